@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ServiceRegistry.h"
 
@@ -16,6 +17,7 @@ class AppForEveryTest : public testing::EmptyTestEventListener {
         setenv("LC_ALL", "C", 1);  // the paths' service adopts the environment's locale
         static const MgErr pathsStarted = GetPathManagerService()->Acquire();
         ASSERT_EQ(kErrNone, pathsStarted);
+        FindLazyConfigValue("BrokenVI.DisableLogging")->SetValue(1);  // its file lies where all users look
     }
 };
 

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <map>
 #include <string>
+#include <unordered_map>
 
 #include "Bench.h"
 #include "linker/FileLocator.h"
@@ -33,14 +34,13 @@ public:
     uint32_t GetRefeeType() const override { return FourCC("item"); }
 };
 
-constexpr int32_t kItems = 3000, kCalls = 8;
+constexpr int32_t kCalls = 8;
 
-}  // namespace
-
-BENCH(LinkProgram, "3000 items with 8 references each, callers first, against a map of names") {
+void LinkItems(Bench& bench, int32_t kItems) {
     static std::vector<LinkIdentity> names;
-    for (int32_t i = 0; i < kItems; i++) names.push_back(Named("item" + std::to_string(i) + ".vi"));
-    const auto calleeOf = [](int32_t i, int32_t call) { return (i * 7 + call * 131 + 1) % kItems; };
+    for (int32_t i = static_cast<int32_t>(names.size()); i < kItems; i++)
+        names.push_back(Named("item" + std::to_string(i) + ".vi"));
+    const auto calleeOf = [kItems](int32_t i, int32_t call) { return (i * 7 + call * 131 + 1) % kItems; };
     bench.Ours([=] {
         std::vector<LinkObj*> items;
         for (int32_t i = 0; i < kItems; i++) {
@@ -69,6 +69,15 @@ BENCH(LinkProgram, "3000 items with 8 references each, callers first, against a 
     });
 }
 
+}  // namespace
+
+BENCH(LinkProgram, "3000 items with 8 references each, callers first, against a map of names") {
+    LinkItems(bench, 3000);
+}
+BENCH(LinkLargeProgram, "the same with 64000 items") {
+    LinkItems(bench, 64000);
+}
+
 BENCH(FindMovedFiles, "100 moved files in a tree of 3000, against a walk for each") {
     static const fs::path root = fs::temp_directory_path() / ("qxrt-bench-" + std::to_string(getpid()));
     for (int32_t folder = 0; folder < 100; folder++) {
@@ -80,7 +89,9 @@ BENCH(FindMovedFiles, "100 moved files in a tree of 3000, against a walk for eac
     bench.Ours([=] {
         LoadState load(Named("top"));
         for (int32_t i = 0; i < 100; i++)
-            for (const std::string& path : load.GetSearchIndexes().At(root).Find(nameOf(i))) Keep(path);
+            for (const std::string& path :
+                 load.GetSearchIndexes().At(root, [](const std::string&) { return true; })->Find(nameOf(i)))
+                Keep(path);
     });
     bench.Against("walks", [=] {
         for (int32_t i = 0; i < 100; i++)
@@ -89,5 +100,29 @@ BENCH(FindMovedFiles, "100 moved files in a tree of 3000, against a walk for eac
                     Keep(entry);
                     break;
                 }
+    });
+}
+
+BENCH(MissingFiles, "1000 files that are nowhere in a tree of 10000 with 20 archives, against a walk into a map") {
+    static const fs::path root = fs::temp_directory_path() / ("qxrt-bench-missing-" + std::to_string(getpid()));
+    for (int32_t i = 0; i < 10000; i++) {
+        const fs::path path = root / std::to_string(i % 10) / std::to_string(i % 100);
+        if (i < 100) fs::create_directories(path);
+        std::ofstream(path / (std::to_string(i) + (i % 500 ? ".vi" : ".vpk")));
+    }
+    bench.Ours([] {
+        LoadState load(Named("top"), kLoadWithoutProgress | kLoadQuietly);
+        load.SetSearchPaths({PathRef((root / "*").string(), PathRefFormatUnix())});
+        for (int32_t i = 0; i < 1000; i++) {
+            const PathRef path("/nowhere/missing" + std::to_string(i) + ".vi", PathRefFormatUnix());
+            FileLocator locator(LinkIdentity::InitFromPath(AutoPath(path), 1), load);
+            Keep(locator.Locate());
+        }
+    });
+    bench.Against("a map", [] {
+        std::unordered_map<std::string, std::string> files;
+        for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root))
+            if (!entry.is_directory()) files.emplace(entry.path().filename(), entry.path().parent_path());
+        for (int32_t i = 0; i < 1000; i++) Keep(files.find("missing" + std::to_string(i) + ".vi"));
     });
 }

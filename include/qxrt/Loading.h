@@ -18,6 +18,10 @@ typedef struct VirtualInstrument VirtualInstrument;
 QX_EXPORT VirtualInstrument* FindVIByName(const char* name);
 QX_EXPORT MgErr SaveRunTimeDialogVIs(void); /* 53: not on this platform */
 
+/* Gives the VI of a reference another name and file; who calls it follows. On the UI thread. Nothing happens without a
+ * VI, or when another one has the name. */
+QX_EXPORT void ChangeVINameWrapper(uint32_t vi, ConstPStr name, Path path);
+
 /* Whether a cache holds the file open; there is none: 0. */
 QX_EXPORT int32_t HasFileCacheOpenedFile(Path path);
 

@@ -6,7 +6,7 @@
 #include "appcore/AppTrailer.h"
 #include "context/QXContext.h"
 #include "execsys/VIEntryPoint.h"
-#include "linker/LinkIdentity.h"
+#include "linker/BrokenVILog.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
@@ -86,10 +86,13 @@ MgErr LibraryClient::Initialize() {
         if (!context) return failed;
         m_programs = std::make_shared<Programs>();
         m_programs->context = context->GetNumber();
+        ClearMissingDependencies();
         for (size_t i = 0; i + 1 < m_names.size(); i++) {
             const MgErr thrown = TryMgErr([&] { failed = OpenEntry(m_names[i], library); });
             if (!failed && !thrown) continue;
             m_errorText = m_names[i];
+            for (const std::string& why : {GetFirstMissingDependency(), GetFirstBrokenItem()})
+                if (!why.empty() && !why.ends_with(m_names[i])) m_errorText += "\n" + why;
             return failed ? failed : thrown;
         }
         return kErrNone;

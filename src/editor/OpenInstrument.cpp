@@ -4,6 +4,7 @@
 #include "context/QXContext.h"
 #include "execsys/CleanupProcs.h"
 #include "heapobjs/OHExtension.h"
+#include "linker/ExplainVI.h"
 #include "linker/FileKind.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -13,6 +14,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/loaddata.h"
 #include "qxrt/Resources.h"
+#include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -53,9 +55,12 @@ static void TellRunsEnd(VirtualInstrument& vi) {
     SetCleanupProcForVI(&vi, tell, &vi, kCleanOnIdle);
 }
 
-static void RunOpened(VirtualInstrument& vi, uint64_t flags) {
+static void RunOpened(VirtualInstrument& vi, LoadState& load) {
     constexpr VIFlags kRunsWhenOpened = MakeVIFlags(0x4000);
+    constexpr MgErr kErrNotExecutable = 1003;
+    const uint64_t flags = load.flags;
     if (flags & kOpenRunsNot || !(flags & kOpenRuns || vi.flags & kRunsWhenOpened)) return;
+    if (!vi.GetExecState()) return TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
     if (vi.GetExecState() != kVIIsIdle || vi.Execution().Go()) return;
     ObjectHeap* const heap = vi.GetFPHeap();
     if (!heap || !HeapGetWindow(HeapGetTop(heap)))
@@ -96,7 +101,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
         options.window = window;
         OpenFrontPanel(vi, options);
     }
-    if (!vi->linkObj || !vi->linkObj->IsBroken()) RunOpened(*vi, flags);
+    RunOpened(*vi, load.Get());
     if (out) *out = vi;
     return kErrNone;
 }

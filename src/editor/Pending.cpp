@@ -1,13 +1,7 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "data/Above.h"
 #include "execsupp/Above.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
-
-// Nobody knows what charts show.
-QXEditor* GetQXEditor() {
-    return nullptr;
-}
 
 // There is no dialog yet that could tell of errors: the log does, and the program goes on.
 bool UserSeesErrors() {

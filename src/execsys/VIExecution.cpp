@@ -171,7 +171,9 @@ void VIExecutionInterface::UpdatePriority(uint32_t pass) {
                 if (const uint8_t other = space->Header()->priority; other < kSubroutinePriority)
                     priority = std::max(priority, other);
     }
+    const bool isOther = priority != program->priority;
     for (DSHeader* one = program; one; one = one->nextParallel) SetPriority(one, priority);
     StartThreadsFor(priority, program->execSystem);
+    if (!isOther) return;  // those below it have followed before
     for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) callee->Execution().UpdatePriority(pass);
 }

@@ -2,313 +2,601 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
-#include <vector>
+#include <utility>
 
+#include "QXManager/DrawProcs.h"
+#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
-#include "data/ChartHistory.h"
 #include "editor/osupport.h"
-#include "execsys/CodeProcs.h"
-#include "execsys/DSHeader.h"
-#include "execsys/DataSpace.h"
-#include "execsys/VIExecution.h"
+#include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
-#include "graphs/PlotKinds.h"
-#include "graphs/PlotMapping.h"
-#include "graphs/PlotValues.h"
+#include "graphs/GraphScales.h"
+#include "graphs/IntensityCharts.h"
+#include "graphs/IntensityColors.h"
+#include "graphs/PlotAreas.h"
+#include "graphs/PlotDrawing.h"
+#include "graphs/PlotLines.h"
+#include "graphs/PlotPoints.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "heapobjs/FPDCO.h"
+#include "graphs/ScaleIncrements.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
+#include "mgcore/LazyConfigValue.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
 #include "qxrt/MemoryManager.h"
-#include "tdcore/TDContainer.h"
-#include "typedesc/DSTM.h"
-#include "typedesc/InstrTypes.h"
-#include "vi/VI.h"
-#include "vi/VISettings.h"
+#include "windows/ClipScope.h"
+#include "windows/Scrolling.h"
+
+// The pixmap of a strip chart is a ring of columns: what shows at the left end lies in column `offset`. So scrolling
+// draws only what comes in.
+struct ChartPicture {
+    bool isValid = false;
+    uint64_t look = 0;  // of all that it was drawn with, but the range of the x scale
+    double minimum = 0, maximum = 0;
+    double newest = 0;  // the x of the last sample in it
+    int64_t end = 0;    // entries that were there
+    uint32_t pixmap = 0;
+    int32_t offset = 0;
+};
 
 namespace {
 
-DSHeader* ProgramOf(const StdGraph* chart) {
-    VirtualInstrument* const vi = HeapGetVI(chart->heap);
-    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
-    return space ? space->Header() : nullptr;
+bool IsSweep(const StdGraph* chart) {
+    return chart->graphType == kSweepChart || chart->graphType == kIntensitySweepChart;
+}
+bool IsStrip(const StdGraph* chart) {
+    return chart->graphType == kStripChart || chart->graphType == kIntensityStripChart;
+}
+bool ScrollsInWindow() {
+    static LazyConfigValue_Bool32 setting("scrollChartsDirectly", 0, 1);
+    return setting.Get();
 }
 
-int32_t CapacityOf(const ChartHistoryRing& ring) {
-    if (!ring.buffer || DSGetHandleSize(ring.buffer) < int64_t{sizeof(int32_t)}) return 0;
-    return std::max(*reinterpret_cast<const int32_t*>(*ring.buffer), 0);
-}
-
-// The entries that a chart still has, each with a number for each plot. Entry i stands at x = i.
-class ChartHistory {
+class Fingerprint {
 public:
-    ChartHistory(const StripChartRec& record, int32_t kind, const TDImpPtr& element) : m_ring(record.shown) {
-        const uint32_t plots = element.IsCluster() ? element.NumElts() : 1;
-        for (uint32_t i = 0; i < plots; i++) {
-            const TDImpPtr& type = element.IsCluster() ? GetEltTDR(element, i) : element;
-            m_plots.push_back({PlotTypeCode(type), element.IsCluster() ? element.EltOffset(i) : 0});
-        }
-        m_stride = std::max(record.elementSize, 0);
-        m_capacity = CapacityOf(m_ring);
-        if (kind == kChartRows && m_capacity) {  // the length of the rows stands behind the capacity
-            const int32_t rows = std::clamp(reinterpret_cast<const int32_t*>(*m_ring.buffer)[1], 0, 1 << 16);
-            const PlotPlace first = m_plots[0];
-            m_plots.clear();
-            for (int32_t i = 0; i < rows; i++) m_plots.push_back({first.typeCode, uint32_t(i * m_stride)});
-            m_stride *= rows;
-        }
-        const int64_t size = record.dataOffset + int64_t{m_capacity} * m_stride;
-        const bool fits =
-            m_stride > 0 && record.dataOffset >= 0 && m_capacity && size <= DSGetHandleSize(m_ring.buffer);
-        const auto isOutside = [&](const PlotPlace& plot) {
-            return int64_t{plot.offset} >= m_stride || !plot.typeCode;
-        };
-        if (!fits || std::any_of(m_plots.begin(), m_plots.end(), isOutside)) m_capacity = 0;
-        m_slots = m_capacity ? *m_ring.buffer + record.dataOffset : nullptr;
+    template <class... T>
+    void Add(const T&... values) {
+        (AddOne(values), ...);
     }
-    int32_t PlotCount() const { return m_capacity ? int32_t(m_plots.size()) : 0; }
-    int32_t End() const { return m_ring.total; }
-    int32_t First() const { return std::max(m_ring.total - m_capacity, 0); }
-    double At(int32_t plot, int64_t entry) const {  // no number where there is none
-        if (entry < First() || entry >= End()) return std::numeric_limits<double>::quiet_NaN();
-        const int64_t back = End() - entry;  // the ring's position is the slot that comes next
-        const int64_t slot = ((m_ring.position - back) % m_capacity + m_capacity) % m_capacity;
-        const PlotPlace& place = m_plots[size_t(plot)];
-        return ValueRun{m_slots + slot * m_stride + place.offset, m_stride, place.typeCode}.Value(0);
-    }
+    uint64_t Value() const { return m_value; }
 
 private:
-    struct PlotPlace {
-        int32_t typeCode;
-        uint32_t offset;
-    };
-    const ChartHistoryRing& m_ring;
-    std::vector<PlotPlace> m_plots;
-    int32_t m_stride, m_capacity;
-    const uint8_t* m_slots;
-};
-
-// What the program has added comes to what is shown, which is the UI thread's. Whether there was anything.
-bool TakeAdded(StripChartRec* record, bool hasRows, const TDImpPtr& waveform = nullptr) {
-    const ThMutexScope hold(record->mutex);
-    ChartHistoryRing& added = record->added;
-    const int32_t rowLength = !hasRows ? 1 : CapacityOf(added) ? reinterpret_cast<int32_t*>(*added.buffer)[1] : 0;
-    const int32_t capacity = CapacityOf(added);
-    const int32_t count = std::min(added.held, capacity), size = record->elementSize * rowLength;
-    if (count < 1 || size < 1 || record->dataOffset + int64_t{capacity} * size > DSGetHandleSize(added.buffer))
-        return false;
-    ChartHistoryRing& shown = record->shown;
-    const bool hasOtherRows = hasRows && CapacityOf(shown) && reinterpret_cast<int32_t*>(*shown.buffer)[1] != rowLength;
-    if (!CapacityOf(shown) || hasOtherRows) {
-        const auto bytes = size_t(DSGetHandleSize(added.buffer)), header = std::min<size_t>(bytes, hasRows ? 8 : 4);
-        if (DSSetHSzOrNewHClr(&shown.buffer, bytes)) return false;
-        std::copy_n(*added.buffer, header, *shown.buffer);
-        shown.total = shown.held = shown.position = 0;
+    template <class T>
+    void AddOne(const T& value) {
+        uint64_t bits = 0;
+        static_assert(sizeof value <= sizeof bits);
+        std::memcpy(&bits, &value, sizeof value);
+        m_value = (m_value ^ bits) * 0x9E3779B97F4A7C15;
+        m_value ^= m_value >> 32;
     }
-    const int32_t lost = std::max(added.total - count, 0);  // they were too many for the ring
-    if (lost <= INT32_MAX - count - shown.total) shown.total += lost;
-    const int32_t first = ((added.position - count) % capacity + capacity) % capacity;
-    const int32_t untilEnd = std::min(count, capacity - first);
-    const uint8_t* const slots = *added.buffer + record->dataOffset;
-    const auto append = [&](const uint8_t* from, int32_t entries) {
-        if (waveform)
-            AppendWaveformChartHistory(size, record->dataOffset, from, entries, &shown, waveform, {});
-        else
-            AppendChartHistory(size, record->dataOffset, from, entries, &shown, {});
-    };
-    append(slots + int64_t{first} * size, untilEnd);
-    append(slots, count - untilEnd);
-    added.held = added.total = 0;
-    return true;
-}
-
-// The values that the chart shows of one plot: those that it still has, not as many as its x scale has room for.
-struct VisibleValues {
-    VisibleValues(const StdGraph& chart, const ChartHistory& history, int32_t plot, const ScaleMap& x) {
-        constexpr double kFarthest = 1e15;
-        constexpr int64_t kLongestGap = 1 << 20;
-        if (!(x.LowerEnd() >= -kFarthest && x.UpperEnd() <= kFarthest)) return;
-        const auto lower = int64_t(std::ceil(x.LowerEnd())), upper = int64_t(std::floor(x.UpperEnd()));
-        const int64_t span = upper - lower, end = history.End();
-        first = std::max<int64_t>(lower, history.First());
-        for (int64_t entry = first; entry <= std::min(upper, end); entry++) values.push_back(history.At(plot, entry));
-        // Behind the line of a sweep chart are those of the sweep before, but for the one that stands at the left end.
-        if (chart.graphType != kSweepChart || history.First() + span - end > kLongestGap || first > end) return;
-        for (int64_t entry = end + 1; entry < upper; entry++) values.push_back(history.At(plot, entry - span));
-    }
-    int64_t first = 0;
-    std::vector<double> values;
+    uint64_t m_value = 0;
 };
-
-void FollowNewEntries(const StdGraph& chart, Scale* x, double last) {
-    const double lower = x->map.LowerEnd(), upper = x->map.UpperEnd(), span = upper - lower;
-    if (!(span > 0)) return;
-    if (last >= lower && last <= upper) return;
-    const double start = chart.graphType == kStripChart ? std::max(last - span, 0.0) : std::floor(last / span) * span;
-    SetScaleRange(x, kExactRange, start, start + span);
-}
-
-void FitYScale(const StdGraph& chart, Scale* y, double least, double most) {
-    if (chart.objFlags & kGraphFitY && ScaleFitIsOn(&chart, kYScalePart, y->partOrder))
-        SetScaleRange(y, kAutoscale | kMayHoldRange, least, most);
-}
-
-// The points of all waveforms that the chart still has, by their time. Where time is missing between two, there is a
-// gap.
-struct TimedValues {
-    std::vector<double> x, y;
-
-    void Add(const PlotValue& waveform) {
-        const double start = waveform.Element(0).Number(), step = waveform.Element(1).Number();
-        const ArrayView samples = waveform.Element(2).Array();
-        const ValueRun run = samples.Run();
-        if (samples.Count() < 1 || !run.typeCode) return;
-        const double missing = x.empty() ? 0 : start - x.back();
-        const bool isSingle = samples.Count() == 1 || lastCount == 1;
-        if (!x.empty() && !isSingle && (missing < 0 || missing >= 3 * lastStep)) {
-            x.push_back(x.back());
-            y.push_back(std::numeric_limits<double>::quiet_NaN());
+uint64_t LookOf(const StdGraph* chart) {
+    Fingerprint look;
+    const GraphPrivateData& data = *chart->graphData;
+    look.Add(chart->graphType, ItemCount(data.plots));
+    for (int32_t i = 0; i < ItemCount(data.plots); i++) {
+        const PlotData& plot = (*data.plots)->items[i];
+        look.Add(plot.color, plot.flags, plot.interp, plot.lineStyle, plot.pointStyle, plot.fillStyle, plot.width,
+                 plot.pointColor, plot.fillColor, plot.xScale, plot.yScale);
+    }
+    for (int32_t i = 0; i < ItemCount(data.scales); i++) {
+        const ScaleAttrEntry& entry = (*data.scales)->items[i];
+        look.Add(entry.gridMaxColor, entry.gridMinColor, entry.gridMaxLineStyle, entry.gridMinLineStyle, entry.port);
+    }
+    chart->ForEachPart([&](const BasicObject* object) {
+        if (object->IsKindOf(kScaleClass)) {
+            const ScaleMap& map = static_cast<const Scale*>(object)->map;
+            const bool moves = static_cast<const Part*>(object)->partID == kXScalePart;
+            look.Add(map.pixelStart, map.pixelEnd, map.mappingMode, map.increment, map.minorIncrement);
+            if (!moves) look.Add(map.minimum, map.maximum, map.start);
+        } else if (object->IsKindOf(kCosmeticClass) && static_cast<const Part*>(object)->partID == kContentPart) {
+            const auto* const area = static_cast<const Cosmetic*>(object);
+            look.Add(area->bounds, area->bgColor, area->IsHidden());
         }
-        for (int32_t i = 0; i < samples.Count(); i++) {
-            x.push_back(start + i * step);
-            y.push_back(run.Value(i));
-        }
-        lastStep = step;
-        lastCount = samples.Count();
-    }
-    double lastStep = 0;
-    int32_t lastCount = 0;
-};
-
-TDImpPtr TypeOfEntries(const StdGraph& chart) {
-    VirtualInstrument* const vi = HeapGetVI(chart.heap);
-    if (!vi || !chart.histTD) return ObjGetTDR(&chart);
-    const TDImpPtr& record = GetTDRFromTypeIndex({&vi->Settings(), chart.heap->kind}, chart.histTD);
-    const TDImpPtr element = GetEltTDRFromContainer(GetEltTDR(GetEltTDR(record, 0), 3));
-    return element ? element : ObjGetTDR(&chart);
+    });
+    const uint32_t* const colors = IsIntensityType(chart->graphType) ? ColorTableOf(chart) : nullptr;
+    for (int32_t i = 0; colors && i < kIntensityColors; i++) look.Add(colors[i]);
+    return look.Value();
 }
 
-bool MapWaveformChart(StdGraph* chart, StripChartRec* record, Scale* x, bool mayFitScales) {
-    const TDImpPtr type = TypeOfEntries(*chart);
-    if (record->elementSize != int32_t(type.DataSize())) return false;
-    const bool isNew = TakeAdded(record, false, type);
-    const ChartHistoryRing& ring = record->shown;
-    const int32_t capacity = CapacityOf(ring), count = std::min(ring.total, capacity);
-    if (record->dataOffset + int64_t{capacity} * record->elementSize > DSGetHandleSize(ring.buffer)) return false;
-    TimedValues points;
-    for (int32_t i = count; i > 0; i--) {
-        const int32_t slot = ((ring.position - i) % capacity + capacity) % capacity;
-        points.Add({type, *ring.buffer + record->dataOffset + int64_t{slot} * record->elementSize});
-    }
-    if (SetNumPlots(chart, 1) || points.x.empty()) return false;
-    if (isNew && !(chart->objFlags & kGraphNewXRange)) FollowNewEntries(*chart, x, points.x.back());
-    record->shown.held = 0;
-    PlotData* const plot = ItemAt(chart->graphData->plots, 0);
-    Scale* const y = FindScale(chart, kYScalePart, plot->yScale);
-    if (!y) return false;
+int32_t PixelAt(const ScaleMap& map, double value) {
+    int32_t pixel = 0;
+    ScaleMapValuesToPixels32(map, kNumDouble, &value, 0, 1, &pixel, 0);
+    return pixel;
+}
+double ValueAt(const ScaleMap& map, int32_t pixel) {
+    double value = 0;
+    ScaleMapPixels32ToValues(map, kNumDouble, &pixel, 0, 1, &value, 0);
+    return value;
+}
 
-    double least = std::numeric_limits<double>::infinity(), most = -least;
-    for (size_t i = 0; i < points.x.size(); i++) {
-        if (points.x[i] < x->map.LowerEnd() || points.x[i] > x->map.UpperEnd() || !std::isfinite(points.y[i])) continue;
-        least = std::min(least, points.y[i]);
-        most = std::max(most, points.y[i]);
+// What the x scale shows, in ascending order.
+struct XRange {
+    explicit XRange(const Scale* x) : lower(x->map.LowerEnd()), upper(x->map.UpperEnd()) {}
+    double Width() const { return upper - lower; }
+    bool IsGood() const { return Width() > 0 && std::isfinite(Width()); }
+    double lower, upper;
+};
+
+// The picture of a strip chart moves by whole pixels, its range by whole values. So that samples stay where they were
+// drawn, everything is drawn where the range would begin on a pixel; that is less than a pixel away.
+double PixelsPerValue(const ScaleMap& map) {
+    return (double(map.pixelEnd) - map.pixelStart) / (map.maximum - map.minimum);
+}
+constexpr double kMostPixels = 1e15;  // beyond it they can't be told apart
+double FirstPixel(const ScaleMap& map, double by = 0) {
+    constexpr double kAlwaysUp = 1e-6;  // halves are rounded alike, however they were computed
+    return std::round((map.minimum + by) * PixelsPerValue(map) + kAlwaysUp);
+}
+class RangeOnPixels {  // as long as it lives
+public:
+    RangeOnPixels(const StdGraph* chart, Scale* x)
+        : m_map(x->map), m_minimum(m_map.minimum), m_maximum(m_map.maximum), m_start(m_map.start) {
+        const double first = FirstPixel(m_map);
+        if (!IsStrip(chart) || m_map.mappingMode == kLogarithmicMapping || !(std::fabs(first) < kMostPixels)) return;
+        const double by = first / PixelsPerValue(m_map) - m_map.minimum;
+        m_map.minimum += by;
+        m_map.maximum += by;
+        if (m_map.start < m_map.LowerEnd()) m_map.start += m_map.increment;
     }
-    if (mayFitScales && least <= most) FitYScale(*chart, y, least, most);
-    const auto run = [](const std::vector<double>& values) {
-        return ValueRun{reinterpret_cast<const uint8_t*>(values.data()), sizeof(double), kNumDouble};
+    ~RangeOnPixels() {
+        m_map.minimum = m_minimum;
+        m_map.maximum = m_maximum;
+        m_map.start = m_start;
+    }
+    RangeOnPixels(const RangeOnPixels&) = delete;
+    RangeOnPixels& operator=(const RangeOnPixels&) = delete;
+
+private:
+    ScaleMap& m_map;
+    const double m_minimum, m_maximum, m_start;
+};
+
+struct Move {
+    bool isNewRange = false;  // nothing of the picture is where it was
+    int32_t pixels = 0;       // else it has moved to the left by so many
+};
+
+void ShiftRange(Scale* x, double by) {
+    ScaleMap& map = x->map;
+    map.minimum += by;
+    map.maximum += by;
+    if (map.increment > 0) {  // the first marker of the range, whole increments away
+        map.start += std::ceil((map.LowerEnd() - map.start) / map.increment) * map.increment;
+        if (!std::isfinite(map.start)) map.start = map.LowerEnd();
+    }
+    if (x->IsHidden()) return;
+    oUpdate(x, 0);
+    ScaleCalcBounds(x);
+    oUpdate(x, 0);
+}
+
+Move SetRange(Scale* x, double lower, double upper) {
+    bool changed = false;
+    SetScaleRange(x, kExactRange, lower, upper, &changed);
+    return {changed};
+}
+
+// The range that the x scale gets when it fits, or when it is longer than the history can be.
+Move FitXScale(const StdGraph* chart, Scale* x, const ChartHistory& history, const ChartHistory::Span& span) {
+    const XRange range(x);
+    const double longest = std::max(history.Capacity() - 1, 1);
+    const bool fits = chart->objFlags & kGraphFitX && ScaleFitIsOn(chart, kXScalePart, 0);
+    if (fits && span.last > span.first && !NearlyEqual(span.last - span.first, range.Width()))
+        return SetRange(x, span.first, span.last);
+    if (!history.IsTimed() && range.Width() > longest && std::isfinite(range.lower))
+        return SetRange(x, std::floor(range.lower), std::floor(range.lower) + longest);
+    return {};
+}
+
+// A chart that has just been loaded or copied shows the newest entries, as far as there are any.
+void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history) {
+    if (!(chart->objFlags & kGraphIsChart)) return;
+    chart->objFlags &= ~uint32_t{kGraphIsChart};
+    const XRange range(x);
+    if (!range.IsGood() || (history.IsTimed() && history.End())) return;
+    const auto end = double(history.End());
+    const double start = range.Width() > end ? 0 : end - range.Width() - 1;
+    SetRange(x, start, start + range.Width());
+}
+
+Move FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double newest) {
+    const XRange range(x);
+    if (!range.IsGood() || !std::isfinite(newest)) return {};
+    if (!NearlyGreater(newest, range.upper) && !NearlyGreater(range.lower, newest)) return {};
+    const double width = range.Width(), start = newest - width;
+    // Numbers begin at 0.
+    if (start > range.upper || newest < range.lower) {
+        const double first = isTimed ? start : std::max(start, 0.0);
+        return SetRange(x, first, first + width);
+    }
+    const ScaleMap& map = x->map;
+    if (!IsStrip(chart)) {
+        const double by = std::ceil((newest - range.upper) / width) * width;
+        ShiftRange(x, by);
+        return {!IsSweep(chart)};
+    }
+    const double by = newest - range.upper, old = FirstPixel(map), next = FirstPixel(map, by);
+    if (map.mappingMode == kLogarithmicMapping || !(std::fabs(old) < kMostPixels && std::fabs(next) < kMostPixels))
+        return SetRange(x, start, newest);
+    const auto pixels = int32_t(next - old);
+    if (pixels) ShiftRange(x, by);
+    return {false, pixels};
+}
+
+// The samples of one plot that show between two values of the x scale, and the next ones beyond.
+void ReadVisible(const StdGraph* chart, const ChartHistory& history, const XRange& range, int32_t plot, double from,
+                 double to, ChartSamples* out) {
+    const double newest = history.XSpan().last;
+    history.Read(plot, std::max(from, range.lower), std::min(to, range.upper), 0, out);
+    if (!IsSweep(chart) || newest < range.lower || newest >= range.upper || to <= newest) return;
+    // Behind the line are those of the sweep before.
+    ChartSamples before;
+    history.Read(plot, std::max(from, newest) - range.Width(), std::min(to, range.upper) - range.Width(), range.Width(),
+                 &before);
+    const double gap = std::numeric_limits<double>::quiet_NaN();
+    if (!out->x.empty()) out->Add(out->x.back(), gap);
+    for (size_t i = 0; i < before.x.size(); i++)
+        if (before.x[i] > newest) out->Add(before.x[i], before.y[i]);
+}
+
+// Of many samples in a column of pixels the first, the last and the extremes draw the same.
+void ThinOut(const ScaleMap& map, ChartSamples* samples) {
+    const size_t count = samples->x.size();
+    if (count < 8 * size_t(std::abs(map.pixelEnd - map.pixelStart)) + 100) return;
+    std::vector<int32_t> columns(count);
+    ScaleMapValuesToPixels32(map, kNumDouble, samples->x.data(), sizeof(double), count, columns.data(),
+                             sizeof(int32_t));
+    size_t kept = 0;
+    for (size_t first = 0, end; first < count; first = end) {
+        size_t least = first, most = first;
+        for (end = first + 1; end < count && columns[end] == columns[first] && !std::isnan(samples->y[end]); end++) {
+            if (samples->y[end] < samples->y[least]) least = end;
+            if (samples->y[end] > samples->y[most]) most = end;
+        }
+        const auto [low, high] = std::minmax(least, most);
+        const double x[] = {samples->x[first], samples->x[low], samples->x[high], samples->x[end - 1]},
+                     y[] = {samples->y[first], samples->y[low], samples->y[high], samples->y[end - 1]};
+        const size_t at[] = {first, low, high, end - 1};
+        for (size_t i = 0; i < 4; i++) {
+            if (i && at[i] == at[i - 1]) continue;
+            samples->x[kept] = x[i];
+            samples->y[kept++] = y[i];
+        }
+    }
+    samples->x.resize(kept);
+    samples->y.resize(kept);
+}
+
+// The points of all plots between two values of the x scale, moved so many pixels to the right.
+MgErr MapPlots(StdGraph* chart, const ChartHistory& history, double from, double to, int32_t shift) {
+    const Scale* const x = FindScale(chart, kXScalePart);
+    const XRange range(x);
+    ScaleMap map = x->map;
+    map.pixelStart += shift;
+    map.pixelEnd += shift;
+    MarkReferencedPlots(chart->graphData);
+    for (int32_t i = 0; i < ItemCount(chart->graphData->plots); i++) {
+        PlotData* const plot = ItemAt(chart->graphData->plots, i);
+        const Scale* const y = FindScale(chart, kYScalePart, plot->yScale);
+        ChartSamples samples;
+        if (y && i < history.PlotCount()) ReadVisible(chart, history, range, i, from, to, &samples);
+        if (samples.x.empty()) {
+            SetPointCount(plot, 0);
+            continue;
+        }
+        if (!plot->pointStyle && !(plot->fillStyle & kBarWidth) && plot->fillStyle < kFillToPlot)
+            ThinOut(map, &samples);
+        const auto run = [](const std::vector<double>& values) {
+            return ValueRun{reinterpret_cast<const uint8_t*>(values.data()), sizeof(double), kNumDouble};
+        };
+        if (const MgErr err = MapXYPlot(map, y->map, plot, run(samples.x), run(samples.y), int32_t(samples.x.size())))
+            return err;
+    }
+    return kErrNone;
+}
+
+// While it lives the plots have points of their own for a part of the picture.
+class PartialPoints {
+public:
+    explicit PartialPoints(GraphList<PlotData> plots) : m_plots(plots) {
+        for (int32_t i = 0; i < ItemCount(plots); i++) {
+            PlotData& plot = (*plots)->items[i];
+            m_kept.push_back({std::exchange(plot.mapped, nullptr), std::exchange(plot.cnt, 0)});
+        }
+    }
+    ~PartialPoints() {
+        for (size_t i = 0; i < m_kept.size(); i++) {
+            PlotData& plot = (*m_plots)->items[i];
+            DSDisposeHandle(reinterpret_cast<UHandle>(plot.mapped));
+            plot.mapped = m_kept[i].points;
+            plot.cnt = m_kept[i].count;
+        }
+    }
+    PartialPoints(const PartialPoints&) = delete;
+    PartialPoints& operator=(const PartialPoints&) = delete;
+
+private:
+    struct Kept {
+        GraphList<MappedPoint> points;
+        int32_t count;
     };
-    return !MapXYPlot(x->map, y->map, plot, run(points.x), run(points.y), int32_t(points.x.size()));
+    const GraphList<PlotData> m_plots;
+    std::vector<Kept> m_kept;
+};
+
+// How far the drawing of a sample reaches to its sides.
+int32_t ReachOfSamples(const StdGraph* chart, const ChartHistory& history, const ScaleMap& map) {
+    int32_t reach = 2;
+    for (int32_t i = 0; i < ItemCount(chart->graphData->plots); i++) {
+        const PlotData& plot = (*chart->graphData->plots)->items[i];
+        const int32_t width = std::clamp<int32_t>(plot.width, 0, 5);
+        reach = std::max(reach, plot.pointStyle ? 2 + 2 * std::max(width, 2) : 2 + width / 2);
+        const bool hasSteps = HasSteps(plot.interp);
+        if ((plot.fillStyle < kFillToPlot && plot.fillStyle & (kBars | kBarWidth)) || hasSteps) {
+            const double step = history.IsTimed() ? 0 : 1;  // bars are as wide as their distance
+            reach = std::max(reach, 2 + std::abs(PixelAt(map, map.minimum + 2 * step) - map.pixelStart));
+        }
+    }
+    return reach;
+}
+
+// A line where the next value of a sweep chart comes.
+void DrawSweepLine(const Scale* x, const Rect& inner, double at) {
+    const int32_t h = PixelAt(x->map, at);
+    if (h <= inner.left || h >= inner.right - 1) return;
+    const PenScope pen;
+    DSelectNormPen(0xFF0000, 0);
+    DMoveTo(h, inner.top);
+    DLineTo(h, inner.bottom - 1);
+}
+
+class ChartPainter {
+public:
+    ChartPainter(StdGraph* chart, const ChartHistory& history, const Rect& inner, ChartPicture* picture, bool inPixmap)
+        : m_chart(chart),
+          m_history(history),
+          m_inner(inner),
+          m_picture(*picture),
+          m_x(FindScale(chart, kXScalePart)),
+          m_pixmap(inPixmap ? int32_t(chart->cachedImage) : 0) {}
+
+    MgErr PaintAll() {
+        m_picture.offset = 0;
+        return Paint(m_inner.left, m_inner.right, 0, true);
+    }
+    // The columns from left to right, as they show.
+    MgErr PaintColumns(int32_t left, int32_t right) {
+        left = std::max<int32_t>(left, m_inner.left);
+        right = std::min<int32_t>(right, m_inner.right);
+        const int32_t seam = m_inner.right - m_picture.offset;  // from there on the ring's beginning shows
+        MgErr err = kErrNone;
+        if (left < std::min(right, seam)) err = Paint(left, std::min(right, seam), m_picture.offset, false);
+        if (!err && std::max(left, seam) < right)
+            err = Paint(std::max(left, seam), right, m_picture.offset - Width(), false);
+        return err;
+    }
+    void Show(int32_t left, int32_t right) const {
+        if (!m_pixmap) return;
+        left = std::max<int32_t>(left, m_inner.left);
+        right = std::min<int32_t>(right, m_inner.right);
+        const int32_t seam = m_inner.right - m_picture.offset;
+        const auto copy = [&](int32_t from, int32_t to, int32_t shift) {
+            if (from < to) ShowGraphPixmap(m_chart, {m_inner.top, int16_t(from), m_inner.bottom, int16_t(to)}, shift);
+        };
+        copy(left, std::min(right, seam), m_picture.offset);
+        copy(std::max(left, seam), right, m_picture.offset - Width());
+    }
+    void Scroll(int32_t pixels) { m_picture.offset = ((m_picture.offset + pixels) % Width() + Width()) % Width(); }
+    int32_t Width() const { return std::max(m_inner.right - m_inner.left, 1); }
+
+private:
+    MgErr Paint(int32_t left, int32_t right, int32_t shift, bool keepsPoints) {
+        const int32_t reach = ReachOfSamples(m_chart, m_history, m_x->map);
+        const double one = ValueAt(m_x->map, left - reach), other = ValueAt(m_x->map, right + reach);
+        const Rect r = {m_inner.top, int16_t(left + shift), m_inner.bottom, int16_t(right + shift)};
+        IPortSave save;
+        if (m_pixmap) IOpen(m_pixmap, &save);
+        MgErr err = kErrNone;
+        {
+            const ClipScope clipped(r);
+            if (IsIntensityType(m_chart->graphType)) {
+                PaintPlotAreaBackgrounds(m_chart, &r, false, shift);
+                err = DrawIntensityColumns(m_chart, m_history, std::min(one, other), std::max(one, other), shift, r);
+            } else if (keepsPoints) {
+                err = PaintPlots(r, std::min(one, other), std::max(one, other), shift);
+            } else {
+                const PartialPoints partial(m_chart->graphData->plots);
+                err = PaintPlots(r, std::min(one, other), std::max(one, other), shift);
+            }
+            if (IsSweep(m_chart) && m_history.End()) {
+                const double at = m_history.IsTimed() ? m_history.XSpan().last : double(m_history.End());
+                DrawSweepLine(m_x, m_inner, at);
+            }
+        }
+        if (m_pixmap) IClose(m_pixmap, &save);
+        return err;
+    }
+    MgErr PaintPlots(const Rect& r, double from, double to, int32_t shift) {
+        PaintPlotAreaBackgrounds(m_chart, &r, false, shift);
+        if (!m_history.PlotCount()) return kErrNone;
+        if (const MgErr err = MapPlots(m_chart, m_history, from, to, shift)) return err;
+        DrawPlotsOfAllAreas(m_chart);
+        return kErrNone;
+    }
+
+    StdGraph* const m_chart;
+    const ChartHistory& m_history;
+    const Rect m_inner;
+    ChartPicture& m_picture;
+    const Scale* const m_x;
+    const int32_t m_pixmap;
+};
+
+// Each y scale that fits, to what shows of its plots.
+MgErr FitYScales(const StdGraph* chart, const ChartHistory& history, const XRange& range) {
+    if (!(chart->objFlags & kGraphFitY)) return kErrNone;
+    const double newest = history.XSpan().last, width = range.Width();
+    Scale* y;
+    for (int32_t number = 0; (y = FindScale(chart, kYScalePart, number)); number++) {
+        if (!ScaleFitIsOn(chart, kYScalePart, number)) continue;
+        double least = 0, most = 0;
+        bool found = false, changed = false;
+        const bool positiveOnly = y->map.mappingMode == kLogarithmicMapping;
+        for (int32_t i = 0; i < history.PlotCount(); i++) {
+            const PlotData* const plot = ItemAt(chart->graphData->plots, i);
+            if (!plot || plot->yScale != number || plot->flags & PlotData::kHidden) continue;
+            history.FindExtremes(i, range.lower, range.upper, positiveOnly, &least, &most, &found);
+            if (IsSweep(chart) && newest < range.upper)
+                history.FindExtremes(i, newest - width, range.lower, positiveOnly, &least, &most, &found);
+        }
+        if (!found) continue;
+        if (const MgErr err = FitScaleToRange(y, kMayHoldRange, least, most, &changed)) return err;
+    }
+    return kErrNone;
+}
+
+ChartPicture* PictureOf(StdGraph* chart) {
+    if (!chart->picture) chart->picture = new ChartPicture;
+    return chart->picture;
+}
+
+bool HasPictures(const StdGraph* chart) {  // of the panel's author, behind or over the plots
+    for (int32_t i = 0; i < ItemCount(chart->graphData->images); i++) {
+        const PlotImages& images = (*chart->graphData->images)->items[i];
+        if (images.plotPicBg || images.plotPicMg || images.plotPicFg) return true;
+    }
+    return false;
+}
+
+bool PlotAreasNeedDraw(const StdGraph* chart) {
+    bool any = false;
+    chart->ForEachPart([&](BasicObject* part) {
+        const bool isArea = part->IsKindOf(kPartClass) && static_cast<const Part*>(part)->partID == kContentPart;
+        any |= isArea && ObjNeedsDraw(part);
+    });
+    return any;
+}
+
+bool ScrollWindow(const StdGraph* chart, const Rect& inner, int32_t pixels) {
+    Rect r = inner;
+    ObjLocalToGlobalRect(const_cast<StdGraph*>(chart), &r);
+    return WScrollRect(HeapGetWindow(chart->heap), r, 0, pixels);
 }
 
 }  // namespace
 
-StripChartRec* FindChartRecord(const StdGraph* chart) {
-    constexpr uint32_t kExtraControls = 15, kExtraItem = 17;
-    DSHeader* const program = ProgramOf(chart);
-    if (!program || !program->isInitialised) return nullptr;
-    if (chart->histDSOffset)
-        return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + chart->histDSOffset);
-    const uint32_t* const info = GetDSCodeInfo(program);
-    if (!info || !info[kExtraControls] || ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
-    const int32_t control = static_cast<const FPDCO*>(chart->owner)->GetDCOIndex();
-    const uint32_t list = DSItemOffset(program, info[kExtraItem], info[kExtraControls] * uint64_t{4});
-    if (!list) return nullptr;
-    // For each control: its index, how many histories it has, and for each of them type, offset and a spare word.
-    const auto* at = reinterpret_cast<const uint16_t*>(program->viInvariantDataSpacePtr + list);
-    const auto* const end = at + program->typeMap->Get(info[kExtraItem]).type.DataSize() / sizeof *at;
-    for (uint32_t i = 0; i < info[kExtraControls] && end - at >= 2; i++) {
-        const uint16_t index = at[0], histories = at[1];
-        at += 2;
-        if (end - at < 6 * histories) return nullptr;
-        if (index == control && histories) {
-            uint32_t offset;
-            std::copy_n(reinterpret_cast<const uint8_t*>(at + 2), sizeof offset, reinterpret_cast<uint8_t*>(&offset));
-            return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + offset);
-        }
-        at += 6 * histories;
-    }
-    return nullptr;
+bool ScrollsThroughPixmap(const StdGraph* chart) {
+    return IsStrip(chart) && !ScrollsInWindow();
 }
 
-bool MapChart(StdGraph* chart, bool mayFitScales) {
-    StripChartRec* const record = FindChartRecord(chart);
+uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     Scale* const x = FindScale(chart, kXScalePart);
-    TDImpPtr element = ObjGetTDR(chart);
-    const int32_t kind = ClassifyPlotData(chart->graphType, &element);
-    const bool isNumbers = kind == kChartValue || kind == kChartValues || kind == kChartArray ||
-                           kind == kChartClusters || kind == kChartRows;
-    if (record && x && kind == kChartWaveform) return MapWaveformChart(chart, record, x, mayFitScales);
-    if (!record || !x || !isNumbers) return false;
-    const bool isNew = TakeAdded(record, kind == kChartRows);
-    const ChartHistory history(*record, kind, element);
-    if (!history.PlotCount() || SetNumPlots(chart, history.PlotCount())) return false;
-    if (isNew && !(chart->objFlags & kGraphNewXRange)) FollowNewEntries(*chart, x, std::max(history.End() - 1, 0));
-    record->shown.held = 0;
+    if (!x || how.inner.left >= how.inner.right) return 0;
+    const ChartHistory history(chart);
+    ChartPicture* const picture = PictureOf(chart);
+    const bool isIntensity = IsIntensityType(chart->graphType), hasPlots = history.PlotCount() && history.End();
+    if (hasPlots && !isIntensity && SetNumPlots(chart, history.PlotCount())) return kReplyFailed;
 
-    std::vector<VisibleValues> visible;
-    for (int32_t i = 0; i < history.PlotCount(); i++) visible.emplace_back(*chart, history, i, x->map);
-    const auto runOf = [&](int32_t plot) {
-        return ValueRun{reinterpret_cast<const uint8_t*>(visible[size_t(plot)].values.data()), sizeof(double),
-                        kNumDouble};
-    };
-    Scale* y;
-    for (int32_t number = 0; (y = FindScale(chart, kYScalePart, number)); number++) {
-        double least = 0, most = 0;
-        bool found = false;
-        for (int32_t i = 0; i < history.PlotCount(); i++) {
-            if (ItemAt(chart->graphData->plots, i)->yScale == number)
-                FindMinMax(runOf(i), int64_t(visible[size_t(i)].values.size()), &least, &most, &found,
-                           y->map.mappingMode == kLogarithmicMapping);
+    ResetChartScales(chart, x, history);
+    const ScaleMap& map = x->map;
+    bool isWhole = !picture->isValid || chart->objFlags & kGraphRedrawAll || !DDrawsPixels() || gBlinkingPlot ||
+                   history.End() < picture->end || picture->pixmap != chart->cachedImage || HasPictures(chart) ||
+                   map.minimum != picture->minimum || map.maximum != picture->maximum;
+    const bool isNew = history.IsNew() || history.End() != picture->end;  // others may have taken them over
+    const bool isKnown = !isWhole && how.isRedrawn && !isNew;
+    if (isKnown && !PlotAreasNeedDraw(chart)) return 0;  // only a scale is drawn again
+    Move move;
+    const ChartHistory::Span span = history.XSpan();
+    if (hasPlots && span.first <= span.last && !isKnown) {
+        const bool userScrolls = chart->objFlags & kGraphNewXRange;
+        if (how.mayFitScales || isWhole) move = FitXScale(chart, x, history, span);
+        if (isNew && !userScrolls && !move.isNewRange) move = FollowNewest(chart, x, history.IsTimed(), span.last);
+        const MgErr err = !how.mayFitScales ? MgErr{kErrNone}
+                          : isIntensity     ? FitIntensityChart(chart, history)
+                                            : FitYScales(chart, history, XRange(x));
+        if (err) return kReplyFailed;
+    }
+    const uint64_t look = LookOf(chart);
+    const double minimum = map.minimum, maximum = map.maximum;
+    const RangeOnPixels onPixels(chart, x);
+    const int32_t width = how.inner.right - how.inner.left;
+    isWhole |= move.isNewRange || look != picture->look || std::abs(move.pixels) >= width ||
+               span.last - picture->newest >= XRange(x).Width();
+
+    const bool hasPixmap = chart->cachedImage && DDrawsPixels() && !gBlinkingPlot;
+    ChartPainter painter(chart, history, how.inner, picture, hasPixmap);
+    if (!isWhole && move.pixels && !hasPixmap) isWhole = !ScrollWindow(chart, how.inner, move.pixels);
+    // Without a pixmap the window has lost what it wants to be drawn.
+    isWhole |= how.isRedrawn && !hasPixmap;
+
+    MgErr err = kErrNone;
+    int32_t left = how.inner.left, right = how.inner.right;
+    if (isWhole) {
+        err = painter.PaintAll();
+        const PlotImages* const images = ItemAt(chart->graphData->images, 0);
+        if (images) DrawPlotAreaPicture(chart, 0, images->plotPicFg);
+    } else if (isNew) {
+        const int32_t reach = ReachOfSamples(chart, history, map);
+        int32_t from = PixelAt(map, picture->newest), to = PixelAt(map, span.last + (history.IsTimed() ? 0 : 1));
+        if (isIntensity) to = std::max(to, PixelAt(map, double(history.End())));
+        painter.Scroll(hasPixmap ? move.pixels : 0);
+        const bool isWrapped = IsSweep(chart) && picture->newest < XRange(x).lower;
+        if (isWrapped) {  // the end of the sweep before, and the beginning of this one
+            const int32_t old = PixelAt(map, picture->newest + XRange(x).Width());
+            const bool runsRight = (map.pixelStart < map.pixelEnd) != map.IsInverted();
+            err = runsRight ? painter.PaintColumns(old - reach, right) : painter.PaintColumns(left, old + reach + 1);
+            from = runsRight ? left : right;
         }
-        if (found && mayFitScales) FitYScale(*chart, y, least, most);
+        if (from > to) std::swap(from, to);
+        from -= reach;
+        to += reach + 1;
+        if (move.pixels > 0) to = right, from = std::min(from, right - move.pixels);
+        if (move.pixels < 0) from = left, to = std::max(to, left - move.pixels);
+        if (!err) err = painter.PaintColumns(from, to);
+        if (!move.pixels && !how.isRedrawn && !isWrapped) left = from, right = to;
     }
-    for (int32_t i = 0; i < history.PlotCount(); i++) {
-        PlotData* const plot = ItemAt(chart->graphData->plots, i);
-        const Scale* const scale = FindScale(chart, kYScalePart, plot->yScale);
-        if (scale)
-            MapWaveformPlot(x->map, scale->map, plot, runOf(i), int32_t(visible[size_t(i)].values.size()),
-                            double(visible[size_t(i)].first), 1);
-    }
+    painter.Show(left, right);
+
+    *picture = {!err && DDrawsPixels() && !gBlinkingPlot,
+                look,
+                minimum,
+                maximum,
+                hasPlots ? span.last : 0,
+                history.End(),
+                chart->cachedImage,
+                picture->offset};
+    chart->objFlags = DDrawsPixels() ? chart->objFlags & ~kGraphRedrawAll : chart->objFlags | kGraphRedrawAll;
+    return err ? uint32_t{kReplyFailed} : 0;
+}
+
+bool GetChartXRange(const StdGraph* chart, double* first, double* last) {
+    const ChartHistory::Span span = ChartHistory(chart).XSpan();
+    if (span.first > span.last) return false;
+    *first = span.first;
+    *last = span.last;
     return true;
 }
 
-void DrawSweepLine(const StdGraph* chart) {
-    const StripChartRec* const record = chart->graphType == kSweepChart ? FindChartRecord(chart) : nullptr;
+void ForgetChartPicture(StdGraph* chart) {
+    if (chart->picture) chart->picture->isValid = false;
+}
+void DisposeChartPicture(StdGraph* chart) {
+    delete std::exchange(chart->picture, nullptr);
+}
+
+void MapChart(StdGraph* chart) {
     const Scale* const x = FindScale(chart, kXScalePart);
-    if (!record || !x || !record->shown.total) return;
-    const double end = record->shown.total;
-    int32_t h;
-    ScaleMapValuesToPixels32(x->map, kNumDouble, &end, 0, 1, &h, sizeof h);
-    const PenScope pen;
-    DSelectNormPen(0xFF0000, 0);
-    for (int32_t i = 0; const Part* const area = FindPart(chart, kContentPart, i); i++) {
-        const Rect& r = area->bounds;
-        if (h <= r.left || h >= r.right - 1) continue;
-        DMoveTo(h, r.top + 1);
-        DLineTo(h, r.bottom - 2);
-    }
+    if (!x || !chart->graphData || IsIntensityType(chart->graphType)) return;
+    const ChartHistory history(chart);
+    const XRange range(x);
+    MapPlots(chart, history, range.lower, range.upper, 0);
 }
 
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot) {
@@ -320,15 +608,4 @@ QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot) {
     }
     if (!value.type.IsCluster()) return plot == 0 ? value : QXDataPtr();
     return plot >= 0 && uint32_t(plot) < value.type.NumElts() ? value.Element(plot) : QXDataPtr();
-}
-
-void ClearChart(StdGraph* chart) {
-    if (StripChartRec* const record = FindChartRecord(chart)) {
-        const ThMutexScope hold(record->mutex);
-        for (ChartHistoryRing* const ring : {&record->shown, &record->added})
-            ring->total = ring->held = ring->position = 0;
-    }
-    if (Scale* const x = FindScale(chart, kXScalePart))
-        SetScaleRange(x, kExactRange, 0, x->map.UpperEnd() - x->map.LowerEnd());
-    oUpdate(chart, 0);
 }

@@ -1,16 +1,27 @@
-// Charts show the last of the values that their program has written, which it keeps in a record of its data space: see
-// data/ChartHistory.h. The panel takes over what is new whenever it draws. Charts of
-// several waveforms at once, and of images, are not drawn yet.
+// Charts show the last of the values that their program has written: see ChartHistories.h. New ones are drawn beside
+// those that show already. On a strip chart these move to the left by whole pixels, together with the range of the x
+// scale; a scope chart begins again at its left end, and a sweep chart writes over what it showed before.
 #pragma once
+#include "QXManager/Rectangles.h"
 #include "tdcore/QXDataPtr.h"
 
 class StdGraph;
-struct StripChartRec;
 
-StripChartRec* FindChartRecord(const StdGraph* chart);  // null when its program has none
-// The plots of a chart get their points, and its scales follow. Whether there is anything to draw.
-bool MapChart(StdGraph* chart, bool mayFitScales);
-void DrawSweepLine(const StdGraph* chart);  // where the next value of a sweep chart comes
-QXDataPtr LastValueOfPlot(StdGraph* graph,
-                          int32_t plot);  // of a chart's value, for its digital displays; null data: none
-void ClearChart(StdGraph* chart);
+struct ChartPicture;  // what shows now; a chart's own
+
+struct ChartDrawing {
+    Rect all, inner;  // the common rectangle of the plot areas, and without its frame
+    uint32_t areas;   // PlotAreaDrawing
+    bool isRedrawn;   // else there may be new values
+    bool mayFitScales;
+};
+uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // reply bits
+void ForgetChartPicture(StdGraph* chart);                      // all of it is drawn the next time
+void DisposeChartPicture(StdGraph* chart);
+// Drawing doesn't keep the points of all plots in place: this brings them to where they show.
+void MapChart(StdGraph* chart);
+bool ScrollsThroughPixmap(const StdGraph* chart);
+bool GetChartXRange(const StdGraph* chart, double* first, double* last);  // of all that it has kept; false: nothing
+
+QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot);  // of a chart's value, for its digital displays; null data:
+                                                           // none

@@ -114,6 +114,7 @@ MgErr EnsureIntensityData(StdGraph* graph) {
 }
 MgErr StdGraph::Dispose(int32_t mode) {
     ReleaseGraphPixmap(this);
+    DisposeChartPicture(this);
     DisposeRecord(&graphData, kGraphDataType);
     DisposeRecord(&intensity, kIntensityDataType);
     return DDO::Dispose(mode);
@@ -121,6 +122,7 @@ MgErr StdGraph::Dispose(int32_t mode) {
 MgErr StdGraph::CompleteCopy(BasicObject* source, int32_t mode) {
     const auto from = static_cast<StdGraph*>(source);
     cachedImage = 0;
+    picture = nullptr;
     const MgErr err = CopyRecord(from->graphData, &graphData, kGraphDataType),
                 imageErr = CopyRecord(from->intensity, &intensity, kIntensityDataType);
     if (MgErr baseErr = DDO::CompleteCopy(source, mode)) return baseErr;

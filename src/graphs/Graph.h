@@ -24,6 +24,7 @@ public:
     IntensityData* intensity;     // owned; of graphs that show an image
     int32_t tdOffset;
     int32_t colorTDO;
+    struct ChartPicture* picture;  // owned; of a chart that has been drawn. See graphs/Charts.h
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -39,6 +40,11 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     void Blink(void* data, uint32_t event) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;  // see GraphActions.h
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
+    uint32_t Property(PropCall& call) override;  // see graphs/GraphProperties.h
+    int32_t RefClass() const override;
 
     bool IsChart() const { return IsChartType(graphType); }
 };

@@ -101,7 +101,7 @@ public:
             ApplyToXScale(i, *attributes);
         }
         Part* const legend = m_named ? FindPart(m_graph, kPlotLegendPart) : nullptr;
-        if (legend) oUpdate(legend, 0);
+        if (legend && !FitPlotLegend(m_graph)) oUpdate(legend, 0);
         return m_rescaled;
     }
 

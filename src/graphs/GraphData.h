@@ -61,8 +61,31 @@ struct PlotData {
 static_assert(sizeof(PlotData) == 88);
 
 struct CursorData {  // cursors and annotations
+    enum Flags : uint32_t {
+        kShortVertical = 0x1,  // ticks beside the point; the next one: across the plot area
+        kFullVertical = 0x2,
+        kVertical = 0x3,
+        kShortHorizontal = 0x4,
+        kFullHorizontal = 0x8,
+        kHorizontal = 0xC,
+        kLines = 0xF,
+        kShowsName = 0x10,
+        kSnaps = 0x20,     // to the points of plots
+        kHasArrow = 0x40,  // from the name to the point
+        kOfSeveralPlots = 0x80,
+        kKeepsX = 0x100,  // while its horizontal line is dragged, as the next one with the vertical
+        kKeepsY = 0x200,
+        kNameIsDragged = 0x400,
+        kLocked = 0x800,  // to its plot
+        kFixed = 0x1000,  // the user can't drag it
+        kHidden = 0x2000,
+        kNameStays = 0x4000,  // where it is when the point moves
+        kIsAnnotation = 0x8000,
+        kWatchesAll = 0x10000,  // plots
+        kIsOpen = 0x20000,      // its row in the legend
+    };
     uint32_t flags;
-    int32_t plot;
+    int32_t plot;  // -1: any, or none; from -2 down: bus -2 - plot
     int16_t glyph;
     uint8_t lineStyle;
     uint8_t lineWidth;
@@ -125,7 +148,12 @@ struct ScaleAttrEntry {
 static_assert(sizeof(ScaleAttrEntry) == 32);
 
 struct GraphPrivateData {
-    enum Flags : uint32_t { kMark28 = 0x10000000, kMark29 = 0x20000000, kMark30 = 0x40000000 };  // grids of XY graphs
+    enum Flags : uint32_t {
+        kTransposed = 0x1,  // of charts whose history has rows
+        kShowsSpecialGrid = 0x10000000,
+        kSpecialGridLabels = 0x20000000,
+        kMark30 = 0x40000000,
+    };
 
     GraphList<PlotData> plots;
     int32_t activePlot;

@@ -3,13 +3,15 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
-#include "controls/Array.h"
-#include "controls/Cluster.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphZoom.h"
 #include "graphs/PlotAreas.h"
+#include "graphs/PlotLegend.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Cosmetic.h"
@@ -20,6 +22,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
 #include "windows/ClipScope.h"
 
 namespace {
@@ -34,32 +37,16 @@ const BasicObject* FrontmostPlotArea(const StdGraph* graph) {
     return area;
 }
 
-// The legend is an array of clusters: a name, a place for a sample of the plot, and whether it shows.
-void DrawLegendSamples(StdGraph* graph, Part* part) {
-    constexpr int32_t kSampleElement = 1;
-    auto* const legend = static_cast<IndexArray*>(part);
-    const DDO* const row = legend->Element();
-    const ObjList* const elements =
-        ObjIsKindOf(row, kClusterClass) ? static_cast<const StdCluster*>(row)->ddoList : nullptr;
-    BasicObject* const sample = elements && elements->count > kSampleElement ? elements->At(kSampleElement) : nullptr;
-    const AutoPlotTypes plots = sample ? GraphTypeObjectForGraph(graph) : nullptr;
-    if (!plots) return;
-    const Part* const area = FindPart(graph, kContentPart);
-    const uint32_t background =
-        ObjIsKindOf(area, kCosmeticClass) ? static_cast<const Cosmetic*>(area)->bgColor : kNoColor;
-    const Point saved = legend->cell;
-    for (int16_t i = 0; i <= legend->lastCell.v; i++) {
-        const int64_t plot = legend->IndexInCell(0, {i, 0});
-        if (plot < 0 || plot >= std::min(plots->PlotCount(), ItemCount(graph->graphData->plots))) break;
-        legend->GoToCell({i, 0});
-        const ObjCoordSystemScope port(sample, kUseCurrentPort | kClipToOld);
-        Rect r = {};
-        sample->GetBounds(&r);
-        const ClipScope clipped(r);
-        PaintRectOrGreyOut(r, background, false);
-        plots->DrawLegendSample(int32_t(plot), r);
+bool IsButtonPressed(const StdGraph* graph, const Part* button) {
+    const int32_t tool = graph->graphCursor;
+    switch (button->partID) {
+        case kOperateButton:
+            return tool == kOperateTool;
+        case kPanButton:
+            return tool == kPanTool;
+        default:
+            return tool > kPanTool || GetTrackedObj() == button;
     }
-    legend->GoToCell(saved);
 }
 
 void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
@@ -70,10 +57,21 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
             part->Draw(graph->DataPtr(nullptr, 0), kDrawAll);
             return;
         }
+        case kHorizontalBarPart:
+            return DrawGraphBar(graph, part);
+        case kPanButton:
+        case kZoomButton:
+        case kOperateButton: {
+            int16_t face = IsButtonPressed(graph, part);
+            part->Draw(ObjIsKindOf(part, kMultiCosmeticClass) ? &face : nullptr, kDrawAll);
+            return;
+        }
         default: {
             void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 0) : nullptr;
             if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
-            if (part->partID == kPlotLegendPart && data && part->IsKindOf(kArrayClass)) DrawLegendSamples(graph, part);
+            if (part->partID == kPlotLegendPart && data) DrawPlotLegendSamples(graph, part);
+            if (part->partID == kCursorLegendPart && data && part->IsKindOf(kTreeClass))
+                DrawCursorLegendSamples(graph, part);
         }
     }
 }

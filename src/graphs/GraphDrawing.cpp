@@ -10,6 +10,8 @@
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphAttributes.h"
+#include "graphs/GraphBuses.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
@@ -54,8 +56,10 @@ PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
     return look;
 }
 
+// Marks are moved over a picture of the plots.
 bool WantsPixmap(const StdGraph* graph) {
     static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1);
+    if (ItemCount(graph->graphData->cursors) || ItemCount(graph->graphData->annotations)) return !graph->IsChart();
     return GetSetting("honorOffScreenSettings") && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
 }
 
@@ -116,8 +120,10 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
     MarkReferencedPlots(graph->graphData);
     const bool hasData = plots->HasData();
-    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph))
+    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph)) {
+        if (SyncPlotGroups(graph, *plots)) return kReplyFailed;
         UpdateDigitalPlotFlags(graph, *plots);
+    }
 
     if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
         ApplyWaveformAttributes(graph, *plots))
@@ -129,6 +135,7 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     if (mayFit && FitScales(graph, *plots, graph->objFlags & kGraphFitAll, &rescaled)) return kReplyFailed;
     if (!isDynamic || hasData) plots->MapToPixels();
     EmptyPlotsFrom(graph, count);
+    RefreshMarks(graph, plots.get());
 
     look.drawing |= (redraw ? kAreaIsRedrawn : 0u) | (plots->NeedsBackground() ? kAreaNeedsBackground : 0u) |
                     (count > 0 || isDynamic || hasData ? kHasPlots : 0u);
@@ -140,17 +147,6 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     return rescaled ? reply | kReplyRedrawn : reply;
 }
 
-uint32_t DrawChart(StdGraph* chart, bool redraw, int32_t blink, uint32_t options, const PlotAreaLook& look) {
-    const bool hasPlots = MapChart(chart, options & kMayFitScales);
-    chart->objFlags &= ~uint32_t{kGraphDisplayPending};
-    const uint32_t drawing = look.drawing | kAreaNeedsBackground | (redraw ? uint32_t{kAreaIsRedrawn} : 0u) |
-                             (hasPlots ? uint32_t{kHasPlots} : 0u);
-    SetBlinkingPlot(chart, blink);
-    const uint32_t reply = DrawPlotAreas(chart, look.inner, drawing, nullptr);
-    if (hasPlots && !reply) DrawSweepLine(chart);
-    return reply;
-}
-
 }  // namespace
 
 uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options) {
@@ -160,15 +156,22 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
         return 0;
     }
     const PlotAreaLook look = LookAtPlotAreas(graph);
+    const bool isChart = graph->IsChart();
     const bool isOpen = HeapGetWindow(graph->heap) != nullptr;
     if (!redraw && isOpen && look.drawing) return InvalidateGraph(graph, look.inner);
-    if (DDrawsPixels() && isOpen && !look.drawing && WantsPixmap(graph)) {
+    if (DDrawsPixels() && isOpen && !look.drawing && (WantsPixmap(graph) || (isChart && ScrollsThroughPixmap(graph)))) {
         if (!graph->cachedImage) CreateGraphPixmap(graph, &look.all);
     } else {
         ReleaseGraphPixmap(graph);
     }
-    const uint32_t reply = graph->IsChart() ? DrawChart(graph, redraw, blink, options, look)
-                                            : DrawPlots(graph, data, redraw, blink, options, look);
+    uint32_t reply;
+    if (isChart) {
+        graph->objFlags &= ~uint32_t{kGraphDisplayPending};
+        SetBlinkingPlot(graph, blink);
+        reply = DrawChart(graph, {look.all, look.inner, look.drawing, redraw, (options & kMayFitScales) != 0});
+    } else {
+        reply = DrawPlots(graph, data, redraw, blink, options, look);
+    }
     gBlinkingPlot = nullptr;
     SyncScaleAttrRects(graph);
     return reply;

@@ -2,13 +2,18 @@
 
 #include <cmath>
 
+#include "controls/ObjectState.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
+#include "panel/Blinking.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
 
 namespace {
 
@@ -99,6 +104,22 @@ uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     if (which == int32_t(GraphScaleAttr::Multiplier)) multiplier = value.GetDouble();
     reply |= SetOffsetAndMultiplier(graph, scale, offset, multiplier, deferDrawing);
     if (!which) reply |= SetScaleAttr(scale, ScaleAttr::All, value, err, deferDrawing, firstElement + 2);
-    if (which >= int32_t(GraphScaleAttr::FirstOfScale)) reply |= SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
+    if (which >= int32_t(GraphScaleAttr::FirstOfScale))
+        reply |= SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
     return reply;
+}
+
+uint32_t RedrawGraphAfterAttr(StdGraph* graph, const PropCall& call, bool remembers) {
+    if (call.suppressDraw || ObjIsHidden(graph, true)) {
+        if (remembers) graph->objFlags |= kGraphDisplayPending;
+        return kReplyLookChanged;
+    }
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    if (call.layoutFlag && !call.useUpdate && data && HeapGetWindow(graph->heap)) {
+        const ObjCoordSystemScope port(graph);
+        const uint32_t options = remembers ? uint32_t{kMayFitScales} : 0;
+        return DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), options) | kReplyLookChanged;
+    }
+    oUpdate(graph, 1);
+    return kReplyRedrawn | kReplyLookChanged;
 }

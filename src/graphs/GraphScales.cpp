@@ -41,14 +41,18 @@ MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bo
     range.pixelLength = std::abs(scale->map.pixelEnd - scale->map.pixelStart);
     plots.GetDataRange(range);
     if (!range.found) return kErrNone;
+    const uint32_t options = (range.noLooseFit ? kExactRange : 0u) | (range.force ? kForceMarkers : 0u);
+    return FitScaleToRange(scale, options, range.minimum, range.maximum, changed);
+}
+
+MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most, bool* changed) {
     if (scale->autoscalePadding != 0) {
-        const double margin = (range.maximum - range.minimum) * scale->autoscalePadding;
-        range.minimum -= margin;
-        range.maximum += margin;
+        const double margin = (most - least) * scale->autoscalePadding;
+        least -= margin;
+        most += margin;
     }
-    const uint32_t options = kAutoscale | (range.noLooseFit ? kExactRange : 0u) | (range.force ? kForceMarkers : 0u);
     bool isNew = false;
-    const MgErr err = SetScaleRange(scale, options, range.minimum, range.maximum, &isNew);
+    const MgErr err = SetScaleRange(scale, kAutoscale | options, least, most, &isNew);
     if (!isNew) return err;
     *changed = true;
     constexpr uint32_t kAutoscaleEvent = 0x4000004C;
@@ -56,8 +60,8 @@ MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bo
     if (FPHeapHasEventHandling(scale->heap) && DDOGetEventSourceId(graph)) {
         const ScaleMap& map = scale->map;
         FireScaleRangeChangeEvent(
-            EventsOfControl(graph), kAutoscaleEvent, int16_t(ScaleKindIndex(scaleKind)), uint32_t(scale->partOrder), 0,
-            {map.minimum, map.maximum, map.increment, map.minorIncrement, map.start}, map.multiplier, map.offset);
+            EventsOfControl(graph), kAutoscaleEvent, int16_t(ScaleKindIndex(scale->partID)), uint32_t(scale->partOrder),
+            0, {map.minimum, map.maximum, map.increment, map.minorIncrement, map.start}, map.multiplier, map.offset);
     }
     return err;
 }

@@ -24,6 +24,8 @@ uint32_t ToggleScaleLooseFit(Scale* scale);
 bool CopyScaleName(StdGraph* graph, int32_t scaleKind, int32_t number);  // into the legend; whether it is another one
 std::string GetScaleMenuName(int32_t scaleKind, int32_t number);         // of a scale without a name
 
+bool FitPlotLegend(StdGraph* graph);  // to the names of its plots, when it is to; whether it is another size
+
 int32_t MenuIndexToInterp(int32_t item);  // from 1 on
 int32_t InterpToMenuIndex(int32_t interp);
 

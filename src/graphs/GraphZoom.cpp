@@ -80,7 +80,7 @@ bool SetGraphTool(StdGraph* graph, int32_t tool) {
         return false;
     }
     graph->graphCursor = int16_t(tool);
-    for (const int32_t button : {kCursorToolPart, kZoomToolPart, kPanToolPart}) {
+    for (const int32_t button : {kOperateButton, kZoomButton, kPanButton}) {
         if (Part* const part = FindPart(graph, button)) oUpdate(part, 0);
     }
     return true;
@@ -102,7 +102,6 @@ MgErr ZoomGraphToRect(StdGraph* graph, Point first, Point second, int32_t plotAr
 }
 
 MgErr ZoomGraphAtPoint(StdGraph* graph, Point point, uint32_t modifiers, int32_t plotArea) {
-    constexpr uint32_t kTurnsRound = 0x2;
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     const Scale *const x = FindScale(graph, kXScalePart), *y = nullptr;
     ForEachScaleOf(graph, kYScalePart, plotArea, [&](Scale* scale) {
@@ -110,7 +109,7 @@ MgErr ZoomGraphAtPoint(StdGraph* graph, Point point, uint32_t modifiers, int32_t
         return MgErr{kErrNone};
     });
     if (!area || !x || !y) return kErrBadArg;
-    const bool zoomsIn = (graph->graphCursor == kZoomInTool) != bool(modifiers & kTurnsRound);
+    const bool zoomsIn = (graph->graphCursor == kZoomInTool) != bool(modifiers & kZoomsTheOtherWay);
     const auto moved = [&](int32_t end, int32_t at) {
         const auto by = int32_t(std::lround((at - end) / 10.0));
         return int16_t(std::clamp(zoomsIn ? end + by : end - by, -kPixelLimit, kPixelLimit));

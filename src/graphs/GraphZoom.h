@@ -14,12 +14,15 @@ enum GraphTool : int32_t {
     kZoomInTool = 6,
     kZoomOutTool = 7,
 };
+// The buttons of its palette: 74 to 76.
+constexpr int32_t kPanButton = 74, kZoomButton = 75, kOperateButton = 76;
 bool SetGraphTool(StdGraph* graph, int32_t tool);  // false for kFitTool, and for what is none
 uint32_t FitGraphScales(StdGraph* graph);          // all x and y scales, once; reply bits
 
 // Points are pixels. plotArea: whose y scales change; the x scales are those of all.
 MgErr ZoomGraphToRect(StdGraph* graph, Point first, Point second, int32_t plotArea);
-// By a tenth of what lies on each side of the point. The modifier turns the tool's direction round.
+// By a tenth of what lies on each side of the point.
+constexpr uint32_t kZoomsTheOtherWay = 0x2;  // a modifier
 MgErr ZoomGraphAtPoint(StdGraph* graph, Point point, uint32_t modifiers, int32_t plotArea);
 MgErr ShiftGraphScales(StdGraph* graph, int32_t dh, int32_t dv, int32_t plotArea);  // as many pixels of values
 void DrawZoomFeedback(Point anchor, Point oldCorner, Point newCorner);              // drawing it again removes it

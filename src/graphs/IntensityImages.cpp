@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Images.h"
 #include "graphs/Scale.h"
+#include "mgcore/MemoryManager.h"
 #include "qxrt/Colors.h"
 #include "qxrt/Numerics.h"
 
@@ -19,11 +21,13 @@ IntensityCells VisibleCells(const Scale& scale, int32_t count) {
     const int32_t low = index(scale.map.LowerEnd()), high = index(scale.map.UpperEnd());
     IntensityCells cells;
     if (count < 1 || high < 0 || low > count - 1) return cells;
-    cells.first = std::max(low, 0);
-    cells.last = std::min(high, count - 1);
+    return CellsOnScale(scale.map, std::max(low, 0), std::min(high, count - 1));
+}
+IntensityCells CellsOnScale(const ScaleMap& map, int32_t first, int32_t last) {
+    IntensityCells cells = {first, last, 0, 0};
     const auto pixelOf = [&](double value) {
         int16_t pixel = 0;
-        ScaleMapValuesToPixels16(scale.map, kNumDouble, &value, 0, 1, &pixel, 0);
+        ScaleMapValuesToPixels16(map, kNumDouble, &value, 0, 1, &pixel, 0);
         return int32_t{pixel};
     };
     cells.pixelStart = pixelOf(cells.first);
@@ -234,4 +238,13 @@ UHandle PictFromIntensityBitmap(const uint32_t* colors, int32_t colorCount, cons
     }
     std::memcpy(at, *bitmap + sizeof sizes, pixels);
     return picture;
+}
+
+void DrawIntensityBitmap(const uint32_t* colors, int32_t colorCount, const Rect& image, UHandle bitmap) {
+    const AutoDSHandle<> picture(PictFromIntensityBitmap(colors, colorCount, image, bitmap));
+    constexpr int32_t kSharedStream = 0x10;
+    int32_t drawn = 0;
+    if (!picture.Get() || ICreatePict(nullptr, &image, 0, picture.Get(), kSharedStream, &drawn)) return;
+    IDrawPicture(drawn, &image, &image);
+    IRelease(drawn);
 }

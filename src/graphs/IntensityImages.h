@@ -14,6 +14,9 @@ struct IntensityCells {                    // along one axis of the image, from 
 // Of a scale along which so many cells lie, those between its ends.
 IntensityCells VisibleCells(const Scale& scale, int32_t count);
 
+// Those from first to last, wherever the scale ends.
+IntensityCells CellsOnScale(const ScaleMap& map, int32_t first, int32_t last);
+
 // Fills the bitmap: i32 rows, i32 bytes of a row, which is even, and the rows from the top. x runs along the first
 // dimension of the array, or transposed along the second one, and may go on at the other end. 16: there is nothing to
 // fill, or no memory.
@@ -22,3 +25,4 @@ MgErr RenderIntensityBitmap(const Scale& zScale, const ArrayView& values, const 
 
 // The bitmap as a recorded picture; the caller's. Null without memory.
 UHandle PictFromIntensityBitmap(const uint32_t* colors, int32_t colorCount, const Rect& image, UHandle bitmap);
+void DrawIntensityBitmap(const uint32_t* colors, int32_t colorCount, const Rect& image, UHandle bitmap);

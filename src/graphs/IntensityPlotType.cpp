@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
@@ -74,13 +73,7 @@ void IntensityPlotType::Render(int32_t) {
         DrawGraphGrids(m_graph, &area, kEveryPlotArea);
         return;
     }
-    AutoDSHandle<> picture(PictFromIntensityBitmap(ColorTableOf(m_graph), kIntensityColors, place, record->bitmap));
-    constexpr int32_t kSharedStream = 0x10;
-    int32_t image = 0;
-    if (picture && !ICreatePict(nullptr, &place, 0, picture.Get(), kSharedStream, &image)) {
-        IDrawPicture(image, &place, &place);
-        IRelease(image);
-    }
+    DrawIntensityBitmap(ColorTableOf(m_graph), kIntensityColors, place, record->bitmap);
     DrawGraphGrids(m_graph, &area, kEveryPlotArea);
     // The next drawing makes another one.
     DSDisposeHandle(record->bitmap);

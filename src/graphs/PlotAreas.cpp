@@ -8,11 +8,14 @@
 #include "QXManager/Pens.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/SpecialGrids.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
@@ -68,6 +71,23 @@ void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rec
     }
 }
 
+// Of XY graphs that show one.
+void DrawSpecialGridOf(const StdGraph* graph, const Part& area) {
+    const uint32_t flags = graph->graphData->flags;
+    if (!IsSpecialXYType(graph->graphType) || !(flags & GraphPrivateData::kShowsSpecialGrid)) return;
+    const Scale* const x = FindScale(graph, kXScalePart);
+    const Scale* y = nullptr;
+    ScaleAttrEntry *ofX, *ofY;
+    for (int32_t i = 0; !y && (y = FindScale(graph, kYScalePart, i)); i++) {
+        FindPlotAttrEntry(graph, kYScalePart, i, &ofY);
+        if (ofY && ofY->port != area.partOrder) y = nullptr;
+    }
+    FindPlotAttrEntry(graph, kXScalePart, 0, &ofX);
+    if (x && y && ofX)
+        DrawSpecialGrid(InsetRect(area.bounds, 1), x->map, y->map, graph->graphType, ofX->gridMaxColor,
+                        flags & GraphPrivateData::kSpecialGridLabels);
+}
+
 // Of one plot area: behind everything else, its own plots from the last to the first.
 void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types) {
     const ClipScope clipped(InsetRect(area.bounds, 1));
@@ -92,7 +112,10 @@ void DrawAllPlots(StdGraph* graph, GraphTypeObject* types) {
         types->Render(0);
         return;
     }
-    ForEachPlotArea(graph, [&](Part* area) { DrawPlotsOf(graph, *area, types); });
+    ForEachPlotArea(graph, [&](Part* area) {
+        DrawSpecialGridOf(graph, *area);
+        DrawPlotsOf(graph, *area, types);
+    });
 }
 
 }  // namespace
@@ -155,6 +178,19 @@ void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, i
     });
 }
 
+void DrawPlotsOfAllAreas(StdGraph* graph) {
+    ForEachPlotArea(graph, [&](Part* area) { DrawPlotsOf(graph, *area, nullptr); });
+}
+
+void ShowGraphPixmap(const StdGraph* graph, const Rect& r, int32_t shift) {
+    ForEachPlotArea(graph, [&](Part* area) {
+        Rect shown = InsetRect(area->bounds, 1);
+        if (!DSectRect(&shown, &r, &shown)) return;
+        const Rect source = {shown.top, int16_t(shown.left + shift), shown.bottom, int16_t(shown.right + shift)};
+        IDraw(int32_t(graph->cachedImage), &source, &shown, 0, 0);
+    });
+}
+
 int32_t CreateGraphPixmap(StdGraph* graph, const Rect* bounds) {
     Rect all;
     GetPlotAreaBounds(graph, &all);
@@ -187,7 +223,7 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
         InvalObj(graph->heap, &changed);
         return kReplyRedrawn;
     }
-    const int32_t pixmap = !graph->IsChart() && DDrawsPixels() && !gBlinkingPlot ? int32_t(graph->cachedImage) : 0;
+    const int32_t pixmap = DDrawsPixels() && !gBlinkingPlot ? int32_t(graph->cachedImage) : 0;
     IPortSave save;
     if (pixmap) IOpen(pixmap, &save);
     if (drawing & kAreaNeedsBackground)
@@ -197,11 +233,13 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
     if (drawing & kHasPlots) DrawAllPlots(graph, plots);
     const PlotImages* const images = ItemAt(graph->graphData->images, 0);
     if (images) DrawPlotAreaPicture(graph, 0, images->plotPicFg);
-    if (!pixmap) return 0;
-    IClose(pixmap, &save);
-    ForEachPlotArea(graph, [&](Part* area) {
-        const Rect r = InsetRect(area->bounds, 1);
-        IDraw(pixmap, &r, &r, 0, 0);
-    });
+    if (pixmap) {
+        IClose(pixmap, &save);
+        Rect all;
+        GetPlotAreaBounds(graph, &all);
+        ShowGraphPixmap(graph, all, 0);
+    }
+    DrawGraphMarks(graph, plots);
+    if (DDrawsPixels()) DrawToolFeedback(graph);
     return 0;
 }

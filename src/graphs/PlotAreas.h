@@ -22,6 +22,9 @@ constexpr int32_t kEveryPlotArea = -1;
 void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t gridOffset = 0);
 void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t offset = 0);
 void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture);
+void DrawPlotsOfAllAreas(StdGraph* graph);  // from their points
+// What lies in the rectangle, from so many pixels further right in its pixmap.
+void ShowGraphPixmap(const StdGraph* graph, const Rect& r, int32_t shift);
 int32_t CreateGraphPixmap(StdGraph* graph, const Rect* bounds = nullptr);  // 0 when there is none to be had
 void ReleaseGraphPixmap(StdGraph* graph);
 int32_t PlotAreaOfPlot(const StdGraph* graph, const PlotData& plot);

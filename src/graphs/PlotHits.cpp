@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotLines.h"
@@ -35,6 +36,7 @@ int32_t FindPlotAtPoint(StdGraph* graph, Point point) {
         search.point = at;
         return plots && plots->FindNearestPoint(search, &plot, nullptr, nullptr) == kPointFound ? plot : kNoPlot;
     }
+    if (graph->IsChart()) MapChart(graph);
     const GraphList<PlotData> list = graph->graphData ? graph->graphData->plots : nullptr;
     for (int32_t i = 0; i < ItemCount(list); i++) {
         const PlotData& plot = (*list)->items[i];

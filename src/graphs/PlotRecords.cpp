@@ -4,6 +4,7 @@
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
@@ -84,7 +85,8 @@ MgErr SetNumPlots(StdGraph* graph, int32_t wanted, int32_t alsoWanted) {
         DSDisposeHandle(*plots);
         data->plots = nullptr;
     }
-    if (Part* const part = FindPart(graph, kPlotLegendPart)) oUpdate(part, 0);
+    Part* const part = FindPart(graph, kPlotLegendPart);
+    if (part && !FitPlotLegend(graph)) oUpdate(part, 0);
     return err;
 }
 

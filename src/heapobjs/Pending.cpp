@@ -54,7 +54,4 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {390, "Map", 402, "DDO "},
     {402, "Col", 77, "DDO "},
 };
-static HeapClassRegistration<Part> gParts[] = {
-    {166, "WizardData", 201, "COSM"},
-    {242, "GraphSplitBar", 201, "GNRC"},
-};
+static HeapClassRegistration<Part> gWizardDataClass(166, "WizardData", 201, "COSM");

@@ -21,17 +21,6 @@ namespace {
 
 constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452;
 
-class LibraryFileLocator final : public FileLocator {
-public:
-    using FileLocator::FileLocator;
-
-private:
-    MgErr CheckFile(bool) override {
-        const PathRef path = RealPath(PathRef(m_found.GetPath()));
-        return path.IsFile() ? kErrNone : kErrNotFound;
-    }
-};
-
 // Who needs a password to change a library signs it: the digest of the text, without its line ends, stands behind it.
 // A library without a password has none.
 struct SignedText {
@@ -95,17 +84,20 @@ private:
 };
 
 MgErr LibraryReader::ReadFile() {
-    LibraryFileLocator locator(m_identity, m_load);
+    XMLFileLocator locator(m_identity, m_load, kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
     const PathRef path = RealPath(PathRef(m_identity.GetPath()));
-    AutoDSHandle<> bytes;
-    if (const MgErr err = ReadWholeFile(AutoPath(path), bytes.Var())) return err;
+    const AutoDSHandle<>& bytes = locator.GetBytes();
     const SignedText file =
         SplitSignature({reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))});
     m_digest = DigestOf(file.text);
     if (file.signature && *file.signature != m_digest) return kErrChanged;
-    if (const MgErr err = LoadDomFromBuffer(path, file.text, &m_document)) return err;
+    if (const LoadState::CachedDocument* const known = m_load.FindCachedDom(path); known && known->digest == m_digest)
+        m_document = known->document;
+    else if (const MgErr err = LoadDomFromBuffer(path, file.text, &m_document))
+        return err;
+    m_load.AddCachedDom(path, {m_document, m_digest});
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrDamaged;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;

@@ -5,6 +5,7 @@
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
+#include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -158,17 +159,6 @@ void SetOrClearBadVILibrary(VirtualInstrument& vi) {
 }
 
 void CloseUnusedLibraries() {
-    const auto isUsed = [](const LinkObj* library) {
-        return std::any_of(library->GetReferringLinkRefs().begin(), library->GetReferringLinkRefs().end(),
-                           [](const LinkRef* ref) { return !ref->IsFriendRef(); });
-    };
-    for (bool closed = true; closed;) {  // those around them come later
-        closed = false;
-        for (LinkObj* const library : ListLinkObjs(kLibraryLink)) {
-            if (library->GetFlags() & kLinkObjIncomplete || isUsed(library)) continue;
-            library->Remove();
-            closed = true;
-            break;
-        }
-    }
+    const AutoCloseOperation operation;
+    for (LinkObj* const library : ListLinkObjs(kLibraryLink)) TryClose(*library);
 }

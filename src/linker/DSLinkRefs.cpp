@@ -125,7 +125,14 @@ MgErr ReadDSToScript(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* 
     return ReadOffsetRef<DSToScriptLinkRef>(reader, FourCC("DSSC"), refer, load);
 }
 
+MgErr ReadDSToCIN(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    DSToCINLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    return MakeOrMerge<DSToCINLinkRef>(refer, saved, FourCC("DSCN"), load);
+}
+
 const LinkRefTypeRegistration gCalls(FourCC("DSDS"), ReadDSToDS), gStatic(FourCC("DSSV"), ReadDSToStaticVI),
-    gByReference(FourCC("DSCB"), ReadDSToCallByRef), gScripts(FourCC("DSSC"), ReadDSToScript);
+    gByReference(FourCC("DSCB"), ReadDSToCallByRef), gScripts(FourCC("DSSC"), ReadDSToScript),
+    gCodeNodes(FourCC("DSCN"), ReadDSToCIN);
 
 }  // namespace

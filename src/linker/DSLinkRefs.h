@@ -58,6 +58,16 @@ public:
 private:
     void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
 };
+// Code of an old kind of node, which nothing runs any more: the program is read, and broken.
+class DSToCINLinkRef final : public DataSpaceLinkRef {
+public:
+    using DataSpaceLinkRef::DataSpaceLinkRef;
+    uint32_t GetType() const override { return FourCC("DSCN"); }
+    uint32_t GetRefeeType() const override { return FourCC("QXSB"); }
+
+private:
+    void PatchOffset(DataSpace&, int32_t) override {}
+};
 class DSToCallByRefLinkRef final : public DataSpaceLinkRef {
 public:
     DSToCallByRefLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::vector<int32_t>& offsets);

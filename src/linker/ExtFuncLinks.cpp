@@ -2,6 +2,7 @@
 
 #include "execsys/DataSpace.h"
 #include "extcode/LibraryNames.h"
+#include "linker/BrokenVILog.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -10,6 +11,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
@@ -30,16 +32,20 @@ ExtFuncLinkObj::~ExtFuncLinkObj() {
 MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
     const PathRef path = RealPath(PathRef(GetIdentity().GetPath()));
     const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
-    const auto loadByName = [&] { return LoadExternalLib(library.c_str(), &m_library, nullptr); };
+    uint8_t why[256] = {};
+    const auto loadByName = [&] { return LoadExternalLib(library.c_str(), &m_library, why); };
     MgErr err = hasFolder ? MgErr{kErrNoLibrary} : loadByName();
     if (err == kErrNoLibrary) {
         const AutoPath wanted(hasFolder ? path.Parent().Append(library) : PathRef());
         FileLocator locator(LinkIdentity::InitFromPath(wanted, GetIdentity().GetContext()), load);
-        if (hasFolder && !locator.Locate())
-            err = LoadExternalLibByPath(locator.GetFound().GetPath(), &m_library, nullptr);
+        if (hasFolder && !locator.Locate()) err = LoadExternalLibByPath(locator.GetFound().GetPath(), &m_library, why);
     }
     if (err == kErrNoLibrary && hasFolder) err = loadByName();
     m_function = err ? nullptr : Find(m_library, function);
+    if (!m_function) SetFirstMissingDependency(library, true);
+    // It is there, but the system refuses it.
+    if (err && err != kErrNoLibrary && why[0])
+        TellUserAfterLoad(err, {reinterpret_cast<const char*>(why + 1), why[0]}, load);
     return err;
 }
 

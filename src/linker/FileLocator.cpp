@@ -2,25 +2,21 @@
 
 #include <strings.h>
 
-#include <cstring>
-#include <list>
-
 #include "archives/ArchiveReading.h"
-#include "archives/DefaultPaths.h"
 #include "archives/PseudoPaths.h"
+#include "archives/QXFileContainer.h"
+#include "linker/Above.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
-#include "mgcore/MemoryManager.h"
-#include "mgcore/Settings.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Files.h"
+#include "qxrt/Resources.h"
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 
-static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";
+static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";  // in search paths
 
 PathRef RealPath(const PathRef& path) {
     const AutoPath real(path);
@@ -43,20 +39,8 @@ MgErr FileLocator::Try(const PathRef& path, bool isSearching) {
 // The one name in a folder or an archive that differs from the given one only in its case; empty when there is none, or
 // several.
 static std::string NameIgnoringCase(const PathRef& folder, const std::string& name) {
-    AutoDSHandle<> names(DSNewHandle(sizeof(int32_t))), entries(DSNewHandle(0));
-    if (!names || !entries) return {};
-    std::memset(*names.Get(), 0, sizeof(int32_t));
-    const AutoPath path(folder);
-    const bool isFile = FExists(path) == 1;
-    if (isFile ? ArchiveListEntriesByPath(path, names.Get(), entries.Get(), kAsStored, 0, nullptr)
-               : FListDir(path, names.Get(), entries.Get()))
-        return {};
-    int32_t count;
-    std::memcpy(&count, *names.Get(), sizeof count);
     std::string found;
-    const uint8_t* one = *names.Get() + sizeof count;
-    for (; count > 0; count--, one += 1 + one[0]) {
-        const std::string entry(reinterpret_cast<const char*>(one + 1), one[0]);
+    for (const std::string& entry : ListNamesIn(folder.ToString(PathRefFormatUnix()))) {
         if (entry.size() != name.size() || strcasecmp(entry.c_str(), name.c_str())) continue;
         if (!found.empty()) return {};
         found = entry;
@@ -95,14 +79,31 @@ MgErr FileLocator::LookForFile() {
     });
 }
 
+MgErr FileLocator::TellProgress(uint32_t step, const PathRef& path) {
+    if (m_load.flags & kLoadWithoutProgress) return kErrNone;
+    const int32_t answer = PostLoadProgress(static_cast<LoadStep>(step), m_wanted, path);
+    const bool stops = answer == kStopLoad || answer == kStopItem;
+    const bool isOfSearch = answer == kSkipSearch || answer == kBrowseForFile || answer == kSearchNoMore;
+    if (!stops && !(isOfSearch && step == kSearchesFile)) return kErrNone;
+    if (answer == kSearchNoMore) {
+        m_load.searchesNoMore = true;
+    } else {
+        m_load.isCancelled = answer == kStopLoad;
+        m_browses = answer == kBrowseForFile;
+    }
+    return kErrLoadStopped;
+}
+
 MgErr FileLocator::Locate() {
+    if (const MgErr err = TellProgress(kLoadsItem, PathRef(m_wanted.GetPath()))) return err;
     MgErr err = LookForFile();
     if (!err) m_how = kLocatedInPlace;
-    if (err == kErrNotFound && !m_load.HasSearchedFor(m_wanted)) {
+    const bool isKnownToMiss = !(m_load.flags & kLoadLooksAgain) && m_load.HasSearchedFor(m_wanted);
+    if (err == kErrNotFound && !isKnownToMiss && !m_load.searchesNoMore) {
         err = TryMgErr([&] { return Search(); });
+        if ((err == kErrNotFound || m_browses) && !m_load.searchesNoMore) err = TryMgErr([&] { return AskUser(); });
         if (!err) m_how = kLocatedElsewhere;
-        if (err == kErrNotFound && !(m_load.flags & (kLoadSearchesNot | kLoadForReference)))
-            m_load.AddSearchedFor(m_wanted);
+        if (err && !(m_load.flags & (kLoadSearchesNot | kLoadForReference))) m_load.AddSearchedFor(m_wanted);
     }
     if (err) return err;
     const bool isMoved = m_how == kLocatedElsewhere;
@@ -110,17 +111,17 @@ MgErr FileLocator::Locate() {
     return isMoved || !m_found.Matches(m_wanted) ? m_load.AddReplacement(m_wanted, m_found) : kErrNone;
 }
 
-// The folders of the setting, or the usual ones. "*" at the end stands for subfolders, too.
-static std::vector<PathRef> SearchPaths() {
-    constexpr int32_t kSetting = 3;
-    std::list<PathRef> set;
-    if (!CfgGetDefault(FourCC("PRfL"), GetConfigTokenName(kSetting).c_str(), &set) && !set.empty())
-        return {set.begin(), set.end()};
-    std::vector<PathRef> paths;
-    for (const PseudoPathType type :
-         {kPseudoTopVI, kPseudoFoundVI, kPseudoVILib, kPseudoUserLib, kPseudoInstrLib, kPseudoResource})
-        paths.push_back(CreatePseudoPath(type, type == kPseudoFoundVI ? nullptr : kWithSubfolders));
-    return paths;
+// 7 when nobody can be asked.
+MgErr FileLocator::AskUser() {
+    if (!m_browses && m_load.flags & (kLoadQuietly | kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
+    for (;;) {
+        PathRef chosen;
+        MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
+        if (err) return err;
+        err = Try(chosen, false);
+        if (!err) return kErrNone;
+        if (!AsksAgainAfter(err, chosen)) return kErrLoadStopped;
+    }
 }
 
 MgErr FileLocator::Search() {
@@ -136,7 +137,7 @@ MgErr FileLocator::Search() {
             if (err != kErrNotFound) return err;
         }
     }
-    for (const PathRef& entry : SearchPaths()) {
+    for (const PathRef& entry : std::vector<PathRef>(m_load.GetSearchPaths())) {
         const bool isFound = entry.Depth() && entry.ItemAt(0) == kFoundFolders;
         for (PathRef folder : isFound ? m_load.GetFoundFolders() : std::vector<PathRef>{RealPath(entry)}) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
@@ -150,8 +151,15 @@ MgErr FileLocator::Search() {
 }
 
 MgErr FileLocator::SearchFolder(const PathRef& folder) {
-    const SearchIndex& index = m_load.GetSearchIndexes().At(folder.ToString(PathRefFormatUnix()));
-    for (const std::string& path : index.Find(m_wanted.GetName()))
+    MgErr stopped = TellProgress(kSearchesFile, folder);
+    if (stopped) return stopped;
+    const SearchIndex* const index =
+        m_load.GetSearchIndexes().At(folder.ToString(PathRefFormatUnix()), [&](const std::string& next) {
+            stopped = TellProgress(kSearchesFile, PathRef(next, PathRefFormatUnix()));
+            return !stopped;
+        });
+    if (!index) return stopped;
+    for (const std::string& path : index->Find(m_wanted.GetName()))
         if (const MgErr err = Try(PathRef(path, PathRefFormatUnix()), true); err != kErrNotFound) return err;
     return kErrNotFound;
 }
@@ -180,4 +188,19 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     m_found = saved;
     m_file = file;
     return kErrNone;
+}
+
+MgErr XMLFileLocator::CheckFile(bool) {
+    const AutoPath path(RealPath(PathRef(m_found.GetPath())));
+    uint32_t holder = kNoContainer;
+    if (FExistsUseContainer(path, &holder, 0) != 1) return kErrNotFound;
+    m_bytes.Reset();
+    if (holder == kNoContainer) return ReadWholeFile(path, m_bytes.Var());
+    if (holder == kInArchive) return ExtractArchivedFileToHandle(path, m_bytes.Var(), nullptr);
+    if (holder != kInZip) return kErrNotSupported;  // packed libraries
+    ZipExtracted read;
+    const MgErr err = ZipExtractFileByPath(PathRef(path), PathRef(), &read);
+    if (read.file) RCloseFile(read.file);
+    m_bytes.Reset(read.bytes);
+    return err || m_bytes ? err : MgErr{kErrNotFound};
 }

@@ -1,21 +1,25 @@
-// Finds the file of an item: where its identity says, else in the folders that programs are searched in.
+// Finds the file of an item: where its identity says, else in the folders that programs are searched in, else where the
+// user says.
 #pragma once
 #include "linker/LoadState.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 
 PathRef RealPath(const PathRef& path);  // of one that begins with a symbolic folder; others stay
-// Gives the path the case that names have on disk, also within archives. False, and unchanged, when something on the way
-// is missing or not clear.
+// Gives the path the case that names have on disk, also within archives. False, and unchanged, when something on the
+// way is missing or not clear.
 bool ResolvePathIgnoringCase(PathRef* path);
 
 class FileLocator {
 public:
-    FileLocator(const LinkIdentity& wanted, LoadState& load) : m_found(wanted), m_load(load), m_wanted(wanted) {}
+    // fileType: for the question to the user; 0 for any.
+    FileLocator(const LinkIdentity& wanted, LoadState& load, uint32_t fileType = 0)
+        : m_found(wanted), m_load(load), m_wanted(wanted), m_fileType(fileType) {}
     virtual ~FileLocator() = default;
     FileLocator(const FileLocator&) = delete;
     FileLocator& operator=(const FileLocator&) = delete;
 
-    // The load learns from it: what was found elsewhere, and what is nowhere. 7: nowhere.
+    // The load learns from it: what was found elsewhere, and what is nowhere. 7: nowhere; 43: the user gave up.
     MgErr Locate();
     MgErr LookForFile();                                      // only where the identity says
     const LinkIdentity& GetFound() const { return m_found; }  // as wanted, but for what differs in the file
@@ -31,9 +35,14 @@ private:
     MgErr Try(const PathRef& path, bool isSearching);
     MgErr Search();
     MgErr SearchFolder(const PathRef& folder);
+    MgErr AskUser();
+    // The user sees what happens, and may stop it: 43.
+    MgErr TellProgress(uint32_t step, const PathRef& path);
 
     const LinkIdentity m_wanted;
+    const uint32_t m_fileType;
     LocatedHow m_how = kNotLocated;
+    bool m_browses = false;  // the user wants to say where it is
 };
 
 // The file of a VI or a control, also in an archive. What it says of its libraries counts: a search passes over files
@@ -47,4 +56,15 @@ public:
 private:
     MgErr CheckFile(bool isSearching) override;
     uint32_t m_file = 0;
+};
+
+// A file that is read whole, such as a library or a project; also one in an archive or a zip file.
+class XMLFileLocator final : public FileLocator {
+public:
+    using FileLocator::FileLocator;
+    const AutoDSHandle<>& GetBytes() const { return m_bytes; }  // null until it has been found
+
+private:
+    MgErr CheckFile(bool isSearching) override;
+    AutoDSHandle<> m_bytes;
 };

@@ -1,8 +1,49 @@
-// VIs that are made from another one, their owner, and saved in its file: "Owner.vi:Instance:Name".
+// Items that are saved in the file of another one, and named after it. VIs that are made from another VI, their owner:
+// "Owner.vi:Instance:Name", in Owner.vi/Name. And the pieces of a statechart: "Chart.qxsc:Piece.vi", in
+// Chart.qxsc/Piece.vi.
 #pragma once
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
 
-class LinkIdentity;
-class QualifiedName;
+#include "linker/LinkIdentity.h"
+#include "mgcore/MgTypes.h"
+
+class VirtualInstrument;
 
 bool IsInstanceVIName(const QualifiedName& name);
 bool IsInstanceVIIdentity(const LinkIdentity& identity);
+bool IsInstanceVI(const VirtualInstrument* vi);
+// One was made from the other, or both from the same one; never for what lies in a library's file.
+bool AreRelatedInstanceIdentities(const LinkIdentity& a, const LinkIdentity& b);
+
+// Null, and a report, for a name of another form; null when memory runs out.
+LinkIdentity GetInstanceVIIdentity(const LinkIdentity& owner, const std::string& name);
+LinkIdentity GetOwnerIdentity(const LinkIdentity& instance);
+// The outermost owner is named as its file is. 42 for one without an owner's name; on an error nothing changes.
+MgErr FixInstanceVIIdentity(LinkIdentity* identity);
+
+bool IsAmalgamationPieceName(const QualifiedName& name);
+LinkIdentity GetAmalgamatorIdentity(const LinkIdentity& piece);
+LinkIdentity GetAmalgamationPieceIdentity(Path amalgamator, const LinkIdentity& piece);  // in that file
+MgErr FixAmalgamationPieceIdentity(LinkIdentity* identity);
+
+// What instances are called when nobody names them: their number in the owner's file, and the owner. 42 for an owner
+// whose name is too long.
+MgErr MakeDefaultInstanceName(const std::string& owner, int32_t resourceId, std::string* name);
+bool ParseDefaultInstanceName(const std::string& name, std::string* owner, int32_t* resourceId);
+
+// The instances in an owner's file, by their names. Each name and each number stands there once.
+class InstanceVITable {
+public:
+    MgErr Build(uint32_t file);                                // an open resource file; none is no error
+    bool Insert(const std::string& name, int32_t resourceId);  // false, and a report, when one of them is there
+    int32_t Lookup(const std::string& name) const;             // -1 for none
+    std::vector<std::string> Names() const;                    // in their order
+    size_t Count() const { return m_byName.size(); }
+
+private:
+    std::map<std::string, int32_t> m_byName;
+    std::set<int32_t> m_ids;
+};

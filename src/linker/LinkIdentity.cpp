@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/PseudoPaths.h"
 #include "tdcore/QXData.h"
@@ -21,7 +22,7 @@ struct LinkIdentityRecord {
     std::string display;
     uint64_t context;
     AutoPath path;
-    uint32_t bucket;
+    uint32_t nameHash;
     std::atomic<int32_t> location{kNoLocation};
     uint32_t count = 1;
 };
@@ -32,9 +33,10 @@ struct Bucket {
     std::mutex mutex;
     std::vector<LinkIdentityRecord*> records;
 };
+constexpr uint32_t kBuckets = 8191;
 // Never destroyed: identities in static objects may go after it.
 Bucket& BucketAt(uint32_t index) {
-    static Bucket* const buckets = new Bucket[kLinkIdentityBuckets];
+    static Bucket* const buckets = new Bucket[kBuckets];
     return buckets[index];
 }
 
@@ -57,11 +59,12 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
         if (MgErr failed = made->name.Assign(given)) return failed;
         if (!made->name.Size())
             if (MgErr failed = made->name.Insert(std::string(), 0)) return failed;
-        const uint32_t index = std::hash<std::string>()(made->name.Last()) % kLinkIdentityBuckets;
-        Bucket& bucket = BucketAt(index);
+        made->nameHash = TextHash(made->name.Last(), true);  // users see it in the names of clones
+        Bucket& bucket = BucketAt(made->nameHash % kBuckets);
         const std::lock_guard lock(bucket.mutex);
         for (LinkIdentityRecord* record : bucket.records) {
-            if (record->context != context || !(record->name == made->name) || !IsSamePath(record->path, path))
+            if (record->nameHash != made->nameHash || record->context != context || !(record->name == made->name) ||
+                !IsSamePath(record->path, path))
                 continue;
             __atomic_fetch_add(&record->count, 1, __ATOMIC_RELAXED);
             identity.m_record = record;
@@ -74,7 +77,6 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
             if (MgErr failed = FPathCpy(made->path, path)) return failed;
         }
         made->context = context;
-        made->bucket = index;
         bucket.records.push_back(made.get());
         identity.m_record = made.release();
         return kErrNone;
@@ -110,7 +112,7 @@ LinkIdentity::~LinkIdentity() {
     while (count > 1)  // not the last one: without the lock
         if (__atomic_compare_exchange_n(&m_record->count, &count, count - 1, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
             return;
-    Bucket& bucket = BucketAt(m_record->bucket);
+    Bucket& bucket = BucketAt(m_record->nameHash % kBuckets);
     const std::lock_guard lock(bucket.mutex);
     if (__atomic_sub_fetch(&m_record->count, 1, __ATOMIC_ACQ_REL)) return;  // found by somebody meanwhile
     std::erase(bucket.records, m_record);
@@ -154,7 +156,10 @@ bool LinkIdentity::IsInPackedLibrary() const {
 }
 
 uint32_t LinkIdentity::GetHash() const {
-    return m_record ? m_record->bucket : 0;
+    return m_record ? m_record->nameHash % kLinkIdentityBuckets : 0;
+}
+uint32_t LinkIdentity::GetWideHash() const {
+    return m_record ? m_record->nameHash : 0;
 }
 
 bool LinkIdentity::Matches(const LinkIdentity& other) const {

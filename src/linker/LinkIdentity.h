@@ -49,7 +49,9 @@ public:
     Path GetPath() const;
     LinkLocation GetKind() const;  // found out once
     bool IsInPackedLibrary() const;
-    uint32_t GetHash() const;  // of its last segment; below kLinkIdentityBuckets
+    // Of its last segment. The first is below kLinkIdentityBuckets; it stands in the names of clones.
+    uint32_t GetHash() const;
+    uint32_t GetWideHash() const;
 
     bool SameRecord(const LinkIdentity& other) const { return m_record == other.m_record; }
     bool Matches(const LinkIdentity& other) const;  // wherever they lie; false for null

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <string>
 
+#include "linker/CloseOperation.h"
 #include "linker/LinkRef.h"
 #include "linker/LinkTablePriv.h"
 #include "linker/LoadState.h"
@@ -13,18 +14,25 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/QualifiedName.h"
 
-LinkBucket& LinkBucketAt(uint32_t index) {
-    static LinkBucket* const buckets = new LinkBucket[kLinkIdentityBuckets];
-    return buckets[index];
+LinkBucket& LinkBucketOf(uint32_t wideHash) {
+    static LinkBucket* const buckets = new LinkBucket[kLinkBuckets];
+    return buckets[wideHash % kLinkBuckets];
 }
+
+LinkObj *LinkObj::gFirst, *LinkObj::gLast;
 
 LinkObj::LinkObj(const LinkIdentity& identity) : m_identity(identity) {
     LinkBucketOf(m_identity).objects.push_back(this);
+    m_previous = std::exchange(gLast, this);
+    (m_previous ? m_previous->m_next : gFirst) = this;
 }
 
 LinkObj::~LinkObj() {
     if (m_flags & kLinkObjIncomplete) DbgMsg(kDWarn) << "never called complete for " << m_identity;
     Unlink();
+    ForgetClose(*this);
+    (m_previous ? m_previous->m_next : gFirst) = m_next;
+    (m_next ? m_next->m_previous : gLast) = m_previous;
 }
 
 // Objects go when memory has run out, too. Then some items keep a state that is not theirs any more, and from then on
@@ -41,13 +49,42 @@ void LinkObj::Unlink() {
     while (!m_parts.empty()) tryTo([this] { m_parts.back()->SetWhole(nullptr); });
     tryTo([this] { SetWhole(this); });
     RemoveLast(LinkBucketOf(m_identity).objects, this);
-    for (uint32_t i = 0; gHasLostStates && i < kLinkIdentityBuckets; i++)
-        for (LinkObj* const object : LinkBucketAt(i).objects) std::erase(object->m_brokenUses, this);
+    for (LinkObj* object = gHasLostStates ? gFirst : nullptr; object; object = object->m_next)
+        std::erase(object->m_brokenUses, this);
 }
 
 void LinkObj::Remove() {
     Unlink();  // while the object is whole
     delete this;
+}
+
+void RemoveLinkObjs(const std::vector<LinkObj*>& objects) {
+    for (LinkObj* const object : objects) object->SetFlags(kLinkObjIsRemoved);
+    // Who stays forgets them first: then nobody has to follow what becomes of the state of those that go.
+    for (LinkObj* const object : objects) {
+        LinkRefWalk users;
+        TryMgErr([&] {  // else Remove does it
+            for (LinkRef* const ref : object->GetReferringLinkRefs())
+                if (!(ref->GetRefer().GetFlags() & kLinkObjIsRemoved)) users.refs.push_back(ref);
+        });
+        for (size_t i = 0; i < users.refs.size(); i++)
+            if (users.refs[i]) users.refs[i]->Patch(nullptr);
+    }
+    for (LinkObj* const object : objects) object->Remove();
+}
+
+uint64_t TakeWalkMarks(uint64_t count) {
+    static uint64_t last;
+    return (last += count) - count + 1;
+}
+
+void LinkObj::SetPurgeability(bool purgeable) {
+    if (!purgeable)
+        m_holds++;
+    else if (m_holds)
+        m_holds--;
+    else
+        DbgMsg(kDWarn) << "Someone tried to take LinkObj purgeability count negative!";
 }
 
 MgErr LinkObj::Complete(LoadState* load) {
@@ -76,12 +113,11 @@ MgErr LinkObj::Resolve(LoadState* load) {
             if (!ref->GetRefee() && ref->GetRefer().CanRefer() && ref->Matches(*this, load)) walk.refs.push_back(ref);
     };
     const MgErr full = TryMgErr([&] {
-        const uint32_t own = m_identity.GetHash();
-        collect(LinkBucketAt(own));
+        collect(LinkBucketOf(m_identity));
         if (!load) return;
         std::vector<uint32_t> others;
         load->CollectReplacedBuckets(m_identity, &others);
-        for (const uint32_t bucket : others) collect(LinkBucketAt(bucket));
+        for (const uint32_t hash : others) collect(LinkBucketOf(hash));
     });
     MgErr result = full;
     for (size_t i = 0; i < walk.refs.size() && !(load && load->isCancelled); i++) {
@@ -163,10 +199,9 @@ LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool a
 
 std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context) {
     std::vector<LinkObj*> found;
-    for (uint32_t i = 0; i < kLinkIdentityBuckets; i++)
-        for (LinkObj* object : LinkBucketAt(i).objects)
-            if (object->IsKindOf(type) && (!context || object->GetIdentity().GetContext() == context))
-                found.push_back(object);
+    for (LinkObj* object = LinkObj::First(); object; object = object->Next())
+        if (object->IsKindOf(type) && (!context || object->GetIdentity().GetContext() == context))
+            found.push_back(object);
     return found;
 }
 

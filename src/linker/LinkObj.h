@@ -14,6 +14,7 @@ constexpr uint32_t kAnyLinkKind = FourCC("BASE");  // a kind that all link objec
 enum LinkObjFlags : uint64_t {
     kLinkObjIncomplete = 0x1,  // still being made: nothing resolves to it, and it has no errors
     kLinkObjIsRemoved = 0x8000,
+    kLinkObjClosePending = 0x2000000,
     kLinkObjNeverMatches = 0x20000000,
 };
 
@@ -60,6 +61,14 @@ public:
     bool MissesRefees() const;  // it, or a part of it
     void TestBroken();          // whoever changes what FindOwnErrors looks at calls it
 
+    // Who holds an item keeps it in memory. VIs have holds of their own, see vi/VIDisposal.h.
+    void SetPurgeability(bool purgeable);  // false: one more hold
+    bool IsPurgeable() const { return !m_holds && !(m_flags & kLinkObjIncomplete); }
+    uint64_t walkMark = 0;  // see TakeWalkMarks
+
+    static LinkObj* First() { return gFirst; }  // in the order of their making
+    LinkObj* Next() const { return m_next; }    // null at the end
+
 protected:
     virtual ~LinkObj();
     virtual bool FindOwnErrors() { return false; }
@@ -78,12 +87,20 @@ private:
     std::vector<LinkObj*> m_parts;
     std::vector<LinkObj*> m_brokenUses;  // each once, without itself
     bool m_isBroken = false;
+    uint32_t m_holds = 0;
+    LinkObj *m_next = nullptr, *m_previous = nullptr;
+    static LinkObj *gFirst, *gLast;
 };
+
+// Walks over the graph mark where they have been. The first of so many marks that nothing has yet: those of older walks
+// are lower. A walk is over when another one begins.
+uint64_t TakeWalkMarks(uint64_t count);
 
 // The first of the kind with the names and the context of the identity, wherever it lies; null for none.
 LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type);
 // The first of the kind that MatchesIdentity.
 LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool anyContext);
 std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);  // 0: of all contexts
+void RemoveLinkObjs(const std::vector<LinkObj*>& objects);                // Remove for many that refer to each other
 // Whether something in memory has its own name, or somebody waits for such an item: a new one would be taken for it.
 bool IsIdentityInUse(const LinkIdentity& identity);

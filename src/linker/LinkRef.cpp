@@ -23,6 +23,7 @@ LinkRefWalk::~LinkRefWalk() {
 LinkRef::LinkRef(const LinkIdentity& identity, LinkObj& refer) : m_identity(identity), m_refer(refer) {
     std::vector<LinkRef*>& refs = LinkBucketOf(m_identity).refs;
     refs.push_back(this);
+    m_inTable = static_cast<uint32_t>(refs.size() - 1);
     try {
         m_refer.m_held.push_back(this);
     } catch (...) {
@@ -31,10 +32,17 @@ LinkRef::LinkRef(const LinkIdentity& identity, LinkObj& refer) : m_identity(iden
     }
 }
 
+// Without a search: the last one takes its place.
+void LinkRef::Leave(std::vector<LinkRef*>& list, uint32_t LinkRef::*place) {
+    list[this->*place] = list.back();
+    list.back()->*place = this->*place;
+    list.pop_back();
+}
+
 LinkRef::~LinkRef() {
     for (LinkRefWalk* walk = gWalks; walk; walk = walk->m_outer)
         std::replace(walk->refs.begin(), walk->refs.end(), this, static_cast<LinkRef*>(nullptr));
-    RemoveLast(LinkBucketOf(m_identity).refs, this);
+    Leave(LinkBucketOf(m_identity).refs, &LinkRef::m_inTable);
     RemoveLast(m_refer.m_held, this);
 }
 
@@ -44,7 +52,7 @@ void LinkRef::Dispose() {
 }
 
 LinkRef::Match LinkRef::MatchLinkObj(const LinkObj& object, const LoadState* load) const {
-    if (object.GetFlags() & kLinkObjNeverMatches || !MayReferTo(object)) return kNoMatch;
+    if (object.GetFlags() & (kLinkObjNeverMatches | kLinkObjIsRemoved) || !MayReferTo(object)) return kNoMatch;
     const LinkIdentity& other = object.GetIdentity();
     if (other.Matches(m_identity)) return kMatch;
     if (load && load->GetReplacement(m_identity).Matches(other)) return kMatch;
@@ -136,7 +144,8 @@ MgErr LinkRef::TakeIdentity(const LinkIdentity& identity) {
     LinkBucket &from = LinkBucketOf(m_identity), &to = LinkBucketOf(identity);
     if (&from != &to) {
         if (const MgErr err = TryMgErr([&] { to.refs.push_back(this); })) return err;
-        RemoveLast(from.refs, this);
+        Leave(from.refs, &LinkRef::m_inTable);
+        m_inTable = static_cast<uint32_t>(to.refs.size() - 1);
     }
     m_identity = identity;
     return kErrNone;
@@ -165,14 +174,15 @@ MgErr LinkRef::Patch(LinkObj* refee) {
             return err;
         }
     }
-    if (old && refee != old) RemoveLast(old->m_referring, this);
+    if (old && refee != old) Leave(old->m_referring, &LinkRef::m_inReferring);
+    if (refee && refee != old) m_inReferring = static_cast<uint32_t>(refee->m_referring.size() - 1);
     m_refee = refee;
     m_flags = refee ? m_flags | kLinkRefLoadTried : m_flags & ~uint32_t{kLinkRefLoadTried};
     const MgErr err = AfterPatch(old);
 
     const bool didAffect = m_affectsRefer;
     m_affectsRefer = refee && AffectsRefer();
-    if (LinkObj* refer = m_refer.GetRealLinkObj()) {
+    if (LinkObj* refer = m_refer.GetRealLinkObj(); refer && !(refer->GetFlags() & kLinkObjIsRemoved)) {
         BadStateChange change;
         if (didAffect && !(m_affectsRefer && refee == old)) change.RemoveUse(*refer, old->GetRealLinkObj());
         if (m_affectsRefer) change.AddUse(*refer, refee->GetRealLinkObj());

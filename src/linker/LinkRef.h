@@ -21,7 +21,8 @@ public:
     virtual uint32_t GetRefeeType() const = 0;  // the kind of link object that it can refer to
     virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
     virtual bool MayReferTo(const LinkObj& object) const { return object.IsKindOf(GetRefeeType()); }
-    virtual bool IsFriendRef() const { return false; }  // it neither keeps the refee in memory nor misses it
+    virtual bool IsFriendRef() const { return false; }          // it neither keeps the refee in memory nor misses it
+    virtual bool KeepsRefee() const { return !IsFriendRef(); }  // some do that although they don't miss it
 
     const LinkIdentity& GetIdentity() const { return m_identity; }  // of what it refers to, in memory or not
     LinkObj& GetRefer() const { return m_refer; }
@@ -61,12 +62,14 @@ private:
     Match MatchLinkObj(const LinkObj& object, const LoadState* load) const;
     MgErr TakeIdentity(const LinkIdentity& identity);
     void RemoveDuplicate();
+    void Leave(std::vector<LinkRef*>& list, uint32_t LinkRef::*place);
 
     LinkIdentity m_identity;
     LinkObj& m_refer;
     LinkObj* m_refee = nullptr;
     uint32_t m_flags = 0;
-    bool m_affectsRefer = false;  // as it was when the refee came
+    uint32_t m_inTable = 0, m_inReferring = 0;  // its places there
+    bool m_affectsRefer = false;                // as it was when the refee came
 };
 
 // References that are to be treated while any of them may go: then its place holds null.

@@ -9,13 +9,14 @@
 class LinkObj;
 class LinkRef;
 
+constexpr uint32_t kLinkBuckets = 16381;
 struct LinkBucket {
     std::vector<LinkObj*> objects;  // in the order of their making
-    std::vector<LinkRef*> refs;     // by the identity of what they refer to
+    std::vector<LinkRef*> refs;     // by the identity of what they refer to; each knows its place
 };
-LinkBucket& LinkBucketAt(uint32_t index);
+LinkBucket& LinkBucketOf(uint32_t wideHash);
 inline LinkBucket& LinkBucketOf(const LinkIdentity& identity) {
-    return LinkBucketAt(identity.GetHash());
+    return LinkBucketOf(identity.GetWideHash());
 }
 
 // From the end, where those that go first mostly stand.

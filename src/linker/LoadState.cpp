@@ -1,16 +1,20 @@
 #include "linker/LoadState.h"
 
 #include <algorithm>
+#include <list>
 #include <map>
 #include <set>
 #include <string>
 
 #include "archives/OpenArchives.h"
+#include "archives/PseudoPaths.h"
+#include "linker/Above.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 
 static LoadState* gCurrent;
 
@@ -23,16 +27,21 @@ struct LoadState::Lists {
     std::set<std::string> searchedFor;  // whole names
     std::vector<PathRef> foundFolders;
     SearchIndexes indexes;
+    std::vector<PathRef> searchPaths;
+    bool hasSearchPaths = false;
+    std::map<PathRef, CachedDocument, ByText> documents;
 };
 
 LoadState::LoadState(const LinkIdentity& item, uint64_t options)
     : root(item), flags(options), m_lists(new Lists), m_parent(gCurrent) {
     if (!m_parent) BeginArchiveCaching();  // many items come from the same one
+    if (!m_parent) StartLoadProgress();
     gCurrent = this;
 }
 
 LoadState::~LoadState() {
     gCurrent = m_parent;
+    if (!m_parent) EndLoadProgress();
     if (!m_parent) EndArchiveCaching();
     delete m_lists;
 }
@@ -61,9 +70,9 @@ LinkIdentity LoadState::GetReplacement(const LinkIdentity& item) const {
 
 void LoadState::CollectReplacedBuckets(const LinkIdentity& replacement, std::vector<uint32_t>* hashes) const {
     for (const auto& [item, other] : m_lists->replacements)
-        if (other.Matches(replacement) && item.GetHash() != replacement.GetHash() &&
-            std::find(hashes->begin(), hashes->end(), item.GetHash()) == hashes->end())
-            hashes->push_back(item.GetHash());
+        if (other.Matches(replacement) && item.GetWideHash() != replacement.GetWideHash() &&
+            std::find(hashes->begin(), hashes->end(), item.GetWideHash()) == hashes->end())
+            hashes->push_back(item.GetWideHash());
 }
 
 void LoadState::AddSearchedFor(const LinkIdentity& item) {
@@ -88,6 +97,34 @@ const std::vector<PathRef>& LoadState::GetFoundFolders() const {
 
 SearchIndexes& LoadState::GetSearchIndexes() {
     return m_lists->indexes;
+}
+
+static std::vector<PathRef> UsualSearchPaths() {
+    constexpr int32_t kSetting = 3;
+    std::list<PathRef> set;
+    if (!CfgGetDefault(FourCC("PRfL"), GetConfigTokenName(kSetting).c_str(), &set) && !set.empty())
+        return {set.begin(), set.end()};
+    std::vector<PathRef> paths;
+    for (const PseudoPathType type :
+         {kPseudoTopVI, kPseudoFoundVI, kPseudoVILib, kPseudoUserLib, kPseudoInstrLib, kPseudoResource})
+        paths.push_back(CreatePseudoPath(type, type == kPseudoFoundVI ? nullptr : "*"));
+    return paths;
+}
+const std::vector<PathRef>& LoadState::GetSearchPaths() {
+    if (!m_lists->hasSearchPaths) SetSearchPaths(UsualSearchPaths());
+    return m_lists->searchPaths;
+}
+void LoadState::SetSearchPaths(const std::vector<PathRef>& paths) {
+    m_lists->searchPaths = paths;
+    m_lists->hasSearchPaths = true;
+}
+
+const LoadState::CachedDocument* LoadState::FindCachedDom(const PathRef& path) const {
+    const auto found = m_lists->documents.find(path);
+    return found == m_lists->documents.end() ? nullptr : &found->second;
+}
+void LoadState::AddCachedDom(const PathRef& path, const CachedDocument& document) {
+    TryMgErr([&] { m_lists->documents.emplace(path, document); });  // else it is read again
 }
 
 void LoadState::AddFailedPath(Path path, MgErr err) {

@@ -1,10 +1,13 @@
 // What one load shares with everything that it pulls in: its options, what the user decided, and what was found out on
 // the way. Loads nest: the newest one is the current one. Only the thread that loads uses them.
 #pragma once
+#include <memory>
 #include <vector>
 
 #include "linker/LinkIdentity.h"
+#include "mgcore/MD5.h"
 
+class CProjectData;
 class LoadInstrumentSource;
 class PathRef;
 class SearchIndexes;
@@ -20,47 +23,47 @@ constexpr uint64_t LoadFlag(int bit) {
 enum LoadStateFlags : uint64_t {
     // What happens to a VI that somebody opens.
     kLoadOpensPanel = LoadFlag(0),
-    kLoadPrints = LoadFlag(1),            // the panel, afterwards; it does not run by itself
-    kLoadQuietly = LoadFlag(2),           // asks the user nothing
-    kLoadRuns = LoadFlag(3),              // also a VI that does not run when it is opened
-    kLoadTellsRunsEnd = LoadFlag(4),      // to the panel's window, when the run that it starts ends
-    kLoadRunsNot = LoadFlag(5),           // not even a VI that runs when it is opened
-    kLoadWithoutProgress = LoadFlag(7),   // shows none, and asks not whether to go on
-    kLoadActivatesNot = LoadFlag(10),     // the panel's window opens behind the others
-    kLoadByUser = LoadFlag(33),           // through a document
+    kLoadPrints = LoadFlag(1),           // the panel, afterwards; it does not run by itself
+    kLoadQuietly = LoadFlag(2),          // asks the user nothing
+    kLoadRuns = LoadFlag(3),             // also a VI that does not run when it is opened
+    kLoadTellsRunsEnd = LoadFlag(4),     // to the panel's window, when the run that it starts ends
+    kLoadRunsNot = LoadFlag(5),          // not even a VI that runs when it is opened
+    kLoadWithoutProgress = LoadFlag(7),  // shows none, and asks not whether to go on
+    kLoadActivatesNot = LoadFlag(10),    // the panel's window opens behind the others
+    kLoadByUser = LoadFlag(33),          // through a document
     // How much is loaded.
-    kLoadForTypedef = LoadFlag(11),       // which panels are checked against
-    kLoadWithoutLinks = LoadFlag(12),     // of the VI, nor what it uses
+    kLoadForTypedef = LoadFlag(11),    // which panels are checked against
+    kLoadWithoutLinks = LoadFlag(12),  // of the VI, nor what it uses
     kLoadWithoutCode = LoadFlag(13),
-    kLoadWithoutSubVIs = LoadFlag(14),    // and marks the VI so
-    kLoadWithoutAll = LoadFlag(17),       // only what describes the VI; nobody can cancel it
-    kLoadInstancesOnly = LoadFlag(18),    // of what the VI uses
-    kLoadNeedsPanel = LoadFlag(19),       // in memory, without a window
-    kLoadLibrariesOnly = LoadFlag(21),    // of external code; nothing without kLoadFromImage
-    kLoadNeedsIcon = LoadFlag(24),        // at once
+    kLoadWithoutSubVIs = LoadFlag(14),  // and marks the VI so
+    kLoadWithoutAll = LoadFlag(17),     // only what describes the VI; nobody can cancel it
+    kLoadInstancesOnly = LoadFlag(18),  // of what the VI uses
+    kLoadNeedsPanel = LoadFlag(19),     // in memory, without a window
+    kLoadLibrariesOnly = LoadFlag(21),  // of external code; nothing without kLoadFromImage
+    kLoadNeedsIcon = LoadFlag(24),      // at once
     kLoadNeedsPanelOfItem = LoadFlag(31),
-    kLoadOwnersOnly = LoadFlag(38),       // instances, and what they are made from
-    kLoadTypesOnly = LoadFlag(40),        // type definitions and classes
+    kLoadOwnersOnly = LoadFlag(38),  // instances, and what they are made from
+    kLoadTypesOnly = LoadFlag(40),   // type definitions and classes
     // Where it is found, and who hears of failures.
-    kLoadLooksAgain = LoadFlag(8),        // for what this load has not found before
+    kLoadLooksAgain = LoadFlag(8),  // for what this load has not found before
     kLoadFailsSilently = LoadFlag(15),
-    kLoadKeepsSource = LoadFlag(16),      // it stays the caller's
-    kLoadSearchesNot = LoadFlag(27),      // for files that are not where they should be
-    kLoadMember = LoadFlag(37),           // of a class; one of a kind that is not supported is not reported
-    kLoadForReference = LoadFlag(41),     // for one that says so
+    kLoadKeepsSource = LoadFlag(16),   // it stays the caller's
+    kLoadSearchesNot = LoadFlag(27),   // for files that are not where they should be
+    kLoadMember = LoadFlag(37),        // of a class; one of a kind that is not supported is not reported
+    kLoadForReference = LoadFlag(41),  // for one that says so
     // What the VI is, or becomes.
-    kLoadPrivateData = LoadFlag(20),      // the control with the data of a class
-    kLoadSourceOnly = LoadFlag(23),       // its file is taken for one without code
+    kLoadPrivateData = LoadFlag(20),  // the control with the data of a class
+    kLoadSourceOnly = LoadFlag(23),   // its file is taken for one without code
     kLoadKeepsCloneName = LoadFlag(25),
-    kLoadMarksVI6 = LoadFlag(26),         // flags6 0x2000000 while it is loaded
-    kLoadSaysSourceDate = LoadFlag(28),   // whether it has one is said by the next flag, not by its file
+    kLoadMarksVI6 = LoadFlag(26),        // flags6 0x2000000 while it is loaded
+    kLoadSaysSourceDate = LoadFlag(28),  // whether it has one is said by the next flag, not by its file
     kLoadHasSourceDate = LoadFlag(29),
-    kLoadMarksVI4 = LoadFlag(30),         // flags4 0x2000000
-    kLoadMarksVI5 = LoadFlag(34),         // flags5 0x10000000
-    kLoadMakesLibrary = LoadFlag(35),     // which is new
-    kLoadMarksVI5And6 = LoadFlag(39),     // flags5 0x1, flags6 0x80000000
-    kLoadFromImage = LoadFlag(42),        // a built application or library
-    kLoadPackedLibrary = LoadFlag(43),    // from its image
+    kLoadMarksVI4 = LoadFlag(30),       // flags4 0x2000000
+    kLoadMarksVI5 = LoadFlag(34),       // flags5 0x10000000
+    kLoadMakesLibrary = LoadFlag(35),   // which is new
+    kLoadMarksVI5And6 = LoadFlag(39),   // flags5 0x1, flags6 0x80000000
+    kLoadFromImage = LoadFlag(42),      // a built application or library
+    kLoadPackedLibrary = LoadFlag(43),  // from its image
 };
 constexpr uint64_t kLoadFlagsOfItem = 0x628'F4CB'013B;  // those that do not hold for what the item uses
 
@@ -85,7 +88,8 @@ public:
 
     const LinkIdentity root;  // what the load began with
     uint64_t flags;
-    bool isCancelled = false;  // by the user: nothing more is loaded
+    bool isCancelled = false;     // by the user: nothing more is loaded
+    bool searchesNoMore = false;  // by the user: nor is he asked
     LocatedHow locatedHow = kLocateUnset;
 
     // What the loader is reading. Whoever changes them puts them back; all are borrowed.
@@ -96,7 +100,7 @@ public:
     // Items that others stand for in this load, since they were found elsewhere. The first one for an item stays.
     MgErr AddReplacement(const LinkIdentity& item, const LinkIdentity& replacement);
     LinkIdentity GetReplacement(const LinkIdentity& item) const;  // null when it has none
-    // The hashes of items that this one stands for.
+    // The wide hashes of items that this one stands for.
     void CollectReplacedBuckets(const LinkIdentity& replacement, std::vector<uint32_t>* hashes) const;
 
     // What no search has found, and where searches found something.
@@ -105,6 +109,18 @@ public:
     void AddFoundFolder(const PathRef& folder);
     const std::vector<PathRef>& GetFoundFolders() const;
     SearchIndexes& GetSearchIndexes();
+    // The folders of the setting, or the usual ones, unless somebody has set others for this load. "*" at the end of a
+    // path stands for subfolders, too; "<foundvi>" for the folders where something was found.
+    const std::vector<PathRef>& GetSearchPaths();
+    void SetSearchPaths(const std::vector<PathRef>& paths);
+
+    // The XML documents that the load has read: each file is parsed once.
+    struct CachedDocument {
+        std::shared_ptr<CProjectData> document;
+        MD5Bytes digest;  // of the file's text
+    };
+    const CachedDocument* FindCachedDom(const PathRef& path) const;          // null for none; paths are real ones
+    void AddCachedDom(const PathRef& path, const CachedDocument& document);  // the first one stays
 
     void AddFailedPath(Path path, MgErr err);  // which could not be loaded, and is not tried again
     bool HasFailedPath(Path path, MgErr* err) const;

@@ -24,7 +24,6 @@ struct OtherType {
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
-    {"IVOV", "BSVI", "B"},
     {"VIXC", "XCtl", "B84"},
     {"VIXN", "XNod", "B84"},
     {"VIFl", "XFil", "Bsa4", true},
@@ -44,6 +43,7 @@ public:
     uint32_t GetType() const override { return FourCC(m_type.type); }
     uint32_t GetRefeeType() const override { return FourCC(m_type.refee); }
     bool IsFriendRef() const override { return true; }
+    bool KeepsRefee() const override { return AffectsRefer(); }
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override {

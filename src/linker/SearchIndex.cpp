@@ -1,60 +1,108 @@
 #include "linker/SearchIndex.h"
 
+#include <dirent.h>
+#include <sys/stat.h>
+
 #include <algorithm>
-#include <filesystem>
+#include <cstring>
+#include <set>
 
+#include "archives/ArchiveReading.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Files.h"
 
-namespace fs = std::filesystem;
-
-static constexpr int32_t kDeepest = 64;  // links may lead in circles
-
-SearchIndex::SearchIndex(const std::string& folder) {
-    Add(folder, 0);
+std::vector<std::string> ListNamesIn(const std::string& place) {
+    std::vector<std::string> found;
+    AutoDSHandle<> names(DSNewHandle(sizeof(int32_t))), entries(DSNewHandle(0));
+    if (!names || !entries) return found;
+    std::memset(*names.Get(), 0, sizeof(int32_t));
+    const AutoPath path(PathRef(place, PathRefFormatUnix()));
+    const bool isFile = FExists(path) == 1;
+    if (isFile ? ArchiveListEntriesByPath(path, names.Get(), entries.Get(), kAsStored, 0, nullptr)
+               : FListDir(path, names.Get(), entries.Get()))
+        return found;
+    int32_t count;
+    std::memcpy(&count, *names.Get(), sizeof count);
+    const uint8_t* one = *names.Get() + sizeof count;
+    for (; count > 0; count--, one += 1 + one[0]) found.emplace_back(reinterpret_cast<const char*>(one + 1), one[0]);
+    return found;
 }
 
-void SearchIndex::Add(const std::string& folder, int32_t depth) {
-    if (depth > kDeepest) return;
-    const auto number = static_cast<uint32_t>(m_folders.size());
-    m_folders.push_back(folder);
-    std::vector<std::string> folders, archives;
-    std::error_code none;
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder, none)) {
-        const std::string name = entry.path().filename();
-        if (!entry.is_directory(none)) {
-            m_files[name].push_back(number);
-            if (PathStringTypeFromExtension(name) == FourCC("QXAR")) archives.push_back(entry.path());
+namespace {
+
+struct Place {
+    std::string path;
+    bool isArchive;
+};
+
+// Links may lead anywhere, also in circles: each real folder is searched once, on the first way that leads to it.
+class SeenFolders {
+public:
+    bool Enter(const std::string& folder) {
+        struct stat info;
+        if (stat(folder.c_str(), &info)) return false;
+        if (m_seen.emplace(info.st_dev, info.st_ino).second) return true;
+        DbgMsg(kDPrintf) << "not following ancestor dir link " << folder.c_str();
+        return false;
+    }
+
+private:
+    std::set<std::pair<dev_t, ino_t>> m_seen;
+};
+
+}  // namespace
+
+SearchIndex::SearchIndex(const std::string& folder, const GoesOn& goesOn) {
+    SeenFolders seen;
+    std::vector<Place> open{{folder, false}}, next;
+    while (!open.empty()) {
+        const Place place = std::move(open.back());
+        open.pop_back();
+        if (!place.isArchive && !seen.Enter(place.path)) continue;
+        if (!place.isArchive && !goesOn(place.path)) {
+            m_isComplete = false;
+            return;
+        }
+        const auto number = static_cast<uint32_t>(m_places.size());
+        m_places.push_back(place.path);
+        if (place.isArchive) {
+            for (const std::string& name : ListNamesIn(place.path)) m_files[name].push_back(number);
             continue;
         }
-        const auto leadsUp = [&] {
-            const std::string here = fs::canonical(folder, none) / "", there = fs::canonical(entry, none) / "";
-            return here.starts_with(there);
-        };
-        if (entry.is_symlink(none) && leadsUp())
-            DbgMsg(kDPrintf) << "not following ancestor dir link " << entry.path().c_str();
-        else
-            folders.push_back(entry.path());
+        DIR* const directory = opendir(place.path.c_str());
+        while (const dirent* const entry = directory ? readdir(directory) : nullptr) {
+            const std::string name = entry->d_name;
+            if (name == "." || name == "..") continue;
+            const std::string path = place.path + "/" + name;
+            struct stat info;
+            const bool isFolder =
+                entry->d_type == DT_DIR || ((entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) &&
+                                            !stat(path.c_str(), &info) && S_ISDIR(info.st_mode));
+            if (!isFolder) m_files[name].push_back(number);
+            if (isFolder ? !IsSkippedFolderName(name) : PathStringTypeFromExtension(name) == FourCC("QXAR"))
+                next.push_back({path, !isFolder});
+        }
+        if (directory) closedir(directory);
+        std::sort(next.begin(), next.end(), [](const Place& a, const Place& b) { return a.path > b.path; });
+        std::move(next.begin(), next.end(), std::back_inserter(open));  // the first by name on top
+        next.clear();
     }
-    std::sort(archives.begin(), archives.end());
-    for (const std::string& archive : archives) {
-        m_archives.push_back(static_cast<uint32_t>(m_folders.size()));
-        m_folders.push_back(archive);
-    }
-    std::sort(folders.begin(), folders.end());
-    for (const std::string& next : folders) Add(next, depth + 1);
 }
 
 std::vector<std::string> SearchIndex::Find(const std::string& name) const {
-    std::vector<uint32_t> places = m_archives;
-    if (const auto found = m_files.find(name); found != m_files.end())
-        places.insert(places.end(), found->second.begin(), found->second.end());
-    std::sort(places.begin(), places.end());
     std::vector<std::string> paths;
-    for (const uint32_t place : places) paths.push_back(m_folders[place] + "/" + name);
+    if (const auto found = m_files.find(name); found != m_files.end())
+        for (const uint32_t place : found->second) paths.push_back(m_places[place] + "/" + name);
     return paths;
 }
 
-const SearchIndex& SearchIndexes::At(const std::string& folder) {
-    return m_indexes.try_emplace(folder, folder).first->second;
+const SearchIndex* SearchIndexes::At(const std::string& folder, const SearchIndex::GoesOn& goesOn) {
+    const auto index = m_indexes.try_emplace(folder, folder, goesOn).first;
+    if (index->second.IsComplete()) return &index->second;
+    m_indexes.erase(index);
+    return nullptr;
 }

@@ -1,5 +1,7 @@
-// The files of a folder and of all below it, by their names: read once in a load, however many files are looked for.
+// The files of a folder and of all below it, by their names, also those in VI archives: read once in a load, however
+// many files are looked for.
 #pragma once
+#include <functional>
 #include <map>
 #include <string>
 #include <unordered_map>
@@ -7,23 +9,28 @@
 
 class SearchIndex {
 public:
-    explicit SearchIndex(const std::string& folder);
-    // Where a file of that name lies, or an archive that may hold it: what stands higher comes first.
+    // goesOn is asked at each folder; after a false not all is there.
+    using GoesOn = std::function<bool(const std::string& folder)>;
+    SearchIndex(const std::string& folder, const GoesOn& goesOn);
+    bool IsComplete() const { return m_isComplete; }
+    // Where files of that name lie. What stands higher comes first, then what comes first by the names of the folders
+    // and archives.
     std::vector<std::string> Find(const std::string& name) const;
 
 private:
-    void Add(const std::string& folder, int32_t depth);
-
-    std::vector<std::string> m_folders;  // and archives, in the order of the search
+    std::vector<std::string> m_places;  // folders and archives, in the order of the search
     std::unordered_map<std::string, std::vector<uint32_t>> m_files;
-    std::vector<uint32_t> m_archives;
+    bool m_isComplete = true;
 };
 
 // By their folders; each is made when it is asked for.
 class SearchIndexes {
 public:
-    const SearchIndex& At(const std::string& folder);
+    const SearchIndex* At(const std::string& folder, const SearchIndex::GoesOn& goesOn);  // null when it was stopped
 
 private:
     std::map<std::string, SearchIndex> m_indexes;
 };
+
+std::vector<std::string> ListNamesIn(
+    const std::string& place);  // of a folder or an archive; none when it cannot be read

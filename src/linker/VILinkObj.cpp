@@ -1,8 +1,10 @@
 #include "linker/VILinkObj.h"
 
 #include "execsys/DataSpace.h"
+#include "linker/BrokenVILog.h"
 #include "linker/InstanceVIs.h"
 #include "mgcore/QXExcept.h"
+#include "saveload/LoadScope.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/BadVI.h"
 #include "vi/VI.h"
@@ -50,8 +52,12 @@ void VILinkObj::BadStateChanged() {
     if (GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved)) return;
     m_vi.flags = GetBrokenUses().empty() ? m_vi.flags & ~viUsesBadVI : m_vi.flags | viUsesBadVI;
     const uint32_t state = m_vi.GetExecState();
-    if (IsBad() && state == kVIIsIdle) m_vi.Execution().SetExecState(0);
-    if (!IsBad() && !state) m_vi.Execution().SetExecState(kVIIsIdle);
+    if (IsBad() == !state || (IsBad() && state != kVIIsIdle)) return;
+    m_vi.Execution().SetExecState(IsBad() ? 0 : uint32_t{kVIIsIdle});
+    if (IsAnyLoadInProgress()) return;  // its end tells of all that it has brought
+    const bool isBad = IsBad();
+    BrokenVILogEntry(&m_vi, isBad ? kVIBroken : kVINoLongerBroken, isBad ? kVIIsBadSite : "VI no longer broken")
+        .AddText("misc", BrokenVIFlagsText(m_vi));
 }
 
 DSLinkObj::DSLinkObj(DataSpace& dataSpace, const LinkIdentity& identity) : LinkObj(identity), m_dataSpace(dataSpace) {
@@ -109,10 +115,15 @@ VirtualInstrument* GetLinkObjVI(const LinkObj* object) {
     return object ? object->GetVI() : nullptr;
 }
 
-void RemoveLinkObjsOf(VirtualInstrument& vi) {
+std::vector<LinkObj*> ListLinkObjsOf(const VirtualInstrument& vi) {
     const DataSpace* const dataSpace = vi.Execution().DataBlock();
-    LinkObj* const objects[] = {FindHeapLinkObj(vi, kPanelLink), dataSpace ? FindDSLinkObj(*dataSpace) : nullptr,
-                                vi.linkObj};
-    for (LinkObj* object : objects)
-        if (object) object->Remove();
+    std::vector<LinkObj*> found;
+    for (LinkObj* const object :
+         {static_cast<LinkObj*>(FindHeapLinkObj(vi, kPanelLink)),
+          static_cast<LinkObj*>(dataSpace ? FindDSLinkObj(*dataSpace) : nullptr), static_cast<LinkObj*>(vi.linkObj)})
+        if (object) found.push_back(object);
+    return found;
+}
+void RemoveLinkObjsOf(VirtualInstrument& vi) {
+    for (LinkObj* const object : ListLinkObjsOf(vi)) object->Remove();
 }

@@ -64,4 +64,5 @@ HeapLinkObj* CreateHeapLinkObj(MgErr* err, VirtualInstrument& vi, uint32_t kind,
 DSLinkObj* FindDSLinkObj(const DataSpace& dataSpace);  // null when it has none
 HeapLinkObj* FindHeapLinkObj(const VirtualInstrument& vi, uint32_t kind);
 VirtualInstrument* GetLinkObjVI(const LinkObj* object);  // the VI that it stands for, or a part of; null for none
-void RemoveLinkObjsOf(VirtualInstrument& vi);            // before the VI or its data space goes
+std::vector<LinkObj*> ListLinkObjsOf(const VirtualInstrument& vi);
+void RemoveLinkObjsOf(VirtualInstrument& vi);  // before the VI or its data space goes

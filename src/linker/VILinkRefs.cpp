@@ -1,8 +1,8 @@
 #include "linker/VILinkRefs.h"
 
 #include <algorithm>
-#include <unordered_set>
 
+#include "linker/BrokenVILog.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
 #include "linker/LoadState.h"
@@ -15,16 +15,39 @@
 #include "tdcore/TDImp.h"
 #include "vi/BadVI.h"
 #include "vi/VI.h"
+#include "vi/VIDependencies.h"
+#include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 
 void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee) {
-    {
-        DebugStream message(QX_SOURCE_NAME, __LINE__, kDDump);
-        DbgOutVI(message << site << ": ", &vi) << " no longer fits " << refee;
-    }
+    BrokenVILogEntry(&vi, kVINeedsTypeProp, site).Add("refeeIdentity", refee);
     vi.flags |= viCodeReleased;
     if (vi.linkObj) vi.linkObj->TestBroken();
+}
+void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, const LinkIdentity& refee) {
+    BrokenVILogEntry(&vi, kVIBroken, site).Add("refeeIdentity", refee).AddText("viFlagToSet", why ? "1" : "0");
+    vi.flags |= why;
+    if (vi.linkObj) vi.linkObj->TestBroken();
+}
+
+bool ShouldInline(const VirtualInstrument& vi) {
+    constexpr VIFlags2 kMayBeInlined = MakeVIFlags2(0x200), kIsSmall = MakeVIFlags2(0x800);
+    return vi.flags2 & kMayBeInlined && vi.flags2 & (vi2AlwaysInline | kIsSmall) && CanInline(vi);
+}
+
+VILinkRefsIterator::VILinkRefsIterator(const LinkObj* object) {
+    if (!object) return;
+    m_holders[m_count++] = object;
+    const VirtualInstrument* const vi = object->IsKindOf(kAnyVILink) ? object->GetVI() : nullptr;
+    if (const LinkObj* const panel = vi ? FindHeapLinkObj(*vi, kPanelLink) : nullptr) m_holders[m_count++] = panel;
+    Settle();
+}
+void VILinkRefsIterator::Settle() {
+    while (m_index < m_count && m_position >= m_holders[m_index]->GetHeldLinkRefs().size()) {
+        m_index++;
+        m_position = 0;
+    }
 }
 
 MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee) {
@@ -41,23 +64,17 @@ void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {
     callee.Settings().callers.Remove(&caller);
 }
 
-// Whether a call would wait for itself. Reentrant VIs that share clones may call themselves, as deep as they like.
-static bool IsIllegalRecursion(const VirtualInstrument& caller, const VirtualInstrument& callee) {
-    std::vector<const VirtualInstrument*> toVisit{&callee};
-    std::unordered_set<const VirtualInstrument*> seen;
-    const auto mayRecur = [](const VirtualInstrument& vi) {
-        return vi.flags & viCallsRunInClones && vi.flags & viUsesClonePool;
-    };
-    while (!toVisit.empty()) {
-        const VirtualInstrument* const vi = toVisit.back();
-        toVisit.pop_back();
-        if (mayRecur(*vi) || !seen.insert(vi).second) continue;
-        if (vi == &caller) return true;
-        const std::vector<VirtualInstrument*>& callees = vi->Settings().callees.All();
-        toVisit.insert(toVisit.end(), callees.begin(), callees.end());
-    }
-    return false;
+// A call that comes back to its caller would wait for itself, unless there is another clone for it. All that the call
+// has closed a circle for, and that cannot run in it, hear of it.
+static void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee) {
+    const auto mayRecur = [](const VirtualInstrument& vi) { return vi.IsReentrant() && vi.flags & viUsesClonePool; };
+    if (!CallsLeadTo(callee, caller)) return;
+    for (VirtualInstrument* const vi : FindRecursiveCycle(caller))
+        if (!mayRecur(*vi) && !(vi->flags & viCodeReleased))
+            NotifyVIOfChangedLink(*vi, "InstInstPatch: illegal recursion", refee);
 }
+
+constexpr int32_t kInlineSignature = 3;
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -138,14 +155,28 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
     if (!callee) return kErrNone;
     const LoadState* const load = LoadState::Current();
     const bool isFromImage = load && load->flags & (kLoadFromImage | kLoadPackedLibrary);  // it ran when it was built
-    if (!isFromImage && m_type != FourCC("VICC") && IsIllegalRecursion(*caller, *callee))
-        NotifyVIOfChangedLink(*caller, "InstInstPatch: illegal recursion", GetIdentity());
     if (m_type != FourCC("VICC")) {
+        const bool isNew = callee->Settings().callers.Find(caller) < 0;
         if (const MgErr err = LinkVIs(*caller, *callee)) return err;
+        if (isNew && !isFromImage) RefuseIllegalRecursion(*caller, *callee, GetIdentity());
         callee->Execution().UpdatePriority();
     }
+    if (m_isInlined && QXGuidEqual(m_signature, *QXGuidNull())) m_signature = GetVISignature(*callee, kInlineSignature);
+    if (!isFromImage && NeedsCompileForInlining())
+        NotifyVIOfChangedLink(*caller, "VIToVILinkRef::PatchCore (inline mismatch)", GetIdentity());
     TakeRefee("VIToVILinkRef::PatchCore");
     return kErrNone;
+}
+
+void VIToVILinkRef::SetInlined(const QXGuidType& signature) {
+    m_isInlined = true;
+    m_signature = signature;
+}
+bool VIToVILinkRef::NeedsCompileForInlining() const {
+    const VirtualInstrument* const refee = GetLinkObjVI(GetRefee());
+    if (!m_isInlined || !refee || QXGuidEqual(m_signature, *QXGuidNull())) return false;
+    const QXGuidType& now = GetVISignature(*refee, kInlineSignature);
+    return !QXGuidEqual(now, *QXGuidNull()) && !QXGuidEqual(now, m_signature);
 }
 
 LinkObj* VIToStaticVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
@@ -181,7 +212,8 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     const bool isUnused = type == FourCC("VIPV") && vi && vi->flags & viLoadedToRun;  // it calls the one chosen
     if (isUnused || IsRedundant(refer, saved.refee, type)) return kErrNone;
     return TryMgErr([&] {
-        LinkRef* const ref = new VIToVILinkRef(saved.refee, refer, type, saved.type);
+        auto* const ref = new VIToVILinkRef(saved.refee, refer, type, saved.type);
+        if (saved.isInlined) ref->SetInlined(saved.signature);
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
         ref->Load(load);
     });

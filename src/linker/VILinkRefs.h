@@ -4,6 +4,7 @@
 #include "linker/LinkRef.h"
 #include "mgcore/QXGuid.h"
 #include "tdcore/TDImpPtr.h"
+#include "vi/VIFlags.h"
 
 constexpr uint32_t kVIToAnything = FourCC("VI2X");  // a kind that all references of VIs are of
 
@@ -31,6 +32,10 @@ public:
     // type: VIVI calls, VIPR, VIPV, VICC type definitions, VIAV.
     VIToVILinkRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type, const TDImpPtr& savedType)
         : VIToVIBaseLinkRef(identity, refer, savedType), m_type(type) {}
+    // The refer has taken the refee's code into its own. signature: of that code; null when the first refee decides.
+    void SetInlined(const QXGuidType& signature);
+    bool IsInlined() const { return m_isInlined; }
+    bool NeedsCompileForInlining() const;  // it took in what the refee is no more
     uint32_t GetType() const override { return m_type; }
     bool IsKindOf(uint32_t type) const override { return type == m_type || VIToVIBaseLinkRef::IsKindOf(type); }
     bool MayReferTo(const LinkObj& object) const override;
@@ -43,6 +48,8 @@ private:
     bool IsOtherRefToRefee(const LinkObj& refee) const;
 
     const uint32_t m_type;
+    bool m_isInlined = false;
+    QXGuidType m_signature = {};
 };
 
 class VIToStaticVILinkRef final : public VIToVIBaseLinkRef {
@@ -64,9 +71,31 @@ private:
     const uint32_t m_staticFlags;
 };
 
+// The references of an item: those that it holds itself, and then, for a VI, those of its panel. What somebody changes
+// on the way is no matter as long as the item itself stays.
+class VILinkRefsIterator {
+public:
+    explicit VILinkRefsIterator(const LinkObj* object);  // none for null
+    LinkRef* Current() const { return m_holders[m_index]->GetHeldLinkRefs()[m_position]; }
+    bool More() const { return m_index < m_count; }
+    void Next() {
+        m_position++;
+        Settle();
+    }
+
+private:
+    void Settle();  // on a reference, or at the end
+    const LinkObj* m_holders[2] = {};
+    size_t m_count = 0, m_index = 0, m_position = 0;
+};
+
 // Who calls whom, as reservations and priorities follow it.
 MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee);
 void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee);
 
-// Something that the VI uses is not what it was compiled for: it cannot run any more.
+// Something that the VI uses is not what it was compiled for: it cannot run any more. Others cannot run either way.
 void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee);
+void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, const LinkIdentity& refee);
+
+// Whether callers take its code into their own.
+bool ShouldInline(const VirtualInstrument& vi);

@@ -1,5 +1,7 @@
 #include "linker/VILoad.h"
 
+#include "linker/BrokenVILog.h"
+#include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -46,7 +48,10 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
             LoadState& load;
             const uint64_t before;
         } during(scope.Get(), flags);
-        return CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+        const MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+        if (!scope.Get().isCancelled || !vi) return failed;
+        MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
+        return failed ? failed : kErrLoadStopped;
     });
     return vi;
 }
@@ -66,6 +71,8 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     if (!isGiven) {
         if (!FIsAbsPath(identity.GetPath())) return kErrNotFound;
         if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
+            if (err == kErrNotFound && FIsAPath(identity.GetPath()))
+                SetFirstMissingDependency(PathRef(identity.GetPath()).ToString(PathRefFormatUnix()), false);
             if (err != kErrNotFound && err != kErrLoadStopped)  // those are no news
                 ReportLoadFailure(identity, MakeLoadError(err, kLoadNoFile), load, 0);
             return err;

@@ -239,6 +239,13 @@ void ClosePanel(ObjectHeap* heap) {
 bool IsPanelOpen(const VirtualInstrument& vi) {
     return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
 }
+void ClosePanelsOf(VirtualInstrument& vi) {
+    for (VirtualInstrument* one = vi.GetMasterVI(); one;) {
+        VirtualInstrument* const next = one->NextClone();
+        if (one->GetFPHeap()) ClosePanel(one->GetFPHeap());
+        one = IsValidVI(next) ? next : nullptr;
+    }
+}
 
 void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);

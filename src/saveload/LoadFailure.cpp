@@ -30,7 +30,6 @@ std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint3
 
 // Whether the user is to hear of it. What an item misses shows in the item itself.
 static bool IsForUser(const LinkIdentity& identity, LoadError error, const LoadState& load) {
-    if (load.flags & (kLoadQuietly | kLoadFailsSilently) || load.isCancelled) return false;
     if (load.flags & kLoadMember && error.mgErr == kErrKindNotSupported) return false;
     return identity.Matches(load.root);
 }
@@ -45,10 +44,16 @@ private:
     const std::string m_text;
 };
 
+// The user may go on working meanwhile: he is told when the whole load has ended.
+void TellUserAfterLoad(MgErr err, const std::string& text, const LoadState& load) {
+    if (load.flags & (kLoadQuietly | kLoadFailsSilently) || load.isCancelled) return;
+    const DeferralScope deferral;
+    TryMgErr([&] { QueueDeferredAction(new Telling(err, text)); });
+}
+
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const LoadState& load, uint32_t savedVersion) {
     DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
                      << ", mgerr= " << error.mgErr;
     if (!IsForUser(identity, error, load)) return;
-    const DeferralScope deferral;  // the user may go on working meanwhile: he is told when the whole load has ended
-    TryMgErr([&] { QueueDeferredAction(new Telling(error.mgErr, LoadFailureText(identity, error, savedVersion))); });
+    TellUserAfterLoad(error.mgErr, LoadFailureText(identity, error, savedVersion), load);
 }

@@ -10,6 +10,7 @@
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/VIProgram.h"
+#include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
@@ -33,6 +34,7 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/SaveRecord.h"
 #include "vi/TagDataTable.h"
+#include "vi/VIDisposal.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
 
@@ -72,8 +74,11 @@ void DropOldFlags(VirtualInstrument& vi) {
         uint32_t since;
         int word;
         uint32_t bits;
-    } kMeanings[] = {{0x10002223, 2, 0x20000}, {0x10002230, 2, 0x200},       {0x10002275, 2, 0x800},
-                     {0x14008000, 2, 0x4000},  {0x13002111, 1, 0x20000000}};
+    } kMeanings[] = {{0x10002223, 2, 0x20000},
+                     {0x10002230, 2, 0x200},
+                     {0x10002275, 2, 0x800},
+                     {0x14008000, 2, 0x4000},
+                     {0x13002111, 1, 0x20000000}};
     const uint32_t version = vi.Settings().savedVersion;
     for (const auto& m : kMeanings) {
         if (!VersionShouldMutateToCurrent(version, m.since)) continue;
@@ -88,7 +93,10 @@ class Loader {
 public:
     Loader(LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
     ~Loader() {
-        if (m_vi && m_vi->Program()) m_vi->Program()->DisposeClones();
+        if (!m_vi) return;
+        const AutoCloseOperation closing;
+        CloseWhatItUses(*m_vi);
+        if (m_vi->Program()) m_vi->Program()->DisposeClones();
         delete m_vi;  // with its link objects and its program
     }
     Loader(const Loader&) = delete;
@@ -108,7 +116,10 @@ public:
         MakeClones();
     }
     VirtualInstrument* Get() const { return m_vi; }
-    VirtualInstrument* Take() { return std::exchange(m_vi, nullptr); }
+    VirtualInstrument* Take() {
+        SetPurgeability(*m_vi, true);
+        return std::exchange(m_vi, nullptr);
+    }
     uint32_t SavedVersion() const { return m_savedVersion; }
 
     // ---- The steps
@@ -205,6 +216,7 @@ private:
                                                                   : kAnyVI;
         m_vi = CreateVIOfKind(record.kind, identity, wanted, &err);
         Check(err, kLoadNoVersion);
+        SetPurgeability(*m_vi, false);  // events are handled while it is loaded
         Check(ApplySaveRecord(*m_vi, saved, ofCode), kLoadNoVersion);
         if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= MakeVIFlags2(0x80000000);
         m_vi->flags2 &= ~MakeVIFlags2(0x1000);
@@ -233,7 +245,7 @@ private:
         if (m_load.flags & kLoadSourceOnly) vi.flags7 |= MakeVIFlags7(0x4000000);
 
         uint32_t date = 0;
-        const bool hasDate = m_load.flags & kLoadSaysSourceDate ? m_load.flags & kLoadHasSourceDate
+        const bool hasDate = m_load.flags & kLoadSaysSourceDate  ? m_load.flags & kLoadHasSourceDate
                              : FIsAPath(vi.Identity().GetPath()) ? !m_source.GetSourceModDate(&date) && date
                                                                  : false;
         if (hasDate) vi.flags6 |= MakeVIFlags6(0x8000000);

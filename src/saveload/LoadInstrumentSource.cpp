@@ -4,8 +4,14 @@
 
 #include "QXManager/Images.h"
 #include "linker/FileLocator.h"
+#include "linker/InstanceVIs.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
+#include "mgcore/StackLeft.h"
+#include "qxrt/Archives.h"
+#include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
@@ -220,12 +226,49 @@ VirtualInstrument* LoadInstrumentSourceImpl::FindLoadedVI(LinkIdentity* identity
 
 // ---- For a load
 
-MgErr LocateVISource(LinkIdentity* identity, uint32_t, LoadState& load, LoadInstrumentSource** source) {
-    ResFileLocator locator(*identity, load);
-    MgErr err = locator.Locate();
-    load.locatedHow = locator.GetHow();
-    if (!err) err = LoadInstrumentSource::Create(source, locator.GetFound(), locator.TakeResFile());
-    if (!err) *identity = locator.GetFound();
+// An instance is a whole file among the resources of its owner's.
+static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_t* file) {
+    InstanceVITable instances;
+    if (const MgErr err = instances.Build(ownerFile)) return err;
+    const int32_t id = instances.Lookup(name);
+    UHandle image = nullptr;  // the file's
+    if (id < 0 || RGet(ownerFile, FourCC("VINS"), id, &image)) return kErrNotFound;
+    AutoDSHandle<> copy;
+    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *image, static_cast<size_t>(DSGetHandleSize(image))))
+        return err;
+    const MgErr err = ROpenFileNoCache(copy.Get(), 1, file, nullptr, nullptr);
+    if (!err) copy.Release();
+    return err;
+}
+
+// The identity becomes what has been found.
+static MgErr OpenFileOfVI(LinkIdentity* identity, uint32_t fileType, LoadState& load, uint32_t* file) {
+    if (!IsInstanceVIIdentity(*identity)) {
+        ResFileLocator locator(*identity, load, fileType);
+        const MgErr err = locator.Locate();
+        load.locatedHow = locator.GetHow();
+        if (err) return err;
+        *identity = locator.GetFound();
+        *file = locator.TakeResFile();
+        return kErrNone;
+    }
+    if (IsStackShort()) return kErrNoMemory;  // instances have instances
+    LinkIdentity owner = GetOwnerIdentity(*identity);
+    uint32_t ownerFile = 0;
+    if (const MgErr err = OpenFileOfVI(&owner, kVILink, load, &ownerFile)) return err;
+    const MgErr err = OpenInstanceIn(ownerFile, identity->GetName(), file);
+    CloseArchive(ownerFile, 0);
+    if (err) return err;
+    *identity = GetInstanceVIIdentity(owner, identity->GetName());
+    return identity->IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+}
+
+MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load, LoadInstrumentSource** source) {
+    LinkIdentity found = *identity;
+    uint32_t file = 0;
+    MgErr err = OpenFileOfVI(&found, fileType, load, &file);
+    if (!err) err = LoadInstrumentSource::Create(source, found, file, true, IsInstanceVIIdentity(found));
+    if (!err) *identity = found;
     return err;
 }
 

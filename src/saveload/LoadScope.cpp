@@ -1,15 +1,15 @@
 #include "saveload/LoadScope.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <unordered_set>
 #include <vector>
 
-#include "linker/LinkIdentity.h"
+#include "linker/BrokenVILog.h"
 #include "linker/VILinkObj.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
-#include "qxrt/Time.h"
+#include "mgcore/Time.h"
 #include "saveload/Above.h"
 #include "vi/VI.h"
 
@@ -30,7 +30,7 @@ struct Registry {
     std::unordered_set<const VirtualInstrument*> knownVIs;
     std::vector<Interface> interfaces;
     std::vector<Failure> failures;
-    uint32_t startMs = 0;
+    std::string start;  // when it began
 
     void Forget(const VirtualInstrument& vi) {
         if (knownVIs.erase(&vi)) *std::find(vis.begin(), vis.end(), &vi) = nullptr;
@@ -65,28 +65,38 @@ void ForEachRegistry(Visit visit) {
 }
 
 void Report(const Ending& load) {
-    int32_t isOff = 0;
-    CfgGetDefault(FourCC("Bool"), "BrokenVI.DisableLogging", &isOff);
-    if (isOff) return;
-    size_t bad = 0;
-    for (const VirtualInstrument* vi : load.vis) {
-        if (!vi || !vi->linkObj || !vi->linkObj->IsBad()) continue;
-        bad++;
-        DbgMsg(kDPrintf) << "broken after loading: " << vi->Identity() << " flags="
-                         << DbgFmtHex("0x%08x", vi->flags.GetBits());
-    }
+    if (!LogBrokenVIChange(nullptr, kNoVIMode)) return;
+    const int64_t begin = MonotonicMs();
+    constexpr char kSite[] = "TOP_LEVEL_BROKEN_LOAD_report";
+    std::vector<const VirtualInstrument*> bad;
+    for (const VirtualInstrument* vi : load.vis)
+        if (vi && vi->linkObj && vi->linkObj->IsBad()) bad.push_back(vi);
+    if (bad.empty() && load.failures.empty()) return;
+    BrokenVILogEntry("TOP_LEVEL_BROKEN_LOAD_begin_report");
+    for (const VirtualInstrument* vi : bad)
+        BrokenVILogEntry(vi, kVIBroken, kVIIsBadSite)
+            .AddText("misc", BrokenVIFlagsText(*vi))
+            .Add("actualCallSite", kSite);
     for (const Failure& failure : load.failures)
-        DbgMsg(kDPrintf) << "not loaded: " << failure.identity << " mgErr=" << failure.error.mgErr
-                         << " loadCode=" << failure.error.loadCode;
-    if (bad || !load.failures.empty())
-        DbgMsg(kDPrintf) << "loaded " << load.knownVIs.size() << " VIs in " << MilliSecs() - load.startMs << " ms: "
-                         << bad << " are broken, " << load.failures.size() << " failed";
+        BrokenVILogEntry("LoadFailure")
+            .AddText("vi", BrokenVIText(failure.identity) + ";")
+            .AddText("loadError", "{ mgErr=" + std::to_string(failure.error.mgErr) +
+                                      "; loadCode=" + std::to_string(failure.error.loadCode) + "; };")
+            .Add("actualCallSite", kSite);
+    char seconds[32];
+    snprintf(seconds, sizeof seconds, "%g;", static_cast<double>(MonotonicMs() - begin) / 1000);
+    BrokenVILogEntry("TOP_LEVEL_BROKEN_LOAD_FINISHED")
+        .Add("startTimestamp", load.start)
+        .AddText("numberOfVIsLoaded", std::to_string(load.vis.size()) + ";")
+        .AddText("numberOfBadVIs", std::to_string(bad.size()) + ";")
+        .AddText("numberOfFailedLoadVIs", std::to_string(load.failures.size()) + ";")
+        .AddText("secondsSpentReporting", seconds);
 }
 
 }  // namespace
 
 RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool active) : m_load(load), m_isActive(active) {
-    if (active && !gLoads++) Current().startMs = MilliSecs();
+    if (active && !gLoads++) Current().start = BrokenVITime();
 }
 
 RegisterLoadInProgress::~RegisterLoadInProgress() {

@@ -141,6 +141,9 @@ MgErr GetObjRefnum(BasicObject* object, int32_t subType, int32_t index, uint32_t
 int32_t SubKindOfRef(const QXObjRef* ref) {
     return ref ? ref->GetObjSubKind() : 0;
 }
+int32_t SubIndexOfRef(const QXObjRef* ref) {
+    return ref ? ref->GetObjIndex() : -1;
+}
 MgErr GetRefOfVI(VirtualInstrument* vi, const QXObjRef*, uint32_t* refnum) {
     const Held<VIRef> ref = vi ? VIRefs::OwnRef(vi) : Held<VIRef>();
     *refnum = ref ? ref->refnum : 0;

@@ -11,4 +11,5 @@ class VirtualInstrument;
 MgErr GetObjRefnum(BasicObject* object, int32_t subType, int32_t index, uint32_t classId, const QXObjRef* through,
                    uint32_t* refnum);
 int32_t SubKindOfRef(const QXObjRef* ref);  // of the object that it names, as GetQXObjClass takes it; 0 for null
+int32_t SubIndexOfRef(const QXObjRef* ref);  // which plot, cursor or the like; -1: the object itself
 MgErr GetRefOfVI(VirtualInstrument* vi, const QXObjRef* through, uint32_t* refnum);

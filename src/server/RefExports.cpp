@@ -4,7 +4,9 @@
 
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "linker/RenameVI.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Loading.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
 #include "tdcore/QXDataPtr.h"
@@ -44,6 +46,11 @@ MgErr QXAppRefArrayRelease(UHandle applications) {
 }
 MgErr VIRefArrayRelease(UHandle vis) {
     return ReleaseAll<VIRefRelease>(vis);
+}
+
+void ChangeVINameWrapper(uint32_t refnum, ConstPStr name, Path path) {
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    if (ref && ref->VI() && name) ChangeVINameFromString(*ref->VI(), std::string(reinterpret_cast<const char*>(name + 1), name[0]), path);
 }
 
 int32_t CompareVIRefs(uint32_t a, uint32_t b) {

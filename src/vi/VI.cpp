@@ -5,6 +5,7 @@
 #include <string>
 
 #include "execsys/VIProgram.h"
+#include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -25,10 +26,14 @@ VIFlagWords& GetFlagWords(VirtualInstrument* vi) {
 }
 
 VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
-    : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind), m_fpData(new FPDCODataInterface) {}
+    : m_identity(identity),
+      m_settings(new VISettingsRecord(identity)),
+      m_kind(kind),
+      m_fpData(new FPDCODataInterface) {}
 
 VirtualInstrument::~VirtualInstrument() {
     StopNewsOf(*this);
+    ForgetClose(*this);
     UnregisterLoadedVI(*this);
     TestSetRemove(*this);
     RemoveLinkObjsOf(*this);
@@ -47,6 +52,11 @@ VirtualInstrument::~VirtualInstrument() {
 CloneNumbers& VirtualInstrument::GetCloneNumbers() {
     if (!m_cloneNumbers) m_cloneNumbers = new CloneNumbers;
     return *m_cloneNumbers;
+}
+
+void VirtualInstrument::SetIdentity(const LinkIdentity& identity) {
+    m_identity = identity;
+    if (!m_master) m_settings->identity = identity;
 }
 
 void VirtualInstrument::SetProgram(VIProgram* program) {

@@ -61,6 +61,7 @@ public:
     virtual bool IsStatechartVI() const { return false; }
 
     const LinkIdentity& Identity() const { return m_identity; }
+    void SetIdentity(const LinkIdentity& identity);  // tells nobody; ChangeVIName of linker/RenameVI.h does
     VITypes GetKind() const { return m_kind; }
     VISettingsRecord& Settings() { return *m_settings; }  // those of the master
     const VISettingsRecord& Settings() const { return *m_settings; }
@@ -83,14 +84,14 @@ public:
     bool HasClones() const { return !m_master && m_nextClone; }
     VirtualInstrument* LastClone() const { return m_master ? nullptr : m_prevClone; }
     VirtualInstrument* NextClone() const { return m_nextClone; }  // of a master the first; null at the end
-    uint32_t GetCloneNumber() const { return m_cloneNumber; }  // 0 but for clones
-    CloneNumbers& GetCloneNumbers();                           // of a master; throws when memory runs out
+    uint32_t GetCloneNumber() const { return m_cloneNumber; }     // 0 but for clones
+    CloneNumbers& GetCloneNumbers();                              // of a master; throws when memory runs out
 
-    ObjectHeap* GetFPHeap() const { return m_panelHeap; }  // its panel; null while that is not loaded
+    ObjectHeap* GetFPHeap() const { return m_panelHeap; }     // its panel; null while that is not loaded
     FPDCODataInterface& FPData() const { return *m_fpData; }  // the panel's values, whether or not it is loaded
     // These two are defined with the objects of panels, in panel.
-    MgErr SetFPHeap(ObjectHeap* heap);                     // the VI's from now on, in the place of another one
-    HeapObjVector* GetHeapObjMap();                        // the panel's objects by UID; null when memory runs out
+    MgErr SetFPHeap(ObjectHeap* heap);  // the VI's from now on, in the place of another one
+    HeapObjVector* GetHeapObjMap();     // the panel's objects by UID; null when memory runs out
 
     ConstPStr GetTitle() const { return m_title ? *m_title : nullptr; }  // of its window
     MgErr SetTitle(ConstPStr title);                                     // null for none
@@ -110,6 +111,8 @@ public:
         VirtualInstrument *next = nullptr, *prev = nullptr;
         uint64_t place = 0;
     } inSet;
+
+    uint64_t walkMark = 0;  // see TakeWalkMarks of linker/LinkObj.h
 
     VILinkObj* linkObj = nullptr;  // its node in the linker, which sets this; null until it has one
 
@@ -144,7 +147,7 @@ private:
 };
 
 BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid);  // of its panel; null when there is none
-uint64_t ContextOfVI(const VirtualInstrument* vi);          // its application context; 0 for null
-std::string GetVIDisplayName(const VirtualInstrument* vi);  // with its library; empty when it is not known
-std::string DbgStringVI(const VirtualInstrument* vi);       // how reports name a VI
+uint64_t ContextOfVI(const VirtualInstrument* vi);             // its application context; 0 for null
+std::string GetVIDisplayName(const VirtualInstrument* vi);     // with its library; empty when it is not known
+std::string DbgStringVI(const VirtualInstrument* vi);          // how reports name a VI
 DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);

@@ -23,16 +23,23 @@ private:
 };
 
 bool CanPurgeVI(const VirtualInstrument& vi);  // nobody needs it; callers don't count here
-bool CloseVI(VirtualInstrument& vi);           // when it may go. True: it has gone
+bool CloseVI(VirtualInstrument& vi);           // as TryClose of linker/CloseOperation.h
 // Later, unless somebody needs it then; any thread. Until then it stays.
 void PostCloseVI(VirtualInstrument& vi);
 
-// Whoever needs them: ends their runs, calls the clean-up procedures that programs registered for them, and frees them
-// with all that they have. False, and all stay in memory: others call them, or their code does not end.
+// Whoever holds them: ends their runs, and closes them with what only they kept in memory. False: some stay, because
+// others call them, or their code does not end.
 bool DisposeInstruments(const std::vector<VirtualInstrument*>& vis);
 bool DisposeInstrument(VirtualInstrument& vi);
 
 // Closes what nobody needs any more, neither itself nor through others that call it; in all contexts without one.
 void PurgeTestSet(uint64_t context = 0);
 void PostPurgeTestSet();                // later, in all of them
-bool CleanUpTestSet(uint64_t context);  // disposes of all VIs of a context
+bool CleanUpTestSet(uint64_t context);  // disposes of all that is in a context
+
+// For the close operation, which knows what may go.
+bool IsVIInUse(const VirtualInstrument& vi);                   // runs, or is reserved for running; it or a clone
+void AbortVIRuns(const std::vector<VirtualInstrument*>& vis);  // with those that call them; they end later
+// Calls the clean-up procedures that programs registered for them, and frees them with all that they have. When it
+// throws, because memory has run out, nothing has happened.
+void FreeInstruments(const std::vector<VirtualInstrument*>& vis);

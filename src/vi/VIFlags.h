@@ -54,6 +54,7 @@ constexpr VIFlags viReportsErrors = MakeVIFlags(0x20000000);       // that its c
 constexpr VIFlags viReentrant = viCallsRunInClones | viHasClones;  // either bit
 
 constexpr VIFlags2 vi2AlwaysInline = MakeVIFlags2(0x20000);
+constexpr VIFlags2 vi2IsInstance = MakeVIFlags2(0x10000000);  // made from another one, and saved in its file
 
 constexpr VIFlags3 vi3DisposingVI = MakeVIFlags3(0x80);
 constexpr VIFlags3 vi3KeptInMemory = MakeVIFlags3(0x1000);

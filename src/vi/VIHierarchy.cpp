@@ -26,6 +26,58 @@ void FlagCalleeHierarchy(VirtualInstrument& vi) {
     }
 }
 
+namespace {
+
+// All that lies in one direction of the calls.
+struct Frontier {
+    const bool upward;
+    const uint64_t mark;
+    std::vector<VirtualInstrument*> found;
+    size_t next = 0;
+
+    bool IsDone() const { return next == found.size(); }
+    // Goes on from the next one. True when it reaches what has the other mark.
+    bool Step(uint64_t other) {
+        const VISettingsRecord& settings = found[next++]->Settings();
+        for (VirtualInstrument* const vi : (upward ? settings.callers : settings.callees).All()) {
+            if (vi->walkMark == other) return true;
+            if (vi->walkMark == mark) continue;
+            vi->walkMark = mark;
+            found.push_back(vi);
+        }
+        return false;
+    }
+};
+
+}  // namespace
+
+// From both ends, so that it ends with the smaller side: a new caller mostly has none itself.
+bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to) {
+    const uint64_t marks = TakeWalkMarks(2);
+    Frontier down{false, marks, {&from}}, up{true, marks + 1, {&to}};
+    from.walkMark = down.mark;
+    to.walkMark = up.mark;  // for one VI, too: then the way down has to come back to it
+    while (!down.IsDone() && !up.IsDone())
+        if (down.Step(up.mark) || up.Step(down.mark)) return true;
+    return false;
+}
+
+std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi) {
+    const uint64_t isBelow = TakeWalkMarks(2), isInCycle = isBelow + 1;
+    Frontier down{false, isBelow, {&vi}};
+    while (!down.IsDone()) down.Step(isInCycle);
+    if (vi.walkMark != isBelow) return {};
+    vi.walkMark = isInCycle;
+    std::vector<VirtualInstrument*> cycle{&vi};
+    for (size_t i = 0; i < cycle.size(); i++)
+        for (VirtualInstrument* const caller : cycle[i]->Settings().callers.All()) {
+            if (caller->walkMark != isBelow) continue;
+            caller->walkMark = isInCycle;
+            cycle.push_back(caller);
+        }
+    return cycle;
+}
+
 // The items next to one. Its panel has references of its own, which count as the item's.
 static std::vector<LinkObj*> Neighbours(LinkObj& object, bool upward) {
     std::vector<LinkObj*> found;

@@ -1,6 +1,8 @@
 // What a VI calls, itself and through others, and what calls it. For its own callers and callees see its settings. UI
 // thread only.
 #pragma once
+#include <vector>
+
 #include "vi/VIFlags.h"
 
 class DataSpace;
@@ -12,6 +14,12 @@ constexpr VIFlags2 vi2InFlaggedHierarchy = MakeVIFlags2(0x8);
 
 // Flags the VI and all below it. What has the flag already is not entered.
 void FlagCalleeHierarchy(VirtualInstrument& vi);
+
+// Whether calls lead from the one to the other, which may be the same.
+bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to);
+// Those that the VI calls, itself or through others, and that call it in the same way: itself among them. None when it
+// doesn't call itself.
+std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi);
 
 enum MarkTreeOptions : uint32_t { kMarkWithinContext = 0x20 };
 // Gives flags to the link objects of a VI and of all that it uses, or with upward of all that use it; instances of

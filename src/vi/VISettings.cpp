@@ -22,6 +22,9 @@ MgErr VIList::Add(VirtualInstrument* vi, int32_t position) {
 void VIList::Remove(const VirtualInstrument* vi) {
     if (const int32_t index = Find(vi); index >= 0) m_vis.erase(m_vis.begin() + index);
 }
+void VIList::RemoveIf(bool (*goes)(const VirtualInstrument*)) {
+    std::erase_if(m_vis, goes);
+}
 
 VISettingsRecord::VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
 VISettingsRecord::~VISettingsRecord() = default;

@@ -22,6 +22,7 @@ public:
     int32_t Find(const VirtualInstrument* vi) const;  // -1 when it is not there
     MgErr Add(VirtualInstrument* vi, int32_t position = kAtEnd);
     void Remove(const VirtualInstrument* vi);
+    void RemoveIf(bool (*goes)(const VirtualInstrument*));
     const std::vector<VirtualInstrument*>& All() const { return m_vis; }
 
 private:
@@ -65,8 +66,8 @@ public:
 
     MgErr CopyFrom(const VISettingsRecord& other);  // into a new one, which has no callers, texts and bindings
 
-    const LinkIdentity identity;  // of the VI that is no clone
-    uint32_t users = 1;           // that VI and its clones
+    LinkIdentity identity;  // of the VI that is no clone
+    uint32_t users = 1;     // that VI and its clones
 
     AutoDSHandle<> settingsResource;  // as it was loaded
 

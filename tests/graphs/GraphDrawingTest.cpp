@@ -7,9 +7,7 @@
 
 #include "controls/Array.h"
 #include "controls/Cluster.h"
-#include "data/ChartHistory.h"
 #include "editor/osupport.h"
-#include "graphs/Charts.h"
 #include "graphs/DigitalTraces.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphInMemory.h"
@@ -19,7 +17,6 @@
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
-#include "qxrt/Charts.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
@@ -229,106 +226,6 @@ TEST_F(GraphDrawingThreadTest, ARunningProgramDrawsInIt) {
     EXPECT_GE(white, 1);
 }
 
-// The record of what its program has written lies in the place of a second terminal.
-class ChartDrawingThreadTest : public GraphDrawingThreadTest {
-protected:
-    void AddChart(int16_t chartType, const TDImpPtr& type) {
-        program = std::make_unique<LoadedVI>(
-            nullptr, std::vector<Terminal>{{type, true}, {MakeAlignedBlockTD(sizeof(StripChartRec), 8), true}});
-        program->Init();
-        panel = MakeFullPanel(program->vi, {0, 0, 160, 280});
-        AddGraph(chartType, type);
-        uint8_t* const place = Header()->dataSpace->Value(GetFPDCOInfo(Header(), 1)->dataItem);
-        offset = int32_t(place - reinterpret_cast<uint8_t*>(Header()));
-        graph->histDSOffset = uint32_t(offset);
-        record = reinterpret_cast<StripChartRec*>(place);
-        *record = {{}, int32_t(type.DataSize()), 1, 8, nullptr, {}};
-        record->added.buffer = DSNewHClr(8 + 100 * type.DataSize());
-        **reinterpret_cast<int32_t**>(record->added.buffer) = 100;
-        ASSERT_EQ(0, InitDisposeProtectedStripChartRec(Header(), offset, 1));
-        x->map.maximum = 50;
-    }
-    void TearDown() override {
-        for (ChartHistoryRing* const ring : {&record->shown, &record->added}) {
-            for (int32_t i = 0; ring->buffer && i < 100; i++)
-                ObjGetTDR(graph).DeflateDataEx(*ring->buffer + 8 + i * record->elementSize, true);
-            DSDisposeHandle(ring->buffer);
-        }
-        EXPECT_EQ(0, InitDisposeProtectedStripChartRec(Header(), offset, 0));
-        *record = {};
-        GraphDrawingThreadTest::TearDown();
-    }
-    void OpenChart() {
-        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
-        WindowsFixture::Pump();
-        window = HeapGetWindow(program->vi.GetFPHeap());
-    }
-    DSHeader* Header() const { return program->Get(); }
-    bool HasPlot(int32_t h) const {  // in that column of pixels
-        for (int32_t v = 12; v < 108; v++)
-            if (ColorAt(h, v) == kWhite) return true;
-        return false;
-    }
-    int32_t offset = 0;
-    StripChartRec* record = nullptr;
-};
-
-TEST_F(ChartDrawingThreadTest, TheLastNumbersShow) {
-    AddChart(kStripChart, GetFloat64TDR());
-    const auto write = [&](const std::vector<double>& values) {
-        EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), int32_t(values.size()), offset, 0,
-                                                       nullptr, 0, 0));
-    };
-    write(std::vector<double>(20, 5));
-    OpenChart();
-    EXPECT_EQ(50, x->map.maximum);
-    EXPECT_TRUE(HasPlot(100));
-    EXPECT_FALSE(HasPlot(200));
-
-    std::vector<double> ramp(250);
-    for (size_t i = 0; i < ramp.size(); i++) ramp[i] = double(i);
-    write(ramp);  // of which the ring keeps 100
-    Display();
-    EXPECT_EQ(std::pair(219.0, 269.0), std::pair(x->map.minimum, x->map.maximum));
-    EXPECT_EQ(std::pair(199.0, 249.0), std::pair(y->map.minimum, y->map.maximum));
-    EXPECT_TRUE(HasPlot(200));
-    ClearChart(graph);
-    WindowsFixture::Pump();
-    EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
-    EXPECT_FALSE(HasPlot(200));
-}
-
-TEST_F(ChartDrawingThreadTest, WaveformsShowAtTheirTimes) {
-    const TDImpPtr type = MakeFloat64WaveformTD();
-    AddChart(kStripChart, type);
-    const auto write = [&](double start) {
-        QXLocalValue waveform(type);
-        const TDImpPtr fields = MeasureElementTD(type);
-        auto* const place = static_cast<uint8_t*>(waveform.data);
-        const std::array<double, 10> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};
-        QXDataPtr{GetEltTDR(fields, 0), place}.SetDouble(start);
-        QXDataPtr{GetEltTDR(fields, 1), place + fields.EltOffset(1)}.SetDouble(1);
-        QXDataPtr{GetEltTDR(fields, 2), place + fields.EltOffset(2)}.SetNumericArray(kTCFloat64, samples.data(), 10);
-        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
-    };
-    write(0);
-    write(10);
-    write(40);
-    OpenChart();
-    const auto column = [&](double time) {
-        int32_t h;
-        ScaleMapValuesToPixels32(x->map, kTCFloat64, &time, 0, 1, &h, 4);
-        return h;
-    };
-    EXPECT_EQ(std::pair(1.0, 3.0), std::pair(y->map.minimum, y->map.maximum));
-    EXPECT_TRUE(HasPlot(column(9.5)));  // they follow each other
-    EXPECT_FALSE(HasPlot(column(30)));
-    EXPECT_TRUE(HasPlot(column(45)));
-    write(100);
-    Display();
-    EXPECT_EQ(std::pair(59.0, 109.0), std::pair(x->map.minimum, x->map.maximum));
-}
-
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.
 TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
     AddGraph(kWaveformGraph, MakeFloat64WaveformTD());
@@ -358,29 +255,6 @@ TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
 }
 
 // Users type them, and panels may be damaged.
-TEST_F(ChartDrawingThreadTest, ScalesMayBeFarWiderThanTheHistory) {
-    AddChart(kStripChart, GetFloat64TDR());
-    const std::vector<double> values(20, 5);
-    OpenChart();
-    for (const int16_t kind : {kStripChart, kSweepChart, kScopeChart}) {
-        graph->graphType = kind;
-        for (const auto& [low, high] : {std::pair(0.0, 1e12),
-                                        {-1e9, 50.0},
-                                        {std::nan(""), 50.0},
-                                        {0.0, HUGE_VAL},
-                                        {-1e300, 1e300},
-                                        {5.0, 5.0},
-                                        {50.0, 0.0}}) {
-            x->map.minimum = low;
-            x->map.maximum = high;
-            EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), 20, offset, 0, nullptr, 0, 0));
-            Display();
-            EXPECT_LE(ItemAt(graph->graphData->plots, 0)->cnt, 101)
-                << low << " " << high;  // those that it still has, and a gap
-        }
-    }
-}
-
 // Whatever their records say, once they have been loaded.
 TEST_F(GraphDrawingThreadTest, DamagedRecordsAreDrawnWithoutHarm) {
     const TDImpPtr waveforms = MakeArrayTD(1, MakeFloat64WaveformTD());
@@ -420,8 +294,9 @@ TEST_F(GraphDrawingThreadTest, DamagedRecordsAreDrawnWithoutHarm) {
     for (int32_t turn = 0; turn < 60; turn++) {
         const GraphPrivateData& data = *graph->graphData;
         for (int32_t i = 0; i < ItemCount(data.plots); i++) damage((*data.plots)->items[i]);
-        damage((*data.buses)->items[0].pData);
-        (*(*data.buses)->items[0].plotIndexes)->items[turn % 4] = odd(5);
+        BusRecord& first = (*data.buses)->items[0];
+        damage(first.pData);
+        if (int32_t* const member = ItemAt(first.plotIndexes, turn % 4)) *member = odd(5);
         for (int32_t i = 0; i < ItemCount(data.scales); i++) {
             ScaleAttrEntry& entry = (*data.scales)->items[i];
             entry.flags = uint32_t(odd(16));

@@ -45,6 +45,18 @@ protected:
         graph->objFlags |= kGraphDisplayPending;
         Open();
     }
+    // Of the plot area, as the window shows it.
+    std::vector<uint32_t> Picture() const {
+        constexpr Rect kInner = {11, 51, 109, 249};
+        const int32_t width = kInner.right - kInner.left, height = kInner.bottom - kInner.top;
+        XImage* const image = XGetImage(gDisplay, WGetXWindow(window), kInner.left, kInner.top, uint32_t(width),
+                                        uint32_t(height), AllPlanes, ZPixmap);
+        std::vector<uint32_t> pixels;
+        for (int32_t v = 0; v < height; v++)
+            for (int32_t h = 0; h < width; h++) pixels.push_back(uint32_t(XGetPixel(image, h, v) & 0xFFFFFF));
+        XDestroyImage(image);
+        return pixels;
+    }
     uint32_t ColorAt(int32_t h, int32_t v) const {  // of the panel
         XImage* const image = XGetImage(gDisplay, WGetXWindow(window), h, v, 1, 1, AllPlanes, ZPixmap);
         const auto color = uint32_t(XGetPixel(image, 0, 0) & 0xFFFFFF);

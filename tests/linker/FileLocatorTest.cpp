@@ -5,11 +5,12 @@
 #include <filesystem>
 
 #include "ConfigFixture.h"
-#include "mgcore/Settings.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkObj.h"
+#include "linker/SearchIndex.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Resources.h"
 
 namespace {
@@ -50,6 +51,23 @@ TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
     EXPECT_EQ("error 7", Found(missing, other, kNotLocated));
     other.flags = 0;
     EXPECT_EQ(folder / "lib/missing.vi", Found(missing, other, kLocatedElsewhere));
+}
+
+// Each folder is searched once, on the first way that leads to it.
+TEST_F(FileLocatorTest, FoldersMayLinkToEachOther) {
+    constexpr int kFolders = 12;
+    const auto name = [&](int i) { return folder / ("ring/" + std::to_string(10 + i)); };
+    for (int i = 0; i < kFolders; i++) std::filesystem::create_directories(name(i));
+    for (int i = 0; i < kFolders; i++)
+        for (int to = 0; to < kFolders; to++)
+            std::filesystem::create_directory_symlink(name(to), name(i) + "/to" + std::to_string(to));
+    folder.Write("ring/15/last.vi", "");
+    const SearchIndex index(folder / "ring", [](const std::string&) { return true; });
+    const std::vector<std::string> found = index.Find("last.vi");
+    ASSERT_EQ(1u, found.size());
+    EXPECT_EQ(folder / "ring/15/last.vi", std::filesystem::canonical(found[0]));
+    int steps = 0;
+    EXPECT_FALSE(SearchIndex(folder / "ring", [&](const std::string&) { return ++steps < 3; }).IsComplete());
 }
 
 // Programs come from systems that don't mind the case of names.

@@ -37,6 +37,12 @@ TEST(LinkIdentityTest, TheSameItemHasOneRecord) {
     EXPECT_EQ(1, one.Compare(Make("A:Main.vi")));
 }
 
+// The names of clones are made of it.
+TEST(LinkIdentityTest, TheHashIsThatOfTheNameInAnyCase) {
+    EXPECT_EQ(414u, Make("L:Main.vi").GetHash());
+    EXPECT_EQ(Make("MAIN.VI").GetHash(), Make("M:main.vi", 2, nullptr).GetHash());
+}
+
 TEST(LinkIdentityTest, NullEqualsNothingAndAnEmptyNameIsNotNull) {
     const LinkIdentity null, empty = LinkIdentity::Intern(QualifiedName(), 0, nullptr);
     EXPECT_FALSE(null == null);

@@ -19,6 +19,7 @@
 #include "tdcore/QXData.h"
 #include "tdcore/Values.h"
 #include "vi/BadVI.h"
+#include "vi/VIHierarchy.h"
 
 namespace {
 
@@ -88,12 +89,13 @@ TEST(VILinkRefsTest, AVIThatIsOnlyNamedMayHaveAnyPane) {
 }
 
 TEST(VILinkRefsTest, ACallThatWaitsForItselfIsRefused) {
+    constexpr VIFlags kShared = viCallsRunInClones | viUsesClonePool;
     const struct {
-        VIFlags flags;
+        VIFlags a, b;
         uint32_t state;
-    } cases[] = {{{}, 0}, {viCallsRunInClones, 0}, {viCallsRunInClones | viUsesClonePool, kVIIsIdle}};
+    } cases[] = {{{}, {}, 0}, {viHasClones, {}, 0}, {kShared, {}, 0}, {{}, kShared, 0}, {kShared, kShared, kVIIsIdle}};
     for (const auto& c : cases) {
-        LinkedVI a("a.vi", {}, c.flags), b("b.vi");
+        LinkedVI a("a.vi", {}, c.a), b("b.vi", {}, c.b);
         const auto call = [](LinkedVI& from, LinkedVI& to) {
             (new VIToVILinkRef(to->Identity(), *from.object, FourCC("VIVI"), to->Settings().conPaneType))
                 ->Load(nullptr);
@@ -101,7 +103,8 @@ TEST(VILinkRefsTest, ACallThatWaitsForItselfIsRefused) {
         call(a, b);
         EXPECT_EQ(kVIIsIdle, a->GetExecState());
         call(b, a);
-        EXPECT_EQ(c.state, b->GetExecState()) << c.flags.GetBits();
+        EXPECT_EQ(c.state, b->GetExecState()) << c.a.GetBits() << " " << c.b.GetBits();
+        EXPECT_EQ(2u, FindRecursiveCycle(a.program.vi).size());
     }
 }
 

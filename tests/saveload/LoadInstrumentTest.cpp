@@ -6,12 +6,14 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
+#include "editor/ProgressProc.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkObj.h"
+#include "linker/RenameVI.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
@@ -118,6 +120,32 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
               *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
     RunUntilIdle(*vi);
     EXPECT_EQ(1, gFound);
+}
+
+// At each step events are handled: here they close whatever nobody needs.
+TEST_F(LoadInstrumentThreadTest, TheUserMayStopALoad) {
+    static int32_t steps;
+    Save("a.vi", 1, "b.vi");
+    Save("b.vi", 2, "c.vi");
+    Save("c.vi", 3);
+    const auto step = [](void*, LoadStep, const LinkIdentity&, const PathRef&) {
+        PurgeTestSet();
+        return steps-- ? int32_t{kNothingStops} : int32_t{kStopLoad};
+    };
+    ASSERT_TRUE(InstallProgressProc(step, nullptr));
+    for (const int32_t before : {0, 1, 2}) {
+        steps = before;
+        EXPECT_FALSE(Load("a.vi", kErrLoadStopped)) << before;
+        EXPECT_FALSE((*context)->firstVI) << before;
+    }
+    steps = 100;
+    VirtualInstrument* const vi = Load("a.vi");
+    RemoveProgressProc();
+    ASSERT_TRUE(vi);
+    RunUntilIdle(*vi);
+    EXPECT_TRUE(FindVIByIdentity(Id("c.vi")));
+    EXPECT_TRUE(CloseVI(*vi));
+    EXPECT_FALSE((*context)->firstVI) << "nobody else needs what it has brought";
 }
 
 TEST_F(LoadInstrumentThreadTest, APanelComesWhenItIsNeeded) {
@@ -394,6 +422,45 @@ TEST_F(LoadInstrumentThreadTest, VIsLieInArchives) {
     EXPECT_EQ(0, LoadPanelHeap(*a));
     RunUntilIdle(*a);
     EXPECT_EQ(42, gFound);
+}
+
+TEST_F(LoadInstrumentThreadTest, InstancesLieInTheFilesOfTheirOwners) {
+    Save("owner.vi", 1);
+    Save("saved.vi", 7);
+    std::ifstream in(folder / "saved.vi", std::ios::binary);
+    const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+    uint32_t file = 0;
+    PathRef path = P(folder / "owner.vi");
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    std::string list("\0\0\0\2\4None", 9);
+    list.resize(4 + 256);
+    list += "\3One";
+    list.resize(4 + 2 * 256);
+    EXPECT_EQ(0, RAdd(HandleOf(list), file, FourCC("VINS"), 0, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(bytes), file, FourCC("VINS"), 2, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+    const auto id = [&](const char* name) {
+        return LinkId((std::string("owner.vi:Instance:") + name).c_str(), *context,
+                      (folder / "owner.vi/" + name).c_str());
+    };
+    MgErr err = -1;
+    for (const char* missing : {"None", "Other"}) {
+        EXPECT_FALSE(LoadVIByIdentity(id(missing), kLoadQuietly | kLoadSearchesNot, &err));
+        EXPECT_EQ(kErrNotFound, err) << missing;
+    }
+    VirtualInstrument* const one = LoadVIByIdentity(id("One"), kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(one) << err;
+    RunUntilIdle(*one);
+    EXPECT_EQ(7, gFound);
+    EXPECT_EQ(0, LoadPanelHeap(*one));
+
+    SavedLinks links(1);
+    links.AddBasic("IVOV", "any.vi", 0);
+    EXPECT_EQ(0, links.Read(*one->linkObj));
+    VirtualInstrument* const owner = Load("owner.vi");
+    ASSERT_TRUE(owner);
+    EXPECT_EQ(0, ChangeVINameFromString(*owner, "renamed.vi", nullptr));
+    EXPECT_EQ("renamed.vi:Instance:One", GetVIDisplayName(one));
 }
 
 TEST_F(LoadInstrumentThreadTest, VIsComeFromMemory) {

@@ -1,0 +1,130 @@
+#include <memory>
+#include <unordered_map>
+
+#include "Bench.h"
+#include "linker/CloseOperation.h"
+#include "linker/ManyVIs.h"
+#include "linker/RenameVI.h"
+#include "vi/VIHierarchy.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+constexpr int kVIs = 16000, kCalls = 8;
+
+int CalleeOf(int i, int call) {  // those behind it
+    return i + 1 + (i * 7 + call * 131) % 1000;
+}
+
+void MakeAndClose(bool callersFirst, int broken) {
+    ManyVIs many;
+    for (int i = 0; i < kVIs; i++) many.Add("VI " + std::to_string(i));
+    for (int i = 0; i < broken; i++) many.vis[kVIs - 1 - i]->flags |= MakeVIFlags(0x1);
+    for (int i = 0; i < kVIs; i++) many.vis[i]->linkObj->TestBroken();
+    for (int n = 0; n < kVIs; n++) {
+        const int i = callersFirst ? n : kVIs - 1 - n;
+        for (int call = 0; call < kCalls; call++)
+            if (CalleeOf(i, call) < kVIs) many.Call(many.vis[i], many.vis[CalleeOf(i, call)]);
+    }
+    many.EnterSet();
+    PurgeTestSet(many.Context());
+}
+
+void MakeAndFreeNodes() {
+    struct Node {
+        std::vector<Node*> callees, callers;
+    };
+    std::unordered_map<std::string, std::unique_ptr<Node>> nodes;
+    std::vector<Node*> all;
+    for (int i = 0; i < kVIs; i++) all.push_back((nodes["VI " + std::to_string(i)] = std::make_unique<Node>()).get());
+    for (int i = 0; i < kVIs; i++)
+        for (int call = 0; call < kCalls; call++) {
+            if (CalleeOf(i, call) >= kVIs) continue;
+            Node* const callee = all[CalleeOf(i, call)];
+            all[i]->callees.push_back(callee);
+            callee->callers.push_back(all[i]);
+        }
+    Keep(nodes);
+}
+
+}  // namespace
+
+BENCH(CloseCallersFirst, "16000 VIs with 8 calls each, made and closed, against nodes of a map") {
+    bench.Ours([] { MakeAndClose(true, 0); });
+    bench.Against("nodes", MakeAndFreeNodes);
+}
+BENCH(CloseWithBrokenCallees, "the same, linked from below, with 20 broken ones there") {
+    bench.Ours([] { MakeAndClose(false, 20); });
+    bench.Against("nodes", MakeAndFreeNodes);
+}
+
+// The same work in a small and a large program.
+static std::function<void()> RenamesIn(int vis) {
+    const auto many = std::make_shared<ManyVIs>();
+    for (int i = 0; i < vis; i++) many->Add("VI " + std::to_string(i));
+    for (int i = 1; i <= 10; i++) many->Call(many->vis[i], many->vis[0]);
+    return [many] {
+        for (int i = 0; i < 1000; i++) ChangeVINameFromString(*many->vis[0], i % 2 ? "one.vi" : "two.vi", nullptr);
+    };
+}
+BENCH(RenameVI, "a VI with 10 callers among 10000 VIs, against one among 100") {
+    bench.Ours(RenamesIn(10000));
+    bench.Against("among 100", RenamesIn(100));
+}
+
+BENCH(RecursiveCycle, "the circle of a VI among 10000 with 50000 calls, against a search through vectors") {
+    constexpr int kMany = 10000, kEach = 5;
+    const auto many = std::make_shared<ManyVIs>();
+    const auto calls = std::make_shared<std::vector<std::vector<int>>>(kMany);
+    for (int i = 0; i < kMany; i++) many->Add("VI " + std::to_string(i));
+    for (int i = 0; i < kMany; i++)
+        for (int call = 0; call < kEach; call++) {
+            const int callee = (i * 7 + call * 131 + 1) % kMany;
+            many->vis[i]->Settings().callees.Add(many->vis[callee]);
+            many->vis[callee]->Settings().callers.Add(many->vis[i]);
+            (*calls)[i].push_back(callee);
+        }
+    bench.Ours([=] { Keep(FindRecursiveCycle(*many->vis[0])); });
+    bench.Against("a search", [=] {
+        std::vector<char> seen(kMany);
+        std::vector<int> open{0};
+        while (!open.empty()) {
+            const int at = open.back();
+            open.pop_back();
+            for (const int callee : (*calls)[at])
+                if (!std::exchange(seen[callee], 1)) open.push_back(callee);
+        }
+        Keep(seen);
+    });
+}
+
+BENCH(InsertIntoSet, "10000 VIs into the set in any order, against a topological sort of a vector") {
+    constexpr int kMany = 10000, kEach = 5;
+    const auto many = std::make_shared<ManyVIs>();
+    const auto calls = std::make_shared<std::vector<std::vector<int>>>(kMany);
+    for (int i = 0; i < kMany; i++) many->Add("VI " + std::to_string(i));
+    for (int i = 0; i < kMany; i++)
+        for (int call = 1; call <= kEach; call++) {
+            const int callee = i + 1 + i * call * 7919 % 1000;
+            if (callee >= kMany) continue;
+            many->vis[i]->Settings().callees.Add(many->vis[callee]);
+            many->vis[callee]->Settings().callers.Add(many->vis[i]);
+            (*calls)[i].push_back(callee);
+        }
+    many->EnterSet();
+    bench.Ours([=] {
+        for (VirtualInstrument* const vi : many->vis) TestSetRemove(*vi, TestSetChange::kReorder);
+        for (int i = 0; i < kMany; i++) TestSetInsert(*many->vis[i * 7919 % kMany], TestSetChange::kReorder);
+    });
+    bench.Against("a sort", [=] {
+        std::vector<int> callers(kMany), order;
+        for (const auto& callees : *calls)
+            for (const int callee : callees) callers[callee]++;
+        for (int i = 0; i < kMany; i++)
+            if (!callers[i]) order.push_back(i);
+        for (size_t i = 0; i < order.size(); i++)
+            for (const int callee : (*calls)[order[i]])
+                if (!--callers[callee]) order.push_back(callee);
+        Keep(order);
+    });
+}

@@ -1,0 +1,418 @@
+#include "graphs/ChartHistories.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "data/ChartHistory.h"
+#include "execsys/CodeProcs.h"
+#include "execsys/DSHeader.h"
+#include "execsys/DataSpace.h"
+#include "execsys/VIExecution.h"
+#include "graphs/Graph.h"
+#include "graphs/PlotKinds.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/MemoryManager.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
+#include "tdcore/TDMeasureDataImp.h"
+#include "typedesc/DSTM.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
+
+DSHeader* ProgramOf(const StdGraph* chart) {
+    VirtualInstrument* const vi = HeapGetVI(chart->heap);
+    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
+    return space ? space->Header() : nullptr;
+}
+
+// What an entry is, or an element of a row.
+struct EntryType {
+    TDImpPtr element;  // a number, a cluster of numbers or a waveform
+    int32_t kind;      // PlotDataKind
+    bool hasRows;
+};
+EntryType TypeOfEntries(const StdGraph* chart) {
+    TDImpPtr plotted = ObjGetTDR(chart);
+    EntryType type = {plotted, ClassifyPlotData(chart->graphType, &plotted), false};
+    type.hasRows = type.kind == kChartRows || type.kind == kChartWaveforms || type.kind == kIntensityChartRows;
+    if (type.element.IsExpressDynamic()) type.element = GetEltTDR(MeasureElementTD(type.element), 0);
+    while (type.element.IsArray()) type.element = TDImpPtr(GetEltTDRFromContainer(type.element));
+    return type;
+}
+bool IsWaveformKind(int32_t kind) {
+    return kind == kChartWaveform || kind == kChartWaveforms;
+}
+
+int32_t WordOf(const ChartHistoryRing& ring, int32_t index) {
+    if (!ring.buffer || !*ring.buffer || DSGetHandleSize(ring.buffer) < int64_t{index + 1} * 4) return 0;
+    return std::max(reinterpret_cast<const int32_t*>(*ring.buffer)[index], 0);
+}
+int32_t CapacityOf(const ChartHistoryRing& ring) {
+    return WordOf(ring, 0);
+}
+// The bytes of an entry; 0 when the buffer doesn't hold as many as its capacity says.
+int64_t EntrySize(const StripChartRec& record, const ChartHistoryRing& ring, bool hasRows) {
+    const int64_t size = int64_t{std::max(record.elementSize, 0)} * (hasRows ? WordOf(ring, 1) : 1);
+    const int32_t capacity = CapacityOf(ring);
+    if (!size || size > INT32_MAX || !capacity || record.dataOffset < (hasRows ? 8 : 4)) return 0;
+    return record.dataOffset + size * capacity <= DSGetHandleSize(ring.buffer) ? size : 0;
+}
+
+// A row of waveforms, as an array of its own that borrows them.
+MgErr AppendWaveformRow(const StripChartRec& record, const uint8_t* row, int32_t length, ChartHistoryRing* ring,
+                        const TDImpPtr& element) {
+    const size_t offset = element.AlignOffset(4), bytes = size_t(length) * size_t(record.elementSize);
+    AutoDSHandle<> array(DSNewHClr(offset + bytes));
+    if (!array) return kErrNoMemory;
+    std::memcpy(*array.Get(), &length, sizeof length);
+    std::memcpy(*array.Get() + offset, row, bytes);
+    SpectroInput input;
+    input.array = array.Get();
+    input.element = element;
+    input.oneRow = true;
+    return SpectroAccum(record.elementSize, record.dataOffset, input, ring, {});
+}
+
+// The ring that is shown is like the other one, but empty.
+bool MakeShownRing(StripChartRec* record, const EntryType& type) {
+    const ChartHistoryRing& added = record->added;
+    ChartHistoryRing& shown = record->shown;
+    const bool fits = CapacityOf(shown) == CapacityOf(added) && (!type.hasRows || WordOf(shown, 1) == WordOf(added, 1));
+    if (fits && EntrySize(*record, shown, type.hasRows)) return true;
+    const bool hasWaveforms = IsWaveformKind(type.kind);
+    if (CapacityOf(shown) && hasWaveforms) return type.hasRows;  // the row comes with its new length
+    const size_t header = type.hasRows ? 8 : 4, bytes = type.hasRows && hasWaveforms
+                                                            ? size_t(record->dataOffset)
+                                                            : size_t(DSGetHandleSize(added.buffer));
+    DSDisposeHandle(shown.buffer);
+    shown = {};
+    shown.buffer = DSNewHClr(bytes);
+    if (!shown.buffer) return false;
+    std::copy_n(*added.buffer, type.hasRows && hasWaveforms ? 4 : header, *shown.buffer);
+    return true;
+}
+
+// Whether there was anything.
+bool TakeAdded(StripChartRec* record, const EntryType& type) {
+    if (!record->mutex) return false;
+    const ThMutexScope hold(record->mutex);
+    ChartHistoryRing& added = record->added;
+    const int64_t size = EntrySize(*record, added, type.hasRows);
+    const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
+    if (count < 1 || !size || !MakeShownRing(record, type)) return false;
+    ChartHistoryRing& shown = record->shown;
+    const int32_t lost = std::max(added.total - count, 0);  // they were too many for the ring
+    if (lost <= INT32_MAX - count - shown.total) shown.total += lost;
+    const int32_t first = ((added.position - count) % capacity + capacity) % capacity;
+    const auto append = [&](int32_t slot, int32_t entries) {
+        const uint8_t* const from = *added.buffer + record->dataOffset + slot * size;
+        if (type.kind == kChartWaveform) {
+            AppendWaveformChartHistory(int32_t(size), record->dataOffset, from, entries, &shown, type.element, {});
+        } else if (type.kind == kChartWaveforms) {
+            for (int32_t i = 0; i < entries; i++)
+                AppendWaveformRow(*record, from + i * size, WordOf(added, 1), &shown, type.element);
+        } else {
+            AppendChartHistory(int32_t(size), record->dataOffset, from, entries, &shown, {});
+        }
+    };
+    const int32_t untilEnd = std::min(count, capacity - first);
+    append(first, untilEnd);
+    if (count > untilEnd) append(0, count - untilEnd);
+    added.held = added.total = 0;
+    return true;
+}
+
+}  // namespace
+
+StripChartRec* FindChartRecord(const StdGraph* chart) {
+    constexpr uint32_t kExtraControls = 15, kExtraItem = 17;
+    DSHeader* const program = ProgramOf(chart);
+    if (!program || !program->isInitialised) return nullptr;
+    if (chart->histDSOffset)
+        return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + chart->histDSOffset);
+    const uint32_t* const info = GetDSCodeInfo(program);
+    if (!info || !info[kExtraControls] || ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
+    const int32_t control = static_cast<const FPDCO*>(chart->owner)->GetDCOIndex();
+    const uint32_t list = DSItemOffset(program, info[kExtraItem], info[kExtraControls] * uint64_t{4});
+    if (!list) return nullptr;
+    // For each control: its index, how many histories it has, and for each of them type, offset and a spare word.
+    const auto* at = reinterpret_cast<const uint16_t*>(program->viInvariantDataSpacePtr + list);
+    const auto* const end = at + program->typeMap->Get(info[kExtraItem]).type.DataSize() / sizeof *at;
+    for (uint32_t i = 0; i < info[kExtraControls] && end - at >= 2; i++) {
+        const uint16_t index = at[0], histories = at[1];
+        at += 2;
+        if (end - at < 6 * histories) return nullptr;
+        if (index == control && histories) {
+            uint32_t offset;
+            std::copy_n(reinterpret_cast<const uint8_t*>(at + 2), sizeof offset, reinterpret_cast<uint8_t*>(&offset));
+            return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + offset);
+        }
+        at += 6 * histories;
+    }
+    return nullptr;
+}
+
+void EmptyChartHistory(const StdGraph* chart) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record || !record->mutex) return;
+    const ThMutexScope hold(record->mutex);
+    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
+}
+
+MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record || !out.data || !out.type.IsArray()) return kErrBadArg;
+    const EntryType type = TypeOfEntries(chart);
+    TakeAdded(record, type);
+    const ChartHistoryRing& ring = record->shown;
+    const int64_t size = EntrySize(*record, ring, type.hasRows);
+    const int32_t capacity = CapacityOf(ring), count = size ? std::clamp(ring.total, 0, capacity) : 0;
+    const int32_t length = type.hasRows ? WordOf(ring, 1) : 1;
+    const bool isTable = out.type.NumDims() == 2;
+    const bool isTransposed = isTable && chart->graphData && chart->graphData->flags & GraphPrivateData::kTransposed;
+    QXDataPtr array = out;
+    if (type.hasRows && !isTable) {  // an element for each row
+        if (const MgErr err = array.SetArraySize(count)) return err;
+    } else if (isTable) {
+        if (const MgErr err = isTransposed ? array.SetArraySize2D(length, count) : array.SetArraySize2D(count, length))
+            return err;
+    } else if (const MgErr err = array.SetArraySize(count)) {
+        return err;
+    }
+    if (!count) return kErrNone;
+    const TDImpPtr& element = GetEltTDRFromContainer(out.type);
+    const size_t elementSize = element.DataSize();
+    auto* const first = static_cast<uint8_t*>(array.ArrayElementPtr().data);
+    for (int32_t i = 0; i < count; i++) {
+        const int32_t slot = ((ring.position - count + i) % capacity + capacity) % capacity;
+        const uint8_t* const entry = *ring.buffer + record->dataOffset + slot * size;
+        if (type.hasRows && !isTable) {
+            QXDataPtr row = {element, first + size_t(i) * elementSize};
+            if (element.IsExpressDynamic()) row = row.Element(0);
+            if (!row.type.IsArray()) return kErrBadArg;
+            if (const MgErr err = row.SetArraySize(length)) return err;
+            for (int32_t k = 0; k < length; k++) {
+                const QXDataPtr cell = row.Element(k);
+                const uint8_t* const source = entry + k * int64_t{record->elementSize};
+                if (const MgErr err = type.element.CopyDataConvert(cell.type, source, cell.data)) return err;
+            }
+            continue;
+        }
+        for (int32_t k = 0; k < length; k++) {
+            const int64_t cell = isTransposed ? int64_t{k} * count + i : int64_t{i} * length + k;
+            const uint8_t* const source = entry + k * int64_t{record->elementSize};
+            if (const MgErr err = type.element.CopyDataConvert(element, source, first + size_t(cell) * elementSize))
+                return err;
+        }
+    }
+    return kErrNone;
+}
+
+MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record || !record->mutex) return kErrBadArg;
+    const EntryType type = TypeOfEntries(chart);
+    const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
+    if (!HasSameLayout(given, type.element)) return kErrBadArg;
+    const ThMutexScope hold(record->mutex);
+    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
+    if (!values.data) return kErrNone;
+    const UHandle array = values.type.IsArray() ? *static_cast<const UHandle*>(values.data) : nullptr;
+    if (values.type.IsArray() && (!array || !*array)) return kErrNone;
+    if (type.hasRows) {
+        SpectroInput input;
+        input.array = array;
+        if (IsWaveformKind(type.kind)) input.element = type.element;
+        input.oneRow = IsWaveformKind(type.kind) && values.type.NumDims() == 1;
+        input.transposed = chart->graphData && chart->graphData->flags & GraphPrivateData::kTransposed;
+        return array ? SpectroAccum(record->elementSize, record->dataOffset, input, &record->added, {})
+                     : MgErr{kErrBadArg};
+    }
+    if (array && values.type.NumDims() != 1) return kErrBadArg;
+    const int32_t count = array ? int32_t(values.ArrayElementCount()) : 1;
+    const void* const first = array ? ArrayElts(values.type, array) : values.data;
+    if (type.kind == kChartWaveform)
+        return AppendWaveformChartHistory(record->elementSize, record->dataOffset, first, count, &record->added,
+                                          type.element, {});
+    return AppendChartHistory(record->elementSize, record->dataOffset, first, count, &record->added, {});
+}
+
+ChartHistory::ChartHistory(const StdGraph* chart) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record) return;
+    const EntryType type = TypeOfEntries(chart);
+    if (type.kind == kNotPlottable) return;
+    m_isNew = TakeAdded(record, type);
+    const ChartHistoryRing& ring = record->shown;
+    m_stride = EntrySize(*record, ring, type.hasRows);
+    m_isTimed = IsWaveformKind(type.kind);
+    m_element = type.element;
+    const bool fits = m_isTimed ? record->elementSize == int32_t(type.element.DataSize()) : true;
+    if (!m_stride || !fits) return;
+    m_capacity = CapacityOf(ring);
+    m_end = std::max(ring.total, 0);
+    m_position = std::clamp(ring.position, 0, m_capacity - 1);
+    m_slots = *ring.buffer + record->dataOffset;
+    record->shown.held = 0;
+
+    constexpr int32_t kMostPlots = 1 << 16;
+    m_rowLength = type.hasRows ? WordOf(ring, 1) : 1;
+    if (type.kind == kIntensityChartRows) {
+        m_plots.push_back({0, PlotTypeCode(type.element)});
+    } else if (type.element.IsCluster()) {
+        for (uint32_t i = 0; i < type.element.NumElts(); i++)
+            m_plots.push_back({type.element.EltOffset(i), PlotTypeCode(GetEltTDR(type.element, i))});
+    } else {
+        for (int32_t i = 0; i < std::min(m_rowLength, kMostPlots); i++)
+            m_plots.push_back({uint32_t(i) * uint32_t(record->elementSize), PlotTypeCode(type.element)});
+    }
+    const auto isOutside = [&](const PlotPlace& plot) {
+        return int64_t{plot.offset} >= m_stride || (!plot.typeCode && !m_isTimed);
+    };
+    if (std::any_of(m_plots.begin(), m_plots.end(), isOutside)) m_plots.clear();
+}
+
+int32_t ChartHistory::SlotOf(int64_t entry) const {  // the ring's position is the slot that comes next
+    const int64_t back = m_end - entry;
+    return int32_t(((m_position - back) % m_capacity + m_capacity) % m_capacity);
+}
+
+// Those of a run lie side by side.
+template <class Function>
+void ChartHistory::ForEachRun(int64_t first, int64_t end, const Function& function) const {
+    while (first < end) {
+        const int32_t slot = SlotOf(first);
+        const int64_t count = std::min<int64_t>(end - first, m_capacity - slot);
+        function(first, count);
+        first += count;
+    }
+}
+
+ChartHistory::WaveformView ChartHistory::Waveform(int32_t plot, int64_t entry) const {
+    const PlotValue value = {m_element, At(entry) + m_plots[size_t(plot)].offset};
+    const ArrayView samples = value.Element(2).Array();
+    const ValueRun run = samples.Run();
+    return {value.Element(0).Number(), value.Element(1).Number(), run, run.typeCode ? samples.Count() : 0};
+}
+
+ArrayView ChartHistory::Rows() const {
+    ArrayView view;
+    if (!m_slots) return view;
+    view.type = &m_element;
+    view.first = m_slots;
+    view.size = m_element.DataSize();
+    view.sizes[0] = m_capacity;
+    view.sizes[1] = m_rowLength;
+    return view;
+}
+
+ChartHistory::Span ChartHistory::XSpan() const {
+    Span span = {std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
+    if (!m_end) return span;
+    if (!m_isTimed) return {double(First()), double(m_end - 1)};
+    for (int32_t plot = 0; plot < PlotCount(); plot++) {
+        const auto nearest = [&](int64_t entry, int64_t step) {
+            WaveformView found = {};
+            for (; entry >= First() && entry < m_end && !found.count; entry += step) found = Waveform(plot, entry);
+            return found;
+        };
+        const WaveformView oldest = nearest(First(), 1), newest = nearest(m_end - 1, -1);
+        if (!oldest.count || !std::isfinite(oldest.start) || !std::isfinite(newest.End())) continue;
+        span.first = std::min(span.first, oldest.start);
+        span.last = std::max(span.last, newest.End());
+    }
+    return span;
+}
+
+// Without a step that leads anywhere only its last sample counts.
+void ChartHistory::WaveformView::Find(double from, double to, int32_t* first, int32_t* last) const {
+    const int32_t end = count - 1;
+    *first = step < 0 ? 0 : end;
+    *last = end;
+    if (!(step > 0) || !std::isfinite(step)) return;
+    *first = int32_t(std::clamp(std::floor((from - start) / step), 0.0, double(end)));
+    *last = int32_t(std::clamp(std::ceil((to - start) / step), 0.0, double(end)));
+}
+
+int64_t ChartHistory::FirstBefore(int32_t plot, double x) const {
+    int64_t entry = m_end - 1;
+    while (entry > First()) {
+        const WaveformView waveform = Waveform(plot, entry);
+        if (waveform.count && waveform.start <= x) break;
+        entry--;
+    }
+    return std::max(entry, First());
+}
+
+void ChartHistory::Read(int32_t plot, double from, double to, double shift, ChartSamples* out) const {
+    if (!m_end || !(from <= to)) return;
+    if (!m_isTimed) {
+        const double oldest = double(First()), newest = double(m_end - 1);
+        if (from > newest + 1 || to < oldest - 1) return;
+        const auto first = int64_t(std::max(std::floor(from), oldest)), last = int64_t(std::min(std::ceil(to), newest));
+        if (last < first) return;
+        const PlotPlace& place = m_plots[size_t(plot)];
+        const size_t before = out->y.size();
+        out->x.resize(before + size_t(last - first) + 1);
+        out->y.resize(out->x.size());
+        size_t at = before;
+        ForEachRun(first, last + 1, [&](int64_t entry, int64_t count) {
+            ValueRun{At(entry) + place.offset, m_stride, place.typeCode}.Read(0, int32_t(count), &out->y[at]);
+            for (int64_t i = 0; i < count; i++) out->x[at++] = double(entry + i) + shift;
+        });
+        return;
+    }
+    // One more at the front, so that the line begins outside.
+    WaveformView before = {};
+    const int64_t begin = FirstBefore(plot, from);
+    for (int64_t entry = begin - 1; entry >= First() && !before.count; entry--) before = Waveform(plot, entry);
+    const size_t start = out->x.size();
+    if (before.count) out->Add(before.End() + shift, before.samples.Value(before.count - 1));
+    for (int64_t entry = begin; entry < m_end; entry++) {
+        const WaveformView waveform = Waveform(plot, entry);
+        if (!waveform.count) continue;
+        const double missing = before.count ? waveform.start - before.End() : 0;
+        const bool isSingle = waveform.count == 1 || before.count == 1;
+        const bool isGap = before.count && !isSingle && (missing < 0 || missing >= 3 * before.step);
+        if (isGap && out->x.size() > start) out->Add(out->x.back(), kNoNumber);
+        int32_t first, last;
+        waveform.Find(from, to, &first, &last);
+        for (int32_t i = first; i <= last; i++) out->Add(waveform.At(i) + shift, waveform.samples.Value(i));
+        if (waveform.start > to) break;
+        before = waveform;
+    }
+}
+
+void ChartHistory::FindExtremes(int32_t plot, double from, double to, bool positiveOnly, double* least, double* most,
+                                bool* found) const {
+    if (!m_end || !(from <= to)) return;
+    if (!m_isTimed) {
+        const double oldest = double(First()), newest = double(m_end - 1);
+        if (from > newest || to < oldest) return;
+        const auto first = int64_t(std::max(std::ceil(from), oldest)), last = int64_t(std::min(std::floor(to), newest));
+        const PlotPlace& place = m_plots[size_t(plot)];
+        ForEachRun(first, last + 1, [&](int64_t entry, int64_t count) {
+            FindMinMax({At(entry) + place.offset, m_stride, place.typeCode}, count, least, most, found, positiveOnly);
+        });
+        return;
+    }
+    for (int64_t entry = FirstBefore(plot, from); entry < m_end; entry++) {
+        const WaveformView waveform = Waveform(plot, entry);
+        if (!waveform.count) continue;
+        if (waveform.start > to) break;
+        int32_t first, last;
+        waveform.Find(from, to, &first, &last);
+        if (first < last && waveform.At(first) < from) first++;
+        if (last > first && waveform.At(last) > to) last--;
+        if (waveform.step > 0 && (waveform.At(first) < from || waveform.At(first) > to)) continue;
+        const ValueRun& all = waveform.samples;
+        FindMinMax({all.At(first), all.stride, all.typeCode}, last - first + 1, least, most, found, positiveOnly);
+    }
+}

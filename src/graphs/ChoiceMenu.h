@@ -1,0 +1,55 @@
+// A shortcut menu in which each item knows what it does. One is made for each click, and goes when the choice has been
+// carried out. Texts and tags are those of the application's items: see editor/AppMenus.h. For the UI thread.
+//
+//     ChoiceMenu menu(kAnnotationMenu);
+//     menu.Add(1241, [&] { DeleteAnnotation(graph, index); });
+//     menu.PopUp(graph, where);
+#pragma once
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "menus/Menus.h"
+
+class BasicObject;
+
+struct ItemState {
+    bool enabled = true, checked = false;
+};
+class ChoiceMenu {
+public:
+    using Action = std::function<void()>;
+
+    explicit ChoiceMenu(int32_t menuID);
+    ~ChoiceMenu();
+    ChoiceMenu(const ChoiceMenu&) = delete;
+    ChoiceMenu& operator=(const ChoiceMenu&) = delete;
+
+    void Add(int32_t appItem, Action action, ItemState state = {});
+    void AddText(const std::string& name, const std::string& tag, Action action, ItemState state = {});
+    void AddSeparator();
+    // A menu below an item; it lives as long as this one.
+    ChoiceMenu& AddMenu(int32_t appItem, int32_t menuID, ItemState state = {});
+    // One whose items are alike. It is the menu's from then on; checked: an item, or 0.
+    void AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checked, std::function<void(int32_t item)> action);
+    // The user picks a color there.
+    void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action);
+
+    // At a point in the object's coordinates. False: nothing was chosen, or the object has gone.
+    bool PopUp(BasicObject* object, Point where);
+    bool Choose(int32_t menuID, int32_t item);  // carries it out
+
+private:
+    void Append(int32_t position, Action action, ItemState state);
+    struct Pictures {
+        BaseMenu* menu;
+        std::function<void(int32_t)> action;
+    };
+    BaseMenu* m_menu = nullptr;
+    std::vector<Action> m_actions;  // by position
+    std::vector<std::unique_ptr<ChoiceMenu>> m_menus;
+    std::vector<Pictures> m_pictures;
+    uint32_t m_color = 0;
+    std::function<void(uint32_t)> m_colorAction;
+};

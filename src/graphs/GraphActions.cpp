@@ -1,0 +1,238 @@
+#include "graphs/GraphActions.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "graphs/CursorLegend.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphMarks.h"
+#include "graphs/GraphZoom.h"
+#include "graphs/MarkMenus.h"
+#include "graphs/MarkTracking.h"
+#include "graphs/PlotLegend.h"
+#include "graphs/ScaleLegend.h"
+#include "graphs/ScaleRangeEvents.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "panel/PanelQueries.h"
+#include "tables/BaseTable.h"
+#include "tables/Grid.h"
+#include "windows/EventQueue.h"
+
+TrackPhase PhaseOf(const ActionRecord& record) {
+    switch (record.event.what) {
+        case weMouseDown:
+            return TrackPhase::Begin;
+        case weMouseMove:
+            return TrackPhase::Move;
+        case weMouseIdle:
+            return TrackPhase::Idle;
+        case weMouseUp:
+        case weAbortTrack:
+            return TrackPhase::End;
+        default:
+            return TrackPhase::None;
+    }
+}
+uint32_t RepeatIntervalMs() {
+    static const int32_t interval = [] {
+        int32_t ms = 100;
+        CfgGetDefault(FourCC("I32 "), "graphRepeatIntervalMs", &ms);
+        return std::clamp(ms, 10, 10000);
+    }();
+    return uint32_t(interval);
+}
+
+int32_t CursorOfTool(const StdGraph* graph, uint32_t modifiers) {
+    constexpr int32_t kPan = 42, kRect = 53, kAlongX = 54, kAlongY = 55, kIn = 56, kOut = 57;
+    const bool turned = modifiers & kZoomsTheOtherWay;
+    switch (graph->graphCursor) {
+        case kPanTool:
+            return kPan;
+        case kZoomToRectTool:
+            return kRect;
+        case kZoomXTool:
+            return kAlongX;
+        case kZoomYTool:
+            return kAlongY;
+        case kZoomInTool:
+            return turned ? kOut : kIn;
+        case kZoomOutTool:
+            return turned ? kIn : kOut;
+        default:
+            DbgMsg(kDWarn) << "invalid graph cursor";
+            return 0;
+    }
+}
+
+namespace {
+
+// What the pointer is on decides how a mark can be moved.
+int32_t CursorOverMarks(StdGraph* graph, Point where) {
+    constexpr int32_t kFree = 51, kNothing = 52, kSideways = 46, kUpAndDown = 47;
+    const MarkHit hit = HitGraphMarks(graph, where, false);
+    if (!hit) return kNothing;
+    return hit.flags & CursorData::kKeepsY ? kSideways : hit.flags & CursorData::kKeepsX ? kUpAndDown : kFree;
+}
+
+class PlotAreaClick {
+public:
+    PlotAreaClick(StdGraph* graph, Part* area, const ToolRecord& tool, DoitStep at, ActionRecord& record)
+        : m_graph(graph), m_area(area), m_tool(tool), m_at(at), m_record(record) {}
+    uint32_t Answer(uint32_t action) {
+        const bool operates = m_graph->graphCursor == kOperateTool;
+        switch (m_tool.kind) {
+            case kPressTool:
+                if (!operates) return Track(kToolStep, m_area->partOrder);
+                if (const MarkHit hit = HitGraphMarks(m_graph, m_tool.where, true)) return Track(hit.step, hit.mark);
+                return action;
+            case kPopUpTool: {
+                const int32_t annotation = AnnotationAt(m_graph, m_tool.where);
+                if (annotation < 0) return action;
+                End(kAnnotationStep, annotation);
+                return kAnnotationMenuAction;
+            }
+            case kOtherTool:
+                m_record.cursor =
+                    operates ? CursorOverMarks(m_graph, m_tool.where) : CursorOfTool(m_graph, m_tool.modifiers);
+                m_record.rect = {m_tool.where.v, m_tool.where.h, int16_t(m_tool.where.v + 1),
+                                 int16_t(m_tool.where.h + 1)};
+                return kIdleAction;
+            default:
+                return action;
+        }
+    }
+
+private:
+    void End(uint32_t step, int32_t index) {
+        InitDoitRec(m_at, m_graph, FourCC("DDO "), kObjectItself, 0);
+        InitDoitRec(m_at.Next(), m_area, step, kObjectItself, index);
+    }
+    uint32_t Track(uint32_t step, int32_t index) {
+        End(step, index);
+        m_record.partID = m_area->partID;
+        m_record.partOrder = m_area->partOrder;
+        m_record.track = {m_graph->heap, m_graph, m_tool.where, 0};
+        return kTrackAction;
+    }
+
+    StdGraph* const m_graph;
+    Part* const m_area;
+    const ToolRecord& m_tool;
+    const DoitStep m_at;
+    ActionRecord& m_record;
+};
+
+bool IsVisibleThere(const StdGraph* graph, Point where) {  // plot areas of mixed-signal graphs are scrolled
+    const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
+    return !viewport || DPtInRect(PackPoint(where), &viewport->bounds);
+}
+
+bool IsOnLegendEdge(const StdGraph* graph, Point where) {
+    constexpr int32_t kReach = 4;
+    const Part *const legend = FindPart(graph, kLegendAreaPart), *const viewport = FindPart(graph, kViewportPart);
+    if (graph->graphType != kMixedSignalGraph || !legend || !viewport || legend->IsHidden()) return false;
+    return where.v >= legend->bounds.top && where.v < legend->bounds.bottom &&
+           where.h >= legend->bounds.right - kReach && where.h <= viewport->bounds.left + kReach;
+}
+
+const Part* PartAt(const StdGraph* graph, int64_t index) {
+    const ObjList* const parts = graph->partsList;
+    BasicObject* const part = parts && index >= 0 && index < parts->count ? parts->At(int32_t(index)) : nullptr;
+    return ObjIsKindOf(part, kPartClass) ? static_cast<const Part*>(part) : nullptr;
+}
+
+// Plots and cursors have menus of their own in their legends.
+uint32_t LegendMenuAction(StdGraph* graph, Part* legend, const ToolRecord& tool, DoitStep at, uint32_t action) {
+    const auto open = [&](uint32_t step, int32_t index, uint32_t menuAction) {
+        InitDoitRec(at, graph, FourCC("DDO "), kObjectItself, 0);
+        InitDoitRec(at.Next(), legend, step, kObjectItself, index);
+        return menuAction;
+    };
+    if (tool.kind != kPopUpTool && tool.kind != kPressTool) return action;
+    if (legend->partID == kPlotLegendPart) {
+        const int32_t plot = PlotSampleAt(graph, legend, tool.where);
+        return plot < 0 ? action : open(kPlotStep, plot, kLegendMenuAction);
+    }
+    if (tool.kind != kPopUpTool || !legend->IsKindOf(kTreeClass)) return action;
+    auto* const rows = static_cast<BaseTable*>(legend);
+    CellIndex cell = {kNoIndex, kNoIndex};
+    CellZone zone;
+    const bool isOnCell = rows->GetGrid() && rows->GetGrid()->CellAt(tool.where, &cell, &zone);
+    return open(kCursorRowStep, isOnCell ? rows->FromGrid(cell).row : -1, kCursorLegendMenuAction);
+}
+
+}  // namespace
+
+uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    if (!action || !graphData || tool.kind == kHitTestTool) return action;
+    // Where nothing is to be done the path ends here, but the step behind still tells which part was hit.
+    const DoitStep behind = at.Peek();
+    BasicObject* const hit = behind ? behind->object : nullptr;
+    if (!ObjIsKindOf(hit, kPartClass) || hit->owner != this || ObjIsDisabled(this, true)) return action;
+    auto* const part = static_cast<Part*>(hit);
+    if (IsOnLegendEdge(this, tool.where) && (tool.kind == kPressTool || tool.kind == kOtherTool)) {
+        constexpr int32_t kSideways = 46;
+        record.cursor = kSideways;
+        if (tool.kind == kOtherTool) return kIdleAction;
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        InitDoitRec(at.Next(), part, kLegendEdgeStep, kObjectItself, 0);
+        record.track = {heap, this, tool.where, 0};
+        return kTrackAction;
+    }
+    if (part->partID == kPlotLegendPart || part->partID == kCursorLegendPart)
+        return LegendMenuAction(this, part, tool, at, action);
+    if (part->partID != kContentPart) return action;
+    if (!IsVisibleThere(this, tool.where)) return 0;
+    return PlotAreaClick(this, part, tool, at, record).Answer(action);
+}
+
+uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const DoitStep next = at ? at.Peek() : DoitStep();
+    if (next && at->part == kObjectItself && graphData) {
+        const uint32_t kind = next->kind;
+        if (kind == kToolStep) return action == kTrackAction ? TrackGraphTool(this, int32_t(next->index), record) : 0;
+        if (kind == kLegendEdgeStep) return action == kTrackAction ? TrackLegendEdge(this, record) : 0;
+        if (kind == kPlotStep)
+            return action == kLegendMenuAction ? ShowPlotMenu(this, int32_t(next->index), record.where) : 0;
+        if (kind == kCursorRowStep)
+            return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record) : 0;
+        if (IsMarkStep(kind)) return DoitMark(this, GraphStep(kind), int32_t(next->index), action, record);
+    }
+    const ObjWatcher lives(this);
+    std::optional<ScaleRangeEvents> ranges;  // an end may be typed
+    std::optional<CursorLegendEdit> cursors;
+    const Part* const part = next && at->part == kPartByIndex && graphData ? PartAt(this, at->index) : nullptr;
+    std::optional<PlotLegendEdit> plots;
+    std::optional<ScaleLegendEdit> scales;
+    if (part && action == kEventAction && part->IsKindOf(kScaleClass)) ranges.emplace(this);
+    if (part && part->partID == kCursorLegendPart) cursors.emplace(this);
+    if (part && part->partID == kPlotLegendPart) plots.emplace(this);
+    if (part && part->partID == kScaleLegendPart) scales.emplace(this);
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!lives || reply & kReplyFailed) return reply;
+    if (ranges && reply & kReplyResized) ranges->Raise();
+    if (lives && cursors) cursors->TakeOver();
+    if (lives && plots) return reply | plots->TakeOver();
+    if (lives && scales) return reply | scales->TakeOver(record);
+    if (!lives || action != kTrackAction || !graphData) return reply;
+    switch (record.partID) {
+        case kPanButton:
+        case kZoomButton:
+        case kOperateButton:
+            return (reply & ~uint32_t{kReplyTrackOn}) | PressPaletteButton(this, record.partID, record);
+        case kHorizontalBarPart:
+            return (reply & ~uint32_t{kReplyTrackOn}) | TrackGraphBar(this, record.partID, record);
+        case kPlotSplitBarPart:
+            return (reply & ~uint32_t{kReplyTrackOn}) | TrackSplitBar(this, record.partOrder, record);
+        case kCursorButtonsPart:
+            return reply | PressCursorButton(this, record);
+        default:
+            return reply;
+    }
+}

@@ -1,0 +1,390 @@
+#include "graphs/GraphBuses.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "QXManager/Fonts.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphScales.h"
+#include "graphs/LegendRows.h"
+#include "graphs/PlotAreas.h"
+#include "graphs/PlotBuses.h"
+#include "graphs/PlotTypesPriv.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/MemoryManager.h"
+#include "tables/Tree.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
+#include "typedesc/TDTable.h"
+
+static bool HasTrees(const StdGraph* graph) {
+    return graph->graphType == kMixedSignalGraph ||
+           (graph->graphType == kDigitalGraph && graph->objFlags & kGraphTreeLegend);
+}
+static Tree* TreeOf(const StdGraph* graph, int32_t plotArea) {
+    Part* const part = FindPart(graph, kTreeLegendPart, plotArea);
+    return ObjIsKindOf(part, kTreeClass) ? static_cast<Tree*>(part) : nullptr;
+}
+
+// Buses.
+
+static MgErr ResizeBuses(StdGraph* graph, int32_t count) {
+    constexpr int32_t kGraphDataType = 452, kBusesElement = 13;
+    auto* const handle = reinterpret_cast<UHandle*>(&graph->graphData->buses);
+    const TDImpPtr& bus = GetEltTDRFromContainer(GetEltTDR(LazyInitTDRTableEntry(kGraphDataType), kBusesElement));
+    if (bus.DataSize() != sizeof(BusRecord)) return kErrBadArg;
+    return SetArraySize(bus, handle, count);
+}
+void DisposeBusList(StdGraph* graph) {
+    ResizeBuses(graph, 0);
+    DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(graph->graphData->buses, nullptr)));
+}
+MgErr InsertBusRecord(StdGraph* graph, int32_t position, bool isBus) {
+    const int32_t count = ItemCount(graph->graphData->buses), number = CountBuses(graph->graphData->buses);
+    if (MgErr err = ResizeBuses(graph, count + 1)) return err;
+    BusRecord* const first = (*graph->graphData->buses)->items;
+    BusRecord& record = first[count];
+    record.isBus = isBus;
+    if (MgErr err = InitPlotDefaults(graph, &record.pData, nullptr, number, true, 0)) {
+        ResizeBuses(graph, count);
+        return err;
+    }
+    if (const LStrHandle name = NewPlotText(kBusNameText, "Bus %d", number))
+        DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(record.pData.plotName, name)));
+    std::rotate(first + std::clamp(position, 0, count), first + count, first + count + 1);
+    return kErrNone;
+}
+MgErr AddBus(StdGraph* graph) {
+    const MgErr err = InsertBusRecord(graph, INT32_MAX, true);
+    if (!err) SyncLegendTrees(graph);
+    return err;
+}
+MgErr UngroupBus(StdGraph* graph, int32_t bus) {
+    const GraphList<BusRecord>& buses = graph->graphData->buses;
+    if (!ItemAt(buses, bus)) return kErrBadArg;
+    int32_t target = ItemCount(buses) - 1;
+    if (target == bus && !(*buses)->items[bus].isBus) return kErrNone;  // its plots are in no bus already
+    if ((*buses)->items[target].isBus) {
+        if (MgErr err = InsertBusRecord(graph, INT32_MAX, false)) return err;
+        target++;
+    }
+    while (ItemCount((*buses)->items[bus].plotIndexes)) {
+        const int32_t plot = (*(*buses)->items[bus].plotIndexes)->items[0];
+        if (MgErr err = InsertPlotIntoBus(graph, plot, target, INT32_MAX)) return err;
+        if (MgErr err = RemovePlotFromBus(graph, bus, 0)) return err;
+    }
+    BusRecord* const first = (*buses)->items;
+    std::rotate(first + bus, first + bus + 1, first + ItemCount(buses));
+    const MgErr err = ResizeBuses(graph, ItemCount(buses) - 1);
+    SyncLegendTrees(graph);
+    oUpdate(graph, 0);
+    return err;
+}
+
+// Plot areas.
+
+static void MakePlotArea(StdGraph* graph, int32_t yScale, bool isDigital) {
+    constexpr uint32_t kGridColor = 0x006600;
+    constexpr uint32_t kInnerParts = Scale::kInnerLabels | Scale::kInnerTicks;
+    Scale* const scale = FindScale(graph, kYScalePart, yScale);
+    ScaleAttrEntry* entry;
+    FindPlotAttrEntry(graph, kYScalePart, yScale, &entry);
+    if (!scale || !entry) return;
+    scale->objFlags = isDigital ? scale->objFlags & ~kInnerParts : scale->objFlags | kInnerParts;
+    entry->scaleFlavor = isDigital ? ScaleAttrEntry::kDigital : ScaleAttrEntry::kAnalog;
+    entry->gridMaxColor = isDigital ? kNoPlotColor : kGridColor;
+    ShowHidePart(scale, kTextRingPart, !isDigital);
+    isDigital ? SetScaleRange(scale, kExactRange, 0.5, 1.5) : SetScaleRange(scale, kExactRange, -10, 10);
+    ScaleCalcBounds(scale);
+}
+void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale) {
+    MakePlotArea(graph, yScale, true);
+}
+void MakeAnalogPlotArea(StdGraph* graph, int32_t yScale) {
+    MakePlotArea(graph, yScale, false);
+}
+// The first y scale for such plots. Without one a free one becomes it; without that the first is for curves and the
+// second for lines.
+static int32_t YScaleFor(StdGraph* graph, bool isDigital) {
+    const int16_t wanted = isDigital ? ScaleAttrEntry::kDigital : ScaleAttrEntry::kAnalog;
+    const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
+    const auto find = [&](int16_t flavor) {
+        for (int32_t i = 0; i < ItemCount(scales); i++) {
+            const ScaleAttrEntry& entry = (*scales)->items[i];
+            if (entry.partID == kYScalePart && entry.scaleFlavor == flavor) return int32_t{entry.partOrder};
+        }
+        return -1;
+    };
+    if (const int32_t found = find(wanted); found >= 0) return found;
+    if (const int32_t free = find(ScaleAttrEntry::kUndecided); free >= 0) {
+        MakePlotArea(graph, free, isDigital);
+        return free;
+    }
+    MakeAnalogPlotArea(graph, 0);
+    if (FindScale(graph, kYScalePart, 1)) MakeDigitalPlotArea(graph, 1);
+    return isDigital && FindScale(graph, kYScalePart, 1) ? 1 : 0;
+}
+
+// Groups. Several digital elements are a bus each; the lines of a single one are in none.
+
+namespace {
+
+struct Group {
+    bool isBus;
+    std::vector<int32_t> plots;
+};
+std::vector<Group> GroupsOf(GraphTypeObject& plots) {
+    const bool hasSeveral = plots.IsArrayOfPlots();
+    std::vector<Group> groups;
+    int32_t element = -1;
+    for (int32_t i = 0; i < plots.PlotCount(); i++) {
+        if (plots.IsDigitalPlot(i) != 1) continue;
+        const int32_t its = plots.GetPlotElementIndex(i);
+        if (groups.empty() || (hasSeveral && its != element)) groups.push_back({false, {}});
+        element = its;
+        groups.back().plots.push_back(i);
+    }
+    for (Group& group : groups) group.isBus = hasSeveral && group.plots.size() > 1;
+    return groups;
+}
+bool IsGroupedSo(const StdGraph* graph, GraphTypeObject& plots) {
+    const GraphPrivateData& data = *graph->graphData;
+    for (int32_t i = 0; i < plots.PlotCount(); i++) {
+        const PlotData* const plot = ItemAt(data.plots, i);
+        int32_t bus, position;
+        if (!plot || plot->gtoIndex != plots.GetPlotElementIndex(i)) return false;
+        if (plots.IsDigitalPlot(i) == 1 && !FindPlotInBusOrg(data.buses, i, &bus, &position)) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
+    if (!HasTrees(graph) || !plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
+    GraphPrivateData& data = *graph->graphData;
+    const bool isMixed = graph->graphType == kMixedSignalGraph;
+    for (int32_t i = 0; i < std::min(plots.PlotCount(), ItemCount(data.plots)); i++) {
+        PlotData& plot = (*data.plots)->items[i];
+        const int32_t element = plots.GetPlotElementIndex(i);
+        if (plot.gtoIndex == element) continue;
+        plot.gtoIndex = element;
+        if (!isMixed) continue;
+        plot.yScale = uint16_t(YScaleFor(graph, plots.IsDigitalPlot(i) == 1));
+        if (const LStrHandle name = plots.GetPlotName(i)) {
+            DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(plot.plotName, name)));
+        }
+    }
+    const std::vector<Group> groups = GroupsOf(plots);
+    const auto wanted = int32_t(groups.size());
+    if (ItemCount(data.buses) > wanted)
+        if (MgErr err = ResizeBuses(graph, wanted)) return err;
+    while (ItemCount(data.buses) < wanted)
+        if (MgErr err = InsertBusRecord(graph, INT32_MAX, groups[size_t(ItemCount(data.buses))].isBus)) return err;
+    for (int32_t i = 0; i < wanted; i++) {
+        const Group& group = groups[size_t(i)];
+        BusRecord& bus = (*data.buses)->items[i];
+        bus.isBus = group.isBus;
+        const size_t size = offsetof(GraphArray<int32_t>, items) + group.plots.size() * sizeof(int32_t);
+        if (MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(&bus.plotIndexes), size)) return err;
+        (*bus.plotIndexes)->count = int32_t(group.plots.size());
+        std::copy(group.plots.begin(), group.plots.end(), (*bus.plotIndexes)->items);
+        const PlotData* const first = group.plots.empty() ? nullptr : ItemAt(data.plots, group.plots[0]);
+        if (first) bus.pData.yScale = first->yScale;
+    }
+    SyncLegendTrees(graph);
+    return kErrNone;
+}
+
+void SyncLegendTrees(StdGraph* graph) {
+    const GraphPrivateData& data = *graph->graphData;
+    const bool isMixed = graph->graphType == kMixedSignalGraph;
+    for (int32_t area = 0; Tree* const tree = TreeOf(graph, area); area++) {
+        std::vector<LegendRow> rows;
+        for (const BusRow& at : RowsOfPlotArea(graph, area, false)) {
+            LegendRow row;
+            const BusRecord* const bus = ItemAt(data.buses, at.bus);
+            const PlotData* const plot = ItemAt(data.plots, at.plot);
+            row.level = isMixed && (plot || bus) ? 1 : 0;
+            if (plot && bus && bus->isBus) row.level++;
+            const bool isArea = !plot && !bus;
+            row.tag = isArea ? "AREA" : plot ? "PLOT_" + std::to_string(at.plot) : "BUS_" + std::to_string(at.bus);
+            if (isArea && tree->Items().Count())
+                row.texts = {tree->Data().texts.At(0, 0)};  // the plot area keeps its name
+            else
+                row.texts = {std::string(TextOf(plot ? plot->plotName : bus ? bus->pData.plotName : nullptr))};
+            const int32_t item = tree->Items().Find(row.tag);
+            row.isClosed = item >= 0 && tree->Items().At(item).flags & TreeItem::kClosed;
+            rows.push_back(std::move(row));
+        }
+        std::vector<std::vector<LegendRow>> blocks;  // a block begins at the top level
+        for (LegendRow& row : rows) {
+            if (blocks.empty() || !row.level) blocks.emplace_back();
+            blocks.back().push_back(std::move(row));
+        }
+        SetLegendRows(tree, blocks);
+        oUpdate(tree, 0);
+    }
+}
+
+// The y scale of digital plots names them: the first row has the highest number, and the last one 1.
+bool StdGraph::HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const {
+    ScaleAttrEntry* entry = nullptr;
+    if (scale->partID == kYScalePart) FindPlotAttrEntry(this, kYScalePart, scale->partOrder, &entry);
+    if (!entry || entry->scaleFlavor != ScaleAttrEntry::kDigital) return false;
+    if (marker < kFirstInnerMarker || !text || !value) return true;
+    std::vector<BusRow> rows;
+    if (HasTrees(this)) {
+        rows = RowsOfPlotArea(this, entry->port, true);
+        std::erase_if(rows, [](const BusRow& row) { return row.plot < 0 && row.bus < 0; });
+    } else {
+        for (int32_t i = 0; i < ItemCount(graphData->plots); i++) {
+            const PlotData& plot = (*graphData->plots)->items[i];
+            if (plot.yScale == scale->partOrder && plot.mBits & PlotData::kShowsValues) rows.push_back({-1, i});
+        }
+    }
+    const double row = double(rows.size()) - std::round(*value);
+    if (!(row >= 0 && row < double(rows.size()))) return true;
+    const BusRow& at = rows[size_t(row)];
+    const PlotData* const plot = ItemAt(graphData->plots, at.plot);
+    const BusRecord* const bus = ItemAt(graphData->buses, at.bus);
+    *text = TextOf(plot ? plot->plotName : bus ? bus->pData.plotName : nullptr);
+    return true;
+}
+
+// Places.
+
+bool PlotAreaContainerRect(const StdGraph* graph, Rect* r) {
+    constexpr int32_t kMargin = 5;
+    const Part* const viewport = FindPart(graph, kViewportPart);
+    if (!viewport) return false;
+    *r = InsetRect(viewport->bounds, kMargin);
+    const Part *const vertical = FindPart(graph, kLegendVerticalBarPart), *across = FindPart(graph, kHorizontalBarPart);
+    if (vertical && !vertical->IsHidden()) r->right = int16_t(r->right - RectWidth(&vertical->bounds));
+    if (across && !across->IsHidden()) r->bottom = int16_t(r->bottom - RectHeight(&across->bounds));
+    return true;
+}
+
+template <class Function>
+static void ForEachPartWithId(const StdGraph* graph, std::initializer_list<int32_t> ids, const Function& function) {
+    graph->ForEachPart([&](BasicObject* object) {
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        if (part && std::find(ids.begin(), ids.end(), part->partID) != ids.end()) function(part);
+    });
+}
+static void Resize(Part* part, Rect r) {
+    part->Size(&r, 0);
+}
+static void SettleAreas(StdGraph* graph) {
+    PlaceGraphScales(graph);
+    LayoutMixedSignalLegend(graph);
+    ReleaseGraphPixmap(graph);
+    graph->objFlags |= kGraphRedrawAll;
+    oUpdate(graph, 0);
+}
+
+void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight) {
+    if (newHeight == oldHeight || GetPlotAreaBounds(graph) < 1) return;
+    const int32_t last = GetPlotAreaBounds(graph) - 1;
+    MovePlotAreaEdge(graph, last, newHeight - oldHeight);
+}
+void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by) {
+    constexpr int32_t kLeastHeight = 5;
+    Part* const area = FindPart(graph, kContentPart, above);
+    if (!area) return;
+    by = std::max(by, kLeastHeight - RectHeight(&area->bounds));
+    if (!by) return;
+    const int32_t edge = area->bounds.bottom;
+    Rect r = area->bounds;
+    r.bottom = PinnedAdd16(r.bottom, by);
+    Resize(area, r);
+    ForEachPartWithId(graph, {kContentPart, kPlotSplitBarPart, kTreeLegendPart, kXScalePart}, [&](Part* part) {
+        const bool isBelow = part->partID == kContentPart || part->partID == kTreeLegendPart ? part->partOrder > above
+                                                                                             : part->bounds.top >= edge;
+        if (part != area && isBelow) part->OffsetBy({int16_t(by), 0});
+    });
+    SettleAreas(graph);
+}
+void MoveLegendEdge(StdGraph* graph, int32_t by) {
+    constexpr int32_t kLeastLegend = 6, kLeastArea = 3;
+    Part* const legend = FindPart(graph, kLegendAreaPart);
+    Part* const viewport = FindPart(graph, graph->graphType == kMixedSignalGraph ? kViewportPart : kContentPart);
+    const Part* const area = FindPart(graph, kContentPart);
+    if (!by || !legend || !viewport || !area) return;
+    if (by < 0 && RectWidth(&legend->bounds) + by <= kLeastLegend) return;
+    if (by > 0 && RectWidth(&area->bounds) - by <= kLeastArea) return;
+    Rect r = legend->bounds;
+    r.right = PinnedAdd16(r.right, by);
+    Resize(legend, r);
+    ForEachPartWithId(graph, {kViewportPart, kContentPart}, [&](Part* part) {
+        Rect place = part->bounds;
+        place.left = PinnedAdd16(place.left, by);
+        Resize(part, place);
+    });
+    ForEachPartWithId(graph, {kYScalePart}, [&](Part* part) { part->OffsetBy({0, int16_t(by)}); });
+    SettleAreas(graph);
+}
+
+void LayoutMixedSignalLegend(StdGraph* graph) {
+    constexpr int32_t kInset = 10, kAbove = 8, kBeside = 4;
+    Part *const legend = FindPart(graph, kLegendAreaPart), *const frame = FindPart(graph, kLegendFramePart);
+    Part* const bar = FindPart(graph, kLegendHorizontalBarPart);
+    if (!legend) return;
+    if (frame) Resize(legend, InsetRect(frame->bounds, kInset));
+    const Rect r = legend->bounds;
+    const int32_t barHeight = bar ? RectHeight(&bar->bounds) : 0;
+    if (Tree* const tree = graph->graphType == kMixedSignalGraph ? nullptr : TreeOf(graph, 0))
+        Resize(tree, {int16_t(r.top + kAbove), int16_t(r.left + kBeside), int16_t(r.bottom - barHeight - 1),
+                      int16_t(r.right - kBeside)});
+    for (int32_t i = 0; Tree* const tree = graph->graphType == kMixedSignalGraph ? TreeOf(graph, i) : nullptr; i++) {
+        const Part* const area = FindPart(graph, kContentPart, i);
+        if (area)
+            Resize(tree,
+                   {area->bounds.top, int16_t(r.left + kBeside), area->bounds.bottom, int16_t(r.right - kBeside)});
+    }
+    if (bar)
+        Resize(bar, {int16_t(r.bottom - kBeside - barHeight), int16_t(r.left + kBeside), int16_t(r.bottom - kBeside),
+                     int16_t(r.right - kBeside)});
+}
+
+void FitLegendTrees(StdGraph* graph, bool widen) {
+    constexpr int32_t kMargin = 16;
+    int32_t widest = 0;
+    for (int32_t i = 0; const Tree* const tree = TreeOf(graph, i); i++) {
+        for (int32_t item = 0; item < tree->Items().Count(); item++) {
+            const std::string& text = tree->Data().texts.At(item, 0);
+            const int32_t width = MeasureCellText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()),
+                                                  gStandardFonts.application)
+                                      .h;
+            widest = std::max(widest, width + tree->Items().At(item).level * TreeCell::kStep);
+        }
+    }
+    const Part* const legend = FindPart(graph, kLegendAreaPart);
+    if (widen && legend && widest + kMargin >= RectWidth(&legend->bounds))
+        MoveLegendEdge(graph, widest + kMargin + 1 - RectWidth(&legend->bounds));
+}
+uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show) {
+    if (graph->graphType != kMixedSignalGraph) {
+        DbgMsg(kDWarnInternal) << "Should only be calling this on a Mixed-Signal Graph";
+        return 0;
+    }
+    const Part* const legend = FindPart(graph, kLegendAreaPart);
+    Part* const viewport = FindPart(graph, kViewportPart);
+    for (const int32_t part : {kLegendAreaPart, kTreeLegendPart, kLegendHorizontalBarPart})
+        ShowHidePart(graph, part, show);
+    if (!legend || !viewport) return 0;
+    Rect r = viewport->bounds;
+    r.left = show ? int16_t(legend->bounds.right + 1) : legend->bounds.left;
+    Resize(viewport, r);
+    SettleAreas(graph);
+    return kReplyResized;
+}

@@ -1,0 +1,30 @@
+// Digital and mixed-signal graphs: how their plots are grouped into buses, and the trees that list them beside the plot
+// areas. See PlotBuses.h for the rows that follow from the groups. For the UI thread.
+#pragma once
+#include "graphs/GraphData.h"
+
+class GraphTypeObject;
+class StdGraph;
+
+// New data may have other groups: then plots, buses and trees follow. Plots of the same group keep their looks.
+MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots);
+void SyncLegendTrees(StdGraph* graph);  // as the records say
+
+MgErr InsertBusRecord(StdGraph* graph, int32_t position, bool isBus);  // without plots; beyond the end: appends
+MgErr AddBus(StdGraph* graph);
+MgErr UngroupBus(StdGraph* graph, int32_t bus);  // its plots come to those of no bus
+void DisposeBusList(StdGraph* graph);
+
+// A plot area shows digital lines or curves, as its y scale says.
+void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale);
+void MakeAnalogPlotArea(StdGraph* graph, int32_t yScale);
+
+// The places of the plot areas and of the trees.
+bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // in which the plot areas of a mixed-signal graph are
+void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight);
+void LayoutMixedSignalLegend(StdGraph* graph);
+void FitLegendTrees(StdGraph* graph, bool widen);
+uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show);
+// Moves the edge between trees and plot areas, or that below a plot area.
+void MoveLegendEdge(StdGraph* graph, int32_t by);
+void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by);

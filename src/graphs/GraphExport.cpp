@@ -1,0 +1,257 @@
+#include "graphs/GraphExport.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "execsupp/TextResults.h"
+#include "graphs/ChartHistories.h"
+#include "graphs/DigitalPlotTypes.h"
+#include "graphs/Graph.h"
+#include "graphs/PlotKinds.h"
+#include "graphs/PlotTypes.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "panel/DisplayText.h"
+#include "qxrt/MemoryManager.h"
+#include "qxrt/Strings.h"
+#include "tdcore/SharedTDs.h"
+#include "windows/Selections.h"
+
+namespace {
+
+// A number as a scale shows it. What would break the line becomes a space.
+class NumberWriter {
+public:
+    explicit NumberWriter(const Scale* scale) : m_scale(scale) {}
+    void Append(double value, std::string* out) {
+        const double shown = m_scale ? m_scale->map.Shown(value) : value;
+        if (m_scale) FormatDataForDisplay(m_scale->Format(), GetFloat64TDR(), &shown, m_scale, &m_text);
+        std::replace(m_text.begin(), m_text.end(), '\n', ' ');
+        *out += m_text;
+        *out += '\t';
+    }
+
+private:
+    const Scale* const m_scale;
+    std::string m_text;
+};
+
+bool IsWithin(const Scale& scale, double value) {
+    return value >= scale.map.LowerEnd() && value <= scale.map.UpperEnd();
+}
+// The last point of a waveform often lies a rounding error behind the end.
+bool IsNearlyWithin(const Scale& scale, double value) {
+    constexpr double kRounding = 1e-13;
+    const double upper = scale.map.UpperEnd();
+    return value >= scale.map.LowerEnd() && value <= upper + std::fabs(upper) * kRounding;
+}
+
+struct PlotScales {
+    const Scale *x, *y;
+};
+
+class PlotColumns {
+public:
+    explicit PlotColumns(const PlotScales& scales) : m_scales(scales), m_x(scales.x), m_y(scales.y) {}
+    virtual ~PlotColumns() = default;
+    virtual bool AppendRow(std::string* out) = 0;  // false: there are no more
+
+protected:
+    const PlotScales m_scales;
+    NumberWriter m_x, m_y;
+};
+
+class PointColumns final : public PlotColumns {
+public:
+    PointColumns(const PlotScales& scales, GraphTypeObject& plots, int32_t plot, bool isXY)
+        : PlotColumns(scales), m_plots(plots), m_plot(plot), m_isXY(isXY) {}
+    bool AppendRow(std::string* out) override {
+        double x, y, z;
+        while (m_plots.GetPointValue(m_plot, m_next, &x, &y, &z) == kPointFound) {
+            m_next++;
+            const bool shows =
+                m_isXY ? IsWithin(*m_scales.x, x) && IsWithin(*m_scales.y, y) : IsNearlyWithin(*m_scales.x, x);
+            if (!shows) continue;
+            m_x.Append(x, out);
+            m_y.Append(y, out);
+            return true;
+        }
+        return false;
+    }
+
+private:
+    GraphTypeObject& m_plots;
+    const int32_t m_plot;
+    const bool m_isXY;
+    int32_t m_next = 0;
+};
+
+class DigitalColumns final : public PlotColumns {
+public:
+    DigitalColumns(const PlotScales& scales, DigitalBaseType& lines, int32_t plot, const PlotData& record,
+                   bool ignoresX0)
+        : PlotColumns(scales), m_lines(lines), m_plot(plot), m_record(record), m_x0(ignoresX0 ? 0 : lines.X0()) {}
+    bool AppendRow(std::string* out) override {
+        const double step = m_lines.Dx() != 0 ? m_lines.Dx() : 1;
+        while (m_next < m_lines.SampleCount()) {
+            const int64_t position = m_lines.PositionOfSample(m_next++);
+            const double x = double(position) * step + m_x0;
+            if (!IsNearlyWithin(*m_scales.x, x)) continue;
+            m_x.Append(x, out);
+            const LStrHandle text = m_lines.GetPointValueString(int32_t(position), m_plot, m_record);
+            if (text) *out += TextOf(text);
+            DSDisposeHandle(reinterpret_cast<UHandle>(text));
+            *out += '\t';
+            return true;
+        }
+        return false;
+    }
+
+private:
+    DigitalBaseType& m_lines;
+    const int32_t m_plot;
+    const PlotData& m_record;
+    const double m_x0;
+    int32_t m_next = 0;
+};
+
+class ChartColumns final : public PlotColumns {
+public:
+    ChartColumns(const PlotScales& scales, const ChartHistory& history, int32_t plot) : PlotColumns(scales) {
+        const ScaleMap& x = scales.x->map;
+        history.Read(plot, x.LowerEnd(), x.UpperEnd(), 0, &m_samples);
+    }
+    bool AppendRow(std::string* out) override {
+        while (m_next < m_samples.x.size()) {
+            const size_t at = m_next++;
+            if (!IsWithin(*m_scales.x, m_samples.x[at])) continue;
+            m_x.Append(m_samples.x[at], out);
+            m_y.Append(m_samples.y[at], out);
+            return true;
+        }
+        return false;
+    }
+
+private:
+    ChartSamples m_samples;
+    size_t m_next = 0;
+};
+
+class Exporter {
+public:
+    explicit Exporter(StdGraph* graph) : m_graph(graph) {
+        if (!graph->graphData) return;
+        if (graph->IsChart())
+            m_history = std::make_unique<ChartHistory>(graph);
+        else
+            m_plots = GraphTypeObjectForGraph(graph);
+        const int32_t records = ItemCount(graph->graphData->plots);
+        m_count = std::min(records, m_history ? m_history->PlotCount() : m_plots ? m_plots->PlotCount() : 0);
+        TDImpPtr plotted = ObjGetTDR(graph);
+        const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
+        m_isXY = kind >= kXYPoints && kind <= kMultiComplexXYPlot;
+    }
+    int32_t PlotCount() const { return m_count; }
+    void Add(int32_t plot) {
+        const PlotData& record = *ItemAt(m_graph->graphData->plots, plot);
+        const PlotScales scales = {FindScale(m_graph, kXScalePart, record.xScale),
+                                   FindScale(m_graph, kYScalePart, record.yScale)};
+        if (!scales.x || !scales.y) return;
+        AppendName(kXScalePart, record.xScale, record);
+        AppendName(kYScalePart, record.yScale, record);
+        DigitalBaseType* const lines = m_plots ? m_plots->DigitalPlots(plot) : nullptr;
+        if (m_history)
+            m_columns.push_back(std::make_unique<ChartColumns>(scales, *m_history, plot));
+        else if (lines)
+            m_columns.push_back(
+                std::make_unique<DigitalColumns>(scales, *lines, plot, record, m_graph->objFlags & kGraphIgnoresX0));
+        else
+            m_columns.push_back(std::make_unique<PointColumns>(scales, *m_plots, plot, m_isXY));
+    }
+    std::string Text() {
+        if (m_columns.empty()) return {};
+        m_text += '\n';
+        for (size_t open = m_columns.size(); open;) {
+            const size_t start = m_text.size();
+            open = 0;
+            for (const auto& columns : m_columns) {
+                const bool goesOn = columns->AppendRow(&m_text);
+                open += goesOn;
+                if (!goesOn) m_text += "\t\t";
+            }
+            if (open)
+                m_text += '\n';
+            else
+                m_text.resize(start);
+        }
+        return std::move(m_text);
+    }
+
+private:
+    void AppendName(int32_t scaleKind, int32_t number, const PlotData& plot) {
+        ScaleLegendRow* row;
+        FindPlotAttrEntry(m_graph, scaleKind, number, nullptr, &row);
+        if (row && row->name) m_text += TextOf(row->name);
+        m_text += " - ";
+        if (plot.plotName) m_text += TextOf(plot.plotName);
+        m_text += '\t';
+    }
+
+    StdGraph* const m_graph;
+    AutoPlotTypes m_plots;
+    std::unique_ptr<ChartHistory> m_history;
+    int32_t m_count = 0;
+    bool m_isXY = false;
+    std::vector<std::unique_ptr<PlotColumns>> m_columns;
+    std::string m_text;
+};
+
+// A line for each x, with a value for each y.
+std::string ImageAsText(StdGraph* graph) {
+    const AutoPlotTypes image = GraphTypeObjectForGraph(graph);
+    const Scale *const x = FindScale(graph, kXScalePart), *const y = FindScale(graph, kYScalePart);
+    if (!image || !image->HasData() || !x || !y) return {};
+    NumberWriter writer(FindScale(graph, kZScalePart));
+    const auto first = [](const Scale& scale) {
+        return int32_t(std::clamp(std::ceil(scale.map.LowerEnd()), 0.0, 1e9));
+    };
+    std::string text;
+    for (int32_t column = first(*x); IsWithin(*x, column); column++) {
+        const size_t start = text.size();
+        for (int32_t row = first(*y); IsWithin(*y, row); row++) {
+            double atX, atY, z;
+            if (image->GetPointValue(row, column, &atX, &atY, &z) != kPointFound) break;
+            writer.Append(z, &text);
+        }
+        if (text.size() == start) break;
+        text += '\n';
+    }
+    return text;
+}
+
+}  // namespace
+
+std::string GraphDataAsText(StdGraph* graph) {
+    if (IsIntensityType(graph->graphType)) return ImageAsText(graph);
+    Exporter exporter(graph);
+    for (int32_t i = 0; i < exporter.PlotCount(); i++) exporter.Add(i);
+    return exporter.Text();
+}
+MgErr PlotDataAsText(StdGraph* graph, int32_t plot, std::string* text) {
+    Exporter exporter(graph);
+    if (plot < 0 || plot >= exporter.PlotCount()) return kErrNoSuchPlot;
+    exporter.Add(plot);
+    *text = exporter.Text();
+    return kErrNone;
+}
+
+MgErr CopyTextToClipboard(const std::string& text) {
+    if (text.empty()) return kErrNone;
+    LStrHandle handle = nullptr;
+    MgErr err = LStrFromPtr(&handle, int32_t(std::min<size_t>(text.size(), INT32_MAX)), text.data());
+    if (!err) err = TSetClipboard(handle);
+    DSDisposeHandle(reinterpret_cast<UHandle>(handle));
+    return err;
+}

@@ -1,0 +1,13 @@
+// What a graph shows, as text for other programs: two columns for each plot, its x and its y, with tabs between them.
+// Of an image its values. Only what lies within the scales. For the UI thread.
+#pragma once
+#include <string>
+
+#include "mgcore/MgTypes.h"
+
+class StdGraph;
+
+std::string GraphDataAsText(StdGraph* graph);
+constexpr MgErr kErrNoSuchPlot = 1088;
+MgErr PlotDataAsText(StdGraph* graph, int32_t plot, std::string* text);
+MgErr CopyTextToClipboard(const std::string& text);  // an empty one leaves the clipboard as it is

@@ -1,0 +1,379 @@
+#include "graphs/GraphProperties.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QXManager/Colors.h"
+#include "QXManager/TimeFormat.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "graphs/ChartHistories.h"
+#include "graphs/Charts.h"
+#include "graphs/CursorLists.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphClearing.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphScaleSettings.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/GraphZoom.h"
+#include "graphs/PlotBuses.h"
+#include "graphs/PlotKinds.h"
+#include "graphs/PlotTypes.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/Cosmetic.h"
+#include "mgcore/DebugStream.h"
+#include "panel/PartProperties.h"
+#include "panel/UpdateQueue.h"
+#include "qxrt/MemoryManager.h"
+#include "server/ObjectProperties.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
+#include "typedesc/TDTable.h"
+
+constexpr MgErr kErrMissingData = 1055;
+
+MgErr MissingData(const char* what) {
+    DbgMsg(kDWarn) << what;
+    return kErrMissingData;
+}
+uint32_t FailWithoutData(const char* what, PropCall& call) {
+    return call.Fail(MissingData(what)) | kReplyFailed;
+}
+
+uint32_t RedrawWhole(StdGraph* graph) {
+    graph->objFlags |= kGraphRedrawAll;
+    oUpdate(graph, 1);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+uint32_t FlagProperty(StdGraph* graph, uint32_t flag, PropCall& call, bool inverted, bool redraws) {
+    const bool isSet = (graph->objFlags & flag) != 0, value = isSet != inverted;
+    if (call.IsRead()) return call.Give(value);
+    if (call.TakeBool() == value) return 0;
+    graph->objFlags ^= flag;
+    return redraws ? RedrawWhole(graph) : 0;
+}
+uint32_t IndexProperty(int32_t* index, int32_t count, PropCall& call) {
+    if (call.IsRead()) return call.Give(*index);
+    const int32_t value = call.TakeInt32();
+    if (value < 0 || value >= count) return call.Fail(kPropBadValue);
+    *index = value;
+    return 0;
+}
+uint32_t PartShowsProperty(StdGraph* graph, int32_t partID, PropCall& call) {
+    if (call.IsRead()) return call.Give(!PartIsHidden(graph, partID));
+    return SetPartVisibleProperty(graph, partID, call.TakeBool());
+}
+
+// A reference to it, or what the rest of the path says of it.
+static uint32_t SubObjectProperty(StdGraph* graph, int32_t classId, int32_t subType, int32_t index, PropCall& call) {
+    return PropertyOfSubObject(graph, uint32_t(classId), call, subType, index);
+}
+uint32_t PlotRefProperty(StdGraph* graph, int32_t plot, PropCall& call) {
+    return SubObjectProperty(graph, kPlotClass, 1, plot, call);
+}
+uint32_t BusRefProperty(StdGraph* graph, PropCall& call) {
+    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
+    return SubObjectProperty(graph, kBusClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false), call);
+}
+uint32_t CursorRefProperty(StdGraph* graph, PropCall& call) {
+    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
+    return SubObjectProperty(graph, kCursorClass, 2, graph->graphData->activeCursor, call);
+}
+
+namespace {
+
+constexpr uint32_t kSizeChanged = 0x80000040;
+
+// Of a stacked chart that of its current plot; of a mixed-signal graph the one that the program has chosen.
+int32_t CurrentPlotArea(const StdGraph* graph) {
+    if (graph->graphType == kMixedSignalGraph) return std::max(graph->graphData->activePort, 0);
+    const bool isStacked = graph->IsChart() && !IsIntensityType(graph->graphType) && graph->objFlags & kGraphStacked;
+    if (!isStacked || !ItemAt(graph->graphData->plots, graph->activePlot)) return 0;
+    return std::clamp(graph->activePlot, 0, std::max(GetPlotAreaBounds(graph) - 1, 0));
+}
+
+uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
+    const uint32_t reply = PartSizeProperty(graph, kContentPart, CurrentPlotArea(graph), which, call);
+    if (!call.IsRead() && reply && graph->Size(nullptr, kContentPart)) return call.Fail(kErrNoMemory);
+    return reply;
+}
+
+uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) {
+    const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
+    if (!area) return call.Fail(kPropNoPart);
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    return GivePair(call, which, area->bounds.left, area->bounds.top);
+}
+
+// { left, top, right, bottom }
+uint32_t PlotAreaBoundsProperty(StdGraph* graph, PropCall& call) {
+    constexpr int32_t kSmallest = 5;
+    Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
+    if (!area) {
+        DbgMsg(kDWarn) << "Graph missing Content Rect";
+        return call.Fail(kPropNoPart);
+    }
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (!value.type.IsCluster() || value.ArrayElementCount() != 4) return call.Fail(kErrBadArg);
+    const Rect& old = area->bounds;
+    int32_t sides[] = {old.left, old.top, old.right, old.bottom};
+    for (int32_t i = 0; i < 4; i++) {
+        QXDataPtr side = value.Element(i);
+        if (call.IsRead())
+            side.SetInt32(sides[i]);
+        else
+            sides[i] = std::clamp<int32_t>(side.GetInt32(), INT16_MIN, INT16_MAX - kSmallest);
+    }
+    if (call.IsRead() || graph->objFlags & kGraphStacked) return 0;
+    for (int32_t i = 0; i < 2; i++) {
+        if (sides[i] > sides[i + 2]) std::swap(sides[i], sides[i + 2]);
+        sides[i + 2] = std::max(sides[i + 2], sides[i] + kSmallest);
+    }
+    const Rect wanted = {int16_t(sides[1]), int16_t(sides[0]), int16_t(sides[3]), int16_t(sides[2])};
+    if (DEqualRect(&wanted, &old)) return 0;
+    oUpdate(graph, 0);
+    if (area->Size(&wanted, 0) || graph->Size(nullptr, kContentPart)) return call.Fail(kErrNoMemory);
+    oUpdate(graph, 0);
+    SetHeapDocMod(graph->heap, kSizeChanged);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
+    ScaleAttrEntry *x, *y;
+    FindPlotAttrEntry(graph, kXScalePart, graph->activeXScale, &x);
+    FindPlotAttrEntry(graph, kYScalePart, graph->activeYScale, &y);
+    if (!x || !y) return call.Fail(kPropNoPart);
+    auto ofX = int32_t(x->gridMaxColor), ofY = int32_t(y->gridMaxColor);
+    if (call.IsRead()) return GivePair(call, which, ofX, ofY);
+    TakePair(call, which, &ofX, &ofY);
+    if (!IsPenColor(uint32_t(ofX)) || !IsPenColor(uint32_t(ofY))) return call.Fail(kPropBadValue);
+    if (uint32_t(ofX) == x->gridMaxColor && uint32_t(ofY) == y->gridMaxColor) return 0;
+    x->gridMaxColor = uint32_t(ofX);
+    y->gridMaxColor = uint32_t(ofY);
+    graph->objFlags |= kGraphRedrawAll;
+    return RedrawGraphAfterAttr(graph, call, false) | kReplyRecolored;
+}
+
+uint32_t ScaleRefProperty(StdGraph* graph, int32_t scaleKind, int32_t number, PropCall& call) {
+    constexpr uint32_t kGraphScaleClass = 42;
+    Scale* const scale = FindScale(graph, scaleKind, number);
+    return scale ? PropertyOfSubObject(scale, kGraphScaleClass, call) : call.Fail(kPropNoPart);
+}
+
+uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& call) {
+    Scale* const scale = FindScale(graph, scaleKind);
+    if (!scale) return call.Fail(kPropNoPart);
+    if (call.IsRead()) return GetGraphScaleAttr(scale, 0, call.Value()), 0;
+    const uint32_t reply = SetGraphScaleAttr(scale, 0, call.Value(), call.suppressDraw, &call.error);
+    if (reply) {
+        call.partID = kXScalePart;
+        call.partOrder = 0;
+    }
+    return reply;
+}
+
+uint32_t ToolProperty(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) {
+        if (graph->graphCursor < 0 || graph->graphCursor > kZoomOutTool) call.Fail(kPropBadValue);
+        return call.Give(int32_t{graph->graphCursor});
+    }
+    const int32_t tool = call.TakeInt32();
+    if (tool < 0 || tool > kZoomOutTool) return call.Fail(kPropBadValue);
+    if (tool == kFitTool) return FitGraphScales(graph);
+    if (!SetGraphTool(graph, tool)) return call.Fail(kPropBadValue);
+    oUpdate(graph, 0);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+int32_t ScaleCount(const StdGraph* graph, int32_t scaleKind) {
+    int32_t x, y;
+    CountScalesByKind(graph, &x, &y, nullptr);
+    return scaleKind == kXScalePart ? x : y;
+}
+
+int32_t PlotKindOf(const StdGraph* graph) {
+    switch (graph->graphType) {
+        case kXYGraph:
+            return 0;
+        case kWaveformGraph:
+        case kTransposedWaveformGraph:
+        case 100:
+        case kSweepChart:
+        case kScopeChart:
+        case kStripChart:
+            return 1;
+        case kDigitalGraph:
+            return 2;
+        case kIntensityGraph:
+        case kTransposedIntensityGraph:
+        case kIntensitySweepChart:
+        case kIntensityScopeChart:
+        case kIntensityStripChart:
+            return 3;
+        case kMixedSignalGraph:
+            return 4;
+        default:
+            DbgMsg(kDWarnInternal) << "unknown graph type";
+            return -1;
+    }
+}
+
+// Whether rows and columns of its data are exchanged.
+uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
+    GraphPrivateData& data = *graph->graphData;
+    const int16_t type = graph->graphType;
+    if (graph->IsChart()) {
+        const bool isSet = data.flags & GraphPrivateData::kTransposed, value = isSet == IsIntensityType(type);
+        if (call.IsRead()) return call.Give(value);
+        if (call.TakeBool() == value) return 0;
+        data.flags ^= GraphPrivateData::kTransposed;
+        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr};
+        ClearChart(graph);
+        if (shown.data) WriteChartHistory(graph, shown);
+        RedrawWhole(graph);
+        return 0;
+    }
+    if (IsIntensityType(type)) {
+        const bool value = type == kTransposedIntensityGraph;
+        if (call.IsRead()) return call.Give(value);
+        if (call.TakeBool() == value) return 0;
+        graph->graphType = value ? kIntensityGraph : kTransposedIntensityGraph;
+        return RedrawWhole(graph);
+    }
+    TDImpPtr plotted = ObjGetTDR(graph);
+    const int32_t kind = ClassifyPlotData(type, &plotted);
+    const bool hasRows = kind == kValueRows || kind == kSteppedRows,
+               value = hasRows && type == kTransposedWaveformGraph;
+    if (call.IsRead()) return call.Give(value);
+    if (!hasRows || call.TakeBool() == value) return 0;
+    graph->graphType = value ? kWaveformGraph : kTransposedWaveformGraph;
+    graph->objFlags |= kGraphRedrawAll;
+    return RedrawGraphAfterAttr(graph, call, true);
+}
+
+uint32_t FrameColorProperty(StdGraph* graph, PropCall& call) {
+    Part* const frame = FindPart(graph, kFramePart);
+    if (!ObjIsKindOf(frame, kCosmeticClass)) return call.Fail(kPropNoPart);
+    auto* const cosmetic = static_cast<Cosmetic*>(frame);
+    if (call.IsRead()) return call.Give(int32_t(cosmetic->fgColor));
+    const auto color = uint32_t(call.TakeInt32());
+    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (color == cosmetic->fgColor && color == cosmetic->bgColor) return 0;
+    constexpr uint32_t kForeAndBack = 0x300;
+    cosmetic->SetColors(0, 0, color, color, kForeAndBack);
+    return RedrawWhole(graph) | kReplyRecolored;
+}
+
+uint32_t WithColors(uint32_t reply, StdGraph* graph) {
+    if (reply) graph->objFlags |= kGraphRedrawAll;
+    return reply;
+}
+
+constexpr uint32_t kFirstChartProp = 0x6341C00;
+constexpr PropRow kRows[] = {
+    {0x6341C00, 0x6341C00, kPropAnyType, kPropLookFlags},  {0x6341C01, 0x6341C02, kPropU32, kPropLookFlags},
+    {0x6341C03, 0x6341C04, kPropBool, kPropStateFlags},    {0x6341C05, 0x6341C05, kPropAnyType, kPropLookFlags},
+    {0x6341C06, 0x6341C07, kPropU32, kPropLookFlags},      {0x6341C08, 0x6341C08, kPropAnyType, kPropLookFlags},
+    {0x6341C09, 0x6341C0A, kPropU32, kPropLookFlags},      {0x6341C0B, 0x6341C0C, kPropGraphScaleRef, kPropRefFlags},
+    {0x6341C0D, 0x6341C0E, kPropAnyType, kPropStateFlags}, {0x6341C0F, 0x6341C11, kPropI32, kPropStateFlags},
+    {0x6341C12, 0x6341C14, kPropBool, kPropStateFlags},    {0x6341C15, 0x6341C15, kPropI32, kPropLookFlags},
+    {0x6341C16, 0x6341C16, kPropAnyType, kPropLookFlags},  {0x6341C17, 0x6341C18, kPropI32, kPropLookFlags},
+    {0x6341C19, 0x6341C19, kPropAnyType, kPropLookFlags},  {0x6341C1A, 0x6341C1A, 9, kPropLookFlags},
+    {0x6341C1B, 0x6341C1B, kPropU32, kPropLookFlags},
+};
+const PropRows gProperties(kGraphChartClass, kRows);
+
+}  // namespace
+
+uint32_t GraphChartProperty(StdGraph* graph, PropCall& call) {
+    const uint32_t id = call.Id();
+    if (id < kFirstChartProp || id > 0x6341C1B) return graph->DDO::Property(call);
+    if (!graph->graphData) return FailWithoutData("Missing multi plot private data", call);
+    switch (id - kFirstChartProp) {
+        case 0x00:
+        case 0x01:
+        case 0x02:
+            return PlotAreaSizeProperty(graph, PropPair(id - kFirstChartProp), call);
+        case 0x03:
+            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kPalettePart));
+            return ShowGraphPalette(graph, call.TakeBool());
+        case 0x04:
+            return TransposedProperty(graph, call);
+        case 0x05:
+        case 0x06:
+        case 0x07:
+            return WithColors(PartColorsProperty(graph, kContentPart, CurrentPlotArea(graph),
+                                                 PropPair(id - kFirstChartProp - 0x05), call),
+                              graph);
+        case 0x08:
+        case 0x09:
+        case 0x0A:
+            return GridColorsProperty(graph, PropPair(id - kFirstChartProp - 0x08), call);
+        case 0x0B:
+            return ScaleRefProperty(graph, kXScalePart, graph->activeXScale, call);
+        case 0x0C:
+            return ScaleRefProperty(graph, kYScalePart, graph->activeYScale, call);
+        case 0x0D:
+            return ScaleSettingsProperty(graph, kXScalePart, call);
+        case 0x0E:
+            return ScaleSettingsProperty(graph, kYScalePart, call);
+        case 0x0F:
+            return ToolProperty(graph, call);
+        case 0x10:
+            return IndexProperty(&graph->activeXScale, ScaleCount(graph, kXScalePart), call);
+        case 0x11:
+            return IndexProperty(&graph->activeYScale, ScaleCount(graph, kYScalePart), call);
+        case 0x12:
+            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kScaleLegendPart));
+            return ShowGraphLegendPart(graph, kScaleLegendItem, call.TakeBool());
+        case 0x14:
+            return PartShowsProperty(graph, kHorizontalBarPart, call);
+        case 0x15:
+            return call.IsRead() ? call.Give(PlotKindOf(graph)) : call.Fail(kPropReadOnly);
+        case 0x16:
+        case 0x17:
+        case 0x18:
+            return PlotAreaPlaceProperty(graph, PropPair(id - kFirstChartProp - 0x16), call);
+        case 0x19:
+            return PlotAreaBoundsProperty(graph, call);
+        case 0x1A:
+            if (call.IsRead()) return call.Value().SetFloat32(graph->autoScaleDelay), 0;
+            graph->autoScaleDelay = std::max(call.Value().GetFloat32(), 0.0f);
+            return 0;
+        case 0x1B:
+            return FrameColorProperty(graph, call);
+        default:
+            return call.Fail(kPropUnknown);
+    }
+}
+
+int32_t StdGraph::RefClass() const {
+    if (IsIntensityChartType(graphType)) return kIntensityChartClass;
+    if (IsChart()) return kWaveformChartClass;
+    if (IsIntensityType(graphType)) return kIntensityGraphClass;
+    if (graphType == kXYGraph || IsSpecialXYType(graphType)) return kXYGraphClass;
+    if (graphType == kDigitalGraph) return kDigitalGraphClass;
+    return graphType == kMixedSignalGraph ? kMixedSignalGraphClass : kWaveformGraphClass;
+}
+
+uint32_t StdGraph::Property(PropCall& call) {
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (IsPlotProperty(call.Id())) return PlotProperty(this, call);
+    if (IsCursorProperty(call.Id())) return HandleCursorProperty(this, call);
+    if (!call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(this, call))
+        return call.Fail(kPropInStrictTypeDef);
+    switch (RefClass()) {
+        case kWaveformChartClass:
+            return WaveformChartProperty(this, call);
+        case kIntensityChartClass:
+            return IntensityChartProperty(this, call);
+        case kIntensityGraphClass:
+            return IntensityGraphProperty(this, call);
+        default:
+            return WaveformGraphProperty(this, call);
+    }
+}

@@ -1,0 +1,409 @@
+// Where marks are: in values, in pixels, and on the points of plots.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "editor/osupport.h"
+#include "graphs/CursorLegend.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphMarks.h"
+#include "graphs/PlotKinds.h"
+#include "graphs/PlotLines.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "mgcore/DebugStream.h"
+
+namespace {
+
+constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
+
+int32_t PixelOf(const Scale* scale, double value) {  // gapMarker: it has none
+    int32_t pixel = gapMarker;
+    if (scale) ScaleMapValuesToPixels32(scale->map, kNumDouble, &value, 0, 1, &pixel, sizeof pixel);
+    return pixel;
+}
+double ValueAt(const Scale* scale, int32_t pixel) {
+    double value = kNoNumber;
+    if (scale) ScaleMapPixels32ToValues(scale->map, kNumDouble, &pixel, 0, 1, &value, sizeof value);
+    return value;
+}
+bool IsSame(double a, double b) {
+    return a == b || (std::isnan(a) && std::isnan(b));
+}
+bool HasPlace(Point32 p) {
+    return p.v != gapMarker && p.h != gapMarker;
+}
+bool IsIntensityGraph(const StdGraph* graph) {
+    return graph->graphType == kIntensityGraph || graph->graphType == kTransposedIntensityGraph;
+}
+bool HasOnePlot(const GraphTypeObject& plots) {
+    switch (plots.DataKind()) {
+        case kValueArray:
+        case kXYPoints:
+        case kXYArrays:
+        case kSteppedArray:
+        case kWaveform:
+            return true;
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
+double ShownOnScale(const Scale* scale, double value) {
+    return scale ? scale->map.Shown(value) : value;
+}
+double ValueOnScale(const Scale* scale, double shown) {
+    return scale ? (shown - scale->map.offset) / scale->map.multiplier : shown;
+}
+
+// The distance of a name from its mark is kept in values, so that a panel can be stored while the graph has another
+// size.
+void SetMarkLabelPoint(const StdGraph* graph, CursorData* mark, Point32 centre) {
+    const MarkScales scales = ScalesOfMark(graph, *mark);
+    mark->txOffset32 = centre;
+    const double x = ValueAt(scales.x, centre.h) - ValueOnScale(scales.x, mark->x);
+    const double y = ValueAt(scales.y, centre.v) - ValueOnScale(scales.y, mark->y);
+    if (std::isfinite(x)) mark->txOffsetX = x;
+    if (std::isfinite(y)) mark->txOffsetY = y;
+}
+void OffsetMarkLabel(const StdGraph* graph, CursorData* mark, Point32 by) {
+    SetMarkLabelPoint(graph, mark, {mark->txOffset32.v + by.v, mark->txOffset32.h + by.h});
+}
+void UpdateMarkLabelPoint(const StdGraph* graph, CursorData* mark) {
+    const MarkScales scales = ScalesOfMark(graph, *mark);
+    const Point32 centre = {PixelOf(scales.y, ValueOnScale(scales.y, mark->y) + mark->txOffsetY),
+                            PixelOf(scales.x, ValueOnScale(scales.x, mark->x) + mark->txOffsetX)};
+    if (HasPlace(centre)) mark->txOffset32 = centre;
+}
+
+void KeepNameInPlace(const StdGraph* graph, CursorData* mark, const CursorData& before) {
+    if (mark->flags & CursorData::kNameStays) SetMarkLabelPoint(graph, mark, before.txOffset32);
+}
+
+void UpdateMarkPixels(const StdGraph* graph, CursorData* mark) {
+    const MarkScales scales = ScalesOfMark(graph, *mark);
+    const Point32 now = {PixelOf(scales.y, ValueOnScale(scales.y, mark->y)),
+                         PixelOf(scales.x, ValueOnScale(scales.x, mark->x))};
+    const Point32 before = std::exchange(mark->loc32, now);
+    if (!HasPlace(now)) return;
+    if (!HasPlace(before)) return UpdateMarkLabelPoint(graph, mark);
+    SetMarkLabelPoint(graph, mark, {now.v + (mark->txOffset32.v - before.v), now.h + (mark->txOffset32.h - before.h)});
+}
+void UpdateMarkValues(const StdGraph* graph, CursorData* mark) {
+    const MarkScales scales = ScalesOfMark(graph, *mark);
+    const PlotData* const plot = graph->graphData ? ItemAt(graph->graphData->plots, mark->plot) : nullptr;
+    const double x = ShownOnScale(scales.x, ValueAt(scales.x, mark->loc32.h));
+    const double y = ShownOnScale(scales.y, ValueAt(scales.y, mark->loc32.v));
+    if (std::isfinite(x)) mark->x = x;
+    const bool hasText = plot && plot->mBits & PlotData::kShowsValues;
+    if (std::isfinite(y) && !hasText) mark->y = y;
+}
+
+template <class Function>
+static void ForEachFreeMark(const StdGraph* graph, MarkType type, const Function& function) {
+    const GraphList<CursorData> marks = MarksOf(graph, type);
+    for (int32_t i = 0; i < ItemCount(marks); i++)
+        if (!FollowsData((*marks)->items[i])) function(&(*marks)->items[i], i);
+}
+void UpdateFreeMarkPixels(StdGraph* graph, MarkType type) {
+    ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t) { UpdateMarkPixels(graph, mark); });
+}
+void UpdateFreeMarkValues(StdGraph* graph, MarkType type) {
+    ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t i) {
+        UpdateMarkValues(graph, mark);
+        if (type == kCursorMarks) UpdateCursorLegend(graph, i);
+    });
+}
+
+// Points of plots.
+
+PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const PixelSearch& search, int32_t* plot,
+                                 int32_t* index) {
+    int32_t found = *plot;
+    *plot = *index = -1;
+    if (!plots || !plots->HasData() || plots->PlotCount() < 1) return kNoPlotData;
+    if (ItemCount(graph->graphData->plots) < plots->PlotCount() &&
+        SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))
+        return kNoPlotData;
+    found = std::clamp(found, 0, plots->PlotCount() - 1);
+    int32_t point = -1;
+    const PointStatus status = plots->FindNearestPoint(search, &found, &point, nullptr);
+    if (found < 0 || point < 0) return status == kPointFound || status == kPointPinned ? kNoPlotData : status;
+    *plot = found;
+    *index = point;
+    return status;
+}
+PointStatus GetPlotPointValue(const StdGraph* graph, GraphTypeObject* plots, int32_t plot, int32_t index,
+                              MarkValue* value) {
+    if (plot < 0) return kNoPlotGiven;
+    if (!plots || !plots->HasData() || plots->PlotCount() < 1) return kNoPlotData;
+    const bool isImage = IsIntensityGraph(graph);  // there a plot is a row
+    const bool isBeyond = !isImage && plot >= plots->PlotCount();
+    if (isBeyond) plot = plots->PlotCount() - 1;
+    MarkValue raw = *value;
+    const PointStatus status = plots->GetPointValue(plot, index, &raw.x, &raw.y, &raw.z);
+    if (status != kPointFound && status != kPointPinned) return status;
+    const int32_t record = isImage ? 0 : plot;
+    value->x = ShownOnScale(plots->GetPlotScale(kXScalePart, record), raw.x);
+    value->y = ShownOnScale(plots->GetPlotScale(kYScalePart, record), raw.y);
+    value->z = ShownOnScale(FindScale(graph, kZScalePart), raw.z);
+    return isBeyond && graph->objFlags & kGraphShowsBuses ? kNotItsPlot : status;
+}
+
+double XOfCursorOnPlot(StdGraph* graph, GraphTypeObject* plots, const CursorData& cursor, int32_t plot) {
+    const PlotData* const record = ItemAt(graph->graphData->plots, plot);
+    if (!record) return kNoNumber;
+    if (graph->graphType == kMixedSignalGraph || record->xScale == cursor.xScale) return cursor.x;
+    PixelSearch search = {cursor.loc32, false, kHorizontalDistance, 5};
+    int32_t found = plot, index;
+    MarkValue value = {kNoNumber, 0, 0};
+    if (FindNearestPlotPoint(graph, plots, search, &found, &index) == kPointFound)
+        GetPlotPointValue(graph, plots, found, index, &value);
+    return value.x;
+}
+
+PointStatus PlotValueAt(const StdGraph* graph, GraphTypeObject* plots, int32_t plot, double x, double* y,
+                        bool* between) {
+    const PlotData* const record = graph->graphData ? ItemAt(graph->graphData->plots, plot) : nullptr;
+    *between = false;
+    if (!plots || !record || !plots->HasData()) return kNoPlotData;
+    const Scale* const yScale = plots->GetPlotScale(kYScalePart, plot);
+    const double at = ValueOnScale(plots->GetPlotScale(kXScalePart, plot), x);
+    int32_t found = plot, index = -1;
+    const PointStatus status = plots->FindPointAtValue({at, 0, kHorizontalDistance, -1}, &found, &index, nullptr);
+    if ((status != kPointFound && status != kPointPinned) || index < 0) return status ? status : kNoPlotData;
+
+    struct PlotPoint {
+        double x, y;
+    };
+    const auto read = [&](int32_t i, PlotPoint* point) {
+        double z;
+        return i >= 0 ? plots->GetPointValue(plot, i, &point->x, &point->y, &z) : kNothingInReach;
+    };
+    PlotPoint first = {}, second = {};
+    const PointStatus valueStatus = read(index, &first);
+    if (valueStatus != kPointFound && valueStatus != kPointPinned) return valueStatus;
+    const auto show = [&](double value) {
+        *y = ShownOnScale(yScale, value);
+        return valueStatus;
+    };
+    constexpr double kEqual = 1e-13;
+    if (at == 0 ? std::fabs(first.x) < kEqual : std::fabs(first.x / at - 1) < kEqual) return show(first.y);
+    *between = true;
+    if (record->mBits & PlotData::kShowsValues) return show(first.y);
+    const auto isBetween = [&](double a, double b) { return (a < at && at < b) || (b < at && at < a); };
+    PlotPoint before;
+    if (read(index - 1, &before) == kPointFound && isBetween(before.x, first.x)) {  // the nearest one lies behind x
+        second = first;
+        first = before;
+        index--;
+    } else if (read(index + 1, &second) != kPointFound || second.x == first.x) {
+        return show(first.y);
+    }
+    switch (record->interp) {
+        case kPointsOnly:
+        case kStraight: {
+            const double part = (at - first.x) / (second.x - first.x);
+            return show(part * second.y + (1 - part) * first.y);
+        }
+        case kVerticalFirst:
+            return show(second.y);
+        case kHorizontalFirst:
+            return show(first.y);
+        case kStepInMiddleOfX:
+            return show(at > (first.x + second.x) * 0.5 ? second.y : first.y);
+        case kStepInMiddleOfY:
+            return show(index >= 1 ? (first.y + second.y) * 0.5 : first.y);
+        default:
+            DbgMsg(kDWarn) << "Invalid interpolation style";
+            return show(first.y);
+    }
+}
+
+// Placing marks on them.
+
+namespace {
+
+struct FoundPoint {
+    int32_t plot = -1, index = -1;
+    explicit operator bool() const { return plot >= 0 && index >= 0; }
+};
+
+class Placement {
+public:
+    Placement(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark, Point32 pixel)
+        : m_graph(graph), m_plots(plots), m_mark(mark), m_pixel(pixel) {}
+    FoundPoint Find() const {
+        constexpr uint32_t kChosen = CursorData::kWatchesAll | CursorData::kLocked;
+        if (m_mark.flags & CursorData::kOfSeveralPlots && !(m_mark.flags & kChosen)) return FindOnWatched();
+        const bool isLocked = m_mark.flags & CursorData::kLocked, keepsY = m_mark.flags & CursorData::kKeepsY;
+        const bool isWaveform = m_graph->graphType == kWaveformGraph || m_graph->graphType == kTransposedWaveformGraph;
+        const bool staysOnPlot = isLocked || (isWaveform && keepsY && !(m_mark.flags & CursorData::kOfSeveralPlots));
+        const int32_t metric = keepsY                               ? kHorizontalDistance
+                               : m_mark.flags & CursorData::kKeepsX ? kVerticalDistance
+                                                                    : kSquaredDistance;
+        return Search(staysOnPlot ? m_mark.plot : kNoPlot, metric,
+                      m_mark.flags & CursorData::kSnaps ? m_mark.port : -1);
+    }
+
+private:
+    FoundPoint Search(int32_t plot, int32_t metric, int32_t plotArea, PointStatus* status = nullptr) const {
+        const PixelSearch search = {m_pixel, plot < 0, metric, metric == kSquaredDistance ? 25 : 5, plotArea};
+        FoundPoint found;
+        found.plot = plot;
+        const PointStatus answer = FindNearestPlotPoint(m_graph, m_plots, search, &found.plot, &found.index);
+        if (status) *status = answer;
+        return found;
+    }
+    // The nearest point along x; one beyond the end of its plot only when there is no other.
+    FoundPoint FindOnWatched() const {
+        FoundPoint best[2];
+        double distances[2] = {};
+        for (const int32_t plot : WatchedPlots(m_graph, m_mark)) {
+            PointStatus status;
+            const FoundPoint found = Search(plot, kHorizontalDistance, -1, &status);
+            MarkValue value = {m_mark.x, 0, 0};
+            if (!found || GetPlotPointValue(m_graph, m_plots, found.plot, found.index, &value)) continue;
+            const bool isPinned = status == kPointPinned;
+            const double distance = std::fabs(value.x - m_mark.x);
+            if (best[isPinned] && !(distance < distances[isPinned])) continue;
+            best[isPinned] = found;
+            distances[isPinned] = distance;
+        }
+        return best[0] ? best[0] : best[1];
+    }
+
+    StdGraph* const m_graph;
+    GraphTypeObject* const m_plots;
+    const CursorData& m_mark;
+    const Point32 m_pixel;
+};
+
+}  // namespace
+
+// The colour that an intensity graph has there.
+static void RefreshZ(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
+    const MarkScales scales = ScalesOfMark(graph, *mark);
+    const double column = std::floor(ValueOnScale(scales.x, mark->x)),
+                 row = std::floor(ValueOnScale(scales.y, mark->y));
+    const auto isIndex = [](double value) { return value >= 0 && value <= INT32_MAX; };
+    MarkValue value = {};
+    const bool found = isIndex(column) && isIndex(row) &&
+                       GetPlotPointValue(graph, plots, int32_t(row), int32_t(column), &value) == kPointFound;
+    mark->z = found ? value.z : 0;
+}
+
+MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel) {
+    if (!FollowsData(*mark)) {
+        if (IsIntensityGraph(graph)) RefreshZ(graph, plots, mark);
+        return {};
+    }
+    const FoundPoint found = Placement(graph, plots, *mark, pixel).Find();
+    MarkValue value = {mark->x, mark->y, mark->z};
+    const PointStatus status =
+        found ? GetPlotPointValue(graph, plots, found.plot, found.index, &value) : kNothingInReach;
+    if (status != kPointFound && status != kPointPinned) return {};
+    const bool isSame = IsSame(value.x, mark->x) && IsSame(value.y, mark->y) && IsSame(value.z, mark->z) &&
+                        found.plot == mark->plot && uint32_t(found.index) == mark->index;
+    if (isSame) return {true, false};
+    if (found.plot != mark->plot) {
+        mark->plot = found.plot;
+        TakeScalesOfPlot(graph, mark);
+    }
+    mark->index = uint32_t(found.index);
+    mark->x = value.x;
+    mark->y = value.y;
+    mark->z = value.z;
+    return {true, true};
+}
+
+// Whether its values have changed.
+static bool ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
+    MarkValue value = {mark->x, mark->y, mark->z};
+    const int32_t plotBefore = mark->plot;
+    PointStatus status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
+    const bool staysThere = status == kNothingInReach && (HasOnePlot(*plots) || mark->flags & CursorData::kLocked);
+    if (status == kNoPlotData || staysThere) return false;
+    if (status != kPointFound) {  // that point has gone: another one near to where the mark is
+        const bool onPlot = mark->plot >= 0 && (status == kPointPinned || mark->flags & CursorData::kLocked);
+        if (onPlot) TakeScalesOfPlot(graph, mark);
+        FoundPoint found;
+        found.plot = onPlot ? mark->plot : kNoPlot;
+        const PixelSearch search = {mark->loc32, !onPlot, kSquaredDistance, 25, mark->port};
+        if (FindNearestPlotPoint(graph, plots, search, &found.plot, &found.index) == kNoPlotData || !found)
+            return false;
+        mark->plot = found.plot;
+        mark->index = uint32_t(found.index);
+        TakeScalesOfPlot(graph, mark);
+        status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
+    }
+    if (status != kPointFound && status != kPointPinned) return false;
+    if (IsSame(value.x, mark->x) && IsSame(value.y, mark->y) && IsSame(value.z, mark->z) && mark->plot == plotBefore)
+        return false;
+    mark->x = value.x;
+    mark->y = value.y;
+    mark->z = value.z;
+    return true;
+}
+void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
+    const GraphList<CursorData> marks = MarksOf(graph, type);
+    for (int32_t i = 0; plots && i < ItemCount(marks); i++) {
+        CursorData* const mark = &(*marks)->items[i];
+        if (!FollowsData(*mark)) continue;
+        const int32_t plotBefore = mark->plot;
+        const bool changed = ResnapMark(graph, plots, mark);
+        UpdateMarkPixels(graph, mark);
+        if (type != kCursorMarks) continue;
+        if (mark->plot != plotBefore) UpdateCursorPlotName(graph, i);
+        if (changed) UpdateCursorLegend(graph, i, plots);
+    }
+}
+void RefreshMarks(StdGraph* graph, GraphTypeObject* plots) {
+    for (const MarkType type : kMarkTypes) {
+        if (!MarksOf(graph, type)) continue;
+        UpdateFreeMarkPixels(graph, type);
+        ResnapMarks(graph, plots, type);
+    }
+}
+
+void MarksFollowPlotScale(StdGraph* graph, int32_t plot) {
+    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+    const PlotData* const record = graph->graphData ? ItemAt(graph->graphData->plots, plot) : nullptr;
+    if (!record) return;
+    for (const MarkType type : kMarkTypes) {
+        const GraphList<CursorData> marks = MarksOf(graph, type);
+        for (int32_t i = 0; i < ItemCount(marks); i++) {
+            CursorData* const mark = &(*marks)->items[i];
+            if (!(mark->flags & CursorData::kSnaps) || mark->plot != plot) continue;
+            if (mark->flags & CursorData::kLocked) {
+                mark->yScale = record->yScale;
+                mark->port = PlotAreaOfYScale(graph, record->yScale);
+                UpdateMarkPixels(graph, mark);
+                continue;
+            }
+            int32_t found = kNoPlot, index;
+            const PixelSearch search = {mark->loc32, true, kSquaredDistance, 25, mark->port};
+            if (FindNearestPlotPoint(graph, plots.get(), search, &found, &index) != kNoPlotData && found >= 0)
+                mark->plot = found;
+            if (type == kCursorMarks) UpdateCursorLegend(graph, i);
+        }
+    }
+    oUpdate(graph, 0);
+}
+
+void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number) {
+    const Scale* const scale = FindScale(graph, scaleKind, number);
+    if (!scale) return;
+    (scaleKind == kXScalePart ? mark->xScale : mark->yScale) = uint16_t(number);
+    const int32_t port = PlotAreaOfYScale(graph, mark->yScale);
+    if (port != mark->port) {  // it stays at the same height of its plot area
+        const Part *const from = FindPart(graph, kContentPart, mark->port), *to = FindPart(graph, kContentPart, port);
+        if (from && to) mark->loc32.v += to->bounds.top - from->bounds.top;
+        mark->port = port;
+    }
+    UpdateMarkValues(graph, mark);
+}

@@ -1,0 +1,346 @@
+#include "graphs/MarkTracking.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "editor/osupport.h"
+#include "events/PanelEvents.h"
+#include "graphs/CursorLegend.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphZoom.h"
+#include "graphs/MarkMenus.h"
+#include "graphs/PlotKinds.h"
+#include "graphs/Scale.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/Settings.h"
+#include "panel/CoordSystems.h"
+#include "panel/TrackedObject.h"
+#include "qxrt/ObjectReferences.h"
+#include "windows/EventQueue.h"
+
+static constexpr uint32_t kHitFlags = CursorData::kKeepsX | CursorData::kKeepsY;
+
+// What is under the mouse.
+
+static int32_t NameAt(const StdGraph* graph, MarkType type, Point where) {
+    const GraphList<CursorData> marks = MarksOf(graph, type);
+    for (int32_t i = 0; i < ItemCount(marks); i++) {
+        const CursorData& mark = (*marks)->items[i];
+        const Rect place = MarkLabelRect(mark);
+        if (mark.flags & CursorData::kShowsName && !(mark.flags & CursorData::kHidden) &&
+            DPtInRect(PackPoint(where), &place))
+            return i;
+    }
+    return -1;
+}
+
+// Points can be missed by 5 pixels and lines by 4. A point counts more than any line.
+static MarkHit MarkAt(const StdGraph* graph, MarkType type, Point where) {
+    constexpr int32_t kNearPoint = 5, kNearLine = 4, kFarther = kNearPoint + 1;
+    const bool isWaveform = graph->graphType == kWaveformGraph || graph->graphType == kTransposedWaveformGraph;
+    TDImpPtr plotted = ObjGetTDR(graph);
+    const int32_t kind = isWaveform ? ClassifyPlotData(graph->graphType, &plotted) : 0;
+    const bool hasOnePlot = kind == kValueArray || kind == kSteppedArray;
+    MarkHit best;
+    int32_t bestDistance = 1000;
+    const GraphList<CursorData> marks = MarksOf(graph, type);
+    for (int32_t i = 0; i < ItemCount(marks); i++) {
+        const CursorData& mark = (*marks)->items[i];
+        if (mark.flags & CursorData::kHidden) continue;
+        const int32_t dh = std::abs(mark.loc32.h - where.h), dv = std::abs(mark.loc32.v - where.v);
+        int32_t distance;
+        uint32_t flags = 0;
+        if ((mark.glyph || mark.flags & CursorData::kLines) && dh <= kNearPoint && dv <= kNearPoint) {
+            distance = std::max(dh, dv);
+        } else if (mark.flags & CursorData::kFullVertical && dh <= kNearLine) {
+            distance = dh + kFarther;
+            flags = CursorData::kKeepsY;
+        } else if (mark.flags & CursorData::kFullHorizontal && dv <= kNearLine) {
+            distance = dv + kFarther;
+            flags = CursorData::kKeepsX;
+        } else {
+            continue;
+        }
+        const bool staysOnPlot = mark.flags & CursorData::kSnaps && (mark.flags & CursorData::kLocked || hasOnePlot);
+        if (distance >= bestDistance || (isWaveform && staysOnPlot && dh > kNearLine)) continue;
+        const bool isMixed = graph->graphType == kMixedSignalGraph;
+        const Part* const area = FindPart(graph, isMixed ? kViewportPart : kContentPart, isMixed ? 0 : mark.port);
+        if (!area || !DPtInRect(PackPoint(where), &area->bounds)) continue;
+        bestDistance = distance;
+        best = {i, type == kCursorMarks ? kCursorStep : kAnnotationStep, mark.flags | flags};
+    }
+    return best;
+}
+
+MarkHit HitGraphMarks(StdGraph* graph, Point where, bool marks) {
+    const auto canMove = [&](MarkType type, int32_t index) {
+        const CursorData* const mark = ItemAt(MarksOf(graph, type), index);
+        return mark && !(mark->flags & CursorData::kFixed);
+    };
+    for (const MarkType type : kMarkTypes) {
+        const int32_t index = NameAt(graph, type, where);
+        if (canMove(type, index)) return {index, type == kCursorMarks ? kCursorLabelStep : kAnnotationLabelStep, 0};
+    }
+    for (const MarkType type : kMarkTypes) {
+        const MarkHit hit = MarkAt(graph, type, where);
+        if (!canMove(type, hit.mark)) continue;
+        CursorData& mark = *ItemAt(MarksOf(graph, type), hit.mark);
+        // A cursor of several plots always moves sideways only.
+        const uint32_t kept = mark.flags & CursorData::kOfSeveralPlots ? uint32_t{CursorData::kKeepsY} : 0;
+        if (marks) mark.flags = (mark.flags & ~kHitFlags) | (hit.flags & kHitFlags) | kept;
+        return hit;
+    }
+    return {};
+}
+int32_t AnnotationAt(StdGraph* graph, Point where) {
+    const int32_t named = NameAt(graph, kAnnotationMarks, where);
+    return named >= 0 ? named : MarkAt(graph, kAnnotationMarks, where).mark;
+}
+
+// Dragging. There is one press of the mouse at a time.
+
+static struct {
+    Point32 offset;  // from the pointer to the mark, or to its name
+    AutoScroll scroll;
+} gDrag;
+
+static void TellOfCursor(StdGraph* graph, int32_t index, uint32_t type) {
+    const CursorData* const mark = ItemAt(graph->graphData->cursors, index);
+    if (!mark || !FPHeapHasEventHandling(graph->heap) || !DDOGetEventSourceId(graph)) return;
+    const EventSource source = EventsOfControl(graph);
+    if (!IsEventRegistered(source, type)) return;
+    constexpr uint32_t kCursorRefClass = 38;
+    constexpr int32_t kCursorOfGraph = 2;
+    uint32_t ref = 0;
+    QXObjUIDGetImplicitControlRef(HeapGetVI(graph->heap), graph->uid, kCursorRefClass, index, kCursorOfGraph, &ref);
+    RaiseEvent<CursorEventD>(source, type, uint32_t(index), ref, uint32_t(mark->plot), mark->index, mark->x, mark->y);
+}
+void RaiseCursorMove(StdGraph* graph, int32_t cursor) {
+    TellOfCursor(graph, cursor, kCursorMoveEvent);
+}
+
+namespace {
+
+class MarkDrag {
+public:
+    MarkDrag(StdGraph* graph, GraphStep step, int32_t index, ActionRecord& record)
+        : m_graph(graph),
+          m_type(step == kCursorStep || step == kCursorLabelStep ? kCursorMarks : kAnnotationMarks),
+          m_isName(step == kCursorLabelStep || step == kAnnotationLabelStep),
+          m_index(index),
+          m_record(record),
+          m_lives(graph) {}
+
+    uint32_t Follow() {
+        if (!Mark()) return 0;  // a program has taken it away
+        switch (PhaseOf(m_record)) {
+            case TrackPhase::Begin:
+                Begin();
+                return m_lives ? uint32_t{kReplyTrackOn} : 0;
+            case TrackPhase::End:
+                End();
+                return 0;
+            case TrackPhase::None:
+                return kReplyTrackOn;
+            default:
+                if (m_isName)
+                    MoveName();
+                else
+                    MoveMark();
+                return m_lives ? uint32_t{kReplyTrackOn} : 0;
+        }
+    }
+
+private:
+    CursorData* Mark() const { return ItemAt(MarksOf(m_graph, m_type), m_index); }
+    template <class Change>
+    void Redraw(const Change& change) {  // where it was, and where it is then
+        MarkRedraw places(m_graph);
+        places.Add(*Mark());
+        change();
+        if (const CursorData* const mark = Mark()) places.Add(*mark);
+        places.Draw();
+    }
+    void Begin() {
+        SetTrackedObj(m_graph);
+        CursorData* const mark = Mark();
+        const Point32 held = m_isName ? mark->txOffset32 : mark->loc32;
+        gDrag = {{held.v - m_record.where.v, held.h - m_record.where.h}, {}};
+        if (m_isName) return Redraw([&] { mark->flags |= CursorData::kNameIsDragged; });
+        if (m_type == kCursorMarks) {
+            TellOfCursor(m_graph, m_index, kCursorGrabEvent);
+            if (m_lives) SelectOnlyCursor(m_graph, m_index);
+            return;
+        }
+        const GraphList<CursorData> marks = MarksOf(m_graph, m_type);
+        for (int32_t i = 0; i < ItemCount(marks); i++)
+            if (i != m_index) (*marks)->items[i].active = 0;
+    }
+    void End() {
+        CursorData* const mark = Mark();
+        if (m_isName) return Redraw([&] { mark->flags &= ~uint32_t{CursorData::kNameIsDragged}; });
+        mark->flags &= ~(mark->flags & CursorData::kOfSeveralPlots ? uint32_t{CursorData::kKeepsX} : kHitFlags);
+        if (m_type == kCursorMarks) TellOfCursor(m_graph, m_index, kCursorReleaseEvent);
+    }
+    Point32 Wanted() const { return {m_record.where.v + gDrag.offset.v, m_record.where.h + gDrag.offset.h}; }
+    Point32 Pinned(Point32 p) const {
+        const Part* const area = FindPart(m_graph, kContentPart, Mark()->port);
+        if (!area) return Mark()->loc32;
+        const Rect r = InsetRect(area->bounds, 1);
+        return {std::clamp<int32_t>(p.v, r.top, std::max(r.top, r.bottom)),
+                std::clamp<int32_t>(p.h, r.left, std::max(r.left, r.right))};
+    }
+    void MoveName() {
+        CursorData* const mark = Mark();
+        const Point32 to = Pinned(Wanted());
+        if (to.v == mark->txOffset32.v && to.h == mark->txOffset32.h) return;
+        Redraw([&] { SetMarkLabelPoint(m_graph, mark, to); });
+    }
+    void MoveMark() {
+        CursorData* const mark = Mark();
+        const CursorData before = *mark;
+        const bool mayLeave = m_graph->objFlags & kGraphFreeMarks;
+        Point32 to = Wanted();
+        if (mark->flags & CursorData::kKeepsX) to.h = mark->loc32.h;
+        if (mark->flags & CursorData::kKeepsY) to.v = mark->loc32.v;
+        if (!mayLeave && !FollowsData(*mark)) to = Pinned(to);
+        const bool scrolls = PhaseOf(m_record) == TrackPhase::Idle && gDrag.scroll.active;
+        if (to.v == before.loc32.v && to.h == before.loc32.h && !scrolls) return;
+        MarkRedraw places(m_graph);
+        places.Add(before);
+        if (!Place(mark, to)) return;
+        KeepNameInPlace(m_graph, mark, before);
+        places.Add(*mark);
+        const bool moved = mark->x != before.x || mark->y != before.y || mark->plot != before.plot;
+        places.Draw();
+        if (m_type == kCursorMarks && mark->plot != before.plot) UpdateCursorPlotName(m_graph, m_index);
+        if (m_type == kCursorMarks && (moved || mark->z != before.z)) UpdateCursorLegend(m_graph, m_index);
+        if (mayLeave && GetSetting("#86") && !ScrollWith(*mark)) return;
+        if (moved && m_type == kCursorMarks) TellOfCursor(m_graph, m_index, kCursorMoveEvent);
+    }
+    bool Place(CursorData* mark, Point32 to) const {  // whether anything about it is new
+        const CursorData before = *mark;
+        const bool needsPlots = FollowsData(*mark) || IsIntensityType(m_graph->graphType);
+        const AutoPlotTypes plots = needsPlots ? GraphTypeObjectForGraph(m_graph) : nullptr;
+        if (FollowsData(*mark)) {
+            if (!PlaceMarkAtPixel(m_graph, plots.get(), mark, to).changed) return false;
+            UpdateMarkPixels(m_graph, mark);
+            return true;
+        }
+        mark->loc32 = to;
+        UpdateMarkValues(m_graph, mark);
+        if (mark->flags & CursorData::kKeepsX) mark->x = before.x;
+        if (mark->flags & CursorData::kKeepsY) mark->y = before.y;
+        mark->loc32 = before.loc32;
+        UpdateMarkPixels(m_graph, mark);
+        if (needsPlots) PlaceMarkAtPixel(m_graph, plots.get(), mark, to);
+        return true;
+    }
+    bool ScrollWith(const CursorData& mark) {  // the scales follow beyond the plot area
+        AutoScrollOptions options;
+        options.y = !(mark.flags & CursorData::kOfSeveralPlots);
+        const Point32 mouse = {m_record.where.v, m_record.where.h};
+        return !AutoScrollScales(m_graph, mark.port, mouse, &gDrag.scroll, options, nullptr) && m_lives && Mark();
+    }
+
+    StdGraph* const m_graph;
+    const MarkType m_type;
+    const bool m_isName;
+    const int32_t m_index;
+    ActionRecord& m_record;
+    const ObjWatcher m_lives;
+};
+
+}  // namespace
+
+uint32_t DoitMark(StdGraph* graph, GraphStep step, int32_t index, uint32_t action, ActionRecord& record) {
+    const bool isAnnotation = step == kAnnotationStep || step == kAnnotationLabelStep;
+    switch (action) {
+        case kTrackAction:
+            return MarkDrag(graph, step, index, record).Follow();
+        case kAnnotationMenuAction:
+            return ShowAnnotationMenu(graph, index, record);
+        case kColorAction:
+            if (record.colors.mask & 0x100)
+                SetMarkColor(graph, isAnnotation ? kAnnotationMarks : kCursorMarks, index, record.colors.fore, true);
+            return 0;
+        default:
+            return 0;
+    }
+}
+
+// Moving the selected ones by keys and buttons.
+
+bool HasSelectedCursor(const StdGraph* graph) {
+    const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
+    for (int32_t i = 0; i < ItemCount(cursors); i++)
+        if ((*cursors)->items[i].active) return true;
+    return false;
+}
+
+static void NudgeFree(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point by) {
+    const CursorData before = *mark;
+    mark->loc32 = {mark->loc32.v + by.v, mark->loc32.h + by.h};
+    UpdateMarkValues(graph, mark);
+    if (!by.h) mark->x = before.x;
+    if (!by.v) mark->y = before.y;
+    mark->loc32 = before.loc32;
+    UpdateMarkPixels(graph, mark);
+    PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
+}
+static void NudgeOnPlot(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point by) {
+    if (mark->plot < 0) PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
+    const int32_t count = plots ? plots->PlotCount() : 0;
+    int32_t plot = mark->plot, index = int32_t(mark->index);
+    const int64_t other = int64_t{plot} - by.v, next = int64_t{index} + by.h;
+    const bool isThere = other >= 0 && (other < count || IsIntensityType(graph->graphType));
+    if (isThere && !(mark->flags & CursorData::kLocked)) plot = int32_t(other);
+    if (next >= 0 && next <= INT32_MAX) index = int32_t(next);
+    MarkValue value = {mark->x, mark->y, mark->z};
+    if (GetPlotPointValue(graph, plots, plot, index, &value)) return;
+    mark->index = uint32_t(index);
+    if (plot != mark->plot) {
+        mark->plot = plot;
+        TakeScalesOfPlot(graph, mark);
+    }
+    mark->x = value.x;
+    mark->y = value.y;
+    mark->z = value.z;
+    UpdateMarkPixels(graph, mark);
+}
+void NudgeSelectedCursors(StdGraph* graph, Point by) {
+    if ((!by.h && !by.v) || !HasSelectedCursor(graph)) return;
+    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+    const ObjWatcher lives(graph);
+    MarkRedraw places(graph);
+    const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
+    std::vector<int32_t> moved;
+    for (int32_t i = 0; i < ItemCount(cursors); i++) {
+        CursorData* const mark = &(*cursors)->items[i];
+        if (!mark->active) continue;
+        const CursorData before = *mark;
+        places.Add(before);
+        FollowsData(*mark) ? NudgeOnPlot(graph, plots.get(), mark, by) : NudgeFree(graph, plots.get(), mark, by);
+        KeepNameInPlace(graph, mark, before);
+        places.Add(*mark);
+        if (mark->plot != before.plot) UpdateCursorPlotName(graph, i);
+        UpdateCursorLegend(graph, i, plots.get());
+        if (mark->x != before.x || mark->y != before.y || mark->plot != before.plot) moved.push_back(i);
+    }
+    places.Draw();
+    for (const int32_t cursor : moved)
+        if (lives) TellOfCursor(graph, cursor, kCursorMoveEvent);
+}
+
+uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
+    constexpr uint32_t kFarther = 0x2;  // a modifier
+    if (PhaseOf(record) == TrackPhase::End) return 0;
+    const CursorButtons pressed = graph->graphData->cursorButtons;
+    const int32_t step = record.event.input.modifiers & kFarther ? 2 : 1;
+    const ObjWatcher lives(graph);
+    NudgeSelectedCursors(
+        graph, {int16_t((!!pressed.down - !!pressed.up) * step), int16_t((!!pressed.right - !!pressed.left) * step)});
+    return 0;
+}

@@ -1,0 +1,381 @@
+#include "graphs/PlotLegend.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+
+#include "controls/Array.h"
+#include "controls/Cluster.h"
+#include "editor/osupport.h"
+#include "events/PanelEvents.h"
+#include "execsupp/TextResults.h"
+#include "graphs/ChoiceMenu.h"
+#include "graphs/CursorLegend.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphExport.h"
+#include "graphs/GraphMarks.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/PlotDrawing.h"
+#include "graphs/PlotLines.h"
+#include "graphs/PlotPoints.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "menus/LinePictMenus.h"
+#include "panel/CoordSystems.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelDrawing.h"
+#include "qxrt/MemoryManager.h"
+#include "qxrt/ObjectReferences.h"
+#include "qxrt/Strings.h"
+#include "windows/ClipScope.h"
+
+namespace {
+
+IndexArray* AsLegend(BasicObject* part) {
+    return ObjIsKindOf(part, kArrayClass) ? static_cast<IndexArray*>(part) : nullptr;
+}
+BasicObject* SampleOf(const IndexArray& legend) {
+    constexpr int32_t kSampleElement = 1;
+    const DDO* const row = legend.Element();
+    const ObjList* const elements =
+        ObjIsKindOf(row, kClusterClass) ? static_cast<const StdCluster*>(row)->ddoList : nullptr;
+    return elements && elements->count > kSampleElement ? elements->At(kSampleElement) : nullptr;
+}
+// With the one element of the array in the row of each plot: function(plot, sample). False ends it.
+template <class Function>
+void ForEachSample(const StdGraph* graph, IndexArray* legend, const Function& function) {
+    BasicObject* const sample = SampleOf(*legend);
+    if (!sample) return;
+    const Point saved = legend->cell;
+    for (int16_t i = 0; i <= std::max(legend->lastCell.v, legend->lastCell.h); i++) {
+        const Point cell = legend->lastCell.h ? Point{0, i} : Point{i, 0};
+        const int64_t plot = legend->IndexInCell(0, cell);
+        if (!ItemAt(graph->graphData->plots, plot)) break;
+        legend->GoToCell(cell);
+        if (!function(int32_t(plot), sample)) break;
+    }
+    legend->GoToCell(saved);
+}
+
+std::string NameOf(LStrHandle name) {
+    return name ? std::string(TextOf(name)) : std::string();
+}
+
+}  // namespace
+
+void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
+    IndexArray* const legend = AsLegend(part);
+    const AutoPlotTypes plots = legend && graph->graphData ? GraphTypeObjectForGraph(graph) : nullptr;
+    if (!plots) return;
+    const Part* const area = FindPart(graph, kContentPart);
+    const uint32_t background =
+        ObjIsKindOf(area, kCosmeticClass) ? static_cast<const Cosmetic*>(area)->bgColor : kNoPlotColor;
+    ForEachSample(graph, legend, [&](int32_t plot, BasicObject* sample) {
+        if (plot >= plots->PlotCount()) return false;
+        const ObjCoordSystemScope port(sample, kUseCurrentPort | kClipToOld);
+        Rect r = {};
+        sample->GetBounds(&r);
+        const ClipScope clipped(r);
+        PaintRectOrGreyOut(r, background, false);
+        plots->DrawLegendSample(plot, r);
+        return true;
+    });
+}
+int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {
+    IndexArray* const legend = AsLegend(part);
+    int32_t found = -1;
+    if (!legend || !graph->graphData) return found;
+    ForEachSample(graph, legend, [&](int32_t plot, BasicObject* sample) {
+        Rect r = {};
+        sample->GetBounds(&r);
+        if (DPtInRect(PackPoint(where), &r)) found = plot;
+        return found < 0;
+    });
+    return found;
+}
+
+// What programs are told.
+
+PlotChange::PlotChange(StdGraph* graph, int32_t plot) : m_graph(graph), m_plot(plot) {
+    if (const PlotData* const record = ItemAt(graph->graphData->plots, plot)) m_before = *record;
+}
+static PlotAttributes AttributesOf(const PlotData& plot) {
+    const int32_t target = GetFillCode(plot.fillStyle, FillCode::Target), bits = plot.mBits;
+    PlotAttributes attributes = {};
+    attributes.color = plot.color;
+    attributes.lineStyle = uint8_t(plot.lineStyle);
+    attributes.lineWidth = uint8_t(plot.width);
+    attributes.pointStyle = uint8_t(PointStyleOfGlyph(plot.pointStyle));
+    attributes.interpolation = plot.interp;
+    attributes.fillPattern = uint8_t(GetFillCode(plot.fillStyle, FillCode::Bars));
+    attributes.fillMode = int16_t(target < 4 ? -1 - target : target - 4);
+    attributes.fillColor = plot.fillColor;
+    attributes.pointColor = plot.pointColor;
+    attributes.flag = plot.flags & PlotData::kSmooth;
+    attributes.bits[0] = uint8_t(bits >> 10 & 15);
+    for (int32_t i = 0; i < 3; i++) attributes.bits[i + 1] = uint8_t(bits >> (1 + 3 * i) & 7);
+    return attributes;
+}
+void PlotChange::Raise() {
+    const PlotData* const now = ItemAt(m_graph->graphData->plots, m_plot);
+    if (!now || !FPHeapHasEventHandling(m_graph->heap) || !DDOGetEventSourceId(m_graph)) return;
+    const EventSource source = EventsOfControl(m_graph);
+    if (!IsEventRegistered(source, kPlotAttributeChangeEvent)) return;
+    constexpr uint32_t kPlotRefClass = 37;
+    constexpr int32_t kPlotOfGraph = 1;
+    uint32_t ref = 0;
+    QXObjUIDGetImplicitControlRef(HeapGetVI(m_graph->heap), m_graph->uid, kPlotRefClass, m_plot, kPlotOfGraph, &ref);
+    RaiseEvent<PlotAttrChgD>(source, kPlotAttributeChangeEvent, uint32_t(m_plot), ref, AttributesOf(m_before),
+                             AttributesOf(*now));
+}
+
+// Names and check boxes.
+
+PlotLegendEdit::PlotLegendEdit(StdGraph* graph) : m_graph(graph) {
+    const GraphList<PlotLegendRow> rows = graph->graphData->plotLegend;
+    for (int32_t i = 0; i < ItemCount(rows); i++)
+        m_before.push_back({std::string(TextOf((*rows)->items[i].name)), (*rows)->items[i].visBool != 0});
+}
+uint32_t PlotLegendEdit::TakeOver() const {
+    const ObjWatcher lives(m_graph);
+    uint32_t reply = 0;
+    for (size_t i = 0; lives && i < m_before.size(); i++) {
+        const auto number = int32_t(i);
+        const PlotLegendRow* const row = ItemAt(m_graph->graphData->plotLegend, number);
+        PlotData* const plot = ItemAt(m_graph->graphData->plots, number);
+        if (!row || !plot) break;
+        const bool isVisible = row->visBool;
+        if (const std::string name(TextOf(row->name)); name != m_before[i].name) {
+            LStrFromPtr(&plot->plotName, int32_t(name.size()), name.data());
+            CursorLegendPlotNameChanged(m_graph, number);
+            reply = kReplyLookChanged;
+        }
+        if (isVisible == m_before[i].isVisible) continue;
+        PlotChange change(m_graph, number);
+        plot->flags = uint8_t(isVisible ? plot->flags & ~PlotData::kHidden : plot->flags | PlotData::kHidden);
+        reply = kReplyLookChanged;
+        change.Raise();
+    }
+    if (!lives || !reply) return reply;
+    m_graph->objFlags |= kGraphRedrawAll;
+    oUpdate(m_graph, 0);
+    return reply;
+}
+
+// The menu of a plot.
+
+namespace {
+
+enum MenuNumber : int32_t {
+    kPointStyleMenu = 92,
+    kLineStyleMenu = 93,
+    kInterpolationMenu = 103,
+    kPlotMenu = 116,
+    kLineWidthMenu = 138,
+    kCommonMenu = 139,
+    kBarsMenu = 140,
+    kFillToMenu = 141,
+    kXScaleMenu = 162,
+    kYScaleMenu = 163,
+    kExportMenuOfPlot = 300,
+};
+enum AppItem : int32_t {
+    kCommonItem = 999,
+    kColorItem,
+    kLineStyleItem,
+    kLineWidthItem,
+    kSmoothItem,
+    kBarsItem,
+    kFillToItem,
+    kInterpolationItem,
+    kPointStyleItem,
+    kXScaleItem,
+    kYScaleItem,
+    kFillToNoneItem = 1082,
+    kFillToZeroItem,
+    kFillToBottomItem,
+    kFillToTopItem,
+    kToClipboardItem = 1501,
+    kExportItem = 1504,
+    kVisibleItem = 1543,
+};
+constexpr int32_t kSampleWidth = 40;
+
+class PlotChoices {
+public:
+    PlotChoices(StdGraph* graph, int32_t plot) : m_graph(graph), m_plot(plot) {}
+    PlotData* Plot() const { return ItemAt(m_graph->graphData->plots, m_plot); }
+    template <class Function>
+    void Change(const Function& change) const {
+        if (!Plot()) return;
+        const ObjWatcher lives(m_graph);
+        PlotChange event(m_graph, m_plot);
+        change(Plot());
+        event.Raise();
+        if (!lives) return;
+        m_graph->objFlags |= kGraphRedrawAll;
+        oUpdate(m_graph, 0);
+    }
+
+    void AddLook(ChoiceMenu& menu) const {
+        const PlotData plot = *Plot();
+        const auto samples = [&](int32_t id, int32_t items, auto change) {
+            BaseMenu* pictures = nullptr;
+            NewPictureMenu(&pictures, id, items, kSampleWidth, [this, change](int32_t item, const Rect& r, uint32_t) {
+                if (!Plot()) return;
+                PlotData sample = *Plot();
+                change(&sample, item);
+                DrawSample(&sample,
+                           {int16_t(r.top + 1), r.left, int16_t(r.bottom - 1), int16_t(r.left + kSampleWidth)});
+            });
+            return pictures;
+        };
+        const auto add = [&](int32_t appItem, int32_t id, int32_t items, int32_t checked, auto change) {
+            menu.AddPictures(appItem, samples(id, items, change), checked,
+                             [this, change](int32_t item) { Change([&](PlotData* it) { change(it, item); }); });
+        };
+        const auto common = [](PlotData* it, int32_t item) { SetFillCode(it, item - 1, FillCode::Preset); };
+        const auto bars = [](PlotData* it, int32_t item) { SetFillCode(it, kBars[item - 1], FillCode::Bars); };
+        const auto interpolate = [](PlotData* it, int32_t item) {
+            constexpr int16_t kDot = 13;
+            it->interp = InterpOfItem(item);
+            if (it->interp == kPointsOnly && !it->pointStyle) it->pointStyle = kDot;
+        };
+        const auto points = [](PlotData* it, int32_t item) { GlyphOfPointStyle(uint32_t(item - 1), &it->pointStyle); };
+
+        add(kCommonItem, kCommonMenu, 6, 0, common);
+        menu.AddSeparator();
+        menu.AddColor(kColorItem, plot.color, [this](uint32_t color) {
+            Change([color](PlotData* it) { it->color = it->pointColor = color; });
+        });
+        BaseMenu* lines = nullptr;
+        NewLineStylePictMenu(kLineStyleMenu, &lines);
+        menu.AddPictures(kLineStyleItem, lines, plot.lineStyle + 1,
+                         [this](int32_t item) { Change([item](PlotData* it) { it->lineStyle = int16_t(item - 1); }); });
+        NewLineWidthPictMenu(kLineWidthMenu, &lines);
+        menu.AddPictures(kLineWidthItem, lines, plot.width + 1,
+                         [this](int32_t item) { Change([item](PlotData* it) { it->width = int16_t(item - 1); }); });
+        menu.Add(kSmoothItem, [this] { Change([](PlotData* it) { it->flags ^= PlotData::kSmooth; }); },
+                 {true, (plot.flags & PlotData::kSmooth) != 0});
+        menu.AddSeparator();
+        add(kBarsItem, kBarsMenu, m_graph->graphType == kXYGraph ? 11 : 6, ItemOfBars(plot.fillStyle), bars);
+        AddFillTargets(menu, plot);
+        add(kInterpolationItem, kInterpolationMenu, 6, ItemOfInterp(plot.interp), interpolate);
+        add(kPointStyleItem, kPointStyleMenu, 17, int32_t(PointStyleOfGlyph(plot.pointStyle)) + 1, points);
+    }
+    void AddScales(ChoiceMenu& menu) const {
+        const PlotData plot = *Plot();
+        const GraphPrivateData& data = *m_graph->graphData;
+        for (const int32_t kind : {kXScalePart, kYScalePart}) {
+            const bool isX = kind == kXScalePart;
+            ChoiceMenu& scales = menu.AddMenu(isX ? kXScaleItem : kYScaleItem, isX ? kXScaleMenu : kYScaleMenu);
+            for (int32_t i = 0; i < ItemCount(data.scales); i++) {
+                const ScaleAttrEntry& entry = (*data.scales)->items[i];
+                if (entry.partID != kind) continue;
+                const ScaleLegendRow* const row = ItemAt(data.scaleLegend, i);
+                const std::string name = row ? NameOf(row->name) : std::string();
+                const int32_t number = entry.partOrder;
+                scales.AddText(name.empty() ? GetScaleMenuName(kind, number) : name, {},
+                               [this, isX, number] { UseScale(isX, number); },
+                               {true, number == (isX ? plot.xScale : plot.yScale)});
+            }
+        }
+    }
+
+private:
+    // The order of the items: a straight line, steps, points.
+    static uint8_t InterpOfItem(int32_t item) {
+        constexpr int32_t kBeyond = 6;
+        const int32_t interp = MenuIndexToInterp(item);
+        return uint8_t(interp == kBeyond ? int32_t{kPointsOnly} : interp);
+    }
+    static int32_t ItemOfInterp(uint8_t interp) {
+        for (int32_t item = 1; item <= 6; item++)
+            if (InterpOfItem(item) == interp) return item;
+        return 0;
+    }
+    // Upright ones come first: only XY graphs have others.
+    static constexpr int32_t kBars[] = {1, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+    static int32_t ItemOfBars(uint16_t fillStyle) {
+        const int32_t code = FillMaskCode(GetFillCode(fillStyle, FillCode::Bars));
+        return int32_t(std::find(std::begin(kBars), std::end(kBars), code) - std::begin(kBars)) + 1;
+    }
+
+    void DrawSample(PlotData* plot, const Rect& r) const {
+        constexpr int32_t kPoints = 4, kStep = 12;
+        PlotData points = {};
+        if (SetPointCount(&points, kPoints)) return;
+        for (int32_t i = 0; i < kPoints; i++)
+            (*points.mapped)->items[i] = {i % 2 ? r.top + 4 : r.bottom - 4, r.left + 2 + i * kStep};
+        plot->flags &= uint8_t(~PlotData::kHidden);
+        const ClipScope clipped(r);
+        const PanelColors colors(plot);
+        if (plot->fillStyle < kFillToPlot) DrawFillPlot(plot, points.mapped, &r, m_graph, m_plot);
+        DrawPlot(plot, points.mapped);
+        DSDisposeHandle(reinterpret_cast<UHandle>(points.mapped));
+    }
+    struct PanelColors {  // a menu is light
+        explicit PanelColors(PlotData* plot) { plot->color = plot->pointColor = plot->fillColor = 0x0760A3; }
+    };
+    void AddFillTargets(ChoiceMenu& menu, const PlotData& plot) const {
+        const int32_t target = GetFillCode(plot.fillStyle, FillCode::Target);
+        ChoiceMenu& targets = menu.AddMenu(kFillToItem, kFillToMenu);
+        const auto fillTo = [this](int32_t code) {
+            return [this, code] { Change([code](PlotData* it) { SetFillCode(it, code, FillCode::Target); }); };
+        };
+        constexpr int32_t kItems[] = {kFillToNoneItem, kFillToZeroItem, kFillToBottomItem, kFillToTopItem};
+        for (int32_t i = 0; i < 4; i++) targets.Add(kItems[i], fillTo(i), {true, target == i});
+        if (m_graph->objFlags & kGraphStacked) return;
+        targets.AddSeparator();
+        const GraphList<PlotData> plots = m_graph->graphData->plots;
+        for (int32_t i = 0; i < ItemCount(plots); i++) {
+            const std::string name = NameOf((*plots)->items[i].plotName);
+            targets.AddText(name.empty() ? "(" + std::to_string(i) + ")" : name, {}, fillTo(i + 4),
+                            {i != m_plot, target == i + 4});
+        }
+    }
+    void UseScale(bool isX, int32_t number) const {
+        const ObjWatcher lives(m_graph);
+        PlotChange event(m_graph, m_plot);
+        if (isX)
+            Plot()->xScale = uint16_t(number);
+        else
+            MovePlotToYScale(m_graph, m_plot, number);
+        if (isX) RedrawGraph(m_graph);
+        MarksFollowPlotScale(m_graph, m_plot);
+        event.Raise();
+    }
+
+    StdGraph* const m_graph;
+    const int32_t m_plot;
+};
+
+}  // namespace
+
+uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where) {
+    const ObjWatcher lives(graph);
+    FinishKeyFocusEdit(graph->heap);
+    const PlotChoices choices(graph, plot);
+    if (!lives || !choices.Plot()) return 0;
+    ChoiceMenu menu(kPlotMenu);
+    menu.Add(kVisibleItem,
+             [&] {
+                 choices.Change([](PlotData* it) { it->flags ^= PlotData::kHidden; });
+                 PlotLegendRow* const row = ItemAt(graph->graphData->plotLegend, plot);
+                 if (row && choices.Plot()) row->visBool = !(choices.Plot()->flags & PlotData::kHidden);
+             },
+             {true, !(choices.Plot()->flags & PlotData::kHidden)});
+    choices.AddLook(menu);
+    menu.AddSeparator();
+    choices.AddScales(menu);
+    menu.AddSeparator();
+    ChoiceMenu& exports = menu.AddMenu(kExportItem, kExportMenuOfPlot);
+    exports.Add(kToClipboardItem, [=] {
+        std::string text;
+        if (!PlotDataAsText(graph, plot, &text)) CopyTextToClipboard(text.empty() ? "\n" : text);
+    });
+    return menu.PopUp(graph, where) ? uint32_t{kReplyLookChanged} : 0;
+}

@@ -1,0 +1,41 @@
+// The legend of a graph's plots: an array of clusters with a name, a sample of the plot, and whether it shows. For the
+// UI thread.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "graphs/GraphData.h"
+#include "heapobjs/Actions.h"
+
+class Part;
+class StdGraph;
+
+void DrawPlotLegendSamples(StdGraph* graph, Part* legend);
+int32_t PlotSampleAt(StdGraph* graph, Part* legend, Point where);  // whose sample is there; -1: none
+// Around what the user does there: he types a name, or hides a plot, and the plots follow.
+class PlotLegendEdit {
+public:
+    explicit PlotLegendEdit(StdGraph* graph);
+    uint32_t TakeOver() const;  // reply bits
+
+private:
+    struct Row {
+        std::string name;
+        bool isVisible;
+    };
+    StdGraph* const m_graph;
+    std::vector<Row> m_before;
+};
+uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where);
+
+// Tells programs what the user has changed about a plot.
+class PlotChange {
+public:
+    PlotChange(StdGraph* graph, int32_t plot);
+    void Raise();
+
+private:
+    StdGraph* const m_graph;
+    const int32_t m_plot;
+    PlotData m_before = {};
+};

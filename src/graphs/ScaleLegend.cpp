@@ -1,0 +1,180 @@
+#include "graphs/ScaleLegend.h"
+
+#include <string>
+#include <vector>
+
+#include "controls/NumberFormats.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "graphs/ChoiceMenu.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "graphs/ScalePriv.h"
+#include "graphs/ScaleSettings.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/ObjWatcher.h"
+#include "tdcore/SharedTDs.h"
+
+namespace {
+
+enum Item : int32_t {
+    kFormatItem = 1050,
+    kMappingItem = 1052,
+    kScaleShowsItem = 1053,
+    kNameShowsItem = 1054,
+    kGridColorItem = 1055,
+    kLinearItem = 1228,
+    kLogarithmicItem = 1229,
+};
+enum MenuNumber : int32_t { kMappingMenu = 104, kScaleMenu = 115, kPrecisionMenu = 120, kFormatMenu = 121 };
+// The items of the format menu, and what stands for each in the settings of a scale.
+struct FormatItem {
+    int32_t item, code;
+};
+constexpr FormatItem kFormats[] = {{1089, kFixedFormat},        {1090, kExponentFormat},    {1091, kEngineeringFormat},
+                                   {1092, kBinaryFormat},       {1093, kOctalFormat},       {1094, kHexFormat},
+                                   {1096, kRelativeTimeFormat}, {1095, kAbsoluteTimeFormat}};
+
+std::vector<int32_t> RowsOf(const StdGraph* graph, int32_t which) {
+    const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
+    const int32_t kind = which == kAllXScales ? kXScalePart : which == kAllYScales ? kYScalePart : kZScalePart;
+    std::vector<int32_t> rows;
+    for (int32_t i = 0; i < ItemCount(scales); i++)
+        if (which >= 0 ? i == which : (*scales)->items[i].partID == kind) rows.push_back(i);
+    return rows;
+}
+
+// Changes all scales that the menu is for.
+class ScaleChoices {
+public:
+    ScaleChoices(StdGraph* graph, int32_t which) : m_graph(graph), m_rows(RowsOf(graph, which)) {}
+    Scale* First() const { return m_rows.empty() ? nullptr : ScaleOf(m_rows[0]); }
+    ScaleAttrEntry* FirstEntry() const { return ItemAt(m_graph->graphData->scales, m_rows[0]); }
+    template <class Function>
+    void ForEach(const Function& function) const {
+        const ObjWatcher lives(m_graph);
+        for (const int32_t row : m_rows)
+            if (Scale* const scale = lives ? ScaleOf(row) : nullptr) function(scale);
+    }
+    ChoiceMenu::Action Set(ScaleAttr which, int32_t value) const {
+        return [this, which, value] {
+            ForEach([&](Scale* scale) {
+                int32_t number = value;
+                MgErr err = kErrNone;
+                SetScaleAttr(scale, which, {GetInt32TDR(), &number}, &err, false);
+            });
+        };
+    }
+    void SetGridColor(uint32_t color) const {
+        for (const int32_t row : m_rows)
+            if (ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, row)) entry->gridMaxColor = color;
+        m_graph->objFlags |= kGraphRedrawAll;
+        oUpdate(m_graph, 0);
+    }
+
+private:
+    Scale* ScaleOf(int32_t row) const {
+        const ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, row);
+        return entry ? FindScale(m_graph, entry->partID, entry->partOrder) : nullptr;
+    }
+    StdGraph* const m_graph;
+    const std::vector<int32_t> m_rows;
+};
+
+int32_t SettingOf(const Scale* scale, ScaleAttr which) {
+    int32_t value = 0;
+    GetScaleAttr(scale, which, {GetInt32TDR(), &value});
+    return value;
+}
+
+void NameScale(StdGraph* graph, Scale* scale, const std::string& name) {
+    Part* const part = FindPart(scale, kTextRingPart);
+    if (!ObjIsKindOf(part, kLabelClass)) return;
+    const Rect before = scale->bounds;
+    oUpdate(scale, 0);
+    static_cast<Label*>(part)->SetText(reinterpret_cast<const uint8_t*>(name.data()), int32_t(name.size()));
+    ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
+    AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &before);
+}
+
+}  // namespace
+
+uint32_t ShowScaleFormatMenu(StdGraph* graph, int32_t which, Point where) {
+    constexpr int32_t kMostDigits = 15;
+    const ScaleChoices choices(graph, which);
+    const Scale* const first = choices.First();
+    if (!first) return 0;
+    ChoiceMenu menu(kScaleMenu);
+    ChoiceMenu& formats = menu.AddMenu(kFormatItem, kFormatMenu);
+    const int32_t format = SettingOf(first, ScaleAttr::Format), digits = SettingOf(first, ScaleAttr::Precision);
+    for (const FormatItem& one : kFormats)
+        formats.Add(one.item, choices.Set(ScaleAttr::Format, one.code), {true, one.code == format});
+    formats.AddSeparator();
+    for (int32_t i = 0; i <= kMostDigits; i++)
+        formats.AddText(std::to_string(i), {}, choices.Set(ScaleAttr::Precision, i), {true, i == digits});
+    const bool isLogarithmic = first->map.mappingMode == kLogarithmicMapping;
+    ChoiceMenu& mapping = menu.AddMenu(kMappingItem, kMappingMenu, {ScaleNotFixedByGraphStyle(first)});
+    mapping.Add(kLinearItem, choices.Set(ScaleAttr::Mapping, kLinearMapping), {true, !isLogarithmic});
+    mapping.Add(kLogarithmicItem, choices.Set(ScaleAttr::Mapping, kLogarithmicMapping), {true, isLogarithmic});
+    menu.AddSeparator();
+    const bool isHidden = first->IsHidden(), hasName = FindPart(first, kTextRingPart) != nullptr;
+    menu.Add(kScaleShowsItem,
+             [&] {
+                 choices.ForEach([&](Scale* scale) {
+                     const Rect before = scale->bounds;
+                     if (!ShowHidePart(graph, scale->partID, isHidden, scale->partOrder)) return;
+                     ScaleCalcBounds(scale);
+                     AdjustGraphForScale(graph, scale->partID, scale->partOrder, 4, &before);
+                 });
+             },
+             {true, !isHidden});
+    menu.Add(kNameShowsItem, [&] { choices.ForEach([](Scale* scale) { ToggleScaleNameLabel(scale); }); },
+             {!isHidden && hasName, hasName && !PartIsHidden(first, kTextRingPart)});
+    if (first->partID != kZScalePart) {
+        menu.AddSeparator();
+        menu.AddColor(kGridColorItem, choices.FirstEntry()->gridMaxColor,
+                      [&](uint32_t color) { choices.SetGridColor(color); });
+    }
+    const ObjWatcher lives(graph);
+    if (menu.PopUp(graph, where) && lives) InvalScaleLegend(graph);
+    return 0;
+}
+
+ScaleLegendEdit::ScaleLegendEdit(StdGraph* graph) : m_graph(graph) {
+    const GraphList<ScaleLegendRow> rows = graph->graphData->scaleLegend;
+    for (int32_t i = 0; i < ItemCount(rows); i++) {
+        const ScaleLegendRow& row = (*rows)->items[i];
+        m_before.push_back({std::string(TextOf(row.name)), row.lockMirror != 0, row.fitMirror != 0});
+    }
+}
+uint32_t ScaleLegendEdit::TakeOver(const ActionRecord& record) const {
+    constexpr uint32_t kWholeAxis = 0x2;  // a modifier
+    const ObjWatcher lives(m_graph);
+    uint32_t reply = 0;
+    for (size_t i = 0; lives && i < m_before.size(); i++) {
+        const auto number = int32_t(i);
+        const ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, number);
+        ScaleLegendRow* const row = ItemAt(m_graph->graphData->scaleLegend, number);
+        Scale* const scale = entry && row ? FindScale(m_graph, entry->partID, entry->partOrder) : nullptr;
+        if (!scale) continue;
+        const int32_t kind = entry->partID;
+        const int32_t axis = kind == kXScalePart ? kAllXScales : kind == kYScalePart ? kAllYScales : kAllZScales;
+        const int32_t which = record.event.input.modifiers & kWholeAxis ? axis : number;
+        if (row->formatPressed) {
+            row->formatPressed = 0;
+            InvalScaleLegend(m_graph);
+            return reply | ShowScaleFormatMenu(m_graph, which, record.where);
+        }
+        const bool isLocked = entry->flags & ScaleAttrEntry::kLocked;
+        if (bool(row->lockMirror) != m_before[i].isLocked)
+            return reply | SetScaleFit(m_graph, which, row->lockMirror ? ScaleFit::LockOn : ScaleFit::LockOff);
+        if (bool(row->fitMirror) != m_before[i].fits)
+            return reply | SetScaleFit(m_graph, which, row->fitMirror || isLocked ? ScaleFit::On : ScaleFit::Off);
+        if (const std::string name(TextOf(row->name)); name != m_before[i].name) NameScale(m_graph, scale, name);
+    }
+    return reply;
+}

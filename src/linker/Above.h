@@ -1,0 +1,30 @@
+// What the linker asks of the user, who may see how far a load is, and knows where files have gone.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class LinkIdentity;
+class PathRef;
+
+enum LoadStep : uint32_t {
+    kLoadsItem = 1,
+    kSearchesFile = 2,
+    kLoadsProjectItem = 5,
+    kLoadEnds = 7,  // for now: a further step goes on
+};
+enum ProgressAnswer : int32_t {  // kNothingStops and what is not here: go on
+    kNothingStops = -1,
+    kNobodySees = 1,
+    kSkipSearch = 3,
+    kBrowseForFile = 4,
+    kStopLoad = 5,
+    kStopItem = 6,
+    kSearchNoMore = 7,  // nor ask, for the rest of the load
+};
+// Events are handled meanwhile.
+int32_t PostLoadProgress(LoadStep step, const LinkIdentity& item, const PathRef& path);
+void StartLoadProgress();
+void EndLoadProgress();
+
+// Where a file is that no search has found. 7: nobody can be asked; 43: the user gives up.
+MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* chosen);
+bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the file was none of that kind

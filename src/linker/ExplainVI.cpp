@@ -1,0 +1,93 @@
+#include "linker/ExplainVI.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "execsys/DataSpace.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
+#include "mgcore/ResourceManager.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr int32_t kReasons = 14200;
+enum Reason : int32_t {
+    kIsBroken = 1,
+    kBrokenSubVI = 2,
+    kOtherReason = 3,
+    kMissingSubVI = 4,
+    kMissingControl = 5,
+    kMissingControlOfControl = 6,
+    kMissingFunction = 7,
+};
+
+// What the lack of something means: 0 when nothing.
+int32_t ReasonOf(const LinkRef& ref, const LinkObj& refer) {
+    const uint32_t type = ref.GetType();
+    const bool isCall = type == FourCC("VIVI") || type == FourCC("VIPR") || type == FourCC("VIPV");
+    const bool isControl = type == FourCC("VICC") || type == FourCC("TDCC");
+    if (type == FourCC("DSEF")) return kMissingFunction;
+    if (refer.IsKindOf(kControlLink)) return isCall || isControl ? kMissingControlOfControl : 0;
+    return !refer.IsKindOf(kAnyVILink) ? 0 : isCall ? kMissingSubVI : isControl ? kMissingControl : 0;
+}
+
+std::string Line(int32_t reason, std::initializer_list<std::string> values) {
+    std::string text = GetAppIndString(kReasons, reason);
+    size_t at = 0;
+    for (const std::string& value : values) {
+        if ((at = text.find("%s", at)) == text.npos) break;
+        text.replace(at, 2, value);
+        at += value.size();
+    }
+    return text;
+}
+
+int32_t OwnReason(const VirtualInstrument& vi) {
+    constexpr VIFlags kBrokenItself = MakeVIFlags(0x410007);
+    return vi.flags & viNotReservable ? kBrokenSubVI : vi.flags & kBrokenItself ? kIsBroken : kOtherReason;
+}
+
+}  // namespace
+
+std::string ExplainWhyVINotRunnable(const VirtualInstrument& root) {
+    std::vector<std::string> lines;
+    const auto add = [&lines](const std::string& line) {
+        if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
+    };
+    std::vector<const VirtualInstrument*> open{&root};
+    std::unordered_set<const VirtualInstrument*> seen{&root};
+    for (size_t i = 0; i < open.size(); i++) {
+        const VirtualInstrument& vi = *open[i];
+        if (vi.GetExecState()) continue;
+        bool isExplained = false;
+        const auto visit = [&](const LinkObj& refer) {
+            for (VILinkRefsIterator refs(&refer); refs.More(); refs.Next()) {
+                const LinkRef& ref = *refs.Current();
+                if (ref.GetRefee()) {
+                    const VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
+                    if (!ref.IsKindOf(FourCC("BSVB")) || !used || used->GetExecState()) continue;
+                    if (seen.insert(used).second) open.push_back(used);
+                    isExplained = true;
+                } else if (const int32_t reason = ReasonOf(ref, refer)) {
+                    add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                    isExplained = true;
+                }
+            }
+        };
+        if (vi.linkObj) visit(*vi.linkObj);
+        const DataSpace* const space = vi.Execution().DataBlock();
+        if (const LinkObj* const data = space ? FindDSLinkObj(*space) : nullptr) visit(*data);
+        if (isExplained) continue;
+        char flags[16];
+        snprintf(flags, sizeof flags, "0x%x", vi.flags.GetBits());
+        const int32_t reason = OwnReason(vi);
+        add(Line(reason, reason == kOtherReason
+                             ? std::initializer_list<std::string>{flags}
+                             : std::initializer_list<std::string>{vi.Identity().GetDisplayString()}));
+    }
+    std::string text;
+    for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
+    return text;
+}

@@ -1,0 +1,107 @@
+#include "linker/RenameVI.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "linker/CloseOperation.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/Above.h"
+#include "vi/Clones.h"
+#include "vi/NewVI.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "vi/VISettings.h"
+#include "vi/VIState.h"
+
+namespace {
+
+constexpr VIFlags3 kHasNewName = MakeVIFlags3(0x2000), kKeepsLinkNames = MakeVIFlags3(0x10000);
+constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000), kIsTemplateCopy = MakeVIFlags7(0x4000000);
+constexpr VIFlags6 kWasRenamed = MakeVIFlags6(0x400000);
+constexpr VIFlags4 kIsNewTemplateCopy = MakeVIFlags4(0x1000);
+constexpr VIFlags2 kIsMalleable = MakeVIFlags2(0x20);
+
+// The numbers of clones are kept by the names of those that call them.
+void TellCallees(const VirtualInstrument& vi, const LinkIdentity& old) {
+    for (VirtualInstrument* const callee : vi.Settings().callees.All())
+        if (callee->IsReentrant()) callee->GetMasterVI()->GetCloneNumbers().RenameCaller(old, vi.Identity());
+}
+
+}  // namespace
+
+MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
+    const LinkIdentity old = vi.Identity();
+    if (old.SameRecord(identity)) return kErrNone;
+    const VirtualInstrument* const other = FindVIByIdentity(identity);
+    if (identity.IsNull() || vi.IsClone() || identity.GetContext() != old.GetContext() || (other && other != &vi))
+        return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        const AutoCloseOperation closing;  // nothing goes until everybody has followed
+        const bool hasNewName = !old.Matches(identity);
+        MgErr result = kErrNone;
+        const auto keep = [&result](MgErr err) {
+            if (!result) result = err;
+        };
+        vi.flags6 |= kWasRenamed;
+        if (hasNewName) vi.flags3 |= kHasNewName;
+        const bool linksFollow = !(vi.flags7 & kLoadedWithoutSubVIs) && !(vi.flags3 & kKeepsLinkNames);
+        const std::vector<LinkObj*> links = linksFollow ? ListLinkObjsOf(vi) : std::vector<LinkObj*>();
+        vi.SetIdentity(identity);
+        for (LinkObj* const link : links) keep(link->UpdateName(identity, true));
+        if (hasNewName) {
+            for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone;
+                 clone = clone->NextClone())
+                clone->SetIdentity(MakeCloneName(clone->GetCloneNumber(), identity));
+            TellCallees(vi, old);
+            const bool isMalleable = PathStringTypeFromExtension(identity.GetName()) == FourCC("VIMA");
+            vi.flags2 = isMalleable ? vi.flags2 | kIsMalleable : vi.flags2 & ~kIsMalleable;
+        }
+        UpdateVIWindowTitle(&vi);
+        return result;
+    });
+}
+
+LinkIdentity MakeNewNameIdentity(const VirtualInstrument& vi, const std::string& text, Path path) {
+    QualifiedName name;
+    const QualifiedName& old = vi.Identity().GetQualifiedName();
+    if ((old.Size() > 1 && name.PrependNames(old, 1)) || name.Insert(text, name.Size())) return {};
+    return LinkIdentity::Intern(name, ContextOfVI(&vi), path);
+}
+MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Path path) {
+    const LinkIdentity identity = MakeNewNameIdentity(vi, name, path);
+    return identity.IsNull() ? MgErr{kErrNoMemory} : ChangeVIName(vi, identity);
+}
+
+MgErr RenameTemplates(uint64_t context) {
+    constexpr MgErr kErrTemplateInUse = 1380;
+    constexpr uint32_t kMayNotBeRenamed = 0x10;
+    constexpr size_t kLongest = 196;
+    static int32_t last;
+    std::vector<VirtualInstrument*> copies;
+    for (TestSetIterator all(context); VirtualInstrument* const vi = all.Next();) {
+        if (!IsNewFromTemplate(*vi)) continue;
+        if (GetVIStateBits(*vi) & kMayNotBeRenamed) return kErrTemplateInUse;
+        copies.push_back(vi);
+    }
+    last++;
+    MgErr result = kErrNone;
+    for (VirtualInstrument* const vi : copies) {
+        vi->flags4 &= ~kIsNewTemplateCopy;
+        vi->flags7 &= ~kIsTemplateCopy;
+        if (vi->IsClone()) continue;
+        const std::string& old = vi->Identity().GetName();
+        const std::string base = old.substr(0, std::min(old.rfind('.'), kLongest)) + " " + std::to_string(last);
+        const std::string extension = vi->GetKind() == kControlVI ? ".ctl" : ".vi";
+        LinkIdentity identity = MakeNewNameIdentity(*vi, base + extension, nullptr);
+        for (int32_t i = 1; !identity.IsNull() && IsIdentityInUse(identity); i++)
+            identity = MakeNewNameIdentity(*vi, base + "-" + std::to_string(i) + extension, nullptr);
+        const MgErr err = identity.IsNull() ? MgErr{kErrNoMemory} : ChangeVIName(*vi, identity);
+        if (!result) result = err;
+    }
+    return result;
+}

@@ -1,0 +1,252 @@
+#include "graphs/Charts.h"
+
+#include <array>
+#include <cmath>
+#include <random>
+
+#include "editor/osupport.h"
+#include "graphs/ChartOnPanel.h"
+#include "graphs/GraphClearing.h"
+#include "heapobjs/PropCallHelper.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/TDMeasureDataImp.h"
+
+namespace {
+
+class ChartsThreadTest : public ChartOnPanelTest {
+protected:
+    static constexpr size_t kColumns = 2 * 98;  // lines of the grid that have come to the edges
+};
+
+TEST_F(ChartsThreadTest, TheLastNumbersShow) {
+    AddChart(kStripChart, GetFloat64TDR());
+    const auto write = [&](const std::vector<double>& values) {
+        EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), int32_t(values.size()), offset, 0,
+                                                       nullptr, 0, 0));
+    };
+    write(std::vector<double>(20, 5));
+    OpenChart();
+    EXPECT_EQ(50, x->map.maximum);
+    EXPECT_TRUE(HasPlot(100));
+    EXPECT_FALSE(HasPlot(200));
+
+    std::vector<double> ramp(250);
+    for (size_t i = 0; i < ramp.size(); i++) ramp[i] = double(i);
+    write(ramp);  // of which the ring keeps 100
+    Display();
+    EXPECT_EQ(std::pair(219.0, 269.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_EQ(std::pair(199.0, 249.0), std::pair(y->map.minimum, y->map.maximum));
+    EXPECT_TRUE(HasPlot(200));
+    ClearChart(graph);
+    WindowsFixture::Pump();
+    EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_FALSE(HasPlot(200));
+}
+
+TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    AddChart(kStripChart, type);
+    const auto write = [&](double start) {
+        QXLocalValue waveform(type);
+        const TDImpPtr fields = MeasureElementTD(type);
+        auto* const place = static_cast<uint8_t*>(waveform.data);
+        const std::array<double, 10> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};
+        QXDataPtr{GetEltTDR(fields, 0), place}.SetDouble(start);
+        QXDataPtr{GetEltTDR(fields, 1), place + fields.EltOffset(1)}.SetDouble(1);
+        QXDataPtr{GetEltTDR(fields, 2), place + fields.EltOffset(2)}.SetNumericArray(kTCFloat64, samples.data(), 10);
+        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
+    };
+    write(0);
+    write(10);
+    write(40);
+    OpenChart();
+    const auto column = [&](double time) {
+        int32_t h;
+        ScaleMapValuesToPixels32(x->map, kTCFloat64, &time, 0, 1, &h, 4);
+        return h;
+    };
+    EXPECT_EQ(std::pair(1.0, 3.0), std::pair(y->map.minimum, y->map.maximum));
+    EXPECT_TRUE(HasPlot(column(9.5)));  // they follow each other
+    EXPECT_FALSE(HasPlot(column(30)));
+    EXPECT_TRUE(HasPlot(column(45)));
+    write(100);
+    Display();
+    EXPECT_EQ(std::pair(59.0, 109.0), std::pair(x->map.minimum, x->map.maximum));
+}
+
+TEST_F(ChartsThreadTest, ScalesMayBeFarWiderThanTheHistory) {
+    AddChart(kStripChart, GetFloat64TDR());
+    const std::vector<double> values(20, 5);
+    OpenChart();
+    for (const int16_t kind : {kStripChart, kSweepChart, kScopeChart}) {
+        graph->graphType = kind;
+        for (const auto& [low, high] : {std::pair(0.0, 1e12),
+                                        {-1e9, 50.0},
+                                        {std::nan(""), 50.0},
+                                        {0.0, HUGE_VAL},
+                                        {-1e300, 1e300},
+                                        {5.0, 5.0},
+                                        {50.0, 0.0}}) {
+            x->map.minimum = low;
+            x->map.maximum = high;
+            EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), 20, offset, 0, nullptr, 0, 0));
+            Display();
+            EXPECT_LE(ItemAt(graph->graphData->plots, 0)->cnt, 101)
+                << low << " " << high;  // those that it still has, and a gap
+        }
+    }
+}
+
+// New values are drawn beside what shows already; the picture is the same as if all of it were drawn.
+TEST_F(ChartsThreadTest, WhatIsAddedLooksLikeTheWhole) {
+    AddChart(kStripChart, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    OpenChart();
+    std::mt19937 random(7);
+    double at = 0;
+    for (const int16_t kind : {kStripChart, kScopeChart, kSweepChart}) {
+        SCOPED_TRACE(kind);
+        ClearChart(graph);
+        graph->graphType = kind;
+        y->map.minimum = -1.2;
+        y->map.maximum = 1.2;
+        graph->objFlags &= ~uint32_t{kGraphFitY};
+        for (int32_t round = 0; round < 60; round++) {
+            std::vector<double> values;
+            for (uint32_t i = 0; i < 1 + random() % 5; i++) {
+                at += 0.3;
+                values.push_back(std::sin(at));
+                values.push_back(std::cos(at * 0.7));
+            }
+            Write(values, 2);
+            Display();
+            if (round % 6 == 5) {
+                EXPECT_LE(PixelsOffWhole(), kColumns + 20) << round;
+            }
+        }
+        EXPECT_GE(x->map.UpperEnd(), 150);
+    }
+}
+
+TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
+    const TDImpPtr waveform = MakeFloat64WaveformTD();
+    AddChart(kStripChart, MakeArrayTD(1, waveform));
+    record->elementSize = int32_t(waveform.DataSize());
+    element = waveform;
+    elements = 200;
+    DSDisposeHandle(record->added.buffer);
+    record->added.buffer = DSNewHClr(8);
+    **reinterpret_cast<int32_t**>(record->added.buffer) = 100;
+    const auto write = [&](double start) {
+        QXLocalValue row(ObjGetTDR(graph));
+        ASSERT_EQ(0, row.SetArraySize(2));
+        for (int32_t i = 0; i < 2; i++) {
+            const QXDataPtr one = {MeasureElementTD(waveform), row.Element(i).data};
+            const std::array<double, 5> samples = {1.0 + i, 2.0 + i, 3.0 + i, 2.0 + i, 1.0 + i};
+            one.Element(0).SetDouble(start);
+            one.Element(1).SetDouble(1);
+            one.Element(2).SetNumericArray(kTCFloat64, samples.data(), 5);
+        }
+        SpectroInput input;
+        input.array = row.GetHandle();
+        input.element = waveform;
+        input.oneRow = true;
+        EXPECT_EQ(0, SpectroAccum(record->elementSize, record->dataOffset, input, &record->added, {}));
+    };
+    write(0);
+    write(5);
+    OpenChart();
+    EXPECT_EQ(2, ItemCount(graph->graphData->plots));
+    EXPECT_EQ(std::pair(1.0, 4.0), std::pair(y->map.minimum, y->map.maximum));
+    write(45);
+    write(50);
+    Display();
+    EXPECT_EQ(std::pair(4.0, 54.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_LE(PixelsOffWhole(), kColumns + 4);
+    write(3);  // before the end of the last one: they begin anew
+    Display();
+    double first = 0, last = 0;
+    EXPECT_TRUE(GetChartXRange(graph, &first, &last));
+    EXPECT_EQ(std::pair(3.0, 7.0), std::pair(first, last));
+}
+
+// Programs read and write what a chart has kept, and how it goes on.
+TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write(std::vector<double>(250, 1));
+    Write({2, 3});
+    OpenChart();
+    constexpr uint32_t kHistory = 0x6342808, kUpdateMode = 0x6342806, kCurrentPlot = 0x6342804;
+    PropRequest history(MakeArrayTD(1, GetFloat64TDR()));
+    history.Read(graph, {kHistory});
+    EXPECT_EQ(0, history.error);
+    ASSERT_EQ(100, history.value.ArrayElementCount());
+    EXPECT_EQ(std::pair(1.0, 3.0),
+              std::pair(history.value.Element(0).GetDouble(), history.value.Element(99).GetDouble()));
+
+    const std::array<double, 3> values = {7, 8, 9};
+    ASSERT_EQ(0, history.value.SetNumericArray(kTCFloat64, values.data(), 3));
+    history.Write(graph, {kHistory});
+    EXPECT_EQ(0, history.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
+    PropRequest integers(MakeArrayTD(1, GetInt32TDR()));
+    integers.Read(graph, {kHistory});
+    ASSERT_EQ(3, integers.value.ArrayElementCount());
+    EXPECT_EQ(9, integers.value.Element(2).GetInt32());
+
+    PropRequest number(GetInt32TDR());
+    for (const auto& [mode, type] : {std::pair(2, kSweepChart), {1, kScopeChart}, {0, kStripChart}}) {
+        number.value.SetInt32(mode);
+        number.Write(graph, {kUpdateMode});
+        EXPECT_EQ(type, graph->graphType);
+        number.Read(graph, {kUpdateMode});
+        EXPECT_EQ(mode, number.value.GetInt32());
+    }
+    number.value.SetInt32(1);
+    number.Write(graph, {kCurrentPlot});
+    EXPECT_EQ(kPropBadValue, number.error);
+}
+
+// Rows of values become columns of colours, which move as the samples of other charts do.
+TEST_F(ChartsThreadTest, IntensityChartsShowRowsAsColumns) {
+    AddChart(kStripChart, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityStripChart;
+    record->elementSize = 8;
+    record->dataOffset = 8;
+    element = GetFloat64TDR();
+    elements = 0;
+    Scale* const z = AddScale(graph, {0, 251, 120, 268}, kScaleFlags | Scale::kColorScale, kZScalePart);
+    z->map.minimum = 0;
+    z->map.maximum = 10;
+    z->map.belowColour = 0x0000FF;
+    z->map.aboveColour = 0xFF0000;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    *ItemAt(graph->graphData->scales, 2) = {int16_t(kZScalePart), 0, 0, kNoPlotColor, kNoPlotColor, 0, 0, {}, 0, 0};
+    y->map.minimum = 0;
+    y->map.maximum = 4;
+    const auto write = [&](int32_t rows, double value) {
+        QXLocalValue block(ObjGetTDR(graph));
+        ASSERT_EQ(0, block.SetArraySize2D(rows, 4));
+        for (int32_t i = 0; i < rows * 4; i++) static_cast<double*>(block.ArrayElementPtr().data)[i] = value;
+        SpectroInput input;
+        input.array = block.GetHandle();
+        EXPECT_EQ(0, SpectroAccum(8, 8, input, &record->added, {}));
+    };
+    write(20, 20);
+    OpenChart();
+    EXPECT_EQ(0xFF0000u, ColorAt(70, 60));
+    EXPECT_EQ(kBlack, ColorAt(200, 60));
+    for (const int16_t kind : {kIntensityStripChart, kIntensityScopeChart, kIntensitySweepChart}) {
+        SCOPED_TRACE(kind);
+        graph->graphType = kind;
+        for (int32_t round = 0; round < 30; round++) {
+            write(1 + round % 4, round % 2 ? 20 : -1);
+            Display();
+            if (round % 5 == 4) {
+                EXPECT_LE(PixelsOffWhole(), 5 * kColumns) << round;  // edges of cells are rounded
+            }
+        }
+    }
+}
+
+}  // namespace

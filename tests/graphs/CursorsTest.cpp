@@ -1,0 +1,226 @@
+#include <array>
+#include <cmath>
+
+#include "events/EventRecords.h"
+#include "graphs/Annotations.h"
+#include "graphs/CursorLegend.h"
+#include "graphs/CursorLists.h"
+#include "graphs/GraphOnPanel.h"
+#include "graphs/MarkTracking.h"
+#include "panel/CoordSystems.h"
+#include "panel/ObjectData.h"
+#include "panel/PanelDrawing.h"
+#include "tables/Tree.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
+
+namespace {
+
+using Place = std::array<double, 2>;
+
+// Four points on a plot area of 200 by 100 pixels; the scales go from 0 to 3 and from 0 to 10.
+class CursorsThreadTest : public GraphOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(GraphOnPanelTest::SetUp());
+        AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+        SetValue({0, 5, 5, 10});
+    }
+    void SetValue(const std::vector<double>& values) const {
+        ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), int32_t(values.size())));
+    }
+    void Display() const {
+        {
+            const ObjCoordSystemScope port(graph);
+            oDisplayVal(graph, nullptr, Value().data, 0);
+        }
+        WindowsFixture::Pump();
+    }
+    CursorData& Cursor(int32_t index = 0) const { return *ItemAt(MarksOf(graph, kCursorMarks), index); }
+    Place At(int32_t index = 0) const { return {Cursor(index).x, Cursor(index).y}; }
+    Point Pixel(double h, double v) const {
+        int32_t p[2];
+        ScaleMapValuesToPixels32(x->map, kTCFloat64, &h, 0, 1, p, 4);
+        ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, p + 1, 4);
+        return {int16_t(p[1]), int16_t(p[0])};
+    }
+    void Drag(Point from, Point to) const {
+        SendButton(window, ButtonPress, from.h, from.v);
+        XEvent event = {};
+        event.xmotion.type = MotionNotify;
+        event.xmotion.display = gDisplay;
+        event.xmotion.window = WGetXWindow(window);
+        event.xmotion.x = to.h;
+        event.xmotion.y = to.v;
+        event.xmotion.state = Button1Mask;
+        event.xmotion.time = 1000;
+        XSendEvent(gDisplay, WGetXWindow(window), 0, 0, &event);
+        SendButton(window, ButtonRelease, to.h, to.v);
+        WindowsFixture::Pump();
+    }
+};
+
+TEST_F(CursorsThreadTest, ACursorThatSnapsFollowsItsPlot) {
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    Cursor().color = 0x00FF00;
+    Cursor().x = 1;
+    UpdateMarkPixels(graph, &Cursor());
+    graph->MarkForRedraw();
+    Display();
+    EXPECT_EQ((Place{0, 0}), At());  // of point 0
+
+    const Point start = Pixel(0, 0), second = Pixel(2, 5);
+    Drag(start, {int16_t(second.v + 9), int16_t(second.h + 3)});
+    EXPECT_EQ((Place{2, 5}), At());
+    EXPECT_EQ(2u, Cursor().index);
+    EXPECT_EQ(0x00FF00u, ColorAt(second.h, 20));  // its line
+    EXPECT_EQ(kBlack, ColorAt(start.h + 1, 20));  // where it was
+
+    SetValue({0, 5, 7, 10});
+    Display();
+    EXPECT_EQ((Place{2, 7}), At());
+    SetValue({0, 5});  // that point has gone
+    Display();
+    EXPECT_EQ((Place{1, 5}), At());
+    SetValue({});
+    Display();
+    EXPECT_EQ((Place{1, 5}), At());
+}
+
+TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    const auto near = [](double a, double b) { return std::fabs(a - b) < 0.1; };
+    Drag(Pixel(0, 0), Pixel(1, 5));
+    EXPECT_TRUE(near(1, Cursor().x) && near(5, Cursor().y)) << Cursor().x << " " << Cursor().y;
+    Drag(Pixel(1, 8), Pixel(2, 2));  // by the upright line
+    EXPECT_TRUE(near(2, Cursor().x) && near(5, Cursor().y)) << Cursor().x << " " << Cursor().y;
+    Drag(Pixel(0.5, 5), Pixel(1, 2));
+    EXPECT_TRUE(near(2, Cursor().x) && near(2, Cursor().y)) << Cursor().x << " " << Cursor().y;
+    Cursor().flags |= CursorData::kFixed;
+    Drag(Pixel(2, 2), Pixel(1, 1));
+    EXPECT_TRUE(near(2, Cursor().x));
+    Cursor().flags &= ~uint32_t{CursorData::kFixed};
+    const double before = Cursor().y;
+    Cursor().active = 1;
+    NudgeSelectedCursors(graph, {0, 5});
+    EXPECT_GT(Cursor().x, 2.0);
+    EXPECT_EQ(before, Cursor().y);
+}
+
+TEST_F(CursorsThreadTest, ValuesBetweenPointsFollowTheLine) {
+    Show();
+    SetValue({10, 20});
+    Display();
+    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+    struct Case {
+        uint8_t interp;
+        double x, y;
+        bool between;
+    };
+    PlotData& plot = *ItemAt(graph->graphData->plots, 0);
+    for (const Case& one : {Case{2, 0.25, 12.5, true},
+                            {1, 0.25, 20, true},
+                            {3, 0.25, 10, true},
+                            {4, 0.25, 10, true},
+                            {4, 0.75, 20, true},
+                            {5, 0.25, 10, true},
+                            {2, 1, 20, false},
+                            {2, 5, 20, true}}) {
+        plot.interp = one.interp;
+        double value = -1;
+        bool between = false;
+        PlotValueAt(graph, plots.get(), 0, one.x, &value, &between);
+        EXPECT_EQ(one.y, value) << int(one.interp) << " at " << one.x;
+        EXPECT_EQ(one.between, between);
+    }
+}
+
+TEST_F(CursorsThreadTest, ProgramsReadAndWriteTheList) {
+    Show();
+    const TDImpPtr number = GetFloat64TDR(), flag = GetBooleanTDR(), text = GetStringTDR();
+    const TDImpPtr pair = (MakeClusterTD() << number << number).Canonical(), plots = MakeArrayTD(1, GetInt32TDR());
+    const TDImpPtr cursor =
+        (MakeClusterTD() << text << GetUInt32TDR() << number << number << flag << flag << number << number << number
+                         << pair << number << number << plots << flag << number << pair)
+            .Canonical();
+    QXLocalArray list(MakeArrayTD(1, cursor));
+    ASSERT_EQ(0, list.SetArraySize(2));
+    for (int32_t i = 0; i < 2; i++) {
+        const QXDataPtr one = list.Element(i);
+        one.Element(0).SetString(i ? "b" : "a");
+        one.Element(1).SetInt32(0xFF0000);
+        one.Element(2).SetInt32(8);
+        one.Element(3).SetInt32(16);
+        *static_cast<uint8_t*>(one.Element(5).data) = 1;
+        one.Element(6).SetInt32(i);  // the second one snaps
+        one.Element(7).SetInt32(i ? 0 : -1);
+        one.Element(8).SetInt32(3);
+        one.Element(9).Element(0).SetDouble(1.5);
+        one.Element(9).Element(1).SetDouble(4);
+    }
+    ASSERT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+    EXPECT_EQ((Place{1.5, 4}), At(0));
+    EXPECT_EQ((Place{3, 10}), At(1));
+    EXPECT_EQ(19, Cursor(1).glyph);
+    EXPECT_EQ(uint32_t{CursorData::kFullVertical | CursorData::kFullHorizontal}, Cursor(0).flags);
+
+    QXLocalArray read(MakeArrayTD(1, cursor));
+    ASSERT_EQ(0, ReadCursors(graph, read, kCursorMarks));
+    ASSERT_EQ(2, read.ArrayElementCount());
+    std::string name;
+    EXPECT_EQ(0, read.Element(1).Element(0).GetString(&name));
+    EXPECT_EQ("b", name);
+    EXPECT_EQ(8, read.Element(1).Element(2).GetInt32());
+    EXPECT_EQ(10, read.Element(1).Element(9).Element(1).GetDouble());
+
+    // What is wrong anywhere changes nothing.
+    list.Element(0).Element(9).Element(0).SetDouble(2);
+    list.Element(1).Element(2).SetInt32(9);
+    EXPECT_EQ(kErrBadValue, WriteCursors(graph, list, kCursorMarks));
+    EXPECT_EQ(kErrBadArg, WriteCursors(graph, Value(), kCursorMarks));
+    EXPECT_EQ((Place{1.5, 4}), At(0));
+    ASSERT_EQ(0, list.SetArraySize(0));
+    EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+    EXPECT_EQ(nullptr, MarksOf(graph, kCursorMarks));
+}
+
+TEST_F(CursorsThreadTest, TheLegendListsThem) {
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    Show();
+    const auto rows = [&] {
+        std::string all;
+        for (int32_t i = 0; i < legend->Items().Count(); i++) {
+            all += legend->Items().At(i).tag + ":";
+            for (int32_t column = 0; column < 3; column++) all += legend->Data().texts.At(i, column) + ",";
+            all += " ";
+        }
+        return all;
+    };
+    for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot}) ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
+    EXPECT_EQ("CURSOR_0:Cursor 0,0,0, CURSOR_1:Cursor 1,,, CRSR_1_VAL:Plot 0,0,0, ", rows());
+    Cursor(1).index = 3;
+    Display();
+    EXPECT_EQ("CURSOR_0:Cursor 0,0,0, CURSOR_1:Cursor 1,,, CRSR_1_VAL:Plot 0,3,10, ", rows());
+    DeleteGraphCursor(graph, 0);
+    EXPECT_EQ("CURSOR_0:Cursor 1,,, CRSR_0_VAL:Plot 0,3,10, ", rows());
+}
+
+TEST_F(CursorsThreadTest, AnnotationsNameAPoint) {
+    Show();
+    NewAnnotation annotation;
+    annotation.name = "peak";
+    annotation.where = Pixel(3, 9);
+    annotation.lock = NewAnnotation::kToAnyPlot;
+    ASSERT_EQ(0, AddAnnotation(graph, annotation));
+    WindowsFixture::Pump();
+    const CursorData& mark = *ItemAt(MarksOf(graph, kAnnotationMarks), 0);
+    EXPECT_EQ((Place{3, 10}), (Place{mark.x, mark.y}));
+    EXPECT_EQ(0, AnnotationAt(graph, Pixel(3, 10)));
+    EXPECT_EQ(-1, AnnotationAt(graph, Pixel(1, 3)));
+    DeleteAnnotation(graph, 0);
+    EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+}  // namespace

@@ -1,0 +1,117 @@
+#include "linker/BrokenVILog.h"
+
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "../context/Contexts.h"
+#include "AppTexts.h"
+#include "ConfigFixture.h"
+#include "linker/ExplainVI.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
+#include "mgcore/LazyConfigValue.h"
+#include "vi/VI.h"
+
+namespace {
+
+class BrokenVILogTest : public ConfigTest {
+protected:
+    BrokenVILogTest() { Setting().SetValue(0); }
+    ~BrokenVILogTest() override {
+        Setting().SetValue(1);
+        std::error_code none;
+        for (const auto& file : Files()) std::filesystem::remove(file, none);
+    }
+    static LazyConfigValue_Bool32& Setting() { return *FindLazyConfigValue("BrokenVI.DisableLogging"); }
+    static std::vector<std::filesystem::path> Files() {
+        std::vector<std::filesystem::path> found;
+        for (const auto& entry : std::filesystem::directory_iterator("/tmp"))
+            if (entry.path().filename().string().starts_with("test_BrokenVILog_")) found.push_back(entry.path());
+        return found;
+    }
+    // The entry of a call site that no other test has.
+    static std::string EntryOf(const std::string& site) {
+        for (const auto& file : Files()) {
+            std::stringstream text;
+            text << std::ifstream(file).rdbuf();
+            const std::string all = text.str();
+            const size_t place = all.find("callSite: \"" + site);
+            if (place == all.npos) continue;
+            EXPECT_TRUE(all.starts_with("HEADER: {\n\tAppName: test\n"));
+            const size_t begin = all.rfind("\n{", place);
+            return all.substr(begin + 1, all.find("\n}", place) + 1 - begin);
+        }
+        return {};
+    }
+    VirtualInstrument* New(const char* name) {
+        VirtualInstrument* const vi = NewTestVI(name, context);
+        MgErr err = -1;
+        CreateVILinkObj(&err, *vi, kVILink, vi->Identity(), nullptr);
+        EXPECT_EQ(0, err);
+        return vi;
+    }
+    static void Link(VirtualInstrument& from, const LinkIdentity& to) {
+        auto* const ref = new VIToVILinkRef(to, *from.linkObj, FourCC("VIVI"), TDImpPtr());
+        ref->Load(nullptr);
+        if (!ref->GetRefee()) ref->SetFlags(kLinkRefLoadTried);
+    }
+    TestContext context;
+};
+
+TEST_F(BrokenVILogTest, AnEntryTellsWhatIsMissingAndWhoCalls) {
+    const std::unique_ptr<VirtualInstrument> a(New("a.vi")), b(New("b.vi")), top(New("top.vi")), none(New("none.vi"));
+    const LinkIdentity missing = none->Identity().WithQualifiedName(QualifiedName(ConstPStr("\7gone.vi")));
+    Link(*a, missing);
+    Link(*b, a->Identity());
+    Link(*a, b->Identity());
+    Link(*top, b->Identity());
+    const std::string site = "test " + std::to_string(getpid());
+    BrokenVILogEntry(a.get(), kVIBroken, site.c_str()).Add("extra", true).Add("ident", missing);
+    const std::string text = EntryOf(site);
+    EXPECT_TRUE(text.starts_with("{\n\tmode: \"VI_BROKEN\";\n\tcallSite: \"" + site + "\";\n\ttimestamp: \"20"))
+        << text;
+    const size_t fields = text.find("\n\tvi: ");
+    ASSERT_NE(text.npos, fields);
+    EXPECT_EQ(
+        "\n\tvi: { name: \"a.vi\"; path: \"\";}"
+        "\n\tmissingRefees: [ { refType: \"VIVI\"; refIdent: { name: \"gone.vi\"; path: \"\";}; }\n\t\t];"
+        "\n\tbadRefees: [ { type: \"QXIN\"; ident: { name: \"b.vi\"; path: \"\";}; }\n\t\t];"
+        "\n\tcallchain: [ { name: \"b.vi\"; path: \"\";},\n\t\t\t\t{ name: \"top.vi\"; path: \"\";}\n\t\t];"
+        "\n\tcallers: [ { name: \"b.vi\"; path: \"\";}\n\t\t];"
+        "\n\textra: true;\n\tident: { name: \"gone.vi\"; path: \"\";}\n}",
+        text.substr(fields));
+    Setting().SetValue(1);
+    BrokenVILogEntry(a.get(), kVIBroken, (site + "off").c_str());
+    EXPECT_EQ("", EntryOf(site + "off"));
+}
+
+TEST_F(BrokenVILogTest, UsersReadWhyAVICannotRun) {
+    const AppTexts texts;
+    const std::unique_ptr<VirtualInstrument> a(New("a.vi")), b(New("b.vi"));
+    const LinkIdentity missing = a->Identity().WithQualifiedName(QualifiedName(ConstPStr("\7gone.vi")));
+    Link(*a, b->Identity());
+    Link(*b, missing);
+    Link(*b, a->Identity());
+    EXPECT_EQ("The VI gone.vi, which b.vi calls, is missing.", ExplainWhyVINotRunnable(*a));
+    b->SetExecState(kVIIsIdle);
+    a->flags |= viNotReservable;
+    EXPECT_EQ("a.vi calls a VI that cannot be called.", ExplainWhyVINotRunnable(*a));
+    EXPECT_EQ("", ExplainWhyVINotRunnable(*b));
+}
+
+TEST(MissingDependencyTest, TheFirstOneThatIsSureCounts) {
+    ClearMissingDependencies();
+    SetFirstMissingDependency("a", false);
+    SetFirstMissingDependency("b", false);
+    EXPECT_EQ("a", GetFirstMissingDependency());
+    SetFirstMissingDependency("c", true);
+    SetFirstMissingDependency("d", true);
+    EXPECT_EQ("c", GetFirstMissingDependency());
+    ClearMissingDependencies();
+    EXPECT_EQ("", GetFirstMissingDependency());
+}
+
+}  // namespace

@@ -1,0 +1,55 @@
+#include "linker/RenameVI.h"
+
+#include "../context/Contexts.h"
+#include "ConfigFixture.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
+#include "vi/Clones.h"
+#include "vi/NewVI.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+class RenameVITest : public ConfigTest {
+protected:
+    VirtualInstrument* New(const char* name) {
+        VirtualInstrument* const vi = NewTestVI(name, context);
+        MgErr err = -1;
+        CreateVILinkObj(&err, *vi, kVILink, vi->Identity(), nullptr);
+        EXPECT_EQ(0, err);
+        EXPECT_EQ(0, TestSetInsert(*vi));
+        return vi;
+    }
+    TestContext context;
+};
+
+TEST_F(RenameVITest, CallersAndClonesFollow) {
+    VirtualInstrument *caller = New("caller.vi"), *callee = New("L:old.vi"), *other = New("L:other.vi");
+    auto* const call = new VIToVILinkRef(callee->Identity(), *caller->linkObj, FourCC("VIVI"), TDImpPtr());
+    call->Load(nullptr);
+    MgErr err = -1;
+    const std::unique_ptr<VirtualInstrument> clone(NewCloneVI(&err, *callee, {caller->Identity(), 1, 1}));
+    ASSERT_EQ(0, err);
+    const LinkIdentity old = callee->Identity();
+    EXPECT_EQ(kErrBadArg, ChangeVINameFromString(*callee, "other.vi", nullptr));
+    EXPECT_TRUE(callee->Identity().SameRecord(old));
+    EXPECT_EQ(0, ChangeVINameFromString(*callee, "new.vi", nullptr));
+    EXPECT_EQ("L:new.vi", GetVIDisplayName(callee));
+    EXPECT_EQ(callee, FindVIByIdentity(callee->Identity()));
+    EXPECT_EQ(nullptr, FindVIByIdentity(old));
+    EXPECT_EQ(callee->linkObj, call->GetRefee());
+    EXPECT_EQ("L:new.vi", call->GetIdentity().GetDisplayString());
+    EXPECT_TRUE(GetVIDisplayName(clone.get()).starts_with("L:new.vi:"));
+
+    callee->flags4 |= MakeVIFlags4(0x1000);
+    callee->flags7 |= MakeVIFlags7(0x4000000);
+    EXPECT_TRUE(IsNewFromTemplate(*callee));
+    EXPECT_EQ(0, RenameTemplates(context));
+    EXPECT_EQ("L:new 1.vi", GetVIDisplayName(callee));
+    EXPECT_EQ("L:other.vi", GetVIDisplayName(other));
+    EXPECT_FALSE(IsNewFromTemplate(*callee));
+}
+
+}  // namespace
