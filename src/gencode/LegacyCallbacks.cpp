@@ -56,6 +56,7 @@ namespace gencode {
 
 static void DoNothing() {}
 
+// clang-format off
 static const Routine kRoutines[] = {
     /*   0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /*  10 */ ROUTINE(CopyRsrcObjNameToStr), ROUTINE(CopyRefObjNameToStr), ROUTINE(FindRefObj),
@@ -211,6 +212,7 @@ static const Routine kRoutines[] = {
     /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock),
     /* 456 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DoNothing),
 };
+// clang-format on
 
 namespace {
 struct LegacyGencodeCallbacks final : CallbackModule_T<LegacyGencodeCallbacks, 1, 462> {

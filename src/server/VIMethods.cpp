@@ -4,12 +4,14 @@
 #include <iterator>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "panel/LoadInRunTime.h"
 #include "server/ObjectProperties.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 #include "vi/VI.h"
 
 // Parameters.
@@ -60,6 +62,15 @@ MgErr GiveTexts(const QXDataPtr& array, const std::vector<std::string>& texts) {
     return err;
 }
 
+MgErr GivePaths(const QXDataPtr& array, const std::vector<Path>& paths) {
+    QXDataPtr to = array;
+    if (!to.type.IsArray() || !GetEltTDRFromContainer(to.type).IsPath()) return kErrBadArg;
+    MgErr err = to.SetArraySize(static_cast<int32_t>(paths.size()));
+    for (size_t i = 0; i < paths.size() && !err; i++)
+        err = PathRef(paths[i]).CopyToPath(static_cast<Path*>(to.Element(static_cast<int32_t>(i)).data));
+    return err;
+}
+
 MgErr EnsurePanel(VirtualInstrument& vi) {
     if (vi.GetFPHeap()) return kErrNone;
     const MgErr err = LoadPanelHeap(vi);
@@ -96,7 +107,7 @@ constexpr Method kMethods[] = {
     {1009, 1009, SetFlatValue},
     {1010, 1010, GetFlatValue},
     {1012, 1012, ResetToDefaults, kOfPanel},
-    {1016, 1016, NotHere, kOfPanel},  // a picture of the panel, as 1059, 1062 and 1068
+    {1016, 1016, GetPanelPicture, kOfPanel},
     {1019, 1019, NotHere, kOfPanel},
     {1020, 1020, GetAllFlatValues, kOfPanel},
     {1021, 1021, GetCompilePlaces},
@@ -118,10 +129,10 @@ constexpr Method kMethods[] = {
     {1052, 1052, GetControlValue},
     {1053, 1053, GetAllValues, kOfPanel},
     {1057, 1057, NotHere},  // its icon
-    {1059, 1059, NotHere, kOfPanel},
+    {1059, 1059, GetPanelPicture, kOfPanel},
     {1060, 1060, OpenPanelInState, kOfWindow},
     {1061, 1061, CloseItsPanel, kOfWindow},
-    {1062, 1062, NotHere, kOfPanel},
+    {1062, 1062, GetPanelPicture, kOfPanel},
     {1063, 1063, NotHere},  // a digest of its signatures, as 1077
     {1068, 1069, NotHere},
     {1070, 1071, DoNothing},  // give control of the panel to another machine, and take it back: none has it
@@ -142,10 +153,10 @@ constexpr Method kMethods[] = {
     {1127, 1127, RunVI, kAnywhere | kPropNeedsPanel},
     {1130, 1130, GetDefaultValue},
     {1131, 1131, GetValueByPath},
-    {1132, 1132, NotHere},  // its instances
+    {1132, 1132, OpenInstanceVI},
     {1136, 1136, GetValueType},
     {1143, 1143, OpenPanelForHost, kOfWindow},
-    {1146, 1146, NotHere},  // what it uses
+    {1146, 1146, GetDependencies},
     {1148, 1148, ReleaseWhenVIStops, kAnywhere},
     {1150, 1151, OpenLibraryNeighbour},
     {1152, 1156, DoNothing},

@@ -37,6 +37,7 @@ private:
 };
 // An answer for each, in an array of the caller's type. What is no array answers 1.
 MgErr GiveTexts(const QXDataPtr& array, const std::vector<std::string>& texts);
+MgErr GivePaths(const QXDataPtr& array, const std::vector<Path>& paths);
 
 constexpr MgErr kErrNoPanel = 1013;  // loading it has failed
 MgErr EnsurePanel(VirtualInstrument& vi);
@@ -77,6 +78,9 @@ MgErr OpenPanelForHost(VIRef& ref, MethodRequest& request);
 MgErr AddWindowHold(VIRef& ref, MethodRequest& request);
 MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
 
+// Pictures of panels: VIImageMethods.cpp.
+MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
+
 // Named values that a VI is saved with: VITagMethods.cpp.
 MgErr DeleteTagEverywhere(VIRef& ref, MethodRequest& request);
 MgErr SetTagWhereItIs(VIRef& ref, MethodRequest& request);
@@ -89,6 +93,8 @@ MgErr GetTagNames(VIRef& ref, MethodRequest& request);
 
 // A VI, its texts and its library: VIQueries.cpp.
 MgErr ImportVIStrings(VIRef& ref, MethodRequest& request);
+MgErr GetDependencies(VIRef& ref, MethodRequest& request);
+MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request);
 MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request);
 MgErr GetLibraryAccess(VIRef& ref, MethodRequest& request);
 MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request);

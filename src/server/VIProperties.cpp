@@ -27,6 +27,7 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VI.h"
+#include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
@@ -218,23 +219,22 @@ bool IsShownToPrograms(const VirtualInstrument* vi) {
     return vi->GetKind() != kPxCallerVI && vi->GetKind() != kPxCalleeVI;
 }
 MgErr Relatives(const Access& at) {
-    enum : uint32_t { kCallers = 544, kCallees = 545, kCalleePaths = 640, kCallerPaths = 641 };
+    enum : uint32_t { kCallers = 544, kCallees = 545, kCalleePaths = 640, kCallerPaths = 641, kInlined = 693 };
     const uint32_t id = at.entry.id;
     const VISettingsRecord& settings = at.vi.Settings();
-    std::vector<VirtualInstrument*> all = (id == kCallers || id == kCallerPaths ? settings.callers : settings.callees).All();
+    std::vector<VirtualInstrument*> all = id == kInlined ? GetInlineCallees(at.vi)
+                                          : id == kCallers || id == kCallerPaths
+                                              ? settings.callers.All()
+                                              : settings.callees.All();
     std::erase_if(all, [](const VirtualInstrument* vi) { return !IsShownToPrograms(vi); });
-    QXDataPtr array{at.entry.type, at.entry.data};
-    if (!array.type.IsArray()) return kErrBadArg;
-    MgErr err = array.SetArraySize(static_cast<int32_t>(all.size()));
-    for (size_t i = 0; i < all.size() && !err; i++) {
-        const QXDataPtr one = array.Element(static_cast<int32_t>(i));
-        if (id == kCallers || id == kCallees)
-            err = QXDataPtr(one).SetString(GetVIDisplayName(all[i]));
-        else
-            err = one.type.IsPath() ? PathRef(all[i]->Identity().GetPath()).CopyToPath(static_cast<Path*>(one.data))
-                                    : MgErr{kErrBadArg};
+    std::vector<std::string> names;
+    std::vector<Path> paths;
+    for (const VirtualInstrument* const vi : all) {
+        names.push_back(GetVIDisplayName(vi));
+        paths.push_back(vi->Identity().GetPath());
     }
-    return err;
+    const QXDataPtr array{at.entry.type, at.entry.data};
+    return id == kCalleePaths || id == kCallerPaths ? GivePaths(array, paths) : GiveTexts(array, names);
 }
 MgErr LibraryVersion(const Access& at) {
     constexpr uint32_t kWithOwnError = 694;
@@ -536,6 +536,7 @@ constexpr Property kProperties[] = {
     {658, Zero, Write::kBad},
     {659, LibraryVersion, Write::kBad},
     {664, Zero, Write::kBad},
+    {693, Relatives, Write::kYes, true},
     {694, LibraryVersion, Write::kBad},
     {695, CountDataSpaces, Write::kBad},
     {698, HelpDocument},

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "libraries/QXLibrary.h"
+#include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "panel/VIStringsImport.h"
@@ -10,7 +11,9 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
+#include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "vi/VIState.h"
 
 // Others may be in the middle of a call, or change the VI.
@@ -46,6 +49,49 @@ MgErr LetVIBePurged(VIRef& ref, MethodRequest&) {
     ref.VI()->flags3 |= kMayBePurged;
     PostPurgeTestSet();
     return kErrNone;
+}
+
+// What it is made of.
+
+MgErr GetDependencies(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    if (!given.Has(1) && !given.Has(2)) return kErrNone;
+    LinkObj* const object = ref.VI()->linkObj;
+    if (!object) return kErrNone;
+    DependencyOptions options;
+    options.root = given.Bool(3);
+    options.missing = given.Bool(7);
+    options.deep = given.Bool(9, true);
+    options.unsupported = given.Bool(10, true);
+    options.globals = given.Bool(11, true);
+    options.controls = given.Bool(12, true);
+    options.standard = given.Bool(13, true);
+    std::set<LinkIdentity> found;
+    if (MgErr err = GetVIDependencies(*object, options, &found, nullptr)) return err;
+    std::vector<std::string> names;
+    std::vector<Path> paths;
+    for (const LinkIdentity& one : found) {
+        names.push_back(one.GetDisplayString());
+        paths.push_back(one.GetPath());
+    }
+    const MgErr err = given.Has(1) ? GiveTexts(given.Value(1), names) : MgErr{kErrNone};
+    return err || !given.Has(2) ? err : GivePaths(given.Value(2), paths);
+}
+
+// One that was made from it, and lies in its file.
+MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request) {
+    constexpr MgErr kErrNotFound = 7;
+    const MethodParameters given(request);
+    given.Give(0, 0);
+    const LinkIdentity instance = GetInstanceVIIdentity(ref.VI()->Identity(), given.Text(1));
+    if (instance.IsNull()) return kErrNotFound;
+    OpenRequest open;
+    VirtualInstrument* const vi = FindVIByIdentity(instance);
+    const MgErr err = vi          ? OpenVIRefCore(*vi, open)
+                      : ref.owner ? ref.owner->OpenVIRefByPath(instance.GetPath(), open)
+                                  : kErrNotFound;
+    if (!err && open.ref) given.Give(0, static_cast<int32_t>(open.ref->refnum));
+    return err;
 }
 
 // Libraries.

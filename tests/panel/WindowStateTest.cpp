@@ -4,9 +4,11 @@
 #include "context/Contexts.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/EventPanel.h"
+#include "panel/ObjectImages.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "qxrt/ImageData.h"
 #include "vi/VISet.h"
 #include "windows/Windows.h"
 
@@ -135,6 +137,34 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     EXPECT_EQ(0, WriteQXGlobal(program->vi.Execution().DataBlock()->Header(), 0, &isTrue, nullptr, nullptr));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(nullptr, HeapGetWindow(Heap()));
+}
+
+// Whether or not its window shows.
+TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
+    auto* const box = AddControl<StdBool>(static_cast<SuperCluster*>(HeapExtension(Heap())->root), kBooleanClass,
+                                          GetBooleanTDR(), {10, 20, 50, 100});
+    AddPart<Cosmetic>(box, kCosmeticClass, kFramePart, {10, 20, 50, 100})->bgColor = 0x0000FF;
+    const auto colorAt = [&](const ObjectImageOptions& options, int32_t v, int32_t h) {
+        int32_t image = 0;
+        Rect bounds;
+        EXPECT_EQ(0, GetVIPanelImage(program->vi, false, options, &image, &bounds));
+        ImageData data = {};
+        EXPECT_EQ(0, IImageToImageData(image, 24, &data));
+        EXPECT_EQ(RectWidth(&bounds), data.right - data.left);
+        const uint8_t* const pixel = *data.image + 4 + 3 * (v * RectWidth(&bounds) + h);
+        const uint32_t color = uint32_t(pixel[0] << 16 | pixel[1] << 8 | pixel[2]);
+        IDisposeImageData(&data);
+        IRelease(image);
+        return color;
+    };
+    EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
+    EXPECT_NE(0x0000FFu, colorAt({}, 80, 60));
+    ObjectImageOptions half;
+    half.width = 130;
+    EXPECT_EQ(0x0000FFu, colorAt(half, 15, 30));
+    EXPECT_NE(0x0000FFu, colorAt(half, 30, 60));
+    Open();
+    EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
 }
 
 }  // namespace

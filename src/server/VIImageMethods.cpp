@@ -1,0 +1,54 @@
+// Pictures of VIs as data for programs.
+#include "panel/ObjectImages.h"
+#include "qxrt/ImageData.h"
+#include "server/VIMethodsPriv.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr uint32_t kAsArrays = 1016, kInSize = 1062;
+
+ObjectImageOptions OptionsOf(const MethodRequest& request) {
+    const MethodParameters given(request);
+    ObjectImageOptions options;
+    options.depth = given.Number(2, 8);
+    if (request.id != kInSize) return options;
+    options.width = given.Number(4);
+    options.height = given.Number(5);
+    return options;
+}
+// What the type of the cluster says is there is there.
+bool IsImageData(const TDImpPtr& type) {
+    return !type || type.DataSize() == sizeof(ImageData);
+}
+
+}  // namespace
+
+MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    if (!given.Has(3)) return kErrNone;
+    int32_t image = 0;
+    if (MgErr err = GetVIPanelImage(*ref.TargetVI(), !given.Bool(1, true), OptionsOf(request), &image)) return err;
+    ImageData made = {};
+    const MgErr err = image ? IImageToImageData(image, OptionsOf(request).depth, &made) : MgErr{kErrNone};
+    if (image) IRelease(image);
+    if (err) {
+        IDisposeImageData(&made);
+        return err;
+    }
+    if (request.id == kAsArrays) {
+        const auto take = [&](int32_t index, UHandle* from) {
+            if (given.Has(index)) std::swap(*static_cast<UHandle*>(given.Data(index)), *from);
+        };
+        take(3, &made.image);
+        take(4, &made.colors);
+        const QXDataPtr bounds = given.Value(5);
+        const int16_t sides[] = {made.left, made.top, made.right, made.bottom};
+        for (int32_t i = 0; i < 4 && bounds.data && bounds.type.NumElts() == 4; i++)
+            bounds.Element(i).SetInt32(sides[i]);
+    } else if (IsImageData(given.Value(3).type)) {
+        std::swap(*static_cast<ImageData*>(given.Data(3)), made);
+    }
+    IDisposeImageData(&made);  // what was there before
+    return kErrNone;
+}
