@@ -14,6 +14,7 @@
 #include "actions/EventContexts.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Part.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/StringOutput.h"
 #include "panel/KeyFocus.h"
@@ -215,4 +216,27 @@ uint32_t VIDoit(VirtualInstrument* vi, uint32_t action, VIActionRecord& record) 
     request.viRecord = &record;
     request.undo = true;
     return DoTransaction(request);
+}
+
+void DoitRecFindHeapAndObject(ObjectHeap* heap, DoitStep path, ObjectHeap** outHeap, BasicObject** outObject) {
+    const auto rootOf = [](const ObjectHeap* panel) {
+        const OHExtension* const extension = HeapExtension(panel);
+        return extension ? extension->root : nullptr;
+    };
+    BasicObject* object = rootOf(heap);
+    for (; path && path->kind; path = path.Peek()) {
+        if (path->kind == FourCC("DDO ") && ObjIsKindOf(path->object, kDDOClass)) object = path->object;
+        if (path->kind != FourCC("SUBP")) continue;
+        object = path->object;
+        auto* const inner = reinterpret_cast<ObjectHeap*>(path->index);
+        if (path->part != kInnerElement || !IsValidObjHeap(inner)) continue;
+        heap = inner;
+        object = rootOf(heap);
+    }
+    if (heap->kind == kPanelHeap && object == rootOf(heap)) object = nullptr;
+    while (ObjIsKindOf(object, kPartClass) && object->owner && static_cast<const Part*>(object)->partID &&
+           static_cast<const Part*>(object)->partID != kTypeDefControlPart)
+        object = object->owner;
+    *outHeap = heap;
+    *outObject = object;
 }

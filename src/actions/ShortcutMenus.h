@@ -1,5 +1,36 @@
-// The menus that a click with the right button opens on a panel. For the UI thread.
+// The menus that a click with the right button opens on a panel. Programs may change such a menu before it opens, keep
+// it closed, and forbid what was chosen there. For the UI thread.
+//
+// InternalPopUp of an object says what it has to offer beyond panel/DataMenu.h, and does what was chosen. Each class
+// has a section of its own:
+//
+//     record.popUp.section++;
+//     if (BuildsShortcutMenu(record))
+//         AddShortcutItem(record, kClearGraphItem, HasData());
+//     else if (ChosenShortcutItem(record) == kClearGraphItem)
+//         return ClearGraph();
 #pragma once
 #include "heapobjs/Actions.h"
 
+// Some numbers of the application's items: see editor/AppMenus.h.
+enum ShortcutItem : int32_t {
+    kDescriptionItem = 1,
+    kReinitializeItem = 6,
+    kCutDataItem = 124,
+    kCopyDataItem = 125,
+    kPasteDataItem = 126,
+};
+
+enum ShortcutMenuPhase : int32_t { kBuildMenu, kBuildMenuForRunning, kItemChosen, kItemChosenInside };
+inline bool BuildsShortcutMenu(const ActionRecord& record) {
+    return record.popUp.phase < kItemChosen;
+}
+// While the menu is built. Where the item is, in record.popUp.menus[0].
+int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled = true, bool checked = false);
+void AddShortcutSeparator(ActionRecord& record);
+inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: it is of another section
+    return record.popUp.phase < kItemChosen || record.popUp.section ? 0 : record.popUp.itemID;
+}
+
+// The path leads to what was clicked. What the objects answer to the choice; 0 also when the menu opens later.
 uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record);

@@ -5,6 +5,7 @@
 
 #include "QXManager/Pens.h"
 #include "actions/BusyCursor.h"
+#include "actions/DragManager.h"
 #include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
 #include "actions/TrackingPriv.h"
@@ -39,7 +40,7 @@ static void UpdateWindowOf(ObjectHeap* heap) {
 // A click that comes while its panel is being changed waits until that is over: who changes it may have opened a
 // dialog, and handles events meanwhile. When the button is up again by then, the control learns that too.
 
-static bool IsButtonDown() {  // what an event says of the buttons was so before it
+bool IsButtonDown() {  // what an event says of the buttons was so before it
     const WEvent& last = gXLastMouseEvent;
     return last.what == weMouseDown || (last.what != weMouseUp && last.input.modifiers & kLeftButton);
 }
@@ -163,6 +164,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
     if (root) UpdateWindowOf(heap);
+    if (reply & kReplyStartDrag && !(reply & kReplyFailed) && isThere()) DragFromObject(object, record.event);
 }
 
 // A text that takes a click as a whole gets it once.

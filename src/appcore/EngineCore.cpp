@@ -17,6 +17,7 @@
 #include "debugger/ErrorTools.h"
 #include "debugger/LoadTraceLog.h"
 #include "dialogs/DialogService.h"
+#include "editor/InitMenus.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -90,6 +91,7 @@ static IServiceObject* (*const kServices[])() = {
     GetQueuesAndNotifiersService,
     GetFileIOService,
     GetDialogService,
+    GetAppMenusService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;

@@ -59,9 +59,12 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;  // for the cell where the element is
     uint32_t Property(PropCall& call) override;
 
 private:
+    uint32_t ChangeElements(int32_t item);
+    void ShowLastElement();
     void PlaceElement();  // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void DrawCells(const void* array, int32_t mode);

@@ -70,6 +70,11 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     if (!self) return kSwallowedAction;
     if (!stays) GoToCell(own);
     if (!action) return askItself();
+    if (tool.kind == kPopUpTool && !(objFlags & kObjNoPopUp)) {  // its menu has something for single elements, too
+        record.popUp.object = this;
+        InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+        return kPopUpAction;
+    }
     *at = {this, kDDOKind, kInnerElement, NumberOfCell(hit)};
     const bool isIdle = tool.kind & 1;
     if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;

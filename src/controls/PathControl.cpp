@@ -6,6 +6,7 @@
 #include "QXManager/Pens.h"
 #include "QXManager/TextFitting.h"
 #include "QXManager/TextRecord.h"
+#include "actions/DragRecord.h"
 #include "actions/EventContexts.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
@@ -23,6 +24,8 @@
 #include "mgcore/QXExcept.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
+#include "panel/DragData.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
@@ -31,6 +34,7 @@
 #include "panel/Replies.h"
 #include "panel/SystemLook.h"
 #include "panel/loaddata.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/TDTable.h"
 #include "undo/Backups.h"
@@ -274,6 +278,14 @@ void StdPath::Blink(void* data, uint32_t event) {
 uint32_t StdPath::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (tool.kind == kHitTestTool) return action;
+    if (tool.kind == kDragTool) {
+        if (!action) return 0;
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        const bool takes = gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragPath) &&
+                           AnnexOption1(this) && PartIsOperable(this) && !ObjIsDisabled(this, true);
+        if (takes) gDragRecord->target = this;
+        return takes ? kDragOverAction : uint32_t{kSwallowedAction};
+    }
     if (action == kWheelAction) return TextBoxWheelAction(this, at, record);
     if (action == kEventAction && record.partID == kTextPart) PutTextEventTarget(this, at, record);
     if (action != kTrackAction || record.partID != kPathValidityPart || FindOwningCollection(this)) return action;
@@ -338,6 +350,10 @@ uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         reply |= ScrollTextBox(this, record);
     } else if (isForItself && action == kPopUpClickAction) {
         reply |= ChooseValidity(record.where);
+    } else if (isForItself && action == kGrabAction && gDragRecord && gDragRecord->data) {
+        const QXLocalValue path(GetPathTDR());
+        return gDragRecord->data->Get(kDragPath, path.data) ? uint32_t{kReplyFailed}
+                                                            : reply | TakeValue(path.type, path.data);
     }
     if (!self || reply & kReplyFailed) return reply;
     if (reply & kReplyTextEdited && record.partID == kTextPart) return CommitPathText(reply);

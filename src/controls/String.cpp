@@ -202,6 +202,12 @@ void StdString::Blink(void* data, uint32_t event) {
 uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (tool.kind == kHitTestTool) return action;
+    if (tool.kind == kDragTool) return action ? MouseWhileDragged(tool, at) : 0;
+    if (action == kEventAction && tool.kind == kPressTool && record.partID == kTextPart && IsOnDraggableText(tool)) {
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        record.track = {heap, this, tool.where, 0};
+        return kTrackAction;
+    }
     if (action == kTrackAction && (record.partID == kFormatPart || record.partID == kGlyphCompanionPart)) {
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         record.popUp.menuID = kDisplayMenu;
@@ -227,6 +233,8 @@ uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         reply |= ScrollTextBox(this, record);
     } else if (isForItself && action == kPopUpClickAction) {
         reply |= OpenMenu(record.popUp.menuID, record.where);
+    } else if (isForItself) {
+        reply |= DoDragAction(action, record);
     }
     if (!self || reply & kReplyFailed) return reply;
     if (reply & kReplyTextEdited && record.partID == kTextPart) return CommitStringText(reply);

@@ -20,6 +20,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     void Blink(void* data, uint32_t event) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    MgErr MakeDragData(DragData& data) override;  // the selected text
 
     Label* TextPart() const;  // null when it has none, as damaged ones do
     StringDisplay GetStringDisplayStyle() const;
@@ -40,6 +41,15 @@ protected:
     virtual uint32_t OpenMenu(int32_t menu, Point where);
 
 private:
+    // Dragging text: see StringDragging.cpp.
+    bool IsOnDraggableText(const ToolRecord& press) const;
+    uint32_t MouseWhileDragged(const ToolRecord& tool, DoitStep at);
+    uint32_t DoDragAction(uint32_t action, ActionRecord& record);
+    uint32_t TrackText(ActionRecord& record);
+    uint32_t ShowDropCaret(const ActionRecord& record);
+    uint32_t DropText(const ActionRecord& record);
+    uint32_t EndTextDrag();
+
     void DrawStringParts(const void* value, int32_t state, bool full);
     uint32_t DisplayProperty(PropCall& call);
     uint32_t UpdatesAtOnceProperty(PropCall& call);

@@ -5,6 +5,7 @@
 #include "events/EventCallbacks.h"
 #include "events/EventQueuePriv.h"
 #include "execsys/AppServerExec.h"
+#include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Events.h"
 #include "qxrt/Execution.h"
@@ -226,6 +227,14 @@ void EventQueue::End(Entries* dropped) {
     m_state = kFree;
 }
 
+Event::~Event() {
+    if (!action || IsUIThreadContext()) return;
+    const UserProc dispose = [](uint64_t which, uint64_t, uint64_t, uint64_t) {
+        delete reinterpret_cast<FilterEventData*>(which);
+    };
+    if (!PostUserProcEvent(dispose, reinterpret_cast<uint64_t>(action.get()), 0, 0, 0)) (void)action.release();
+}
+
 EventQueue::Front EventQueue::Look(bool take) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
@@ -266,7 +275,8 @@ void EventQueue::Done(bool discard, bool isAnswer, QE** waiter) {
 void EventQueue::AnswerIsCarriedOut(uint32_t sequence) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
-    if (!m_isAnswered || m_entries.front().sequence != sequence) return;  // the queue has ended, and may be in use again
+    if (!m_isAnswered || m_entries.front().sequence != sequence)
+        return;  // the queue has ended, and may be in use again
     QE** const waiter = std::exchange(m_waiter, nullptr);
     Leave(true, &dropped);
     Resume(waiter);

@@ -72,7 +72,7 @@ using EventPtr = std::shared_ptr<Event>;
 
 class Event {
 public:
-    virtual ~Event() = default;
+    virtual ~Event();  // on any thread; its action goes on the UI thread
     virtual EventD& Data() = 0;
     const EventD& Data() const { return const_cast<Event*>(this)->Data(); }
     // The same once more, for programs that know its source by another reference. Null when there is no other.

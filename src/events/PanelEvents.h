@@ -35,6 +35,10 @@ bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, and
 int32_t CodeBeforeQuestion(int32_t what);                   // what an event was that has come back; any other as it is
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // the mouse
 
+// Of whom events at the end of the path are, from the outermost control inwards; without the panel where it begins.
+std::vector<EventSource> EventSourcesOnPath(DoitStep path);
+Point PointForSource(const EventSource& source, Point inWindow);  // in the coordinates of its panel
+
 // All of these answer whether somebody got the event.
 // Once for each change before which BkUpDSObject was called while the program ran. It may have ended since. Of a
 // cluster it tells the elements that have changed, too.

@@ -60,12 +60,6 @@ static const Routine kHelpRoutines[] = {
 };
 MODULE(HelpCallbacks, 28, 3, kHelpRoutines, GetHelpCallbacks)
 
-static const Routine kMenuRoutines[] = {
-    /* 0 */ MISSING(RTMGetMenuSelection), MISSING(RTMGetMenuItemInfo), MISSING(RTMGetMenuShortcutInfo),
-    /* 3 */ MISSING(RTMAddMenuSelOccur),  MISSING(RTMGetCurVIsMenu),
-};
-MODULE(RunTimeMenuGencodeCallbacks, 29, 5, kMenuRoutines, GetRunTimeMenuCallbacks)
-
 static const Routine kSharedVariableRoutines[] = {
     /*  0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 11 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,

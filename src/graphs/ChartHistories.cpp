@@ -99,10 +99,25 @@ bool MakeShownRing(StripChartRec* record, const EntryType& type) {
     return true;
 }
 
+// A program whose data say nothing of a chart's length gets the usual one.
+void SetUpRecordLocked(StripChartRec* record, const EntryType& type) {
+    constexpr int32_t kUsualCapacity = 1024;
+    ChartHistoryRing& added = record->added;
+    if (CapacityOf(added) || type.kind == kNotPlottable) return;
+    const uint32_t size = type.element.DataSize();
+    if (!record->elementSize) record->elementSize = int32_t(size);
+    if (!record->dataOffset) record->dataOffset = int16_t(type.element.AlignOffset(type.hasRows ? 8 : 4));
+    if (record->elementSize != int32_t(size) || record->dataOffset < 4) return;
+    const size_t slots = type.hasRows ? 0 : size_t{kUsualCapacity} * size;  // rows tell their length later
+    if (DSSetHSzOrNewHClr(&added.buffer, size_t(record->dataOffset) + slots)) return;
+    reinterpret_cast<int32_t*>(*added.buffer)[0] = kUsualCapacity;
+}
+
 // Whether there was anything.
 bool TakeAdded(StripChartRec* record, const EntryType& type) {
     if (!record->mutex) return false;
     const ThMutexScope hold(record->mutex);
+    SetUpRecordLocked(record, type);
     ChartHistoryRing& added = record->added;
     const int64_t size = EntrySize(*record, added, type.hasRows);
     const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
@@ -215,25 +230,22 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     return kErrNone;
 }
 
-MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
-    StripChartRec* const record = FindChartRecord(chart);
-    if (!record || !record->mutex) return kErrBadArg;
-    const EntryType type = TypeOfEntries(chart);
-    const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
-    if (!HasSameLayout(given, type.element)) return kErrBadArg;
-    const ThMutexScope hold(record->mutex);
-    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
-    if (!values.data) return kErrNone;
+// What a program would append: a value, or each of an array.
+static MgErr AppendLocked(const StdGraph* chart, StripChartRec* record, const EntryType& type,
+                          const QXDataPtr& values) {
+    SetUpRecordLocked(record, type);
+    const bool hasWaveforms = IsWaveformKind(type.kind);
+    if (values.type.IsExpressDynamic()) return AppendLocked(chart, record, type, values.Element(0));
     const UHandle array = values.type.IsArray() ? *static_cast<const UHandle*>(values.data) : nullptr;
     if (values.type.IsArray() && (!array || !*array)) return kErrNone;
     if (type.hasRows) {
+        if (!array) return kErrBadArg;
         SpectroInput input;
         input.array = array;
-        if (IsWaveformKind(type.kind)) input.element = type.element;
-        input.oneRow = IsWaveformKind(type.kind) && values.type.NumDims() == 1;
+        if (hasWaveforms) input.element = type.element;
+        input.oneRow = hasWaveforms && values.type.NumDims() == 1;
         input.transposed = chart->graphData && chart->graphData->flags & GraphPrivateData::kTransposed;
-        return array ? SpectroAccum(record->elementSize, record->dataOffset, input, &record->added, {})
-                     : MgErr{kErrBadArg};
+        return SpectroAccum(record->elementSize, record->dataOffset, input, &record->added, {});
     }
     if (array && values.type.NumDims() != 1) return kErrBadArg;
     const int32_t count = array ? int32_t(values.ArrayElementCount()) : 1;
@@ -242,6 +254,30 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
         return AppendWaveformChartHistory(record->elementSize, record->dataOffset, first, count, &record->added,
                                           type.element, {});
     return AppendChartHistory(record->elementSize, record->dataOffset, first, count, &record->added, {});
+}
+
+MgErr AddToChartHistory(const StdGraph* chart, const void* value) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record || !record->mutex) return kErrBadArg;
+    const EntryType type = TypeOfEntries(chart);
+    const ThMutexScope hold(record->mutex);
+    return AppendLocked(chart, record, type, {ObjGetTDR(chart), const_cast<void*>(value)});
+}
+
+MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record || !record->mutex) return kErrBadArg;
+    const EntryType type = TypeOfEntries(chart);
+    const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
+    if (!HasSameLayout(given, type.element)) {  // other numbers are converted
+        if (!IsPlottableNumber(given) || !IsPlottableNumber(type.element)) return kErrBadArg;
+        QXLocalValue converted(values.type.IsArray() ? MakeArrayTD(values.type.NumDims(), type.element) : type.element);
+        const MgErr err = converted.CopyFrom(values);
+        return err ? err : WriteChartHistory(chart, converted);
+    }
+    const ThMutexScope hold(record->mutex);
+    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
+    return values.data ? AppendLocked(chart, record, type, values) : MgErr{kErrNone};
 }
 
 ChartHistory::ChartHistory(const StdGraph* chart) {

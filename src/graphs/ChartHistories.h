@@ -15,6 +15,7 @@ struct StripChartRec;
 
 StripChartRec* FindChartRecord(const StdGraph* chart);  // null when its program has none
 void EmptyChartHistory(const StdGraph* chart);
+MgErr AddToChartHistory(const StdGraph* chart, const void* value);  // of the chart's type, as its program does
 // As an array of what was written, the oldest first. Of charts with rows it has two dimensions, or its elements are
 // dynamic data.
 MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out);

@@ -1,12 +1,14 @@
 // What each kind of graph has beside the properties of all graphs. Those of waveform graphs are the largest set, which
 // XY and digital graphs have, too. Mixed-signal and intensity graphs have much of it under numbers of their own.
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "QXManager/TimeFormat.h"
 #include "editor/osupport.h"
 #include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphProperties.h"
@@ -18,6 +20,7 @@
 #include "panel/PartProperties.h"
 #include "qxrt/MemoryManager.h"
 #include "server/ObjectProperties.h"
+#include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
@@ -164,6 +167,8 @@ uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
     constexpr int32_t kGraphDataType = 452, kImagesElement = 6;
     constexpr LStrHandle PlotImages::*kPictures[] = {&PlotImages::plotPicBg, &PlotImages::plotPicMg,
                                                      &PlotImages::plotPicFg};
+    const TDImpPtr& type = call.prop->type;
+    if (type.TypeCode() != kTCString && !type.IsPict()) return call.Fail(kErrBadArg);
     GraphPrivateData& data = *graph->graphData;
     const int32_t area = graph->graphType == kMixedSignalGraph ? data.activePort : 0;
     if (!call.IsRead() && !data.images) {
@@ -264,6 +269,41 @@ uint32_t ActiveBusProperty(StdGraph* graph, bool ignoresNegative, PropCall& call
     return IndexProperty(&graph->activeBus, CountBuses(graph->graphData->buses), call);
 }
 
+// Whether the plots of the active bus are listed, too. A digital y scale has a row for each one that is.
+uint32_t BusRowProperty(StdGraph* graph, bool trueIfOpen, PropCall& call) {
+    const int32_t bus = NthBusRecord(graph->graphData->buses, graph->activeBus, false);
+    const std::string tag = "BUS_" + std::to_string(bus);
+    Tree* tree = nullptr;
+    int32_t item = -1, area = 0;
+    for (; item < 0; area++) {
+        Part* const part = FindPart(graph, kTreeLegendPart, area);
+        if (!ObjIsKindOf(part, kTreeClass)) return call.IsRead() ? call.Give(false) : 0;
+        tree = static_cast<Tree*>(part);
+        item = tree->Items().Find(tag);
+    }
+    const bool isOpen = !(tree->Items().At(item).flags & TreeItem::kClosed);
+    if (call.IsRead()) return call.Give(isOpen == trueIfOpen);
+    if ((call.TakeBool() == trueIfOpen) == isOpen) return 0;
+    const int32_t before = tree->Items().RowCount();
+    tree->SetOpen(item, !isOpen);
+    const int32_t more = tree->Items().RowCount() - before;
+    const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
+    const ScaleAttrEntry* const entry = ItemAt(scales, FindYScaleEntry(graph, area - 1));
+    Scale* const y = entry && entry->scaleFlavor == ScaleAttrEntry::kDigital
+                         ? FindScale(graph, kYScalePart, entry->partOrder)
+                         : nullptr;
+    if (y) {
+        const Rect oldBounds = y->bounds;
+        y->map.minimum += more;
+        y->map.maximum += more;
+        y->map.start = std::floor(y->map.minimum);
+        FitLegendTrees(graph, false);
+        ScaleCalcBounds(y);
+        AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);
+    }
+    return RedrawWhole(graph);
+}
+
 uint32_t DigitalGraphProperty(StdGraph* graph, PropCall& call) {
     switch (call.Id()) {
         case 0x1EE9D000:
@@ -283,6 +323,8 @@ uint32_t DigitalGraphProperty(StdGraph* graph, PropCall& call) {
             return FlagProperty(graph, kGraphShowsBuses, call, false, true);
         case 0x1EE9D009:
             return ActiveBusProperty(graph, false, call);
+        case 0x1EE9D00B:
+            return BusRowProperty(graph, false, call);
         default:
             return call.Fail(kPropUnknown);
     }
@@ -315,8 +357,7 @@ uint32_t MixedSignalGraphProperty(StdGraph* graph, PropCall& call) {
         case 0x393E8C00:
             if (!FindPart(graph, kLegendAreaPart)) return call.Fail(MissingData("mixed graph missing legend area"));
             if (call.IsRead()) return call.Give(!PartIsHidden(graph, kLegendAreaPart));
-            ShowHidePart(graph, kTreeLegendPart, call.TakeBool());
-            return PartShowsProperty(graph, kLegendAreaPart, call);
+            return ShowMixedSignalLegend(graph, call.TakeBool());
         case 0x393E8C0C: {
             Part* const first = FindPart(graph, kTreeLegendPart);
             if (!first) return call.Fail(kPropNoPart);
@@ -333,6 +374,8 @@ uint32_t MixedSignalGraphProperty(StdGraph* graph, PropCall& call) {
             return ViewportSizeProperty(graph, PropPair(id - 0x393E8C13), call);
         case 0x393E8C16:
             return ActiveBusProperty(graph, true, call);
+        case 0x393E8C17:
+            return BusRowProperty(graph, true, call);
         case 0x393E8C19:
             return FlagProperty(graph, kGraphShowsBuses, call, false, true);
         default:

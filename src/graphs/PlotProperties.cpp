@@ -131,7 +131,7 @@ Written StoreNumber(const PlotTarget& target, uint32_t field, int32_t value) {
         case kInterpolation:
             return Store(&plot->interp, value, 0, 5);
         case kPointStyle:
-            return Store(&plot->pointStyle, value > 0 ? value + 3 : value, 0, 19);
+            return Store(&plot->pointStyle, value > 0 ? int64_t{value} + 3 : value, 0, 19);
         case kLineStyle:
             return Store(&plot->lineStyle, value, 0, 4);
         case kPointColor:

@@ -3,15 +3,19 @@
 #include <algorithm>
 #include <cstring>
 
+#include "actions/ShortcutMenus.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/AttachmentStorage.h"
+#include "heapobjs/DDO.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneMap.h"
 #include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
+#include "panel/DataMenu.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDImpPtr.h"
@@ -176,21 +180,29 @@ static BasicObject* OutermostExternalControl(const BasicObject* object) {
     }
     return outermost;
 }
+// What all controls offer comes before what their classes do. Wrappers leave it to the control in them.
+static uint32_t PopUpOf(BasicObject* object, ActionRecord& record) {
+    if (object->IsKindOf(kDDOClass) && !object->IsKindOf(kTypeDefClass)) {
+        const ObjWatcher self(object);
+        const uint32_t reply = DataMenuPopUp(static_cast<DDO*>(object), record);
+        if (reply || !self) return reply;
+    }
+    return object->InternalPopUp(record);
+}
 uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
-    enum Phase : int32_t { kBuild, kBuildForRunning, kChosen, kChosenInside };
     constexpr uint32_t kNoMenusInside = 0x80;  // of the saved options
     BasicObject* const control = OutermostExternalControl(object);
-    if (!control) return object->InternalPopUp(record);
+    if (!control) return PopUpOf(object, record);
     const int32_t phase = record.popUp.phase, itemID = record.popUp.itemID;
-    if (phase < kChosen) {
+    if (phase < kItemChosen) {
         control->InternalPopUp(record);
-        record.popUp.phase = kBuildForRunning;
+        record.popUp.phase = kBuildMenuForRunning;
     } else {
-        record.popUp.phase = kChosenInside;
+        record.popUp.phase = kItemChosenInside;
     }
     const VirtualInstrument* const vi = HeapGetVI(object->heap);
     const bool asks = !vi || !(vi->Settings().savedOptions & kNoMenusInside);
-    const uint32_t reply = asks ? object->InternalPopUp(record) : 0;
+    const uint32_t reply = asks ? PopUpOf(object, record) : 0;
     record.popUp.phase = phase;
     record.popUp.itemID = itemID;
     return reply;

@@ -11,6 +11,7 @@
 #include "panel/loaddata.h"
 #include "saveload/LoadFormat.h"
 #include "tdcore/QXData.h"
+#include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -121,6 +122,7 @@ BasicObject* OHExtension::Create() {
     return this;
 }
 MgErr OHExtension::Dispose(int32_t) {
+    ForgetUndo(heap);
     if (volatileFields && volatileFields->window.mWind) WDestroy(volatileFields->window.mWind);
     delete std::exchange(volatileFields, nullptr);
     return kErrNone;
@@ -199,8 +201,7 @@ void HeapForgetObject(BasicObject* object) {
     OHExtension* const extension = HeapExtension(object->heap);
     if (!extension || extension == object) return;
     KeyMapForgetObject(object);
-    for (BasicObject** place :
-         {&extension->root, &extension->editObject, &extension->keyFocus, &extension->growObj}) {
+    for (BasicObject** place : {&extension->root, &extension->editObject, &extension->keyFocus, &extension->growObj}) {
         if (*place == object) *place = nullptr;
     }
     for (ObjList** list : {&extension->selection, &extension->blinkList}) {

@@ -7,17 +7,6 @@
 static HeapClassRegistration<BasicObject> gBasicObjects[] = {
     {5, "PrVIPartList", -1, "None"},
     {127, "Connector Pane", -1, "GNRC"},
-    {132, "EditSelRec", -1, "BKUP"},
-    {133, "Backup Heap Extension", -1, "BKUP"},
-    {134, "Transaction Table", -1, "BKUP"},
-    {135, "TextSelRec", -1, "BKUP"},
-    {136, "Object Info Table", -1, "BKUP"},
-    {137, "Recipe Backup", -1, "BKUP"},
-    {138, "Recipe", -1, "BKUP"},
-    {139, "Data Backup", -1, "BKUP"},
-    {177, "SubVIFromSel Backup", -1, "BKUP"},
-    {178, "SelList Backup", -1, "BKUP"},
-    {247, "SubVIFromCodeGen Backup", -1, "BKUP"},
 };
 static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,

@@ -123,6 +123,7 @@ uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
     const bool rests = tool.kind == kOtherTool && action <= kSwallowedAction;
     if (rests) record.cursor = 0;  // over nothing that wants another one
     if (!action) InitDoitRec(at, this, FourCC("FPSC"), kObjectItself, 0);
+    if (!action && tool.kind == kPopUpTool) return kPopUpAction;  // what programs have to offer there
     return rests ? uint32_t{kIdleAction} : action;
 }
 

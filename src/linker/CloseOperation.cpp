@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "execsys/EContext.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -169,6 +170,10 @@ MgErr RunPending() {
 }
 
 bool Close(const std::vector<Request>& requests, bool joins) {
+    if (GetCurrentEContext() && !IsUIThreadContext()) {
+        DbgMsg(kDWarn) << "The close operation should only ever execute in the UI thread.";
+        return false;
+    }
     if (joins) {
         TryMgErr([&] { gPending.insert(gPending.end(), requests.begin(), requests.end()); });  // else they stay
         return false;

@@ -16,15 +16,7 @@ struct UnderMouse {
     Point mouse;  // in the window
 
     bool Wants(uint32_t type) const { return IsEventRegistered(source, type); }
-    Point Where() const {  // in the coordinates of its panel
-        Point where = mouse;
-        BasicObject* const control = source.uid ? HeapUIDToObj(source.heap, source.uid) : nullptr;
-        if (control)
-            GlobalPointToOwningPane(control, &where);
-        else
-            GlobalPointToTopLeftPane(source.heap, &where);
-        return where;
-    }
+    Point Where() const { return PointForSource(source, mouse); }
 };
 
 // Behind the numbers of an event of the mouse there is room for whose program was asked last.
@@ -97,17 +89,7 @@ bool IsSplitterItself(const DoitRec& step) {
 }
 std::vector<UnderMouse> OnPath(DoitStep path, Point where) {
     std::vector<UnderMouse> found;
-    for (; path && path->kind; path = path.Peek()) {
-        const DoitRec& step = *path;
-        if (step.kind == FourCC("SUBP")) {
-            auto* const inner = reinterpret_cast<ObjectHeap*>(step.index);
-            if (!IsValidObjHeap(inner) || !FPHeapHasEventHandling(inner)) continue;
-            found.push_back({EventsOfPanel(inner), where});
-        } else if (step.object && FPHeapHasEventHandling(step.object->heap) &&
-                   ((step.kind == FourCC("DDO ") && step.object->IsKindOf(kDDOClass)) || IsSplitterItself(step))) {
-            found.push_back({EventsOfControl(step.object), where});
-        }
-    }
+    for (const EventSource& source : EventSourcesOnPath(path)) found.push_back({source, where});
     return found;
 }
 
@@ -140,6 +122,29 @@ void Hover(const std::vector<UnderMouse>& now) {
 
 }  // namespace
 
+std::vector<EventSource> EventSourcesOnPath(DoitStep path) {
+    std::vector<EventSource> found;
+    for (; path && path->kind; path = path.Peek()) {
+        const DoitRec& step = *path;
+        if (step.kind == FourCC("SUBP")) {
+            auto* const inner = reinterpret_cast<ObjectHeap*>(step.index);
+            if (IsValidObjHeap(inner) && FPHeapHasEventHandling(inner)) found.push_back(EventsOfPanel(inner));
+        } else if (step.object && FPHeapHasEventHandling(step.object->heap) &&
+                   ((step.kind == FourCC("DDO ") && step.object->IsKindOf(kDDOClass)) || IsSplitterItself(step))) {
+            found.push_back(EventsOfControl(step.object));
+        }
+    }
+    return found;
+}
+Point PointForSource(const EventSource& source, Point inWindow) {
+    BasicObject* const control = source.uid ? HeapUIDToObj(source.heap, source.uid) : nullptr;
+    if (control)
+        GlobalPointToOwningPane(control, &inWindow);
+    else
+        GlobalPointToTopLeftPane(source.heap, &inWindow);
+    return inWindow;
+}
+
 bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event) {
     if (!FPHeapHasEventHandling(heap)) return false;
     const UnderMouse panel{EventsOfPanel(heap), event.input.where};
@@ -150,9 +155,20 @@ bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event) {
     return false;
 }
 
+// Mostly nobody wants to know where the mouse is.
+static bool MovesMayBeWanted() {
+    for (const uint32_t type : {kMouseMoveEvent, kMouseEnterEvent, kMouseLeaveEvent})
+        if (MayBeRegistered(kSourceInterface, type)) return true;
+    return false;
+}
+
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event) {
     const bool isClick = event.what == weMouseDown || event.what == wePopupClick || HasAgreed(event);
     if (!isClick && event.what != weMouseUp && event.what != weMouseMove && event.what != weMouseWheel) return false;
+    if (event.what == weMouseMove && !MovesMayBeWanted()) {
+        gHovered.clear();
+        return false;
+    }
     const std::vector<UnderMouse> targets = OnPath(path, event.input.where);
     if (event.what == weMouseMove) {
         Hover(targets);

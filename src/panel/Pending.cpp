@@ -20,10 +20,7 @@ MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
     return kErrNotSupported;
 }
 
-// Controls and panels have no methods of their own yet.
-uint32_t HandleControlMethod(BasicObject*, MethodCall& call) {
-    return call.Fail(kErrNotSupported);
-}
+// Panels have no methods of their own yet.
 uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
     return call.Fail(kErrNotSupported);
 }

@@ -6,6 +6,7 @@
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
+#include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -96,18 +97,27 @@ uint32_t WriteRadioButton(DDO* button, RadioCluster* cluster, bool presses, bool
     return lives ? uint32_t{kReplyValueChanged} : 0;
 }
 
+// What programs write to a chart is one more point of it.
+const StdGraph* AsChart(const DDO* control) {
+    const auto* const graph = ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
+    return graph && graph->IsChart() ? graph : nullptr;
+}
+
 uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
     const ObjWatcher lives(control);
     void* const data = DataOf(control, 0);
     if (!data) return call.Fail(kErrNoValue);
     const bool raisesEvent = options & kRaisesEvent;
-    if (!raisesEvent && !CompareDataTDR(value.type, value.data, data, 0, 0)) return 0;
+    const StdGraph* const chart = AsChart(control);
+    if (!raisesEvent && !chart && !CompareDataTDR(value.type, value.data, data, 0, 0)) return 0;
     if (BasicObject* const cluster = FindOwningRadioCluster(control))
         return WriteRadioButton(control, static_cast<RadioCluster*>(cluster), *static_cast<const uint8_t*>(value.data),
                                 raisesEvent, call);
     if (options & (kRaisesEvent | kKeepsUndo))
         if (const MgErr err = BkUpDSObject(control->heap, control, 0)) return call.Fail(err);
     if (const MgErr err = value.type.CopyDataConvert(value.type, value.data, data)) return call.Fail(err);
+    if (chart)
+        if (const MgErr err = AddToChartHistory(chart, data)) return call.Fail(err);
     uint32_t reply = kReplyValueChanged;
     if (call.useUpdate)
         oUpdate(control, 1);
@@ -124,9 +134,6 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
     if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrRefusesValues);
-    // What programs write to a chart is one more point of it.
-    if (ObjIsKindOf(control, kGraphClass) && static_cast<const StdGraph*>(control)->IsChart())
-        return call.Fail(kErrNotSupported);
     const ObjWatcher lives(control);
     TakeWhatWaits(control);
     const TDImpPtr own = lives ? ObjGetTDR(control) : TDImpPtr();

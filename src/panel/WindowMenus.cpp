@@ -4,6 +4,10 @@
 
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
+#include "editor/AppCommands.h"
+#include "editor/AppMenus.h"
+#include "editor/MenuTrees.h"
+#include "editor/RunTimeMenus.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
@@ -71,6 +75,9 @@ void Copy(const Target& target) {
 void Paste(const Target& target) {
     GiveKey(target, vkPaste);
 }
+void Delete(const Target& target) {
+    GiveKey(target, vkDelete);
+}
 void Run(const Target& target) {
     const ObjWatcher panel(HeapExtension(target.heap));
     FinishKeyFocusEdit(target.heap);  // the program gets what was typed
@@ -94,13 +101,10 @@ constexpr struct MenuCommand {
     void (*carryOut)(const Target& target);
     bool (*isChecked)(const Target& target) = nullptr;
 } kCommands[] = {
-    {667, EditsText, Cut},
-    {668, EditsText, Copy},
-    {669, EditsText, Paste},
-    {735, MayRun, Run},
-    {737, MayStop, Stop},
-    {743, Always, ResetValues},
-    {791, MayMaximize, Maximize, IsMaximized},
+    {667, EditsText, Cut},      {668, EditsText, Copy},
+    {669, EditsText, Paste},    {670, EditsText, Delete},
+    {735, MayRun, Run},         {737, MayStop, Stop},
+    {743, Always, ResetValues}, {791, MayMaximize, Maximize, IsMaximized},
 };
 
 bool FindTarget(ObjectHeap* heap, Target* out) {
@@ -125,8 +129,14 @@ uint32_t RevertPanelToDefaults(ObjectHeap* heap) {
 }
 
 BaseMenu* GetHeapMenuBar(const ObjectHeap* heap) {
+    constexpr int32_t kHiddenBar = 4;  // only its keys count
     const auto found = Bars().find(heap);
-    return found == Bars().end() ? nullptr : found->second.Get();
+    if (found != Bars().end()) return found->second.Get();
+    VirtualInstrument* const vi = heap && heap->kind == kPanelHeap ? HeapGetVI(heap) : nullptr;
+    if (!vi || HeapGetTop(const_cast<ObjectHeap*>(heap)) != heap) return nullptr;
+    BaseMenu* const own = vi->Execution().IsRunning() ? GetVIRunTimeMenu(vi) : nullptr;
+    if (own) return own;
+    return MenuMgrGetMenu(HeapExtension(heap)->winFlags & kFrameMenuBar ? int32_t{kDefaultMenuBar} : kHiddenBar);
 }
 void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar) {
     if (bar)
@@ -135,11 +145,7 @@ void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar) {
         Bars().erase(heap);
 }
 
-int32_t UpdateMenusForWindow(WindHandle window) {
-    ObjectHeap* const heap = HeapFromWindow(window ? window : WActiveDocWind(0));
-    BaseMenu* const bar = heap ? GetHeapMenuBar(heap) : nullptr;
-    Target target;
-    if (!bar || !FindTarget(heap, &target)) return 1;  // there is nothing to be done
+static void UpdateCommands(const Target& target, BaseMenu* bar) {
     for (const MenuCommand& command : kCommands) {
         BaseMenu* menu = nullptr;
         const int32_t position = MenuFindItemByID(bar, command.number, true, &menu);
@@ -147,6 +153,19 @@ int32_t UpdateMenusForWindow(WindHandle window) {
         command.isEnabled(target) ? MenuEnableItem(menu, position) : MenuDisableItem(menu, position);
         if (command.isChecked) MenuCheckItem(menu, position, command.isChecked(target));
     }
+}
+int32_t UpdateMenusForWindow(WindHandle window) {
+    ObjectHeap* const heap = HeapFromWindow(window ? window : WActiveDocWind(0));
+    BaseMenu* const bar = heap ? GetHeapMenuBar(heap) : nullptr;
+    Target target;
+    if (!bar || !FindTarget(heap, &target)) return 1;  // there is nothing to be done
+    if (IsVIMenuTrackingBlocked(target.vi)) return 0;
+    const MenuTreeLock lock;
+    const bool isOwn = IsRunTimeMenu(bar);  // its items follow the application's
+    BaseMenu* const updated = isOwn ? MenuMgrGetMenu(kDefaultMenuBar) : bar;
+    UpdateAppCommands(heap, updated);
+    UpdateCommands(target, updated);
+    if (isOwn) RefreshVIRunTimeMenu(target.vi);
     return 1;
 }
 
@@ -157,7 +176,7 @@ static bool IsForFocus(const WEvent& key, const ObjectHeap* heap) {
 }
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
-    if (!bar || IsForFocus(*key, heap)) return false;
+    if (!bar || IsForFocus(*key, heap) || IsVIMenuTrackingBlocked(HeapGetVI(heap))) return false;
     Rect place;
     const bool shows = GetMenuBarRect(heap, &place);
     const HeapPortScope port(heap);
@@ -167,7 +186,7 @@ bool TranslateMenuKey(WEvent* key, ObjectHeap* heap) {
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     Rect place;
-    if (!bar || !GetMenuBarRect(heap, &place)) return 0;
+    if (!bar || !GetMenuBarRect(heap, &place) || !UpdateMenusForWindow(event->window)) return 0;
     const ObjWatcher panel(HeapExtension(heap));
     WEvent selection = {};
     selection.what = weMenuSelect;
@@ -184,16 +203,35 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     return panel ? HandleMenuSelection(selection, heap) : 0;
 }
 
+// What programs are told of first. True: that was all. A choice in a program's own menu becomes that of the item which
+// it stands for.
+static bool IsForProgram(const Target& target, MenuEvent* chosen) {
+    BaseMenu* const menu = chosen->menuID ? MenuMgrGetMenu(chosen->menuID) : nullptr;
+    const auto position = int32_t(chosen->item);
+    if (!menu || !position) return false;
+    BaseMenu* appMenu = nullptr;
+    int32_t appPosition = 0;
+    const bool isAppItem = !IsRunTimeMenu(menu) || RTMMapToAppItem(menu, position, &appMenu, &appPosition);
+    if (HandleRunTimeMenuSelection(target.vi, menu, position, isAppItem) || !isAppItem) return true;
+    if (appMenu) {
+        chosen->menuID = MenuGetID(appMenu);
+        chosen->item = appPosition;
+        chosen->command = uint32_t(MenuGetItemIDAt(appMenu, 0, appPosition));
+    }
+    return false;
+}
+
 int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap) {
     Target target;
     if ((selection.what != weMenuSelect && selection.what != wePostFilterMenuSelect) || !FindTarget(heap, &target))
         return 0;
-    const uint32_t number = MenuEventOf(const_cast<WEvent&>(selection)).command;
+    MenuEvent chosen = MenuEventOf(const_cast<WEvent&>(selection));
+    if (selection.what == weMenuSelect && IsForProgram(target, &chosen)) return 1;
     for (const MenuCommand& command : kCommands) {
-        if (command.number != number) continue;
+        if (command.number != chosen.command) continue;
         RememberMenuLaunchVI(nullptr);
         if (command.isEnabled(target)) command.carryOut(target);
         return 1;
     }
-    return 0;
+    return DoAppMenuCommand(chosen.menuID, int32_t(chosen.item), chosen.command, heap);
 }

@@ -67,10 +67,10 @@ MgErr GetTitle(const VIFile& file, PStr title) {
     return kErrNone;
 }
 
-MgErr GetHelpPath(const VIFile& file, Path* path) {
+MgErr GetPath(const VIFile& file, const char (&type)[5], Path* path) {
     UHandle data;
     if (!path) return kErrNone;
-    const MgErr err = file.Get("HLPP", &data);
+    const MgErr err = file.Get(type, &data);
     if (err) return err;
     if (!data) return (*path = FNotAPath(*path)) ? MgErr{kErrNone} : MgErr{kErrNoMemory};
     const int32_t size = static_cast<int32_t>(DSGetHandleSize(data));
@@ -110,7 +110,7 @@ MgErr ReadVIDocumentation(Path path, const VIDocumentation& out) {
     MgErr err = file.error;
     if (!err) err = GetTitle(file, out.title);
     if (!err) err = file.GetText("STRG", out.description);
-    if (!err) err = GetHelpPath(file, out.helpPath);
+    if (!err) err = GetPath(file, "HLPP", out.helpPath);
     if (!err) err = file.GetText("HLPT", out.helpTag);
     if (!err) err = file.GetText("HLPW", out.helpText);
     if (!err && out.helpFlag) {
@@ -118,6 +118,11 @@ MgErr ReadVIDocumentation(Path path, const VIDocumentation& out) {
         *out.helpFlag = flag;
     }
     return err;
+}
+
+MgErr ReadVIMenuPath(Path path, Path* menu) {
+    const VIFile file(path);
+    return file.error ? file.error : GetPath(file, "RTMP", menu);
 }
 
 MgErr ReadVIRevision(Path path, uint32_t* revision) {

@@ -453,6 +453,8 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     cell.textColor = look.textColor;
     cell.backColor = look.backColor;
     cell.bottomLine = {tableFlags & kNoRowLines ? 0 : 1, borderColor};
+    constexpr int32_t kDropLine = 3;  // between the rows where it would go
+    if (Data().drop.row > 0 && index.row == Data().drop.row - 1) cell.bottomLine = {kDropLine, 0};
     cell.rightLine = {tableFlags & kNoColumnLines || !(listboxFlags & kHasColumns) ? 0 : 1, borderColor};
     const int32_t symbol = isData ? look.glyph : 0;
     cell.isSeparator = symbol == kSeparator;

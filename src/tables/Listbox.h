@@ -6,6 +6,8 @@
 #include "tables/BaseTable.h"
 #include "tables/ListboxItems.h"
 
+struct DragRecord;  // actions/DragRecord.h
+
 struct ListboxCell : BasicCell {
     int32_t symbol = 0;  // an image; 0 for none
     int32_t indent = 0;  // in pixels
@@ -21,12 +23,20 @@ protected:
     CellZone HitTestContent(Point p) const override;
 };
 
+struct DragPlace {      // where what is dragged over would go; rows are those that can be seen
+    int32_t row = -1;   // in front of this one; -1: it doesn't go between rows
+    int32_t into = -1;  // or into an item of a tree
+    bool operator==(const DragPlace&) const = default;
+    explicit operator bool() const { return row >= 0 || into >= 0; }
+};
+
 struct ListboxData {  // what is behind a list box or a tree, besides its value
     ItemTexts texts;
     ItemSymbols symbols;
     std::vector<int32_t> disabled, symbolColumns;                         // rows and columns, in order
     int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;  // kEveryIndex: none, since it was last asked
     CellIndex clickedCell = {-5, -5};
+    DragPlace drop;  // which is shown
 };
 
 class BaseListbox : public BaseTable {
@@ -64,9 +74,11 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
+    MgErr MakeDragData(DragData& data) override;  // the selected items
     GridAxis Axis(bool rows) const override;
 
     ListboxData& Data();
@@ -104,12 +116,26 @@ protected:
     virtual void RaiseDoubleClick(int32_t row, const ActionRecord& record);
     virtual MgErr UseSeveral(bool several) = 0;  // the value becomes an array, or a single one
 
+    // Dragging: see ListboxDragging.cpp. Items are those that the class keeps.
+    virtual MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const = 0;
+    virtual DragPlace PlaceForDrop(Point where) const;
+    virtual bool AcceptsDrag(const DragRecord& drag, DragPlace place) const = 0;
+    virtual uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) = 0;
+    virtual uint32_t RemoveDragged(const std::vector<int32_t>& dragged) = 0;  // they are elsewhere now
+    // A program is asked about the place, and shows it when it agrees; otherwise nothing can be dropped there.
+    virtual bool AsksAboutPlace(const DragRecord&, DragPlace, uint32_t) { return false; }
+    void ShowDropPlace(DragPlace place);
+    const std::vector<int32_t>* OwnDraggedItems(const DragRecord& drag) const;  // null: what comes is none of its own
+    void KeepDraggedItems() const;                                              // the drop has moved them already
+
 private:
     uint32_t Press(int32_t row, uint32_t modifiers);
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t TypeAhead(uint32_t character);
     void MoveFocus(int32_t row);
     uint32_t FlagProperty(uint32_t bits, PropCall& call);
+    uint32_t DragOver(ActionRecord& record);
+    uint32_t DoDragAction(uint32_t action, ActionRecord& record);
 };
 
 class Listbox final : public BaseListbox {
@@ -137,8 +163,13 @@ public:
 
 protected:
     MgErr UseSeveral(bool several) override;
+    MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const override;
+    bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;
+    uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
+    uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
 
 private:
+    uint32_t ReorderItems(const std::vector<int32_t>& order);  // which row comes next
     QXDataPtr Value(int32_t mode) const;
     uint32_t ItemsProperty(PropCall& call);
     uint32_t SymbolsProperty(PropCall& call);

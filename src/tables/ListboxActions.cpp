@@ -6,6 +6,7 @@
 //     letters      the next item that begins with what was typed within a second
 #include <algorithm>
 
+#include "actions/DragManager.h"
 #include "context/UserProcTimer.h"
 #include "editor/DocMods.h"
 #include "events/PanelEvents.h"
@@ -40,7 +41,7 @@ static struct {
 // The press that is being followed. A click on what was selected already changes nothing until the button is up, since
 // it may begin to drag the items.
 static struct {
-    bool follows, editsLater;
+    bool follows, editsLater, drags, selectsLater;
     CellIndex cell;
 } gPress;
 
@@ -107,30 +108,35 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         if (cell.row < 0 || zone == kNotInCell) return stored | kReplyTrackOn;
         gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
                             !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
-        gPress.follows =
-            !MayBeEmpty() && !(listboxFlags & kIgnoresDragging) && !(SelectsSeveral() && modifiers & kControlModifier);
+        gPress.drags = listboxFlags & kDragsItems && !(listboxFlags & kIgnoresDragging) && IsSelectable(cell.row);
+        gPress.follows = !gPress.drags && !MayBeEmpty() && !(listboxFlags & kIgnoresDragging) &&
+                         !(SelectsSeveral() && modifiers & kControlModifier);
         if (modifiers & kDoubleClick && cell.row < ItemCount()) {
             Data().doubleClickedRow = cell.row;
             RaiseDoubleClick(cell.row, record);
             return stored | kReplyTrackOn;
         }
-        return stored | Press(cell.row, modifiers) | kReplyTrackOn;
+        gPress.selectsLater = gPress.drags && IsSelected(cell.row) && !(modifiers & kShiftModifier);
+        return stored | (gPress.selectsLater ? 0 : Press(cell.row, modifiers)) | kReplyTrackOn;
     }
     if (isSizing) return BaseTable::TrackCells(record);
     const bool isUp = event == weMouseUp;
     if (!isUp && event != weAbortTrack) {
+        if (gPress.drags && IsDragGesture(record.track.where, record.where, record.track.startMs))
+            return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
         if (!(cell == gPress.cell)) gPress.editsLater = false;
         if (!gPress.follows || cell.row < 0 || cell.row >= ItemCount()) return kReplyTrackOn;
         focusRow = cell.row;
         return Select({cell.row}) | kReplyTrackOn;
     }
+    const uint32_t selected = isUp && gPress.selectsLater ? Press(gPress.cell.row, modifiers) : 0;
     Data().clickedHeader = isUp && cell.row < 0 && cell == gPress.cell ? cell.col : kEveryIndex;
     if (isUp && gPress.editsLater) {
         gLaterEdit = new LaterEdit(this);
         gLaterEdit->cell = cell;
         if (PostUserProcAfterDelay(kDoubleClickMs, EditNow, reinterpret_cast<uint64_t>(gLaterEdit))) ForgetLaterEdit();
     }
-    return 0;
+    return selected;
 }
 
 // Keys.
@@ -241,6 +247,7 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
     const ObjWatcher self(this);
     const uint32_t reply = BaseTable::Doit(at, action, record);
+    if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
     if (!self || !isForList || reply & (kReplyFailed | kReplyNotTaken) || !PartIsOperable(this)) return reply;
     ForgetLaterEdit();
     return reply | TakeKey(record);

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "QXManager/Pens.h"
+#include "actions/ShortcutMenus.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "editor/DocMods.h"
@@ -388,6 +389,86 @@ uint32_t TableControl::EditCommand(int32_t command) {
             return reply;
         }
     }
+}
+
+// Its shortcut menu.
+
+bool TableControl::CopyForExport() const {
+    Block block = Selected();
+    const bool isAll = !(objFlags & kShowsSelection);
+    const auto widen = [&](int32_t first, int32_t count, int32_t* from, int32_t* length) {
+        if (isAll || first < 0) *from = 0;
+        *length = isAll || first < 0 ? count : std::max(*length, 1);
+    };
+    widen(minDataSel.row, DataSize(true), &block.row, &block.rows);
+    widen(minDataSel.col, DataSize(false), &block.col, &block.cols);
+    return !PutOnClipboard(TextOfCells(*this, block.row, block.col, block.rows, block.cols));
+}
+
+uint32_t TableControl::ChangeLines(CellIndex at, int32_t rows, int32_t cols) {
+    const uint32_t reply =
+        ChangeValue([&](UHandle* value, const TDImpPtr& type) { return Resize(value, type, at, rows, cols); });
+    if (reply & kReplyFailed) return reply;
+    std::vector<std::string>& headers = rows ? Cells().rowHeaders : Cells().columnHeaders;
+    const auto place = headers.begin() + std::min<ptrdiff_t>(rows ? at.row : at.col, ptrdiff_t(headers.size()));
+    if (place != headers.end()) rows + cols > 0 ? headers.insert(place, std::string()) : headers.erase(place);
+    Cells().looks.Move(at, rows, cols);
+    MoveCellIndex(&activeCell, at, rows, cols);
+    oUpdate(this, 0);
+    return reply;
+}
+
+uint32_t TableControl::InternalPopUp(ActionRecord& record) {
+    enum : int32_t {
+        kEmptyTable = 171,
+        kInsertRow = 378,
+        kInsertColumn,
+        kDeleteRow,
+        kDeleteColumn,
+        kDataToClipboard = 1501,
+    };
+    record.popUp.section++;
+    CellIndex at;
+    CellZone zone;
+    Grid* const grid = GetGrid();
+    at = grid && grid->CellAt(record.where, &at, &zone) ? FromGrid(at) : CellIndex{kHeaderIndex, kHeaderIndex};
+    const int32_t rows = DataSize(true), cols = DataSize(false);
+    const struct {
+        int32_t item, rows, cols;
+        bool isPossible;
+    } changes[] = {
+        {kInsertRow, 1, 0, at.row >= 0 && at.row <= rows},
+        {kInsertColumn, 0, 1, at.col >= 0 && at.col <= cols},
+        {kDeleteRow, -1, 0, at.row >= 0 && at.row < rows},
+        {kDeleteColumn, 0, -1, at.col >= 0 && at.col < cols},
+    };
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        if (PartIsOperable(this)) {
+            AddShortcutItem(record, kEmptyTable, rows || cols);
+            for (const auto& change : changes) AddShortcutItem(record, change.item, change.isPossible);
+        }
+        AddShortcutItem(record, kDataToClipboard);
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    if (item == kDataToClipboard) return CopyForExport() ? 0 : uint32_t{kReplyFailed};
+    if (!item || !PartIsOperable(this)) return 0;
+    const ObjWatcher self(this);
+    uint32_t reply = EndCellEdit();
+    if (!self) return reply;
+    for (const auto& change : changes)
+        if (item == change.item && change.isPossible)
+            reply |= ChangeLines(change.rows ? CellIndex{at.row, 0} : CellIndex{0, at.col}, change.rows, change.cols);
+    if (item != kEmptyTable) return reply;
+    reply |= ChangeValue([](UHandle* value, const TDImpPtr& type) {
+        QXDataPtr table = {type, value};
+        table.Deflate();
+        return table.InitDefault();
+    });
+    SetFirstInView(true, 0);
+    SetFirstInView(false, 0);
+    return reply;
 }
 
 uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {

@@ -8,6 +8,7 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
+#include "actions/ShortcutMenus.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -472,7 +473,8 @@ BasicCell* Tree::GetCellInfo(int32_t row, int32_t col) {
     const int32_t item = Items().ItemInRow(index.row);
     const bool isItem = Items().Has(item), isInOutline = isItem && !index.col;
     const bool isHit = isItem && (!index.col || listboxFlags & kHighlightsRow) && IsSelected(index.row);
-    FillCell(cell, index, {isHit, isItem && Items().At(item).flags & TreeItem::kDisabled});
+    const bool isDropped = isItem && !index.col && index.row == Data().drop.into;
+    FillCell(cell, index, {isHit || isDropped, isItem && Items().At(item).flags & TreeItem::kDisabled});
     cell.index = {row, col};
     text = CellText(index);
     cell.text = reinterpret_cast<const uint8_t*>(text.data());
@@ -533,4 +535,18 @@ uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     ScrollToCell({focusRow, 0}, true);
     oUpdate(this, 0);
     return Select({focusRow}) | kReplyTrackOn;
+}
+
+uint32_t Tree::InternalPopUp(ActionRecord& record) {
+    enum : int32_t { kOpenAll = 1185, kCloseAll = 1186 };
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        for (const int32_t item : {kOpenAll, kCloseAll}) AddShortcutItem(record, item, Items().Count());
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    if (item != kOpenAll && item != kCloseAll) return 0;
+    SetAllOpen(item == kOpenAll);
+    return kReplyLookChanged | kReplyRedrawn;
 }

@@ -30,6 +30,7 @@ public:
         kFixedExpanders = 0x40,
         kParentsSelectable = 0x80,
         kAllChildOnly = 0x100,
+        kDropsBetween = 0x200,  // near the upper edge of an item, and in its lower half
         kOnlySiblings = 0x400,  // are selected together
         kNoTopIndent = 0x800,
         kUsualLines = 0x1000,
@@ -46,6 +47,7 @@ public:
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     GridAxis Axis(bool rows) const override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
 
@@ -89,9 +91,25 @@ protected:
     uint32_t TrackCells(ActionRecord& record) override;
     void RaiseDoubleClick(int32_t row, const ActionRecord& record) override;
     MgErr UseSeveral(bool several) override;
+    MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const override;
+    DragPlace PlaceForDrop(Point where) const override;
+    bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;
+    uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
+    uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
+    bool AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
 
 private:
     class KeepPlaces;
+    class HeldDrop;
+    class HeldPlace;
+    std::string TagAt(DragPlace place) const;  // by which programs know it
+    struct DropTarget {                        // where an item would come
+        int32_t item = -1, level = 0;
+    };
+    DropTarget TargetOf(DragPlace place) const;  // item -1: nowhere
+    uint32_t MoveDragged(const std::vector<std::string>& tags, DropTarget target);
+    uint32_t CopyDragged(const Tree& source, int32_t item, DropTarget target);
+    uint32_t SelectItems(const std::vector<std::string>& tags);
     bool ShowsLines() const { return treeFlags & (kLines | kUsualLines); }
     bool IsChildOnly(int32_t item) const;
     void ReorderItems(int32_t first, const std::vector<int32_t>& order, KeepPlaces& places);

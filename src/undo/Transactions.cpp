@@ -1,7 +1,268 @@
 #include "undo/Transactions.h"
 
+#include <algorithm>
+#include <map>
+#include <set>
+
 #include "heapobjs/OHExtension.h"
+#include "mgcore/BreadCrumbs.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/StringOutput.h"
+#include "mgcore/StringUtils.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelState.h"
+#include "undo/History.h"
+#include "undo/UndoActions.h"
 #include "vi/VI.h"
+#include "vi/VISettings.h"
+#include "windows/TrackingLoop.h"
+
+// Histories belong to panels, and go with them.
+static std::map<const ObjectHeap*, UndoHistory>& Histories() {
+    static auto& histories = *new std::map<const ObjectHeap*, UndoHistory>;  // panels may go after static objects
+    return histories;
+}
+UndoHistory* HistoryOf(const VirtualInstrument* vi) {
+    const auto found = Histories().find(vi->GetFPHeap());
+    return found == Histories().end() ? nullptr : &found->second;
+}
+void ForgetUndo(const ObjectHeap* panel) {
+    Histories().erase(panel);
+}
+
+static size_t UndoDepth() {
+    constexpr int32_t kUsual = 99;
+    static const size_t depth = [] {
+        int32_t steps = kUsual;
+        CfgGetDefault(FourCC("I32 "), "maxUndoSteps", &steps);
+        return size_t(std::clamp(steps, 1, 99));
+    }();
+    return depth;
+}
+
+bool VIUndoEnabled(const VirtualInstrument* vi) {
+    const ObjectHeap* const panel = vi->GetFPHeap();
+    const BasicObject* const host = panel ? HeapGetHost(panel) : nullptr;
+    const VirtualInstrument* const outer = host ? HeapGetVI(host->heap) : nullptr;
+    if (outer && outer->GetKind() == kDialogVI) return false;
+    switch (vi->GetKind()) {
+        case kDialogVI:
+        case kProbeVI:
+        case kClipboardVI:
+        case kHierarchyVI:
+        case kPxCallerVI:
+        case kPxCalleeVI:
+            return bool(vi->flags4 & vi4UndoAllowed);
+        default:
+            return true;
+    }
+}
+
+// Transactions.
+
+static size_t CountSteps(const std::vector<Transaction>& some) {
+    size_t count = 0;
+    for (size_t i = 0; i < some.size(); i++) count += !some[i].group || !i || some[i - 1].group != some[i].group;
+    return count;
+}
+// The first of the step that ends there.
+static size_t StartOfStep(const std::vector<Transaction>& some, size_t last) {
+    while (last && some[last].group && some[last - 1].group == some[last].group) last--;
+    return last;
+}
+
+MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name, int32_t mode) {
+    if (!vi) {
+        DbgMsg(kDAbort) << "BeginTransaction: no vi";
+        return kErrBadArg;
+    }
+    if (!VIUndoEnabled(vi)) return kErrNone;
+    const bool isTracking = WIsTracking();
+    if (const UndoHistory* const history = HistoryOf(vi); history && history->open) {
+        const bool goesOn = isTracking && history->open->isWithinTracking && history->open->action == undoAction;
+        if (goesOn && mode == kSingle) return kErrNone;
+        EndTransaction(vi);
+    }
+    if (undoAction == kNoUndoRecord) return kErrNone;
+    if (!vi->GetFPHeap()) return kErrNone;
+    UndoHistory* const history = &Histories()[vi->GetFPHeap()];
+    if (mode != kOneMoreOfGroup) history->group = mode == kFirstOfGroup ? ++history->lastGroup : 0;
+    if (mode == kOneMoreOfGroup && !history->group) {
+        DbgMsg(kDWarnInternal) << "Creating a sub transaction without the meta transaction";
+        history->group = ++history->lastGroup;
+    }
+    constexpr int32_t kUnnamed = 3;
+    if (undoAction < kUnnamed || undoAction > kPurgesUndo) {
+        DbgMsg(kDPrintf) << "BeginTransaction undoAct out of range";
+        undoAction = kUnnamed;
+    }
+    history->open.emplace();
+    history->open->action = undoAction;
+    history->open->group = history->group;
+    history->open->isWithinTracking = isTracking;
+    if (name) history->open->name = PStrToStdString(name);
+    return kErrNone;
+}
+
+uint32_t EndTransaction(VirtualInstrument* vi) {
+    UndoHistory* const history = HistoryOf(vi);
+    if (!history || !history->open) return 0;
+    Transaction ended = std::move(*history->open);
+    history->open.reset();
+    if (ended.action == kPurgesUndo) {
+        PurgeUndo(vi);
+        return 1;
+    }
+    if (ended.backups.empty()) return 1;
+    history->undone.clear();
+    history->done.push_back(std::move(ended));
+    while (CountSteps(history->done) > UndoDepth()) {
+        size_t end = 1;
+        while (end < history->done.size() && history->done[0].group &&
+               history->done[end].group == history->done[0].group)
+            end++;
+        history->done.erase(history->done.begin(), history->done.begin() + long(end));
+    }
+    return 0;
+}
+MgErr BeginFollowUpTransaction(VirtualInstrument* vi, int32_t undoAction) {
+    const UndoHistory* const history = HistoryOf(vi);
+    if (!history || !history->open || vi->flags7 & vi7SuppressTransactions) return kErrNone;
+    EndTransaction(vi);
+    return BeginTransaction(vi, undoAction, nullptr, kSingle);
+}
+void EndMetaTransaction(VirtualInstrument* vi) {
+    EndTransaction(vi);
+    if (UndoHistory* const history = HistoryOf(vi)) history->group = 0;
+}
+
+// What has been undone before can still be redone.
+void AbortTransaction(VirtualInstrument* vi) {
+    vi->flags3 &= ~vi3AbortTransaction;
+    UndoHistory* const history = HistoryOf(vi);
+    if (!history || !history->open) return;
+    Transaction aborted = std::move(*history->open);
+    history->open.reset();
+    vi->flags2 |= vi2AbortRuns;
+    const KeptHeap panel(vi->GetFPHeap());
+    for (auto one = aborted.backups.rbegin(); one != aborted.backups.rend(); ++one) one->Exchange(false);
+    if (panel.Get()) vi->flags2 &= ~vi2AbortRuns;
+}
+
+static void Purge(VirtualInstrument* vi, std::set<VirtualInstrument*>& seen) {
+    std::vector<VirtualInstrument*> left = {vi};
+    while (!left.empty()) {
+        VirtualInstrument* const next = left.back();
+        left.pop_back();
+        if (!next || !seen.insert(next).second) continue;
+        ForgetUndo(next->GetFPHeap());
+        for (VirtualInstrument* const callee : next->Settings().callees.All()) left.push_back(callee);
+    }
+}
+void PurgeUndo(VirtualInstrument* vi) {
+    if (ObjectHeap* const panel = vi->GetFPHeap()) {
+        const KeptHeap kept(panel);
+        if (HeapExtension(panel)->keyFocus) FinishKeyFocusEdit(panel);
+        if (!kept.Get()) return;
+    }
+    std::set<VirtualInstrument*> seen;
+    Purge(vi, seen);
+}
+
+int32_t CurTransactionKind(const VirtualInstrument* vi) {
+    const UndoHistory* const history = HistoryOf(vi);
+    return history && history->open ? history->open->action : 0;
+}
+bool CurTransactionHasChanges(const VirtualInstrument* vi) {
+    const UndoHistory* const history = HistoryOf(vi);
+    return history && history->open && !history->open->backups.empty();
+}
+void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name) {
+    UndoHistory* const history = HistoryOf(vi);
+    if (history && history->open && name && *name) history->open->name = PStrToStdString(name);
+}
+
+// Undo and redo.
+
+namespace {
+
+class UndoBreadCrumb final : public DbgInfoBreadCrumb {
+public:
+    UndoBreadCrumb(const VirtualInstrument* vi, std::string name) : m_vi(vi), m_name(std::move(name)) {}
+    void DumpCrumb(StringOutput& out) const override {
+        out.Printf("Undo: VI \"%s\" (%z), ", GetVIDisplayName(m_vi).c_str(), m_vi->Identity().GetPath());
+        out.Printf("Act %s\n", m_name.c_str());
+    }
+
+private:
+    const VirtualInstrument* const m_vi;
+    const std::string m_name;
+};
+
+}  // namespace
+
+static std::string NameOf(const Transaction& transaction) {
+    return transaction.name.empty() ? NameOfUndoAction(transaction.action) : transaction.name;
+}
+// A group has the name of its first transaction. What has been undone stands in reverse order.
+static bool NameOfStep(const UndoHistory* history, UndoMode mode, std::string* name) {
+    if (!history || (mode == kUndo ? history->done : history->undone).empty()) return false;
+    const std::vector<Transaction>& done = history->done;
+    *name = NameOf(mode == kUndo ? done[StartOfStep(done, done.size() - 1)] : history->undone.back());
+    return true;
+}
+bool GetUndoItemName(const VirtualInstrument* vi, std::string* name) {
+    const UndoHistory* const history = HistoryOf(vi);
+    if (!history || !history->open || history->open->backups.empty()) return NameOfStep(history, kUndo, name);
+    *name = NameOf(*history->open);
+    return true;
+}
+bool GetRedoItemName(const VirtualInstrument* vi, std::string* name) {
+    return NameOfStep(HistoryOf(vi), kRedo, name);
+}
+
+// What is undone last is redone first, so a group is taken over from its end.
+MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
+    if (ObjectHeap* const panel = vi->GetFPHeap()) {
+        const KeptHeap kept(panel);
+        FinishKeyFocusEdit(panel);
+        if (!kept.Get()) return kErrBadArg;
+    }
+    EndTransaction(vi);
+    UndoHistory* const history = HistoryOf(vi);
+    std::string name;
+    if (!NameOfStep(history, mode, &name)) {
+        DbgMsg(kDPrintf) << "UndoRedo: no Transaction";
+        return kErrBadArg;
+    }
+    const UndoBreadCrumb crumb(vi, name);
+    history->group = 0;
+    std::vector<Transaction>& from = mode == kUndo ? history->done : history->undone;
+    const auto first = from.begin() + long(StartOfStep(from, from.size() - 1));
+    std::vector<Transaction> step(std::make_move_iterator(first), std::make_move_iterator(from.end()));
+    from.erase(first, from.end());
+    vi->flags2 |= vi2UndoRuns;
+    const KeptHeap panel(vi->GetFPHeap());
+    MgErr err = kErrNone;
+    for (auto one = step.rbegin(); one != step.rend(); ++one) {
+        std::vector<ValueBackup>& backups = one->backups;
+        if (mode == kUndo) std::reverse(backups.begin(), backups.end());
+        for (ValueBackup& backup : backups)
+            if (MgErr failed = backup.Exchange(true); failed && !err) err = failed;
+        if (mode == kUndo) std::reverse(backups.begin(), backups.end());
+    }
+    if (!panel.Get()) return err;  // a program has closed it meanwhile
+    vi->flags2 &= ~vi2UndoRuns;
+    gPanelState.requestHappened = true;
+    UndoHistory* const still = HistoryOf(vi);
+    if (!still) return err;
+    std::vector<Transaction>& to = mode == kUndo ? still->undone : still->done;
+    for (auto one = step.rbegin(); one != step.rend(); ++one) to.push_back(std::move(*one));
+    return err;
+}
+
+// Operations.
 
 uint32_t VIBeginObjOperation(VirtualInstrument* vi) {
     if (vi->flags7 & vi7ObjOperation) return 0;

@@ -1,22 +1,42 @@
 // What is done to a panel between the begin and the end of a transaction is undone together. For the UI thread.
 #pragma once
+#include <iosfwd>  // names std::string
+
 #include "objheap/objheap.h"
 #include "vi/VIFlags.h"
 
+constexpr VIFlags2 vi2UndoRuns = MakeVIFlags2(0x100);
+constexpr VIFlags2 vi2AbortRuns = MakeVIFlags2(0x1000);  // what an action that failed has done so far is taken back
 constexpr VIFlags3 vi3InTransaction = MakeVIFlags3(0x200);
 constexpr VIFlags3 vi3AbortTransaction = MakeVIFlags3(0x8000000);       // it is to be undone when the action ends
+constexpr VIFlags4 vi4UndoAllowed = MakeVIFlags4(0x400);                // for kinds of VIs that have none otherwise
+constexpr VIFlags6 vi6NoBackups = MakeVIFlags6(0x1000000);              // whatever changes
 constexpr VIFlags7 vi7ObjOperation = MakeVIFlags7(0x4);                 // its panel changes without undo
 constexpr VIFlags7 vi7PurgeUndo = MakeVIFlags7(0x40);                   // when the transaction ends
 constexpr VIFlags7 vi7SuppressTransactions = MakeVIFlags7(0x80000000);  // requests are part of the open one
 
-constexpr int32_t kNoUndoRecord = 2, kPurgesUndo = 106;  // undo actions
+// Undo actions: what a transaction is called in the menu. See UndoActions.h.
+constexpr int32_t kNoUndoRecord = 2, kPurgesUndo = 106;
 
+enum TransactionMode : int32_t { kSingle = 0, kFirstOfGroup = 1, kOneMoreOfGroup = 2 };  // groups are undone as one
 MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name, int32_t mode);
-uint32_t EndTransaction(VirtualInstrument* vi);  // 1: it was empty, and is gone
+uint32_t EndTransaction(VirtualInstrument* vi);  // 1: it was empty, and is gone; or undo has been purged
 MgErr BeginFollowUpTransaction(VirtualInstrument* vi, int32_t undoAction);
-void AbortTransaction(VirtualInstrument* vi);  // undoes it
-void PurgeUndo(VirtualInstrument* vi);
+void EndMetaTransaction(VirtualInstrument* vi);  // the group
+void AbortTransaction(VirtualInstrument* vi);    // undoes it
+void PurgeUndo(VirtualInstrument* vi);           // and of what it calls
+void ForgetUndo(const ObjectHeap* panel);        // which goes
+bool VIUndoEnabled(const VirtualInstrument* vi);
+
+int32_t CurTransactionKind(const VirtualInstrument* vi);  // its undo action; 0: none is open
 bool CurTransactionHasChanges(const VirtualInstrument* vi);
+void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name);  // an empty one changes nothing
+
+// For the menu: what the next step is called. False: there is nothing to undo or redo.
+bool GetUndoItemName(const VirtualInstrument* vi, std::string* name);
+bool GetRedoItemName(const VirtualInstrument* vi, std::string* name);
+enum UndoMode : int32_t { kUndo = 0, kRedo = 1 };
+MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode);  // 1: there is nothing
 
 // Objects may be made, resized and disposed of within an operation, of which undo knows nothing. 1: the caller has to
 // end it; 0: it was within one already.

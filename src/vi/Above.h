@@ -11,3 +11,4 @@ bool IsPanelOpen(const VirtualInstrument& vi);     // in a window of its own, or
 void ClosePanelsOf(VirtualInstrument& vi);         // the windows, also of its clones
 void EndCallsByReference(VirtualInstrument& vi);   // and that references reserve it for them
 void ForgetRefsOfVI(const VirtualInstrument* vi);  // which leaves memory: they stand for nothing any more
+void ForgetProgramMenus(const VirtualInstrument* vi);  // which leaves memory

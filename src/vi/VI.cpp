@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "saveload/LoadScope.h"
+#include "vi/Above.h"
 #include "vi/AutoFlag.h"
 #include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
@@ -33,6 +34,7 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
 
 VirtualInstrument::~VirtualInstrument() {
     StopNewsOf(*this);
+    ForgetProgramMenus(this);
     ForgetClose(*this);
     UnregisterLoadedVI(*this);
     TestSetRemove(*this);

@@ -1,5 +1,6 @@
 #include "controls/Array.h"
 
+#include "actions/ShortcutMenus.h"
 #include "controls/ArrayView.h"
 #include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
@@ -166,6 +167,31 @@ TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     EXPECT_EQ(4 * kWidth, RectWidth(&wide));
     EXPECT_EQ(16000, RectHeight(&high));
     EXPECT_EQ(16000 / kHeight, read(kRows));
+}
+
+TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
+    enum : int32_t { kShowLast = 24, kEmpty = 25, kDelete = 376, kInsert = 377 };
+    AddArray(1, 1, 3);
+    const int32_t numbers[] = {1, 2, 3, 4, 5};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 5));
+    Open();
+    const auto choose = [this](int32_t item) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        return array->InternalPopUp(record);
+    };
+    array->GoToCell({0, 1});
+    EXPECT_TRUE(choose(kDelete) & kReplyValueChanged);
+    EXPECT_EQ((std::vector<int32_t>{1, 3, 4, 5}), Numbers());
+    EXPECT_TRUE(choose(kInsert) & kReplyValueChanged);
+    EXPECT_EQ((std::vector<int32_t>{1, 0, 3, 4, 5}), Numbers());
+    choose(kShowLast);
+    EXPECT_EQ(std::vector<int32_t>{2}, array->View().first);
+    choose(kEmpty);
+    EXPECT_EQ(std::vector<int32_t>{}, Numbers());
+    EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
 }
 
 }  // namespace

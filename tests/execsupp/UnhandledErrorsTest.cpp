@@ -1,13 +1,18 @@
 #include "DebugCapture.h"
-#include "actions/RunningPanel.h"
 #include "context/QXContext.h"
+#include "dialogs/DialogUser.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/CleanupProcs.h"
+#include "panel/VIWindows.h"
+#include "vi/VISet.h"
 
 namespace {
 
+bool gGoesOnForever;
+
 int64_t Fails(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) {
+        if (gGoesOnForever) return -state;
         gDone++;
         return kEndOfDiagram;
     }
@@ -20,10 +25,10 @@ int64_t Fails(DSHeader* program, QE* element, int64_t state) {
     return goesOn ? kEndOfDiagram : 0;
 }
 
-class UnhandledErrorsThreadTest : public PanelProgramsTest {
+class UnhandledErrorsThreadTest : public DialogUserTest {
 protected:
     void SetUp() override {
-        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        ASSERT_NO_FATAL_FAILURE(DialogUserTest::SetUp());
         ASSERT_EQ(0, InitCleanupProcManager());
         MgErr err = -1;
         context = QXContext::Open(&err, "Unhandled errors");
@@ -38,8 +43,16 @@ protected:
     void TearDown() override {
         program.reset();
         context->CloseNow();
-        PanelProgramsTest::TearDown();
+        DialogUserTest::TearDown();
         DisposeCleanupProcManager();
+    }
+    // The user presses a key as soon as he is asked.
+    static void WhenAsked(uint16_t key) { PostUserProcAfterDelay(20, Look, key); }
+    static void Look(uint64_t key, uint64_t, uint64_t, uint64_t) {
+        const WindHandle alert = WActiveDocWind(0);
+        if (!alert || HeapFromWindow(alert)) return void(PostUserProcAfterDelay(20, Look, key));
+        Press(alert, uint16_t(key));
+        if (key == vkTab) Press(alert, vkAscii, ' ');  // the other button
     }
     int32_t Runs() {
         const int32_t before = gDone;
@@ -53,6 +66,7 @@ protected:
 
 TEST_F(UnhandledErrorsThreadTest, AProgramWaitsUntilItsUserHasBeenTold) {
     DebugCapture messages;
+    WhenAsked(vkReturn);
     EXPECT_EQ(1, Runs());
     EXPECT_TRUE(messages.Has(kDWarn, "Error 7 in Test.vi: Open File"));
     context->ReportErrors(false);
@@ -60,6 +74,15 @@ TEST_F(UnhandledErrorsThreadTest, AProgramWaitsUntilItsUserHasBeenTold) {
     context->ReportErrors(true);
     program->vi.flags &= ~viReportsErrors;
     EXPECT_EQ(10, Runs());
+}
+
+TEST_F(UnhandledErrorsThreadTest, TheUserMayStopTheProgram) {
+    DebugCapture messages;
+    gGoesOnForever = true;
+    TestSetInsert(program->vi, TestSetChange::kMembership);
+    WhenAsked(vkTab);
+    EXPECT_EQ(0, Runs());
+    gGoesOnForever = false;
 }
 
 TEST_F(UnhandledErrorsThreadTest, AnAbortEndsTheWait) {

@@ -1,8 +1,10 @@
 #include "graphs/Charts.h"
 
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <random>
+#include <thread>
 
 #include "editor/osupport.h"
 #include "graphs/ChartOnPanel.h"
@@ -169,6 +171,45 @@ TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
     EXPECT_EQ(std::pair(3.0, 7.0), std::pair(first, last));
 }
 
+TEST_F(ChartsThreadTest, ProgramsWriteWhileItDraws) {
+    AddChart(kStripChart, GetFloat64TDR());
+    OpenChart();
+    constexpr int32_t kValues = 20000;
+    std::atomic<bool> isDone = false;
+    std::thread program([&] {
+        for (int32_t i = 0; i < kValues; i++) {
+            const double value = i;
+            WriteVectStripChartHistoryDataUID(Header(), &value, 1, offset, 0, nullptr, 0, 0);
+        }
+        isDone = true;
+    });
+    while (!isDone) Display();
+    program.join();
+    Display();
+    double first = 0, last = 0;
+    EXPECT_TRUE(GetChartXRange(graph, &first, &last));
+    EXPECT_EQ(std::pair(kValues - 100.0, kValues - 1.0), std::pair(first, last));  // none was counted twice, or lost
+    PropRequest history(MakeArrayTD(1, GetFloat64TDR()));
+    history.Read(graph, {0x6342808});
+    ASSERT_EQ(100, history.value.ArrayElementCount());
+    for (int32_t i = 0; i < 100; i++) EXPECT_EQ(kValues - 100 + i, history.value.Element(i).GetDouble());
+}
+
+// The data of some programs say nothing of it.
+TEST_F(ChartsThreadTest, AHistoryHasTheUsualLengthUnlessItHasAnother) {
+    AddChart(kStripChart, GetFloat64TDR());
+    DSDisposeHandle(record->added.buffer);
+    record->added.buffer = nullptr;
+    record->elementSize = record->dataOffset = 0;
+    Write({1});  // lost
+    OpenChart();
+    Write(std::vector<double>(2000, 5));
+    Display();
+    double first = 0, last = 0;
+    EXPECT_TRUE(GetChartXRange(graph, &first, &last));
+    EXPECT_EQ(std::pair(976.0, 1999.0), std::pair(first, last));
+}
+
 // Programs read and write what a chart has kept, and how it goes on.
 TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     AddChart(kStripChart, GetFloat64TDR());
@@ -193,6 +234,21 @@ TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     integers.Read(graph, {kHistory});
     ASSERT_EQ(3, integers.value.ArrayElementCount());
     EXPECT_EQ(9, integers.value.Element(2).GetInt32());
+    integers.Write(graph, {kHistory});
+    history.Read(graph, {kHistory});
+    ASSERT_EQ(3, history.value.ArrayElementCount());
+    EXPECT_EQ(8, history.value.Element(1).GetDouble());
+
+    constexpr uint32_t kValue = 0x6332012;  // one more point
+    PropRequest value(GetFloat64TDR());
+    value.value.SetDouble(10);
+    for (int32_t i = 0; i < 2; i++) {
+        value.Write(graph, {kValue});
+        EXPECT_EQ(0, value.error);
+    }
+    history.Read(graph, {kHistory});
+    ASSERT_EQ(5, history.value.ArrayElementCount());
+    EXPECT_EQ(10, history.value.Element(4).GetDouble());
 
     PropRequest number(GetInt32TDR());
     for (const auto& [mode, type] : {std::pair(2, kSweepChart), {1, kScopeChart}, {0, kStripChart}}) {

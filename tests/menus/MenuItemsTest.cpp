@@ -188,6 +188,7 @@ TEST_F(MenuItemsTest, SearchesGoThroughSubMenus) {
 }
 
 TEST_F(MenuItemsTest, NobodyPointsToAMenuThatIsGone) {
+    gMenuManager.DisposeAllMenus();
     gMenuManager.Init(nullptr, 10);
     const auto menu = List("File"), clone = std::unique_ptr<BaseMenu>(menu->Clone(5));
     auto sub = List("Open", 2);

@@ -1,4 +1,8 @@
+#include "actions/ShortcutMenus.h"
+#include "execsupp/TextResults.h"
+#include "mgcore/MemoryManager.h"
 #include "tables/TableOnPanel.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -118,6 +122,46 @@ TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     EXPECT_EQ(3, table->DataSize(false));
     EXPECT_EQ("2-1", table->CellText({2, 0}));
     EXPECT_EQ("2-0", table->CellText({2, 1}));
+}
+
+TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
+    enum : int32_t { kEmpty = 171, kInsertRow = 378, kInsertColumn, kDeleteRow, kDeleteColumn, kToClipboard = 1501 };
+    Fill(3, 2);
+    table->objFlags |= BaseTable::kShowsRowHeaders | BaseTable::kShowsSelection;
+    table->Cells().rowHeaders = {"a", "b", "c"};
+    CellLook red;
+    red.cells = {2, 0};
+    red.attributes = kCellTextColor;
+    red.textColor = 0xFF0000;
+    table->Cells().looks.Set(red);
+    Open();
+    const auto choose = [this](int32_t item, int row, int col) {  // where a cell can be seen
+        ActionRecord record;
+        record.where = {int16_t(12 + row * kRowHeight + 8), int16_t(12 + col * kColumnWidth + 25)};
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        return table->InternalPopUp(record);
+    };
+    EXPECT_TRUE(choose(kDeleteRow, 1, 1) & kReplyValueChanged);
+    EXPECT_EQ("2-0", table->CellText({1, 0}));
+    EXPECT_EQ((std::vector<std::string>{"a", "c"}), table->Cells().rowHeaders);
+    EXPECT_EQ(0xFF0000u, table->Cells().looks.At({1, 0}).textColor);
+    choose(kInsertColumn, 0, 2);
+    EXPECT_EQ(3, table->DataSize(false));
+    EXPECT_EQ("0-1", table->CellText({0, 2}));
+    EXPECT_FALSE(choose(kDeleteColumn, 1, 0) & kReplyValueChanged) << "a header";
+
+    table->minDataSel = {1, kEveryIndex};
+    table->maxDataSel = {1, kEveryIndex};
+    choose(kToClipboard, 0, 1);
+    const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+    EXPECT_EQ(0, TGetClipboard(copied.Get()));
+    EXPECT_EQ("2-0\t\t2-1\n", TextOf(copied.Get()));
+
+    choose(kEmpty, 0, 1);
+    EXPECT_EQ(0, table->DataSize(true));
+    EXPECT_FALSE(choose(kDeleteRow, 0, 1) & kReplyValueChanged) << "there is none";
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "tables/Tree.h"
 
+#include "actions/DragMouse.h"
 #include "tables/TableOnPanel.h"
 
 namespace {
@@ -89,6 +90,19 @@ TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
     EXPECT_EQ("corn ear fruit pear ", Shown());
     EXPECT_EQ(0xFFFFFFu, tree->Cells().looks.At({1, 0}).backColor);
     EXPECT_EQ(-1, tree->Items().Find("red"));
+}
+
+// With what is in them, into the item under the mouse; but not into themselves.
+TEST_F(TreeThreadTest, ItemsAreDragged) {
+    tree->listboxFlags |= BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
+    Open();
+    const auto row = [](int which) { return Point{int16_t(10 + which * 16 + 8), 100}; };
+    Drag(window, row(2), row(4));
+    EXPECT_EQ("fruit pear corn apple red ear ", Shown());
+    EXPECT_EQ(2, tree->Items().At(4).level);
+    EXPECT_EQ("apple", Value());
+    Drag(window, row(3), row(4));
+    EXPECT_EQ("fruit pear corn apple red ear ", Shown());
 }
 
 }  // namespace

@@ -1,21 +1,26 @@
-// Makes the application's resource file of the lists of texts, the symbols and the dialogs:
+// Makes the application's resource file of the lists of texts, the symbols, the items of menus and the dialogs:
 //
-//     appresources resource/strings.txt qxapp.rsc resource/symbols.txt resource/dialogs/*.txt
+//     appresources resource/strings.txt qxapp.rsc resource/symbols.txt resource/menus.txt resource/dialogs/*.txt
 #include <fstream>
 #include <iostream>
 #include <iterator>
 #include <map>
+#include <set>
 #include <sstream>
 #include <string>
 #include <vector>
 
 #include "dialogs/DialogText.h"
+#include "editor/AppMenusPriv.h"
+#include "editor/MenuItemText.h"
+#include "menus/MenuItems.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/MemoryManager.h"
+#include "qxrt/Strings.h"
 
 namespace {
 
@@ -118,8 +123,8 @@ public:
 private:
     bool ReadRow(const std::string& row, int32_t symbol, int32_t v) {
         static const std::map<char, uint32_t> colors = {
-            {'k', 0x000000}, {'w', 0xFFFFFF}, {'d', 0x606060}, {'g', 0xB8B8B8}, {'y', 0xFFE080}, {'o', 0xB08020},
-            {'r', 0xD02020}, {'n', 0x20A040}, {'b', 0x2050B0}, {'l', 0xC0D8F8}};
+            {'k', 0x000000}, {'w', 0xFFFFFF}, {'d', 0x606060}, {'g', 0xB8B8B8}, {'y', 0xFFE080},
+            {'o', 0xB08020}, {'r', 0xD02020}, {'n', 0x20A040}, {'b', 0x2050B0}, {'l', 0xC0D8F8}};
         if (row.size() != kSize) return false;
         for (int32_t h = 0; h < kSize; h++) {
             const auto color = colors.find(row[size_t(h)]);
@@ -130,6 +135,66 @@ private:
         return true;
     }
     std::vector<uint32_t> m_pixels = std::vector<uint32_t>(size_t{kCount} * kSize * kSize);
+};
+
+// "637 "_Save %p" APP_SAVE S", where only the name is needed. Those that tell of a VI have a place for it.
+class MenuItems {
+public:
+    bool Read(const char* file) {
+        std::ifstream stream(file);
+        std::string line;
+        for (int32_t number = 1; std::getline(stream, line); number++) {
+            const size_t first = line.find_first_not_of(" \t");
+            if (first == line.npos || line[first] == '#' || ReadItem(line)) continue;
+            std::cerr << file << ":" << number << ": no menu item, or one whose number or tag is taken\n";
+            return false;
+        }
+        for (const MenuDefinition& menu : GetMenuDefinitions()) {
+            std::vector<int32_t> needed(menu.items.begin(), menu.items.end());
+            needed.push_back(menu.titleItem);
+            for (const int32_t item : needed) {
+                if (m_items.count(item)) continue;
+                std::cerr << file << " lacks item " << item << " of menu " << menu.menuID << "\n";
+                return false;
+            }
+        }
+        return true;
+    }
+    MgErr Write(RFReadWrite& out) const {
+        for (const auto& [id, bytes] : m_items) {
+            const auto size = static_cast<uint32_t>(bytes.size());
+            if (const MgErr err = out.AddFromPtr(bytes.data(), size, FourCC("MItm"), id - 1, nullptr)) return err;
+        }
+        return kErrNone;
+    }
+
+private:
+    bool ReadItem(const std::string& line) {
+        constexpr int32_t kSaveItem = 637, kHelpItem = 799;
+        const size_t open = line.find('"'), close = line.find('"', open + 1);
+        if (close == line.npos) return false;
+        const int32_t id = atoi(line.c_str());
+        const std::string name = line.substr(open + 1, close - open - 1);
+        std::istringstream words(line.substr(close + 1));
+        std::string tag, key, text = name;
+        words >> tag >> key;
+        if (tag[0] == '#') tag.clear();
+        if (tag.empty() || key[0] == '#') key.clear();
+        if (key == "Space") key = " ";
+        if (!tag.empty()) text += ":" + tag;
+        if (!key.empty()) text += ":" + key;
+        if (id <= 0 || id >= kAppMenuItems || name.empty() || text.size() > 255 || name.find(':') != name.npos)
+            return false;
+        if ((id == kSaveItem || id == kHelpItem) && name.find("%p") == name.npos) return false;
+        if (!tag.empty() && tag != "APP_SEPARATOR" && !m_tags.insert(tag).second) return false;
+        uint8_t packed[256];
+        CToPStr(text.c_str(), packed);
+        if (!ParseMenuItemText(packed, nullptr, nullptr, nullptr)) return false;
+        std::string bytes{0, 0, 0, kItemEnabled, 0, 0, 0, 0, 0, 0, 0, static_cast<char>(text.size())};
+        return m_items.emplace(id, bytes + text).second;
+    }
+    std::map<int32_t, std::string> m_items;
+    std::set<std::string> m_tags;
 };
 
 bool ReadDialogs(char** files, Texts* dialogs) {
@@ -146,7 +211,7 @@ bool ReadDialogs(char** files, Texts* dialogs) {
 }
 
 MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Texts& dialogs,
-                const Symbols& symbols, const char* file) {
+                const Symbols& symbols, const MenuItems& items, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -163,6 +228,7 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
         if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR "), id, nullptr)) return err;
     }
     if (const MgErr err = symbols.Write(out)) return err;
+    if (const MgErr err = items.Write(out)) return err;
     for (const auto& [id, text] : dialogs) {
         const auto size = static_cast<uint32_t>(text.size());
         if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
@@ -176,18 +242,20 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 4) {
-        std::cerr << "usage: appresources LISTS FILE SYMBOLS [DIALOG...]\n";
+    if (argc < 5) {
+        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS [DIALOG...]\n";
         return 2;
     }
     Lists lists;
     Texts single, dialogs;
     std::string types;
     Symbols symbols;
-    if (!ReadTexts(argv[1], &lists, &single, &types) || !symbols.Read(argv[3]) || !ReadDialogs(argv + 4, &dialogs) || GetPathManagerService()->Acquire() ||
+    MenuItems items;
+    if (!ReadTexts(argv[1], &lists, &single, &types) || !symbols.Read(argv[3]) || !items.Read(argv[4]) ||
+        !ReadDialogs(argv + 5, &dialogs) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, dialogs, symbols, argv[2]);
+    const MgErr err = WriteFile(lists, single, types, dialogs, symbols, items, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();

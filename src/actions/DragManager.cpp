@@ -1,0 +1,506 @@
+// The steps of a drag:
+//
+//     "Drag Starting?", "Drag Starting"    its source may change the data
+//     for each move of the mouse
+//       "Drag Enter", "Drag Over"          the control under the mouse, if its program has registered; otherwise
+//       kDragOverAction                    the objects there
+//       "Drag Source Update"               the source may choose the pointer
+//       "Drag Leave"                       when it was over another one
+//     "Drop", or kGrabAction               the button is up
+//     "Drag Ended", kDragEndedAction       the source
+//
+// Programs answer when they like. Until then the mouse waits, and what is left of the drag is kept by the question.
+#include "actions/DragManager.h"
+
+#include <optional>
+
+#include "actions/AutoScroll.h"
+#include "actions/EventContexts.h"
+#include "actions/Requests.h"
+#include "actions/Tracking.h"
+#include "actions/TrackingPriv.h"
+#include "dialogs/Dialogs.h"
+#include "events/PanelEvents.h"
+#include "execsys/UIThreadCall.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Part.h"
+#include "mgcore/StringUtils.h"
+#include "panel/Cursors.h"
+#include "panel/DoitPaths.h"
+#include "panel/KeptObjects.h"
+#include "panel/PanelLocks.h"
+#include "panel/PanelState.h"
+#include "panel/VIWindows.h"
+#include "qxrt/DragData.h"
+#include "qxrt/Occurrences.h"
+#include "qxrt/Time.h"
+#include "typedesc/DSTM.h"
+#include "undo/Transactions.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/TrackingLoop.h"
+#include "windows/Windows.h"
+
+bool IsDragGesture(Point press, Point now, uint32_t pressedAtMs) {
+    constexpr int32_t kNear = 3;
+    constexpr uint32_t kLongMs = 499;
+    const int32_t h = now.h - press.h, v = now.v - press.v;
+    return h * h + v * v > kNear * kNear || MilliSecs() - pressedAtMs > kLongMs;
+}
+
+DragRecord* gDragRecord;
+
+namespace {
+
+class Drag;
+std::weak_ptr<Drag> gDrag;
+
+struct UnderMouse {
+    ObjectHeap* panel = nullptr;  // null: no panel
+    Point where = {};             // in its window
+};
+UnderMouse PanelAt(Point global) {
+    WindHandle dialog = nullptr;  // takes nothing for others
+    const bool isBlocked = WGetFrontModal(&dialog);
+    for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
+        Rect content;
+        if (!WIsVisible(window)) continue;
+        WGetContentRect(window, &content);
+        if (!DPtInRect(PackPoint(global), &content)) continue;
+        ObjectHeap* const panel = HeapFromWindow(window);
+        if (!panel || panel->kind != kPanelHeap || (isBlocked && window != dialog)) return {};
+        WGlobalToLocal(window, &global);
+        return {panel, global};
+    }
+    return {};
+}
+
+// The innermost control that isn't a part of another one.
+EventSource EventTargetOnPath(DoitStep path) {
+    EventSource target;
+    for (; path && path->kind; path = path.Peek()) {
+        if (path->kind == FourCC("SUBP")) {
+            target = {};
+        } else if (path->kind == FourCC("DDO ") && ObjIsKindOf(path->object, kDDOClass)) {
+            const int16_t partID = static_cast<const Part*>(path->object)->partID;
+            if (partID && partID != kTypeDefControlPart) break;
+            target = EventsOfControl(path->object);
+        }
+    }
+    return target;
+}
+
+class Drag : public std::enable_shared_from_this<Drag> {
+public:
+    explicit Drag(const WEvent& lastOfMouse) : m_last(lastOfMouse) {}
+    DragData data;
+
+    void SetSource(BasicObject* object, bool takesPart) {
+        m_source = KeptObject(object);
+        m_takesPart = takesPart;
+    }
+    BasicObject* Source() const { return m_source.Get(); }
+    bool Begin();  // false: a program is asked first
+    void Run();
+
+private:
+    enum class Asked { kNobody, kTarget, kSource, kDropTarget };
+    class Question;
+    class StartQuestion;
+
+    DragResult ResultFor(bool accepted) const;
+    void Step();
+    void Over(const UnderMouse& place);
+    void OverObjects(const UnderMouse& place, DoitStep path, BasicObject* target);
+    void TargetAnswered(bool accepts);
+    void TellSource();
+    void SourceAnswered(uint32_t cursor);
+    void LeaveObjects();
+    void Leave();
+    void Drop();
+    bool DropOnObjects();
+    void End(DragResult result);
+
+    bool RaiseAtTarget(uint32_t type, Asked asked);
+    template <class Record, class... Fields>
+    void TellSourceOf(uint32_t type, Fields&&... fields);
+    uint32_t Send(uint32_t action, DragRecord& drag);
+
+    KeptObject m_source;
+    bool m_takesPart = false;  // it gets kDragEndedAction
+    WEvent m_last;             // of the mouse
+    UnderMouse m_place;
+    AutoScroll m_scroll;
+
+    Asked m_asked = Asked::kNobody;
+    EventSource m_eventTarget;
+    KeptObject m_eventObject;  // the same; knows whether it is there
+    bool m_isEntered = false;  // its program has accepted to be asked
+    KeptObject m_target;       // among the objects
+    KeptPath m_targetPath;
+    KeptHeap m_targetPanel;
+    DragResult m_result = DragResult::kNothing;  // what a drop here would do
+    std::optional<DragResult> m_end;             // what a drop has done
+};
+
+// A program ends without an answer: nothing is accepted then.
+class Drag::Question final : public FilterEventData {
+public:
+    Question(std::shared_ptr<Drag> drag, Asked asked) : m_drag(std::move(drag)), m_asked(asked) {}
+    void CarryOut(EventD& answer) override {
+        if (m_drag->m_asked != m_asked) return;  // the drag was cancelled meanwhile
+        switch (m_asked) {
+            case Asked::kTarget:
+                return m_drag->TargetAnswered(static_cast<const DropTargetD&>(answer).accept);
+            case Asked::kSource:
+                return m_drag->SourceAnswered(static_cast<const GiveFeedbackD&>(answer).cursor);
+            case Asked::kDropTarget:
+                m_drag->m_end = m_drag->ResultFor(static_cast<const DropTargetD&>(answer).accept);
+                break;
+            case Asked::kNobody:
+                break;
+        }
+        m_drag->m_asked = Asked::kNobody;
+    }
+    void Refuse(EventD&) override {
+        if (m_drag->m_asked != m_asked) return;
+        if (m_asked == Asked::kTarget) return m_drag->TargetAnswered(false);
+        if (m_asked == Asked::kSource) return m_drag->SourceAnswered(0);
+        m_drag->m_end = DragResult::kNothing;
+        m_drag->m_asked = Asked::kNobody;
+    }
+
+private:
+    const std::shared_ptr<Drag> m_drag;
+    const Asked m_asked;
+};
+
+class Drag::StartQuestion final : public FilterEventData {
+public:
+    StartQuestion(std::shared_ptr<Drag> drag) : m_drag(std::move(drag)) {}
+    void CarryOut(EventD& answer) override {
+        const auto& start = static_cast<const DragStartingD&>(answer);
+        const bool stays = m_drag->data.staysInSource;
+        if (m_drag->data.SetFromArray(start.data.Get())) return;
+        m_drag->data.operations = DragOperations(std::min(start.allowed, 2u));
+        m_drag->data.staysInSource = stays;
+        m_drag->Run();
+    }
+
+private:
+    const std::shared_ptr<Drag> m_drag;
+};
+
+// With the keys of the last event, unless the source allows only one of them.
+DragResult Drag::ResultFor(bool accepted) const {
+    constexpr uint32_t kCopyModifier = 0x1;
+    if (!accepted) return DragResult::kNothing;
+    switch (data.operations) {
+        case DragOperations::kCopy:
+            return DragResult::kCopied;
+        case DragOperations::kMove:
+            return DragResult::kMoved;
+        case DragOperations::kCopyOrMove:
+            break;
+    }
+    return m_last.input.modifiers & kCopyModifier ? DragResult::kCopied : DragResult::kMoved;
+}
+
+template <class Record, class... Fields>
+void Drag::TellSourceOf(uint32_t type, Fields&&... fields) {
+    BasicObject* const source = Source();
+    if (source && FPHeapHasEventHandling(source->heap))
+        RaiseEvent<Record>(EventsOfControl(source), type, std::forward<Fields>(fields)...);
+}
+
+bool Drag::Begin() {
+    BasicObject* const source = Source();
+    if (!source || !FPHeapHasEventHandling(source->heap)) return true;
+    const EventSource its = EventsOfControl(source);
+    const auto hold = [&] { return std::make_unique<StartQuestion>(shared_from_this()); };
+    const Point where = PointForSource(its, m_last.input.where);
+    const auto allowed = uint32_t(data.operations);
+    if (RaiseQuestion<DragStartingD>(its, kDragStartingQuestion, hold, where, m_last.input.character,
+                                     m_last.input.modifiers, data.Array(), allowed))
+        return false;
+    RaiseEvent<DragStartingD>(its, kDragStartingEvent, where, m_last.input.character, m_last.input.modifiers,
+                              data.Array(), allowed);
+    return true;
+}
+
+// Asks the program of the control under the mouse. False: it doesn't want to know.
+bool Drag::RaiseAtTarget(uint32_t type, Asked asked) {
+    BasicObject* const target = m_eventObject.Get();
+    if (!target || !FPHeapHasEventHandling(target->heap) || !IsEventRegistered(m_eventTarget, type)) return false;
+    UHandle names = nullptr;
+    if (data.GetNames(&names)) return false;
+    const auto hold = [&] { return std::make_unique<Question>(shared_from_this(), asked); };
+    m_asked = asked;
+    const bool isAsked =
+        RaiseQuestion<DropTargetD>(m_eventTarget, type, hold, PointForSource(m_eventTarget, m_place.where),
+                                   m_last.input.character, m_last.input.modifiers, names);
+    if (names) TypeOfTexts().DeflateDataEx(&names, true);
+    if (!isAsked) m_asked = Asked::kNobody;
+    return isAsked;
+}
+
+// To the objects that have accepted the drag.
+uint32_t Drag::Send(uint32_t action, DragRecord& drag) {
+    ObjectHeap* const panel = m_targetPanel.Get();
+    NewDoEventContext context;
+    if (!panel || !m_targetPath.Restore(context.First())) return kReplyFailed;
+    ActionRecord record;
+    record.event = m_last;
+    record.event.input.where = record.where = m_place.where;
+    record.heap = panel;
+    const PanelStateScope about(gDragRecord, &drag);
+    const ObjWatcher root(HeapExtension(panel)->root);
+    const uint32_t reply = HeapDoitEx(panel, context.First(), action, record);
+    if (root) DlgDispatchEvent(panel, context.First(), reply, &record, action);
+    return reply;
+}
+
+void Drag::LeaveObjects() {
+    BasicObject* const target = m_target.Get();
+    if (target) {
+        DragRecord drag = {&data, Source(), target, false, true};
+        Send(kDragOverAction, drag);
+    }
+    if (BasicObject* const left = m_target.Get(); left && ObjClassId(left) != kTreeClass)
+        EraseDropHighlight(left, nullptr);
+    m_target = KeptObject();
+    m_targetPath = KeptPath();
+}
+void Drag::Leave() {
+    LeaveObjects();
+    if (const BasicObject* const target = m_eventObject.Get(); target && FPHeapHasEventHandling(target->heap)) {
+        UHandle names = nullptr;
+        if (IsEventRegistered(m_eventTarget, kDragLeaveEvent) && !data.GetNames(&names))
+            RaiseEvent<DropTargetLeaveD>(m_eventTarget, kDragLeaveEvent, names);
+        if (names) TypeOfTexts().DeflateDataEx(&names, true);
+    }
+    m_eventTarget = {};
+    m_eventObject = KeptObject();
+    m_isEntered = false;
+}
+
+void Drag::OverObjects(const UnderMouse& place, DoitStep path, BasicObject* target) {
+    if (!m_target.Is(target)) {
+        LeaveObjects();
+        m_target = KeptObject(target);
+    }
+    if (!target) return TargetAnswered(false);
+    m_targetPath = KeptPath(path);
+    m_targetPanel = KeptHeap(place.panel);
+    DragRecord drag = {&data, Source(), target};
+    const bool accepts = !(Send(kDragOverAction, drag) & kReplyFailed) && drag.target;
+    if (BasicObject* const still = m_target.Get(); still && accepts && ObjClassId(still) != kTreeClass)
+        DrawDropHighlight(still, nullptr);
+    TargetAnswered(accepts);
+}
+
+void Drag::Over(const UnderMouse& place) {
+    m_place = place;
+    const ObjWatcher root(HeapExtension(place.panel)->root);
+    const PanelStateScope tool(gPanelState.tool, ToolRecord{kDragTool, place.where, m_last.input.modifiers});
+    DragRecord drag = {&data, Source()};
+    ActionRecord record;
+    record.event = m_last;
+    record.heap = place.panel;
+    record.where = place.where;
+    const PanelStateScope about(gDragRecord, &drag);
+    NewDoEventContext context;
+    const uint32_t action = HeapExtension(place.panel)->root->Mouse(gPanelState.tool, context.First(), record);
+    if (!root) return TargetAnswered(false);
+
+    const EventSource target = EventTargetOnPath(context.First());
+    if (target != m_eventTarget || (target.uid && !m_eventObject.Get())) {
+        Leave();
+        m_eventTarget = target;
+        if (target.uid && IsValidObjHeap(target.heap))
+            m_eventObject = KeptObject(HeapUIDToObj(target.heap, target.uid));
+    }
+    if (data.staysInSource && (!m_eventObject.Get() || m_eventObject.Get() != Source())) return TargetAnswered(false);
+    if (RaiseAtTarget(m_isEntered ? kDragOverQuestion : kDragEnterQuestion, Asked::kTarget)) {
+        m_isEntered = true;
+        return LeaveObjects();
+    }
+    if (m_isEntered) return TargetAnswered(m_result != DragResult::kNothing);
+    OverObjects(place, context.First(), action == kDragOverAction ? drag.target : nullptr);
+}
+
+void Drag::TargetAnswered(bool accepts) {
+    m_asked = Asked::kNobody;
+    m_result = ResultFor(accepts);
+    TellSource();
+}
+void Drag::TellSource() {
+    BasicObject* const source = Source();
+    if (source && FPHeapHasEventHandling(source->heap)) {
+        const auto hold = [&] { return std::make_unique<Question>(shared_from_this(), Asked::kSource); };
+        m_asked = Asked::kSource;
+        if (RaiseQuestion<GiveFeedbackD>(EventsOfControl(source), kDragSourceUpdateQuestion, hold, uint16_t(m_result)))
+            return;
+    }
+    SourceAnswered(0);
+}
+void Drag::SourceAnswered(uint32_t cursor) {
+    constexpr int32_t kCursors[] = {79, 80, 81};  // by DragResult
+    m_asked = Asked::kNobody;
+    const BasicObject* const source = Source();
+    const WindHandle window = source ? HeapGetWindow(source->heap) : nullptr;
+    if (window) SetObjCursor(cursor ? int32_t(cursor) : kCursors[int32_t(m_result)], window);
+}
+
+// Text and list boxes take the data, and say in their answer when they couldn't.
+bool Drag::DropOnObjects() {
+    BasicObject* const target = m_target.Get();
+    if (!target) return false;
+    DragRecord drag = {&data, Source(), target, ResultFor(true) == DragResult::kCopied};
+    if (ObjClassId(target) != kTreeClass) EraseDropHighlight(target, nullptr);
+    return !(Send(kGrabAction, drag) & kReplyFailed);
+}
+void Drag::Drop() {
+    if (RaiseAtTarget(kDropQuestion, Asked::kDropTarget)) return LeaveObjects();
+    const bool accepted = m_result != DragResult::kNothing && !m_isEntered && DropOnObjects();
+    m_end = ResultFor(accepted);
+}
+
+void Drag::End(DragResult result) {
+    m_asked = Asked::kNobody;
+    const BasicObject* const taker = m_eventObject.Get() ? m_eventObject.Get() : m_target.Get();
+    const WindHandle window = taker && result != DragResult::kNothing ? HeapGetWindow(taker->heap) : nullptr;
+    if (window) WBringToFront(window);
+    m_eventObject = m_target = KeptObject();
+    TellSourceOf<DragEndedD>(kDragEndedEvent, uint16_t(result));
+    BasicObject* const source = Source();
+    NewDoEventContext context;
+    if (!m_takesPart || !source || !ObjBuildDoitPath(source, {.includeSubPanels = true})) return;
+    ObjectHeap* const panel = HeapGetTop(source->heap);
+    DragRecord drag = {&data, source, nullptr, result == DragResult::kCopied, false, result};
+    ActionRecord record;
+    record.heap = panel;
+    const PanelStateScope about(gDragRecord, &drag);
+    const ObjWatcher root(HeapExtension(panel)->root);
+    const uint32_t reply = HeapDoitEx(panel, context.First(), kDragEndedAction, record);
+    if (root) DlgDispatchEvent(panel, context.First(), reply, &record, kDragEndedAction);
+}
+
+void Drag::Step() {
+    const UnderMouse place = PanelAt(m_last.input.globalWhere);
+    if (place.panel) m_scroll.Follow(place.panel, place.where);
+    if (!place.panel || place.panel != m_place.panel) Leave();
+    if (place.panel) return Over(place);
+    m_place = {};
+    TargetAnswered(false);
+}
+
+// While a program is asked, the mouse waits; only its last place counts, and its release. A program that takes longer
+// than this after the release gets nothing.
+void Drag::Run() {
+    constexpr uint32_t kIntervalMs = 50, kLongestMs = 5000;
+    const auto self = shared_from_this();  // the program that was asked may end
+    const KeptHeap panel(m_source.Heap() ? HeapGetTop(m_source.Heap()) : nullptr);
+    const WindHandle window = panel.Get() ? HeapGetWindow(panel.Get()) : nullptr;
+    if (!window || WTrackingWindow()) return;
+    const auto isOfMouse = [](const WEvent& event) {
+        return event.what == weMouseMove || event.what == weMouseIdle || event.what == weMouseUp;
+    };
+    WStartTracking(window, false);
+    bool hasMoved = true, isReleased = false, isCancelled = !IsButtonDown();
+    uint32_t releasedAt = 0;
+    while (!isCancelled && !m_end) {
+        if (m_asked == Asked::kNobody && (hasMoved || isReleased)) {
+            if (!std::exchange(hasMoved, false))
+                Drop();
+            else
+                Step();
+            if (m_asked == Asked::kNobody && isReleased) continue;
+        }
+        WEvent event;
+        FetchTrackingEvent(panel.Get(), &event, kIntervalMs);
+        const bool isEscape = event.what == weKey && event.input.virtualKey == vkEscape;
+        isCancelled = event.what == weAbortTrack || isEscape || !panel.Get();
+        if (!isReleased && isOfMouse(event)) {
+            m_last = event;
+            hasMoved = true;
+            isReleased = event.what == weMouseUp;
+            releasedAt = MilliSecs();
+        }
+        if (isReleased && MilliSecs() - releasedAt > kLongestMs) isCancelled = true;
+    }
+    if (isCancelled) Leave();
+    WEndTrack();
+    if (panel.Get() && HeapGetWindow(panel.Get())) SetObjCursor(-1, HeapGetWindow(panel.Get()));
+    End(m_end.value_or(DragResult::kNothing));
+}
+
+void RunSoon(uint64_t held, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<std::shared_ptr<Drag>> drag(reinterpret_cast<std::shared_ptr<Drag>*>(held));
+    (*drag)->Run();
+}
+
+}  // namespace
+
+bool DragRuns() {
+    return !gDrag.expired();
+}
+const DragData* GetRunningDrag() {
+    const auto drag = gDrag.lock();
+    return drag ? &drag->data : nullptr;
+}
+BasicObject* GetRunningDragSource() {
+    const auto drag = gDrag.lock();
+    return drag ? drag->Source() : nullptr;
+}
+
+MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations) {
+    constexpr MgErr kNoPanel = 1088, kNotOpen = 1001;
+    if (!IsValidObjHeap(heap)) return kNotOpen;
+    if (heap->kind != kPanelHeap) return kNoPanel;
+    const WindHandle window = HeapGetWindow(HeapGetTop(heap));
+    if (!window) return kNotOpen;
+    if (DragRuns()) return kErrDragRuns;
+    if (!data) return kErrBadArg;
+    if (MgErr err = ValidateDragDataArray(data)) return err;
+    if (WTrackingWindow()) WAbortTracking();
+    WBringToFront(window);
+    const auto drag = std::make_shared<Drag>(gXLastMouseEvent);
+    if (MgErr err = drag->data.SetFromArray(data)) return err;
+    drag->data.operations = operations;
+    drag->SetSource(source, false);
+    auto held = std::make_unique<std::shared_ptr<Drag>>(drag);
+    if (MgErr err = PostUserProcEvent(RunSoon, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr,
+                                      LoopKind::kNotTracking))
+        return err;
+    (void)held.release();
+    gDrag = drag;
+    return kErrNone;
+}
+
+void DragFromObject(BasicObject* source, const WEvent& event) {
+    if (DragRuns()) return;
+    const auto drag = std::make_shared<Drag>(event);
+    drag->data.operations = DragOperations::kCopy;
+    const ObjWatcher watcher(source);
+    if (source->MakeDragData(drag->data) || !watcher) return;
+    drag->SetSource(source, true);
+    gDrag = drag;
+    if (drag->Begin()) drag->Run();
+}
+
+uint64_t GetDragDataGenCodeCallback(const LStrHandle* name, const DSTM* types, uint32_t typeIndex, void* value,
+                                    MagicCookie occurrence, MgErr* error) {
+    constexpr uint64_t kNoRoomForError = 2;
+    if (!error) return kNoRoomForError;
+    *error = !name || !types ? MgErr{kErrBadArg} : CallOnUIThread([&]() -> MgErr {
+        const TDImpPtr& type = DSTMGetTD(*types, typeIndex)->type;
+        const std::string wanted = LStrHandleToStdString(*name);
+        const DragData* const data = GetRunningDrag();
+        if (!data || !type || !data->Has(wanted, type)) return kErrDragDataNotThere;
+        return value ? data->Get(wanted, type, value) : MgErr{kErrNone};
+    });
+    Occur(occurrence);
+    return 0;
+}

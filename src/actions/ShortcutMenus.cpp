@@ -1,0 +1,332 @@
+// From the click to what was chosen:
+//
+//     the object builds the menu
+//       "Shortcut Menu Activation?"    the panel first, then each control on the way to the object: they may change it
+//     the menu opens
+//       an item of a program           "Shortcut Menu Selection (User)", and that is all
+//       an item of the object          "Shortcut Menu Selection?", then kPopUpAction, "Shortcut Menu Selection (App)"
+//
+// Programs answer when they like. What is needed then is kept in a MenuClick, and looked up again.
+#include "actions/ShortcutMenus.h"
+
+#include "actions/EventContexts.h"
+#include "actions/Requests.h"
+#include "dialogs/Dialogs.h"
+#include "editor/AppMenus.h"
+#include "editor/MenuFiles.h"
+#include "editor/RunTimeMenus.h"
+#include "events/Above.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "menus/MenuItems.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/StringUtils.h"
+#include "panel/KeptObjects.h"
+#include "panel/TrackedObject.h"
+#include "undo/Transactions.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled, bool checked) {
+    BaseMenu* const menu = record.popUp.menus[0];
+    const int32_t position = InsertAppMenuItem(record.popUp.section, menu, item);
+    if (position && !enabled) MenuDisableItem(menu, position);
+    if (position && checked) MenuCheckItem(menu, position, true);
+    return position;
+}
+void AddShortcutSeparator(ActionRecord& record) {
+    if (MenuCountItems(record.popUp.menus[0])) MenuInsertSeparator(record.popUp.menus[0], kLastMenuItem);
+}
+
+// What those who build an application may leave out, in the order in which they go.
+static constexpr const char* kCustomizedTags[] = {"APP_SC_PROPERTIES",
+                                                  "APP_SC_CUSTOMIZE",
+                                                  "APP_SC_EXPORT",
+                                                  "APP_SC_DATA_OPERATIONS",
+                                                  "APP_SC_MAKE_TYPEDEF",
+                                                  "APP_SC_DESCRIPTION_AND_TIP",
+                                                  "APP_SC_REPLACE",
+                                                  "APP_SC_CREATE",
+                                                  "APP_SC_CHANGE_TO_INDICATOR",
+                                                  "APP_SC_CHANGE_TO_CONTROL",
+                                                  "APP_SC_CHANGE_TO_CONSTANT",
+                                                  "APP_SC_FIND_TERMINAL",
+                                                  "APP_SC_FIND_INDICATOR",
+                                                  "APP_SC_FIND_CONTROL",
+                                                  "APP_SC_ADAPT_TO_SOURCE"};
+static void DeleteCustomizedItems(BaseMenu* menu) {
+    for (const char* const tag : kCustomizedTags) {
+        BaseMenu* owner = menu;
+        const bool isDeep = tag != kCustomizedTags[0];
+        if (const int32_t position = MenuFindItemByTag(menu, AsPStr(tag), isDeep, &owner))
+            MenuDeleteItem(owner, position);
+    }
+}
+
+namespace {
+
+struct ChosenItem {
+    std::string tag, path;
+    int32_t menuID = 0, itemID = 0;  // 0: a program's own
+    int32_t section = 0;
+};
+
+struct MenuClick {
+    MenuClick(ObjectHeap* heap, DoitStep way, const ActionRecord& record)
+        : panel(heap), path(way), where(record.event.input.where), level(record.popUp.level) {}
+    ~MenuClick() {
+        DisposeMenu(menu);
+        for (BaseMenu* const one : submenus) DisposeMenu(one);
+    }
+    MenuClick(const MenuClick&) = delete;
+    MenuClick& operator=(const MenuClick&) = delete;
+
+    const KeptHeap panel;
+    const KeptPath path;
+    const Point where;  // in the window
+    const int32_t level;
+    EventSource target;            // the control or the panel that the click was for
+    std::vector<EventSource> ask;  // the next one last
+    BaseMenu* menu = nullptr;
+    std::vector<BaseMenu*> submenus;  // of the control's own menu
+};
+using MenuClickPtr = std::shared_ptr<MenuClick>;
+
+uint32_t RefOf(const EventSource& source) {
+    VirtualInstrument* const vi = HeapGetVI(source.heap);
+    return vi ? RefOfPanelObject(vi, source.uid) : 0;
+}
+// The panel that an event is of may have gone since; its address says nothing then.
+bool IsThere(const EventSource& source) {
+    return IsValidObjHeap(source.heap) && (!source.uid || HeapUIDToObj(source.heap, source.uid));
+}
+
+// Good until the program has answered. Without one it can only forbid the menu.
+class AskedMenu {
+public:
+    AskedMenu(const MenuClick& click, const EventSource& source) {
+        BasicObject* const object = source.uid ? HeapUIDToObj(source.heap, source.uid) : nullptr;
+        if (NewPopUpMenuRef(click.menu, 0, source.heap, object, &ref)) ref = 0;
+    }
+    ~AskedMenu() {
+        if (ref) MenuRefRelease(ref);
+    }
+    AskedMenu(const AskedMenu&) = delete;
+    AskedMenu& operator=(const AskedMenu&) = delete;
+    uint32_t ref = 0;
+};
+
+uint32_t OpenWhenAllowed(const MenuClickPtr& click);
+
+class HeldMenu final : public FilterEventData {
+public:
+    HeldMenu(MenuClickPtr click, std::shared_ptr<AskedMenu> ref) : m_click(std::move(click)), m_ref(std::move(ref)) {}
+    void CarryOut(EventD&) override {
+        m_ref.reset();
+        OpenWhenAllowed(m_click);
+    }
+
+private:
+    const MenuClickPtr m_click;
+    std::shared_ptr<AskedMenu> m_ref;
+};
+
+uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen);
+
+class HeldChoice final : public FilterEventData {
+public:
+    HeldChoice(MenuClickPtr click, ChosenItem chosen) : m_click(std::move(click)), m_chosen(std::move(chosen)) {}
+    void CarryOut(EventD&) override { DoChosen(*m_click, m_chosen); }
+
+private:
+    const MenuClickPtr m_click;
+    const ChosenItem m_chosen;
+};
+
+EventText TextOf(const std::string& text) {
+    return {text.data(), text.size()};
+}
+void TellOfChoice(const MenuClick& click, const ChosenItem& chosen, uint32_t type) {
+    const EventSource& source = click.target;
+    if (IsThere(source) && FPHeapHasEventHandling(source.heap) && IsEventRegistered(source, type))
+        RaiseEvent<PopUpSelectedD>(source, type, 0u, TextOf(chosen.tag), TextOf(chosen.path),
+                                   PointForSource(source, click.where), RefOf(source));
+}
+
+// Within the event context that leads to the object.
+uint32_t DoChosenAt(DoitStep path, const MenuClick& click, const ChosenItem& chosen) {
+    constexpr uint32_t kEditsText = 0x1;
+    ObjectHeap* const heap = click.panel.Get();
+    ActionRecord record;
+    record.heap = heap;
+    record.where = record.event.input.where = click.where;
+    record.popUp = {{}, click.level == 1 ? 3 : 2, -chosen.section, kItemChosen, chosen.menuID, chosen.itemID, nullptr};
+    const ObjWatcher root(HeapExtension(heap)->root);
+    uint32_t reply = HeapDoitEx(heap, path, kPopUpAction, record);
+    if (!root) return reply;
+    DlgDispatchEvent(heap, path, reply, &record, kPopUpAction);
+    if (!root) return reply;
+    if (reply & kEditsText) {
+        reply = HeapDoit(heap, path, kEventAction, record);
+        if (root) DlgDispatchEvent(heap, path, reply, &record, kEventAction);
+    } else if (VirtualInstrument* const vi = HeapGetVI(heap)) {
+        EndTransaction(vi);
+    }
+    return reply;
+}
+uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen) {
+    NewDoEventContext context;
+    if (!click.panel.Get() || !click.path.Restore(context.First())) return 0;
+    const uint32_t reply = DoChosenAt(context.First(), click, chosen);
+    TellOfChoice(click, chosen, kAppShortcutMenuSelectionEvent);
+    return reply;
+}
+
+// Of an item in the menu or below it: adds the tags on the way, and finds whose section it is in.
+bool Describe(const BaseMenu* menu, const BaseMenu* owner, const BaseMenuItem* item, ChosenItem* out) {
+    const auto add = [out](const BaseMenuItem* one) {
+        const std::string tag = one->GetTag() ? PStrToStdString(one->GetTag()) : std::string();
+        out->path = out->path.empty() ? tag : tag + ':' + out->path;
+        if (!out->section) out->section = int32_t(one->GetCommand());
+    };
+    if (menu == owner) return add(item), true;
+    for (int32_t i = 1; i <= MenuCountItems(menu); i++) {
+        const BaseMenuItem* const above = MenuGetItem(menu, i);
+        if (!above || !above->GetSubMenu() || !Describe(above->GetSubMenu(), owner, item, out)) continue;
+        return add(above), true;
+    }
+    return false;
+}
+// False: nothing was chosen.
+bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
+    const WindHandle window = HeapGetWindow(click.panel.Get());
+    Point where = click.where;
+    WLocalToGlobal(window, &where);
+    int32_t position = 0;
+    if (!MenuPopUp(click.menu, where, &chosen->menuID, &position)) return false;
+    const bool isAtTop = chosen->menuID == MenuGetID(click.menu);
+    const BaseMenu* const owner = isAtTop ? click.menu : MenuFindSubMenuByID(click.menu, chosen->menuID, true);
+    const BaseMenuItem* const item = owner ? MenuGetItem(owner, position) : nullptr;
+    if (!item || !Describe(click.menu, owner, item, chosen)) return false;
+    if (item->GetTag()) chosen->tag = PStrToStdString(item->GetTag());
+    if (item->GetMenuID() != kProgramItems) chosen->itemID = int32_t(item->GetItemID());
+    return true;
+}
+
+uint32_t OpenMenu(const MenuClickPtr& click) {
+    static LazyConfigValue_Bool32 isCustomized("customizeFPPopupMenus", 0, 1);
+    if (!click->panel.Get() || !HeapGetWindow(click->panel.Get())) return 0;
+    if (!click->level && isCustomized.Get()) DeleteCustomizedItems(click->menu);
+    if (!MenuCountItems(click->menu)) return 0;
+    ChosenItem chosen;
+    if (!LetChoose(*click, &chosen)) {
+        if (click->target.uid && IsThere(click->target) && FPHeapHasEventHandling(click->target.heap))
+            RaiseEvent<PlainEventD>(click->target, kControlNotification3);
+        return 0;
+    }
+    if (!click->panel.Get()) return 0;
+    if (!chosen.itemID) {
+        TellOfChoice(*click, chosen, kUserShortcutMenuSelectionEvent);
+        return 0;
+    }
+    const EventSource& target = click->target;
+    if (!chosen.tag.empty() && IsThere(target) && FPHeapHasEventHandling(target.heap)) {
+        const auto hold = [&] { return std::make_unique<HeldChoice>(click, chosen); };
+        if (RaiseQuestion<PopUpSelectedD>(target, kShortcutMenuSelectionQuestion, hold, 0u, TextOf(chosen.tag),
+                                          TextOf(chosen.path), PointForSource(target, click->where), RefOf(target)))
+            return 0;
+    }
+    return DoChosen(*click, chosen);
+}
+
+uint32_t OpenWhenAllowed(const MenuClickPtr& click) {
+    while (!click->ask.empty()) {
+        const EventSource source = click->ask.back();
+        click->ask.pop_back();
+        if (!IsThere(source) || !IsEventRegistered(source, kShortcutMenuActivationQuestion)) continue;
+        const auto ref = std::make_shared<AskedMenu>(*click, source);
+        const auto hold = [&] { return std::make_unique<HeldMenu>(click, ref); };
+        if (RaiseQuestion<PopUpActivationD>(source, kShortcutMenuActivationQuestion, hold, ref->ref,
+                                            PointForSource(source, click->where), RefOf(click->target)))
+            return 0;
+    }
+    return OpenMenu(click);
+}
+
+}  // namespace
+
+// A control can bring a menu of its own, whose items have tags: those of what it offers, or others for its program.
+
+static bool LoadOwnMenu(const BasicObject* control, ProgramMenu* items) {
+    const Annex* const annex = control && control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
+    const VirtualInstrument* const vi = control ? HeapGetVI(control->heap) : nullptr;
+    if (!annex || !vi) return false;
+    if (const PathRef file = annex->MenuFile(); file.IsAPath())
+        return !LoadRTMenuData(file, vi->Identity().GetContext(), items) && !items->empty();
+    const int32_t count = annex->rtPopupString && annex->rtPopupVersion ? (*annex->rtPopupString)->cnt : 0;
+    std::string bytes;
+    for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));
+    return !bytes.empty() && !UnflattenRTMenuData(bytes, uint32_t(annex->rtPopupVersion), items) && !items->empty();
+}
+static void UseOwnMenu(const ProgramMenu& items, MenuClick& click) {
+    BaseMenu* own = nullptr;
+    if (NewListMenu(&own, nullptr, MenuGetID(click.menu))) return;
+    std::vector<BaseMenu*> open = {own};  // by their levels
+    const uint32_t top = items[0].level;
+    for (const ProgramMenuItem& wanted : items) {
+        const size_t level = std::min(size_t(wanted.level > top ? wanted.level - top : 0), open.size());
+        if (level == open.size()) {
+            BaseMenu* submenu = nullptr;
+            if (NewListMenu(&submenu, nullptr, MenuGetID(own) + int32_t(click.submenus.size()) + 1)) break;
+            click.submenus.push_back(submenu);
+            MenuSetItemSubMenu(open.back(), MenuCountItems(open.back()), submenu);
+            open.push_back(submenu);
+        }
+        open.resize(level + 1);
+        BaseMenu* offeredIn = nullptr;
+        const int32_t offered = MenuFindItemByTag(click.menu, AsPStr(wanted.tag), true, &offeredIn);
+        BaseMenuItem* item = offered ? MenuGetItem(offeredIn, offered)->Clone() : nullptr;
+        if (!item && NewListMenuItem(&item, AsPStr(wanted.name), 0, AsPStr(wanted.tag))) break;
+        if (!offered) {
+            item->SetMenuID(kProgramItems);
+            item->SetEnabled(wanted.flags & kItemEnabled);
+            item->SetChecked(wanted.flags & kItemChecked);
+        }
+        MenuInsertItem(open.back(), item, kLastMenuItem);
+    }
+    DisposeMenu(std::exchange(click.menu, own));
+}
+// Who builds a program may leave out what controls offer by themselves.
+static bool OffersNothing(const BasicObject* control) {
+    constexpr uint32_t kNoShortcutMenus = 0x80, kNoMenuOfItsOwn = 0x1;
+    const VirtualInstrument* const vi = HeapGetVI(control->heap);
+    const Annex* const annex = control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
+    return (vi && vi->Settings().savedOptions & kNoShortcutMenus) || (annex && annex->objFlags & kNoMenuOfItsOwn);
+}
+
+uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
+    const auto click = std::make_shared<MenuClick>(heap, path, record);
+    DoitStep last = path;
+    while (last.Peek() && last.Peek()->kind) last = last.Peek();
+    if (!last->object || NewListMenu(&click->menu, nullptr, kObjectMenu)) return 0;
+    record.popUp = {{click->menu, click->menu}, click->level, 0, kBuildMenuForRunning, -1, 0, record.popUp.object};
+    oInternalPopUp(last->object, record);
+    MenuCleanUpSeparators(click->menu, false);
+
+    ObjectHeap* innermost = nullptr;
+    BasicObject* control = nullptr;
+    DoitRecFindHeapAndObject(heap, path, &innermost, &control);
+    ProgramMenu own;
+    if (LoadOwnMenu(control, &own)) UseOwnMenu(own, *click);
+    if (OffersNothing(last->object)) MenuDeleteAllItems(click->menu);
+    click->target = control ? EventsOfControl(control) : EventsOfPanel(innermost);
+    const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;
+    if (!isPartOfGroup) {
+        const std::vector<EventSource> within = EventSourcesOnPath(path);
+        click->ask.assign(within.rbegin(), within.rend());
+        if (FPHeapHasEventHandling(heap)) click->ask.push_back(EventsOfPanel(heap));
+    }
+    return OpenWhenAllowed(click);
+}

@@ -1,0 +1,71 @@
+// What the shortcut menu of an array offers besides its data: elements come and go where it was opened.
+#include <algorithm>
+
+#include "actions/EventContexts.h"
+#include "actions/ShortcutMenus.h"
+#include "controls/Array.h"
+#include "panel/DoitPaths.h"
+#include "tdcore/QXDataPtr.h"
+#include "undo/Backups.h"
+
+enum ArrayItem : int32_t { kShowLast = 24, kEmpty = 25, kDeleteElement = 376, kInsertElement = 377 };
+
+static QXDataPtr ValueOf(IndexArray* array) {
+    return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, 0) : nullptr};
+}
+
+void IndexArray::ShowLastElement() {
+    const QXDataPtr value = ValueOf(this);
+    const UHandle array = value.data && value.type.IsArray() ? value.GetHandle() : nullptr;
+    std::vector<int32_t> first(size_t(std::max(Dimensions(), 0)));
+    for (size_t i = 0; array && i < first.size(); i++) {
+        const int32_t shown = i + 1 == first.size() ? lastCell.h : i + 2 == first.size() ? lastCell.v : 0;
+        first[i] = std::max(reinterpret_cast<const int32_t*>(*array)[i] - 1 - shown, 0);
+    }
+    if (first.size() == 1 && !lastCell.h)  // in a column
+        first[0] = array ? std::max(*reinterpret_cast<const int32_t*>(*array) - 1 - lastCell.v, 0) : 0;
+    SetFirstIndices(first);
+}
+
+uint32_t IndexArray::ChangeElements(int32_t item) {
+    QXDataPtr value = ValueOf(this);
+    if (!value.data || !value.type.IsArray() || !PartIsOperable(this)) return 0;
+    const int64_t place = IndexInCell(0, cell), count = item == kEmpty ? 0 : value.ArrayElementCount();
+    if (item != kEmpty && (place < 0 || place >= count)) return 0;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    MgErr err = kErrNone;
+    if (item == kEmpty) {
+        value.Deflate();
+        err = value.InitDefault();
+    } else if (item == kDeleteElement) {
+        err = value.DeleteElement(int32_t(place));
+    } else {
+        const TDImpPtr& type = value.ArrayElementPtr().type;
+        const QXLocalValue empty(type);
+        const void* const usual = DefaultElement();
+        err = value.InsertElement({type, usual ? const_cast<void*>(usual) : empty.data}, int32_t(place));
+    }
+    return err ? uint32_t{kReplyFailed} : kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
+}
+
+uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) {
+        const QXDataPtr value = ValueOf(this);
+        const int64_t place = IndexInCell(0, cell);
+        const bool isList = value.data && value.type.IsArray() && Dimensions() == 1;
+        const bool isElement = isList && place >= 0 && place < value.ArrayElementCount();
+        AddShortcutSeparator(record);
+        if (PartIsOperable(this)) {
+            AddShortcutItem(record, kInsertElement, isElement);
+            AddShortcutItem(record, kDeleteElement, isElement);
+            AddShortcutItem(record, kEmpty, value.data);
+        }
+        AddShortcutItem(record, kShowLast, value.data);
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    if (item != kShowLast) return item ? ChangeElements(item) : 0;
+    ShowLastElement();
+    return kReplyRedrawn;
+}

@@ -1,0 +1,165 @@
+// Text that the user drags out of a string, and into one. What is dragged is what is selected while the text is edited.
+#include "QXManager/TextRecord.h"
+#include "actions/DragManager.h"
+#include "controls/ObjectState.h"
+#include "controls/String.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/ObjWatcher.h"
+#include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
+#include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+namespace {
+
+struct DraggedText {  // where it was when the drag began
+    KeptObject control;
+    int32_t start = 0;
+    std::string text;
+    bool isMoved = false;  // within its own control, which the drop has done already
+};
+DraggedText& Dragged() {
+    static auto& dragged = *new DraggedText;  // panels may go after static objects
+    return dragged;
+}
+std::string TextOf(Label* label) {
+    const LStr& text = **label->GetText();
+    return {reinterpret_cast<const char*>(text.str), size_t(text.cnt)};
+}
+void Replace(Label* label, const std::string& text) {
+    InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+}
+// Where the dragged text still is; npos when somebody has changed it.
+size_t PlaceOfDragged(const std::string& text) {
+    const DraggedText& dragged = Dragged();
+    return text.compare(std::min(size_t(dragged.start), text.size()), dragged.text.size(), dragged.text)
+               ? std::string::npos
+               : size_t(dragged.start);
+}
+
+}  // namespace
+
+bool StdString::IsOnDraggableText(const ToolRecord& press) const {
+    constexpr uint32_t kSelectsMore = kDoubleClick | kTripleClick | kShiftModifier;
+    const Label* const label = TextPart();
+    return label && !(press.modifiers & kSelectsMore) && AnnexOption0(this) && LabelIsEdited(label) &&
+           TPtInSelection(label->textRec, press.where) && GetStringDisplayStyle() != StringDisplay::kPassword;
+}
+
+// A press on what is selected: as long as the mouse stays there it may be a click.
+uint32_t StdString::TrackText(ActionRecord& record) {
+    Label* const label = TextPart();
+    switch (record.event.what) {
+        case weMouseDown:
+            return kReplyTrackOn;
+        case weMouseMove:
+        case weMouseIdle:
+            return IsDragGesture(record.track.where, record.where, record.track.startMs) ? uint32_t{kReplyStartDrag}
+                                                                                         : uint32_t{kReplyTrackOn};
+        case weMouseUp:
+            if (label) {
+                const int32_t offset = TPointToOffset(label->textRec, record.where);
+                SelectTextRange(label, offset, offset);
+            }
+            return 0;
+        default:
+            return 0;
+    }
+}
+
+MgErr StdString::MakeDragData(DragData& data) {
+    Label* const label = TextPart();
+    int32_t start = 0, end = 0;
+    if (!label || !TGetSelection(label->textRec, &start, &end)) return kErrBadArg;
+    if (start > end) std::swap(start, end);
+    const std::string text = TextOf(label).substr(size_t(start), size_t(end - start));
+    if (MgErr err = data.AddText(text)) return err;
+    Dragged() = {KeptObject(this), start, text};
+    data.operations = PartIsOperable(this) ? DragOperations::kCopyOrMove : DragOperations::kCopy;
+    return kErrNone;
+}
+
+uint32_t StdString::MouseWhileDragged(const ToolRecord& tool, DoitStep at) {
+    const Label* const label = TextPart();
+    const bool takes = gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragText) && label &&
+                       AnnexOption1(this) && PartIsOperable(this) && !ObjIsDisabled(this, true) &&
+                       DPtInRect(PackPoint(tool.where), &label->bounds);
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    if (!takes) return kSwallowedAction;
+    gDragRecord->target = this;
+    return kDragOverAction;
+}
+uint32_t StdString::ShowDropCaret(const ActionRecord& record) {
+    Label* const label = TextPart();
+    if (!label || !gDragRecord) return 0;
+    const ObjCoordSystemScope port(label);
+    if (gDragRecord->leaves || !DPtInRect(PackPoint(record.where), &label->bounds)) {
+        TDropCaretEnd();
+        gDragRecord->target = nullptr;
+        return 0;
+    }
+    TDropCaretBegin(label->textRec, record.where, 0);
+    TDropCaretMove(label->textRec, record.where);
+    return 1;
+}
+
+uint32_t StdString::DropText(const ActionRecord& record) {
+    Label* const label = TextPart();
+    std::string dropped;
+    if (!label || !gDragRecord || !gDragRecord->data || !gDragRecord->data->GetText(&dropped)) return kReplyFailed;
+    {
+        const ObjCoordSystemScope port(label);
+        TDropCaretEnd();
+    }
+    std::string text = TextOf(label);
+    auto place = std::min(size_t(std::max(TPointToOffset(label->textRec, record.where), 0)), text.size());
+    if (Dragged().control.Is(this) && !gDragRecord->copies) {
+        const size_t from = PlaceOfDragged(text), length = Dragged().text.size();
+        if (from != std::string::npos && place >= from && place <= from + length) return kReplyFailed;  // onto itself
+        if (from != std::string::npos) {
+            text.erase(from, length);
+            if (place > from) place -= length;
+        }
+        Dragged().isMoved = true;
+    }
+    if (label->objFlags & kBackslashCodes)
+        for (size_t i = 0; (i = dropped.find('\\', i)) != std::string::npos; i += 2) dropped.insert(i, 1, '\\');
+    text.insert(place, dropped);
+    Replace(label, text);
+    const ObjWatcher self(this);
+    const uint32_t reply = CommitStringText(0);
+    if (self && TextPart() && LabelIsEdited(TextPart()))
+        SelectTextRange(TextPart(), int32_t(place), int32_t(place + dropped.size()));
+    return reply;
+}
+
+uint32_t StdString::EndTextDrag() {
+    Label* const label = TextPart();
+    const bool leaves = gDragRecord && gDragRecord->result == DragResult::kMoved && Dragged().control.Is(this) &&
+                        !Dragged().isMoved && PartIsOperable(this);
+    std::string text = label ? TextOf(label) : std::string();
+    const size_t from = label && leaves ? PlaceOfDragged(text) : std::string::npos;
+    const size_t length = Dragged().text.size();
+    Dragged() = {};
+    if (from == std::string::npos) return 0;
+    text.erase(from, length);
+    Replace(label, text);
+    return CommitStringText(0);
+}
+
+uint32_t StdString::DoDragAction(uint32_t action, ActionRecord& record) {
+    switch (action) {
+        case kTrackAction:
+            return TrackText(record);
+        case kDragOverAction:
+            return ShowDropCaret(record);
+        case kGrabAction:
+            return DropText(record);
+        case kDragEndedAction:
+            return EndTextDrag();
+        default:
+            return 0;
+    }
+}

@@ -1,0 +1,153 @@
+#include "editor/AppCommands.h"
+
+#include "QXManager/Alerts.h"
+#include "dialogs/Dialogs.h"
+#include "dialogs/FileDialog.h"
+#include "dialogs/FileModes.h"
+#include "editor/AppMenus.h"
+#include "editor/DirectoryMenus.h"
+#include "editor/Documents.h"
+#include "editor/Quit.h"
+#include "editor/RecentFiles.h"
+#include "editor/WindowList.h"
+#include "heapobjs/OHExtension.h"
+#include "menus/MenuItems.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "panel/VIWindows.h"
+#include "undo/Transactions.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
+
+namespace {
+
+void Open(ObjectHeap*) {
+    constexpr int32_t kPrompts = 11501, kOpenPrompt = 22;
+    FileDialogRequest request;
+    request.prompt = GetAppIndString(kPrompts, kOpenPrompt);
+    request.options = FileDialogFlagsForCode(FileDialogModeCode(0));
+    PathRef chosen;
+    if (FileDialogSinglePath(request, &chosen) || PostOpenDocument(chosen, 0)) return;
+    GetRecentFiles(kRecentFiles).Add(chosen);
+    RecentFilesHaveChanged();
+}
+void CloseWindow(WindHandle window) {
+    WEvent close = {};
+    close.what = weCloseBox;
+    close.window = window;
+    PostEventToQueue(close, false);
+}
+void Close(ObjectHeap*) {
+    if (const WindHandle window = WActiveDocWind(0)) CloseWindow(window);
+}
+void CloseAll(ObjectHeap*) {
+    QXWindowList list;
+    list.Rebuild();
+    for (const QXWindowList::Window& entry : list.Windows()) CloseWindow(entry.window);
+}
+void Quit(ObjectHeap*) {
+    HandleQuitRequest();
+}
+void ShowProperties(ObjectHeap* heap) {
+    ShowVIPropertiesDialog(HeapGetVI(heap));
+}
+void ShowAbout(ObjectHeap*) {
+    constexpr int32_t kAboutTexts = 12050, kAbout = 1;
+    std::string text = GetAppIndString(kAboutTexts, kAbout);
+    for (const char* const part : {MGApp()->GetProductName(), MGApp()->GetVersionString()}) {
+        const size_t place = text.find("%s");
+        if (place != text.npos) text.replace(place, 2, part);
+    }
+    OneButtonAlertStd(text, {}, {});
+}
+
+constexpr uint32_t kUndoItem = 665, kRedoItem = 666;
+template <UndoMode mode>
+void TakeBack(ObjectHeap* heap) {
+    UndoRedo(HeapGetVI(heap), mode);
+}
+template <UndoMode mode>
+bool CanTakeBack(ObjectHeap* heap) {
+    std::string name;
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
+}
+
+bool Always(ObjectHeap*) {
+    return true;
+}
+bool HasWindow(ObjectHeap*) {
+    return WActiveDocWind(0);
+}
+bool HasVI(ObjectHeap* heap) {
+    return heap && HeapGetVI(heap);
+}
+bool IsApplication(ObjectHeap*) {
+    return MGApp()->IsTopLevel();
+}
+
+constexpr struct {
+    uint32_t number;
+    bool (*isEnabled)(ObjectHeap* heap);
+    void (*carryOut)(ObjectHeap* heap);
+} kCommands[] = {
+    {634, Always, Open},
+    {635, HasWindow, Close},
+    {636, HasWindow, CloseAll},
+    {649, IsApplication, Quit},
+    {646, HasVI, ShowProperties},
+    {806, Always, ShowAbout},
+    {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
+    {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
+};
+// That the menus show, and that nobody carries out yet.
+constexpr uint32_t kUnbuilt[] = {643, 645, 739, 740, 741, 751, 793, 795, 799, 805};
+
+}  // namespace
+
+int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, ObjectHeap* heap) {
+    if (menuID == kWindowsMenu && ActivateWindowOfMenu(position)) return 1;
+    if (menuID == kRecentFilesMenu || menuID == kRecentProjectsMenu) {
+        const RecentFiles which = menuID == kRecentFilesMenu ? kRecentFiles : kRecentProjects;
+        ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, GetCommandContext(heap, nullptr)));
+        return 1;
+    }
+    const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
+    if (document.IsAPath()) return !PostOpenDocument(document, 0);
+    for (const auto& command : kCommands) {
+        if (command.number != number) continue;
+        if (command.isEnabled(heap)) command.carryOut(heap);
+        return 1;
+    }
+    return 0;
+}
+
+// They say what will be taken back, or done again.
+static void NameUndoItems(ObjectHeap* heap, BaseMenu* bar) {
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    for (const uint64_t number : {kUndoItem, kRedoItem}) {
+        BaseMenu* menu = nullptr;
+        const int32_t position = MenuFindItemByID(bar, number, true, &menu);
+        if (!position) continue;
+        uint8_t text[256], plain[256];
+        GetAppMenuItemName(int32_t(number), text);
+        ParseAppMenuItemText(text, plain, nullptr);
+        std::string name = PStrToStdString(plain), step;
+        if (vi && (number == kUndoItem ? GetUndoItemName(vi, &step) : GetRedoItemName(vi, &step))) name += ' ' + step;
+        MenuGetItem(menu, position)->SetName(AsPStr(name));
+    }
+}
+
+void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
+    const auto enable = [bar](uint32_t number, bool isOn) {
+        BaseMenu* menu = nullptr;
+        const int32_t position = MenuFindItemByID(bar, number, true, &menu);
+        if (position) isOn ? MenuEnableItem(menu, position) : MenuDisableItem(menu, position);
+    };
+    for (const auto& command : kCommands) enable(command.number, command.isEnabled(heap));
+    NameUndoItems(heap, bar);
+    for (const uint32_t number : kUnbuilt) enable(number, false);
+    RebuildWindowsMenu();
+}

@@ -1,0 +1,37 @@
+// The menus that programs bring along: files with the extension rtm, and the same in resources.
+//
+//     0 "\15Run-Time Menu" | 14 u32 version | 18 a flattened cluster      all numbers are big-endian
+//
+//     i32 x 4: unused, language, kind, font flag | i32 count | items:
+//         u32 level | name | tag | i32 hash of the tag | u32 flags | text of the key
+//         since 1.3 also i16 key | i32 character | i32 modifiers
+//
+// Texts have their length before them, in 32 bits. Items below another follow it, a level deeper.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "menus/MenuShortcuts.h"
+
+class PathRef;
+
+struct ProgramMenuItem {
+    uint32_t level = 0;
+    std::string name, tag;
+    uint32_t flags = 0;  // kItemEnabled, kItemChecked
+    MenuShortcut shortcut = {};
+};
+using ProgramMenu = std::vector<ProgramMenuItem>;  // the first is the bar itself
+
+constexpr MgErr kMenuFileVersion = 1033, kNoMenuFile = 1034;
+constexpr uint32_t kMenuFormat = 0x01030000;
+bool IsRTMFile(const PathRef& path);
+// The file may lie in an archive, or in the image of a built application; context: of the program.
+MgErr LoadRTMenuData(const PathRef& path, uint64_t context, ProgramMenu* menu);
+MgErr LoadRTMenuDataFromResource(uint32_t file, int32_t id, ProgramMenu* menu);  // version and cluster
+MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu* menu);
+std::string FlattenRTMenuData(const ProgramMenu& menu);  // in kMenuFormat
+
+// The name of a key, in the application's language: "F5", "Delete", "a". 0: none, vkAscii: its character.
+uint32_t RTMKeyNameToKeyCode(const std::string& name);

@@ -1,0 +1,196 @@
+#include "editor/MenuPrimitives.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "editor/MenuRefs.h"
+#include "menus/BaseMenu.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Strings.h"
+
+namespace {
+
+std::string Trimmed(LStrHandle text) {
+    std::string trimmed = LStrHandleToStdString(text);
+    trimmed.erase(0, trimmed.find_first_not_of(' '));
+    return trimmed;
+}
+size_t Count(int32_t kind, UHandle texts) {
+    if (!texts) return 0;
+    return kind == kOneMenuItem ? 1 : size_t(std::max((*reinterpret_cast<LStrArrayHandle>(texts))->cnt, 0));
+}
+LStrHandle TextAt(int32_t kind, UHandle texts, size_t i) {
+    return kind == kOneMenuItem ? reinterpret_cast<LStrHandle>(texts)
+                                : (*reinterpret_cast<LStrArrayHandle>(texts))->elt[i];
+}
+const BaseMenu* TopOf(const BaseMenu* menu) {
+    while (const BaseMenu* const above = MenuGetParentMenu(menu)) {
+        if (!IsRunTimeMenu(above)) break;
+        menu = above;
+    }
+    return menu;
+}
+
+// Where a list of items is wanted: in the menu, or in the one below an item. make: which is made when it isn't there.
+MgErr FindTarget(MenuRef* ref, const std::string& tag, bool make, BaseMenu** target) {
+    *target = ref->GetMenu(true);
+    if (!*target) return kNoMenu;
+    if (tag.empty()) return kErrNone;
+    int32_t position = 0;
+    BaseMenu* const owner = FindRTMItem(*target, tag, &position);
+    if (!owner) return kNoSubMenu;
+    *target = owner->At(position)->GetSubMenu();
+    if (*target) return kErrNone;
+    return make ? ref->MakeSubMenu(owner, position, target) : MgErr{kNoSubMenu};
+}
+
+MgErr SetTracking(MenuRef* ref, const MenuTrackingBlock& block) {
+    if (ref->GetVI()) SetVIMenuTrackingBlocked(ref->GetVI(), !block.enable);
+    return kErrNone;
+}
+
+int32_t StartOf(const InsertMenuItemsBlock& block, BaseMenu* menu) {
+    const int32_t count = MenuCountItems(menu);
+    if (block.after == kAfterMenuPosition) {
+        const int32_t logical = block.place.position;
+        const int32_t position = LogicalItemPosition(menu, logical);
+        return logical < 0 ? 0 : position ? position : count;
+    }
+    int32_t position = 0;
+    const std::string tag = Trimmed(block.place.tag);
+    return FindRTMItem(menu, tag, &position) == menu ? position : count;
+}
+MgErr InsertItems(MenuRef* ref, const InsertMenuItemsBlock& block) {
+    auto* const tagOut = static_cast<LStrHandle*>(block.tagsOut);
+    auto* const tagsOut = static_cast<LStrArrayHandle*>(block.tagsOut);
+    const bool isOne = block.kind == kOneMenuItem;
+    if (block.tagsOut) {
+        const MgErr err = isOne ? StdStringToLStrHandleSafe({}, tagOut) : LStrArraySetSize(tagsOut, 0);
+        if (err) return err;
+    }
+    const size_t count = std::min(Count(block.kind, block.names), Count(block.kind, block.tags));
+    if (!count) return kErrNone;
+    BaseMenu* menu = nullptr;
+    MgErr err = FindTarget(ref, Trimmed(block.menuTag), true, &menu);
+    if (err) return err;
+    int32_t behind = StartOf(block, menu);
+    MenuTags tags(TopOf(menu));
+    std::vector<std::string> made;
+    for (size_t i = 0; i < count; i++) {
+        ProgramMenuItem item;
+        item.name = Trimmed(TextAt(block.kind, block.names, i));
+        item.tag = Trimmed(TextAt(block.kind, block.tags, i));
+        item.flags = kItemEnabled;
+        const int32_t before = MenuCountItems(menu), was = behind;
+        const MgErr refused = ref->Insert(menu, &tags, &item, &behind);
+        if (!err) err = refused;
+        if (IsRefusedRTMItem(refused)) continue;
+        if (refused) break;
+        behind += std::max(MenuCountItems(menu) - before + (was - behind), 1);
+        made.push_back(item.tag);
+    }
+    if (block.tagsOut && isOne && !made.empty()) StdStringToLStrHandleSafe(made[0], tagOut);
+    if (block.tagsOut && !isOne && !LStrArraySetSize(tagsOut, int32_t(made.size())))
+        for (size_t i = 0; i < made.size(); i++) StdStringToLStrHandleSafe(made[i], &(**tagsOut)->elt[i]);
+    ref->Redraw();
+    return err;
+}
+
+MgErr DeleteByTag(MenuRef* ref, BaseMenu* menu, const std::string& tag) {
+    int32_t position = 0;
+    BaseMenu* const owner = FindRTMItem(menu, tag, &position);
+    if (!owner) return kNoItem;
+    ref->Delete(owner, position);
+    return kErrNone;
+}
+MgErr DeletePositions(MenuRef* ref, BaseMenu* menu, const int32_t* first, size_t count) {
+    MgErr err = kErrNone;
+    std::vector<int32_t> positions;
+    for (size_t i = 0; i < count; i++) {
+        const int32_t position = LogicalItemPosition(menu, first[i]);
+        position ? positions.push_back(position) : void(err = kBadPosition);
+    }
+    std::sort(positions.rbegin(), positions.rend());  // so that the others keep their places
+    positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
+    for (const int32_t position : positions) ref->Delete(menu, position);
+    return err;
+}
+MgErr DeleteItems(MenuRef* ref, const DeleteMenuItemsBlock& block) {
+    const auto& items = block.items;
+    if ((block.kind == kMenuItemArray || block.kind == kMenuPositionArray) && !items.tags) return kErrNone;
+    BaseMenu* menu = nullptr;
+    MgErr err = FindTarget(ref, Trimmed(block.menuTag), false, &menu);
+    if (err) return err;
+    if (IsApplicationMenu(menu)) return kIsAppItem;
+    if (block.kind == kOneMenuItem && items.tag) {
+        err = DeleteByTag(ref, menu, Trimmed(items.tag));
+    } else if (block.kind == kMenuItemArray) {
+        for (int32_t i = 0; i < (*items.tags)->cnt; i++) {
+            const MgErr one = DeleteByTag(ref, menu, Trimmed((*items.tags)->elt[i]));
+            if (!err) err = one;
+        }
+    } else if (block.kind == kOneMenuPosition) {
+        err = DeletePositions(ref, menu, &items.position, 1);
+    } else if (block.kind == kMenuPositionArray) {
+        const MenuPositions& positions = **items.positions;
+        err = DeletePositions(ref, menu, positions.position, size_t(std::max(positions.count, 0)));
+    } else {
+        while (MenuCountItems(menu)) ref->Delete(menu, MenuCountItems(menu));
+    }
+    ref->Redraw();
+    return err;
+}
+
+MgErr SetItemInfo(MenuRef* ref, const MenuItemInfoBlock& block) {
+    const std::string tag = Trimmed(block.tag);
+    if (tag.empty()) return kNoItem;
+    if (ref->IsAppItem(tag)) return kIsAppItem;
+    int32_t position = 0;
+    BaseMenu* const menu = FindRTMItem(ref->GetMenu(true), tag, &position);
+    if (!menu) return kNoItem;
+    BaseMenuItem* const item = menu->At(position);
+    if (block.name) {
+        uint8_t name[256];
+        CToPStr(LStrHandleToStdString(block.name).c_str(), name);
+        MenuSetItemInfo(menu, position, name, nullptr, item->GetMark());
+    }
+    if (block.enabled) *block.enabled ? MenuEnableItem(menu, position) : MenuDisableItem(menu, position);
+    if (block.checked) MenuCheckItem(menu, position, *block.checked);
+    if (block.key) {
+        MenuShortcut shortcut;
+        if (!ref->TakesShortcuts()) return kTakesNoShortcut;
+        if (ShortcutFromCluster(*block.key, &shortcut)) MenuSetItemShortcut(menu, position, &shortcut);
+    }
+    ref->Redraw();
+    return kErrNone;
+}
+
+template <class Block>
+uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)) {
+    auto* const block = static_cast<Block*>(posted);
+    const MenuTreeLock lock;
+    MenuRef* const ref = ResolveMenuRef(block->menu);
+    block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kNoMenu};
+    return 0;
+}
+
+}  // namespace
+
+uint32_t EnableMenuTracking(PostedProcBlock* block) {
+    return Run(block, SetTracking);
+}
+uint32_t InsertMenuItems(PostedProcBlock* block) {
+    return Run(block, InsertItems);
+}
+uint32_t DeleteMenuItems(PostedProcBlock* block) {
+    return Run(block, DeleteItems);
+}
+uint32_t SetMenuItemInfo(PostedProcBlock* block) {
+    return Run(block, SetItemInfo);
+}
+void RegisterMenuPrimitives() {
+    constexpr int32_t kFirst = 14;
+    int32_t number = kFirst;
+    for (const ExecPostedProc procedure : {EnableMenuTracking, InsertMenuItems, DeleteMenuItems, SetMenuItemInfo})
+        RegisterExecPostedProc(number++, procedure);
+}

@@ -1,0 +1,149 @@
+#include "editor/RecentFiles.h"
+
+#include <algorithm>
+
+#include "QXManager/Alerts.h"
+#include "editor/AppMenus.h"
+#include "editor/Documents.h"
+#include "editor/MenuTrees.h"
+#include "menus/MenuItems.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/PathAbbreviation.h"
+#include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Strings.h"
+
+namespace {
+
+constexpr int32_t kMaxToken = 219, kFullPathsToken = 220, kFilesToken = 221, kProjectsToken = 468;
+constexpr uint32_t kUsualLength = 10;
+
+struct Lists {
+    RecentFileList lists[2];
+    int32_t maxLength = kUsualLength, fullPaths = 0;
+};
+
+std::string Key(int32_t token) {
+    return GetConfigTokenName(token);
+}
+Lists& All() {
+    static Lists& all = *new Lists;
+    static bool isLoaded = false;
+    if (isLoaded) return all;
+    isLoaded = true;
+    CfgGetDefault(FourCC("Bool"), Key(kFullPathsToken).c_str(), &all.fullPaths);
+    CfgGetDefault(FourCC("I32 "), Key(kMaxToken).c_str(), &all.maxLength);
+    for (RecentFileList& list : all.lists) list.SetMaxLength(uint32_t(all.maxLength));
+    all.lists[kRecentFiles].Load(Key(kFilesToken));
+    all.lists[kRecentProjects].Load(Key(kProjectsToken));
+    return all;
+}
+
+void BuildMenu(RecentFiles which, int32_t menuID, int32_t parentID, int32_t tagIndex) {
+    BaseMenu* const menu = MenuMgrGetMenu(menuID);
+    std::vector<std::string> names;
+    const RecentFileList& list = GetRecentFiles(which);
+    if (!menu || list.GetDisplayNames(All().fullPaths, &names)) return;
+    MenuDeleteAllItems(menu);
+    const std::string tag = GetRTMReservedTag(tagIndex);
+    uint8_t text[256];
+    StdStringToPStr(tag, text);
+    for (const std::string& name : names) {
+        BaseMenuItem* item = nullptr;
+        if (NewListMenuItem(&item, nullptr, 0, text)) return;
+        uint8_t shown[256];
+        AsListMenuItem(item)->SetName(StdStringToPStr(name, shown), 0);
+        MenuInsertItem(menu, item, kLastMenuItem);
+    }
+    if (!names.empty()) MenuGroupItems(menu, 1, int32_t(names.size()), text);
+    BaseMenu* const parent = MenuMgrGetMenu(parentID);
+    int32_t position = 0;
+    if (!MenuFindSubMenuItemPos(parent, menu, &position)) return;
+    names.empty() ? MenuDisableItem(parent, position) : MenuEnableItem(parent, position);
+}
+
+template <class Value>
+MgErr Keep(uint32_t type, int32_t token, const Value& value, bool isUsual) {
+    uint8_t key[256];
+    StdStringToPStr(Key(token), key);
+    if (!isUsual) return CfgWrite(type, key, &value);
+    const MgErr err = CfgRemove(type, key);
+    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+}
+
+}  // namespace
+
+void RecentFileList::Trim() {
+    while (m_paths.size() > m_maxLength) m_paths.pop_back();
+}
+void RecentFileList::SetMaxLength(uint32_t length) {
+    m_maxLength = std::min(length, kMost);
+    Trim();
+}
+void RecentFileList::Add(const PathRef& path) {
+    const PathRef added = path;  // it may be in the list
+    Remove(added);
+    m_paths.push_front(added);
+    Trim();
+}
+void RecentFileList::Remove(const PathRef& path) {
+    const auto same = [&](const PathRef& other) { return other.Compare(path, PathRef::kExact); };
+    const auto found = std::find_if(m_paths.begin(), m_paths.end(), same);
+    if (found != m_paths.end()) m_paths.erase(found);
+}
+void RecentFileList::Clear() {
+    m_paths.clear();
+}
+MgErr RecentFileList::Load(const std::string& key) {
+    Clear();
+    const MgErr err = CfgGetDefault(FourCC("PRfL"), key.c_str(), &m_paths);
+    Trim();
+    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+}
+MgErr RecentFileList::Save(const std::string& key) const {
+    uint8_t name[256];
+    return CfgWrite(FourCC("PRfL"), StdStringToPStr(key, name), &m_paths);
+}
+MgErr RecentFileList::GetDisplayNames(bool fullPaths, std::vector<std::string>* names) const {
+    constexpr uint32_t kCharacters = 40;
+    PathRef::TrimFromFrontAbbreviationStyle style;
+    style.SetShowFullPaths(fullPaths);
+    return PathRef::Abbreviate(m_paths, names, style, PathRef::CharCountMeasurementStyle(kCharacters));
+}
+
+RecentFileList& GetRecentFiles(RecentFiles which) {
+    return All().lists[which];
+}
+void UpdateRecentFileMenus() {
+    const MenuTreeLock lock;
+    BuildMenu(kRecentFiles, kRecentFilesMenu, kFileMenu, kRecentFilesTag);
+    BuildMenu(kRecentProjects, kRecentProjectsMenu, kFileMenu, kRecentProjectsTag);
+}
+MgErr RecentFilesHaveChanged() {
+    UpdateRecentFileMenus();
+    const Lists& all = All();
+    const auto& files = all.lists[kRecentFiles].Paths();
+    const auto& projects = all.lists[kRecentProjects].Paths();
+    MgErr err = Keep(FourCC("PRfL"), kFilesToken, files, files.empty());
+    if (!err) err = Keep(FourCC("PRfL"), kProjectsToken, projects, projects.empty());
+    if (!err) err = Keep(FourCC("Bool"), kFullPathsToken, all.fullPaths, !all.fullPaths);
+    return err ? err : Keep(FourCC("I32 "), kMaxToken, all.maxLength, all.maxLength == int32_t(kUsualLength));
+}
+
+MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context) {
+    constexpr MgErr kNoFile = 7;
+    RecentFileList& list = GetRecentFiles(which);
+    if (index >= list.Paths().size()) return kErrBadArg;
+    const PathRef path = *std::next(list.Paths().begin(), index);
+    const MgErr err = OpenDocument(path, context, 0);
+    if (err && err != kNoFile) return err;
+    if (err) {
+        ErrDialog(err, &path);
+        list.Remove(path);
+    } else {
+        list.Add(path);
+    }
+    RecentFilesHaveChanged();
+    return kErrNone;
+}

@@ -1,0 +1,44 @@
+// Menus that running programs have of their own. A program reaches its menu bar, and a shortcut menu while it is asked
+// about it, by references; what the user chose in the bar waits until the program asks for it. Any thread, unless a
+// line says otherwise.
+#pragma once
+#include "qxrt/Execution.h"
+#include "qxrt/Paths.h"
+#include "qxrt/Strings.h"
+
+class BaseMenu;
+class BasicObject;
+class ObjectHeap;
+class VirtualInstrument;
+
+// Shortcut menus, for the program that is asked before one opens. object: null for the panel. Items that the
+// application adds get the section appItemSection; those of the program are known by BaseMenuItem::GetMenuID.
+constexpr int32_t kProgramItems = 1000;
+MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap* heap, BasicObject* object, uint32_t* ref);
+void MenuRefRelease(uint32_t ref);
+bool IsMenuRef(uint32_t ref);
+
+// The bar that a VI shows while it runs; null: the application's. For the UI thread, as all that follows here.
+BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
+MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // none: the application's menus
+void RefreshVIRunTimeMenu(VirtualInstrument* vi);              // after the application's have changed
+// The user has chosen an item of that menu. True: it waits for the program now, or that is asked whether the
+// application may carry it out; otherwise that goes on.
+bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t position, bool isAppItem);
+bool IsVIMenuTrackingBlocked(VirtualInstrument* vi);  // until the program has asked for the last choice
+void InitRunTimeMenus();                              // when the engine starts, and at its end
+void CleanUpRTMenus();
+
+// Routines of compiled code. 1160 for a reference to nothing. Handles of texts that come out may be null before.
+typedef struct {
+    uint8_t shift, menuKey;
+    LStrHandle key;  // its name, or its character
+} MenuKeyCluster;
+MgErr RTMGetMenuSelection(uint32_t menu, LStrHandle* tag, LStrHandle* path, uint32_t block, uint8_t* timedOut);
+MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_t* enabled, uint8_t* checked,
+                         MenuKeyCluster* key, LStrArrayHandle* below);  // no tag: of the menu itself
+MgErr RTMGetMenuShortcutInfo(uint32_t menu, const MenuKeyCluster* key, LStrHandle* tag, LStrHandle* path);
+// Wakes the element when the user has chosen something, or when the time is over.
+MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie handler, int32_t ignorePast,
+                         int32_t timeoutMs, QE* element);
+MgErr RTMGetCurVIsMenu(VirtualInstrument* vi, uint32_t* menu);

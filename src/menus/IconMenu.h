@@ -1,0 +1,64 @@
+// Menus of pictures in rows and columns, with the name of the highlighted one above them:
+//
+//     | Diamond     |
+//     | [o] [x] [<>]|
+//     | [.] [+]     |
+#pragma once
+#include "menus/BaseMenu.h"
+
+class IconMenuItem final : public BaseMenuItem {
+public:
+    // image: shown in the colors, if it has none of its own; 0: an empty place, when there is no name either.
+    IconMenuItem(ConstPStr name, uint64_t itemID, int32_t image);
+    BaseMenuItem* Clone() const override { return new IconMenuItem(*this); }
+    int32_t GetHeight() const override;
+    void Draw(const Rect* r, uint32_t look) override;  // into the place of the picture
+    bool IsBlank() const { return !GetMark() && !HasName(); }
+
+    uint32_t fore = 0, back = 0xFFFFFF;
+    std::string label;  // below the picture, in menus that have such; empty: the name
+
+private:
+    IconMenuItem(const IconMenuItem&) = default;
+};
+
+class IconMenu final : public BaseMenu {
+public:
+    IconMenu(ConstPStr title, int32_t menuID, int32_t columns, bool hasLabels = false);
+    BaseMenu* Clone(int32_t newMenuID) const override { return new IconMenu(*this, newMenuID); }
+    bool AcceptsItem(const BaseMenuItem& item) const override;
+    int32_t ItemRefToPos(MenuItemRef ref) const override;
+    void CalcSize(const Rect* screen) override;
+    int32_t GetItemsHeight(MenuItemRef first, int32_t count) override;
+    void GetItemRect(int32_t position, Rect* out) override;  // the whole cell
+    void Draw() override;
+    int32_t HandleWindowEvent(WEvent* event) override;
+    int32_t NextItemPosFromKey(int32_t position, uint16_t key) override;
+    int32_t UnhiliteItem() override;
+    bool ShowsLastItemEnabled() const override;
+
+    int32_t Columns() const;
+    int32_t Rows() const;
+    int32_t PosAtPoint(Point where) const;  // 0: no item that can be chosen
+
+private:
+    IconMenu(const IconMenu& other, int32_t newMenuID);
+    int32_t IconSize() const;
+    int32_t CellWidth() const;
+    int32_t CellHeight() const;
+    int32_t StripHeight() const;  // 0: no item has a name
+    Rect IconRect(int32_t position) const;
+    bool CanChoose(int32_t position) const;
+    int32_t Search(int32_t position, int32_t rowStep, int32_t columnStep) const;
+    void DrawCell(int32_t position);
+    void Hilite(int32_t position);  // 0: none
+    void Track(MenuTrackEvent* event);
+    void Key(MenuEvent* event);
+
+    int32_t m_columns;
+    bool m_hasLabels;
+    uint32_t m_arrivedMs = 0;  // when the mouse came to the cell
+};
+
+MgErr NewIconMenu(BaseMenu** out, ConstPStr title, int32_t menuID, int32_t columns, bool hasLabels = false);
+MgErr NewIconMenuItem(BaseMenuItem** out, ConstPStr name, uint64_t itemID, int32_t image);

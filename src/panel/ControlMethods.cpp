@@ -1,0 +1,55 @@
+// What programs have controls do, beyond reading and writing their properties.
+#include <algorithm>
+
+#include "actions/DragManager.h"
+#include "events/EventRecords.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/DDO.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDImp.h"
+
+// It has its default value again. Its program gets that without an event.
+static uint32_t Reinitialize(DDO* control, MethodCall& call) {
+    constexpr MgErr kInCollection = 1681, kNoValue = 1043;
+    if (FindOwningCollection(control)) return call.Fail(kInCollection);
+    BasicObject* const owner = control->owner;
+    const TDImpPtr type = ObjGetTDR(control);
+    void* const value = owner && type ? owner->DataPtr(control, 0) : nullptr;
+    if (!value) return call.Fail(kNoValue);
+    const void* const before = owner->DataPtr(control, 1);
+    const QXLocalValue empty(type);
+    if (const MgErr err = type.CopyData(before ? before : empty.data, value)) return call.Fail(err);
+    return kReplyValueChanged | oDisplayVal(control, nullptr, value, 0);
+}
+
+// The data | copying, moving or both; otherwise as the control says.
+static uint32_t StartDragOf(DDO* control, MethodCall& call) {
+    const auto given = [&](int32_t i) { return i < call.count ? call.parameters[i] : PropEntry(); };
+    const PropEntry data = given(1);
+    if (!data.data || !data.type || data.type.CmpTD(TypeOfDragData(), kCmpTypedefAloneIsFine))
+        return call.Fail(kErrBadArg);
+    const Annex* const annex = FindAnnex(control);
+    const uint32_t options = annex ? annex->annexDDOFlag : 0;
+    DragOperations operations = options & Annex::kDragModeOn    ? DragOperations::kCopy
+                                : options & Annex::kDragModeOff ? DragOperations::kMove
+                                                                : DragOperations::kCopyOrMove;
+    if (const PropEntry wanted = given(2); wanted.data && wanted.type)
+        operations = DragOperations(std::clamp(QXDataPtr{wanted.type, wanted.data}.GetInt32(), 0, 2));
+    return call.Fail(StartDrag(control->heap, control, *static_cast<UHandle*>(data.data), operations));
+}
+
+uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
+    enum Id : uint32_t { kReinitialize = 0x6331C00, kStartDrag = 0x6331C0E };
+    switch (call.id) {
+        case kReinitialize:
+            return Reinitialize(static_cast<DDO*>(control), call);
+        case kStartDrag:
+            return StartDragOf(static_cast<DDO*>(control), call);
+        default:
+            return call.Fail(kErrNotSupported);
+    }
+}

@@ -1,0 +1,32 @@
+#include "panel/DataClipboard.h"
+
+#include <memory>
+
+#include "heapobjs/DDO.h"
+#include "tdcore/QXDataPtr.h"
+#include "windows/Selections.h"
+
+static std::unique_ptr<QXLocalValue>& Copied() {  // null: nothing yet
+    static auto& copied = *new std::unique_ptr<QXLocalValue>;
+    return copied;
+}
+
+MgErr CopyDataOf(const DDO* control) {
+    auto* const self = const_cast<DDO*>(control);
+    const void* const value = self->owner ? self->owner->DataPtr(self, 0) : nullptr;
+    const TDImpPtr type = ObjGetTDR(control);
+    if (!value || !type) return kErrBadArg;
+    MgErr err = kErrNone;
+    auto copy = std::make_unique<QXLocalValue>(type, &err);
+    if (!err) err = copy->CopyFrom({type, const_cast<void*>(value)});
+    if (err) return err;
+    if (type.IsString()) TSetClipboard(*static_cast<LStrHandle*>(copy->data));
+    Copied() = std::move(copy);
+    return kErrNone;
+}
+bool CanPasteDataInto(DDO* control) {
+    return Copied() && control->IsTypeCompatible(Copied()->type);
+}
+uint32_t PasteDataInto(DDO* control) {
+    return CanPasteDataInto(control) ? control->TakeValue(Copied()->type, Copied()->data) : 0;
+}

@@ -1,0 +1,48 @@
+// Objects of panels, and ways to them, that are remembered from one event to the next. Meanwhile programs may close the
+// panel or dispose of the object, and objects move in memory. For the UI thread.
+#pragma once
+#include <vector>
+
+#include "heapobjs/Actions.h"
+
+class KeptHeap {
+public:
+    explicit KeptHeap(ObjectHeap* heap = nullptr) { InitHeapWatcher(&m_watcher, heap, 0); }
+    KeptHeap(const KeptHeap& other) : KeptHeap(other.Get()) {}
+    KeptHeap& operator=(const KeptHeap& other);
+    ~KeptHeap() { ReleaseHeapWatcher(&m_watcher); }
+    ObjectHeap* Get() const { return HeapWatcherGetHeap(&m_watcher); }  // null once it is gone
+
+private:
+    HeapWatcher m_watcher;
+};
+
+class KeptObject {
+public:
+    KeptObject() = default;
+    explicit KeptObject(const BasicObject* object)  // or null
+        : m_heap(object ? object->heap : nullptr), m_uid(object ? object->uid : 0) {}
+    BasicObject* Get() const;  // null once it is gone
+    ObjectHeap* Heap() const { return m_heap.Get(); }
+    uint32_t Uid() const { return m_uid; }
+    bool Is(const BasicObject* object) const { return object && Heap() == object->heap && m_uid == object->uid; }
+
+private:
+    KeptHeap m_heap;
+    uint32_t m_uid = 0;
+};
+
+class KeptPath {
+public:
+    KeptPath() = default;
+    explicit KeptPath(DoitStep path);
+    bool Restore(DoitStep first) const;  // false: something on the way is gone, or there was no way
+
+private:
+    struct Step {
+        KeptObject object;
+        KeptHeap inside;  // of a subpanel: what it shows
+        DoitRec as;
+    };
+    std::vector<Step> m_steps;
+};

@@ -1,0 +1,248 @@
+// Items that the user drags within a tree, from one tree to another, and texts that become items. What is in an item
+// comes along. Programs are asked before an item moves within its tree.
+#include <algorithm>
+
+#include "actions/DragManager.h"
+#include "events/PanelEvents.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+#include "panel/KeptObjects.h"
+#include "tables/Grid.h"
+#include "tables/Tree.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
+#include "undo/Backups.h"
+
+static EventText TextOf(const std::string& text) {
+    return {text.data(), text.size()};
+}
+
+MgErr Tree::DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const {
+    if (dragged.size() == 1) {
+        const AutoDSHandle<LStrHandle> tag(StdStringToLStrHandle(Items().At(dragged[0]).tag));
+        const LStrHandle handle = tag.Get();
+        return handle ? data.Add(kDragTreeTag, &handle) : MgErr{kErrNoMemory};
+    }
+    QXLocalValue all(TypeOfDragKind(kDragTreeItems));
+    const QXLocalValue one(GetEltTDRFromContainer(all.type));
+    const int32_t top = Items().At(dragged[0]).level;
+    for (const int32_t item : dragged) {
+        std::vector<std::string> texts;
+        for (int32_t column = 0; column < Data().texts.Columns(); column++)
+            texts.push_back(Data().texts.Has(item, column) ? Data().texts.At(item, column) : "");
+        if (MgErr err = TextsToArray(texts, one.Element(0))) return err;
+        one.Element(1).SetInt32(Cells().looks.At({item, 0}).glyph);
+        one.Element(2).SetInt32(std::max(Items().At(item).level - top, 0));
+        if (MgErr err = all.InsertElement(one, -1)) return err;
+    }
+    return data.Add(kDragTreeItems, all.data);
+}
+
+// Over an item that can have others in it that is where it goes; unless the tree says otherwise, and then only near the
+// middle.
+DragPlace Tree::PlaceForDrop(Point where) const {
+    const DragPlace between = BaseListbox::PlaceForDrop(where);
+    CellIndex cell;
+    CellZone zone;
+    Rect bounds = {};
+    if (!between || !GetGrid()->CellAt(where, &cell, &zone, &bounds)) return between;
+    const int32_t row = FromGrid(cell).row, item = Items().ItemInRow(row);
+    if (row < 0 || !Items().Has(item) || IsChildOnly(item)) return between;
+    const int32_t height = RectHeight(&bounds), v = where.v - bounds.top;
+    if (treeFlags & kDropsBetween && (v < height / 4 || v >= height / 2)) return between;
+    return {-1, row};
+}
+
+// Between two rows it becomes a sibling of the upper one, or its first child when that is open.
+Tree::DropTarget Tree::TargetOf(DragPlace place) const {
+    const TreeItems& its = Items();
+    if (place.into >= 0) {
+        const int32_t item = its.ItemInRow(place.into);
+        return its.Has(item) && !IsChildOnly(item) ? DropTarget{item + 1, its.At(item).level + 1} : DropTarget();
+    }
+    if (place.row < 0) return {};
+    if (!place.row) return {0, 0};
+    const int32_t above = its.ItemInRow(std::min(place.row, its.RowCount()) - 1);
+    if (!its.Has(above)) return {0, 0};
+    const bool isOpen = !(its.At(above).flags & TreeItem::kClosed) && its.HasShownChild(above);
+    if (isOpen) return {above + 1, its.At(above).level + 1};
+    return {its.EndOf(above), its.At(above).level};
+}
+
+bool Tree::AcceptsDrag(const DragRecord& drag, DragPlace place) const {
+    const DropTarget target = TargetOf(place);
+    if (target.item < 0) return false;
+    const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag);
+    if (own)
+        for (const int32_t item : *own)
+            if (!Items().Has(item) ||
+                (target.item > item && target.item <= Items().EndOf(item) && target.level > Items().At(item).level))
+                return false;  // into itself
+    return drag.data->Has(kDragTreeTag) || drag.data->Has(kDragTreeItems) || drag.data->Has(kDragText);
+}
+
+uint32_t Tree::SelectItems(const std::vector<std::string>& tags) {
+    std::vector<int32_t> rows;
+    for (const std::string& tag : tags)
+        if (const int32_t item = Items().Find(tag); item >= 0 && Items().IsShown(item))
+            rows.push_back(Items().RowOf(item));
+    if (rows.empty()) return 0;
+    focusRow = lastSelRow = rows[0];
+    return Select(std::move(rows));
+}
+
+// One after the other, each behind the one before. What is in an item that moves too has come along.
+uint32_t Tree::MoveDragged(const std::vector<std::string>& tags, DropTarget target) {
+    std::string previous;
+    for (const std::string& tag : tags) {
+        const int32_t item = Items().Find(tag);
+        if (item < 0) continue;
+        bool isWithin = false;
+        for (int32_t above = Items().ParentOf(item); above >= 0; above = Items().ParentOf(above))
+            isWithin |= std::find(tags.begin(), tags.end(), Items().At(above).tag) != tags.end();
+        if (isWithin) continue;
+        const int32_t before = previous.empty() ? -1 : Items().Find(previous);
+        if (before >= 0) target.item = Items().EndOf(before);
+        if (!MoveItem(item, target.item, target.level, true)) return kReplyFailed;
+        previous = tag;
+    }
+    const int32_t first = tags.empty() ? -1 : Items().Find(tags[0]);
+    if (const int32_t parent = first < 0 ? -1 : Items().ParentOf(first); parent >= 0) SetOpen(parent, true);
+    return kReplyLookChanged | kReplyRedrawn | SelectItems(tags);
+}
+
+uint32_t Tree::CopyDragged(const Tree& source, int32_t item, DropTarget target) {
+    std::vector<NewItem> copies;  // made first: source and target may be one tree
+    const int32_t top = source.Items().At(item).level;
+    for (int32_t i = item; i < source.Items().EndOf(item); i++) {
+        NewItem copy;
+        for (int32_t column = 0; column < source.Data().texts.Columns(); column++)
+            copy.texts.push_back(source.Data().texts.At(i, column));
+        copy.tag = source.Items().At(i).tag;
+        copy.level = target.level + source.Items().At(i).level - top;
+        copy.symbol = &source == this ? Cells().looks.At({i, 0}).glyph : 0;
+        copy.isChildOnly = source.Items().At(i).flags & TreeItem::kChildOnly;
+        copies.push_back(std::move(copy));
+    }
+    for (size_t i = 0; i < copies.size(); i++) InsertItem(target.item + int32_t(i), copies[i]);
+    return kReplyLookChanged | kReplyRedrawn | SelectItems({Items().At(target.item).tag});
+}
+
+// Between two rows that of the upper one.
+std::string Tree::TagAt(DragPlace place) const {
+    const int32_t item = Items().ItemInRow(place.into >= 0 ? place.into : place.row - 1);
+    return Items().Has(item) ? Items().At(item).tag : "TREE_COLUMN_HEADERS";
+}
+
+class Tree::HeldPlace final : public FilterEventData {
+public:
+    HeldPlace(Tree* tree, DragPlace place) : m_tree(tree), m_place(place) {}
+    void CarryOut(EventD& answer) override {
+        auto* const tree = static_cast<Tree*>(m_tree.Get());
+        if (!tree || !DragRuns()) return;
+        tree->ShowDropPlace(m_place);
+        const auto& drag = static_cast<const TreeDragD&>(answer);
+        const auto textOf = [](const EventText& text) { return EventText(text.Get()); };
+        RaiseEvent<TreeDragD>(EventsOfControl(tree), kTreeDragEvent, textOf(drag.tag), textOf(drag.parentTag),
+                              drag.option, drag.keys.Modifiers());
+    }
+
+private:
+    const KeptObject m_tree;
+    const DragPlace m_place;
+};
+bool Tree::AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
+    const std::vector<int32_t>* const own = OwnDraggedItems(drag);
+    if (!own || !FPHeapHasEventHandling(heap)) return false;
+    const std::string tag = Items().At((*own)[0]).tag, parent = TagAt(place);
+    const uint8_t goesInto = place.into >= 0;
+    const EventSource source = EventsOfControl(this);
+    const auto hold = [&] { return std::make_unique<HeldPlace>(this, place); };
+    if (RaiseQuestion<TreeDragD>(source, kTreeDragQuestion, hold, TextOf(tag), TextOf(parent), goesInto, modifiers))
+        return true;
+    RaiseEvent<TreeDragD>(source, kTreeDragEvent, TextOf(tag), TextOf(parent), goesInto, modifiers);
+    return false;
+}
+
+// Items are known by their tags while a program is asked.
+class Tree::HeldDrop final : public FilterEventData {
+public:
+    HeldDrop(Tree* tree, std::vector<std::string> tags, std::string parent, DropTarget target)
+        : m_tree(tree), m_tags(std::move(tags)), m_parent(std::move(parent)), m_target(target) {}
+    void CarryOut(EventD& answer) override {
+        auto* const tree = static_cast<Tree*>(m_tree.Get());
+        if (!tree || m_target.item > tree->Items().Count()) return;
+        const auto& drop = static_cast<const TreeDropD&>(answer);
+        tree->MoveDragged(m_tags, m_target);
+        RaiseEvent<TreeDropD>(EventsOfControl(tree), kTreeDropEvent, TextOf(m_tags[0]), TextOf(m_parent), drop.option,
+                              drop.keys.Modifiers());
+    }
+
+private:
+    const KeptObject m_tree;
+    const std::vector<std::string> m_tags;
+    const std::string m_parent;
+    const DropTarget m_target;
+};
+
+uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
+    const DropTarget target = TargetOf(place);
+    if (target.item < 0 || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    if (const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag)) {
+        std::vector<std::string> tags;
+        for (const int32_t item : *own) tags.push_back(Items().At(item).tag);
+        KeepDraggedItems();
+        const std::string parent = TagAt(place);
+        const uint8_t isBetween = place.into < 0;
+        const EventSource source = EventsOfControl(this);
+        const bool tells = FPHeapHasEventHandling(heap);
+        const auto hold = [&] { return std::make_unique<HeldDrop>(this, tags, parent, target); };
+        if (tells && RaiseQuestion<TreeDropD>(source, kTreeDropQuestion, hold, TextOf(tags[0]), TextOf(parent),
+                                              isBetween, modifiers))
+            return kReplyRedrawn;
+        const uint32_t reply = MoveDragged(tags, target);
+        if (tells && !(reply & kReplyFailed))
+            RaiseEvent<TreeDropD>(source, kTreeDropEvent, TextOf(tags[0]), TextOf(parent), isBetween, modifiers);
+        return reply;
+    }
+    if (drag.data->Has(kDragTreeItems)) {
+        const QXLocalValue all(TypeOfDragKind(kDragTreeItems));
+        if (drag.data->Get(kDragTreeItems, all.data)) return kReplyFailed;
+        std::vector<std::string> tags;
+        for (int32_t i = 0; i < all.ArrayElementCount(); i++) {
+            const QXDataPtr one = all.Element(i);
+            NewItem item;
+            item.texts = TextsOfArray(one.Element(0).GetHandle());
+            item.symbol = one.Element(1).GetInt32();
+            item.level = target.level + std::max(one.Element(2).GetInt32(), 0);
+            InsertItem(target.item + i, item);
+            tags.push_back(Items().At(target.item + i).tag);
+        }
+        return kReplyLookChanged | kReplyRedrawn | SelectItems(tags);
+    }
+    NewItem item;
+    item.level = target.level;
+    if (drag.data->Has(kDragTreeTag)) {
+        AutoDSHandle<LStrHandle> tag;
+        if (drag.data->Get(kDragTreeTag, tag.Var())) return kReplyFailed;
+        const std::string name = LStrHandleToStdString(tag.Get());
+        if (ObjIsKindOf(drag.source, kTreeClass)) {
+            const auto* const source = static_cast<const Tree*>(drag.source);
+            const int32_t dragged = source->Items().Find(name);
+            return dragged < 0 ? uint32_t{kReplyFailed} : CopyDragged(*source, dragged, target);
+        }
+        item.texts = {name};
+    } else {
+        item.texts.resize(1);
+        if (!drag.data->GetText(&item.texts[0])) return kReplyFailed;
+    }
+    InsertItem(target.item, item);
+    return kReplyLookChanged | kReplyRedrawn | SelectItems({Items().At(target.item).tag});
+}
+
+uint32_t Tree::RemoveDragged(const std::vector<int32_t>& dragged) {
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    for (auto item = dragged.rbegin(); item != dragged.rend(); ++item)
+        if (Items().Has(*item)) RemoveItems(*item, Items().EndOf(*item));
+    return kReplyLookChanged | kReplyRedrawn;
+}

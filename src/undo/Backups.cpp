@@ -1,0 +1,101 @@
+#include "undo/Backups.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "actions/EventContexts.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "panel/DoitPaths.h"
+#include "panel/Replies.h"
+#include "undo/History.h"
+#include "undo/Transactions.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+
+void ValueBackup::Deleter::operator()(QXDataPtr* value) const {
+    value->Dispose();
+    delete value;
+}
+MgErr ValueBackup::Take(const QXDataPtr& value) {
+    m_value.reset(new (std::nothrow) QXDataPtr{value.type, nullptr});
+    if (!m_value || m_value->Allocate()) return kErrNoMemory;
+    return m_value->CopyFrom(value);
+}
+bool ValueBackup::IsOf(const FPDCO* controller, int32_t which) const {
+    return m_which == which && m_controller.Is(controller);
+}
+
+// Both values stay where they are, and only what they own changes places.
+MgErr ValueBackup::Exchange(bool tellsProgram) {
+    auto* const controller = static_cast<FPDCO*>(m_controller.Get());
+    if (!controller || !controller->ddo || !controller->data) return kErrNone;  // it has gone since
+    QXDataPtr& live = m_which ? controller->data->defaultValue : controller->data->operate;
+    if (live.type.CmpTD(m_value->type, 0)) {
+        DbgMsg(kDWarnInternal) << "backup data type mismatch";
+        return kErrNone;
+    }
+    const bool tells = tellsProgram && !m_which && FPHeapHasEventHandling(controller->heap) &&
+                       IsValueChangeRegistered(controller->ddo);
+    if (tells) controller->data->hasOld = !controller->data->old.CopyFrom(live);
+    auto* const a = static_cast<uint8_t*>(live.data);
+    std::swap_ranges(a, a + live.type.DataSize(), static_cast<uint8_t*>(m_value->data));
+    if (m_which) return kErrNone;
+    DisplayObjNow(controller->ddo, nullptr, live.data, 0);
+    BasicObject* const again = m_controller.Get();
+    if (!again) return kErrNone;
+    GiveToProgram(static_cast<FPDCO*>(again));
+    if (tells) RaiseValueChange(static_cast<FPDCO*>(again)->ddo);
+    return kErrNone;
+}
+
+static FPDCO* ControllerOf(BasicObject* object) {
+    BasicObject* const controller = object ? FindDCOOwner(object) : nullptr;
+    return ObjIsKindOf(controller, kFPDCOClass) ? static_cast<FPDCO*>(controller) : nullptr;
+}
+
+static MgErr BackUp(FPDCO* controller, int32_t data) {
+    const VirtualInstrument* const vi = HeapGetVI(controller->heap);
+    UndoHistory* const history = vi ? HistoryOf(vi) : nullptr;
+    if (!history || !history->open || vi->flags7 & vi7ObjOperation || vi->flags6 & vi6NoBackups) return kErrNone;
+    std::vector<ValueBackup>& backups = history->open->backups;
+    for (const ValueBackup& one : backups)
+        if (one.IsOf(controller, data)) return kErrNone;  // the first one is from before the transaction
+    ValueBackup backup(controller, data);
+    if (MgErr err = backup.Take(data ? controller->data->defaultValue : controller->data->operate)) return err;
+    backups.push_back(std::move(backup));
+    constexpr int32_t kTyping = 11, kDataChange = 12;
+    if (history->open->action == kTyping) history->open->action = kDataChange;
+    return kErrNone;
+}
+
+// Programs are told of the change with the value before it.
+MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
+    FPDCO* const controller = ControllerOf(object);
+    if (!controller || !controller->ddo || !controller->data) return kErrNone;
+    if (MgErr err = BackUp(controller, data)) return err;
+    if (data || !FPHeapHasEventHandling(controller->heap) || !IsValueChangeRegistered(controller->ddo)) return kErrNone;
+    const MgErr err = controller->data->old.CopyFrom(controller->data->operate);
+    controller->data->hasOld = !err;
+    return err;
+}
+
+MgErr GetBkUpData(ObjectHeap* heap, BasicObject* object, QXDataPtr* out) {
+    const FPDCO* const controller = ControllerOf(object);
+    const UndoHistory* const history = controller && HeapGetVI(heap) ? HistoryOf(HeapGetVI(heap)) : nullptr;
+    if (!history) return kErrBadArg;
+    const Transaction* const last = history->open && !history->open->backups.empty() ? &*history->open
+                                    : history->done.empty()                          ? nullptr
+                                                                                     : &history->done.back();
+    if (!last) return kErrBadArg;
+    for (auto one = last->backups.rbegin(); one != last->backups.rend(); ++one) {
+        if (!one->IsOf(controller, 0)) continue;
+        *out = {one->Value().type, nullptr};
+        const MgErr err = out->Allocate();
+        return err ? err : out->CopyFrom(one->Value());
+    }
+    return kErrBadArg;
+}

@@ -1,0 +1,50 @@
+// What the user of a panel can take back, for the sources of undo.
+//
+//     done     the oldest first   undo takes the last one, and puts it into
+//     undone                      redo takes the last one back
+//     open     what is being done; when it has changed something it goes to those that are done, and nothing can be
+//              redone any more
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "heapobjs/FPDCO.h"
+#include "panel/KeptObjects.h"
+#include "tdcore/QXDataPtr.h"
+
+// The value of a control from before a change. After an undo it is the one from after it.
+class ValueBackup {
+public:
+    ValueBackup(FPDCO* controller, int32_t which) : m_controller(controller), m_which(which) {}
+    ValueBackup(ValueBackup&&) = default;
+    ValueBackup& operator=(ValueBackup&&) = default;
+    MgErr Take(const QXDataPtr& value);
+    MgErr Exchange(bool tellsProgram);
+    bool IsOf(const FPDCO* controller, int32_t which) const;
+    const QXDataPtr& Value() const { return *m_value; }
+
+private:
+    struct Deleter {
+        void operator()(QXDataPtr* value) const;
+    };
+    KeptObject m_controller;
+    int32_t m_which;  // 0 the one that is shown, 1 the default one
+    std::unique_ptr<QXDataPtr, Deleter> m_value;
+};
+
+struct Transaction {
+    int32_t action = 0;
+    std::string name;
+    uint32_t group = 0;             // 0: it stands alone
+    bool isWithinTracking = false;  // the mouse is held: what it does until then is one step
+    std::vector<ValueBackup> backups;
+};
+
+struct UndoHistory {
+    std::vector<Transaction> done, undone;
+    std::optional<Transaction> open;
+    uint32_t group = 0, lastGroup = 0;  // that is being done, and the number of the last one
+};
+UndoHistory* HistoryOf(const VirtualInstrument* vi);  // null: it has none

@@ -1,0 +1,166 @@
+#include "actions/DragManager.h"
+
+#include <optional>
+#include <thread>
+
+#include "actions/DragMouse.h"
+#include "controls/String.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/Annex.h"
+#include "panel/EventPanel.h"
+#include "panel/TextOnPanel.h"
+#include "tables/Listbox.h"
+#include "tables/TableOnPanel.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/Table.h"
+
+namespace {
+
+void SetDragOptions(Grouper* control, uint32_t options) {
+    AddPart<Annex>(control, kAnnexClass, 66, {})->annexDDOFlag = options;
+}
+
+TEST(DragDataTest, NamesOfTheEngineKeepTheirTypes) {
+    ASSERT_EQ(0, NewTypeManager());
+    DragData data;
+    const int32_t number = 7;
+    EXPECT_EQ(kErrDragDataReserved, data.Add("QX_TEXT", GetInt32TDR(), &number));
+    EXPECT_EQ(kErrDragDataReserved, data.Add("QX_other", GetInt32TDR(), &number));
+    EXPECT_EQ(0, data.Add("own", GetInt32TDR(), &number));
+    EXPECT_EQ(kErrDragDataTwice, data.Add("own", GetStringTDR(), &number));
+    EXPECT_EQ(0, data.AddText("dragged"));
+    EXPECT_TRUE(data.Has(kDragText));
+    EXPECT_TRUE(data.Has("own", GetInt32TDR()));
+    EXPECT_FALSE(data.Has("own", GetFloat64TDR())) << "another type";
+    double converted = 0;
+    EXPECT_EQ(0, data.Get("own", GetFloat64TDR(), &converted));
+    EXPECT_EQ(7, converted);
+    EXPECT_EQ(kErrDragDataNotThere, data.Get("none", GetInt32TDR(), &converted));
+    std::string text;
+    EXPECT_TRUE(data.GetText(&text));
+    EXPECT_EQ("dragged", text);
+    EXPECT_EQ(0, ValidateDragDataArray(data.Array()));
+    EXPECT_EQ(kErrDragDataMissing, ValidateDragDataArray(nullptr));
+    DragData copy;
+    EXPECT_EQ(0, copy.SetFromArray(data.Array()));
+    EXPECT_EQ(2, copy.Count());
+    data.Clear();
+    copy.Clear();
+    DisposeTypeManager();
+}
+
+class TextDragThreadTest : public TextOnPanelTest {
+protected:
+    StdString* Add(Rect place, const char* text) {
+        auto* const control = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
+        AddText(control, kTextPart, place);
+        SetDragOptions(control, Annex::kDragTextOut | Annex::kDropText);
+        LStrFromPtr(static_cast<LStrHandle*>(control->owner->DataPtr(control, 0)), int32_t(strlen(text)),
+                    reinterpret_cast<const uint8_t*>(text));
+        return control;
+    }
+};
+
+TEST_F(TextDragThreadTest, SelectedTextMovesToAnotherString) {
+    StdString* const from = Add({10, 10, 30, 110}, "one two");
+    StdString* const to = Add({40, 10, 60, 110}, "three");
+    Open();
+    ClickAt(20, 20);
+    Key(XK_a, ControlMask);  // all of it
+    ASSERT_TRUE(LabelIsEdited(from->TextPart()));
+    SelectTextRange(from->TextPart(), 0, 4);
+    Drag(window, {20, 15}, {50, 100});
+    EXPECT_EQ("two", TextIn(from));
+    EXPECT_EQ("threeone ", TextIn(to));
+}
+
+class ListDragThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        TextOnPanelTest::SetUp();
+        types.emplace();
+    }
+    void TearDown() override {
+        types.reset();
+        TextOnPanelTest::TearDown();
+    }
+    std::optional<OpenTable> types;
+    Listbox* Add(Rect outer, const std::vector<std::string>& items) {
+        auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), outer);
+        AddTableParts(listbox, outer, false);
+        listbox->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+        listbox->listboxFlags = BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
+        listbox->focusRow = listbox->lastSelRow = -1;
+        ItemTexts& texts = listbox->Data().texts;
+        texts.Resize(int32_t(items.size()), 1);
+        for (size_t i = 0; i < items.size(); i++) texts.At(int32_t(i), 0) = items[i];
+        *static_cast<int32_t*>(listbox->owner->DataPtr(listbox, 0)) = -1;
+        return listbox;
+    }
+    static std::string ItemsOf(const Listbox* listbox) {
+        std::string all;
+        for (int32_t row = 0; row < listbox->ItemCount(); row++) all += *listbox->ItemText(row);
+        return all;
+    }
+    static constexpr int kRowHeight = 16;
+};
+
+TEST_F(ListDragThreadTest, RowsMoveWithinAListAndToAnother) {
+    Listbox* const left = Add({10, 10, 90, 60}, {"a", "b", "c", "d"});
+    Listbox* const right = Add({10, 70, 90, 120}, {"x"});
+    Open();
+    const auto row = [](int which, int x) { return Point{int16_t(10 + which * kRowHeight + 4), int16_t(x)}; };
+    Drag(window, row(0, 20), row(3, 20));  // in front of the last one
+    EXPECT_EQ("bcad", ItemsOf(left));
+    EXPECT_EQ(std::vector<int32_t>{2}, left->SelectedRows());
+    Drag(window, row(1, 20), row(0, 80));
+    EXPECT_EQ("bad", ItemsOf(left));
+    EXPECT_EQ("cx", ItemsOf(right));
+}
+
+using ProgramDragThreadTest = EventPanelTest;
+
+// The program answers on its own thread, while the mouse is held.
+TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
+    const uint32_t uid = boolean->uid;
+    EventStructure events(Header(), {{1, 0, kDragEnterQuestion, kOfControl, uid},
+                                     {2, 0, kDragOverQuestion, kOfControl, uid},
+                                     {3, 0, kDropQuestion, kOfControl, uid},
+                                     {4, 0, kDragEndedEvent, kOfControl, uid}});
+    std::vector<int32_t> seen;
+    uint16_t effect = 9;
+    std::thread other([&] {
+        for (int32_t which = 0; which != 4;) {
+            which = events.Take();
+            if (which < 0) {
+                SignalBGTask();
+                continue;
+            }
+            if (seen.empty() || seen.back() != which) seen.push_back(which);
+            if (which == 4)
+                effect = events.Event<DragEndedD>().effect;
+            else
+                events.Event<DropTargetD>().accept = 1;
+            events.Done();
+        }
+    });
+    DragData data;
+    const int32_t number = 7;
+    ASSERT_EQ(0, data.Add("number", GetInt32TDR(), &number));
+    SendMouse(window, ButtonPress, 150, 60);
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+    EXPECT_EQ(kErrDragRuns, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+    SendMouse(window, MotionNotify, 25, 15);
+    SendMouse(window, ButtonRelease, 26, 15);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
+    other.join();
+    std::erase(seen, 2);  // there may have been time for some of these
+    EXPECT_EQ((std::vector<int32_t>{1, 3, 4}), seen);
+    EXPECT_EQ(uint16_t(DragResult::kMoved), effect);
+    EXPECT_TRUE(Runs());
+    EndProgram();
+}
+
+}  // namespace

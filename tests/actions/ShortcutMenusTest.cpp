@@ -1,0 +1,135 @@
+#include "actions/ShortcutMenus.h"
+
+#include <X11/keysym.h>
+
+#include "AppTexts.h"
+#include "Texts.h"
+#include "editor/AppMenusPriv.h"
+#include "editor/MenuRefs.h"
+#include "editor/RunTimeMenus.h"
+#include "heapobjs/FPDCO.h"
+#include "menus/Menus.h"
+#include "panel/EventPanel.h"
+#include "vi/FPDCODataInterface.h"
+
+namespace {
+
+class ShortcutMenusThreadTest : public EventPanelTest {
+protected:
+    void SetUp() override {
+        EventPanelTest::SetUp();
+        ShutDownQXMenuMgr();  // other tests have menus without texts
+    }
+    void TearDown() override {
+        CleanUpRTMenus();
+        ShutDownQXMenuMgr();
+        EventPanelTest::TearDown();
+    }
+    void RightClick(int x, int y) { ::Click(window, x, y, 3); }
+    // In the menu that is going to open.
+    void ChooseFirst() { Press(XK_Home, XK_Return); }
+    void CloseIt() { Press(XK_Escape, XK_Escape); }
+    void SetDefault(uint8_t value) {
+        *static_cast<uint8_t*>(static_cast<FPDCO*>(boolean->owner)->data->defaultValue.data) = value;
+    }
+    int32_t Next(EventStructure& events) {
+        int32_t which = -43;
+        WindowsFixture::PumpUntil([&] { return (which = events.Take()) >= 0; });
+        return which;
+    }
+
+private:
+    AppTexts m_texts;
+
+    void Press(KeySym first, KeySym second) {
+        static KeySym keys[2];
+        keys[0] = first, keys[1] = second;
+        const auto press = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : keys) SendKey(reinterpret_cast<WindHandle>(shown), key);
+        };
+        PostUserProcEvent(press, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    }
+};
+
+TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutTheMenuAndTheChoice) {
+    EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0},
+                                     {2, 0, kShortcutMenuActivationQuestion, kOfControl, boolean->uid},
+                                     {3, 0, kShortcutMenuSelectionQuestion, kOfControl, boolean->uid},
+                                     {4, 0, kAppShortcutMenuSelectionEvent, kOfControl, boolean->uid},
+                                     {5, 0, kControlNotification3, kOfControl, boolean->uid}});
+    SetDefault(1);
+    RightClick(25, 15);
+    ASSERT_EQ(1, Next(events));
+    EXPECT_EQ(25, events.Event<PopUpActivationD>().where.h);
+    events.Done();
+    ASSERT_EQ(2, Next(events));
+    events.Done(true);
+    WindowsFixture::Pump();
+    EXPECT_EQ(-43, events.Take()) << "it has refused the menu";
+
+    const auto open = [&] {
+        RightClick(25, 15);
+        for (const int32_t expected : {1, 2}) {
+            ASSERT_EQ(expected, Next(events));
+            events.Done();
+        }
+    };
+    CloseIt();
+    open();
+    ASSERT_EQ(5, Next(events));
+    events.Done();
+
+    ChooseFirst();
+    open();
+    ASSERT_EQ(3, Next(events));
+    EXPECT_LT(0, (*events.Event<PopUpSelectedD>().tag.Get())->cnt);
+    events.Done(true);
+    WindowsFixture::Pump();
+    EXPECT_EQ(-43, events.Take());
+    EXPECT_TRUE(Runs()) << "it has refused the choice";
+
+    ChooseFirst();
+    open();
+    ASSERT_EQ(3, Next(events));
+    events.Done();
+    ASSERT_EQ(4, Next(events));
+    events.Done();
+    EXPECT_TRUE(Ends()) << "the control has its default value, true";
+}
+
+// Beside all controls the panel has nothing to offer; its program has.
+TEST_F(ShortcutMenusThreadTest, ProgramsAddItemsOfTheirOwn) {
+    EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0},
+                                     {2, 0, kUserShortcutMenuSelectionEvent, kOfVI, 0}});
+    ChooseFirst();
+    RightClick(150, 60);
+    ASSERT_EQ(1, Next(events));
+    MenuRef* const menu = ResolveMenuRef(events.Event<PopUpActivationD>().menu);
+    ASSERT_TRUE(menu);
+    BaseMenu* const items = menu->GetMenu(true);
+    MenuTags tags(items);
+    ProgramMenuItem item = {0, "Start again", "START", kItemEnabled};
+    int32_t behind = 0;
+    EXPECT_EQ(0, menu->Insert(items, &tags, &item, &behind));
+    events.Done();
+    ASSERT_EQ(2, Next(events));
+    EXPECT_EQ("START", StrOf(events.Event<PopUpSelectedD>().tag.Get()));
+    EXPECT_EQ(60, events.Event<PopUpSelectedD>().where.v);
+    events.Done();
+    EndProgram();
+}
+
+// The panel closes while a program thinks about the menu.
+TEST_F(ShortcutMenusThreadTest, ThePanelMayCloseMeanwhile) {
+    EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfControl, boolean->uid}});
+    RightClick(25, 15);
+    ASSERT_EQ(1, Next(events));
+    program->vi.SetFPHeap(nullptr);
+    events.Done();
+    WindowsFixture::Pump();
+    EXPECT_FALSE(IsMenuTracked());
+    EndProgram();
+}
+
+}  // namespace

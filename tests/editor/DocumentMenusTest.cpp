@@ -1,0 +1,112 @@
+#include "editor/DirectoryMenus.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include "../AppTexts.h"
+#include "../Texts.h"
+#include "../windows/WindowsFixture.h"
+#include "editor/AppMenusPriv.h"
+#include "editor/RecentFiles.h"
+#include "menus/BaseMenu.h"
+#include "mgcore/StringUtils.h"
+
+namespace {
+
+class DocumentMenusTest : public WindowsFixture {
+protected:
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        ASSERT_TRUE(WStartUserInterface());
+        ShutDownQXMenuMgr();
+        std::filesystem::remove_all(m_folder);
+        std::filesystem::create_directories(m_folder + "/docs/Sub");
+    }
+    void TearDown() override {
+        ShutDownQXMenuMgr();
+        WindowsFixture::TearDown();
+    }
+    void Write(const std::string& name, const std::string& text = "x") const {
+        std::ofstream(m_folder + "/" + name) << text;
+    }
+    std::string List(bool help) {
+        BaseMenu* const menu = MenuMgrGetMenu(60);
+        MenuDeleteAllItems(menu);
+        DocumentMenuOptions options;
+        options.helpDocuments = help;
+        options.excluded = {"*.old.chm"};
+        const int32_t count = InsertDocuments(PathRef(m_folder + "/docs", PathRefFormatUnix()), menu, 0, options);
+        EXPECT_EQ(count, MenuCountItems(menu));
+        return Names(menu);
+    }
+    static std::string Names(const BaseMenu* menu) {
+        std::string names;
+        for (int32_t i = 1; i <= MenuCountItems(menu); i++) {
+            const BaseMenuItem& item = *menu->At(i);
+            names += (i > 1 ? "," : "") + (item.IsSeparator() ? "-" : PStrToStdString(item.GetName()));
+            if (item.GetSubMenu()) names += "(" + Names(item.GetSubMenu()) + ")";
+        }
+        return names;
+    }
+    const std::string m_folder = testing::TempDir() + "/documents";
+    TestApp m_app;
+    AppTexts m_texts;
+};
+
+TEST_F(DocumentMenusTest, FoldersBecomeMenus) {
+    Write("docs/guide.chm");
+    Write("docs/a.old.chm");
+    Write("docs/_hidden.chm");
+    Write("docs/plan.pdf");
+    Write("docs/plan.txt", "The _Plan\n");
+    Write("docs/Sub/more.hlp");
+    // Links lead round in circles.
+    std::filesystem::create_directory_symlink(m_folder + "/docs", m_folder + "/docs/Sub/again");
+    EXPECT_EQ("guide...,Sub(more...),The _Plan...", List(true));
+    EXPECT_EQ("", List(false));
+    Write("docs.txt", "plan\n-\nguide\n");
+    EXPECT_EQ("The _Plan...,-,guide...,Sub(more...)", List(true));
+    EXPECT_EQ("guide.chm", MenuItemPath(MenuMgrGetMenu(60), 3).ElementName());
+    EXPECT_FALSE(MenuItemPath(MenuMgrGetMenu(60), 2).IsAPath());
+}
+
+TEST_F(DocumentMenusTest, FoldersThatLinkToEachOtherAreListedOnce) {
+    const std::string names = "abcdefghijkl";
+    for (const char name : names) {
+        std::filesystem::create_directory(m_folder + "/docs/" + name);
+        Write(std::string("docs/") + name + "/" + name + ".chm");
+        for (const char other : names)
+            std::filesystem::create_directory_symlink(m_folder + "/docs/" + other,
+                                                      m_folder + "/docs/" + name + "/to" + other);
+    }
+    const std::string list = List(true);
+    for (const char name : names) {
+        const std::string document = name + std::string("...");
+        const size_t first = list.find(document);
+        EXPECT_NE(list.npos, first) << list;
+        EXPECT_EQ(list.npos, list.find(document, first + 1)) << list;
+    }
+}
+
+TEST(RecentFileListTest, TheLastOneComesFirstAndOnce) {
+    RecentFileList list;
+    const auto path = [](const char* text) { return PathRef(text, PathRefFormatUnix()); };
+    const auto names = [&] {
+        std::vector<std::string> shown;
+        EXPECT_EQ(0, list.GetDisplayNames(false, &shown));
+        std::string all;
+        for (const std::string& name : shown) all += name + " ";
+        return all;
+    };
+    list.SetMaxLength(3);
+    for (const char* const file : {"/x/a.vi", "/x/b.vi", "/x/c.vi", "/x/a.vi", "/x/d.vi"}) list.Add(path(file));
+    EXPECT_EQ("d.vi a.vi c.vi ", names());
+    list.Remove(path("/x/a.vi"));
+    EXPECT_EQ("d.vi c.vi ", names());
+    list.SetMaxLength(5000);
+    EXPECT_EQ(1024u, list.GetMaxLength());
+    list.SetMaxLength(0);
+    EXPECT_EQ("", names());
+}
+
+}  // namespace

@@ -1,0 +1,421 @@
+#include "editor/RunTimeMenus.h"
+
+#include <fstream>
+
+#include "../AppTexts.h"
+#include "../Texts.h"
+#include "editor/AppMenusPriv.h"
+#include "editor/MenuPrimitives.h"
+#include "editor/MenuTrees.h"
+#include "events/PanelEvents.h"
+#include "menus/BaseMenu.h"
+#include "mgcore/StringUtils.h"
+#include "panel/EventPanel.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowMenus.h"
+#include "vi/Above.h"
+#include "windows/Input.h"
+
+namespace {
+
+ProgramMenuItem Item(uint32_t level, const char* name, const char* tag = "") {
+    ProgramMenuItem item;
+    item.level = level;
+    item.name = name;
+    item.tag = tag;
+    item.flags = kItemEnabled;
+    return item;
+}
+// "File(New,-,Exit),Edit"
+std::string Shape(const BaseMenu* menu) {
+    std::string shape;
+    for (int32_t i = 1; i <= MenuCountItems(menu); i++) {
+        const BaseMenuItem& item = *menu->At(i);
+        shape += (i > 1 ? "," : "") + (item.IsSeparator() ? "-" : PStrToStdString(item.GetName()));
+        if (item.GetSubMenu()) shape += "(" + Shape(item.GetSubMenu()) + ")";
+    }
+    return shape;
+}
+std::string TagAt(const BaseMenu* menu, int32_t position) {
+    uint8_t tag[256];
+    MenuGetItemTag(menu, position, tag);
+    return PStrToStdString(tag);
+}
+
+class MenuTreesTest : public WindowsFixture {
+protected:
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        ASSERT_TRUE(WStartUserInterface());
+        ShutDownQXMenuMgr();  // other tests have menus without texts
+    }
+    void TearDown() override {
+        ShutDownQXMenuMgr();
+        WindowsFixture::TearDown();
+    }
+    TestApp m_app;
+    AppTexts m_texts;
+};
+
+TEST_F(MenuTreesTest, FilesHoldTreesOfItems) {
+    ProgramMenu menu = {Item(0, "Menubar"), Item(1, "Plant"), Item(2, "Start", "START"), Item(1, "Help")};
+    menu[2].shortcut = {vkF5, 0, kShiftModifier, 0};
+    menu[2].flags |= kItemChecked;
+    const std::string bytes = FlattenRTMenuData(menu);
+    ProgramMenu read;
+    ASSERT_EQ(0, UnflattenRTMenuData(bytes, kMenuFormat, &read));
+    ASSERT_EQ(4u, read.size());
+    EXPECT_EQ("START", read[2].tag);
+    EXPECT_EQ(menu[2].flags, read[2].flags);
+    EXPECT_TRUE(ShortcutsEqual(&menu[2].shortcut, &read[2].shortcut));
+    BaseMenu* bar = nullptr;
+    ASSERT_EQ(0, BuildRunTimeMenu(read, "plant", &bar));
+    EXPECT_EQ("Plant(Start),Help", Shape(bar));
+    EXPECT_EQ(kMenuFileVersion, UnflattenRTMenuData(bytes, 0x01000000, &read));
+    // Cut anywhere, it is no menu.
+    for (size_t size = 0; size < bytes.size(); size++)
+        ASSERT_EQ(kMenuFileVersion, UnflattenRTMenuData(std::string_view(bytes).substr(0, size), kMenuFormat, &read));
+    DisposeRunTimeMenu(bar);
+}
+
+TEST_F(MenuTreesTest, OldFilesNameTheirKeys) {
+    const auto number = [](uint32_t value) {
+        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+    };
+    const auto text = [&](const std::string& t) { return number(uint32_t(t.size())) + t; };
+    const auto item = [&](uint32_t flags, const char* key) {
+        return number(1) + text("Item") + text("T") + number(0) + number(flags) + text(key);
+    };
+    struct {
+        uint32_t version, flags;
+        const char* key;
+        MenuShortcut expected;
+    } static constexpr kCases[] = {
+        {0x01010000, 4, "q", {vkAscii, 'Q', kMenuModifier | kShiftModifier, 0}},
+        {0x01020000, 4, "q", {vkAscii, 'Q', kShiftModifier, 0}},
+        {0x01020000, 0, "f7", {vkF7, 0, 0, 0}},
+    };
+    for (const auto& c : kCases) {
+        const std::string bytes = number(0) + number(0) + number(3) + number(1) + number(1) + item(c.flags, c.key);
+        ProgramMenu read;
+        ASSERT_EQ(0, UnflattenRTMenuData(bytes, c.version, &read));
+        EXPECT_TRUE(ShortcutsEqual(&c.expected, &read[0].shortcut)) << c.key;
+    }
+}
+
+TEST_F(MenuTreesTest, TagsAreUniqueAndTheApplicationsComeOnce) {
+    const std::string longest(255, 'x');
+    MenuTags tags;
+    EXPECT_EQ("a", tags.MakeUnique("a"));
+    EXPECT_EQ("A_1", tags.MakeUnique("A"));
+    EXPECT_EQ("a_2", tags.MakeUnique("a"));
+    tags.Add(longest);
+    EXPECT_EQ(std::string(250, 'x') + "_1", tags.MakeUnique(longest));
+    BaseMenu* bar = nullptr;
+    ASSERT_EQ(0, BuildRunTimeMenu({Item(0, ""), Item(1, "File"), Item(2, "?", "app_exit"), Item(2, "", "APP_SEPARATOR"),
+                                   Item(2, "One", "T"), Item(2, "Two", "T")},
+                                  "bar", &bar));
+    EXPECT_EQ("File(Exit,-,One,Two)", Shape(bar));
+    BaseMenu* const menu = bar->At(1)->GetSubMenu();
+    EXPECT_EQ("T_1", TagAt(menu, 4));
+    BaseMenu* appMenu = nullptr;
+    int32_t position = 0;
+    EXPECT_FALSE(RTMMapToAppItem(menu, 3, &appMenu, &position));
+    ASSERT_TRUE(RTMMapToAppItem(menu, 1, &appMenu, &position));
+    EXPECT_EQ(kFileMenu, MenuGetID(appMenu));
+    // What the application does to its item shows in the other.
+    MenuDisableItem(appMenu, position);
+    EXPECT_TRUE(RefreshLinkedRTMItems(bar));
+    EXPECT_FALSE(menu->At(1)->IsEnabled());
+    MenuTags used(bar);
+    ProgramMenuItem again = Item(0, "", "APP_EXIT");
+    EXPECT_EQ(kTagInUse, InsertRTMItem(menu, &used, &again, kLastMenuItem));
+    again.tag = "APP_WINDOWS";
+    EXPECT_EQ(kGroupInBar, InsertRTMItem(bar, &used, &again, kLastMenuItem));
+    again.tag = "APP_SAVE";  // which running programs don't offer
+    EXPECT_EQ(kNoAppItem, InsertRTMItem(menu, &used, &again, kLastMenuItem));
+    DisposeRunTimeMenu(bar);
+}
+
+TEST_F(MenuTreesTest, WhatTheApplicationDoesNotOfferIsLeftOut) {
+    BaseMenu* bar = nullptr;
+    ASSERT_EQ(0, BuildRunTimeMenu({Item(0, ""), Item(1, "File"), Item(2, "", "APP_SAVE"), Item(3, "Below", "BELOW"),
+                                   Item(2, "Exit", "APP_EXIT"), Item(2, "Again", "APP_EXIT"),
+                                   Item(1, "", "APP_WINDOWS"), Item(1, "Plant"), Item(2, "Halt", "HALT")},
+                                  "bar", &bar));
+    EXPECT_EQ("File(Exit),Plant(Halt)", Shape(bar));
+    DisposeRunTimeMenu(bar);
+}
+
+TEST_F(MenuTreesTest, TooManyLevelsGiveNoMenu) {
+    ProgramMenu menu = {Item(0, ""), Item(1, "A"), Item(65, "B")}, read;
+    EXPECT_EQ(kMenuFileVersion, UnflattenRTMenuData(FlattenRTMenuData(menu), kMenuFormat, &read));
+    EXPECT_TRUE(read.empty());
+    menu[2].level = 64;
+    EXPECT_EQ(0, UnflattenRTMenuData(FlattenRTMenuData(menu), kMenuFormat, &read));
+    ASSERT_EQ(3u, read.size());
+    EXPECT_EQ(2u, read[2].level);
+}
+
+// Damaged files give a menu or an error.
+TEST_F(MenuTreesTest, ChangedBytesDoNoHarm) {
+    const std::string bytes =
+        FlattenRTMenuData({Item(0, "Menubar"), Item(1, "File", "APP_FILE"), Item(2, "", "APP_EXIT"),
+                           Item(2, "Start", "START"), Item(3, "Now", "START"), Item(1, "Help")});
+    uint32_t random = 1;
+    for (int32_t i = 0; i < 3000; i++) {
+        std::string changed = bytes;
+        for (int32_t n = 0; n < 3; n++) {
+            random = random * 1664525 + 1013904223;
+            changed[(random >> 8) % changed.size()] = char(random >> 24 & (n ? 7 : 255));
+        }
+        ProgramMenu read;
+        BaseMenu* bar = nullptr;
+        if (!UnflattenRTMenuData(changed, kMenuFormat, &read)) BuildRunTimeMenu(read, "", &bar);
+        DisposeRunTimeMenu(bar);
+    }
+}
+
+TEST_F(MenuTreesTest, CopiesOfTheApplicationsBarStandForIt) {
+    BaseMenu* const app = MenuMgrGetMenu(kDefaultMenuBar);
+    BaseMenu* const copy = CopyMenuAsRunTimeMenu(app);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(Shape(app), Shape(copy));
+    EXPECT_EQ("APP_FILE:APP_EXIT", GetRTMTagPath(copy, "APP_EXIT"));
+    const int32_t id = MenuGetID(copy);
+    DisposeRunTimeMenu(copy);
+    EXPECT_EQ(uint32_t{kFreeMenuID}, GetMenuIDType(id));
+}
+
+TEST_F(MenuTreesTest, ReferencesOutliveShortcutMenus) {
+    BaseMenu* menu = nullptr;
+    uint32_t ref = 0;
+    ASSERT_EQ(0, NewRunTimeMenu("Shortcuts", false, &menu));
+    ASSERT_EQ(0, NewPopUpMenuRef(menu, 1000, nullptr, nullptr, &ref));
+    LongText name("Pause"), tag("PAUSE");
+    InsertMenuItemsBlock insert = {};
+    insert.menu = ref;
+    insert.kind = kOneMenuItem;
+    insert.names = reinterpret_cast<UHandle>(name.Get());
+    insert.tags = reinterpret_cast<UHandle>(tag.Get());
+    insert.after = kAfterMenuPosition;
+    InsertMenuItems(&insert);
+    EXPECT_EQ(0, insert.err);
+    insert.menuTag = tag.Get();  // the item becomes a menu
+    LongText below("Long"), belowTag("LONG");
+    insert.names = reinterpret_cast<UHandle>(below.Get());
+    insert.tags = reinterpret_cast<UHandle>(belowTag.Get());
+    InsertMenuItems(&insert);
+    EXPECT_EQ(0, insert.err);
+    EXPECT_EQ("Pause(Long)", Shape(menu));
+
+    DisposeMenu(menu);
+    InsertMenuItems(&insert);
+    EXPECT_EQ(kNoMenu, insert.err);
+    DeleteMenuItemsBlock drop = {};
+    drop.menu = ref;
+    drop.kind = kOneMenuItem;
+    drop.items.tag = tag.Get();
+    DeleteMenuItems(&drop);
+    EXPECT_EQ(kNoMenu, drop.err);
+    MenuItemInfoBlock info = {};
+    info.menu = ref;
+    info.tag = tag.Get();
+    SetMenuItemInfo(&info);
+    EXPECT_NE(0, info.err);
+    LongText text;
+    EXPECT_EQ(kNoMenu, RTMGetMenuItemInfo(ref, tag.Get(), text.Var(), nullptr, nullptr, nullptr, nullptr));
+    uint8_t timedOut = 0;
+    EXPECT_EQ(0, RTMGetMenuSelection(ref, nullptr, nullptr, 0, &timedOut));
+    EXPECT_TRUE(timedOut);
+    MenuRefRelease(ref);
+    CleanUpRTMenus();
+}
+
+// A program that shows a menu of its own, from a file.
+class RunTimeMenusThreadTest : public EventPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(EventPanelTest::SetUp());
+        m_texts = std::make_unique<AppTexts>();
+        ShutDownQXMenuMgr();
+        InitRunTimeMenus();
+        const std::string file = testing::TempDir() + "/plant.rtm";
+        std::ofstream(file, std::ios::binary)
+            << "\15Run-Time Menu" << std::string("\1\3\0\0", 4)
+            << FlattenRTMenuData({Item(0, ""), Item(1, "Plant", "PLANT"), Item(2, "Start", "START"),
+                                  Item(2, "Halt", "HALT"), Item(2, "", "APP_EXIT")});
+        m_file = PathRef(file, PathRefFormatUnix());
+        EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &m_file));
+        EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &ref));
+    }
+    void TearDown() override {
+        ForgetProgramMenus(&program->vi);
+        CleanUpRTMenus();
+        ShutDownQXMenuMgr();
+        m_texts.reset();
+        EventPanelTest::TearDown();
+    }
+    BaseMenu* Bar() { return GetHeapMenuBar(program->vi.GetFPHeap()); }
+    int32_t Choose(int32_t position) {
+        BaseMenu* const menu = Bar()->At(1)->GetSubMenu();
+        WEvent event = {};
+        event.what = weMenuSelect;
+        event.window = window;
+        MenuEventOf(event).menuID = MenuGetID(menu);
+        MenuEventOf(event).item = position;
+        MenuEventOf(event).command = uint32_t(menu->At(position)->GetItemID());
+        return WSendEvent(&event);
+    }
+    std::string Next() {  // what the program gets
+        LongText tag, path;
+        uint8_t timedOut = 0;
+        EXPECT_EQ(0, RTMGetMenuSelection(ref, tag.Var(), path.Var(), 0, &timedOut));
+        return timedOut ? "none" : tag.Str() + " " + path.Str();
+    }
+    uint32_t ref = 0;
+    PathRef m_file;
+
+private:
+    std::unique_ptr<AppTexts> m_texts;
+};
+
+TEST_F(RunTimeMenusThreadTest, EventsKnowTheMenuAlsoWhenNobodyHasAskedForIt) {
+    ForgetProgramMenus(&program->vi);
+    EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &m_file));
+    EventStructure events(Header(), {{1, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+    ASSERT_EQ(1, Choose(2));
+    ASSERT_EQ(1, events.Take());
+    const uint32_t menu = events.Event<MenuSelectedD>().menu;
+    EXPECT_TRUE(IsMenuRef(menu));
+    events.Done();
+    EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &ref));
+    EXPECT_EQ(ref, menu);
+    events.Stop();
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
+    EXPECT_EQ("Plant(Start,Halt,Exit)", Shape(Bar()));
+    EXPECT_TRUE(IsVIMenuTrackingBlocked(&program->vi)) << "until the program asks";
+    EXPECT_EQ("none", Next());
+    EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi));
+    EXPECT_EQ(1, Choose(1));
+    EXPECT_TRUE(IsVIMenuTrackingBlocked(&program->vi));
+    EXPECT_EQ(1, Choose(2));
+    EXPECT_EQ("START PLANT:START", Next());
+    EXPECT_EQ("HALT PLANT:HALT", Next());
+    EXPECT_EQ("none", Next());
+    uint8_t timedOut = 0;
+    EXPECT_EQ(kNoMenu, RTMGetMenuSelection(ref + 1, nullptr, nullptr, 0, &timedOut));
+    EndProgram();
+    EXPECT_EQ(MenuMgrGetMenu(kDefaultMenuBar),
+              (HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar, Bar()));
+}
+
+TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheApplications) {
+    constexpr uint32_t kOwn = 0, kApplications = 1;
+    EventStructure events(
+        Header(), {{kOwn, 0, kUserMenuSelectionEvent, kOfVI, 0}, {kApplications, 0, kMenuSelectionQuestion, kOfVI, 0}});
+    EXPECT_EQ("none", Next());
+    EXPECT_EQ(1, Choose(2));
+    ASSERT_EQ(int32_t{kOwn}, events.Take());
+    EXPECT_EQ("HALT", StrOf(events.Event<MenuSelectedD>().tag.Get()));
+    EXPECT_EQ("PLANT:HALT", StrOf(events.Event<MenuSelectedD>().path.Get()));
+    EXPECT_EQ(ref, events.Event<MenuSelectedD>().menu);
+    events.Done();
+    EXPECT_EQ("none", Next()) << "it came as an event";
+    EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi));
+    EXPECT_EQ(1, Choose(3));
+    ASSERT_EQ(int32_t{kApplications}, events.Take());
+    EXPECT_EQ("APP_EXIT", StrOf(events.Event<MenuSelectedD>().tag.Get()));
+    events.Done(true);  // refused
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, ShortcutMenusAreChangedBeforeTheyOpen) {
+    BaseMenu* menu = nullptr;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, kObjectMenu));
+    InsertAppMenuItem(3, menu, 1185);
+    InsertAppMenuItem(3, menu, 1186);
+    uint32_t shortcuts = 0;
+    ASSERT_EQ(0, NewPopUpMenuRef(menu, 3, program->vi.GetFPHeap(), nullptr, &shortcuts));
+    const auto insert = [&](const char* name, const char* tag) {
+        LongText nameText(name), tagText(tag);
+        InsertMenuItemsBlock block = {};
+        block.menu = shortcuts;
+        block.kind = kOneMenuItem;
+        block.names = reinterpret_cast<UHandle>(nameText.Get());
+        block.tags = reinterpret_cast<UHandle>(tagText.Get());
+        block.after = kAfterMenuPosition;
+        block.place.position = 0;
+        InsertMenuItems(&block);
+        return block.err;
+    };
+    EXPECT_EQ(0, insert("Own", "OWN"));
+    EXPECT_EQ("Open All,Own,Close All", Shape(menu));
+    EXPECT_EQ(kProgramItems, menu->At(2)->GetMenuID());
+    DeleteMenuItemsBlock all = {};
+    all.menu = shortcuts;
+    DeleteMenuItems(&all);
+    EXPECT_EQ(0, all.err);
+    EXPECT_EQ("", Shape(menu));
+    EXPECT_EQ(0, insert("", "APP_SC_OPEN_ALL")) << "the application's can be put back";
+    EXPECT_EQ("Open All", Shape(menu));
+    EXPECT_EQ(3u, menu->At(1)->GetCommand());
+    MenuRefRelease(shortcuts);
+    EXPECT_FALSE(IsMenuRef(shortcuts));
+    DisposeMenu(menu);
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
+    LongText menu("PLANT"), name(" Pause"), tag("HALT"), start("START");
+    LongText made;
+    InsertMenuItemsBlock insert = {};
+    insert.menu = ref;
+    insert.kind = kOneMenuItem;
+    insert.names = reinterpret_cast<UHandle>(name.Get());
+    insert.tags = reinterpret_cast<UHandle>(tag.Get());
+    insert.menuTag = menu.Get();
+    insert.after = kAfterMenuTag;
+    insert.place.tag = start.Get();
+    insert.tagsOut = made.Var();
+    InsertMenuItems(&insert);
+    EXPECT_EQ(0, insert.err);
+    EXPECT_EQ("HALT_1", made.Str());
+    EXPECT_EQ("Plant(Start,Pause,Halt,Exit)", Shape(Bar()));
+
+    MenuItemInfoBlock info = {};
+    const uint8_t off = 0, on = 1;
+    info.menu = ref;
+    info.tag = start.Get();
+    info.enabled = &off;
+    info.checked = &on;
+    SetMenuItemInfo(&info);
+    EXPECT_EQ(0, info.err);
+    uint8_t enabled = 1, checked = 0;
+    LongText text;
+    EXPECT_EQ(0, RTMGetMenuItemInfo(ref, start.Get(), text.Var(), &enabled, &checked, nullptr, nullptr));
+    EXPECT_EQ("Start 0 1", text.Str() + " " + std::to_string(enabled) + " " + std::to_string(checked));
+    LongText quit("APP_EXIT");
+    info.tag = quit.Get();
+    SetMenuItemInfo(&info);
+    EXPECT_EQ(kIsAppItem, info.err);
+
+    MenuPositions** positions = reinterpret_cast<MenuPositions**>(DSNewHandle(5 * sizeof(int32_t)));
+    const int32_t wanted[] = {4, 3, 1, 3, 9};
+    std::copy_n(wanted, 5, &(*positions)->count);
+    DeleteMenuItemsBlock drop = {};
+    drop.menu = ref;
+    drop.kind = kMenuPositionArray;
+    drop.items.positions = positions;
+    drop.menuTag = menu.Get();
+    DeleteMenuItems(&drop);
+    EXPECT_EQ(kBadPosition, drop.err) << "of the last one";
+    EXPECT_EQ("Plant(Start,Halt)", Shape(Bar()));
+    DSDisposeHandle(reinterpret_cast<UHandle>(positions));
+    EndProgram();
+}
+
+}  // namespace

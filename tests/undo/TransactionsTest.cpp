@@ -1,0 +1,111 @@
+#include "undo/Transactions.h"
+
+#include "AppTexts.h"
+#include "editor/AppCommands.h"
+#include "editor/AppMenusPriv.h"
+#include "heapobjs/FPDCO.h"
+#include "menus/BaseMenu.h"
+#include "menus/MenuItems.h"
+#include "menus/Menus.h"
+#include "mgcore/StringUtils.h"
+#include "panel/EventPanel.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "undo/Backups.h"
+
+namespace {
+
+constexpr int32_t kDataChange = 12, kEditItemsMenu = 42;
+
+class UndoThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        TextOnPanelTest::SetUp();
+        control = AddControl<DDO>(panel, kNumericClass, GetInt32TDR(), {10, 10, 30, 60});
+        other = AddControl<DDO>(panel, kNumericClass, GetInt32TDR(), {40, 10, 60, 60});
+    }
+    static int32_t& Value(DDO* of) { return *static_cast<int32_t*>(of->owner->DataPtr(of, 0)); }
+    void Set(DDO* which, int32_t value) {
+        EXPECT_EQ(0, BkUpDSObject(which->heap, which, 0));
+        Value(which) = value;
+    }
+    void Change(DDO* which, int32_t value, int32_t mode = kSingle) {
+        EXPECT_EQ(0, BeginTransaction(vi.get(), kDataChange, nullptr, mode));
+        Set(which, value);
+        EXPECT_EQ(0u, EndTransaction(vi.get()));
+    }
+    DDO *control = nullptr, *other = nullptr;
+};
+
+TEST_F(UndoThreadTest, StepsAreTakenBackAndDoneAgain) {
+    for (const int32_t value : {1, 2, 3}) Change(control, value);
+    for (const int32_t expected : {2, 1, 0}) {
+        EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+        EXPECT_EQ(expected, Value(control));
+    }
+    EXPECT_EQ(1, UndoRedo(vi.get(), kUndo)) << "there is nothing more";
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ(1, Value(control));
+
+    BeginTransaction(vi.get(), kDataChange, nullptr, kSingle);
+    EXPECT_EQ(1u, EndTransaction(vi.get())) << "nothing has changed";
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo)) << "so there is still something to redo";
+    EXPECT_EQ(2, Value(control));
+    Change(other, 7);
+    EXPECT_EQ(1, UndoRedo(vi.get(), kRedo)) << "but not after a change";
+}
+
+TEST_F(UndoThreadTest, AGroupIsOneStepAndAFailedActionNone) {
+    Change(control, 1);
+    Change(control, 2, kFirstOfGroup);
+    Change(other, 5, kOneMoreOfGroup);
+    Change(control, 3, kOneMoreOfGroup);
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(1, Value(control));
+    EXPECT_EQ(0, Value(other));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ(3, Value(control));
+    EXPECT_EQ(5, Value(other));
+
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    BeginTransaction(vi.get(), kDataChange, nullptr, kSingle);
+    Set(control, 9);
+    Set(control, 10);
+    AbortTransaction(vi.get());
+    EXPECT_EQ(1, Value(control)) << "from before the first change";
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo)) << "what was undone can still be redone";
+    EXPECT_EQ(3, Value(control));
+}
+
+TEST_F(UndoThreadTest, OnlyTheLastStepsAreKept) {
+    constexpr int32_t kMost = 99;
+    for (int32_t i = 1; i <= kMost + 5; i++) Change(control, i);
+    int32_t steps = 0;
+    while (!UndoRedo(vi.get(), kUndo)) steps++;
+    EXPECT_EQ(kMost, steps);
+    EXPECT_EQ(5, Value(control));
+    PurgeUndo(vi.get());
+    EXPECT_EQ(1, UndoRedo(vi.get(), kRedo));
+}
+
+// Programs hear of it as of any other change.
+using UndoEventsThreadTest = EventPanelTest;
+TEST_F(UndoEventsThreadTest, TheProgramGetsTheOldValueBack) {
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, boolean->uid}});
+    ::Click(window, 25, 15);
+    EXPECT_TRUE(Ends());
+    ASSERT_EQ(1, events.TakeAndFinish());
+    const AppTexts texts;
+    std::string name;
+    EXPECT_TRUE(GetUndoItemName(&program->vi, &name));
+    EXPECT_EQ("Data Change", name);
+    ASSERT_EQ(kErrNone, MakeAppMenu(kEditItemsMenu));
+    BaseMenu* const menu = MenuMgrGetMenu(kEditItemsMenu);
+    UpdateAppCommands(boolean->heap, menu);
+    EXPECT_EQ("Undo Data Change", PStrToStdString(menu->At(1)->GetName()));
+    EXPECT_EQ(0, UndoRedo(&program->vi, kUndo));
+    EXPECT_EQ(0, *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)));
+}
+
+}  // namespace
