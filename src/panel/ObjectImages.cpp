@@ -25,7 +25,8 @@ int32_t DepthFor(int32_t wanted) {
 uint32_t BackgroundFor(const BasicObject* object, uint32_t wanted) {
     if (wanted != kBehindObject) return wanted;
     const OHExtension* const extension = HeapExtension(object->heap);
-    return extension && ObjIsKindOf(extension->root, kFrontPanelClass) ? GetObjCanvasColor(object, kUsualCanvas) : kWhite;
+    return extension && ObjIsKindOf(extension->root, kFrontPanelClass) ? GetObjCanvasColor(object, kUsualCanvas)
+                                                                       : kWhite;
 }
 
 class ImageScope {  // what is drawn goes there
@@ -89,7 +90,9 @@ MgErr MakeObjectImage(BasicObject* object, const Rect* part, const ObjectImageOp
         const double width = RectWidth(&r), height = RectHeight(&r);
         const auto wanted = [](int32_t given, double own) { return given ? std::clamp(given, 1, kLongestSide) : own; };
         const double factor = std::min(wanted(options.width, width) / width, wanted(options.height, height) / height);
-        const auto scaled = [factor](double side) { return int16_t(std::clamp(side * factor, 1.0, double{kLongestSide})); };
+        const auto scaled = [factor](double side) {
+            return int16_t(std::clamp(side * factor, 1.0, double{kLongestSide}));
+        };
         size = {0, 0, scaled(height), scaled(width)};
         if (MgErr err = Scale(image, r, size, depth)) {
             IRelease(std::exchange(*image, 0));

@@ -10,8 +10,8 @@
 #include "panel/KeyFocus.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/Drawing.h"
-#include "windows/EventQueue.h"
 #include "vi/VI.h"
+#include "windows/EventQueue.h"
 #include "windows/TipStrips.h"
 #include "windows/Windows.h"
 
@@ -236,5 +236,6 @@ void ShowToolbarTip(ObjectHeap* heap) {
     WLocalToGlobal(window, &first);
     WLocalToGlobal(window, &last);
     place = {first.v, first.h, last.v, last.h};
-    WShowHelpTip(window, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &place, nullptr, kTipTimeMs);
+    WShowHelpTip(window, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &place, nullptr,
+                 kTipTimeMs);
 }

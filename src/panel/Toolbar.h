@@ -1,12 +1,17 @@
-// The band with the buttons that run and stop a program, above its panel. Where it lies: panel/WindowAreas.h. For the UI
-// thread.
+// The band with the buttons that run and stop a program, above its panel. Where it lies: panel/WindowAreas.h. For the
+// UI thread.
 #pragma once
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
 
 // VirtualInstrument::hiddenButtons, as saved.
-enum HiddenButtons : uint16_t { kNoRunButton = 0x1, kNoPauseButton = 0x8, kNoFreeRunButton = 0x20, kNoAbortButton = 0x80 };
+enum HiddenButtons : uint16_t {
+    kNoRunButton = 0x1,
+    kNoPauseButton = 0x8,
+    kNoFreeRunButton = 0x20,
+    kNoAbortButton = 0x80
+};
 
 bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // a button there stops a program that holds its panel
 void DrawToolbar(ObjectHeap* heap, const Rect& toolbar);

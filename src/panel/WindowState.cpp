@@ -54,7 +54,8 @@ Point MiddleOf(const Rect& r) {
 Rect CenteredOn(const Rect& screen, const Rect& r, const Rect& shell) {
     const Rect frame = Grown(r, shell, 1);
     const Point middle = MiddleOf(screen);
-    const int32_t top = middle.v - RectHeight(&frame) / 2 + shell.top, left = middle.h - RectWidth(&frame) / 2 + shell.left;
+    const int32_t top = middle.v - RectHeight(&frame) / 2 + shell.top,
+                  left = middle.h - RectWidth(&frame) / 2 + shell.left;
     return {int16_t(top), int16_t(left), int16_t(top + RectHeight(&r)), int16_t(left + RectWidth(&r))};
 }
 // That with the number, or else the one where the user is.
@@ -108,7 +109,8 @@ Rect PlaceForRun(const OHExtension& panel, const WindowLook& look, Rect now) {
     const Rect shell = ShellOf(look.style);
     if (type == kRunCentered) return CenteredOn(ScreenForRun(panel.pRuntimeMonitor), now, shell);
     if (!panel.pUseStoredPos) return now;
-    DOffsetRect(&now, int16_t(panel.pRuntimeLeft + shell.left - now.left), int16_t(panel.pRuntimeTop + shell.top - now.top));
+    DOffsetRect(&now, int16_t(panel.pRuntimeLeft + shell.left - now.left),
+                int16_t(panel.pRuntimeTop + shell.top - now.top));
     return now;
 }
 
@@ -211,7 +213,8 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
 void SetVIWindowState(ObjectHeap* heap, WindowStateChange change) {
     DocWndRec* const record = WindowRecord(heap);
     VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!record || !record->mWind || !vi || vi->GetKind() == kUnsupportedVI || record->mFlags & kKeepsWindowState) return;
+    if (!record || !record->mWind || !vi || vi->GetKind() == kUnsupportedVI || record->mFlags & kKeepsWindowState)
+        return;
     if (gChangesUnderWay) {
         if (change != kRefreshLook) ChangeLater(vi, change);
         return;

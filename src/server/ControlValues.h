@@ -1,5 +1,5 @@
-// The values of a VI's controls, as programs reach them from outside: by the controls' names or by their numbers. On the
-// UI thread.
+// The values of a VI's controls, as programs reach them from outside: by the controls' names or by their numbers. On
+// the UI thread.
 #pragma once
 #include <string>
 

@@ -41,8 +41,7 @@ Held<ServerRef> RefTables::ForgetNumberLocked(uint32_t refnum) {
 }
 void RefTables::ForgetVIIfUnusedLocked(const VirtualInstrument* vi) {
     const auto found = vis.find(vi);
-    if (found != vis.end() && found->second.refs.empty() && found->second.objects.empty() &&
-        !found->second.windowHolds)
+    if (found != vis.end() && found->second.refs.empty() && found->second.objects.empty() && !found->second.windowHolds)
         vis.erase(found);
 }
 

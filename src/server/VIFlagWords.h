@@ -1,5 +1,5 @@
-// The words with the switches of a VI, by the numbers under which they are changed, here and on other machines. On the UI
-// thread.
+// The words with the switches of a VI, by the numbers under which they are changed, here and on other machines. On the
+// UI thread.
 #pragma once
 #include "mgcore/MgTypes.h"
 

@@ -1,4 +1,5 @@
-// What the methods of VIs have in common, and where each of them stands: VIMethods.cpp has the table that leads to them.
+// What the methods of VIs have in common, and where each of them stands: VIMethods.cpp has the table that leads to
+// them.
 #pragma once
 #include <string>
 #include <vector>
@@ -22,9 +23,9 @@ public:
 
     bool Bool(int32_t index, bool usual = false) const;
     int32_t Number(int32_t index, int32_t usual = 0) const;
-    std::string Text(int32_t index) const;                                        // empty without one
-    Path GetPath(int32_t index) const;                                            // null without one; borrowed
-    const QxVariant* Variant(int32_t index) const;                                // null without one
+    std::string Text(int32_t index) const;          // empty without one
+    Path GetPath(int32_t index) const;              // null without one; borrowed
+    const QxVariant* Variant(int32_t index) const;  // null without one
     QxVariant** VariantHolder(int32_t index) const { return static_cast<QxVariant**>(Data(index)); }
 
     // Nothing happens for what is not wired.

@@ -222,10 +222,9 @@ MgErr Relatives(const Access& at) {
     enum : uint32_t { kCallers = 544, kCallees = 545, kCalleePaths = 640, kCallerPaths = 641, kInlined = 693 };
     const uint32_t id = at.entry.id;
     const VISettingsRecord& settings = at.vi.Settings();
-    std::vector<VirtualInstrument*> all = id == kInlined ? GetInlineCallees(at.vi)
-                                          : id == kCallers || id == kCallerPaths
-                                              ? settings.callers.All()
-                                              : settings.callees.All();
+    std::vector<VirtualInstrument*> all = id == kInlined                         ? GetInlineCallees(at.vi)
+                                          : id == kCallers || id == kCallerPaths ? settings.callers.All()
+                                                                                 : settings.callees.All();
     std::erase_if(all, [](const VirtualInstrument* vi) { return !IsShownToPrograms(vi); });
     std::vector<std::string> names;
     std::vector<Path> paths;
@@ -318,7 +317,8 @@ MgErr ScrollBars(const Access& at) {
     Pane* const pane = GetTopLeftPane(at.vi.GetFPHeap());
     if (!pane) return kErrGeneric;
     if (at.IsRead())
-        return at.Give(GetPaneScrollbarMode(pane, false) == kBarAlways || GetPaneScrollbarMode(pane, true) == kBarAlways);
+        return at.Give(GetPaneScrollbarMode(pane, false) == kBarAlways ||
+                       GetPaneScrollbarMode(pane, true) == kBarAlways);
     const PaneScrollbarMode mode = at.TakeBool() ? kBarAlways : kBarWhileEdited;
     const ObjWatcher lives(pane);
     SetPaneScrollbarMode(pane, mode, false);
@@ -545,14 +545,14 @@ constexpr Property kProperties[] = {
 };
 template <class Row, size_t N>
 const Row* Find(const Row (&rows)[N], uint32_t id) {
-    const Row* const found =
-        std::lower_bound(std::begin(rows), std::end(rows), id, [](const Row& one, uint32_t wanted) { return one.id < wanted; });
+    const Row* const found = std::lower_bound(std::begin(rows), std::end(rows), id,
+                                              [](const Row& one, uint32_t wanted) { return one.id < wanted; });
     return found != std::end(rows) && found->id == id ? found : nullptr;
 }
 
 constexpr uint16_t kFirst = 500, kLast = 710;
-constexpr uint16_t kNoProperties[] = {519, 563, 591, 602, 603, 604, 605, 606, 607, 609, 624,
-                                      636, 656, 662, 666, 669, 670, 704};
+constexpr uint16_t kNoProperties[] = {519, 563, 591, 602, 603, 604, 605, 606, 607,
+                                      609, 624, 636, 656, 662, 666, 669, 670, 704};
 
 // Of a panel that another one shows: its window is that one's.
 MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
@@ -564,7 +564,8 @@ MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
     if (!at.vi.GetFPHeap() || HeapGetTop(at.vi.GetFPHeap()) == at.vi.GetFPHeap()) return kErrNone;
     *isAnswered = true;
     if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrInSubpanel;
-    if (at.IsRead() && std::binary_search(std::begin(kAnsweredFalse), std::end(kAnsweredFalse), id)) return at.Give(false);
+    if (at.IsRead() && std::binary_search(std::begin(kAnsweredFalse), std::end(kAnsweredFalse), id))
+        return at.Give(false);
     if (at.IsRead() && id == kIsOpen) return at.Give(true);
     if (at.IsRead() && id == kWindowBounds) return at.Give({0, 0, 0, 0});
     *isAnswered = false;

@@ -122,7 +122,8 @@ MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request) {
     const LibraryItem* const next = members[(size_t(at - members.begin()) + step) % count];
     OpenRequest open;
     open.open = ref.Options() & kOpenTrusted;
-    const MgErr err = ref.owner ? ref.owner->OpenVIRefByPath(next->member->GetIdentity().GetPath(), open) : kErrNoAppRef;
+    const MgErr err =
+        ref.owner ? ref.owner->OpenVIRefByPath(next->member->GetIdentity().GetPath(), open) : kErrNoAppRef;
     given.Give(0, err || !open.ref ? 0 : static_cast<int32_t>(open.ref->refnum));
     return err;
 }
@@ -131,8 +132,9 @@ MgErr GetLibraryAccess(VIRef& ref, MethodRequest& request) {
     enum Access : int32_t { kPrivate = 0, kNoLibrary = 1, kPublic = 2 };
     const LibraryItem* const item = FindItemOf(*ref.VI());
     const ItemScope scope = item ? item->GetScope() : ItemScope::kNone;
-    MethodParameters(request).Give(
-        0, int32_t{scope == ItemScope::kPublic ? kPublic : scope == ItemScope::kPrivate ? kPrivate : kNoLibrary});
+    MethodParameters(request).Give(0, int32_t{scope == ItemScope::kPublic    ? kPublic
+                                              : scope == ItemScope::kPrivate ? kPrivate
+                                                                             : kNoLibrary});
     return kErrNone;
 }
 MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request) {

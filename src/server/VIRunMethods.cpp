@@ -103,7 +103,8 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
 MgErr AbortVI(VIRef& ref, MethodRequest&) {
     const bool hasOwnMemory = ref.Options() & kOpenForCalls;
     if (!(hasOwnMemory ? ref.TargetVI() : ref.VI())->Execution().Abort()) return kErrNone;
-    if (ProxyCallerAsyncRef* const call = ref.CallOfCaller(); call && call->GetStage() == ProxyCallerAsyncRef::kRunning) {
+    if (ProxyCallerAsyncRef* const call = ref.CallOfCaller();
+        call && call->GetStage() == ProxyCallerAsyncRef::kRunning) {
         call->UserCancel();
         return kErrNone;
     }
@@ -112,7 +113,14 @@ MgErr AbortVI(VIRef& ref, MethodRequest&) {
 }
 
 MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
-    enum Operation : int32_t { kMarkAsRunning = 1, kMarkAsIdle, kRunAgainAndAgain, kRunOnce, kOfDebugger, kOfDebugger2 };
+    enum Operation : int32_t {
+        kMarkAsRunning = 1,
+        kMarkAsIdle,
+        kRunAgainAndAgain,
+        kRunOnce,
+        kOfDebugger,
+        kOfDebugger2
+    };
     constexpr MgErr kErrRunning = 36;
     VirtualInstrument& vi = *ref.VI()->GetMasterVI();
     const uint32_t state = vi.GetExecState();

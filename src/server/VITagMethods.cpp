@@ -45,7 +45,8 @@ MgErr SetTag(VIRef& ref, MethodRequest& request) {
 }
 static MgErr GiveTag(const MethodParameters& given, int32_t index, const TagDataTable::Tag* tag) {
     const QxVariant none;
-    return given.Has(index) ? QxVariant::CopyInto(tag ? tag->value.get() : &none, given.VariantHolder(index)) : kErrNone;
+    return given.Has(index) ? QxVariant::CopyInto(tag ? tag->value.get() : &none, given.VariantHolder(index))
+                            : kErrNone;
 }
 MgErr GetTag(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);

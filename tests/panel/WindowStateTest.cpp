@@ -5,6 +5,7 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/EventPanel.h"
 #include "panel/ObjectImages.h"
+#include "panel/PanelImages.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
@@ -122,8 +123,8 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     program->vi.flags |= kOpensForCalls | kClosesAfterwards;
     ApplyVIOptions(program->vi.Execution().DataBlock()->Header());
     const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
-        if (state != 1) return kEndOfDiagram;
-        Call(own, element, 0, 2);
+        if (state != kDiagram) return kEndOfDiagram;
+        Call(own, element, 0, kDiagram + 1);
         constexpr uint32_t kHasOptions = 1;
         LoadedVI::NodeOf(own, 0).table.site.flags = kHasOptions;
         return 1;
@@ -143,7 +144,9 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
 TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
     auto* const box = AddControl<StdBool>(static_cast<SuperCluster*>(HeapExtension(Heap())->root), kBooleanClass,
                                           GetBooleanTDR(), {10, 20, 50, 100});
-    AddPart<Cosmetic>(box, kCosmeticClass, kFramePart, {10, 20, 50, 100})->bgColor = 0x0000FF;
+    auto* const face = AddPart<Cosmetic>(box, kCosmeticClass, kFramePart, {10, 20, 50, 100});
+    face->image = GetPanelImage(346);  // a plain area
+    face->bgColor = face->fgColor = 0x0000FF;
     const auto colorAt = [&](const ObjectImageOptions& options, int32_t v, int32_t h) {
         int32_t image = 0;
         Rect bounds;
