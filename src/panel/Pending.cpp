@@ -24,15 +24,3 @@ MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
 uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
     return call.Fail(kErrNotSupported);
 }
-
-// No compiled files are kept.
-bool KeepsCodeApart() {
-    return false;
-}
-bool RTEHasObjCacheAccess() {
-    return false;
-}
-MgErr OpenCompiledFile(const LinkIdentity&, uint32_t* file, uint32_t* sourceDate) {
-    *file = *sourceDate = 0;
-    return kErrNone;
-}

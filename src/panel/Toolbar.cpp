@@ -186,10 +186,6 @@ void DrawToolbar(ObjectHeap* heap, const Rect& toolbar) {
         for (int32_t i = 0; i < kButtons; i++) DrawButton(heap, band, Button(i), false);
     WRestoreClip(&clip);
 }
-void DrawIconPane(ObjectHeap*, const Rect& pane, const Rect&) {
-    DSelectNormPen(kFace, 0xFFFFFF);
-    DPaintRect(&pane);
-}
 
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event) {
     VirtualInstrument* const vi = HeapGetVI(heap);
