@@ -1,8 +1,10 @@
 // Pictures of VIs as data for programs.
 #include "panel/ObjectImages.h"
+#include "panel/VIDescription.h"
 #include "qxrt/ImageData.h"
 #include "server/VIMethodsPriv.h"
 #include "vi/VI.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -50,5 +52,23 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
         std::swap(*static_cast<ImageData*>(given.Data(3)), made);
     }
     IDisposeImageData(&made);  // what was there before
+    return kErrNone;
+}
+
+// With 8, 4 and 1 bits for each pixel.
+MgErr GetIcons(VIRef& ref, MethodRequest& request) {
+    constexpr int32_t kDepths[] = {8, 4, 1};
+    const MethodParameters given(request);
+    if (!WStartUserInterface()) return kErrNotSupported;
+    const int32_t icon = GetVIIcon(*ref.VI());
+    if (!icon) return kErrNoMemory;
+    for (int32_t i = 0; i < 3; i++) {
+        if (!given.Has(i + 1) || !IsImageData(given.Value(i + 1).type)) continue;
+        ImageData made = {};
+        const MgErr err = IImageToImageData(icon, kDepths[i], &made);
+        if (!err) std::swap(*static_cast<ImageData*>(given.Data(i + 1)), made);
+        IDisposeImageData(&made);
+        if (err) return err;
+    }
     return kErrNone;
 }

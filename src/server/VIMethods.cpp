@@ -128,7 +128,7 @@ constexpr Method kMethods[] = {
     {1051, 1051, SetControlValue},
     {1052, 1052, GetControlValue},
     {1053, 1053, GetAllValues, kOfPanel},
-    {1057, 1057, NotHere},  // its icon
+    {1057, 1057, GetIcons},
     {1059, 1059, GetPanelPicture, kOfPanel},
     {1060, 1060, OpenPanelInState, kOfWindow},
     {1061, 1061, CloseItsPanel, kOfWindow},
@@ -164,7 +164,7 @@ constexpr Method kMethods[] = {
     {1172, 1172, GetLibraryAccess},
     {1180, 1180, GetContainingLibrary},
     {1186, 1186, GrowClonePool, kAnywhere},
-    {1187, 1187, DoNothing},  // load the icon, which nothing shows yet
+    {1187, 1187, GetIcons},
     {1188, 1188, NotHere},
     {1190, 1190, NotHere},
     {1191, 1191, GetControlIndex},

@@ -81,6 +81,7 @@ MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
 
 // Pictures of panels: VIImageMethods.cpp.
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
+MgErr GetIcons(VIRef& ref, MethodRequest& request);
 
 // Named values that a VI is saved with: VITagMethods.cpp.
 MgErr DeleteTagEverywhere(VIRef& ref, MethodRequest& request);
