@@ -1,6 +1,8 @@
 #include "server/ControlValues.h"
 
 #include <algorithm>
+#include <cstring>
+#include <unordered_map>
 
 #include "data/DataManager.h"
 #include "execsupp/qxerrors.h"
@@ -26,6 +28,17 @@ std::string NameOf(const TDImpPtr& type) {
     const ConstPStr name = type.GetName();
     return {reinterpret_cast<const char*>(name) + 1, name[0]};
 }
+bool HasName(const TDImpPtr& type, const std::string& name) {
+    const ConstPStr own = type.GetName();
+    return own[0] == name.size() && !std::memcmp(own + 1, name.data(), name.size());
+}
+// Where the controls of the last VI that somebody asked for have their names. It may be out of date: whoever uses it
+// looks whether the name is there, and else goes through all controls.
+struct {
+    const VirtualInstrument* vi = nullptr;  // only compared
+    std::unordered_map<std::string, int32_t> places;
+} gNames;
+
 bool PanelHasValues(const VirtualInstrument& vi) {
     constexpr uint64_t kValuesOutsideProgram = 0x40000;
     return vi.GetInstrState() & kValuesOutsideProgram && vi.FPData().IsInitialised();
@@ -54,13 +67,21 @@ MgErr NamedControl::Find(DSHeader* program, const std::string& name, std::string
         return kErrBadArg;
     }
     const int32_t count = PanelHasValues(*program->vi) ? program->vi->FPData().GetCount() : program->nDCOs;
-    for (int32_t i = 0; i < count; i++) {
-        if (Find(program, i) || NameOf(m_type) != name) continue;
-        if (!expected || !m_type.CmpTD(expected, kAsForCalls)) return kErrNone;
-        *errorText = "\"" + name + "\" type descriptor does not match";
-        return kErrBadArg;
+    const auto known = gNames.vi == program->vi ? gNames.places.find(name) : gNames.places.end();
+    bool isFound = known != gNames.places.end() && !Find(program, known->second) && HasName(m_type, name);
+    if (!isFound) {
+        gNames.vi = program->vi;
+        gNames.places.clear();
+        int32_t place = -1;
+        for (int32_t i = 0; i < count; i++) {
+            if (Find(program, i)) continue;
+            gNames.places.emplace(NameOf(m_type), i);  // the first one of that name
+            if (place < 0 && HasName(m_type, name)) place = i;
+        }
+        isFound = place >= 0 && !Find(program, place);
     }
-    *errorText = "\"" + name + "\" not found";
+    if (isFound && (!expected || !m_type.CmpTD(expected, kAsForCalls))) return kErrNone;
+    *errorText = "\"" + name + (isFound ? "\" type descriptor does not match" : "\" not found");
     return kErrBadArg;
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "editor/RunTimeMenus.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -412,6 +413,11 @@ MgErr Appearance(const Access& at) {
     return kErrNone;
 }
 
+MgErr RunTimeMenu(const Access& at) {
+    auto* const path = static_cast<Path*>(at.entry.data);
+    return at.IsRead() ? GetVIRunTimeMenuPath(&at.vi, path) : SetVIRunTimeMenuPath(&at.vi, *path);
+}
+
 // Switches: a bit of one of the VI's words.
 
 enum class Write : uint8_t { kYes, kNotServed, kBad };
@@ -519,6 +525,7 @@ constexpr Property kProperties[] = {
     {562, Kind, Write::kYes, true},
     {573, PanelRef, Write::kBad, false, kOfPanel},
     {576, Signature, Write::kYes, true},
+    {580, RunTimeMenu},
     {597, KeptOpen},
     {598, ControlKind, Write::kNotServed},
     {601, Appearance},

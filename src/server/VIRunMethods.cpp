@@ -35,6 +35,11 @@ public:
         return err;
     }
     const uint32_t refnum;
+    void UserCancel() override {  // who waited doesn't any more, and the program needn't go on
+        AsyncRef::UserCancel();
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        if (ref && ref->VI() && !(ref->Options() & kOpenForCalls)) ref->TargetVI()->Execution().Abort();
+    }
 
 private:
     static void WasAborted(void* self) { static_cast<VIRun*>(self)->m_wasAborted = true; }
