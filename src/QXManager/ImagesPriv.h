@@ -1,7 +1,6 @@
 // The records of the image table, for the sources that make or draw images. A record may move whenever an image is
 // made.
 #pragma once
-#include "QXManager/AnyPort.h"
 #include "QXManager/Images.h"
 
 class BinDataWriter;
@@ -110,6 +109,17 @@ MgErr ICreatePixmapOfBits(UHandle bits, const Rect& bounds, int32_t depth, const
 unsigned long PixmapHostPixmap(int32_t image, int32_t* depth);
 void ForgetPixmapBits(int32_t image);  // from now on only the host pixmap holds what it shows
 
+// For code that draws on images of its own at any time: sees to it that there is a port, as IOpen needs.
+class AnyPort {
+public:
+    AnyPort();
+    ~AnyPort();
+    AnyPort(const AnyPort&) = delete;
+    AnyPort& operator=(const AnyPort&) = delete;
+
+private:
+    bool m_made;
+};
 void FreeAnyPort();
 
 void FreeImageContexts();

@@ -7,6 +7,7 @@
 
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
+#include "UDClass/OMUDClassMgr.h"
 #include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
 #include "archives/DefaultPaths.h"
@@ -87,6 +88,7 @@ static IServiceObject* (*const kServices[])() = {
     GetConfigUITypesService,
     GetWindowManagerService,
     GetRefObjListService,
+    GetUDClassService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetLoadTracerService,
     GetExecutionService,

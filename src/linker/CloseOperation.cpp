@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "execsys/EContext.h"
+#include "linker/Above.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -147,6 +148,7 @@ private:
                 objects.push_back(item.object);
         const bool wasFreeing = std::exchange(gIsFreeing, true);
         const MgErr err = TryMgErr([&] { FreeInstruments(vis); });
+        std::erase_if(objects, [](const LinkObj* object) { return IsKeptForValues(*object); });
         if (!err) RemoveLinkObjs(objects);
         gIsFreeing = wasFreeing;
         if (err) ThrowMgErr(err, "closing");

@@ -1,20 +1,18 @@
-// Pictures of panels and of what lies on them, whether or not their windows show. For the UI thread.
+// What objects of panels look like, as images for programs. For the UI thread.
 #pragma once
-#include "qxrt/Images.h"
+#include "heapobjs/BasicObject.h"
+#include "qxrt/ImageData.h"
 
-class BasicObject;
-class VirtualInstrument;
+struct MethodCall;
 
-struct ObjectImageOptions {
-    int32_t depth = 24;  // 1, 4, 8, 24 or 32; others become 8
-    // As programs give them: the picture is made as large as fits in there. 0: the object's.
-    int32_t width = 0, height = 0;
-    uint32_t background = 0x1000002;  // that: what lies behind the object
-};
-// Part: of what the window shows, in its coordinates; null for all of the object. The image is the caller's, and 0 when
-// there is nothing to be drawn. bounds, which may be null, gets its size.
-MgErr MakeObjectImage(BasicObject* object, const Rect* part, const ObjectImageOptions& options, int32_t* image,
-                      Rect* bounds = nullptr);
-// Of a VI's panel, which is loaded when it has to be: all of it, or what its window shows.
-MgErr GetVIPanelImage(VirtualInstrument& vi, bool isWhole, const ObjectImageOptions& options, int32_t* image,
-                      Rect* bounds = nullptr);
+// All of the object, also what is scrolled out of sight or lies in a closed panel, on a ground of that colour. The
+// record must be valid or all zeros; its rectangle has the window's coordinates. 1: there is nothing to see.
+MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data);
+
+// The methods by which programs ask for that.
+constexpr uint32_t kGetImageParts = 0x6331C05, kGetImage = 0x6331C0C;
+uint32_t HandleImageMethod(BasicObject* control, MethodCall& call);
+
+// Puts such an image on the clipboard, or into a .bmp file: the parameters are its type | whether it is for the
+// clipboard | the path | whether a file that is there may be replaced; else the user is asked. 1088: another type.
+uint32_t HandleExportMethod(BasicObject* control, MethodCall& call);

@@ -1,5 +1,5 @@
 // Pictures of VIs as data for programs.
-#include "panel/ObjectImages.h"
+#include "panel/VIPanelImage.h"
 #include "panel/VIDescription.h"
 #include "qxrt/ImageData.h"
 #include "server/VIMethodsPriv.h"
@@ -10,9 +10,10 @@ namespace {
 
 constexpr uint32_t kAsArrays = 1016, kInSize = 1062;
 
-ObjectImageOptions OptionsOf(const MethodRequest& request) {
+PanelImageOptions OptionsOf(const MethodRequest& request) {
     const MethodParameters given(request);
-    ObjectImageOptions options;
+    PanelImageOptions options;
+    options.isWhole = !given.Bool(1, true);
     options.depth = given.Number(2, 8);
     if (request.id != kInSize) return options;
     options.width = given.Number(4);
@@ -30,7 +31,7 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     if (!given.Has(3)) return kErrNone;
     int32_t image = 0;
-    if (MgErr err = GetVIPanelImage(*ref.TargetVI(), !given.Bool(1, true), OptionsOf(request), &image)) return err;
+    if (MgErr err = GetVIPanelImage(*ref.TargetVI(), OptionsOf(request), &image)) return err;
     ImageData made = {};
     const MgErr err = image ? IImageToImageData(image, OptionsOf(request).depth, &made) : MgErr{kErrNone};
     if (image) IRelease(image);

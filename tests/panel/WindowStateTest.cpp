@@ -4,7 +4,7 @@
 #include "context/Contexts.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/EventPanel.h"
-#include "panel/ObjectImages.h"
+#include "panel/VIPanelImage.h"
 #include "panel/PanelImages.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
@@ -147,14 +147,12 @@ TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
     auto* const face = AddPart<Cosmetic>(box, kCosmeticClass, kFramePart, {10, 20, 50, 100});
     face->image = GetPanelImage(346);  // a plain area
     face->bgColor = face->fgColor = 0x0000FF;
-    const auto colorAt = [&](const ObjectImageOptions& options, int32_t v, int32_t h) {
+    const auto colorAt = [&](const PanelImageOptions& options, int32_t v, int32_t h) {
         int32_t image = 0;
-        Rect bounds;
-        EXPECT_EQ(0, GetVIPanelImage(program->vi, false, options, &image, &bounds));
+        EXPECT_EQ(0, GetVIPanelImage(program->vi, options, &image));
         ImageData data = {};
         EXPECT_EQ(0, IImageToImageData(image, 24, &data));
-        EXPECT_EQ(RectWidth(&bounds), data.right - data.left);
-        const uint8_t* const pixel = *data.image + 4 + 3 * (v * RectWidth(&bounds) + h);
+        const uint8_t* const pixel = *data.image + 4 + 3 * (v * (data.right - data.left) + h);
         const uint32_t color = uint32_t(pixel[0] << 16 | pixel[1] << 8 | pixel[2]);
         IDisposeImageData(&data);
         IRelease(image);
@@ -162,7 +160,7 @@ TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
     };
     EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
     EXPECT_NE(0x0000FFu, colorAt({}, 80, 60));
-    ObjectImageOptions half;
+    PanelImageOptions half;
     half.width = 130;
     EXPECT_EQ(0x0000FFu, colorAt(half, 15, 30));
     EXPECT_NE(0x0000FFu, colorAt(half, 30, 60));
