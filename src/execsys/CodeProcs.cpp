@@ -222,11 +222,22 @@ MgErr NormalVIInitProc(DSHeader* program) {
     }
     InitCodeItems(program, info);
     program->panelRequests = 0;
-    program->needsPanelService = NeedsPanelService(program);
+    ApplyVIOptions(program);
     program->isEntryAvailable = program->reserved740 = 1;
     program->runCategory = RunCategory(program);
     program->isInitialised = 1;
     return kErrNone;
+}
+
+void ApplyVIOptions(DSHeader* program) {
+    constexpr VIFlags kClosesAfterCall = MakeVIFlags(0x40), kShowsWhenCalled = MakeVIFlags(0x8000);
+    constexpr VIFlags2 kShowsValuesFirst = MakeVIFlags2(0x1000000);
+    enum : uint8_t { kShows = 0x1, kCloses = 0x2, kUpdates = 0x4 };  // as the call's own options
+    const VirtualInstrument& vi = *program->vi;
+    const uint8_t shows = vi.flags & kShowsWhenCalled ? vi.flags & kClosesAfterCall ? kShows | kCloses : kShows : 0;
+    program->viOptions[1] = uint8_t(shows | (vi.flags2 & kShowsValuesFirst ? kUpdates : 0));
+    program->viOptions[2] = bool(vi.flags & viSuspendOnCall);
+    program->needsPanelService = NeedsPanelService(program);
 }
 
 void NormalVIDisposeProc(DSHeader* program) {

@@ -8,9 +8,11 @@
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/References.h"
+#include "server/ObjectProperties.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
-#include "server/VIRequests.h"
+#include "server/VIMethods.h"
+#include "server/VIProperties.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
@@ -20,13 +22,13 @@
 // What properties and methods have in common.
 
 // Until other machines can be let in by settings, nobody there may ask for anything.
-static MgErr CheckRequest(const VIRef& ref, const ServerRequest& request, uint32_t flags) {
+static MgErr CheckRequest(const VIRef& ref, const ServerRequest& request) {
     if (!(request.options & kLocalRequest)) return kErrForbidden;
     if (!ref.IsOpen()) return kErrNoVIRef;
-    return flags == UINT32_MAX ? MgErr{kErrNotSupported} : MgErr{kErrNone};
+    return kErrNone;
 }
 static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
-    if (!(flags & kRequestNeedsPanel)) return kErrNone;
+    if (!(flags & kPropNeedsPanel)) return kErrNone;
     constexpr MgErr kErrNoPanel = 1013;
     VirtualInstrument* const vi = ref.TargetVI();
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) {
@@ -52,7 +54,7 @@ MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
         if (!entry.data) continue;
         const uint32_t flags = VIPropertyFlags(entry.id);
         std::string text;
-        MgErr err = CheckRequest(ref, request, flags);
+        MgErr err = CheckRequest(ref, request);
         if (!err) err = PreparePanel(ref, flags, &text);
         if (!err) err = AccessVIProperty(ref, entry);
         if (!err) continue;
@@ -69,9 +71,9 @@ MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Held<VIRef> held(&ref);  // the method may release it
     const uint32_t flags = VIMethodFlags(request.id);
-    MgErr err = CheckRequest(ref, request, flags);
+    MgErr err = CheckRequest(ref, request);
     if (!err) err = PreparePanel(ref, flags, &request.errorText);
-    if (!err) err = DoVIMethod(ref, request);
+    if (!err) err = ::VIDoMethod(ref, request);
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;
 }
