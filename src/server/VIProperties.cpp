@@ -51,10 +51,14 @@ struct Access {
         return kErrNone;
     }
     MgErr Give(bool value) const {
+        if (entry.type && !entry.type.IsBoolean()) return kErrBadArg;
         *static_cast<uint8_t*>(entry.data) = value;
         return kErrNone;
     }
-    MgErr GivePath(Path path) const { return PathRef(path).CopyToPath(static_cast<Path*>(entry.data)); }
+    MgErr GivePath(Path path) const {
+        return HasPath() ? PathRef(path).CopyToPath(static_cast<Path*>(entry.data)) : MgErr{kErrBadArg};
+    }
+    bool HasPath() const { return !entry.type || entry.type.IsPath(); }
     // A rectangle or a point, by its numbers.
     MgErr Give(std::initializer_list<int32_t> numbers) const {
         if (!entry.type || entry.type.IsArray() || entry.type.NumElts() < numbers.size()) return kErrBadArg;
@@ -106,6 +110,7 @@ MgErr HelpDocument(const Access& at) {
 }
 MgErr HelpFile(const Access& at) {
     if (at.IsRead()) return at.GivePath(at.vi.Settings().helpPath);
+    if (!at.HasPath()) return kErrBadArg;
     if (at.vi.IsClone()) return kErrNotSupported;
     const Path path = *static_cast<const Path*>(at.entry.data);
     return SetHelpPath(at.vi, path && PathRef(path).ToString().empty() ? nullptr : path);
@@ -414,6 +419,7 @@ MgErr Appearance(const Access& at) {
 }
 
 MgErr RunTimeMenu(const Access& at) {
+    if (!at.HasPath()) return kErrBadArg;
     auto* const path = static_cast<Path*>(at.entry.data);
     return at.IsRead() ? GetVIRunTimeMenuPath(&at.vi, path) : SetVIRunTimeMenuPath(&at.vi, *path);
 }
