@@ -12,10 +12,9 @@
 #include "mgcore/QXGuid.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
-#include "saveload/VIFileInfo.h"
+#include "server/AppMethodsPriv.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
-#include "server/VIMethodsPriv.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -27,11 +26,7 @@ namespace {
 
 constexpr MgErr kErrBadMethod = 1036;
 
-struct Call {
-    ThisApp& application;
-    MethodRequest& request;
-    MethodParameters given;
-};
+using Call = AppCall;
 
 MgErr DoNothing(const Call&) {
     return kErrNone;
@@ -83,18 +78,6 @@ MgErr OpenItsDocument(const Call& call) {
     const Path path = call.given.GetPath(1);
     return path ? OpenDocument(PathRef(path), call.application.context, 0) : MgErr{kErrBadArg};
 }
-MgErr GetFileVersion(const Call& call) {
-    const Path path = call.given.GetPath(1);
-    if (!path) return kErrBadArg;
-    uint32_t version = 0;
-    AutoDSHandle<LStrHandle> text;
-    if (MgErr err = ReadSavedVersionAndText(path, &version, text.Var())) return err;
-    call.given.Give(2, static_cast<int32_t>(version));
-    std::string words;
-    QXDataPtr{GetStringTDR(), text.Var()}.GetString(&words);
-    return call.given.Give(0, words);
-}
-
 MgErr GetRecent(const Call& call) {
     constexpr uint32_t kDocuments = 2076;
     const RecentFileList& list = GetRecentFiles(call.request.id == kDocuments ? kRecentFiles : kRecentProjects);
@@ -196,14 +179,15 @@ struct Method {
 };
 // In their order. What stands nowhere here is for editors, or not built yet.
 constexpr Method kMethods[] = {
-    {2014, BringToFront},        {2019, DoNothing},     {2039, DoNothing},     {2041, GetFileVersion},
-    {2046, IsSameObject},        {2066, OpenByName},    {2076, GetRecent},     {2077, DoNothing},
-    {2096, OpenRecent},          {2111, SetNamedValue}, {2112, GetNamedValue}, {2113, DeleteNamedValue},
-    {2127, CompareVariantTypes}, {2129, GetClipboard},  {2130, SetClipboard},  {2131, GetRecent},
-    {2132, OpenRecent},          {2156, GetClassName},  {2207, MakeGuid},      {2305, OpenVIByPath},
-    {2316, OpenItsDocument},     {2317, OpenVIByPath},  {2328, DoNothing},     {2355, DoNothing},
-    {2358, ConvertVariant},      {2399, DoNothing},     {2409, NotYet},        {2418, DoNothing},
-    {2419, GiveNothing},         {2420, OpenVIByName},
+    {2014, BringToFront},    {2019, DoNothing},        {2039, DoNothing},           {2041, GetFileVersion},
+    {2046, IsSameObject},    {2053, GetFileText},      {2054, GetFileText},         {2066, OpenByName},
+    {2076, GetRecent},       {2077, DoNothing},        {2096, OpenRecent},          {2111, SetNamedValue},
+    {2112, GetNamedValue},   {2113, DeleteNamedValue}, {2127, CompareVariantTypes}, {2129, GetClipboard},
+    {2130, SetClipboard},    {2131, GetRecent},        {2132, OpenRecent},          {2156, GetClassName},
+    {2182, GetFileRevision}, {2207, MakeGuid},         {2305, OpenVIByPath},        {2316, OpenItsDocument},
+    {2317, OpenVIByPath},    {2328, DoNothing},        {2355, DoNothing},           {2358, ConvertVariant},
+    {2375, GetFileVersion},  {2384, GetFileHelp},      {2399, DoNothing},           {2409, NotYet},
+    {2418, DoNothing},       {2419, GiveNothing},      {2420, OpenVIByName},        {2448, GetFileHelp},
 };
 constexpr uint32_t kFirst = 2005, kLast = 2474;
 
