@@ -3,6 +3,7 @@
 #define QXRT_ARCHIVES_H
 
 #include "qxrt/Paths.h"
+#include "qxrt/Strings.h"
 
 enum { /* operations */
        kArchiveGetInfo = 0,
@@ -47,6 +48,7 @@ QX_EXPORT MgErr Libraryn(uint16_t operation, Path path, Path destination, Archiv
  * Changes reach its file when the last one who opened it closes it, also with force 1 where archives stay open. */
 QX_EXPORT MgErr OpenArchive(Path path, uint32_t* archive, uint32_t mode);
 QX_EXPORT MgErr CloseArchive(uint32_t archive, int32_t force);
+QX_EXPORT MgErr InitAutoSaveHandler(void); /* 53: nothing is saved by itself */
 /* Whether archives stay open for the next use, for as long as the calling program runs. */
 QX_EXPORT MgErr RTSetArchiveCache(int32_t on);
 
@@ -70,8 +72,17 @@ QX_EXPORT MgErr RmvPALMEntry(uint32_t archive, ConstPStr name); /* from both */
 /* 0 when the archive holds a file of that name, whose type is stored unless type is null; else 7, or the error of
  * opening the archive. */
 QX_EXPORT MgErr FileInArchive(Path archive, ConstPStr name, uint32_t* type);
-/* 0 when the path names a file inside a packed library. */
-QX_EXPORT MgErr FileInQXLibp(Path path);
+
+/* Packed libraries: files in them have paths as if the library were a folder. */
+QX_EXPORT MgErr FileInQXLibp(Path path);         /* 0 when the path names a file in one */
+QX_EXPORT int32_t QXLibpPathInQXLibp(Path path); /* 1 when it leads into one that exists */
+/* The library's own file, and what follows, relative to it; each may be null. 1: there is none in the path. */
+QX_EXPORT MgErr QXLibpDivideQXLibpPath(Path path, Path* library, Path* inner);
+/* What a library gives to others: its own name with an empty path, then the names of its items, and where they lie in it.
+ * Lists that the variables hold are replaced; either may be null. context: 0 for the application's own. */
+QX_EXPORT MgErr QXLibpGetExportedFileList(Path library, LStrArrayHandle* names, PathListHandle* paths, uint64_t context);
+QX_EXPORT MgErr QXLibpGetGUIDString(Path library, LStrHandle* guid);
+QX_EXPORT MgErr QXLibpGetSourceProjPath(Path library, Path* project);
 /* 1 when the path leads into a zip file that exists, whatever that holds. */
 QX_EXPORT int32_t ZipPathInZip(Path path);
 

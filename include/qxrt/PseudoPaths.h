@@ -4,6 +4,7 @@
 #define QXRT_PSEUDO_PATHS_H
 
 #include "qxrt/Paths.h"
+#include "qxrt/Strings.h"
 
 /* Whether the path begins with a name in angle brackets; with exact, only with one that stands for a folder. */
 QX_EXPORT int32_t PathIsPseudoPath(Path path, int32_t exact);
@@ -14,5 +15,9 @@ QX_EXPORT int32_t PseudoPathToPath(Path path, void* folders);
  * when both have nothing in common, or the reference is null. With a mask of 1 only folders of the installation count.
  * The last argument must be null. */
 QX_EXPORT int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* folders);
+/* A path as links have it: a relative one of several names is joined to the reference, others stay. */
+QX_EXPORT MgErr ResolveRelPathForLinker(Path relative, Path reference, Path* result);
+/* The names of the languages in which the engine has texts, twice. 118: there is none. */
+QX_EXPORT MgErr GetInstalledLanguages(LStrArrayHandle* names, LStrArrayHandle* same);
 
 #endif

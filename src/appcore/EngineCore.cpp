@@ -12,6 +12,7 @@
 #include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
 #include "archives/PseudoPaths.h"
+#include "archives/SpecialDirs.h"
 #include "context/ContextService.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
@@ -42,6 +43,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
+#include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
@@ -107,6 +109,7 @@ static MgErr StartAll(const char* prefPath) {
     OpenAppResFile();
     SetUpPaths();
     if (MgErr err = InitDefaultPaths()) return err;
+    RegisterNamedFolders();
     LoadSettings();
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
@@ -131,6 +134,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 void StopEngineCore() {
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     SetCurrentEContext(nullptr);  // the thread may go on
+    CloseVIObjCache();
     ForgetDefaultPaths();
     DisposeExtensionLists();  // their memory goes, although a host may go on using paths
     CloseAppResFile();

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "BIMG/BIMGLoader.h"
 #include "appcore/AppTrailer.h"
 #include "context/QXContext.h"
+#include "editor/BuiltApplication.h"
+#include "execsys/CodeBlock.h"
 #include "execsys/VIEntryPoint.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LoadState.h"
@@ -29,6 +32,7 @@ struct LibraryClient::Programs {
     uint64_t context = 0;
     std::vector<VirtualInstrument*> held;
     std::vector<std::unique_ptr<VIEntryPoint>> entries;
+    std::shared_ptr<BIMGLoader> image;
     ~Programs() {
         entries.clear();
         for (VirtualInstrument* const vi : held) SetPurgeability(*vi, true);
@@ -77,7 +81,6 @@ MgErr LibraryClient::Initialize() {
         const std::string& library = m_names.back();
         uint32_t flags = 0;
         if (const MgErr failed = ReadAppTrailer(library.c_str(), &flags)) return failed;
-        if (flags & kHasBuiltImage) return kErrNotSupported;  // nobody reads them yet
         constexpr uint32_t kAllowsDebugging = 0x10;
         constexpr uint32_t kOfLibrary = kPrivateContext | kApplyChanges_NoParticipation | kAllowsDebugging;
         MgErr failed = kErrNone;
@@ -87,6 +90,10 @@ MgErr LibraryClient::Initialize() {
         m_programs = std::make_shared<Programs>();
         m_programs->context = context->GetNumber();
         ClearMissingDependencies();
+        if (flags & kHasBuiltImage)
+            if (const MgErr none =
+                    LoadOwnImage(PathRef(library, PathRefFormatUnix()), m_programs->context, &m_programs->image))
+                return none;
         for (size_t i = 0; i + 1 < m_names.size(); i++) {
             const MgErr thrown = TryMgErr([&] { failed = OpenEntry(m_names[i], library); });
             if (!failed && !thrown) continue;

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "BIMG/BIMGLoader.h"
 #include "QXManager/Alerts.h"
 #include "appcore/AppTrailer.h"
 #include "appcore/EngineCore.h"
@@ -15,9 +16,12 @@
 #include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
 #include "editor/AppEvents.h"
+#include "editor/BuiltApplication.h"
 #include "editor/Documents.h"
 #include "editor/Quit.h"
+#include "execsys/CodeBlock.h"
 #include "execsys/CodeMemory.h"
+#include "linker/LoadState.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -88,11 +92,15 @@ static void PostLaunchDocuments() {
 static std::string gProgramFile;
 static uint32_t gTrailerFlags;
 static MgErr gOwnError;
+static std::shared_ptr<BIMGLoader> gOwnImage;
 static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     const PathRef file(gProgramFile, PathRefFormatUnix());
-    gOwnError = gTrailerFlags & kHasBuiltImage
-                    ? MgErr{kErrNotSupported}  // nobody reads them yet
-                    : TryMgErr([&] { return OpenTopLevelVIs(file, GetMainContext()->GetNumber(), 0); });
+    gOwnError = TryMgErr([&]() -> MgErr {
+        const uint64_t context = GetMainContext()->GetNumber();
+        if (!(gTrailerFlags & kHasBuiltImage)) return OpenTopLevelVIs(file, context, 0);
+        const MgErr err = LoadOwnImage(file, context, &gOwnImage);
+        return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser);
+    });
     if (gOwnError) ErrDialog(gOwnError, &file);
 }
 
@@ -122,6 +130,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         err = TakeDocumentError();
         if (!err) err = std::exchange(gOwnError, kErrNone);
         SetEndsWithLastPanel(false);
+        gOwnImage.reset();
         RemoveAppEvents();
     } else if (started) {
         started(err);

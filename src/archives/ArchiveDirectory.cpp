@@ -113,11 +113,12 @@ MgErr ArchiveDirectory::Remove(ArchiveEntry entry) {
     return SetCount(m_count - 1);
 }
 
-MgErr RemoveEntryResources(uint32_t archive, int32_t id) {
+MgErr RemoveEntryResources(uint32_t archive, int32_t id, bool fileStays) {
     static constexpr char kTypes[][5] = {"STR#", "STRG", "ICON", "icl8", "CONP", "CPC2", "CPD2", "CPTM", "CPCT",
                                          "CPDI", "HLPP", "HLPT", "TITL", "ZCRF", "CPRF", "UCRF", "HLPX"};
     for (const auto& type : kTypes) {
         UHandle data = nullptr;
+        if (fileStays && FourCC(type) == FourCC("UCRF")) continue;
         MgErr err = RGet(archive, FourCC(type), id, &data);
         if (err == kErrResNotFound) continue;
         if (!err) err = RRemove(data, archive);

@@ -69,7 +69,7 @@ private:
 };
 
 // What each entry has besides its file; a type that is missing is no error.
-MgErr RemoveEntryResources(uint32_t archive, int32_t id);
+MgErr RemoveEntryResources(uint32_t archive, int32_t id, bool fileStays = false);  // fileStays: the bytes as they are
 
 // 7 when there is no entry of this name. Outputs may be null.
 MgErr GetADEntryInfo(uint32_t archive, ConstPStr name, uint32_t* type, int32_t* id, uint32_t* version);

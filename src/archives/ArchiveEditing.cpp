@@ -10,6 +10,8 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ResFile.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Time.h"
 #include "tdcore/QXData.h"
@@ -92,11 +94,22 @@ struct NewFile {
     bool noPalette;
 };
 
+// In the place of the one that the entry has, which stays when that fails.
+MgErr ReplaceFile(uint32_t archive, int32_t id, ConstPStr name, UHandle contents) {
+    constexpr uint32_t kFile = FourCC("UCRF");
+    int32_t has = 0;
+    ResFile* const file = FindResFile(archive);
+    if (!file->Has(kFile, id, &has) && has) return file->ReplaceFromHandle(contents, kFile, id);
+    return file->AddCopy(*contents, static_cast<uint32_t>(DSGetHandleSize(contents)), kFile, id, name);
+}
+
 MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId) {
     ArchiveDirectory directory(archive);
     if (directory.Error()) return directory.Error();
     ArchiveEntry entry = directory.Find(name);
     const bool isNew = !entry;
+    if (!isNew)
+        if (const MgErr err = ReplaceFile(archive, entry.Id(), name, file.contents.Get())) return err;
     if (isNew) {
         if (const MgErr err = directory.Append(name, &entry)) return err;
         entry.Set(ArchiveEntry::kCreationDate, file.creationDate);
@@ -114,7 +127,7 @@ MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId
     directory.Changed();
     if (newId) *newId = id;
 
-    MgErr err = isNew ? kErrNone : RemoveEntryResources(archive, id);
+    MgErr err = isNew ? kErrNone : RemoveEntryResources(archive, id, true);
     if (!err && IsViOrControl(file.type)) {
         if (isNew) err = AddNameList(archive, id, name);
         if (!err && isNew && !file.noPalette) err = AddPALMEntry(archive, id, file.type, name);
@@ -122,7 +135,9 @@ MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId
     } else if (!err && !isNew) {
         err = RmvPALMEntry(archive, name);
     }
-    return err ? err : RAdd(file.contents.Release(), archive, FourCC("UCRF"), id, name);
+    if (!err && isNew) err = RAdd(file.contents.Release(), archive, FourCC("UCRF"), id, name);
+    if (err && isNew) ArchiveRemoveFile(archive, name);
+    return err;
 }
 
 // The path of an archive and the name of a file in it.

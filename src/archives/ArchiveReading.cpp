@@ -5,6 +5,7 @@
 #include <new>
 #include <vector>
 
+#include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveData.h"
 #include "archives/OpenArchives.h"
 #include "mgcore/FileBuffers.h"
@@ -227,6 +228,7 @@ MgErr OpenCtlOrVIPathAsRscFile(Path path, uint32_t permission, uint32_t* file, i
     if (modDate) *modDate = 0;
     if (!ROpenFile(path, permission, file, nullptr, nullptr))
         return modDate ? FGetFileModDate(path, nullptr, modDate, nullptr) : kErrNone;
+    if (const MgErr err = OpenImageItem(PathRef(path), file); err != kErrNotFound) return err;
     const ArchivedPath parts(path);
     if (parts.error) return parts.error;
     const ArchiveLock lock;

@@ -97,3 +97,7 @@ MgErr Libraryn(uint16_t operation, Path path, Path destination, ArchiveInfoRecor
         if (IsArchiveCaching() && FIsAPath(used)) FlushArchivePath(used);
     return err == kErrNoMemory ? kErrNoMemory : kErrNone;
 }
+
+MgErr InitAutoSaveHandler() {
+    return kErrNotSupported;
+}

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXLibp.h"
@@ -34,6 +36,12 @@ int32_t FExistsUseContainer(Path path, uint32_t* kind, uint32_t) {
     uint32_t found = 0;
     TryMgErr([&] {
         ArchivedFileInfo info = {};
+        if (const std::shared_ptr<BIMGLoader> image = FindImageOfItem(*path);
+            image && !image->IsPackedLibrary() && !image->LoadTo(BIMGLoader::kDirectory)) {  // of an application
+            if (!image->GetItemInfo(*path, &info)) exists = ExistsAs(info);
+            found = kInZip;
+            return;
+        }
         if (only != kInArchive && only != kInZip) {
             const bool isInside = QXLibpPathInQXLibp(*path);
             if (isInside && !QXLibpFGetInfo(*path, &info)) {

@@ -1,13 +1,23 @@
 #include "archives/SpecialDirs.h"
 
+#include <strings.h>
+
+#include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include "archives/DefaultPaths.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/SystemDirs.h"
+#include "mgcore/VersionText.h"
+#include "qxrt/Archives.h"
+#include "qxrt/PseudoPaths.h"
+#include "tdcore/QXData.h"
 
 template <AppFolder folder>
 static MgErr Recorded(Path path) {
@@ -89,4 +99,141 @@ MgErr FGetSpecialDir(int32_t selector, Path path) {
 MgErr GetExtraVILibDir(Path path) {
     if (MgErr err = FGetSpecialDir(kSpecialDirUserData, path)) return err;
     return TryMgErr([&] { path->Append(std::string(MGApp()->GetReleaseYear()) + "(64-bit)").Append("ExtraVILib"); });
+}
+
+// --- Compiled instances
+
+bool UsesPublicInstanceCache() {
+    static const bool isPublic = [] {
+        int32_t set = 1;
+        CfgGetDefault(FourCC("Bool"), "UsePublicCacheForInstCache", &set);
+        bool isForbidden = false;  // by who runs the machine
+        TryMgErr([&] {
+            const PathRef folder = GetSystemDirRef(kCacheDir);
+            isForbidden = PathRef(folder).Append("zuldix").Append("UseLocalInstCacheForAllUsers.ini").IsFile();
+        });
+        return set && !isForbidden;
+    }();
+    return isPublic;
+}
+
+MgErr GetInstanceCacheDir(Path path) {
+    return TryMgErr([&]() -> MgErr {
+        PathRef folder;
+        if (UsesPublicInstanceCache())
+            folder = GetSystemDirRef(kCacheDir).Append("zuldix");
+        else if (const MgErr err = FGetSpecialDir(kSpecialDirUserData, &folder))
+            return err;
+        *path = folder.Append("InstCache").Append(VersionToString(kRunningVersion, kVersionComplete));
+        return kErrNone;
+    });
+}
+
+// --- Names for folders
+
+MgErr RegisterNamedFolders() {
+    const auto add = [](const char* name, MgErr (*find)(Path path)) {
+        PathRef folder(PathRef::kAbsolute);
+        if (const MgErr err = find(&folder)) ThrowMgErr(err, name);
+        PathRef::SetStandardLocation(name, folder);  // the first one of a name stays
+    };
+    const MgErr err = TryMgErr([&] {
+        add("qx_resource", FResDir);
+        add("qx_main_vilib", [](Path path) { return FGetSpecialDir(kSpecialDirVILib, path); });
+        add("qx_temp", Recorded<kTempFolder>);
+        add("os_temp", Temporary);
+        add("os_app", FAppExePath);
+    });
+    if (err) DbgMsg(kDWarn) << "Can't form all qxNamedPathRefs: " << err;
+    return err;
+}
+
+bool IsLinkToAncestor(const PathRef& folder, const std::string& name) {
+    constexpr uint32_t kLeastDepth = 3;
+    std::error_code failed;
+    const std::filesystem::path holder = folder.ToString(PathRefFormatUnix()), entry = holder / name;
+    if (!std::filesystem::is_symlink(entry, failed)) return false;
+    const PathRef target(std::filesystem::canonical(entry, failed), PathRefFormatUnix());
+    const PathRef own(failed ? std::string() : std::filesystem::canonical(holder, failed).string(),
+                      PathRefFormatUnix());
+    if (failed) return false;
+    return own.Compare(target, PathRef::kExact) || (target.Depth() >= kLeastDepth && own.IsWithin(target));
+}
+
+// --- Paths in links
+
+MgErr ResolveRelPathForLinker(Path relative, Path reference, Path* result) {
+    if (!result) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        PathRef found(PathRef::kAbsolute);
+        if (!relative) {
+            DbgMsg(kDWarn) << "Called with a NULL relPath. Should have called RelOrEmpty variant first.";
+        } else if (!relative->IsOfRootKind(PathRef::kRelative) || relative->Depth() == 1) {
+            found = *relative;
+        } else {
+            if (!reference) return kErrBadArg;
+            found = PathRef(*reference).Append(*relative);
+        }
+        return found.CopyToPath(result);
+    });
+}
+MgErr ResolveRelPathForLinkerRelOrEmpty(Path relative, Path reference, ConstPStr name, Path* result) {
+    if (relative) return ResolveRelPathForLinker(relative, reference, result);
+    return TryMgErr([&] {
+        PathRef alone(PathRef::kRelative);
+        return alone.Append(std::string(reinterpret_cast<const char*>(name + 1), name[0])).CopyToPath(result);
+    });
+}
+
+// --- What ships with the engine
+
+static PathRef LanguageFolder() {
+    PathRef folder(PathRef::kAbsolute);
+    if (const MgErr err = FResDir(&folder)) ThrowMgErr(err, "the resource folder");
+    const char* const language = MGApp() ? MGApp()->GetLanguage() : nullptr;
+    if (language && *language) folder.Append(language);
+    return folder;
+}
+
+MgErr GetRunTimeDialogVIPath(const std::string& name, PathRef* path) {
+    constexpr char kMark[] = "rtd_";
+    return TryMgErr([&]() -> MgErr {
+        const PathRef dialogs = LanguageFolder().Append("vidialogs.rsc");
+        const std::string plain = name.starts_with(kMark) ? name : kMark + name;
+        const std::string language = MGApp() ? MGApp()->GetLanguage() : "";
+        for (const std::string& one : {language + "_" + plain, plain, "English_" + plain}) {
+            *path = PathRef(dialogs).Append(one);
+            if (FExistsUseContainer(AutoPath(*path), nullptr, 0) == 1) return kErrNone;
+        }
+        DbgMsg(kDWarn) << name.c_str() << " not found in " << dialogs << ", a file may be missing!";
+        *path = PathRef();
+        return kErrNotFound;
+    });
+}
+
+MgErr GetInstalledLanguages(LStrArrayHandle* names, LStrArrayHandle* same) {
+    constexpr MgErr kErrNoLanguage = 118;
+    if (!names || !same) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        PathRef folder(PathRef::kAbsolute);
+        if (const MgErr err = FResDir(&folder)) return err;
+        std::vector<std::string> found;
+        std::error_code failed;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.ToString(PathRefFormatUnix()), failed)) {
+            const auto has = [&](const char* file) { return std::filesystem::exists(entry.path() / file, failed); };
+            const std::string name = entry.path().filename();
+            const bool isKnown = std::any_of(found.begin(), found.end(), [&](const std::string& one) {
+                return !strcasecmp(one.c_str(), name.c_str());
+            });
+            if (entry.is_directory(failed) && !isKnown && (has("qxapp.rsc") || has("vidialogs.rsc")))
+                found.push_back(name);
+        }
+        if (found.empty()) return kErrNoLanguage;
+        for (LStrArrayHandle* const list : {names, same}) {
+            if (const MgErr err = LStrArraySetSize(list, static_cast<int32_t>(found.size()))) return err;
+            for (size_t i = 0; i < found.size(); i++)
+                if (const MgErr err = CToLHStr(found[i].c_str(), &(**list)->elt[i])) return err;
+        }
+        return kErrNone;
+    });
 }

@@ -165,10 +165,7 @@ void DrawTransparentMark(const Rect* r, bool isLetter) {
 }
 
 ColorPanel::ColorPanel(int32_t id, const uint32_t (&panelColors)[4])
-    : BaseMenu(reinterpret_cast<ConstPStr>("\6Colors"), id),
-      m_frame(panelColors[0]),
-      m_fill(panelColors[1]),
-      m_textHeight(GetMenuFontHeight(LabelFont()) + 1) {
+    : BaseMenu(reinterpret_cast<ConstPStr>("\6Colors"), id), m_frame(panelColors[0]), m_fill(panelColors[1]) {
     items.resize(kMoreColors);  // that there may be a choice
 }
 ColorPanel::ColorPanel(const ColorPanel& other, int32_t newMenuID)
@@ -177,6 +174,7 @@ ColorPanel::ColorPanel(const ColorPanel& other, int32_t newMenuID)
 // Places.
 
 void ColorPanel::CalcSize(const Rect*) {
+    m_textHeight = GetMenuFontHeight(LabelFont()) + 1;
     const int32_t hint = GetColorPick().flags & kNoColorHint ? 150 : 168;
     bounds = R(0, 0, 2 * m_textHeight + hint, kWidth);
 }

@@ -72,5 +72,5 @@ private:
     void ChooseByLetter(uint32_t character);
 
     uint32_t m_frame, m_fill;
-    int32_t m_textHeight;
+    int32_t m_textHeight = 0;
 };

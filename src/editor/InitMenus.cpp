@@ -12,6 +12,7 @@
 #include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
 #include "editor/RunTimeMenus.h"
+#include "menus/LinePictMenus.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"
 #include "mgcore/MGAppInterface.h"
@@ -210,6 +211,10 @@ void InitQXMenus() {
     MakePlotPalettes();
     MakeEmpty({239, 240, 127, 198, 181, 182, 109, 162, 163, 164, 204});
     SetMenuIDType(kObjectMenu, kPopUpMenu);
+    constexpr int32_t kLineStyles = 93, kLineWidths = 138;
+    BaseMenu* lines = nullptr;
+    if (!NewLineStylePictMenu(kLineStyles, &lines)) gMenuManager.StoreMenu(kLineStyles, lines);
+    if (!NewLineWidthPictMenu(kLineWidths, &lines)) gMenuManager.StoreMenu(kLineWidths, lines);
     Make({143, 115, 120, 121, 104, 244, 245, 252});
     MakeEmpty({246, 247, 248, 249});
     Attach({{55, 27, 741},           {121, 115, 1050},        {120, 115, 1051}, {104, 115, 1052},

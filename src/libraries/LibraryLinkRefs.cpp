@@ -15,10 +15,6 @@ bool MemberToLibraryRef::MayReferTo(const LinkObj& object) const {
     return m_type != kLibraryToOwner ||
            !static_cast<const QXLibrary&>(object).IsWithin(static_cast<const QXLibrary&>(GetRefer()));
 }
-// Packed libraries can't be loaded yet.
-bool MemberToLibraryRef::IsFriendRef() const {
-    return GetIdentity().IsInPackedLibrary();
-}
 MgErr MemberToLibraryRef::RefeeChanged() {
     GetRefer().TestBroken();
     return kErrNone;

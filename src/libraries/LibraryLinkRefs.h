@@ -17,7 +17,6 @@ public:
     uint32_t GetType() const override { return m_type; }
     uint32_t GetRefeeType() const override { return FourCC("LIBR"); }
     bool MayReferTo(const LinkObj& object) const override;  // no library that lies in the refer
-    bool IsFriendRef() const override;
     MgErr RefeeChanged() override;
 
 private:

@@ -3,7 +3,10 @@
 #include <cstdio>
 #include <optional>
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveReading.h"
+#include "archives/QXLibp.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
@@ -64,11 +67,12 @@ bool NeedsPassword(const CProjectDataItem& root) {
 class LibraryReader {
 public:
     LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
-    MgErr ReadFile();
+    MgErr Read();
     MgErr Make(QXLibrary** library);
     const LinkIdentity& GetIdentity() const { return m_identity; }  // as the file says
 
 private:
+    MgErr ReadFile();
     MgErr TakeName(const CProjectDataItem& root);
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
@@ -81,7 +85,20 @@ private:
     LoadState& m_load;
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
+    std::shared_ptr<BIMGLoader> m_image;  // of a packed library
 };
+
+// Images have read their libraries already, and know their names.
+MgErr LibraryReader::Read() {
+    const PathRef path = RealPath(PathRef(m_identity.GetPath()));
+    const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
+    if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
+    if (!m_document) return ReadFile();
+    if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
+    const uint32_t version = m_document->GetVersion();
+    if (version > kRunningVersion) return kErrTooNew;
+    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrOtherFormat;
+}
 
 MgErr LibraryReader::ReadFile() {
     XMLFileLocator locator(m_identity, m_load, kLibraryLink);
@@ -219,6 +236,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
     auto* const library = new QXLibrary(m_identity, m_document->GetVersion(), kind);
     library->fileDigest = m_digest;
+    library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
         const MgErr failed = TakeProperties(*library, root);
         return failed ? failed : AddItems(root, library->root);
@@ -247,7 +265,10 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
         return true;
     };
     *err = kErrNone;
-    if (identity.IsInPackedLibrary()) return fail(kErrNotFound);
+    if (!(load.flags & kLoadFromImage)) {
+        const MgErr failed = LoadPackedLibraryOf(identity, load);
+        if (failed) return fail(failed);
+    }
     if (LinkObj* const found = FindMatchingLinkObj(identity, kLibraryLink, false))
         return isOther(found->GetIdentity()) ? fail(kErrNotFound) : static_cast<QXLibrary*>(found);
     MgErr before = kErrNone;
@@ -256,7 +277,7 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
     QXLibrary* library = nullptr;
     *err = TryMgErr([&]() -> MgErr {
         LibraryReader reader(identity, load);
-        if (const MgErr failed = reader.ReadFile()) return failed;
+        if (const MgErr failed = reader.Read()) return failed;
         if (isOther(reader.GetIdentity())) return kErrNotFound;
         return reader.Make(&library);
     });

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
@@ -30,7 +32,12 @@ QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, ItemKin
         new MemberToLibraryRef(owner, *this, kLibraryToOwner);
 }
 
+QXLibrary::~QXLibrary() {
+    if (image) RemoveBIMGLoader(image->GetIdentity());  // whoever needs it again loads its VIs again
+}
+
 bool QXLibrary::IsKindOf(uint32_t type) const {
+    if (image && type == FourCC("LIBP")) return true;
     static constexpr uint32_t kKinds[] = {FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
     return LinkObj::IsKindOf(type) || std::find(std::begin(kKinds), std::end(kKinds), type) != std::end(kKinds);
 }

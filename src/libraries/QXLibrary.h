@@ -6,6 +6,7 @@
 #include "mgcore/MD5.h"
 #include "mgcore/PathRef.h"
 
+class BIMGLoader;
 class VirtualInstrument;
 
 constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
@@ -22,6 +23,7 @@ public:
     std::string displayName, description, helpTag;
     PathRef helpPath;
     MD5Bytes fileDigest = {};
+    std::shared_ptr<BIMGLoader> image;  // of a packed library: what it came from; null for others
     LibraryItem root;
 
     enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
@@ -40,7 +42,7 @@ public:
     bool MayUse(ItemScope scope, const LinkObj* accessor) const;
 
 private:
-    ~QXLibrary() override = default;
+    ~QXLibrary() override;
     bool FindOwnErrors() override;
     const bool m_isClass;
 };

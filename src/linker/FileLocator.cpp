@@ -5,6 +5,7 @@
 #include "archives/ArchiveReading.h"
 #include "archives/PseudoPaths.h"
 #include "archives/QXFileContainer.h"
+#include "archives/QXLibp.h"
 #include "linker/Above.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
@@ -177,8 +178,9 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     QualifiedName name;
     MgErr err = ReadVIOwners(file, &name);
     if (!err) err = name.Insert(PathRef(m_found.GetPath()).ElementName(), name.Size());
-    const LinkIdentity saved = m_found.WithQualifiedName(name);
+    LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;
+    if (!err) err = QXLibpQualifyIdentity(&saved);
     const bool takesOthers = !isSearching && (m_found.GetQualifiedName().Size() == 1 || relaxed.Get());
     if (!err && !saved.Matches(m_found) && !takesOthers) err = kErrNotFound;
     if (err) {

@@ -9,6 +9,7 @@
 
 class CProjectData;
 class LoadInstrumentSource;
+class ObjectConsolidatorReader;
 class PathRef;
 class SearchIndexes;
 class TMTypeList;
@@ -92,8 +93,9 @@ public:
     bool searchesNoMore = false;  // by the user: nor is he asked
     LocatedHow locatedHow = kLocateUnset;
 
-    // What the loader is reading. Whoever changes them puts them back; all are borrowed.
-    TMTypeList* sharedTypes = nullptr;  // of a packed library
+    // What the loader is reading. Whoever changes them puts them back; the last two are borrowed.
+    std::shared_ptr<TMTypeList> sharedTypes;                 // of a packed library
+    std::shared_ptr<ObjectConsolidatorReader> consolidated;  // what the links in an image refer to
     LoadInstrumentSource* currentSource = nullptr;
     Path currentPath = nullptr;
 

@@ -1,5 +1,6 @@
 #include "linker/VILoad.h"
 
+#include "BIMG/BIMGLoaderManager.h"
 #include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
@@ -70,6 +71,10 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     LoadInstrumentSource** const source = isGiven ? given : &own;
     if (!isGiven) {
         if (!FIsAbsPath(identity.GetPath())) return kErrNotFound;
+        if (identity.IsInPackedLibrary()) {  // which comes as a whole, mostly
+            if (const MgErr err = LoadPackedLibraryOf(identity, load)) return err;
+            if ((*vi = FindMasterVIByIdentity(identity))) return kErrNone;
+        }
         if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
             if (err == kErrNotFound && FIsAPath(identity.GetPath()))
                 SetFirstMissingDependency(PathRef(identity.GetPath()).ToString(PathRefFormatUnix()), false);

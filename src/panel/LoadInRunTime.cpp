@@ -22,6 +22,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
 #include "objheap/objheap.h"
+#include "panel/VIDescription.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
@@ -109,6 +110,9 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     MgErr err = vi.SetFPHeap(heap);
     if (!err) err = LoadObjectTypes(vi, file, id);
     if (!err) err = LoadHeap(heap, form, stream, length, version, &file);
+    if (const MgErr failed =
+            err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
+        DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
     if (err) vi.SetFPHeap(nullptr);
     return err;
 }

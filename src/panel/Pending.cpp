@@ -35,19 +35,6 @@ bool ToolbarWorksWhileHeld(ObjectHeap*, Point) {
     return false;
 }
 void DrawToolbar(ObjectHeap*, const Rect&) {}
-void DrawIconPane(ObjectHeap*, const Rect&, const Rect&) {}
 bool ToolbarMouseDown(ObjectHeap*, const WEvent&) {
     return false;
-}
-
-// No compiled files are kept.
-bool KeepsCodeApart() {
-    return false;
-}
-bool RTEHasObjCacheAccess() {
-    return false;
-}
-MgErr OpenCompiledFile(const LinkIdentity&, uint32_t* file, uint32_t* sourceDate) {
-    *file = *sourceDate = 0;
-    return kErrNone;
 }

@@ -4,9 +4,13 @@
 
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/KeptObjects.h"
 #include "qxrt/Time.h"
 
-static BasicObject* gTracked;
+static KeptObject& Tracked() {  // its panel may close while the button is held
+    static KeptObject& tracked = *new KeptObject;
+    return tracked;
+}
 
 static struct {
     std::mutex mutex;  // guards the others
@@ -16,7 +20,7 @@ static struct {
 } gPublishedBool;
 
 void SetTrackedObj(BasicObject* object) {
-    gTracked = object;
+    Tracked() = KeptObject(object);
     if (object && ObjClassId(object) != kBooleanClass) return;
     const VirtualInstrument* const vi = object ? HeapGetVI(object->heap) : nullptr;
     const BasicObject* const controller = object ? object->owner : nullptr;
@@ -28,7 +32,7 @@ void SetTrackedObj(BasicObject* object) {
     gPublishedBool.dcoIndex = index;
 }
 BasicObject* GetTrackedObj() {
-    return gTracked;
+    return Tracked().Get();
 }
 bool IsBoolTracked(const BasicObject* object) {
     const std::lock_guard lock(gPublishedBool.mutex);

@@ -182,7 +182,7 @@ bool TranslateMenuKey(WEvent* key, ObjectHeap* heap) {
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     Rect place;
-    if (!bar || !GetMenuBarRect(heap, &place)) return 0;
+    if (!bar || !GetMenuBarRect(heap, &place) || !UpdateMenusForWindow(event->window)) return 0;
     const ObjWatcher panel(HeapExtension(heap));
     WEvent selection = {};
     selection.what = weMenuSelect;

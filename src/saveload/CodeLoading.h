@@ -16,6 +16,7 @@ enum class CodeState {
 };
 // What sources have made ready of that type are addresses of code blocks, which the caller takes.
 constexpr uint32_t kPreloadedCode = FourCC("PDVC");
+constexpr uint32_t kPreloadedPassword = FourCC("PDPW");  // the digest of the VI's password
 // id is that of the VI's save record. The routines that it shares are registered and count it as a user.
 CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int32_t id,
                         std::unique_ptr<CodeBlock>* code);

@@ -16,8 +16,9 @@ constexpr uint32_t kWholeVI = kSaveRecord;
 
 // What compiling makes. That of the VI's file would be of another time.
 bool IsOnlyInObjFile(uint32_t type) {
-    static constexpr uint32_t kTypes[] = {FourCC("VITS"), FourCC("DLDR"), FourCC("DLLP"), FourCC("CPMp"), FourCC("FPTD"),
-                                          FourCC("SBSP"), FourCC("VCDD"), FourCC("TM8D"), FourCC("DFDD")};
+    static constexpr uint32_t kTypes[] = {FourCC("VITS"), FourCC("DLDR"), FourCC("DLLP"),
+                                          FourCC("CPMp"), FourCC("FPTD"), FourCC("SBSP"),
+                                          FourCC("VCDD"), FourCC("TM8D"), FourCC("DFDD")};
     return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 bool IsOnlyInObjFile(uint32_t type, int32_t id) {
@@ -43,7 +44,7 @@ MgErr DualFileSourceImpl::Create(LoadInstrumentSource** out, const LinkIdentity&
     if (!unfolds) source->DisableExpansion();
     source->m_sourceDate = sourceDate;
     MgErr err = kErrNone;
-    if (!sourceFile && !objFile) err = OpenCompiledFile(identity, &objFile, &source->m_sourceDate);
+    if (!objFile) err = OpenCompiledFile(identity, &objFile, &source->m_sourceDate);
     if (!err) err = source->Adopt(sourceFile, objFile);
     if (!err && !source->IsFileOpen()) err = source->OpenSource();
     if (!err) *out = source.release();
@@ -85,9 +86,9 @@ LoadCode DualFileSourceImpl::CheckSavedVersion(int32_t id, bool* loadable, uint3
     if (HasObjFile()) {
         uint32_t ofCode;
         const auto place = GetSavedVersion(id, *FindResChain(GetObjResFile()), savedVersion);
-        const LoadCode code = place == kInOldRecord                              ? kLoadOlderVersion
+        const LoadCode code = place == kInOldRecord                                     ? kLoadOlderVersion
                               : place || !ReadVersResource(GetObjResFile(), 7, &ofCode) ? kLoadNoVersion
-                                                                                 : SavedVersionLoadCode(ofCode);
+                                                                                        : SavedVersionLoadCode(ofCode);
         *loadable = !code;
         if (!code || !RTEHasObjCacheAccess()) return code;
         m_objRes.Close();  // it is of another time: the VI's file counts

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "BIMG/ConsolidationReader.h"
 #include "context/QXContext.h"
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
@@ -145,9 +146,7 @@ public:
         return object;
     }
     void ReadDataSpaceLinks(LinkObj* object) {
-        UHandle links;
-        if (object && !m_source.GetResource(FourCC("LIds"), 0, &links))
-            ReadLinksOf(*object, links, kLoadDataSpaceLinks);
+        if (object) ReadLinksOf(*object, FourCC("LIds"), FourCC("CLId"), kLoadDataSpaceLinks, false);
     }
     LinkObj* MakeLinkObj() {
         MgErr err;
@@ -157,10 +156,7 @@ public:
         return object;
     }
     void ReadLinks(LinkObj* object) {
-        UHandle links;
-        if (m_vi->GetKind() == kProbeVI) return;
-        Check(m_source.GetResource(FourCC("LIvi"), 0, &links), kLoadLinks);
-        ReadLinksOf(*object, links, kLoadLinks);
+        if (m_vi->GetKind() != kProbeVI) ReadLinksOf(*object, FourCC("LIvi"), FourCC("CLIv"), kLoadLinks, true);
     }
 
     // Callees first.
@@ -218,6 +214,10 @@ private:
         Check(err, kLoadNoVersion);
         SetPurgeability(*m_vi, false);  // events are handled while it is loaded
         Check(ApplySaveRecord(*m_vi, saved, ofCode), kLoadNoVersion);
+        void* password = nullptr;
+        bool isReady = false;
+        if (!m_source.QueryPreloadedData(kPreloadedPassword, 0, &password, &isReady) && isReady)
+            m_vi->Settings().digest = *static_cast<const MD5Bytes*>(password);
         if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= MakeVIFlags2(0x80000000);
         m_vi->flags2 &= ~MakeVIFlags2(0x1000);
     }
@@ -271,13 +271,14 @@ private:
         vi.SetExecState(0);  // until it can run
     }
 
-    TMTypeList* Types() const { return m_load.sharedTypes ? m_load.sharedTypes : &m_vi->Settings().types; }
+    TMTypeList* Types() const { return m_load.sharedTypes ? m_load.sharedTypes.get() : &m_vi->Settings().types; }
     PersistTDData TypesOfData() const {
         return PersistTDData(Types(), ContextOfVI(m_vi), m_vi->Settings().fileVersion);
     }
 
     void LoadTypes() {
         VISettingsRecord& settings = m_vi->Settings();
+        settings.sharedTypes = m_load.sharedTypes;
         if (!m_load.sharedTypes) {
             constexpr MgErr kErrCannotLoad = 1124;
             ResChain& file = m_source.GetResChainFor(FourCC("VCTP"), 0);
@@ -380,7 +381,18 @@ private:
         Check(LoadPanelHeap(*m_vi, m_source.GetReader(), 0), kLoadPanel);
     }
 
-    void ReadLinksOf(LinkObj& object, UHandle links, int32_t loadCode) {
+    // In images they refer to identities that stand there once.
+    void ReadLinksOf(LinkObj& object, uint32_t type, uint32_t typeInImage, int32_t loadCode, bool isNeeded) {
+        UHandle links;
+        if (m_load.consolidated && !m_source.GetResource(typeInImage, 0, &links)) {
+            PersistTDData types = TypesOfData();
+            MemInputBuf in(*links, static_cast<size_t>(DSGetHandleSize(links)));
+            QXConsolidationReader reader(&types, &in, m_load.consolidated);
+            return Check(UnflattenLinkRefs(object, reader, {}, &m_load), loadCode);
+        }
+        const MgErr err = m_source.GetResource(type, 0, &links);
+        if (err && isNeeded) Check(err, loadCode);
+        if (err) return;
         Read(links, loadCode, [&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, &m_load); });
     }
     DataSpace* Space() const { return m_vi->Program() ? m_vi->Program()->space.get() : nullptr; }
@@ -396,13 +408,20 @@ private:
 class Reading {
 public:
     Reading(LoadState& load, LoadInstrumentSource* source, Path path)
-        : m_load(load), m_source(load.currentSource), m_path(load.currentPath) {
+        : m_load(load),
+          m_source(load.currentSource),
+          m_path(load.currentPath),
+          m_sharedTypes(std::exchange(load.sharedTypes, nullptr)),
+          m_consolidated(std::exchange(load.consolidated, nullptr)) {
         load.currentSource = source;
         load.currentPath = path;
+        source->PrepareLoadState(load);
     }
     ~Reading() {
         m_load.currentSource = m_source;
         m_load.currentPath = m_path;
+        m_load.sharedTypes = m_sharedTypes;
+        m_load.consolidated = m_consolidated;
     }
     Reading(const Reading&) = delete;
     Reading& operator=(const Reading&) = delete;
@@ -411,6 +430,8 @@ private:
     LoadState& m_load;
     LoadInstrumentSource* const m_source;
     const Path m_path;
+    const std::shared_ptr<TMTypeList> m_sharedTypes;
+    const std::shared_ptr<ObjectConsolidatorReader> m_consolidated;
 };
 
 struct OneOfMany {
@@ -446,6 +467,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         for (uint32_t i = source.GetFirstVI(); i < end; i++) {
             source.SetCurrentVI(i);
             const LinkIdentity* const entry = source.GetCurrentVIEntry(&identity);
+            if (entry && FindMasterVIByIdentity(*entry)) continue;  // somebody needed it before
             all.push_back({entry ? *entry : identity, i, std::make_unique<Loader>(source, load), {}});
         }
     });

@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
 #include "QXManager/Images.h"
 #include "linker/FileLocator.h"
 #include "linker/InstanceVIs.h"
@@ -58,7 +60,7 @@ ResChain& LoadInstrumentSource::GetResChainFor(uint32_t type, int32_t id) {
 MgErr LoadInstrumentSource::Create(LoadInstrumentSource** out, const LinkIdentity& identity, uint32_t file,
                                    bool unfolds, bool isOneFile) {
     *out = nullptr;
-    if (!isOneFile && KeepsCodeApart() && RTEHasObjCacheAccess())
+    if (!isOneFile && KeepsCodeApart() && RTEHasObjCacheAccess() && !FindImageOfItem(PathRef(identity.GetPath())))
         return DualFileSourceImpl::Create(out, identity, file, 0, unfolds);
     std::unique_ptr<SingleFileSourceImpl> source(new (std::nothrow) SingleFileSourceImpl(identity));
     VIResourceFile refused;
@@ -74,6 +76,11 @@ MgErr LoadInstrumentSource::Create(LoadInstrumentSource** out, const LinkIdentit
 }
 
 // ---- Over a file
+
+void SingleFileSourceImpl::PrepareLoadState(LoadState& load) {
+    if (const std::shared_ptr<BIMGLoader> image = FindImageOfItem(PathRef(m_identity.GetPath())))
+        image->PrepareLoadState(load);
+}
 
 MgErr LoadInstrumentSourceImpl::Release(VirtualInstrument*) {
     m_reader.reset();

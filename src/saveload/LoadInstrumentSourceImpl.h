@@ -51,8 +51,6 @@ protected:
 
     VIResourceFile m_res;
     bool m_objFileExpected = false;
-
-private:
     std::unique_ptr<RFReader> m_reader;  // over the file, when somebody has asked for it
 };
 
@@ -60,18 +58,20 @@ class SingleFileSourceImpl final : public LoadInstrumentSourceImpl {
 public:
     explicit SingleFileSourceImpl(const LinkIdentity& identity) : m_identity(identity) {}
     Path GetPath() override { return m_identity.GetPath(); }
+    void PrepareLoadState(LoadState& load) override;
 
 private:
     const LinkIdentity m_identity;
 };
 
-// A VI that was saved without its code. That stands in a file of its own, which answers first; what only it has is never
-// asked of the VI's file. When it cannot be used, the VI's file counts alone.
+// A VI that was saved without its code. That stands in a file of its own, which answers first; what only it has is
+// never asked of the VI's file. When it cannot be used, the VI's file counts alone.
 class DualFileSourceImpl final : public LoadInstrumentSourceImpl {
 public:
     explicit DualFileSourceImpl(const LinkIdentity& identity) : m_identity(identity) {}
     // Takes both files, whatever it answers; either may be 0. A file of code that holds a whole VI counts as the VI's.
-    // Without any, they are looked for: the code among the compiled files that are kept, the VI where its identity says.
+    // Without any, they are looked for: the code among the compiled files that are kept, the VI where its identity
+    // says.
     static MgErr Create(LoadInstrumentSource** out, const LinkIdentity& identity, uint32_t sourceFile, uint32_t objFile,
                         bool unfolds = true, uint32_t sourceDate = 0);
     MgErr Release(VirtualInstrument* loaded) override;

@@ -18,11 +18,13 @@ namespace {
 
 class VIFile {
     uint32_t m_file = 0;  // opened for the sake of error, which comes after it
+    const bool m_isOwn = true;
 
 public:
     explicit VIFile(Path path) : error(OpenVIResFile(path, &m_file)) {}
+    explicit VIFile(uint32_t file) : m_file(file), m_isOwn(false), error(kErrNone) {}
     ~VIFile() {
-        if (m_file) CloseArchive(m_file, 0);
+        if (m_file && m_isOwn) CloseArchive(m_file, 0);
     }
     VIFile(const VIFile&) = delete;
     VIFile& operator=(const VIFile&) = delete;
@@ -104,8 +106,7 @@ MgErr ReadVIOwners(uint32_t file, QualifiedName* names) {
     return names->Unflatten(reader);
 }
 
-MgErr ReadVIDocumentation(Path path, const VIDocumentation& out) {
-    const VIFile file(path);
+static MgErr ReadDocumentation(const VIFile& file, const VIDocumentation& out) {
     uint32_t flag = 0;
     MgErr err = file.error;
     if (!err) err = GetTitle(file, out.title);
@@ -120,6 +121,12 @@ MgErr ReadVIDocumentation(Path path, const VIDocumentation& out) {
     return err;
 }
 
+MgErr ReadVIDocumentation(Path path, const VIDocumentation& out) {
+    return ReadDocumentation(VIFile(path), out);
+}
+MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out) {
+    return ReadDocumentation(VIFile(file), out);
+}
 MgErr ReadVIMenuPath(Path path, Path* menu) {
     const VIFile file(path);
     return file.error ? file.error : GetPath(file, "RTMP", menu);

@@ -18,6 +18,7 @@ struct VIDocumentation {  // each may be null; handles are replaced
     bool* helpFlag = nullptr;
 };
 MgErr ReadVIDocumentation(Path path, const VIDocumentation& out);
+MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out);  // of one that is open
 MgErr ReadVIMenuPath(Path path, Path* menu);  // of the menus that it shows while it runs; may be relative to the VI
 MgErr ReadVIRevision(Path path, uint32_t* revision);                            // 42 for a history of another form
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // the text as users know versions

@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Images.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/TagDataTable.h"
 #include "vi/VI.h"
@@ -27,12 +28,15 @@ void VIList::RemoveIf(bool (*goes)(const VirtualInstrument*)) {
 }
 
 VISettingsRecord::VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
-VISettingsRecord::~VISettingsRecord() = default;
+VISettingsRecord::~VISettingsRecord() {
+    if (IIsImageInUse(icon)) IRelease(icon);  // else all images have gone before
+}
 
 MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {
     return TryMgErr([&]() -> MgErr {
         graphTypeMap = other.graphTypeMap;
-        types = other.types;
+        if (Context() == other.Context()) sharedTypes = other.sharedTypes;
+        types = other.sharedTypes && !sharedTypes ? *other.sharedTypes : other.types;
         if (Context() != other.Context())
             for (int32_t i = 0; i < types.Count(); i++)
                 if (MgErr err = types.SetTD(i + 1, TypeInContext(types.GetTD(i), Context()))) return err;

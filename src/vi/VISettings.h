@@ -75,6 +75,7 @@ public:
     TDImpPtr interfaceType;  // the one copy of it that all share
     TDImpPtr thirdType;
     TMTypeList types;
+    std::shared_ptr<TMTypeList> sharedTypes;  // of the packed library that it belongs to, in place of its own; or null
     std::map<int32_t, int32_t> graphTypeMap;  // by the number of a diagram
     VIList callers, callees;
 
@@ -82,6 +83,7 @@ public:
     AutoPath helpPath;  // null when there is none
     AutoDSHandle<LStrHandle> helpTag, helpDocument;
     uint8_t helpFlagA = 0, helpFlagB = 0;
+    int32_t icon = 0;  // an image of its own, when it has been read
     VIBindings bindings1, bindings2;
     std::unique_ptr<TagDataTable> tags;  // null until it has one
 
@@ -89,7 +91,7 @@ public:
     uint32_t SavedVersion() const override { return savedVersion; }
     uint64_t Context() const override { return identity.GetContext(); }
     TMTypeList* OwnTypes() override { return &types; }
-    TMTypeList* LibraryTypes() override { return nullptr; }
+    TMTypeList* LibraryTypes() override { return sharedTypes.get(); }
     std::string PathText() const override;
 };
 

@@ -3,10 +3,10 @@
 #include <atomic>
 #include <thread>
 
+#include "BIMG/SavedImage.h"
 #include "appcore/EngineCore.h"
 #include "archives/ArchiveEditing.h"
 #include "qxrt/ErrorClusters.h"
-#include "saveload/SavedVI.h"
 
 namespace {
 
@@ -60,6 +60,30 @@ TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
     EXPECT_EQ(1018, CallVIFromDll(0, client, &record)) << "it has no program";
     EXPECT_EQ(0, UninitQXClient(client));
     EXPECT_EQ(1018, ReserveEPDS(0, client, &record));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+TEST_F(LibraryClientThreadTest, ItsProgramsMayLieInAnImage) {
+    const std::string other = folder / "other.so";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        SavedImage image;
+        image.Save<CountsItsRuns>("b.vi", 1, nullptr, true);
+        WriteProgramFile(other, image.Bytes());
+    }
+    StopEngineCore();
+    const char* const strings[] = {"b.vi", other.c_str()};
+    QXLibraryArguments arguments = {2, strings, 0};
+    QXClientRef client = nullptr;
+    ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+    char text[100];
+    ASSERT_EQ(0, WaitQXDLLReady(client, text, sizeof text)) << text;
+    QXCallRecord record;
+    ASSERT_EQ(0, ReserveEPDS(0, client, &record));
+    EXPECT_EQ(0, CallVIFromDll(0, client, &record));
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &record));
+    EXPECT_EQ(1, gRuns);
+    EXPECT_EQ(0, UninitQXClient(client));
     EXPECT_TRUE(WaitQXShuttingDown(0));
 }
 

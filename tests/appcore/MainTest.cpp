@@ -4,13 +4,13 @@
 #include <fstream>
 #include <thread>
 
+#include "BIMG/SavedImage.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "execsys/LoadedVI.h"
-#include "saveload/SavedVI.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
 
@@ -120,6 +120,25 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
     StopEngineCore();
     std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        SavedImage image;
+        image.Save<CountsItsRuns>("first.vi", 1, nullptr, true, true);
+        image.exports = {"first.vi"};
+        WriteProgramFile(program, image.Bytes());
+    }
+    StopEngineCore();
     std::thread user([] {
         while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
         PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);

@@ -7,6 +7,7 @@
 #include "appcore/EngineCore.h"
 #include "archives/DefaultPaths.h"
 #include "mgcore/PathRef.h"
+#include "qxrt/PseudoPaths.h"
 
 namespace {
 
@@ -60,6 +61,28 @@ TEST(SpecialDirsTest, FoldersComeFromTheInstallationTheSettingsAndTheEnvironment
     EXPECT_EQ(folder / "own", path.ToString());
     EXPECT_EQ(0, GetExtraVILibDir(&path));
     EXPECT_EQ(folder / "home/zuldix/Qarnix Data/2022(64-bit)/ExtraVILib", path.ToString());
+    EXPECT_EQ("/tmp", PathRef::FromStandardLocation("os_temp").ToString());
+    EXPECT_EQ(application + "/vi.lib", PathRef::FromStandardLocation("qx_main_vilib").ToString());
+
+    std::filesystem::create_directories(folder / "home/a/b");
+    std::filesystem::create_directory_symlink(folder / "home", folder / "home/a/up");
+    std::filesystem::create_directory_symlink(folder / "share", folder / "home/a/aside");
+    const PathRef inner(folder / "home/a", PathRefFormatUnix());
+    EXPECT_TRUE(IsLinkToAncestor(inner, "up"));
+    EXPECT_FALSE(IsLinkToAncestor(inner, "aside"));
+    EXPECT_FALSE(IsLinkToAncestor(inner, "b"));
+
+    const auto resolve = [](const char* relative) {
+        AutoPath result;
+        PathRef from(relative, PathRefFormatUnix()), reference("/lab/main.vi", PathRefFormatUnix());
+        EXPECT_EQ(0, ResolveRelPathForLinker(&from, &reference, result.Var()));
+        return PathRef(result.Get()).ToString(PathRefFormatUnix());
+    };
+    EXPECT_EQ("/lab/sub/a.vi", resolve("../sub/a.vi"));
+    EXPECT_EQ("a.vi", resolve("a.vi")) << "it is beside the refer";
+    EXPECT_EQ("/b/a.vi", resolve("/b/a.vi"));
+    LStrArrayHandle names = nullptr, same = nullptr;
+    EXPECT_EQ(118, GetInstalledLanguages(&names, &same)) << "English texts have no folder of their own";
     StopEngineCore();
     setenv("HOME", home.c_str(), 1);
     unsetenv("ZD_SHARED_PATH");

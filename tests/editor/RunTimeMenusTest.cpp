@@ -313,6 +313,62 @@ TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
               (HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar, Bar()));
 }
 
+TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheApplications) {
+    constexpr uint32_t kOwn = 0, kApplications = 1;
+    EventStructure events(
+        Header(), {{kOwn, 0, kUserMenuSelectionEvent, kOfVI, 0}, {kApplications, 0, kMenuSelectionQuestion, kOfVI, 0}});
+    EXPECT_EQ("none", Next());
+    EXPECT_EQ(1, Choose(2));
+    ASSERT_EQ(int32_t{kOwn}, events.Take());
+    EXPECT_EQ("HALT", StrOf(events.Event<MenuSelectedD>().tag.Get()));
+    EXPECT_EQ("PLANT:HALT", StrOf(events.Event<MenuSelectedD>().path.Get()));
+    EXPECT_EQ(ref, events.Event<MenuSelectedD>().menu);
+    events.Done();
+    EXPECT_EQ("none", Next()) << "it came as an event";
+    EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi));
+    EXPECT_EQ(1, Choose(3));
+    ASSERT_EQ(int32_t{kApplications}, events.Take());
+    EXPECT_EQ("APP_EXIT", StrOf(events.Event<MenuSelectedD>().tag.Get()));
+    events.Done(true);  // refused
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, ShortcutMenusAreChangedBeforeTheyOpen) {
+    BaseMenu* menu = nullptr;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, kObjectMenu));
+    InsertAppMenuItem(3, menu, 1185);
+    InsertAppMenuItem(3, menu, 1186);
+    uint32_t shortcuts = 0;
+    ASSERT_EQ(0, NewPopUpMenuRef(menu, 3, program->vi.GetFPHeap(), nullptr, &shortcuts));
+    const auto insert = [&](const char* name, const char* tag) {
+        LongText nameText(name), tagText(tag);
+        InsertMenuItemsBlock block = {};
+        block.menu = shortcuts;
+        block.kind = kOneMenuItem;
+        block.names = reinterpret_cast<UHandle>(nameText.Get());
+        block.tags = reinterpret_cast<UHandle>(tagText.Get());
+        block.after = kAfterMenuPosition;
+        block.place.position = 0;
+        InsertMenuItems(&block);
+        return block.err;
+    };
+    EXPECT_EQ(0, insert("Own", "OWN"));
+    EXPECT_EQ("Open All,Own,Close All", Shape(menu));
+    EXPECT_EQ(kProgramItems, menu->At(2)->GetMenuID());
+    DeleteMenuItemsBlock all = {};
+    all.menu = shortcuts;
+    DeleteMenuItems(&all);
+    EXPECT_EQ(0, all.err);
+    EXPECT_EQ("", Shape(menu));
+    EXPECT_EQ(0, insert("", "APP_SC_OPEN_ALL")) << "the application's can be put back";
+    EXPECT_EQ("Open All", Shape(menu));
+    EXPECT_EQ(3u, menu->At(1)->GetCommand());
+    MenuRefRelease(shortcuts);
+    EXPECT_FALSE(IsMenuRef(shortcuts));
+    DisposeMenu(menu);
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
     LongText menu("PLANT"), name(" Pause"), tag("HALT"), start("START");
     LongText made;

@@ -1,10 +1,20 @@
 // Link information as files have it, for tests.
 #pragma once
+#include <functional>
+#include <string>
+
 #include "linker/LinkIds.h"
 #include "linker/LinkInfo.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"
+
+// What the VIs of an image share, while they are saved for one.
+struct ImageTables {
+    std::function<uint32_t(const std::string& name)> identityOf;  // its number
+    TMTypeList* types = nullptr;                                  // of a packed library
+};
+inline const ImageTables* gSavedFor;
 
 // The link information of a holder, with references that a test writes.
 class SavedLinks {
@@ -19,6 +29,10 @@ public:
     SavedLinks& AddBasic(const char* type, const char* name, uint32_t levels, const char* path = nullptr) {
         writer.WriteUInt16(2);
         for (int i = 0; i < 4; i++) writer.WriteUInt8(static_cast<uint8_t>(type[i]));
+        if (gSavedFor) {
+            writer.WriteUInt8(static_cast<uint8_t>(gSavedFor->identityOf(name)));
+            return *this;
+        }
         EXPECT_EQ(0, LinkId(name, 0, path).Flatten(writer, LinkIdentity()));
         writer.WriteUInt32(levels);
         return *this;

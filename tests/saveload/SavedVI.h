@@ -63,7 +63,8 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     code[13] = 1;  // for desktop targets
     add("VCDD", HandleOf(code));
 
-    TMTypeList all, map;
+    TMTypeList own, map;
+    TMTypeList& all = gSavedFor && gSavedFor->types ? *gSavedFor->types : own;
     PersistTDData persist(&all, 0, kRunningVersion);
     std::vector<int32_t> flags;
     const auto value = [&](const TDImpPtr& type, bool isSaved = false) {
@@ -114,14 +115,16 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     EXPECT_EQ(0, FlattenOneType(persist, pane, &flat));
     add("CONP", flat);
     add("DFDD", HandleOf(std::string(reinterpret_cast<const char*>(info), sizeof info) + defaults));
+    std::string calleeName = callee ? callee : "";  // of an item in a packed library it begins with that
+    std::replace(calleeName.begin(), calleeName.end(), '/', ':');
     SavedLinks links(callee ? 1 : 0, &persist);
-    if (callee) links.Add("VIVI", callee, 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
+    if (callee) links.Add("VIVI", calleeName.c_str(), 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
     add("LIvi", links.Release());
     if (callee) {
         DSTM layout;
         for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
         SavedLinks calls(1, &persist);
-        calls.Add("DSDS", callee, 0, pane, (folder / callee).c_str());
+        calls.Add("DSDS", calleeName.c_str(), 0, pane, (folder / callee).c_str());
         for (const uint32_t word : {1u, layout.Offset(kCallee), 0u}) calls.writer.WriteUInt32(word);
         add("LIds", calls.Release());
     }
@@ -132,8 +135,8 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     EXPECT_EQ(0, FlattenListOfTypes(persist, ofPanel, nullptr, &flat, false));
     add("DTHP", flat);
 
-    PersistTDData own(kRunningVersion);
-    EXPECT_EQ(0, FlattenListOfTypes(own, all, nullptr, &flat, false));
+    PersistTDData alone(kRunningVersion);
+    EXPECT_EQ(0, FlattenListOfTypes(alone, all, nullptr, &flat, false));
     add("VCTP", HandleOf(Packed(BytesOf(flat))));
     DSDisposeHandle(flat);
     const std::string panel = controls ? StreamOfPanel(static_cast<int32_t>(n))

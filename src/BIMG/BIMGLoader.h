@@ -1,0 +1,208 @@
+// Loads what the image of a built application or a packed library holds. The work is cut into parts, of which each
+// begins when those that it waits for have ended; most of them run on the pool's threads. Callers name a goal and help
+// until it is reached.
+#pragma once
+#include <atomic>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "BIMG/ImageFormat.h"
+#include "BIMG/ImageResources.h"
+#include "BIMG/ObjectConsolidatorReader.h"
+#include "archives/ArchiveDirectory.h"
+#include "libraries/ProjectData.h"
+#include "linker/LinkIdentity.h"
+#include "mgcore/MD5.h"
+#include "mgcore/MemoryManager.h"
+#include "tdcore/TMTypeList.h"
+
+class CodeBlock;
+class LoadState;
+class QXDataReader;
+
+constexpr MgErr kErrImageNotFound = 7;
+
+class BIMGLoader : public ILoadSectionComplete, public std::enable_shared_from_this<BIMGLoader> {
+public:
+    enum Goal : uint32_t {  // the kinds of parts that it needs
+        kDirectory = 1,     // identities, exports, other files
+        kResources = 3,     // those of all VIs, types, the libraries as they are saved
+        kAllResources = 11,
+        kAllInMemory = 16,  // packed libraries that it needs, libraries and VIs
+    };
+    virtual ~BIMGLoader();
+    BIMGLoader(const BIMGLoader&) = delete;
+    BIMGLoader& operator=(const BIMGLoader&) = delete;
+
+    // Those that load answer the first error of all, and it stays. 7: there is no such file.
+    bool IsImageAvailable(LoadState* load);  // load: with it the file is searched for
+    MgErr LoadTo(Goal goal);                 // not kAllInMemory
+    // On the UI thread. *fallback: the image cannot serve, and its items are to be loaded one by one.
+    MgErr LoadAndWait(const LinkIdentity& item, LoadState& load, bool* fallback);
+    void Prepare(int32_t priority);  // has it begin, for somebody who will need it
+    void Cancel();
+    void PrepareLoadState(LoadState& load) const;  // what its VIs are read with
+
+    // What it has read; after LoadTo(kDirectory), those of one item after LoadTo(kResources).
+    const LinkIdentity& GetIdentity() const { return m_identity; }
+    const ImageHeader& GetHeader() const { return m_header; }
+    const std::string& GetGUID() const { return m_guid; }
+    const PathRef& GetSourceProject() const { return m_sourceProject; }
+    const std::map<std::string, std::string>& GetExportMap() const { return m_exportMap; }  // name, path inside
+    const std::vector<LinkIdentity>& GetExportList() const { return m_exports; }
+    const std::shared_ptr<TMTypeList>& GetTypes() const { return m_types; }
+    const std::shared_ptr<ObjectConsolidatorReader>& GetConsolidator() const { return m_consolidator; }
+    int32_t FindVIIndex(const PathRef& path) const;  // -1 when it isn't there
+    MgErr GetItemInfo(const PathRef& path, ArchivedFileInfo* info) const;
+    MgErr OpenItemResourceFile(const PathRef& path, uint32_t* file);      // the caller closes it
+    MgErr ExtractItemToHandle(const PathRef& path, UHandle* bytes);       // a whole file, which is a new handle
+    std::shared_ptr<CProjectData> GetLibrary(const PathRef& path) const;  // null when it isn't there
+    virtual bool IsPackedLibrary() const = 0;
+
+    // For the source that the VIs are loaded from.
+    struct VI {
+        LinkIdentity identity;
+        uint32_t fileType = 0;
+        std::shared_ptr<ImageResources> resources;
+        std::vector<std::unique_ptr<CodeBlock>> code;
+        MD5Bytes password = MD5Of("", 0);
+    };
+    std::vector<VI>& GetVIs() { return m_vis; }
+    uint32_t GetDate() const { return m_date; }
+
+protected:
+    explicit BIMGLoader(const LinkIdentity& identity);
+    virtual MgErr OpenImage(LoadState* load) = 0;  // fills m_image; 0 without any: the file has none
+    virtual MgErr ReadMiscellaneousInfo(QXDataReader& reader) = 0;
+
+    LinkIdentity m_identity;  // of the file
+    AutoDSHandle<> m_image;   // until all has been read
+    ImageHeader m_header;
+    uint32_t m_visToLoad = 0, m_librariesToLoad = 0;
+    std::string m_guid;
+    PathRef m_sourceProject;
+
+private:
+    struct PartInfo;
+    class LoadTask;
+    class Waiting;
+    static const PartInfo kParts[];
+
+    struct ExtraFile {
+        PathRef path;
+        std::string name;
+        std::vector<uint8_t> data;
+    };
+    const ExtraFile* FindExtraFile(const PathRef& path) const;
+
+    // The parts.
+    void SectionComplete(uint32_t part, uint32_t quartile) override;
+    bool IsReadyToDecompress(uint32_t part) const override;
+    int32_t GetLoadPriority() const override { return m_priority; }
+    bool HasLoadFailed() const override { return m_error != kErrNone; }
+    void SetErrorOnce(MgErr err);
+    MgErr Initialize(LoadState* load);
+    MgErr LoadHeader();
+    void Allow(uint32_t affinities);
+    void ScheduleLocked();
+    bool CanStartLocked(uint32_t part, uint32_t quartile) const;
+    bool IsReachedLocked(uint32_t goal) const;
+    void MarkComplete(uint32_t part, uint32_t quartile);
+    void Go(uint32_t part, uint32_t quartile);
+
+    // What they do.
+    MgErr ReadSections(uint32_t);
+    MgErr SizeTables(uint32_t);
+    MgErr UnflattenPaths(uint32_t);
+    MgErr UnflattenNames(uint32_t);
+    MgErr UnflattenIdentities(uint32_t quartile);
+    MgErr ReadRefees(uint32_t);
+    MgErr PrepareRefees(uint32_t);
+    MgErr LoadRefees(uint32_t);
+    MgErr ReadLibraries(uint32_t);
+    MgErr ReadResourceTable(uint32_t);
+    MgErr ReadPasswords(uint32_t);
+    MgErr ReadLoadList(uint32_t);
+    MgErr ReadTypes(uint32_t);
+    MgErr ReadExports(uint32_t);
+    MgErr ReadStrings(uint32_t);
+    MgErr ReadMiscellaneous(uint32_t);
+    MgErr ReadExtraPaths(uint32_t);
+    MgErr ReadExtraData(uint32_t quartile);
+    template <uint32_t section, uint32_t type>
+    MgErr FileResources(uint32_t quartile);
+    template <uint32_t section>
+    MgErr FileMixedResources(uint32_t quartile);
+    MgErr LoadLibraries(uint32_t);
+    MgErr LoadVIs(uint32_t);
+
+    SectionReader Read(uint32_t section, uint32_t quartile = 0) const;
+    template <class F>
+    MgErr ReadStream(uint32_t section, uint32_t quartile, F read);
+    // code: gets what the resources hold, when that is code.
+    MgErr ReadRun(SectionReader& in, VI& vi, uint32_t type, std::vector<std::unique_ptr<CodeBlock>>* code);
+    MgErr LoadVIsUpTo(int32_t last, bool isLastBatch);
+    PathRef Absolute(const PathRef& saved) const;
+    std::span<const uint8_t> GetImage() const {
+        return {*m_image, static_cast<size_t>(DSGetHandleSize(m_image.Get()))};
+    }
+
+    const std::shared_ptr<MultiThreadEngine> m_engine;
+    std::mutex m_opening;  // held while the image is opened; comes before the other one
+    bool m_isInitialized = false;
+    LoadState* m_load = nullptr;  // this and the next two belong to the UI thread, which loads everything once
+    LinkIdentity m_item;
+    bool m_isLoadingAll = false;
+    std::atomic<MgErr> m_error{kErrNone};
+    std::atomic<int32_t> m_priority{INT32_MIN};
+    std::atomic<bool> m_fallback{false};
+    std::atomic<uint32_t> m_allowed{0};
+
+    std::mutex m_mutex;  // guards the states of the parts; the pool's comes after it
+    struct PartState {
+        uint32_t started = 0, completed = 0;  // a bit for each quartile
+    };
+    std::vector<PartState> m_states;
+    std::vector<std::unique_ptr<LoadTask>> m_tasks;        // by part and quartile
+    std::vector<std::unique_ptr<LoadSection>> m_sections;  // the same; null for parts that are none
+
+    uint32_t m_date = 0;
+    std::vector<VI> m_vis;
+    std::vector<LinkIdentity> m_libraryIdentities;
+    std::vector<uint32_t> m_thresholds;  // how many VIs are to be loaded before each library
+    std::vector<std::shared_ptr<CProjectData>> m_libraries;
+    std::map<std::string, uint32_t> m_viPaths, m_libraryPaths;
+    std::shared_ptr<TMTypeList> m_types;
+    std::shared_ptr<ObjectConsolidatorReader> m_consolidator;
+    std::map<std::string, std::string> m_exportMap;
+    std::vector<LinkIdentity> m_exports;
+    struct Refee {
+        PathRef path;
+        std::string text;
+    };
+    std::vector<Refee> m_refees;
+    std::vector<ExtraFile> m_extraFiles;  // those for menus last
+    uint32_t m_plainExtraFiles = 0;
+    int32_t m_lastLoaded = -1;
+};
+
+class BIMGAppLoader final : public BIMGLoader {
+public:
+    explicit BIMGAppLoader(const LinkIdentity& identity) : BIMGLoader(identity) {}
+    bool IsPackedLibrary() const override { return false; }
+
+private:
+    MgErr OpenImage(LoadState* load) override;
+    MgErr ReadMiscellaneousInfo(QXDataReader& reader) override;
+};
+
+class BIMGPPLLoader final : public BIMGLoader {
+public:
+    explicit BIMGPPLLoader(const LinkIdentity& identity) : BIMGLoader(identity) {}
+    bool IsPackedLibrary() const override { return true; }
+
+private:
+    MgErr OpenImage(LoadState* load) override;
+    MgErr ReadMiscellaneousInfo(QXDataReader& reader) override;
+};

@@ -1,0 +1,140 @@
+#include "BIMG/BIMGLoaderManager.h"
+
+#include <algorithm>
+
+#include "BIMG/BIMGLoader.h"
+#include "archives/QXLibp.h"
+#include "context/ContextService.h"
+#include "execsys/CodeBlock.h"
+#include "linker/FileLocator.h"
+#include "linker/LinkObj.h"
+#include "linker/LoadState.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/QXExcept.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+using Loader = std::shared_ptr<BIMGLoader>;
+struct Registry {
+    std::mutex mutex;  // guards the others. No loader ends under it
+    std::vector<std::weak_ptr<BIMGLoader>> all;
+    std::vector<Loader> kept;  // for the users
+    int32_t users = 0;
+};
+Registry& GetRegistry() {
+    static Registry* const only = new Registry;
+    return *only;
+}
+
+void DropUnused(uint64_t, uint64_t, uint64_t, uint64_t) {
+    Registry& registry = GetRegistry();
+    std::vector<Loader> dropped;
+    const std::lock_guard hold(registry.mutex);
+    if (!registry.users) dropped.swap(registry.kept);
+    // They end on their way out, when the lock is free again.
+}
+
+bool IsOf(const BIMGLoader& loader, const LinkIdentity& image) {
+    const LinkIdentity& its = loader.GetIdentity();
+    return image.GetContext() ? its.Matches(image) && !its.CompareOwnNames(image)
+                              : its.GetPath() && image.GetPath() && !FPathCmp(its.GetPath(), image.GetPath());
+}
+
+}  // namespace
+
+BIMGLoaderManagerUser::BIMGLoaderManagerUser() {
+    const std::lock_guard hold(GetRegistry().mutex);
+    GetRegistry().users++;
+}
+BIMGLoaderManagerUser::~BIMGLoaderManagerUser() {
+    {
+        const std::lock_guard hold(GetRegistry().mutex);
+        if (--GetRegistry().users || GetRegistry().kept.empty()) return;
+    }
+    if (PostUserProcEvent(DropUnused, 0, 0, 0, 0, true)) DropUnused(0, 0, 0, 0);  // the engine ends
+}
+
+std::shared_ptr<BIMGLoader> GetBIMGLoader(const LinkIdentity& asked) {
+    const bool hasContext = asked.GetContext() || !GetMainContext();
+    Registry& registry = GetRegistry();
+    Loader found;
+    std::vector<Loader> passing;  // the last to hold one must not do so under the lock
+    TryMgErr([&] {
+        const std::lock_guard hold(registry.mutex);
+        std::erase_if(registry.all, [](const std::weak_ptr<BIMGLoader>& one) { return one.expired(); });
+        for (const std::weak_ptr<BIMGLoader>& one : registry.all) {
+            passing.push_back(one.lock());
+            if (!found && passing.back() && IsOf(*passing.back(), asked)) found = passing.back();
+        }
+        if (!found) {
+            const LinkIdentity image = hasContext ? asked : asked.WithContext(GetMainContext()->GetNumber());
+            if (QXLibpPathNameIsPackedLibrary(PathRef(image.GetPath())))
+                found = std::make_shared<BIMGPPLLoader>(image);
+            else
+                found = std::make_shared<BIMGAppLoader>(image);
+            registry.all.push_back(found);
+        }
+        if (registry.users && std::find(registry.kept.begin(), registry.kept.end(), found) == registry.kept.end())
+            registry.kept.push_back(found);
+    });
+    return found;
+}
+
+void RemoveBIMGLoader(const LinkIdentity& image) {
+    Registry& registry = GetRegistry();
+    std::vector<Loader> passing;
+    const std::lock_guard hold(registry.mutex);
+    std::erase_if(registry.all, [&](const std::weak_ptr<BIMGLoader>& one) {
+        passing.push_back(one.lock());
+        return !passing.back() || IsOf(*passing.back(), image);
+    });
+    std::erase_if(registry.kept, [&](const Loader& one) { return IsOf(*one, image); });
+}
+
+bool UsesImages() {
+    int32_t uses = 1;
+    CfgGetDefault(FourCC("Bool"), "LoadFromBIMGIfPresent", &uses);
+    return uses;
+}
+
+MgErr LoadFromImage(const LinkIdentity& image, const LinkIdentity& item, LoadState& load, bool* fallback) {
+    *fallback = !UsesImages();
+    if (*fallback || LookupLinkObj(image, kAnyLinkKind)) return kErrNone;
+    const BIMGLoaderManagerUser user;
+    const Loader loader = GetBIMGLoader(image);
+    if (!loader) return kErrNoMemory;
+    const uint64_t before = load.flags;
+    if (loader->IsPackedLibrary()) load.flags |= kLoadPackedLibrary;
+    const MgErr err = loader->LoadAndWait(item, load, fallback);
+    load.flags = before;
+    return err;
+}
+
+MgErr LoadPackedLibraryOf(const LinkIdentity& item, LoadState& load) {
+    PathRef library;
+    bool fallback;
+    if (!FIsAPath(item.GetPath())) return kErrNone;
+    if (QXLibpDivideQXLibpPath(RealPath(PathRef(item.GetPath())), &library, nullptr)) return kErrNone;
+    const LinkIdentity image = LinkIdentity::InitFromPath(AutoPath(library), item.GetContext());
+    return LoadFromImage(image, item, load, &fallback);
+}
+
+std::shared_ptr<BIMGLoader> FindImageOfItem(const PathRef& path) {
+    Registry& registry = GetRegistry();
+    std::vector<Loader> passing;
+    const std::lock_guard hold(registry.mutex);
+    for (const std::weak_ptr<BIMGLoader>& one : registry.all) {
+        passing.push_back(one.lock());
+        const PathRef image(passing.back() ? passing.back()->GetIdentity().GetPath() : nullptr);
+        if (image.Depth() && path.IsWithin(image)) return passing.back();
+    }
+    return nullptr;
+}
+MgErr OpenImageItem(const PathRef& path, uint32_t* file) {
+    *file = 0;
+    if (QXLibpPathInQXLibp(path)) return QXLibpOpenItemResFile(path, 0, file, nullptr);
+    const Loader image = FindImageOfItem(path);
+    const MgErr err = image ? image->LoadTo(BIMGLoader::kAllResources) : MgErr{kErrNotFound};
+    return err ? err : image->OpenItemResourceFile(path, file);
+}

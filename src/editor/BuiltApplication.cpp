@@ -1,0 +1,42 @@
+#include "editor/BuiltApplication.h"
+
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
+#include "editor/OpenInstrument.h"
+#include "execsys/CodeBlock.h"
+#include "linker/LinkObj.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+
+MgErr LoadOwnImage(const PathRef& program, uint64_t context, std::shared_ptr<BIMGLoader>* image) {
+    const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(program), context);
+    *image = GetBIMGLoader(identity);
+    if (!*image) return kErrNoMemory;
+    const LoadStateScope load(identity, kLoadQuietly);
+    bool fallback = false;
+    const MgErr err = LoadFromImage(identity, identity, load.Get(), &fallback);
+    return err || !fallback ? err : (*image)->LoadTo(BIMGLoader::kAllResources);  // its items come one by one
+}
+
+// For who builds applications: what has been loaded must be what the image lists.
+static void CheckLoaded(const BIMGLoader& image) {
+    for (const LinkIdentity& identity : image.GetExportList())
+        if (!FindVIByIdentity(identity))
+            DbgMsg(kDWarnInternal) << "VI with identity " << identity << " should already be loaded!";
+    for (TestSetIterator all(image.GetIdentity().GetContext()); const VirtualInstrument* const vi = all.Next();)
+        if (image.FindVIIndex(PathRef(vi->Identity().GetPath())) < 0 && CanPurgeVI(*vi))
+            DbgMsg(kDWarnInternal) << "VI with identity " << vi->Identity() << " should not have loaded!";
+}
+
+MgErr LoadItemsInBIMGEXE(const BIMGLoader& image, uint64_t flags) {
+    int32_t checks = 0;
+    CfgGetDefault(FourCC("Bool"), "DoBIMGAppLoadSanityChecks", &checks);
+    if (checks) CheckLoaded(image);
+    MgErr err = image.GetExportList().empty() ? MgErr{kErrNotFound} : MgErr{kErrNone};
+    for (const LinkIdentity& identity : image.GetExportList())
+        err = OpenInstrument(image.GetIdentity().GetContext(), PathRef(identity.GetPath()), nullptr, flags);
+    return err;
+}

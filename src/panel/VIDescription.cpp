@@ -1,0 +1,82 @@
+#include "panel/VIDescription.h"
+
+#include <cstring>
+
+#include "QXManager/Images.h"
+#include "heapobjs/OHExtension.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/Toolbar.h"
+#include "saveload/LoadInstrument.h"
+#include "saveload/LoadInstrumentSource.h"
+#include "saveload/VIFileInfo.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+constexpr VIFlags7 kIsDescribed = MakeVIFlags7(0x10);
+
+MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t id) {
+    VirtualInstrument& master = *vi.GetMasterVI();
+    if (master.flags7 & kIsDescribed) return kErrNone;
+    VISettingsRecord& its = master.Settings();
+    uint8_t title[256];
+    bool hasHelp = false;
+    AutoPath helpPath;
+    VIDocumentation out;
+    out.title = title;
+    out.description = its.description.Var();
+    out.helpPath = helpPath.Var();
+    out.helpTag = its.helpTag.Var();
+    out.helpText = its.helpDocument.Var();
+    out.helpFlag = &hasHelp;
+    if (const MgErr err = ReadVIDocumentation(file.GetRefNum(), out)) return err;
+    its.helpFlagB = hasHelp;
+    if (FIsAPath(helpPath))
+        if (const MgErr err = SetHelpPath(master, helpPath)) return err;
+    master.flags7 |= kIsDescribed;
+    ILoadImage(file, kIconFamily, id, &its.icon, false);
+    return title[0] && !master.GetTitle() ? master.SetTitle(title) : MgErr{kErrNone};
+}
+
+// White, with a frame.
+static int32_t GetDefaultVIIcon() {
+    constexpr size_t kRows = 32, kRowBytes = 4;
+    static int32_t icon;
+    if (IIsImageInUse(icon)) return icon;
+    UHandle bits = DSNewHClr(kRows * kRowBytes);
+    if (!bits) return 0;
+    uint8_t* const rows = *bits;
+    for (size_t i = 0; i < kRows; i++) {
+        rows[i * kRowBytes] = 0x80;
+        rows[i * kRowBytes + 3] = 1;
+    }
+    std::memset(rows, 0xFF, kRowBytes);
+    std::memset(rows + (kRows - 1) * kRowBytes, 0xFF, kRowBytes);
+    if (ICreateDataImage(kIcon1, bits, &icon)) DSDisposeHandle(bits);
+    return icon;
+}
+
+int32_t GetVIIcon(VirtualInstrument& vi) {
+    VirtualInstrument& master = *vi.GetMasterVI();
+    if (!(master.flags7 & kIsDescribed) && FIsAPath(master.Identity().GetPath())) {
+        const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
+        LinkIdentity found = master.Identity();
+        LoadInstrumentSource* source = nullptr;
+        MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source);
+        if (!err) err = LoadVIDescriptiveResources(master, source->GetReader(), 0);
+        ReleaseLoadSource(&source);
+        if (err) DbgMsg(kDPrintf) << "GetVIIcon got error " << err;
+        master.flags7 |= kIsDescribed;  // not again
+    }
+    return master.Settings().icon ? master.Settings().icon : GetDefaultVIIcon();
+}
+
+void DrawIconPane(ObjectHeap* heap, const Rect&, const Rect& icon) {
+    constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const int32_t image = vi ? GetVIIcon(*vi) : 0;
+    if (image) IDraw(image, nullptr, &icon, kBlackOnWhite, kBlackOnWhite);
+}

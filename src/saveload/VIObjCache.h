@@ -1,0 +1,23 @@
+// Compiled code that is kept apart from the VIs, in a database of the user. The engine only reads it, and only when the
+// setting "RTEHasObjCacheAccess" is on. A damaged database is made anew: it is a cache. For the thread that loads.
+//
+//     viInfo: a row for each VI, with the date and size that its file had and the names of the symbols that its code
+//             depends on
+//     objCache: for a VI, a platform and values of the symbols: the bytes of a resource file, and their CRC-32
+//     containerInfo: date and size of files that hold VIs
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class LinkIdentity;
+class PathRef;
+
+struct CompiledObject {
+    UHandle bytes = nullptr;  // a resource file; the caller's
+    uint32_t modDate = 0;     // of the VI's file, when it was compiled
+    uint64_t fileSize = 0;
+    uint32_t containerModDate = 0;  // of the archive around it; 0 without one
+    uint64_t containerSize = 0;
+};
+// 1580: there is none; 7: it is damaged. database: null for that of the user.
+MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out);
+void CloseVIObjCache();  // the databases; they open again when somebody asks

@@ -1,0 +1,266 @@
+#include "BIMG/BIMGLoader.h"
+
+#include "BIMG/BIMGLoaderManager.h"
+#include "BIMG/SavedImage.h"
+#include "archives/OpenArchives.h"
+#include "archives/QXLibp.h"
+#include "context/Contexts.h"
+#include "execsys/CleanupProcs.h"
+#include "execsys/Programs.h"
+#include "linker/LinkObj.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/LoadInRunTime.h"
+#include "qxrt/Time.h"
+#include "typedesc/InstrTypes.h"
+#include "vi/VISet.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+std::atomic<int32_t> gFound;
+
+int64_t TellsItsNumber(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    const uint8_t* const number = program->dataSpace->Value(kSavedNumber);
+    gFound = number ? *reinterpret_cast<const int32_t*>(number) : 0;
+    return kEndOfDiagram;
+}
+
+class BIMGLoaderThreadTest : public ExecSystemThreadTest {
+protected:
+    BIMGLoaderThreadTest() {
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+        EXPECT_EQ(0, InitCleanupProcManager());
+        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+        EXPECT_EQ(0, GetArchiveService()->Acquire());
+        Start();
+        EXPECT_EQ(0, NewTypeManager());
+        context = std::make_unique<TestContext>();
+        gFound = 0;
+    }
+    ~BIMGLoaderThreadTest() override {
+        CleanUpTestSet(*context);
+        context.reset();
+        DeliverWhatIsPosted();
+        DisposeTypeManager();
+        GetArchiveService()->Release();
+        GetResourceManagerService()->Release();
+        FinishExec();
+        DisposeCleanupProcManager();
+        GetMainLoopService()->Release();
+    }
+
+    LinkIdentity Id(const char* name, const char* path) { return LinkId(name, *context, (folder / path).c_str()); }
+    MgErr Load(const char* file, bool* fallback) {
+        const LinkIdentity image = Id(file, file);
+        LoadState load(image, kLoadQuietly | kLoadSearchesNot);
+        return LoadFromImage(image, image, load, fallback);
+    }
+    static void RunUntilIdle(VirtualInstrument& vi) {
+        ASSERT_EQ(0, vi.Execution().Go());
+        for (const uint32_t start = MilliSecs(); vi.GetExecState() != kVIIsIdle;) {
+            ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
+            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+            RunMainLoop();
+        }
+    }
+    StartTypes types;
+    TempFolder folder;
+    std::unique_ptr<TestContext> context;
+};
+
+TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
+    SavedImage image;
+    image.Save<TellsItsNumber>("callee.vi", 1);
+    image.Save<TellsItsNumber>("caller.vi", 42, "callee.vi");
+    WriteProgramFile(folder / "bench", image.Bytes());
+    const BIMGLoaderManagerUser user;
+    bool fallback = true;
+    ASSERT_EQ(0, Load("bench", &fallback));
+    EXPECT_FALSE(fallback);
+    VirtualInstrument* const caller = FindVIByIdentity(Id("caller.vi", "bench/caller.vi"));
+    VirtualInstrument* const callee = FindVIByIdentity(Id("callee.vi", "bench/callee.vi"));
+    ASSERT_TRUE(caller && callee);
+    EXPECT_EQ(0, caller->Settings().callees.Find(callee));
+    EXPECT_EQ('p', callee->Settings().digest[0]);
+    RunUntilIdle(*caller);
+    EXPECT_EQ(42, gFound);
+}
+
+TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("inner.vi", 1);
+    image.Save<TellsItsNumber>("tool.vi", 7, "inner.vi");
+    image.hasLibrary = true;
+    image.exports = {"tool.vi"};
+    folder.Write("Tools.qxlibp", image.Bytes());
+    SaveVI<TellsItsNumber>(folder, "main.vi", 2, "Tools.qxlibp/tool.vi");
+    MgErr err = -1;
+    VirtualInstrument* const vi = LoadVIByIdentity(Id("main.vi", "main.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_EQ(0, err);
+    const LinkIdentity tool = Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi");
+    VirtualInstrument* const callee = FindVIByIdentity(tool);
+    ASSERT_TRUE(vi && callee);
+    EXPECT_EQ(0, vi->Settings().callees.Find(callee));
+    RunUntilIdle(*vi);
+    EXPECT_EQ(2, gFound);
+    RunUntilIdle(*callee);
+    EXPECT_EQ(7, gFound);
+
+    const LinkIdentity inner = Id("Tools.qxlibp:inner.vi", "Tools.qxlibp/inner.vi");
+    EXPECT_TRUE(QXLibpFindLinkObjByName("Tools.qxlibp", *context));
+    EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
+    EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
+    EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
+    SavedImage tools("Tools.qxlibp"), lab("Lab.qxlibp");
+    tools.Save<TellsItsNumber>("tool.vi", 7);
+    tools.hasLibrary = true;
+    lab.Save<TellsItsNumber>("panel.vi", 3, "Tools.qxlibp/tool.vi", true);
+    lab.refees = {folder.Write("Tools.qxlibp", tools.Bytes())};
+    folder.Write("Lab.qxlibp", lab.Bytes());
+    bool fallback = true;
+    ASSERT_EQ(0, Load("Lab.qxlibp", &fallback));
+    EXPECT_FALSE(fallback);
+    VirtualInstrument* const panel = FindVIByIdentity(Id("Lab.qxlibp:panel.vi", "Lab.qxlibp/panel.vi"));
+    VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"));
+    ASSERT_TRUE(panel && tool);
+    EXPECT_EQ(0, panel->Settings().callees.Find(tool));
+    EXPECT_EQ(0, LoadPanelHeap(*panel)) << "later, with the types of the library";
+    EXPECT_TRUE(panel->GetFPHeap());
+}
+
+TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
+    SavedImage image("TOOLS.qxlibp");
+    image.Save<TellsItsNumber>("tool.vi", 7);
+    image.exports = {"tool.vi"};
+    const PathRef library = P(folder.Write("TOOLS.qxlibp", image.Bytes()));
+    const auto inside = [&](const char* name) { return PathRef(library).Append(name); };
+    EXPECT_FALSE(QXLibpPathInQXLibp(library));
+    EXPECT_TRUE(QXLibpPathInQXLibp(inside("tool.vi")));
+    EXPECT_FALSE(QXLibpPathInQXLibp(P(folder / "none.qxlibp/tool.vi")));
+    PathRef file, inner;
+    ASSERT_EQ(0, QXLibpDivideQXLibpPath(inside("sub").Append("a.vi"), &file, &inner));
+    EXPECT_EQ("sub/a.vi", inner.ToString(PathRefFormatUnix()));
+    EXPECT_EQ(1, QXLibpDivideQXLibpPath(P("/a/b.vi"), &file, &inner));
+
+    const BIMGLoaderManagerUser user;
+    ArchivedFileInfo info = {};
+    EXPECT_EQ(0, QXLibpFGetInfo(inside("tool.vi"), &info));
+    EXPECT_EQ(FourCC("QRNX"), info.creator);
+    EXPECT_EQ(0, QXLibpFGetInfo(inside("notes.txt"), &info));
+    EXPECT_EQ(7, QXLibpFGetInfo(inside("none.vi"), &info));
+    EXPECT_EQ(1, FExistsUseContainer(AutoPath(inside("tool.vi")), nullptr, 0));
+    PathRef item;
+    EXPECT_EQ(0, QXLibpFindItemPath(library, "TOOLS.qxlibp:tool.vi", &item, 0));
+    EXPECT_TRUE(item.Compare(inside("tool.vi"), PathRef::kExact));
+    LStrArrayHandle names = nullptr;
+    PathListHandle paths = nullptr;
+    ASSERT_EQ(0, QXLibpGetExportedFileList(AutoPath(library), &names, &paths, 0));
+    ASSERT_EQ(2, (*names)->cnt);
+    EXPECT_EQ("tool.vi", PathRef((*paths)->elt[1]).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(7, QXLibpGetExportedFileList(AutoPath(P("/none.qxlibp")), &names, &paths, 0));
+    EXPECT_TRUE(!names && !paths);
+    AutoDSHandle<> bytes;
+    ASSERT_EQ(0, QXLibpExtractItemToHandle(inside("notes.txt"), 0, bytes.Var()));
+    EXPECT_EQ("notes", BytesOf(bytes.Get()));
+    bytes.Reset();
+    ASSERT_EQ(0, QXLibpExtractItemToHandle(inside("tool.vi"), 0, bytes.Var()));
+    OpenResFile whole(BytesOf(bytes.Get()), OpenResFile::kReadOnly);
+    EXPECT_EQ(0, whole.result);
+    EXPECT_EQ(160u, whole.Get("QXSR", 0).size());
+    EXPECT_NE("error 15", whole.Get("DTHP", 0)) << "also what is read last";
+}
+
+// Whatever is wrong with it: it loads, or there is an error.
+TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
+    SavedImage image;
+    image.Save<TellsItsNumber>("callee.vi", 1);
+    image.Save<TellsItsNumber>("caller.vi", 42, "callee.vi");
+    const auto load = [&](const std::string& bytes) {
+        WriteProgramFile(folder / "bench", bytes);
+        const LinkIdentity identity = Id("bench", "bench");
+        bool fallback = false;
+        const MgErr err = Load("bench", &fallback);
+        CleanUpTestSet(*context);
+        RemoveBIMGLoader(identity);
+        return err;
+    };
+    const BIMGLoaderManagerUser user;
+    const std::string good = image.Bytes();
+    EXPECT_EQ(0, load(good));
+    EXPECT_EQ(74, load(good.substr(0, 33)));
+    EXPECT_EQ(74, load(good.substr(0, good.size() - 1)));
+    EXPECT_EQ(1571, load("RSRC" + good.substr(4)));
+    std::string other = good;
+    other[21] = 35;
+    EXPECT_EQ(1571, load(other));
+    other = good;
+    other[26] = 0x7F;
+    EXPECT_EQ(74, load(other)) << "so many VIs have no room in it";
+    for (int place = 1; place <= 77; place++) {
+        if (place == 10 || (place >= 20 && place <= 50 && place % 3 == 2)) continue;  // code does what it does
+        for (const auto& change :
+             std::initializer_list<void (*)(std::string*)>{[](std::string* bytes) { bytes->resize(bytes->size() / 2); },
+                                                           [](std::string* bytes) {
+                                                               for (size_t i = 0; i < bytes->size() && i < 8; i++)
+                                                                   (*bytes)[i] = '\x7F';
+                                                           }}) {
+            image.damage = {{place, change}};
+            const MgErr err = load(image.Bytes());
+            EXPECT_TRUE(err || place >= 10) << place;  // of what one VI has in bytes of its own only that VI suffers
+        }
+    }
+}
+
+TEST(LoadSectionTest, ItemsAreDividedAsTheyWereWritten) {
+    constexpr struct {
+        uint32_t count, index, parts, first, end;
+    } kCases[] = {{10, 0, 3, 0, 3}, {10, 2, 3, 6, 10}, {2, 1, 3, 1, 2}, {2, 2, 3, 2, 2}, {25, 11, 12, 22, 25}};
+    for (const auto& one : kCases) {
+        const ItemRange range = WorkRange(one.count, one.index, one.parts);
+        EXPECT_EQ(one.first, range.first);
+        EXPECT_EQ(one.end, range.end);
+        for (uint32_t i = one.first; i < one.end; i++)
+            EXPECT_EQ(one.index, ThreadIndexForItem(i, one.count, one.parts));
+    }
+}
+
+class CountingTask final : public TaskToDo {
+public:
+    CountingTask(const void* owner, int32_t priority, std::vector<int32_t>* order)
+        : TaskToDo(owner, true), m_priority(priority), m_order(order) {}
+    void Run() override { m_order->push_back(m_priority); }
+    int32_t GetPriority() const override { return m_priority; }
+    bool ShouldDiscard() const override { return m_priority < 0; }
+
+private:
+    const int32_t m_priority;
+    std::vector<int32_t>* const m_order;
+};
+
+TEST(MultiThreadEngineThreadTest, TheHighestPriorityComesFirst) {
+    struct Stop final : IShouldStopPumpingUITasks {
+        bool ShouldStopPumping() override { return order->size() == 3; }
+        std::vector<int32_t>* order;
+    } stop;
+    std::vector<int32_t> order;
+    stop.order = &order;
+    const int a = 0, b = 0;
+    CountingTask tasks[] = {{&a, 1, &order}, {&a, 5, &order}, {&a, 3, &order}, {&a, -1, &order}, {&b, 9, &order}};
+    for (const int32_t threads : {0, 4}) {
+        MultiThreadEngine engine(threads);
+        order.clear();
+        for (CountingTask& task : tasks) engine.AddTask(task);
+        engine.PurgeTasksOf(&b);
+        engine.DiscardCancelledTasks();
+        engine.PumpUITasks(stop);
+        EXPECT_EQ((std::vector<int32_t>{5, 3, 1}), order);
+    }
+}
+
+}  // namespace
