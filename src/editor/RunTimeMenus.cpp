@@ -266,6 +266,11 @@ MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
     RedrawBar(vi->GetFPHeap());
     return kErrNone;
 }
+MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
+    const MenuTreeLock lock;
+    const VIMenus* const menus = Find(vi);
+    return (menus ? menus->file : PathRef()).CopyToPath(path);
+}
 void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
     const MenuTreeLock lock;
     VIMenus* const menus = Find(vi);

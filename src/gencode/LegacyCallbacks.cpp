@@ -58,6 +58,7 @@ namespace gencode {
 
 static void DoNothing() {}
 
+// clang-format off
 static const Routine kRoutines[] = {
     /*   0 */ NOTHING,
     NOTHING,
@@ -522,6 +523,7 @@ static const Routine kRoutines[] = {
     NOTHING,
     ROUTINE(DoNothing),
 };
+// clang-format on
 
 namespace {
 struct LegacyGencodeCallbacks final : CallbackModule_T<LegacyGencodeCallbacks, 1, 462> {
