@@ -194,6 +194,8 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
 }
 
 void SuperCluster::Draw(void*, int32_t mode) {
+    const OHExtension* const extension = HeapExtension(heap);
+    if (!extension || extension->root != this) return;  // a damaged panel has another one within itself
     if (BasicObject* const panes = GetPaneHierarchy(heap)) panes->Draw(nullptr, mode);
 }
 void SuperCluster::GetRect(Rect* out, int32_t) {
