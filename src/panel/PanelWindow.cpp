@@ -182,6 +182,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             return 1;
         case weTimer:
             if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
+            if (event->timer == kToolbarTipTimer) ShowToolbarTip(heap);
             return 1;
         case weWindSize:
         case weWindMinimize:
