@@ -183,11 +183,12 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
     const TDImpPtr types[] = {GetInt32TDR(),   GetBooleanTDR(),
                               GetStringTDR(),  GetPathTDR(),
                               GetVariantTDR(), LazyInitTDRTableEntry(kArrayOfStrings),
-                              GetFloat64TDR(),  LazyInitTDRTableEntry(kImageData)};
+                              GetFloat64TDR(), LazyInitTDRTableEntry(kImageData)};
     for (const bool isOpen : {false, true}) {
         if (isOpen) Open();
         OpenRequest open;
         ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+        constexpr uint32_t kOfApplications = 2000, kLastOfApplications = 290;
         const auto ask = [&](uint32_t id, const TDImpPtr& type, bool isMethod, bool writes) {
             constexpr int32_t kParameters = 6;
             std::deque<QXLocalValue> values;
@@ -205,12 +206,18 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
                 request.id = id;
                 request.parameters = entries;
                 request.count = kParameters;
-                open.ref->owner->VIDoMethod(*open.ref, request);
+                if (id < kOfApplications)
+                    open.ref->owner->VIDoMethod(*open.ref, request);
+                else
+                    open.ref->owner->AppDoMethod(UINT32_MAX, request);
             } else {
                 VectorRequest request;
                 request.entries = entries;
                 request.count = 1;
-                open.ref->owner->VIAttrVector(*open.ref, request);
+                if (id < kLastOfApplications)
+                    open.ref->owner->AppAttrVector(UINT32_MAX, request);
+                else
+                    open.ref->owner->VIAttrVector(*open.ref, request);
             }
         };
         constexpr uint32_t kClosePanel = 1061, kCloseByProperty = 534, kWindowState = 608;
@@ -220,6 +227,8 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
             for (uint32_t id = 500; id < 711; id++)
                 for (const bool writes : {false, true})
                     if (!writes || (id != kCloseByProperty && id != kWindowState)) ask(id, type, false, writes);
+            for (uint32_t id = 0; id < kLastOfApplications; id++) ask(id, type, false, false);
+            for (uint32_t id = kOfApplications; id < 2480; id++) ask(id, type, true, false);
             WindowsFixture::Pump();
         }
         VIRefRelease(open.ref->refnum);
