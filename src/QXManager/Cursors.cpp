@@ -1,4 +1,6 @@
 // Cursors, and the images that are shared by name.
+#include "QXManager/Cursors.h"
+
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -8,6 +10,7 @@
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "windows/Display.h"
 #include "windows/Windows.h"
 #include "windows/X11.h"
@@ -15,6 +18,7 @@
 namespace {
 
 constexpr int32_t kDefaultArrow = -1;
+constexpr int32_t kMostCursorPixels = 1024;  // a side; servers refuse what they have no memory for
 
 unsigned long gArrow;
 
@@ -84,6 +88,51 @@ MgErr ICreateSystemCursor(int32_t which, int32_t* image) {
     return INamedImageRegister(image, cursor.name, false, 0);
 }
 
+MgErr IGetFontCursor(uint32_t shape, int32_t* image) {
+    constexpr const char* kName = "X cursor font";
+    if ((*image = INamedImageFind(kName, shape))) return kErrNone;
+    if (MgErr err = MakeCursorImage(gDisplay ? XCreateFontCursor(gDisplay, shape) : 0, image)) return err;
+    return INamedImageRegister(image, kName, false, shape);
+}
+
+MgErr ICreateImageCursor(int32_t image, Point hotSpot, int32_t* cursor) {
+    constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
+    *cursor = 0;
+    Rect r;
+    IGetRect(image, &r);
+    const int32_t width = RectWidth(&r), height = RectHeight(&r);
+    if (width < 1 || height < 1 || width > kMostCursorPixels || height > kMostCursorPixels) return kErrBadArg;
+    const AnyPort port;
+    int32_t picture, solid, depth;
+    if (MgErr err = ICreatePixmap(gCurWind, &r, 1, &picture, 0)) return err;
+    IRenderImageInto(image, &r, kPlain, kPlain, picture, 0xFFFFFF);
+    UHandle opaque = nullptr;
+    MgErr err = IIsSolid(image, &r, kPlain, kPlain, &opaque, &solid);
+    if (!err && !opaque) {
+        opaque = DSNewHandle(RowBytes(width, 1) * size_t(height));
+        if (opaque) std::memset(*opaque, 0xFF, RowBytes(width, 1) * size_t(height));
+        else err = kErrNoMemory;
+    }
+    const Rect all = {0, 0, int16_t(height), int16_t(width)};
+    const Pixmap mask = err ? 0 : MakeHostPixmap({*opaque, width, height, 1}, all, width, height, 1);
+    const Pixmap shape = PixmapHostPixmap(picture, &depth);
+    unsigned long made = 0;
+    if (shape && mask && depth == 1) {
+        XColor fore = Named(0), back = Named(0xFFFFFF);
+        made = XCreatePixmapCursor(gDisplay, shape, mask, &fore, &back, unsigned(std::clamp(+hotSpot.h, 0, width - 1)),
+                                   unsigned(std::clamp(+hotSpot.v, 0, height - 1)));
+    }
+    IFreeHostPixmap(mask);
+    DSDisposeHandle(opaque);
+    IRelease(picture);
+    return err ? err : MakeCursorImage(made, cursor);
+}
+
+int32_t INamedImageFind(const char* name, uint32_t key) {
+    for (const NamedImage& named : gNamedImages)
+        if (named.key == key && named.name == name) return named.image;
+    return 0;
+}
 MgErr INamedImageRegister(int32_t* image, const char* name, bool count, uint32_t key) {
     if (!name) return kErrNotFound;
     for (NamedImage& named : gNamedImages) {

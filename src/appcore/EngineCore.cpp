@@ -7,6 +7,7 @@
 
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
+#include "UDClass/OMUDClassMgr.h"
 #include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
 #include "archives/DefaultPaths.h"
@@ -43,6 +44,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
+#include "panel/UpdateQueue.h"
 #include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
@@ -86,6 +88,7 @@ static IServiceObject* (*const kServices[])() = {
     GetConfigUITypesService,
     GetWindowManagerService,
     GetRefObjListService,
+    GetUDClassService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetLoadTracerService,
     GetExecutionService,
@@ -118,6 +121,7 @@ static MgErr StartAll(const char* prefPath) {
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = StartService(kServices[gServicesStarted]())) return err;
     }
+    ServePanelsOfPrograms();
     return kErrNone;
 }
 

@@ -161,7 +161,7 @@ static constexpr PropRow kRows[] = {
     {0x6347c05, 0x6347c07, kPropAnyType, kPropLookFlags}, {0x6347c08, 0x6347c08, kPropI32, kPropLookFlags},
     {0x6347c09, 0x6347c0a, kPropBool, kPropLookFlags},
 };
-static const PropRows gProperties(82, kRows);
+static const PropRows gProperties(30, kRows);
 
 uint32_t StdCluster::Property(PropCall& call) {
     enum Id : uint32_t {

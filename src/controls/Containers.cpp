@@ -1,9 +1,11 @@
 #include "controls/Containers.h"
 
 #include "controls/Array.h"
+#include "controls/Refnum.h"
 #include "controls/TabControl.h"
 
 BasicObject* ContentOfContainer(const BasicObject* object) {
+    if (ObjClassId(object) == kRefNumClass) return static_cast<const StdRefNum*>(object)->TypeDisplay();
     return ObjClassId(object) == kArrayClass ? static_cast<const IndexArray*>(object)->Element() : nullptr;
 }
 int32_t IndexInContainer(const BasicObject* container, const BasicObject* object) {

@@ -8,5 +8,4 @@ BasicObject* ContentOfContainer(
 int32_t IndexInContainer(const BasicObject* container, const BasicObject* object);
 bool IsCurrentPage(const BasicObject* page);  // of a tab control: it shows
 bool IsPageEnabled(const BasicObject* page);
-uint32_t TypeDefStamp(const BasicObject* typeDef);    // of its definition; 0: it is as it was placed
-uint32_t SubPanelFlags(const BasicObject* subPanel);  // 0x2: what lies behind it shows through
+uint32_t TypeDefStamp(const BasicObject* typeDef);  // of its definition; 0: it is as it was placed

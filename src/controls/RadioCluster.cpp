@@ -184,7 +184,7 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
 }
 
 static constexpr PropRow kRows[] = {{0x57ec2c00, 0x57ec2c00, kPropBool, kPropLookFlags}};
-static const PropRows gProperties(123, kRows);
+static const PropRows gProperties(72, kRows);
 
 uint32_t RadioCluster::Property(PropCall& call) {
     constexpr uint32_t kNoneAllowed = 0x57ec2c00, kOfEditor = 0x57ec2c01;

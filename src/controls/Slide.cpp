@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
 #include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
@@ -14,7 +15,10 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/CoordSystems.h"
 #include "panel/DataRanges.h"
+#include "panel/DisplayText.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -27,6 +31,7 @@
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/TipStrips.h"
 
 static HeapClassRegistration<StdSlide> gSlideClass(kSlideClass, "Slide", kNumericClass, "DDO ");
 static HeapClassRegistration<StdKnob> gKnobClass(kKnobClass, "Knob", kSlideClass, "DDO ");
@@ -297,13 +302,57 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     return ShowNewNumber(this);
 }
 
+// Above the thumb that is held, in the way that its display shows it.
+void StdSlide::ShowValueTip(const ActionRecord& record) const {
+    const int32_t event = record.event.what;
+    const Part* const thumb = FindPart(this, kThumbPart, activeThumb);
+    const WindHandle window = HeapGetWindow(heap);
+    if (event == weMouseUp || event == weAbortTrack || !thumb || !window) {
+        WMenuBarState();
+        return;
+    }
+    const Part* const display = FindPart(this, kValueDisplayPart, activeThumb);
+    const NumericLabel* const text = ObjIsKindOf(display, kDDOClass) ? NumberTextOf(static_cast<const DDO*>(display)) : nullptr;
+    const QXDataPtr value = ThumbValue(ShownNumber(this), activeThumb);
+    std::string shown;
+    if (!value.data || FormatDataForDisplay(text ? NumberFormatOf(text) : "%.2f", value.type, value.data, this, &shown)) return;
+    constexpr size_t kLongest = 255;
+    const auto length = int32_t(std::min(shown.size(), kLongest));
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(shown.data());
+    if (WTipStripOwner() == window) return WUpdateTipStripText(bytes, length);
+    constexpr int16_t kDistance = 24;
+    Rect place = thumb->bounds;
+    ObjLocalToGlobalRect(const_cast<StdSlide*>(this), &place);
+    Point corner = {int16_t(place.top - kDistance), place.left}, size;
+    WLocalToGlobal(window, &corner);
+    WMeasureTipStripText(&size, bytes, length, gStandardFonts.application);
+    place = {corner.v, corner.h, int16_t(corner.v + size.v), int16_t(corner.h + size.h)};
+    WShowTipStrip(window, bytes, length, &place, gStandardFonts.application, 0, 1);
+}
+
+// The wheel ends where the scale does.
+uint32_t StdSlide::KeepOnScale(uint32_t reply) {
+    const Scale* const scale = GetScale();
+    const QXDataPtr value = ThumbValue(owner ? owner->DataPtr(this, 0) : nullptr, activeThumb);
+    if (!scale || !value.data) return reply;
+    const double now = value.GetDouble(), wanted = std::clamp(now, scale->map.LowerEnd(), scale->map.UpperEnd());
+    if (now == wanted || std::isnan(now)) return reply;
+    StoreNumber(value.type, wanted, value.data);
+    return reply | ShowNewNumber(this);
+}
+
 uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     const bool isForItself = at && at->part == kObjectItself;
     uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
-    if (action == kTrackAction && !isForItself && IsHeldPart(record.partID)) return reply | TrackThumb(record);
+    if (action == kTrackAction && !isForItself && IsHeldPart(record.partID)) {
+        const uint32_t moved = TrackThumb(record);
+        if (lives && objFlags & kShowsTip) ShowValueTip(record);
+        return reply | moved;
+    }
+    if (action == kWheelAction && reply & kReplyValueChanged) return KeepOnScale(reply);
     if (action == kEventAction && isKey && isForItself && PartIsOperable(this)) {
         const uint16_t key = record.event.input.virtualKey;
         const bool up = key == vkUp || key == vkRight, down = key == vkDown || key == vkLeft;

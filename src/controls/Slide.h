@@ -23,6 +23,7 @@ public:
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     MgErr EndLoadData(HeapLoad& load) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
@@ -47,6 +48,8 @@ private:
     bool PlaceFill(Part* fill, const void* data, bool draw);
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
     uint32_t TrackThumb(ActionRecord& record);
+    void ShowValueTip(const ActionRecord& record) const;
+    uint32_t KeepOnScale(uint32_t reply);
 };
 
 class StdKnob final : public StdSlide {
@@ -54,5 +57,6 @@ public:
     int32_t outerR, innerR;  // where its needle ends and begins, from the centre
 
     const HeapObjSaveTable& SaveTable() const override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Property(PropCall& call) override;
 };

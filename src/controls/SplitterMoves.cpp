@@ -179,7 +179,7 @@ static constexpr PropRow kRows[] = {
     {0x7A90C802, 0x7A90C804, kPropU32, kPropLookFlags},  {0x7A90C805, 0x7A90C805, kPropBool, kPropLookFlags},
     {0x7A90C806, 0x7A90C806, kPropU16, kPropLookFlags},  {0x7A90C807, 0x7A90C807, kPropTextRef, kPropRefFlags},
 };
-static const PropRows gProperties(129, kRows);
+static const PropRows gProperties(76, kRows);
 
 static uint32_t PositionProperty(Splitter* splitter, PropCall& call) {
     constexpr MgErr kNoRoom = 1358;

@@ -75,9 +75,10 @@ uint32_t StdString::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) 
 // The value.
 
 bool StdString::HasTextValue() const {
-    if (ObjClassId(owner) != kFPDCOClass) return ObjGetTDR(this).IsString();
+    const auto isText = [](const TDImpPtr& type) { return type.IsString() || type.IsTag(); };
+    if (ObjClassId(owner) != kFPDCOClass) return isText(ObjGetTDR(this));
     const FPDCOData* const data = static_cast<const FPDCO*>(owner)->data;
-    return data && data->Type().IsString();
+    return data && isText(data->Type());
 }
 const LStr& StdString::ShownValue(const void* value) const {
     static constexpr LStr kNone = {};

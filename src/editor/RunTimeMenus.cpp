@@ -95,11 +95,15 @@ MgErr LoadBar(VirtualInstrument* vi, uint32_t kind, BaseMenu** bar) {
     return err ? err : BuildRunTimeMenu(items, NameOfMenuFile(file), bar);
 }
 
-void RedrawBar(VirtualInstrument* vi) {
-    ObjectHeap* const heap = vi->GetFPHeap();
+void RedrawBar(ObjectHeap* heap) {
     const WindHandle window = heap ? HeapGetWindow(heap) : nullptr;
     Rect r;
     if (window && GetMenuBarRect(heap, &r)) WInvalRect(window, &r);
+}
+
+void RedrawBarLater(uint64_t panel, uint64_t, uint64_t, uint64_t) {
+    const auto heap = reinterpret_cast<ObjectHeap*>(panel);
+    if (IsValidObjHeap(heap)) RedrawBar(heap);
 }
 
 class BarRef final : public MenuRef {
@@ -113,7 +117,7 @@ public:
         if (!menus->bar && toChange) menus->bar = CopyMenuAsRunTimeMenu(MenuMgrGetMenu(kDefaultMenuBar));
         return menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
     }
-    void Redraw() override { RedrawBar(m_vi); }
+    void Redraw() override { RedrawBar(m_vi->GetFPHeap()); }
     bool IsAppItem(const std::string& tag) const override { return IsRTMAppItemTag(tag); }
     MgErr Insert(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t* behind) override {
         return InsertRTMItem(menu, tags, item, *behind);
@@ -146,16 +150,19 @@ void WakeWaiting(VIMenus* menus) {
     }
 }
 
-// A new run knows nothing of the last one's choices.
+// A VI's own bar shows while it runs. A new run knows nothing of the last one's choices.
 class RunNews final : public INotificationEventHandler {
 public:
     void HandleEvent(const NotificationEvent& event) override {
         const auto& change = static_cast<const VINotificationEvent&>(event);
         constexpr uint32_t kRunStates = 0xE;
-        if (change.numbers[0] & kRunStates || !(change.numbers[1] & kRunStates)) return;
+        const bool ran = change.numbers[0] & kRunStates, runs = change.numbers[1] & kRunStates;
+        if (ran == runs) return;
         const MenuTreeLock lock;
         VIMenus* const menus = Find(event.vi);
-        if (!menus) return;
+        if (menus || event.vi->savedFlagsWord & kMenuKind)
+            PostUserProcEvent(RedrawBarLater, reinterpret_cast<uintptr_t>(event.vi->GetFPHeap()), 0, 0, 0);
+        if (!menus || !runs) return;
         menus->selections.clear();
         menus->waiting.clear();
         AllowTracking(event.vi);
@@ -180,6 +187,27 @@ private:
     ObjectHeap* const m_panel;
     const MenuEvent m_chosen;
 };
+
+// Opens the menus, when programs have let that pass.
+class HeldActivation final : public FilterEventData {
+public:
+    HeldActivation(ObjectHeap* panel, const WEvent& input) : m_panel(panel), m_input(input) {}
+    void CarryOut(EventD&) override {
+        if (!IsValidObjHeap(m_panel)) return;
+        WEvent again = m_input;
+        again.what = m_input.what == weKey ? wePostFilterKeyActivateMenu : wePostFilterMouseActivateMenu;
+        again.window = HeapGetWindow(m_panel);
+        if (again.window) WSendEvent(&again);
+    }
+
+private:
+    ObjectHeap* const m_panel;
+    const WEvent m_input;
+};
+
+bool IsAnyoneRegistered(ObjectHeap* panel, uint32_t type) {
+    return panel && FPHeapHasEventHandling(panel) && IsEventRegistered(EventsOfPanel(panel), type);
+}
 
 MgErr OutText(const std::string& text, LStrHandle* out) {
     return out ? StdStringToLStrHandleSafe(text, out) : MgErr{kErrNone};
@@ -235,13 +263,18 @@ MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
     menus.isLoaded = false;
     menus.file = file;
     vi->savedFlagsWord = (vi->savedFlagsWord & ~uint32_t{kMenuKind}) | (file.IsAPath() ? kMenuOfFile : kDefaultMenu);
-    RedrawBar(vi);
+    RedrawBar(vi->GetFPHeap());
     return kErrNone;
+}
+MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
+    const MenuTreeLock lock;
+    const VIMenus* const menus = Find(vi);
+    return (menus ? menus->file : PathRef()).CopyToPath(path);
 }
 void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
     const MenuTreeLock lock;
     VIMenus* const menus = Find(vi);
-    if (menus && RefreshLinkedRTMItems(menus->bar)) RedrawBar(vi);
+    if (menus && RefreshLinkedRTMItems(menus->bar)) RedrawBar(vi->GetFPHeap());
 }
 
 void SetVIMenuTrackingBlocked(VirtualInstrument* vi, bool isBlocked) {
@@ -257,7 +290,7 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
     ObjectHeap* const panel = vi->GetFPHeap();
     if (!panel || (!isAppItem && !IsRunTimeMenu(menu)) || !MenuGetItemTag(menu, position, text)) return false;
     const uint32_t type = isAppItem ? kMenuSelectionQuestion : kUserMenuSelectionEvent;
-    const bool tells = FPHeapHasEventHandling(panel) && IsEventRegistered(EventsOfPanel(panel), type);
+    const bool tells = IsAnyoneRegistered(panel, type);
     if (isAppItem && !tells) return false;
     Selection chosen{PStrToStdString(text), {}};
     uint32_t ref = 0;
@@ -285,6 +318,32 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
     held.command = uint32_t(MenuGetItemIDAt(appMenu, 0, position));
     return RaiseQuestion<MenuSelectedD>(
         EventsOfPanel(panel), type, [&] { return std::make_unique<HeldMenuChoice>(panel, held); }, ref, tag, path);
+}
+
+void TellOfAppMenuChoice(VirtualInstrument* vi, const MenuEvent& chosen) {
+    uint8_t text[256];
+    ObjectHeap* const panel = vi->GetFPHeap();
+    BaseMenu* const menu = chosen.menuID ? MenuMgrGetMenu(chosen.menuID) : nullptr;
+    if (!menu || !IsAnyoneRegistered(panel, kAppMenuSelectionEvent)) return;
+    if (!MenuGetItemTag(menu, int32_t(chosen.item), text)) return;
+    const std::string tag = PStrToStdString(text);
+    std::string path;
+    uint32_t ref = 0;
+    {
+        const MenuTreeLock lock;
+        const VIMenus* const menus = Find(vi);
+        if (menus) ref = menus->ref;
+        path = GetRTMTagPath(menus && menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar), tag);
+    }
+    RaiseEvent<MenuSelectedD>(EventsOfPanel(panel), kAppMenuSelectionEvent, ref, EventText(tag.data(), tag.size()),
+                              EventText(path.data(), path.size()));
+}
+bool AskForMenuActivation(ObjectHeap* panel, const WEvent& input) {
+    uint32_t menu = 0;
+    if (!IsAnyoneRegistered(panel, kMenuActivationQuestion) || RTMGetCurVIsMenu(HeapGetVI(panel), &menu)) return false;
+    return RaiseQuestion<MenuActivationD>(
+        EventsOfPanel(panel), kMenuActivationQuestion, [&] { return std::make_unique<HeldActivation>(panel, input); },
+        menu);
 }
 
 // Routines of compiled code.

@@ -10,6 +10,8 @@ class BaseMenu;
 class BasicObject;
 class ObjectHeap;
 class VirtualInstrument;
+struct MenuEvent;
+struct WEvent;
 
 // Shortcut menus, for the program that is asked before one opens. object: null for the panel. Items that the
 // application adds get the section appItemSection; those of the program are known by BaseMenuItem::GetMenuID.
@@ -21,10 +23,14 @@ bool IsMenuRef(uint32_t ref);
 // The bar that a VI shows while it runs; null: the application's. For the UI thread, as all that follows here.
 BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
 MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // none: the application's menus
+MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path);
 void RefreshVIRunTimeMenu(VirtualInstrument* vi);              // after the application's have changed
 // The user has chosen an item of that menu. True: it waits for the program now, or that is asked whether the
 // application may carry it out; otherwise that goes on.
 bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t position, bool isAppItem);
+void TellOfAppMenuChoice(VirtualInstrument* vi, const MenuEvent& chosen);  // the application has carried it out
+// Programs may change their menus before these open. True: they are asked, and then the input comes once more.
+bool AskForMenuActivation(ObjectHeap* panel, const WEvent& input);
 bool IsVIMenuTrackingBlocked(VirtualInstrument* vi);  // until the program has asked for the last choice
 void InitRunTimeMenus();                              // when the engine starts, and at its end
 void CleanUpRTMenus();

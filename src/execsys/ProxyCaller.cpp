@@ -1,8 +1,10 @@
 #include "execsys/ProxyCaller.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
+#include "execsys/Above.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
@@ -46,18 +48,37 @@ ProxyCaller::ProxyCaller() = default;
 ProxyCaller::~ProxyCaller() {
     if (m_vi) CallCleanupProcsOfVI(m_vi.get());  // of what the program has left open
     if (m_space && m_space->Header()->calleeOfProxy) ReserveUnreserveDS(m_space.get(), false);
+    if (m_reserved.empty()) return;
+    const std::vector<VirtualInstrument*> methods = ListDispatchTargets(*m_method);  // others have left memory
+    for (VirtualInstrument* const method : m_reserved) {
+        if (std::find(methods.begin(), methods.end(), method) == methods.end()) continue;
+        ReserveUnreserveDS(method->Execution().DataBlock(), false);
+        ReserveUnreserveVI(method, false);
+    }
 }
 
-std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* callee) try {
+std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* callee, bool dispatches) try {
     std::unique_ptr<ProxyCaller> proxy(new ProxyCaller);
-    *err = proxy->Init(callee);
+    *err = proxy->Init(callee, dispatches);
     return *err ? nullptr : std::move(proxy);
 } catch (const std::bad_alloc&) {
     *err = kErrNoMemory;
     return nullptr;
 }
 
-MgErr ProxyCaller::Init(VirtualInstrument* callee) {
+// What may run for a value must be ready, like the callee.
+void ProxyCaller::ReserveMethods(VirtualInstrument* callee) {
+    if (FunctionFirstDynamicInput(callee->Settings().interfaceType) == 0xFFFF) return;
+    m_method = callee;
+    for (VirtualInstrument* const method : ListDispatchTargets(*callee)) {
+        if (method == callee || !method->Execution().DataBlock()) continue;
+        m_reserved.push_back(method);
+        ReserveUnreserveVI(method, true);
+        ReserveUnreserveDS(method->Execution().DataBlock(), true);
+    }
+}
+
+MgErr ProxyCaller::Init(VirtualInstrument* callee, bool dispatches) {
     DataSpace* target = callee->Execution().DataBlock();
     if (!target || !callee->GetExecState()) return kErrNotExecutable;
     MgErr err = kErrNone;
@@ -119,6 +140,7 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee) {
     if (err) return err;
     proxy->calleeOfProxy = target;
     ReserveUnreserveDS(m_space.get(), true);
+    if (dispatches) ReserveMethods(callee);
     return kErrNone;
 }
 
@@ -139,7 +161,20 @@ void ProxyCaller::SetGiven(int32_t terminal, bool isGiven) {
 }
 
 DSHeader* ProxyCaller::Callee() const {
-    return m_space->Header()->calleeOfProxy->Header();
+    return (m_chosen ? m_chosen : m_space->Header()->calleeOfProxy)->Header();
+}
+
+MgErr ProxyCaller::ChooseMethod() {
+    m_chosen = nullptr;
+    if (!m_method) return kErrNone;
+    const int32_t terminal = FunctionFirstDynamicInput(m_method->Settings().interfaceType);
+    const ParamTable::Entry& given = GivenValues()->Entries()[terminal];
+    DataSpace* target = nullptr;
+    const void* const value = given.flags & kIsCallees ? nullptr : given.data;
+    const MgErr err = value ? FindDispatchTargetDataSpace(*m_method, value, &target) : MgErr{kErrNone};
+    // The callee itself may have a clone for this.
+    if (target && target != m_method->Execution().DataBlock()) m_chosen = target;
+    return err;
 }
 
 MgErr ProxyCaller::Call() {
@@ -199,24 +234,26 @@ MgErr ProxyCaller::Start(Ended ended, void* argument) {
     return static_cast<MgErr>(StartTopLevelElement(proxy, proxy->priority, true));
 }
 
-static int64_t StartProxyCall(DSHeader* proxy, QE* element) {
+static int64_t StartProxyCall(DSHeader* proxy, QE* element, MgErr err) {
     const ThMutexScope lock(proxy->entryMutex);
     proxy->caller = element;  // it is at the top
     proxy->callCount++;
     element->stage = kEndOfProxyCall;
-    if (element->rAction) return kStops;
+    if (element->rAction || err) return kStops;
     element->callState = kEntryRunning;
     element->returnContext = element->context;
     element->savedState = kComesBack;
-    element->codeOwner = proxy->calleeOfProxy->Header();
+    element->codeOwner = proxy->proxyCaller->Callee();
     return kRunsCode;
 }
 
 int64_t ProxyStep(DSHeader* proxy, QE* element) {
     ProxyCaller* const caller = proxy->proxyCaller;
     if (element->stage == kStartOfProxyCall) {
+        const MgErr missing = caller->ChooseMethod();
+        if (missing) caller->m_error = missing;
         caller->BindTerminals();
-        if (const int64_t state = StartProxyCall(proxy, element)) return state;
+        if (const int64_t state = StartProxyCall(proxy, element, missing)) return state;
     }
     caller->CopyBack();
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);

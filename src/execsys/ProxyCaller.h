@@ -2,6 +2,7 @@
 // a program that calls there is a small data space with a value for each terminal.
 #pragma once
 #include <memory>
+#include <vector>
 
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
@@ -14,7 +15,8 @@ class ProxyCaller {
 public:
     // The callee has been made ready to run, and outlives its callers; a reentrant one gets a clone for this. 1003: it
     // cannot be called. Made and destroyed on the UI thread.
-    static std::unique_ptr<ProxyCaller> Make(MgErr* err, VirtualInstrument* callee);
+    // dispatches: the callee is the method of a class, and the one of the value's own class runs.
+    static std::unique_ptr<ProxyCaller> Make(MgErr* err, VirtualInstrument* callee, bool dispatches = false);
     ~ProxyCaller();
     ProxyCaller(const ProxyCaller&) = delete;
     ProxyCaller& operator=(const ProxyCaller&) = delete;
@@ -25,7 +27,7 @@ public:
     // of the callee's control.
     void* Value(int32_t terminal) const;
     void SetGiven(int32_t terminal, bool isGiven);
-    DSHeader* Callee() const;
+    DSHeader* Callee() const;  // of the call under way, or of the last one
 
     // One call at a time. It runs on this thread, which needs no preparation, and where the callee wants to run. The
     // error is that of a call that could not come to its end; errors of the program itself are among its values.
@@ -40,7 +42,9 @@ private:
     friend int64_t ProxyStep(DSHeader* proxy, QE* element);
     friend void EndProxyCall(DSHeader* proxy, MgErr err);
     ProxyCaller();
-    MgErr Init(VirtualInstrument* callee);
+    MgErr Init(VirtualInstrument* callee, bool dispatches);
+    void ReserveMethods(VirtualInstrument* callee);
+    MgErr ChooseMethod();
     void BindTerminals();
     void CopyBack();
 
@@ -50,6 +54,9 @@ private:
     CProcsPtr m_code;
     std::unique_ptr<ProgramClone> m_clone;
     std::unique_ptr<DataSpace> m_space;
+    VirtualInstrument* m_method = nullptr;  // in whose place others may run; null when the callee is always the same
+    std::vector<VirtualInstrument*> m_reserved;  // those others
+    DataSpace* m_chosen = nullptr;               // for the call
     MgErr m_error = 0;
     Ended m_ended = nullptr;
     void* m_argument = nullptr;

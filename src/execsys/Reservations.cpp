@@ -11,6 +11,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/SubVICalls.h"
 #include "mgcore/DebugStream.h"
+#include "tdcore/TDFunction.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -76,6 +77,11 @@ public:
             else if (!m_onlyClones || call.dataSpace->Header()->vi->IsClone())
                 VisitDS(call.dataSpace);
         }
+        if (m_onlyClones) return;
+        for (VirtualInstrument* const callee :
+             vi->Settings().callees.All())  // methods, found by the values of the call
+            if (FunctionFirstDynamicInput(callee->Settings().interfaceType) != 0xFFFF)
+                VisitDS(callee->Execution().DataBlock());
     }
 
     void Defer(void (*procedure)(void*), void* argument) { m_deferred.emplace_back(procedure, argument); }

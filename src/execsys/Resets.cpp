@@ -10,6 +10,7 @@
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/ProxyCaller.h"
 #include "execsys/SubVICalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
@@ -137,7 +138,7 @@ void AbortCallsOf(DSHeader* program) {
     const auto abort = [program](DSHeader* callee) {
         for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) AbortCall(QEFromIdx(program, i), callee);
     };
-    if (program->calleeOfProxy) AbortCall(&program->topQE, program->calleeOfProxy->Header());
+    if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee());
     for (const SubVICall& call : SubVICallsOf(program)) {
         if (!call.dataSpace) continue;
         DSHeader* const callee = call.dataSpace->Header();

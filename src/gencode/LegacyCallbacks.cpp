@@ -1,4 +1,5 @@
 // The general run time of compiled code, module 1.
+#include "UDClass/ClassRoutines.h"
 #include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "data/ErrorMerge.h"
@@ -57,6 +58,7 @@ namespace gencode {
 
 static void DoNothing() {}
 
+// clang-format off
 static const Routine kRoutines[] = {
     /*   0 */ NOTHING,
     NOTHING,
@@ -295,20 +297,20 @@ static const Routine kRoutines[] = {
     ROUTINE(CompareQXAppRefs),
     ROUTINE(QXObjGetThisAppRef),
     /* 236 */ ROUTINE(QXObjGetThisVIRef),
-    MISSING(UDClassInstCopy),
-    MISSING(UDClassInstSeparateFromDefaultDefault),
-    /* 239 */ MISSING(DataContainingUDClassInstSeparateFromDefaultDefault),
-    MISSING(UDClassInstCompareDowncast),
-    /* 241 */ MISSING(UDClassInstDeflate),
-    MISSING(UDClassInstResetForZeroIteration),
-    /* 243 */ MISSING(UDClassInstNotEqualTest),
-    MISSING(UDClassInstCompare),
-    MISSING(UDClassInstGetDispatchIndex),
-    /* 246 */ MISSING(UDClassGetDSFromHTable),
-    NOTHING,
-    MISSING(UDClassInstGetDispatchReservedDSH),
-    NOTHING,
-    /* 250 */ MISSING(GetOfstOfOneLvlDataOfstForOMUDClass),
+    ROUTINE(UDClassInstCopy),
+    ROUTINE(UDClassInstSeparateFromDefaultDefault),
+    /* 239 */ ROUTINE(DataContainingUDClassInstSeparateFromDefaultDefault),
+    ROUTINE(UDClassInstCompareDowncast),
+    /* 241 */ ROUTINE(UDClassInstDeflate),
+    ROUTINE(UDClassInstResetForZeroIteration),
+    /* 243 */ ROUTINE(UDClassInstNotEqualTest),
+    ROUTINE(UDClassInstCompare),
+    ROUTINE(UDClassInstGetDispatchIndex),
+    /* 246 */ ROUTINE(UDClassGetDSFromHTable),
+    ROUTINE(UDClassDisposeDSHTable),
+    ROUTINE(UDClassInstGetDispatchReservedDSH),
+    ROUTINE(UDClassInstGetParentDefault),
+    /* 250 */ ROUTINE(GetOfstOfOneLvlDataOfstForOMUDClass),
     ROUTINE(RTSetCleanupProcForVIRefs),
     /* 252 */ ROUTINE(MakeTDRFromDSTM),
     ROUTINE(ClearTDR),
@@ -504,8 +506,8 @@ static const Routine kRoutines[] = {
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray),
     ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle),
-    MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
-    /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId),
+    ROUTINE(UDClassInstGetDispatchIndexInterfaceOrClass),
+    /* 447 */ ROUTINE(UDClassInstGetDispatchReservedDSHWithDispatchId),
     ROUTINE(MergeErrorClusters),
     /* 449 */ ROUTINE(MergeErrorsAsJSON),
     NOTHING,
@@ -521,6 +523,7 @@ static const Routine kRoutines[] = {
     NOTHING,
     ROUTINE(DoNothing),
 };
+// clang-format on
 
 namespace {
 struct LegacyGencodeCallbacks final : CallbackModule_T<LegacyGencodeCallbacks, 1, 462> {

@@ -152,6 +152,10 @@ StripChartRec* FindChartRecord(const StdGraph* chart) {
     if (!program || !program->isInitialised) return nullptr;
     if (chart->histDSOffset)
         return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + chart->histDSOffset);
+    const auto item = uint32_t(std::max(chart->histTDOffset, 0));  // as the panel was saved
+    const uint32_t place = item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec)) : 0;
+    if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec))
+        return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + place);
     const uint32_t* const info = GetDSCodeInfo(program);
     if (!info || !info[kExtraControls] || ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
     const int32_t control = static_cast<const FPDCO*>(chart->owner)->GetDCOIndex();

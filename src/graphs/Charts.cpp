@@ -233,9 +233,10 @@ Move FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double newest) 
 // The samples of one plot that show between two values of the x scale, and the next ones beyond.
 void ReadVisible(const StdGraph* chart, const ChartHistory& history, const XRange& range, int32_t plot, double from,
                  double to, ChartSamples* out) {
-    const double newest = history.XSpan().last;
     history.Read(plot, std::max(from, range.lower), std::min(to, range.upper), 0, out);
-    if (!IsSweep(chart) || newest < range.lower || newest >= range.upper || to <= newest) return;
+    if (!IsSweep(chart)) return;
+    const double newest = history.XSpan().last;
+    if (newest < range.lower || newest >= range.upper || to <= newest) return;
     // Behind the line are those of the sweep before.
     ChartSamples before;
     history.Read(plot, std::max(from, newest) - range.Width(), std::min(to, range.upper) - range.Width(), range.Width(),
@@ -282,10 +283,12 @@ MgErr MapPlots(StdGraph* chart, const ChartHistory& history, double from, double
     map.pixelStart += shift;
     map.pixelEnd += shift;
     MarkReferencedPlots(chart->graphData);
+    ChartSamples samples;  // its room serves all plots
     for (int32_t i = 0; i < ItemCount(chart->graphData->plots); i++) {
         PlotData* const plot = ItemAt(chart->graphData->plots, i);
         const Scale* const y = FindScale(chart, kYScalePart, plot->yScale);
-        ChartSamples samples;
+        samples.x.clear();
+        samples.y.clear();
         if (y && i < history.PlotCount()) ReadVisible(chart, history, range, i, from, to, &samples);
         if (samples.x.empty()) {
             SetPointCount(plot, 0);

@@ -42,6 +42,7 @@ public:
     void Blink(void* data, uint32_t event) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;  // see GraphActions.h
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
     uint32_t Property(PropCall& call) override;  // see graphs/GraphProperties.h
     int32_t RefClass() const override;

@@ -8,6 +8,7 @@
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphMarks.h"
+#include "graphs/GraphUnits.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/MarkTracking.h"
@@ -210,16 +211,19 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const Part* const part = next && at->part == kPartByIndex && graphData ? PartAt(this, at->index) : nullptr;
     std::optional<PlotLegendEdit> plots;
     std::optional<ScaleLegendEdit> scales;
+    std::optional<UnitLabelEdit> unit;
     if (part && action == kEventAction && part->IsKindOf(kScaleClass)) ranges.emplace(this);
     if (part && part->partID == kCursorLegendPart) cursors.emplace(this);
     if (part && part->partID == kPlotLegendPart) plots.emplace(this);
     if (part && part->partID == kScaleLegendPart) scales.emplace(this);
+    if (part && IsUnitLabel(part->partID)) unit.emplace(this, part);
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     if (ranges && reply & kReplyResized) ranges->Raise();
     if (lives && cursors) cursors->TakeOver();
     if (lives && plots) return reply | plots->TakeOver();
     if (lives && scales) return reply | scales->TakeOver(record);
+    if (lives && unit && reply & kReplyTextEdited) return (reply & ~uint32_t{kReplyTextEdited}) | unit->TakeOver();
     if (!lives || action != kTrackAction || !graphData) return reply;
     switch (record.partID) {
         case kPanButton:

@@ -158,13 +158,16 @@ std::vector<Group> GroupsOf(GraphTypeObject& plots) {
 }
 bool IsGroupedSo(const StdGraph* graph, GraphTypeObject& plots) {
     const GraphPrivateData& data = *graph->graphData;
+    int64_t members = 0;
+    for (int32_t i = 0; i < ItemCount(data.buses); i++) members += ItemCount((*data.buses)->items[i].plotIndexes);
     for (int32_t i = 0; i < plots.PlotCount(); i++) {
         const PlotData* const plot = ItemAt(data.plots, i);
         int32_t bus, position;
+        members -= plots.IsDigitalPlot(i) == 1;
         if (!plot || plot->gtoIndex != plots.GetPlotElementIndex(i)) return false;
         if (plots.IsDigitalPlot(i) == 1 && !FindPlotInBusOrg(data.buses, i, &bus, &position)) return false;
     }
-    return true;
+    return !members;
 }
 
 }  // namespace

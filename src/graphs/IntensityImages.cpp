@@ -142,19 +142,23 @@ MgErr RenderIntensityBitmap(const Scale& zScale, const ArrayView& values, const 
     const ColorIndexes indexes(zScale, run.typeCode);
     std::vector<double> cells(static_cast<size_t>(innerCount)), greatest(lineSize);
 
-    const auto readLine = [&](int32_t number) {
+    const auto readLine = [&](int32_t number) -> const double* {
         const int64_t line = CellAt(outer, number, outerExtent) * innerExtent;
         const bool ascends = inner.first <= inner.last;
         const int32_t begin = static_cast<int32_t>(CellAt(inner, ascends ? 0 : innerCount - 1, innerExtent));
+        const uint8_t* const first = run.At(line + begin);
+        const bool areDoubles = run.typeCode == kNumDouble && run.stride == sizeof(double) &&
+                                reinterpret_cast<uintptr_t>(first) % alignof(double) == 0;
+        if (areDoubles && ascends && begin + innerCount <= innerExtent) return reinterpret_cast<const double*>(first);
         for (int32_t done = 0; done < innerCount;) {  // in one piece, but where it goes on at the other end
             const int32_t from = (begin + done) % innerExtent, count = std::min(innerCount - done, innerExtent - from);
             run.Read(line + from, count, cells.data() + done);
             done += count;
         }
         if (!ascends) std::reverse(cells.begin(), cells.end());
+        return cells.data();
     };
-    const auto takeLine = [&](bool isFirst) {
-        const double* cell = cells.data();
+    const auto takeLine = [&](const double* cell, bool isFirst) {
         size_t pixel = 0;
         for (const int32_t count : across.counts) {
             if (across.combines) {
@@ -179,8 +183,7 @@ MgErr RenderIntensityBitmap(const Scale& zScale, const ArrayView& values, const 
             continue;
         }
         for (int32_t i = 0; i < cellsOfLine; i++) {
-            readLine(cell++);
-            takeLine(!i);
+            takeLine(readLine(cell++), !i);
         }
         uint8_t* const start = pixels + static_cast<ptrdiff_t>(line) * lineStep;
         for (size_t i = 0; i < lineSize; i++) start[static_cast<ptrdiff_t>(i) * pixelStep] = indexes.Of(greatest[i]);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
+#include <utility>
 
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -106,16 +108,59 @@ static struct {
     AutoScroll scroll;
 } gDrag;
 
-static void TellOfCursor(StdGraph* graph, int32_t index, uint32_t type) {
-    const CursorData* const mark = ItemAt(graph->graphData->cursors, index);
-    if (!mark || !FPHeapHasEventHandling(graph->heap) || !DDOGetEventSourceId(graph)) return;
-    const EventSource source = EventsOfControl(graph);
-    if (!IsEventRegistered(source, type)) return;
+static bool HearsOfCursors(StdGraph* graph, uint32_t type) {
+    return FPHeapHasEventHandling(graph->heap) && DDOGetEventSourceId(graph) &&
+           IsEventRegistered(EventsOfControl(graph), type);
+}
+static uint32_t RefOfCursor(const StdGraph* graph, int32_t index) {
     constexpr uint32_t kCursorRefClass = 38;
     constexpr int32_t kCursorOfGraph = 2;
     uint32_t ref = 0;
     QXObjUIDGetImplicitControlRef(HeapGetVI(graph->heap), graph->uid, kCursorRefClass, index, kCursorOfGraph, &ref);
-    RaiseEvent<CursorEventD>(source, type, uint32_t(index), ref, uint32_t(mark->plot), mark->index, mark->x, mark->y);
+    return ref;
+}
+static void TellOfCursor(StdGraph* graph, int32_t index, uint32_t type) {
+    const CursorData* const mark = ItemAt(graph->graphData->cursors, index);
+    if (mark && HearsOfCursors(graph, type))
+        RaiseEvent<CursorEventD>(EventsOfControl(graph), type, uint32_t(index), RefOfCursor(graph, index),
+                                 uint32_t(mark->plot), mark->index, mark->x, mark->y);
+}
+
+// Programs may forbid it to be grabbed. When they have agreed, the press comes once more.
+namespace {
+
+struct CursorOfGraph {
+    const ObjectHeap* heap = nullptr;
+    uint32_t uid = 0;
+    int32_t cursor = -1;
+    bool operator==(const CursorOfGraph&) const = default;
+};
+CursorOfGraph gMayBeGrabbed;
+
+class HeldGrab final : public HeldWindowEvent {
+public:
+    HeldGrab(const CursorOfGraph& cursor, const WEvent& press)
+        : HeldWindowEvent(const_cast<ObjectHeap*>(cursor.heap), press), m_cursor(cursor) {}
+
+private:
+    bool Change(EventD&, WEvent* event) override {
+        event->what = weMouseDownRepost;
+        gMayBeGrabbed = m_cursor;
+        return true;
+    }
+    const CursorOfGraph m_cursor;
+};
+
+}  // namespace
+
+static bool AsksWhetherToGrab(StdGraph* graph, int32_t index, const ActionRecord& record) {
+    const CursorOfGraph cursor = {graph->heap, graph->uid, index};
+    if (std::exchange(gMayBeGrabbed, {}) == cursor) return false;
+    const CursorData* const mark = ItemAt(graph->graphData->cursors, index);
+    if (!mark || !HearsOfCursors(graph, kCursorGrabQuestion)) return false;
+    return RaiseQuestion<CursorEventD>(
+        EventsOfControl(graph), kCursorGrabQuestion, [&] { return std::make_unique<HeldGrab>(cursor, record.event); },
+        uint32_t(index), RefOfCursor(graph, index), uint32_t(mark->plot), mark->index, mark->x, mark->y);
 }
 void RaiseCursorMove(StdGraph* graph, int32_t cursor) {
     TellOfCursor(graph, cursor, kCursorMoveEvent);
@@ -137,6 +182,8 @@ public:
         if (!Mark()) return 0;  // a program has taken it away
         switch (PhaseOf(m_record)) {
             case TrackPhase::Begin:
+                if (m_type == kCursorMarks && !m_isName && AsksWhetherToGrab(m_graph, m_index, m_record)) return 0;
+                if (!m_lives || !Mark()) return 0;
                 Begin();
                 return m_lives ? uint32_t{kReplyTrackOn} : 0;
             case TrackPhase::End:

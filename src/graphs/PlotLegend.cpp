@@ -11,6 +11,7 @@
 #include "execsupp/TextResults.h"
 #include "graphs/ChoiceMenu.h"
 #include "graphs/CursorLegend.h"
+#include "graphs/DigitalFormatDialog.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphExport.h"
@@ -194,6 +195,7 @@ enum AppItem : int32_t {
     kPointStyleItem,
     kXScaleItem,
     kYScaleItem,
+    kDigitalColorItem = 1011,
     kFillToNoneItem = 1082,
     kFillToZeroItem,
     kFillToBottomItem,
@@ -265,6 +267,51 @@ public:
         AddFillTargets(menu, plot);
         add(kInterpolationItem, kInterpolationMenu, 6, ItemOfInterp(plot.interp), interpolate);
         add(kPointStyleItem, kPointStyleMenu, 17, int32_t(PointStyleOfGlyph(plot.pointStyle)) + 1, points);
+    }
+    // How digital plots are drawn and written: fields of their bits.
+    void AddDigitalLook(ChoiceMenu& menu) const {
+        struct Field {
+            int32_t item, menu, shift, count;
+        };
+        constexpr Field kFields[] = {{1013, 189, 1, 8}, {1014, 190, 4, 8}, {1015, 191, 7, 8}};
+        struct Format {
+            int32_t item, code;
+        };
+        constexpr int32_t kFormatItem = 1012, kFormatMenu = 188, kFixedPointItem = 1567;
+        constexpr Format kFormats[] = {{1094, 3}, {1089, 5}, {1093, 2}, {1092, 1}, {1566, 6}, {1098, 0}};
+        const auto set = [this](int32_t shift, int32_t bits, int32_t value) {
+            return [=, this] {
+                Change([=](PlotData* it) { it->mBits = (it->mBits & ~(bits << shift)) | value << shift; });
+            };
+        };
+        const PlotData plot = *Plot();
+        ChoiceMenu& formats = menu.AddMenu(kFormatItem, kFormatMenu);
+        for (const Format& format : kFormats)
+            formats.Add(format.item, set(10, 15, format.code), {true, (plot.mBits >> 10 & 15) == format.code});
+        formats.AddSeparator();
+        formats.Add(kFixedPointItem, [this] {
+            // The graph may go while the dialog is open.
+            const ObjWatcher lives(m_graph);
+            PlotData chosen = *Plot();
+            if (!FixedPointFormatDialog(&chosen) || !lives) return;
+            Change([&](PlotData* it) {
+                it->fxpIsSigned = chosen.fxpIsSigned;
+                it->fxpWordLen = chosen.fxpWordLen;
+                it->fxpIntegerLen = chosen.fxpIntegerLen;
+                it->fxpFracDigits = chosen.fxpFracDigits;
+                it->fxpStyle = chosen.fxpStyle;
+                it->mBits = (it->mBits & ~PlotData::kValueFormat) | 6 << 10;
+            });
+        });
+        for (const Field& field : kFields) {
+            ChoiceMenu& values = menu.AddMenu(field.item, field.menu);
+            for (int32_t i = 0; i < field.count; i++)
+                values.AddText(std::to_string(i + 1), {}, set(field.shift, 7, i),
+                               {true, (plot.mBits >> field.shift & 7) == i});
+        }
+        menu.AddColor(kDigitalColorItem, plot.color, [this](uint32_t color) {
+            Change([color](PlotData* it) { it->color = it->pointColor = color; });
+        });
     }
     void AddScales(ChoiceMenu& menu) const {
         const PlotData plot = *Plot();
@@ -368,7 +415,7 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where) {
                  if (row && choices.Plot()) row->visBool = !(choices.Plot()->flags & PlotData::kHidden);
              },
              {true, !(choices.Plot()->flags & PlotData::kHidden)});
-    choices.AddLook(menu);
+    choices.Plot()->mBits& PlotData::kShowsValues ? choices.AddDigitalLook(menu) : choices.AddLook(menu);
     menu.AddSeparator();
     choices.AddScales(menu);
     menu.AddSeparator();

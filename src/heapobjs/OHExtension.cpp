@@ -122,6 +122,7 @@ BasicObject* OHExtension::Create() {
     return this;
 }
 MgErr OHExtension::Dispose(int32_t) {
+    if (GetTrackedObj() && GetTrackedObj()->heap == heap) SetTrackedObj(nullptr);
     ForgetUndo(heap);
     if (volatileFields && volatileFields->window.mWind) WDestroy(volatileFields->window.mWind);
     delete std::exchange(volatileFields, nullptr);

@@ -53,7 +53,7 @@ static constexpr PropRow kRows[] = {
     {0x1816680A, 0x1816680A, kPropI32, kPropLookFlags},     {0x1816680C, 0x1816680C, kPropBool, kPropLookFlags},
 };
 static constexpr PropRow kMethods[] = {{0x64AFA40A, 0x64AFA40B, kPropAnyType, kPropLookFlags}};
-static const PropRows gProperties(77, kRows), gMethods(77, kMethods, true);
+static const PropRows gProperties(75, kRows), gMethods(75, kMethods, true);
 
 static uint32_t GiveRect(const PropCall& call, const Rect& r) {
     const int16_t edges[] = {r.left, r.top, r.right, r.bottom};

@@ -63,7 +63,7 @@ LinkObj* LibraryToItemRef::LoadRefee(LoadState& load, MgErr* err) {
 // What belongs to a library is sound only when that says so, too; and others may use it, or may not.
 MgErr LibraryToItemRef::AfterPatch(LinkObj* old) {
     for (LinkObj* const member : {old, GetRefee()}) {
-        if (!member || m_type != kLibraryToVI) continue;
+        if (!member || !IsKindOf(kLibraryToVI)) continue;
         LinkRefWalk users;
         if (const MgErr err = TryMgErr([&] { users.refs = member->GetReferringLinkRefs(); })) return err;
         member->TestBroken();
@@ -71,5 +71,6 @@ MgErr LibraryToItemRef::AfterPatch(LinkObj* old) {
             if (const LinkRef* const user = users.refs[i]; user && &user->GetRefer() != &GetRefer())
                 user->GetRefer().TestBroken();
     }
+    static_cast<QXLibrary&>(GetRefer()).MemberChanged(*this);
     return kErrNone;
 }

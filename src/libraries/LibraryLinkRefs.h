@@ -25,7 +25,7 @@ private:
     const uint32_t m_type;
 };
 
-class LibraryToItemRef final : public LinkRef {  // to a member, or to a friend, which has no item
+class LibraryToItemRef : public LinkRef {  // to a member, or to a friend, which has no item
 public:
     LibraryToItemRef(const LinkIdentity& identity, LinkObj& library, uint32_t type, LibraryItem* item)
         : LinkRef(identity, library), m_type(type), m_item(item) {}
@@ -36,9 +36,11 @@ public:
     bool IsFriendRef() const override { return true; }
     const LibraryItem* GetItem() const { return m_item; }
 
-private:
+protected:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     MgErr AfterPatch(LinkObj* old) override;
+
+private:
     bool AffectsRefer() const override { return false; }
     const uint32_t m_type;
     LibraryItem* const m_item;

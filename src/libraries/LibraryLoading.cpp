@@ -7,6 +7,7 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXLibp.h"
+#include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
@@ -78,7 +79,8 @@ private:
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
     MgErr AddItem(const CProjectDataItem& from, LibraryItem& to);
-    MgErr AddFriends(const CProjectDataItem& list, QXLibrary& library);
+    static MgErr IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other);
+    static MgErr AddOthers(const CProjectDataItem& list, QXLibrary& library);
     LinkIdentity IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const;
 
     LinkIdentity m_identity;
@@ -167,7 +169,10 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
             if (owner && !owner->GetRefee() && !text.empty())
                 owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
         } else if (name != "ZD.Lib.ContainingLib") {
-            if (const MgErr err = library.root.TakeProperty(name, value)) return err;
+            bool isKnown = false;
+            MgErr err = library.TakeProperty(name, value, &isKnown);
+            if (!err && !isKnown) err = library.root.TakeProperty(name, value);
+            if (err) return err;
         }
     }
     return kErrNone;
@@ -183,25 +188,32 @@ LinkIdentity LibraryReader::IdentityOf(const CProjectDataItem& item, const QXLib
                                 path.IsAPath() ? AutoPath(path).Get() : nullptr);
 }
 
-MgErr LibraryReader::AddFriends(const CProjectDataItem& list, QXLibrary& library) {
+// Friends and parents have their own names, with the libraries in front.
+MgErr LibraryReader::IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other) {
+    std::string url;
+    entry.GetURL(&url);
+    QualifiedName name;
+    if (const MgErr err = name.SetFromString(entry.GetLabel())) return err;
+    const PathRef path(url, PathRefFormatDisplay());
+    *other = LinkIdentity::Intern(name, library.GetIdentity().GetContext(), AutoPath(path));
+    return other->IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+}
+MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library) {
     for (const CProjectDataItem::Ref& entry : *list.GetChildren()) {
-        const bool isLibrary = entry->GetType() == "Friended Library";
-        if (!isLibrary && entry->GetType() != "Friended VI") return kErrDamaged;
-        std::string url;
-        entry->GetURL(&url);
-        QualifiedName name;  // its own, with the libraries in front
-        if (const MgErr err = name.SetFromString(entry->GetLabel())) return err;
-        const PathRef path(url, PathRefFormatDisplay());
-        const LinkIdentity identity = LinkIdentity::Intern(name, library.GetIdentity().GetContext(), AutoPath(path));
-        if (const MgErr err = library.AddFriend(identity, isLibrary)) return err;
+        const std::string& type = entry->GetType();
+        const bool isParent = type == "Parent", isLibrary = type == "Friended Library";
+        if (isParent != (list.GetType() == "Parent Libraries") || (!isParent && !isLibrary && type != "Friended VI"))
+            return kErrDamaged;
+        LinkIdentity other;
+        if (const MgErr err = IdentityOfOther(*entry, library, &other)) return err;
+        if (const MgErr err = isParent ? library.AddParent(other) : library.AddFriend(other, isLibrary)) return err;
     }
     return kErrNone;
 }
 
 MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
-    if (from.GetType() == "Friends List") return AddFriends(from, library);
-    if (from.GetType() == "Parent Libraries") return kErrNone;  // of classes
+    if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     const QXGuidType type = GetItemTypeFromName(from.GetType());
     const LibraryItemKind kind = LibraryItemKindOfType(type);
     auto made = std::make_unique<LibraryItem>(library, kind, type, from.GetLabel());
@@ -210,14 +222,10 @@ MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     if (!isFile && to.FindChild(kind, from.GetLabel())) return kErrDamaged;
     if (isFile) {
         const LinkIdentity identity = IdentityOf(from, library);
-        const uint32_t refType = kind == LibraryItemKind::kVI        ? kLibraryToVI
-                                 : kind == LibraryItemKind::kLibrary ? kLibraryToLibrary
-                                 : kind == LibraryItemKind::kFile    ? kLibraryToFile
-                                                                     : kLibraryToVariable;
         if (identity.IsNull()) return kErrNoMemory;
         const LinkRef* const known = FindRegisteredLinkRef(identity, kLibraryToItem);
         if (known && &known->GetRefer() == &library && !known->IsKindOf(kLibraryToFriend)) return kErrDamaged;
-        made->member = new LibraryToItemRef(identity, library, refType, made.get());
+        made->member = library.NewMemberRef(identity, *made);
     }
     LibraryItem& item = to.Add(std::move(made));
     for (const auto& [name, value] : from.GetProperties())
@@ -234,7 +242,8 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
     if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
-    auto* const library = new QXLibrary(m_identity, m_document->GetVersion(), kind);
+    QXLibrary* const library = kind == kClassItem ? NewClassLibrary(m_identity, m_document->GetVersion(), root)
+                                                  : new QXLibrary(m_identity, m_document->GetVersion());
     library->fileDigest = m_digest;
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
@@ -254,13 +263,13 @@ MgErr LibraryReader::Make(QXLibrary** made) {
 
 }  // namespace
 
-QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load) {
+static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadState& load, bool anyOwner) {
     const auto fail = [&](MgErr code) {
         *err = code;
         return nullptr;
     };
     const auto isOther = [&](const LinkIdentity& found) {
-        if (found.Matches(identity)) return false;
+        if (anyOwner || found.Matches(identity)) return false;
         DbgMsg(kDPrintf) << "Lib nesting mismatch " << found << " not equal " << identity;
         return true;
     };
@@ -284,5 +293,12 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
     if (*err && *err != kErrNotFound) load.AddFailedPath(identity.GetPath(), *err);
     if (!library) return nullptr;
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
+    library->FinishLoading(load);
     return library;
+}
+QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load) {
+    return LoadLibrary(err, identity, load, false);
+}
+QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
+    return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
 }

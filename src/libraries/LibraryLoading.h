@@ -8,3 +8,5 @@ class QXLibrary;
 // there is no such file, or it is another library; 74 for a damaged one; 89 when it was changed by hand although that
 // takes a password; 1125 and 1452: it was saved by a release that is too new or too old.
 QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load);
+// For who knows only the file: to which other one it belongs is its own business.
+QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load);

@@ -5,6 +5,7 @@
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
 #include "context/QXContext.h"
+#include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "linker/CloseOperation.h"
@@ -22,12 +23,11 @@ static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for w
                                                           : LinkIdentity::Intern(owner, identity.GetContext(), nullptr);
 }
 
-QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, ItemKind fileKind)
+QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion)
     : LinkObj(identity),
       fileVersion(fileVersion),
       displayName(identity.GetName()),
-      root(*this, LibraryItemKind::kFolder, GetItemTypeFromName("Folder"), "top"),
-      m_isClass(fileKind == kClassItem) {
+      root(*this, LibraryItemKind::kFolder, GetItemTypeFromName("Folder"), "top") {
     if (const LinkIdentity owner = OwnerIdentity(identity); !owner.IsNull())
         new MemberToLibraryRef(owner, *this, kLibraryToOwner);
 }
@@ -38,7 +38,7 @@ QXLibrary::~QXLibrary() {
 
 bool QXLibrary::IsKindOf(uint32_t type) const {
     if (image && type == FourCC("LIBP")) return true;
-    static constexpr uint32_t kKinds[] = {FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
+    static constexpr uint32_t kKinds[] = {kLibraryLink, FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
     return LinkObj::IsKindOf(type) || std::find(std::begin(kKinds), std::end(kKinds), type) != std::end(kKinds);
 }
 
@@ -66,6 +66,18 @@ bool QXLibrary::FindOwnErrors() {
 
 // Members.
 
+MgErr QXLibrary::TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown) {
+    *isKnown = false;
+    return kErrNone;
+}
+LibraryToItemRef* QXLibrary::NewMemberRef(const LinkIdentity& identity, LibraryItem& item) {
+    const uint32_t type = item.kind == LibraryItemKind::kVI        ? kLibraryToVI
+                          : item.kind == LibraryItemKind::kLibrary ? kLibraryToLibrary
+                          : item.kind == LibraryItemKind::kFile    ? kLibraryToFile
+                                                                   : kLibraryToVariable;
+    return new LibraryToItemRef(identity, *this, type, &item);
+}
+
 const LibraryItem* QXLibrary::FindMember(const LinkObj& object) const {
     for (const LinkRef* const ref : object.GetReferringLinkRefs())
         if (&ref->GetRefer() == this && ref->IsKindOf(kLibraryToItem) && !ref->IsKindOf(kLibraryToFriend))
@@ -92,8 +104,8 @@ bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
     switch (scope) {
         case ItemScope::kPrivate:
             return isInside;
-        case ItemScope::kProtected:  // which classes derive from this one isn't known yet: any library may be one
-            return m_isClass && accessor && accessor->GetIdentity().GetQualifiedName().Size() > 1;
+        case ItemScope::kProtected:
+            return isInside || (accessor && MayUseProtected(accessor));
         case ItemScope::kCommunity:
             if (isInside) return true;
             if (!accessor || !IsFriend(accessor->GetIdentity())) return false;
@@ -149,12 +161,14 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
 
 static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {
     const auto uses = [&vi](const LinkObj* object) {
-        return std::any_of(
-            object->GetHeldLinkRefs().begin(), object->GetHeldLinkRefs().end(), [&vi](const LinkRef* ref) {
-                const VirtualInstrument* const other = ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
-                return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
-                       IsVIAccessDenied(&vi, *other);
-            });
+        return std::any_of(object->GetHeldLinkRefs().begin(), object->GetHeldLinkRefs().end(),
+                           [&vi](const LinkRef* ref) {
+                               const LinkObj* const used = ref->GetRefee();
+                               const VirtualInstrument* const own = used ? used->GetVI() : nullptr;
+                               const VirtualInstrument* const other = used && !own ? GetMethodVI(*used) : own;
+                               return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
+                                      IsVIAccessDenied(&vi, *other);
+                           });
     };
     const std::vector<LinkObj*>& parts = vi.linkObj->GetParts();
     return uses(vi.linkObj) || std::any_of(parts.begin(), parts.end(), uses);

@@ -11,9 +11,12 @@ class VirtualInstrument;
 
 constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
 
-class QXLibrary final : public LinkObj {
+class LibraryToItemRef;
+class LoadState;
+
+class QXLibrary : public LinkObj {  // classes that programs define are libraries, too
 public:
-    QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, ItemKind fileKind);
+    QXLibrary(const LinkIdentity& identity, uint32_t fileVersion);
 
     uint32_t GetType() const override { return kLibraryLink; }
     bool IsKindOf(uint32_t type) const override;
@@ -41,10 +44,17 @@ public:
     // Whether the accessor may use what has the scope here. Null stands for anybody.
     bool MayUse(ItemScope scope, const LinkObj* accessor) const;
 
-private:
+    // What its file says, while it is read. A property that it does not know is kept as it is: *isKnown is false then.
+    virtual MgErr TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown);
+    virtual MgErr AddParent(const LinkIdentity&) { return kErrNone; }  // of classes
+    virtual LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item);
+    virtual void FinishLoading(LoadState&) {}               // it is in memory, with what it belongs to
+    virtual void MemberChanged(const LibraryToItemRef&) {}  // one has come, or gone
+
+protected:
     ~QXLibrary() override;
     bool FindOwnErrors() override;
-    const bool m_isClass;
+    virtual bool MayUseProtected(const LinkObj*) const { return false; }  // who is not inside
 };
 
 // Whether the one VI may use the other one; null stands for anybody.

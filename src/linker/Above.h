@@ -1,8 +1,9 @@
-// What the linker asks of the user, who may see how far a load is, and knows where files have gone.
+// What the linker asks of the floors above: of the user, who may see how far a load is, and knows where files have gone.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class LinkIdentity;
+class LinkObj;
 class PathRef;
 
 enum LoadStep : uint32_t {
@@ -28,3 +29,6 @@ void EndLoadProgress();
 // Where a file is that no search has found. 7: nobody can be asked; 43: the user gives up.
 MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* chosen);
 bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the file was none of that kind
+
+// A class of which there are values still: it stays when all that used it has gone, but not what it uses itself.
+bool IsKeptForValues(const LinkObj& object);

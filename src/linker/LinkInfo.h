@@ -2,9 +2,9 @@
 #pragma once
 #include <vector>
 
+#include "linker/LinkIdentity.h"
 #include "mgcore/PathRef.h"
 
-class LinkIdentity;
 class LinkObj;
 class LoadState;
 class QXDataReader;
@@ -38,5 +38,6 @@ struct LinkTarget {
     PathRef path;         // absolute, but for the bare names of external libraries
     uint32_t targetKind;  // what it is referred to as
     uint32_t fileKind;    // what its extension says
+    LinkIdentity identity;
 };
 MgErr ReadVILinkInfo(QXDataReader& reader, const LinkIdentity& holder, std::vector<LinkTarget>* targets);

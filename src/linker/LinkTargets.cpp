@@ -49,7 +49,8 @@ MgErr ReadVILinkInfo(QXDataReader& reader, const LinkIdentity& holder, std::vect
             const PathRef path(ref->GetIdentity().GetPath());
             if (path.IsAPath())
                 targets->push_back({path, TargetKindOf(ref->GetType()),
-                                    FileKindFromType(PathStringTypeFromExtension(path.ElementName()))});
+                                    FileKindFromType(PathStringTypeFromExtension(path.ElementName())),
+                                    ref->GetIdentity()});
         }
         return err;
     });

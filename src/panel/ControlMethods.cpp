@@ -7,6 +7,7 @@
 #include "heapobjs/DDO.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
+#include "panel/ObjectImages.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "tdcore/QXDataPtr.h"
@@ -49,6 +50,9 @@ uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
             return Reinitialize(static_cast<DDO*>(control), call);
         case kStartDrag:
             return StartDragOf(static_cast<DDO*>(control), call);
+        case kGetImageParts:
+        case kGetImage:
+            return HandleImageMethod(control, call);
         default:
             return call.Fail(kErrNotSupported);
     }

@@ -5,12 +5,14 @@
 #include <iterator>
 
 #include "QXManager/Colors.h"
+#include "QXManager/ImagePort.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
 #include "actions/EventContexts.h"
 #include "controls/Cluster.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
+#include "controls/SubPanel.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"
@@ -225,22 +227,6 @@ void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t col
     if (behind && IsDirectPart(behind, object)) behind = behind->owner;
     (behind ? behind : object)->PaintBackground(r, color, greyOut);
 }
-
-namespace {
-
-class ImagePort {  // what is drawn meanwhile goes to the image
-public:
-    explicit ImagePort(int32_t image) : m_image(image) { IOpen(image, &m_saved); }
-    ~ImagePort() { IClose(m_image, &m_saved); }
-    ImagePort(const ImagePort&) = delete;
-    ImagePort& operator=(const ImagePort&) = delete;
-
-private:
-    const int32_t m_image;
-    IPortSave m_saved;
-};
-
-}  // namespace
 
 static int32_t NewMaskOfEveryOtherPixel(const Rect& r) {
     int32_t mask = 0;

@@ -51,10 +51,11 @@ static void ChooseEnterOrNewLine(WEvent* key) {
 
 int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
-    if (event->what != wePostFilterKeyActivateMenu && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
+    const bool isNew = event->what != wePostFilterKeyActivateMenu;
+    if (isNew && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
     if (event->what == weKeyUp) return 0;
-    event->what = event->what == wePostFilterKeyActivateMenu ? int32_t{weKey} : CodeBeforeQuestion(event->what);
-    if (event->what == weKey && !DebugKeysArmed() && TranslateMenuKey(event, heap))
+    event->what = isNew ? CodeBeforeQuestion(event->what) : int32_t{weKey};
+    if (event->what == weKey && !DebugKeysArmed() && TranslateMenuKey(event, heap, isNew))
         return panel ? HandleMenuSelection(*event, heap) : 1;
     if (!panel) return 0;
     if (gHook.handler && gHook.mode) {

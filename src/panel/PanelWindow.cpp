@@ -9,6 +9,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelKeys.h"
 #include "panel/PanelLocks.h"
@@ -181,6 +182,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             return 1;
         case weTimer:
             if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
+            if (event->timer == kToolbarTipTimer) ShowToolbarTip(heap);
             return 1;
         case weWindSize:
         case weWindMinimize:
@@ -219,7 +221,7 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case weMouseDown:
         case weMouseDownRepost:
         case wePopupClick:
-            return HandleClick(event, heap);
+            return (*event->window)->flags & kClicksDisabled ? 1 : HandleClick(event, heap);
         case weMouseUp:
         case weMouseWheel:
         case wePostFilterMouseDown:

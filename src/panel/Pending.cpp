@@ -1,22 +1,8 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "heapobjs/PropCall.h"
-#include "panel/Cursors.h"
-#include "panel/Toolbar.h"
 #include "panel/VIStringsImport.h"
-#include "panel/WindowState.h"
 #include "qxrt/Images.h"
 #include "saveload/Above.h"
-
-// Every cursor is the arrow.
-void SetObjCursor(int32_t, WindHandle window) {
-    ISetCursor(-1, window);
-}
-
-void SetCursorOfAllWindows(int32_t) {}
-bool BusyCursorStep(bool, int32_t* frame, bool) {
-    *frame = 0;
-    return false;
-}
 
 MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
     return kErrNotSupported;
@@ -25,16 +11,4 @@ MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
 // Panels have no methods of their own yet.
 uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
     return call.Fail(kErrNotSupported);
-}
-
-// Nothing surrounds a panel.
-uint16_t ComputeWindowOptions(const ObjectHeap*) {
-    return 0;
-}
-bool ToolbarWorksWhileHeld(ObjectHeap*, Point) {
-    return false;
-}
-void DrawToolbar(ObjectHeap*, const Rect&) {}
-bool ToolbarMouseDown(ObjectHeap*, const WEvent&) {
-    return false;
 }

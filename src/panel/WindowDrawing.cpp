@@ -4,11 +4,11 @@
 #include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/Menus.h"
+#include "panel/Cursors.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
-#include "qxrt/Images.h"
 #include "windows/Windows.h"
 
 static constexpr int32_t kArrow = -1;
@@ -57,11 +57,12 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
         DoMouse(event, heap, false);
         return;
     }
-    ISetCursor(kArrow, event->window);
+    ToolbarHover(heap, *event);
+    SetObjCursor(kArrow, event->window);
     const Region region = DRectRgn(&area);
     WSetIdleRgn(event->window, region, 0);
     DDestroyRgn(region);
 }
 void ResetPanelCursor(ObjectHeap* heap) {
-    if (const WindHandle window = HeapGetWindow(heap)) ISetCursor(kArrow, window);
+    if (const WindHandle window = HeapGetWindow(heap)) SetObjCursor(kArrow, window);
 }

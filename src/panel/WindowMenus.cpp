@@ -87,17 +87,7 @@ void Stop(const Target& target) {
     target.vi->Execution().Abort();
 }
 void ResetValues(const Target& target) {
-    constexpr uint32_t kRevertToDefaults = 42;
-    BasicObject* const root = HeapExtension(target.heap)->root;
-    if (!ObjIsKindOf(root, kFrontPanelClass)) return;
-    const ObjWatcher panel(root);
-    FinishKeyFocusEdit(target.heap);
-    if (!panel) return;
-    NewDoEventContext context;
-    InitDoitRec(context.First(), root, FourCC("FPSC"), kObjectItself, 0);
-    ActionRecord record;
-    record.heap = target.heap;
-    HeapDoitEx(target.heap, context.First(), kRevertToDefaults, record);
+    RevertPanelToDefaults(target.heap);
 }
 void Maximize(const Target& target) {
     const int32_t state = WIsMaximized(target.window) ? kNormalWindow : kMaximizedWindow;
@@ -123,6 +113,20 @@ bool FindTarget(ObjectHeap* heap, Target* out) {
 }
 
 }  // namespace
+
+uint32_t RevertPanelToDefaults(ObjectHeap* heap) {
+    constexpr uint32_t kRevertToDefaults = 42;
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (!ObjIsKindOf(root, kFrontPanelClass)) return kReplyFailed;
+    const ObjWatcher panel(root);
+    FinishKeyFocusEdit(heap);
+    if (!panel) return kReplyFailed;
+    NewDoEventContext context;
+    InitDoitRec(context.First(), root, FourCC("FPSC"), kObjectItself, 0);
+    ActionRecord record;
+    record.heap = heap;
+    return HeapDoitEx(heap, context.First(), kRevertToDefaults, record);
+}
 
 BaseMenu* GetHeapMenuBar(const ObjectHeap* heap) {
     constexpr int32_t kHiddenBar = 4;  // only its keys count
@@ -170,19 +174,27 @@ static bool IsForFocus(const WEvent& key, const ObjectHeap* heap) {
     const uint16_t code = key.input.virtualKey;
     return HeapExtension(heap)->keyFocus && ((code >= vkUp && code <= vkRight) || code == vkHome || code == vkEnd);
 }
-bool TranslateMenuKey(WEvent* key, ObjectHeap* heap) {
+bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     if (!bar || IsForFocus(*key, heap) || IsVIMenuTrackingBlocked(HeapGetVI(heap))) return false;
     Rect place;
     const bool shows = GetMenuBarRect(heap, &place);
-    const HeapPortScope port(heap);
-    return MenuTranslateShortcut(bar, key, shows ? &place : nullptr);
+    const WEvent pressed = *key;
+    const bool opens = shows && pressed.input.virtualKey == vkPopupMenuBar;
+    if (!opens || !mayAsk || !AskForMenuActivation(heap, pressed)) {
+        const HeapPortScope port(heap);
+        if (!MenuTranslateShortcut(bar, key, shows ? &place : nullptr)) return false;
+        if (opens || !mayAsk || key->what != weMenuSelect || !AskForMenuActivation(heap, pressed)) return true;
+    }
+    key->what = kNoEvent;
+    return true;
 }
 
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     Rect place;
     if (!bar || !GetMenuBarRect(heap, &place) || !UpdateMenusForWindow(event->window)) return 0;
+    if (event->what != wePostFilterMouseActivateMenu && AskForMenuActivation(heap, *event)) return 1;
     const ObjWatcher panel(HeapExtension(heap));
     WEvent selection = {};
     selection.what = weMenuSelect;
@@ -217,17 +229,23 @@ static bool IsForProgram(const Target& target, MenuEvent* chosen) {
     return false;
 }
 
-int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap) {
-    Target target;
-    if ((selection.what != weMenuSelect && selection.what != wePostFilterMenuSelect) || !FindTarget(heap, &target))
-        return 0;
-    MenuEvent chosen = MenuEventOf(const_cast<WEvent&>(selection));
-    if (selection.what == weMenuSelect && IsForProgram(target, &chosen)) return 1;
+static int32_t DoCommand(const Target& target, const MenuEvent& chosen) {
     for (const MenuCommand& command : kCommands) {
         if (command.number != chosen.command) continue;
         RememberMenuLaunchVI(nullptr);
         if (command.isEnabled(target)) command.carryOut(target);
         return 1;
     }
-    return DoAppMenuCommand(chosen.menuID, int32_t(chosen.item), chosen.command, heap);
+    return DoAppMenuCommand(chosen.menuID, int32_t(chosen.item), chosen.command, target.heap);
+}
+int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap) {
+    Target target;
+    if ((selection.what != weMenuSelect && selection.what != wePostFilterMenuSelect) || !FindTarget(heap, &target))
+        return 0;
+    MenuEvent chosen = MenuEventOf(const_cast<WEvent&>(selection));
+    if (selection.what == weMenuSelect && IsForProgram(target, &chosen)) return 1;
+    const ObjWatcher panel(HeapExtension(heap));
+    const int32_t answer = DoCommand(target, chosen);
+    if (answer && panel) TellOfAppMenuChoice(target.vi, chosen);
+    return answer;
 }

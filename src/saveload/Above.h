@@ -4,6 +4,7 @@
 
 class LinkIdentity;
 class LoadState;
+class QXDataReader;
 class RFReader;
 class VirtualInstrument;
 
@@ -18,6 +19,8 @@ bool RTEHasObjCacheAccess();
 // is none.
 MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* sourceDate);
 
+// The classes whose values a VI has must be there before those are made. links: its link information.
+MgErr LoadClassesOf(const LinkIdentity& vi, QXDataReader& links, LoadState& load);
 // Classes whose members a load has brought are completed when it ends.
 void FinishClassLoads(LoadState* load);
 

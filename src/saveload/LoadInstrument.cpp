@@ -2,6 +2,7 @@
 // uses. Whatever fails, nothing of it stays.
 #include "saveload/LoadInstrument.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <string>
@@ -132,6 +133,7 @@ public:
         LoadTypes();
         LoadOfKind();
         m_isLinked = !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode));
+        if (m_isLinked) LoadClasses();
         if (m_isLinked) LoadProgram();
     }
     bool IsLinked() const { return m_isLinked; }
@@ -288,6 +290,15 @@ private:
         PersistTDData types = TypesOfData();
         const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), 0, &settings.conPaneType);
         if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
+    }
+
+    void LoadClasses() {
+        const TMTypeList& types = *Types();
+        const bool hasValues =
+            std::any_of(types.begin(), types.end(), [](const TDImpPtr& type) { return type.IsUDClassInst(); });
+        UHandle links;
+        if (!hasValues || m_source.GetResource(FourCC("LIvi"), 0, &links)) return;
+        Read(links, kLoadLinks, [&](QXDataReader& reader) { return LoadClassesOf(m_vi->Identity(), reader, m_load); });
     }
 
     // What only some VIs have, or those of its kind.

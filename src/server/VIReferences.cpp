@@ -122,7 +122,7 @@ static MgErr SetUpDirectCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup
 }
 static MgErr SetUpProxyCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup* calls) {
     MgErr err;
-    calls->caller = ProxyCaller::Make(&err, &vi);
+    calls->caller = ProxyCaller::Make(&err, &vi, ref.Options() & kOpenDispatches);
     if (err) return err;
     calls->request =
         Held<ProxyCallerAsyncRef>::Adopt(new ProxyCallerAsyncRef(ref.owner.get(), ref.refnum, calls->caller.get()));

@@ -18,6 +18,7 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
 #include "panel/ObjectData.h"
+#include "panel/ObjectImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/loaddata.h"
@@ -544,7 +545,13 @@ uint32_t TableControl::Property(PropCall& call) {
 }
 
 uint32_t TableControl::Method(MethodCall& call) {
-    enum Id : uint32_t { kSetCell = 0x06337C00, kToClipboard = 0x06337C04, kToSpreadsheet, kSetCell2 };
+    enum Id : uint32_t {
+        kSetCell = 0x06337C00,
+        kExportImage = 0x06337C03,
+        kToClipboard = 0x06337C04,
+        kToSpreadsheet,
+        kSetCell2
+    };
     constexpr MgErr kNoSpreadsheet = 1568, kInCollection = 1681;
     switch (call.id) {
         case kSetCell:
@@ -565,6 +572,8 @@ uint32_t TableControl::Method(MethodCall& call) {
         }
         case kToSpreadsheet:
             return call.Fail(kNoSpreadsheet);
+        case kExportImage:
+            return HandleExportMethod(this, call);
         default:
             return BaseTable::Method(call);
     }

@@ -11,8 +11,10 @@ struct UDClassInst {
     IUDClass* udClass;
 };
 
-class IUDClass : public TDRefCountedObj {
+class IUDClass {
 public:
+    virtual void AddRef() const = 0;
+    virtual void ReleaseRef() const = 0;  // the last one destroys the object
     virtual const QualifiedName& Name() const = 0;  // the present one: types may still have an earlier one
     virtual const TDImpPtr& InstanceTD() const = 0;
     virtual bool IsValid() const = 0;
@@ -21,6 +23,9 @@ public:
     virtual uint32_t WireColor() const = 0;
     virtual UDClassInst* DefaultInst() = 0;
     virtual void CountDefaultInst() = 0;  // one more value holds it
+
+protected:
+    ~IUDClass() = default;
 };
 using UDClassPtr = TDCountedRef<IUDClass>;
 

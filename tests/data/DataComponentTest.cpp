@@ -31,8 +31,10 @@ TEST(DataComponent, ReportsMissingInterfaces) {
     EXPECT_EQ(wiring.mi_XMLData, GetDataComponentWiring().mi_XMLData);
 }
 
-class TestClass final : public IUDClass {
+class TestClass final : public TDRefCountedObj, public IUDClass {
 public:
+    void AddRef() const override { TDRefCountedObj::AddRef(); }
+    void ReleaseRef() const override { TDRefCountedObj::ReleaseRef(); }
     TestClass(const char* name, uint64_t inContext, const TDImpPtr& type) : context(inContext), data(type) {
         m_name.Insert(std::string(name), 0);
     }
@@ -63,11 +65,14 @@ TEST(DataComponent, ComparesInstancesAcrossContexts) {
     WiringScope wiring;
     TestClasses classes;
     wiring->mi_UDClass = &classes;
-    const TDImpPtr layout = (MakeClusterTD() << GetInt32TDR()).Canonical(), other = (MakeClusterTD() << GetInt16TDR()).Canonical();
+    const TDImpPtr layout = (MakeClusterTD() << GetInt32TDR()).Canonical(),
+                   other = (MakeClusterTD() << GetInt16TDR()).Canonical();
     const TDCountedRef<TestClass> a(new TestClass("A", 1, layout)), sameContext(new TestClass("B", 1, layout)),
-        copy(new TestClass("A", 2, layout)), renamed(new TestClass("Z", 2, layout)), changed(new TestClass("A", 2, other));
+        copy(new TestClass("A", 2, layout)), renamed(new TestClass("Z", 2, layout)),
+        changed(new TestClass("A", 2, other));
     int32_t five = 5, six = 6;
-    const auto compare = [&](TestClass& firstClass, int32_t& first, TestClass& secondClass, int32_t& second, int32_t content) {
+    const auto compare = [&](TestClass& firstClass, int32_t& first, TestClass& secondClass, int32_t& second,
+                             int32_t content) {
         UDClassInst x{&first, &firstClass}, y{&second, &secondClass};
         const UDClassInst *px = &x, *py = &y;
         return CompareClassInstValues({}, 0, &px, &py, content, 0, 0);

@@ -333,6 +333,38 @@ TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheAppl
     EndProgram();
 }
 
+TEST_F(RunTimeMenusThreadTest, EventStructuresAreAskedBeforeMenusOpenAndHearOfCommands) {
+    constexpr uint32_t kActivation = 0, kCommand = 1;
+    EventStructure events(Header(), {{kActivation, 0, kMenuActivationQuestion, kOfVI, 0},
+                                     {kCommand, 0, kAppMenuSelectionEvent, kOfVI, 0}});
+    EXPECT_EQ("none", Next());
+    ObjectHeap* const panel = program->vi.GetFPHeap();
+    SetHeapMenuBar(panel, MenuMgrGetMenu(kDefaultMenuBar));
+    BaseMenu* operate = nullptr;
+    constexpr uint64_t kResetValues = 743;
+    const int32_t position = MenuFindItemByID(Bar(), kResetValues, true, &operate);
+    ASSERT_TRUE(position);
+    MenuShortcut shortcut;
+    MakeShortcut(&shortcut, vkAscii, 'j', kMenuModifier);
+    MenuSetItemShortcut(operate, position, &shortcut);
+    WEvent key = {};
+    key.what = weKey;
+    key.window = window;
+    key.input.virtualKey = vkAscii;
+    key.input.character = 'j';
+    key.input.modifiers = kMenuModifier;
+    WSendEvent(&key);
+    ASSERT_EQ(int32_t{kActivation}, events.Take());
+    EXPECT_EQ(ref, events.Event<MenuActivationD>().menu);
+    events.Done();
+    WindowsFixture::Pump();
+    ASSERT_EQ(int32_t{kCommand}, events.Take());
+    EXPECT_EQ("APP_RESET_VALUES", StrOf(events.Event<MenuSelectedD>().tag.Get()));
+    events.Done();
+    SetHeapMenuBar(panel, nullptr);
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, ShortcutMenusAreChangedBeforeTheyOpen) {
     BaseMenu* menu = nullptr;
     ASSERT_EQ(0, NewListMenu(&menu, nullptr, kObjectMenu));

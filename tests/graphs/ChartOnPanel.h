@@ -19,7 +19,7 @@ protected:
         AddGraph(chartType, type);
         uint8_t* const place = Header()->dataSpace->Value(GetFPDCOInfo(Header(), 1)->dataItem);
         offset = int32_t(place - reinterpret_cast<uint8_t*>(Header()));
-        graph->histDSOffset = uint32_t(offset);
+        graph->histTDOffset = int32_t(GetFPDCOInfo(Header(), 1)->dataItem);
         element = type;
         record = reinterpret_cast<StripChartRec*>(place);
         *record = {{}, int32_t(type.DataSize()), 1, 8, nullptr, {}};

@@ -195,6 +195,21 @@ TEST_F(ChartsThreadTest, ProgramsWriteWhileItDraws) {
     for (int32_t i = 0; i < 100; i++) EXPECT_EQ(kValues - 100 + i, history.value.Element(i).GetDouble());
 }
 
+// What lies behind a transparent plot area is drawn by the window, and with it the chart.
+TEST_F(ChartsThreadTest, TransparentOnesScroll) {
+    AddChart(kStripChart, GetFloat64TDR());
+    static_cast<Cosmetic*>(FindPart(graph, kContentPart))->bgColor = kNoPlotColor;
+    OpenChart();
+    for (int32_t i = 0; i < 40; i++) {
+        Write({1, 2});
+        Display();
+    }
+    EXPECT_EQ(std::pair(29.0, 79.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_TRUE(HasPlot(60));
+    EXPECT_TRUE(HasPlot(240));
+    EXPECT_EQ(0u, graph->cachedImage);
+}
+
 // The data of some programs say nothing of it.
 TEST_F(ChartsThreadTest, AHistoryHasTheUsualLengthUnlessItHasAnother) {
     AddChart(kStripChart, GetFloat64TDR());

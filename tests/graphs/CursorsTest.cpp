@@ -5,6 +5,7 @@
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
+#include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/MarkTracking.h"
 #include "panel/CoordSystems.h"
@@ -13,6 +14,7 @@
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDMeasureData.h"
 
 namespace {
 

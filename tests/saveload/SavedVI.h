@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <functional>
 #include <string>
 
 #include "TempFolder.h"
@@ -31,12 +32,20 @@ inline std::string Packed(const std::string& bytes) {
     return packed;
 }
 
+struct SavedMore {
+    TDImpPtr value = {};  // a type more, at kMoreValue
+    uint32_t links = 0;   // and references
+    std::function<void(SavedLinks& links)> addLinks = {};
+    std::string owner = {};  // the library that it belongs to
+};
+constexpr uint32_t kMoreValue = 5;
+
 // A VI without terminals, whose diagram is a function of the test; it may use another one in the same folder. Its data
 // space has a number at type kSavedNumber. Without one of its resources, if that is named. With controls it has
 // terminals.
 template <Diagram diagram>
 void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const char* callee = nullptr,
-            uint32_t without = 0, bool controls = false, bool runsWhenOpened = false) {
+            uint32_t without = 0, bool controls = false, bool runsWhenOpened = false, const SavedMore& more = {}) {
     PathRef path = P(folder / name);
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXIN"), 0600));
@@ -78,6 +87,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     value(GetInt32TDR(), true);
     const uint32_t table = value(MakeAlignedBlockTD(sizeof(ParamTable) + 16 * (n + 1), 8));
     value(GetUInt64TDR());
+    if (more.value) value(more.value);
     uint32_t info[kDSCodeInfoWords] = {};
     info[13] = 1;
     info[14] = table;
@@ -117,9 +127,12 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     add("DFDD", HandleOf(std::string(reinterpret_cast<const char*>(info), sizeof info) + defaults));
     std::string calleeName = callee ? callee : "";  // of an item in a packed library it begins with that
     std::replace(calleeName.begin(), calleeName.end(), '/', ':');
-    SavedLinks links(callee ? 1 : 0, &persist);
+    SavedLinks links((callee ? 1 : 0) + more.links, &persist);
+    if (more.addLinks) more.addLinks(links);
     if (callee) links.Add("VIVI", calleeName.c_str(), 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
     add("LIvi", links.Release());
+    if (!more.owner.empty())
+        add("LIBN", HandleOf(HeapStream::Number(1) + static_cast<char>(more.owner.size()) + more.owner));
     if (callee) {
         DSTM layout;
         for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));

@@ -4,8 +4,15 @@
 #include "Values.h"
 #include "tdcore/TDUDClassInst.h"
 
+// Counts for a class of a program.
+class CountedClass : public TDRefCountedObj, public IUDClass {
+public:
+    void AddRef() const override { TDRefCountedObj::AddRef(); }
+    void ReleaseRef() const override { TDRefCountedObj::ReleaseRef(); }
+};
+
 // Two classes, "Lib:A" and its descendant "Lib:B", in context 1. Instances are counted.
-class TestClass final : public IUDClass {
+class TestClass final : public CountedClass {
 public:
     explicit TestClass(const std::string& name, const TestClass* parent = nullptr) : m_parent(parent) {
         m_name.Insert(std::string("Lib"), 0);

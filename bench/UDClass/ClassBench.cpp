@@ -1,0 +1,235 @@
+// Values of classes, calls of their methods, and the loading of class files.
+#include <functional>
+#include <memory>
+#include <shared_mutex>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+#include "../execsys/ExecServices.h"
+#include "Bench.h"
+#include "TempFolder.h"
+#include "UDClass/MadeClasses.h"
+#include "UDClass/UDClassLibrary.h"
+#include "execsys/LoadedVI.h"
+#include "execsys/ProxyCaller.h"
+#include "libraries/LibraryLoading.h"
+#include "mgcore/Strings.h"
+#include "qxrt/ClassValues.h"
+#include "tdcore/TDUDClassInst.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+constexpr uint8_t kNext[] = "\x07Next.vi";
+
+template <class Work>
+void OnThreads(int32_t threads, Work work) {
+    std::vector<std::thread> all;
+    for (int32_t i = 0; i < threads; i++) all.emplace_back(work);
+    for (std::thread& thread : all) thread.join();
+}
+
+struct Shape {
+    virtual ~Shape() = default;
+    virtual void* Next() = 0;
+};
+struct Circle final : Shape {
+    void* Next() override { return this; }
+};
+
+void CompareLookUps(Bench& bench, int32_t threads) {
+    constexpr int32_t kLookUps = 1000000;
+    const StartClasses classes;
+    LoadedVI method([](DSHeader*, QE*, int64_t) -> int64_t { return kEndOfDiagram; });
+    MadeClass shape("Shape.qxclass", {.methods = {{"Other.vi"}, {"Next.vi", &method.vi}}});
+    MadeClass circle("Circle.qxclass", {.parents = {&shape}});
+    bench.Ours([&] {
+        OnThreads(threads, [&] {
+            Inst value(*circle);
+            int32_t index;
+            UDClassInstGetDispatchIndex(&value, kNext, &index, nullptr);
+            for (int32_t i = 0; i < kLookUps; i++) {
+                DataSpace* program;
+                MustBe(!UDClassInstGetDispatchReservedDSH(&value, index, &program, 1, nullptr));
+                Keep(program);
+            }
+        });
+    });
+    bench.Against("C++ virtual call", [&] {
+        OnThreads(threads, [&] {
+            const std::unique_ptr<Shape> value = std::make_unique<Circle>();
+            for (int32_t i = 0; i < kLookUps; i++) {
+                Shape* one = value.get();
+                Keep(one);
+                Keep(one->Next());
+            }
+        });
+    });
+}
+
+void CompareDefaults(Bench& bench, int32_t threads) {
+    constexpr int32_t kTimes = 300000;
+    const StartClasses classes;
+    MadeClass circle("Circle.qxclass", {.data = (MakeClusterTD() << GetStringTDR()).Canonical()});
+    bench.Ours([&] {
+        OnThreads(threads, [&] {
+            for (int32_t i = 0; i < kTimes; i++) {
+                Inst value(*circle);
+                Keep(value.value);
+            }
+        });
+    });
+    const auto shared = std::make_shared<int64_t>(1);
+    bench.Against("copy of a std::shared_ptr", [&] {
+        OnThreads(threads, [&] {
+            for (int32_t i = 0; i < kTimes; i++) {
+                const std::shared_ptr<int64_t> copy = shared;
+                Keep(copy);
+            }
+        });
+    });
+}
+
+}  // namespace
+
+BENCH(ClassMethod, "a million look-ups of a value's method") {
+    CompareLookUps(bench, 1);
+}
+BENCH(ClassMethodOnThreads, "a million look-ups of a value's method on each of 8 threads") {
+    CompareLookUps(bench, 8);
+}
+BENCH(ClassDefault, "300000 times the default value of a class") {
+    CompareDefaults(bench, 1);
+}
+BENCH(ClassDefaultOnThreads, "300000 times the default value of a class on each of 8 threads") {
+    CompareDefaults(bench, 8);
+}
+
+BENCH(ClassCopies, "copies of a million values with two levels and a text in each") {
+    constexpr size_t kValues = 1000000;
+    const StartClasses classes;
+    const TDImpPtr level = (MakeClusterTD() << GetInt64TDR() << GetStringTDR()).Canonical();
+    MadeClass shape("Shape.qxclass", {.data = level}), circle("Circle.qxclass", {.parents = {&shape}, .data = level});
+    Inst value(*circle);
+    for (const size_t offset : {8, 24}) CToLHStr("some text", &value.At<LStrHandle>(offset));
+    std::vector<UDClassInst*> copies(kValues);
+    const auto* const source = static_cast<const uint8_t*>(value.value->data);
+    const TDImpPtr& plain = circle->DataTD();
+    std::vector<uint8_t> clusters(kValues * plain.DataSize());
+    bench.Ours([&] {
+        for (UDClassInst*& copy : copies) MustBe(!AssignUDClassInst(value.value, &copy));
+    });
+    bench.Against("equal clusters", [&] {
+        for (size_t i = 0; i < kValues; i++) MustBe(!plain.CopyData(source, &clusters[i * plain.DataSize()]));
+    });
+    for (UDClassInst*& copy : copies) ReleaseUDClassInst(&copy);
+    for (size_t i = 0; i < kValues; i++) plain.DeflateDataEx(&clusters[i * plain.DataSize()], true);
+}
+
+BENCH(ClassOfType, "100000 times the class of a type, of 100, on each of 8 threads") {
+    constexpr int32_t kClasses = 100, kLookUps = 100000;
+    const StartClasses start;
+    std::vector<std::unique_ptr<MadeClass>> classes;
+    std::unordered_map<std::string, std::shared_ptr<int64_t>> plain;
+    std::shared_mutex mutex;
+    for (int32_t i = 0; i < kClasses; i++) {
+        const std::string name = "Class " + std::to_string(i) + ".qxclass";
+        classes.push_back(std::make_unique<MadeClass>(name.c_str(), MadeClass::Parts{}));
+        plain[name] = std::make_shared<int64_t>(i);
+    }
+    bench.Ours([&] {
+        OnThreads(8, [&] {
+            for (int32_t i = 0; i < kLookUps; i++) {
+                const TDUDClassInstOMIdRef id(GetOMIdPtr((*classes[size_t(i % kClasses)])->InstanceTD()));
+                UDClassPtr found;
+                MustBe(!id->Find(IUDClassMgr::kLoaded, &found));
+            }
+        });
+    });
+    bench.Against("map under a shared_mutex", [&] {
+        OnThreads(8, [&] {
+            for (int32_t i = 0; i < kLookUps; i++) {
+                const std::string& name = (*classes[size_t(i % kClasses)])->Name().Last();
+                const std::shared_lock hold(mutex);
+                const std::shared_ptr<int64_t> found = plain.find(name)->second;
+                Keep(found);
+            }
+        });
+    });
+}
+
+namespace {
+
+constexpr int32_t kCalls = 1000000;
+UDClassInst** gValue;
+int32_t gIndex;
+
+int64_t Next(DSHeader* program, QE*, int64_t) {
+    Param<int32_t>(program, 1) = Param<int32_t>(program, 0) + 1;
+    return kEndOfDiagram;
+}
+template <bool dispatches>
+int64_t CallsMany(DSHeader* program, QE* element, int64_t state) {
+    int32_t& number = Wire<int32_t>(program, 0, 0);
+    number = state == kDiagram ? 0 : Wire<int32_t>(program, 0, 1);
+    if (number >= kCalls) return kEndOfDiagram;
+    if (dispatches)
+        UDClassInstGetDispatchReservedDSH(gValue, gIndex, &SubVICallsOf(program).first[0].dataSpace, 1, program);
+    return Call(program, element, 0, kDiagram + 1);
+}
+
+}  // namespace
+
+BENCH(ClassMethodCalls, "a million calls of the method of a value") {
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        const StartClasses classes;
+        const std::vector<Terminal> terminals{{GetInt32TDR(), false}, {GetInt32TDR(), true}};
+        LoadedVI callee(Next, terminals), fixed(CallsMany<false>, {}, {&callee}),
+            dispatching(CallsMany<true>, {}, {&callee});
+        callee.Init();
+        fixed.Init({&callee});
+        dispatching.Init({&callee});
+        MadeClass shape("Shape.qxclass", {.methods = {{"Next.vi", &callee.vi}}});
+        Inst value(*shape);
+        gValue = &value;
+        UDClassInstGetDispatchIndex(gValue, kNext, &gIndex, nullptr);
+        MgErr err = 0;
+        const auto ours = ProxyCaller::Make(&err, &dispatching.vi), other = ProxyCaller::Make(&err, &fixed.vi);
+        bench.Ours([&] { MustBe(!ours->Call()); });
+        bench.Against("calls of a fixed program", [&] { MustBe(!other->Call()); });
+    }
+    GetMainLoopService()->Release();
+}
+
+// Each below the one before, ten in a row; the rows have the first class in common. Four times as many take four times
+// as long when each is looked at once.
+BENCH(ClassFiles, "1000 classes in one hierarchy against 250") {
+    const TestApp app;
+    const StartClasses start;
+    const TempFolder folder;
+    const auto name = [](int32_t i) { return "C" + std::to_string(i) + ".qxclass"; };
+    for (int32_t i = 0; i < 1000; i++) {
+        const std::string parent = name(i % 10 ? i - 1 : 0);
+        folder.Write(name(i),
+                     "<?xml version='1.0' encoding='UTF-8'?>\n<QXClass QXVersion=\"22308000\">"
+                     "<Property Name=\"ZD.QXClass.IsInterface\" Type=\"Bool\">true</Property>" +
+                         (i ? "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\"><Item Name=\"" + parent +
+                                  "\" Type=\"Parent\" URL=\"../" + parent + "\"/></Item>"
+                            : std::string()) +
+                         "</QXClass>");
+    }
+    const auto load = [&](int32_t count) {
+        const LoadState state(LinkId("load", 1), kLoadSearchesNot);
+        for (int32_t i = 0; i < count; i++) {
+            MgErr err;
+            MustBe(LoadQXLibraryFile(&err, LinkId(name(i).c_str(), 1, (folder / name(i)).c_str()),
+                                     const_cast<LoadState&>(state)));
+        }
+        CloseUnusedLibraries();
+    };
+    bench.Ours([&] { load(1000); });
+    bench.Against("250 classes", [&] { load(250); });
+}

@@ -1,0 +1,20 @@
+/* Cursors that a program shows over its panel, in place of those that its controls have. VIs are named by references,
+ * cursors by images. Answers 26 for a VI that is not open, or has no panel in a window. */
+#ifndef QXRT_CURSORS_H
+#define QXRT_CURSORS_H
+
+#include "qxrt/Images.h"
+
+/* -1: its controls choose again. They do, too, when the program ends. The last cursor that was set so, by any program,
+ * goes to previous, which may be null. 16 for an image that is no cursor. */
+QX_EXPORT MgErr UserSetCursor(int32_t cursor, int32_t* previous, const uint32_t* vi);
+/* Makes one and sets it: 1 the arrow, 2 waiting, 3 for text, 4 a cross, 5 for moving things. */
+QX_EXPORT MgErr CreateSystemCursor(int32_t kind, int32_t* cursor, int32_t* previous, const uint32_t* vi);
+/* Of an image file, in black and white. The hot spot's column stands in the low half. Files with the same hot spot
+ * share a cursor, which each of its makers releases. */
+QX_EXPORT MgErr CreatePremadeFileCursor(Path path, int32_t number, uint32_t hotSpot, int32_t* cursor);
+QX_EXPORT MgErr ReleaseCursor(int32_t cursor);
+/* No clicks reach the panel until they are enabled again, or the program ends. */
+QX_EXPORT MgErr DisableCursorClick(const uint8_t* disable, const uint32_t* vi);
+
+#endif

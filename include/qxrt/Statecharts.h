@@ -1,0 +1,36 @@
+/* What the code of statecharts calls while they are debugged on a target. A host that is connected learns which states
+ * and regions are entered and left, and the chart's data; it may let the chart wait for it. */
+#ifndef QXRT_STATECHARTS_H
+#define QXRT_STATECHARTS_H
+
+#include "qxrt/Execution.h"
+#include "qxrt/Variant.h"
+
+/* vi: the number of a reference to the calling VI. instance: 16 bytes that tell the charts of a VI apart. code: odd when
+ * something is entered, one more when it is left. wait: 1 when the chart must wait for the occurrence before it goes on.
+ * 53: this engine has no references to VIs; 1: that is none. */
+QX_EXPORT MgErr SCDbgNotify(const uint32_t* vi, const void* instance, uint32_t id, uint32_t code, uint32_t* wait,
+                            MagicCookie* occurrence);
+QX_EXPORT MgErr SCDbgUpdateGencodeCluster(const uint32_t* vi, const void* instance, uint32_t id, ConstQxVariantRef data,
+                                          uint32_t* wait, MagicCookie* occurrence);
+
+/* Only who edits statecharts has these. They answer 1043, whatever they are given. */
+QX_EXPORT MgErr SCLaunchTransConfigDlg(void);
+QX_EXPORT MgErr SCCanLaunchConfigDialog(void);
+QX_EXPORT MgErr SCBypassConfigDialogLock(void);
+QX_EXPORT MgErr SCRestoreConfigDialogLock(void);
+QX_EXPORT MgErr SCRegisterDialogForNode(void);
+QX_EXPORT MgErr SCUnregisterDialogForNode(void);
+QX_EXPORT MgErr SCHasConfigDialog(void);
+QX_EXPORT MgErr SCGetConfigHilightColor(void);
+QX_EXPORT MgErr SCErrWdwAddVIToList(void);
+QX_EXPORT MgErr SCErrWdwRemVIFromList(void);
+QX_EXPORT MgErr SCFindTriggerInit(void);
+QX_EXPORT MgErr SCInvalidateSearchResult(void);
+QX_EXPORT MgErr SCCorrectStub(void);
+QX_EXPORT MgErr SCOrientLogicNode(void);
+QX_EXPORT MgErr SCDbgNewSessionID(void);
+QX_EXPORT MgErr SCDbgNewInstance(void);
+QX_EXPORT MgErr SCDbgViewGAWindow(void);
+
+#endif

@@ -1,0 +1,17 @@
+// Visits the values of classes in a value of any type: in arrays and clusters, variants, sets and maps, and in the data
+// of other ones.
+#pragma once
+#include "tdcore/IUDClass.h"
+
+class ClassDataVisitor {
+public:
+    // Its own data are visited then, unless descend says no. Any answer but 0 ends the walk and is its result.
+    virtual MgErr Visit(const TDImpPtr& type, UDClassInst** value, bool* descend) = 0;
+
+protected:
+    ~ClassDataVisitor() = default;
+};
+MgErr VisitUDClassData(const TDImpPtr& type, void* data, ClassDataVisitor& visitor);
+
+MgErr SeparateClassData(const TDImpPtr& type, void* data);             // from the defaults that others share
+bool ContainsPlaceholderData(const TDImpPtr& type, const void* data);  // of a class that is not in memory

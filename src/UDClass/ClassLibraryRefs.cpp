@@ -1,0 +1,41 @@
+#include "UDClass/ClassLibraryRefs.h"
+
+#include "UDClass/UDClassLibrary.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "vi/AutoFlag.h"
+
+bool ClassParentRef::MayReferTo(const LinkObj& object) const {
+    if (!LinkRef::MayReferTo(object)) return false;
+    return !static_cast<const UDClassLibrary&>(object).IsSelfOrDescendantOf(
+        static_cast<const UDClassLibrary&>(GetRefer()));
+}
+LinkObj* ClassParentRef::LoadRefee(LoadState& load, MgErr* err) {
+    constexpr MgErr kErrNoClass = 74;
+    QXLibrary* const library = LoadQXLibraryFile(err, GetIdentity(), load);
+    if (library && !library->IsKindOf(kClassLink)) *err = kErrNoClass;
+    return *err ? nullptr : library;
+}
+MgErr ClassParentRef::AfterPatch(LinkObj*) {
+    auto& library = static_cast<UDClassLibrary&>(GetRefer());
+    if (GetRefee()) library.MakeClassObject();
+    return kErrNone;
+}
+MgErr ClassParentRef::RefeeChanged() {
+    GetRefer().TestBroken();
+    return kErrNone;
+}
+
+bool ClassMemberRef::IsKindOf(uint32_t type) const {
+    return type == kClassToMember || type == kLibraryToVI || LibraryToItemRef::IsKindOf(type);
+}
+LinkObj* ClassMemberRef::LoadRefee(LoadState& load, MgErr* err) {
+    const AutoFlag<uint64_t, LoadState*> member(&load, kLoadMember);
+    return LoadVILinkObj(err, GetIdentity(), kVILink, load);
+}
+
+LinkObj* PrivateDataRef::LoadRefee(LoadState&, MgErr* err) {
+    return static_cast<UDClassLibrary&>(GetRefer()).LoadPrivateData(GetIdentity(), err);
+}

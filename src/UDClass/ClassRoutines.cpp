@@ -1,0 +1,222 @@
+#include "UDClass/ClassRoutines.h"
+
+#include <algorithm>
+
+#include "UDClass/ClassDataVisitor.h"
+#include "UDClass/OMUDClassMgr.h"
+#include "UDClass/UDClassInst.h"
+#include "UDClass/UDClassLibrary.h"
+#include "execsys/Above.h"
+#include "execsys/AppServerExec.h"
+#include "execsys/DSHeader.h"
+#include "execsys/DataSpace.h"
+#include "execsys/VIRuns.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/FileLocator.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/TDUDClassInst.h"
+#include "typedesc/DSTM.h"
+#include "vi/VI.h"
+
+static constexpr MgErr kErrNoNullHere = 42, kErrDowncast = 1448, kErrStopped = 1393, kErrNoMethod = 1394,
+                       kErrNotReserved = 1530, kErrNoApplication = 1424, kErrCannotRunMethod = 1003;
+
+// Values.
+
+MgErr UDClassInstCopy(UDClassInst* const* source, UDClassInst** destination) {
+    return CopyUDClassInstToContext(*source, destination, 0, 0);
+}
+MgErr UDClassInstSeparateFromDefaultDefault(UDClassInst** value) {
+    return SeparateFromDefaultDefault(value);
+}
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* types, uint32_t index, void* data) {
+    const DSTMEntry* const entry = DSTMGetTD(*types, index);
+    return entry ? SeparateClassData(entry->type, data) : kErrBadArg;
+}
+
+MgErr UDClassInstCompareDowncast(UDClassInst* const* value, UDClassInst* const* target) {
+    if (!*value || !*target) return *value == *target ? MgErr{kErrNone} : kErrDowncast;
+    const OMUDClass &udClass = ClassOf(**value), &wanted = ClassOf(**target);
+    return &udClass == &wanted || udClass.IsDescendantOf(wanted) ? MgErr{kErrNone} : kErrDowncast;
+}
+
+MgErr UDClassInstDeflate(const DSTM* types, uint32_t index, UDClassInst** value) {
+    const DSTMEntry* const entry = DSTMGetTD(*types, index);
+    return entry ? entry->type.ResetToDefaultData(value) : kErrBadArg;
+}
+MgErr UDClassInstResetForZeroIteration(UDClassInst* const* model, UDClassInst** value) {
+    if (*model) SetToClassDefault(value, ClassOf(**model));
+    return kErrNone;
+}
+
+int32_t UDClassInstNotEqualTest(UDClassInst* const* a, UDClassInst* const* b) {
+    return UDClassInstDiffer(*a, *b);
+}
+int32_t UDClassInstCompare(UDClassInst* const* a, UDClassInst* const* b) {
+    return CompareUDClassInst(*a, *b);
+}
+void UDClassInstGetParentDefault(UDClassInst* const* value, UDClassInst** parentDefault) {
+    OMUDClass* const parent = *value ? ClassOf(**value).GetParentClass() : nullptr;
+    *parentDefault = parent ? parent->DefaultInst() : nullptr;
+}
+void GetOfstOfOneLvlDataOfstForOMUDClass(uint32_t* offset) {
+    if (offset) *offset = OMUDClass::LevelOffsetOffset();
+}
+
+// Dispatch.
+
+static int32_t FindMethod(const UDClassInst* value, ConstPStr method) {
+    const DispatchTable* const table = value && method ? &ClassOf(*value).Dispatch() : nullptr;
+    return table && !table->rows.empty()
+               ? table->rows.front().Find({reinterpret_cast<const char*>(method + 1), method[0]})
+               : -1;
+}
+void UDClassInstGetDispatchIndex(UDClassInst* const* value, ConstPStr method, int32_t* index, uint32_t* word) {
+    if (index)
+        *index = FindMethod(*value, method);
+    else
+        DbgMsg(kDWarnInternal) << "Cannot pass NULL to UDClassInstGetDispatchIndex";
+    if (word) *word = 0;
+}
+void UDClassInstGetDispatchIndexInterfaceOrClass(UDClassInst* const* value, ConstPStr method, uint32_t* interfaceId,
+                                                 int32_t* index, uint32_t* word) {
+    if (interfaceId && index) {
+        *index = FindMethod(*value, method);
+        *interfaceId = *value ? ClassOf(**value).DispatchId() : 0;
+    } else {
+        DbgMsg(kDWarnInternal) << "Cannot pass NULL to UDClassInstGetDispatchIndexInterfaceOrClass";
+    }
+    if (word) *word = 0;
+}
+
+static MgErr FailDispatch(const UDClassInst* value, const DispatchEntry* entry, int32_t source, DSHeader* caller) {
+    if (!value || !value->udClass->IsPlaceholder()) return entry && entry->vi ? kErrNotReserved : kErrNoMethod;
+    DbgMsg(kDWarn) << "the class " << ClassOf(*value).Identity() << " of a value is not in memory";
+    if (caller) ReportRunError(caller, source, kErrStopped, caller->vi);
+    return kErrStopped;
+}
+MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value, uint32_t interfaceId, int32_t index,
+                                                      DataSpace** program, int32_t source, DSHeader* caller) {
+    if (!program) {
+        DbgMsg(kDWarnInternal) << "Cannot pass NULL to UDClassInstGetDispatchDSH";
+        return kErrNoNullHere;
+    }
+    const DispatchEntry* const entry = *value ? ClassOf(**value).Dispatch().Find(interfaceId, index) : nullptr;
+    *program = entry ? entry->space : nullptr;
+    return *program ? MgErr{kErrNone} : FailDispatch(*value, entry, source, caller);
+}
+MgErr UDClassInstGetDispatchReservedDSH(UDClassInst* const* value, int32_t index, DataSpace** program, int32_t source,
+                                        DSHeader* caller) {
+    return UDClassInstGetDispatchReservedDSHWithDispatchId(value, 0, index, program, source, caller);
+}
+
+MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* value, DataSpace** target) {
+    const UDClassInst* const inst = value ? *static_cast<UDClassInst* const*>(value) : nullptr;
+    *target = nullptr;
+    if (!inst || inst->udClass->IsPlaceholder()) return kErrStopped;
+    const DispatchTable& table = ClassOf(*inst).Dispatch();
+    const int32_t index = table.rows.empty() ? -1 : table.rows.front().Find(method.Identity().GetName());
+    const DispatchEntry* const entry = table.Find(0, index);
+    if (!entry) return kErrNoNullHere;
+    if (!entry->vi) return kErrNoMethod;
+    *target = entry->space;
+    return !entry->space ? kErrNotReserved : entry->vi->GetExecState() ? MgErr{kErrNone} : kErrCannotRunMethod;
+}
+std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method) {
+    std::vector<VirtualInstrument*> all;
+    const UDClassLibrary* const library = GetOwningClass(method);
+    const std::string& name = method.Identity().GetName();
+    std::vector<const OMUDClass*> below;
+    if (library && library->GetClassObject()) below.push_back(library->GetClassObject());
+    for (size_t i = 0; i < below.size(); i++) {
+        const DispatchTable& table = below[i]->Dispatch();
+        const DispatchEntry* const entry = table.rows.empty() ? nullptr : table.Find(0, table.rows.front().Find(name));
+        if (entry && entry->vi && std::find(all.begin(), all.end(), entry->vi) == all.end()) all.push_back(entry->vi);
+        for (const OMUDClass* const child : below[i]->GetChildren())
+            if (std::find(below.begin(), below.end(), child) == below.end()) below.push_back(child);
+    }
+    return all;
+}
+
+MgErr UDClassGetDSFromHTable(DataSpace** program, void**) {
+    if (program && *program) return kErrNone;
+    DbgMsg(kDWarnInternal) << "Got a NULL dataSpace in UDClassGetDSFromHTable??";
+    return kErrNoMemory;
+}
+void UDClassDisposeDSHTable(void**) {}
+
+// Names and paths.
+
+MgErr QXClassPathFromInstance(UDClassInst* const* value, Path* path) {
+    if (!value || !*value || !path || PathRef(*path).IsAPath()) return kErrBadArg;
+    const OMUDClass& udClass = ClassOf(**value);
+    if (udClass.IsPlaceholder()) return kErrClassNotFound;
+    return TryMgErr([&]() -> MgErr {
+        PathRef found(PathRef::kAbsolute);
+        const PathRef own(udClass.Identity().GetPath());
+        if (own.IsAPath() && own.Depth())
+            found = own;
+        else if (!udClass.IsRoot())
+            found = PathRef(PathRef::kRelative).Append(udClass.Identity().GetName());
+        AutoPath made(found);
+        if (!made) return kErrNoMemory;
+        std::swap(*path, *made.Var());
+        return kErrNone;
+    });
+}
+
+MgErr QXClassNameFromInstance(UDClassInst* const* value, LStrHandle* name) {
+    if (!value || !*value || !name) return kErrBadArg;
+    if ((*value)->udClass->IsPlaceholder()) return kErrClassNotFound;
+    return TryMgErr([&]() -> MgErr {
+        std::string text;
+        const MgErr err = (*value)->udClass->Name().ToString(&text);
+        return err ? err : LStrFromPtr(name, int32_t(text.size()), text.data());
+    });
+}
+
+MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDClassInst** value) {
+    AppServerExec* const server = GetAppServerExec();
+    uint64_t context = 0;
+    if (!server || !OMUDClassMgr::Get()) return kErrNotSupported;
+    if (!name || !(*name)->cnt) return kErrBadArg;
+    if (!server->FindContext(application, &context)) return kErrNoApplication;
+    QualifiedName wanted;
+    if (const MgErr err = wanted.SetFromLStr(*name)) return err;
+    OMUDClassRef udClass;
+    const MgErr err = OMUDClassMgr::Get()->FindUDClassByName(wanted, context, IUDClassMgr::kLoaded, &udClass);
+    if (err) return err == kErrNotFound ? kErrClassNotFound : err;
+    if (const MgErr refused = udClass->CheckInstantiable()) return refused;
+    if (value) SetToClassDefault(value, *udClass);
+    return kErrNone;
+}
+
+MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
+    constexpr MgErr kErrNoClassFile = 1059;
+    AppServerExec* const server = GetAppServerExec();
+    uint64_t context = 0;
+    if (!server) return kErrNotSupported;
+    if (!server->FindContext(application, &context)) return kErrNoApplication;
+    return TryMgErr([&]() -> MgErr {
+        const PathRef file(path);
+        if (!file.IsAPath() || !file.Depth()) return kErrNotFound;
+        const PathRef real = RealPath(file);
+        if (!real.IsFile()) return kErrNoClassFile;
+        const AutoPath found(real);
+        const LoadStateScope load(LinkIdentity::InitFromPath(found, context), options);
+        MgErr err;
+        const UDClassLibrary* const library = AsClassLibrary(LoadQXLibraryFromPath(&err, found, context, load.Get()));
+        if (err) return err;
+        OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
+        if (!udClass) {
+            CloseUnusedLibraries();
+            return library ? kErrClassNotFound : kErrNoClassFile;
+        }
+        if (const MgErr refused = udClass->CheckInstantiable()) return refused;
+        if (value) SetToClassDefault(value, *udClass);
+        return kErrNone;
+    });
+}

@@ -1,0 +1,244 @@
+#include "UDClass/OMUDClass.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "UDClass/MutationHistory.h"
+#include "UDClass/OMUDClassMgr.h"
+#include "UDClass/UDClassInst.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Time.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDUDClassInst.h"
+
+OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* source)
+    : m_identity(identity),
+      m_kind(kind),
+      m_isInterface(source && source->IsInterface()),
+      m_source(source),
+      m_levelTD(GetEmptyClusterTDR()),
+      m_dataTD(GetEmptyClusterTDR()) {
+    m_dispatchTables.push_back({std::make_unique<DispatchTable>(), 0});
+    m_dispatch = m_dispatchTables.back().table.get();
+}
+
+OMUDClass::~OMUDClass() {
+    if (m_default) DisposeUDClassInst(m_default);
+    for (const OMUDClassRef& parent : m_parentRefs) std::erase(parent->m_children, this);
+}
+
+MgErr OMUDClass::Init() {
+    if (const MgErr err = TakeParents()) return err;
+    if (const MgErr err = TakeNames()) return err;
+    if (const MgErr err = MakeDataTypes()) return err;
+    return MakeDefault();
+}
+
+// The parents know of it when the manager does.
+MgErr OMUDClass::TakeParents() {
+    if (m_kind == kRoot) return kErrNone;
+    std::vector<OMUDClass*> parents;
+    if (m_source)
+        if (const MgErr err = m_source->GetParentClasses(&parents)) return err;
+    OMUDClass& root = OMUDClassMgr::Get()->Root();
+    if (parents.empty()) parents.push_back(&root);
+    for (OMUDClass* const parent : parents) {
+        m_parentRefs.emplace_back(parent);
+        m_ancestors.push_back(parent);
+        m_ancestors.insert(m_ancestors.end(), parent->m_ancestors.begin(), parent->m_ancestors.end());
+        if (!parent->m_isInterface && !m_parentClass) m_parentClass = parent;
+    }
+    if (!m_parentClass) m_parentClass = &root;  // the manager keeps it
+    std::sort(m_ancestors.begin(), m_ancestors.end());
+    m_ancestors.erase(std::unique(m_ancestors.begin(), m_ancestors.end()), m_ancestors.end());
+    return kErrNone;
+}
+
+MgErr OMUDClass::TakeNames() {
+    uint8_t packed[256];
+    if (const MgErr err = QualifiedNameToPackedPStr(Name(), packed)) return err;
+    m_instanceTD = m_kind == kRoot ? GetRootUDClassInstTD() : MakeUDClassInstTD(0, Context(), packed, nullptr);
+    if (!m_instanceTD) return kErrNoMemory;
+    std::string name = m_source ? m_source->GetClassDisplayName() : std::string();
+    if (name.empty()) name = m_identity.GetName();
+    const std::string data(reinterpret_cast<const char*>(packed + 1), packed[0]);
+    OMClass::Init(GetOMIdPtr(m_instanceTD), {m_identity.GetDisplayString(), name.substr(0, 255), data});
+    return kErrNone;
+}
+
+MgErr OMUDClass::MakeDataTypes() {
+    if (m_kind == kRoot) {
+        m_areLevelsValid = true;
+        return kErrNone;
+    }
+    TDImpPtr own;
+    if (m_kind == kPlaceholder) {  // the value as it was saved
+        own = (MakeClusterTD("mOneLvlTDR") << MakeStringTD("flatData").Canonical()).Canonical();
+    } else if (!m_isInterface) {
+        if (const MgErr err = m_source->GetPrivateDataType(&own)) return err;
+        if (!own.IsCluster()) {
+            DbgMsg(kDWarnInternal) << "UDClass subTD mOneLvlTDR must be cluster for " << m_identity;
+            return kErrBadArg;
+        }
+        own = own.WritableCluster();
+        if (!own) return kErrNoMemory;
+        if (const MgErr err = own.SetName(ClassShortName(Name()).substr(0, 255))) return err;
+        own = own.Canonical();
+        m_version = m_source->GetClassVersion();
+        m_genealogy = m_source->GetGenealogy();
+    }
+    const bool hasLevel = own.NumElts();
+    if (own) m_levelTD = own;
+    m_areLevelsValid = m_kind != kPlaceholder && (!hasLevel || own.IsValid()) && m_parentClass->m_areLevelsValid;
+    m_dataTD = m_isInterface ? GetEmptyClusterTDR() : m_parentClass->m_dataTD;
+    if (hasLevel) {
+        TDWMultiContainer all = MakeClusterTDFromTD(m_dataTD);
+        if (!all) return kErrNoMemory;
+        m_levelIndex = int32_t(all->NumElts());
+        if (const MgErr err = all.AppendEltTD(own)) return err;
+        m_dataTD = all.Canonical();
+        m_levelOffset = int32_t(m_dataTD.EltOffset(uint32_t(m_levelIndex)));
+    }
+    m_holdsInsts = m_dataTD.ContainsVariantOrClass();
+    return kErrNone;
+}
+
+MgErr OMUDClass::MakeDefault() {
+    UDClassInst* inst = nullptr;
+    if (const MgErr err = NewUDClassInst(*this, &inst)) return err;
+    MgErr err = m_dataTD.InflateDefData(inst->data, false, true);
+    if (!err && m_parentClass && m_parentClass->m_dataTD.NumElts() && !m_isInterface)
+        err = m_parentClass->m_dataTD.CopyData(m_parentClass->m_default->data, inst->data, 0, Context());
+    if (!err && m_source && m_levelIndex >= 0)
+        err = m_source->GetPrivateDataDefaults(m_levelTD, ValueAt(inst->data, size_t(m_levelOffset)));
+    if (err) {
+        DisposeUDClassInst(inst);
+        DbgMsg(kDWarn) << "no default value for " << m_identity << ": " << err;
+        return err;
+    }
+    m_default = inst;
+    return kErrNone;
+}
+
+uint32_t OMUDClass::LevelOffsetOffset() {
+    const OMUDClass& root = OMUDClassMgr::Get()->Root();
+    return uint32_t(reinterpret_cast<uintptr_t>(&root.m_levelOffset) -
+                    reinterpret_cast<uintptr_t>(static_cast<const IUDClass*>(&root)));
+}
+
+bool OMUDClass::MatchesId(const TDOMIdImpPtr& id) const {
+    const TDUDClassInstOMIdRef theirs(id);
+    return theirs && theirs->ClassName() == Name() && (IsRoot() || theirs->GetContext() == Context());
+}
+
+bool OMUDClass::IsDescendantOf(const OMUDClass& other) const {
+    return std::binary_search(m_ancestors.begin(), m_ancestors.end(), &other);
+}
+
+const OMUDClass* OMUDClass::FindCommonAncestor(const OMUDClass& a, const OMUDClass& b) {
+    if (a.IsPlaceholder() || b.IsPlaceholder()) return nullptr;
+    if (&a == &b) return &b;
+    if (b.m_isInterface) return &OMUDClassMgr::Get()->Root();
+    const OMUDClass* common = &b;
+    while (common && common != &a && !a.IsDescendantOf(*common)) common = common->m_parentClass;
+    return common;
+}
+
+uint32_t OMUDClass::CountLevels() const {
+    uint32_t levels = 0;
+    for (const OMUDClass* at = this; at && !at->IsRoot(); at = at->m_parentClass) levels++;
+    return levels;
+}
+
+// The defaults in a history may be values of classes with histories, even of this class.
+std::shared_ptr<const MutationHistory> OMUDClass::GetHistory() const {
+    thread_local std::vector<const OMUDClass*> reading;
+    {
+        const std::lock_guard hold(m_historyMutex);
+        if (m_history) return m_history;
+    }
+    if (m_genealogy.empty() || std::find(reading.begin(), reading.end(), this) != reading.end()) return nullptr;
+    reading.push_back(this);
+    std::shared_ptr<const MutationHistory> read = MutationHistory::Read(m_genealogy, m_identity);
+    reading.pop_back();
+    const std::lock_guard hold(m_historyMutex);
+    if (!m_history) m_history = std::move(read);  // another thread may have been first
+    return m_history;
+}
+
+void OMUDClass::InstWent() {
+    const int32_t left = m_insts.fetch_sub(1, std::memory_order_acq_rel) - 1;
+    if (left > 0) return;
+    if (left < 0) {
+        DbgMsg(kDWarnInternal) << "mInflationCount went below zero (" << left << ") for OMUDClass: " << m_identity;
+        m_insts = 0;
+    }
+    if (m_tellsLastInst.exchange(false)) OMUDClassMgr::Get()->CollectUnusedLater();
+}
+bool OMUDClass::IsKeptByInsts() {
+    m_tellsLastInst = true;
+    return CountInsts() > 0;
+}
+
+MgErr OMUDClass::CheckInstantiable() const {
+    if (IsRoot()) return kErrNone;
+    return m_source ? m_source->CheckInstantiable() : kErrNotInstantiable;
+}
+
+// A class has pens of its own, or those of its parent.
+uint32_t OMUDClass::WireColor() const {
+    constexpr uint32_t kUsual = 0xC10061, kParents = 0x01000000;
+    for (const OMUDClass* at = this; at; at = at->m_parentClass) {
+        const WirePen* const pens = at->m_source ? at->m_source->GetWirePens() : nullptr;
+        if (pens && pens[1].words[0] != kParents) return pens[1].words[0];
+    }
+    return kUsual;
+}
+
+void OMUDClass::ClearDefault() {
+    m_history.reset();
+    if (!m_default) return;
+    m_dataTD.DeflateDataEx(m_default->data, true);
+    std::memset(m_default->data, 0, m_dataTD.DataSize());
+}
+void OMUDClass::Detach() {
+    m_source = nullptr;
+}
+
+// Dispatch.
+
+void OMUDClass::PublishDispatch() {
+    // A look-up takes no time that anybody could measure.
+    constexpr int32_t kLongestLookUpMs = 60000;
+    const uint32_t now = MilliSecs();
+    std::erase_if(m_dispatchTables, [&](const Table& one) {
+        return one.table.get() != m_dispatch && int32_t(now - one.replacedMs) > kLongestLookUpMs;
+    });
+    m_dispatchTables.back().replacedMs = now;
+    m_dispatchTables.push_back({MakeDispatchTable(*this), now});
+    m_dispatch.store(m_dispatchTables.back().table.get(), std::memory_order_release);
+}
+
+void OMUDClass::RebuildDispatch() {
+    std::vector<OMUDClass*> all{this};
+    for (size_t i = 0; i < all.size(); i++)
+        for (OMUDClass* const child : all[i]->m_children)
+            if (std::find(all.begin(), all.end(), child) == all.end()) all.push_back(child);
+    // Whoever is above another one has fewer above itself.
+    std::stable_sort(all.begin(), all.end(), [](const OMUDClass* a, const OMUDClass* b) {
+        return a->m_ancestors.size() < b->m_ancestors.size();
+    });
+    for (OMUDClass* const one : all) one->PublishDispatch();
+}
+
+std::string ClassShortName(const QualifiedName& name) {
+    std::string text;
+    for (int32_t i = 0; i < name.Size(); i++) {
+        const std::string& segment = name[i];
+        const bool isPacked = !i && PathStringTypeFromExtension(segment) == FourCC("LIBP");
+        text += (i ? ":" : "") + (isPacked ? segment : segment.substr(0, segment.rfind('.')));
+    }
+    return text;
+}

@@ -1,0 +1,131 @@
+// The object of a class that programs define. A value of the class points to it. The class manager has it by its name,
+// the library that defines the class holds it, and so do the classes below it.
+//
+// The data of a value are those of each class above it, the root-most first, and then its own: so code for an ancestor
+// works on them as they are. The default of a class is one instance, which all values share until they are written to.
+//
+//     A {a}     B: A {}     C: B {c}         value of C: | a | c |      level of C: 1, of B: none (-1)
+//
+// Classes are made, linked and removed on the UI thread; values live on any thread.
+#pragma once
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "UDClass/ClassSource.h"
+#include "UDClass/DispatchTable.h"
+#include "objmgr/OMClass.h"
+#include "tdcore/IUDClass.h"
+#include "tdcore/QualifiedName.h"
+
+class MutationHistory;
+
+constexpr MgErr kErrClassNotFound = 1373, kErrNotInstantiable = 1527, kErrNotADescendant = 1057;
+
+class OMUDClass final : public OMClass, public IUDClass {
+public:
+    ~OMUDClass() override;
+    void AddRef() const override { OMClass::AddRef(); }
+    void ReleaseRef() const override { OMClass::ReleaseRef(); }
+    const QualifiedName& Name() const override { return m_identity.GetQualifiedName(); }
+    const TDImpPtr& InstanceTD() const override { return m_instanceTD; }
+    bool IsValid() const override { return m_areLevelsValid; }
+    bool IsPlaceholder() const override { return m_kind == kPlaceholder; }
+    bool IsAncestorOf(const IUDClass& other) const override {
+        return static_cast<const OMUDClass&>(other).IsDescendantOf(*this);
+    }
+    uint32_t WireColor() const override;
+    UDClassInst* DefaultInst() override { return m_default; }
+    void CountDefaultInst() override { CountInst(); }
+
+    const LinkIdentity& Identity() const { return m_identity; }
+    uint64_t Context() const { return m_identity.GetContext(); }
+    bool MatchesId(const TDOMIdImpPtr& id) const override;
+
+    // The hierarchy.
+    bool IsRoot() const { return m_kind == kRoot; }  // "Qarnix Object", which all others descend from
+    bool IsInterface() const { return m_isInterface; }
+    OMUDClass* GetParentClass() const { return m_parentClass; }  // the one whose data it takes on; null for the root
+    bool IsDescendantOf(const OMUDClass& other) const;           // not of itself
+    // Nearest to a; null when a placeholder is among them.
+    static const OMUDClass* FindCommonAncestor(const OMUDClass& a, const OMUDClass& b);
+    const std::vector<TDCountedRef<OMUDClass>>& GetParentRefs() const { return m_parentRefs; }  // as its file has them
+    const std::vector<OMUDClass*>& GetChildren() const { return m_children; }                   // none of the root
+    uint32_t CountLevels() const;  // it and the classes above it, without the root
+
+    // Its data.
+    const TDImpPtr& DataTD() const { return m_dataTD; }    // a cluster with a level for each class that has data
+    const TDImpPtr& LevelTD() const { return m_levelTD; }  // what it adds; an empty cluster for nothing
+    int32_t LevelIndex() const { return m_levelIndex; }    // in DataTD; -1 for nothing
+    int32_t LevelOffset() const { return m_levelOffset; }
+    static uint32_t
+    LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
+    bool HoldsInsts() const { return m_holdsInsts; }  // values of classes, maybe in variants
+    const ClassVersion& Version() const { return m_version; }
+    // Of its data in earlier versions; null for none, and while this thread is reading it.
+    std::shared_ptr<const MutationHistory> GetHistory() const;
+
+    // Values that are its instances, each with its own or with the default.
+    int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire); }
+    void CountInst() { m_insts.fetch_add(1, std::memory_order_relaxed); }
+    void InstWent();
+    // Whether there are any. When the last one goes, the manager closes what is not needed any more.
+    bool IsKeptByInsts();
+
+    // Where it comes from; null for the root, for placeholders, and when the library has gone.
+    ClassSource* GetSource() const { return m_source; }
+    MgErr CheckInstantiable() const;
+
+    // Of an interface its number, which calls through it name. 0 for classes.
+    uint32_t DispatchId() const { return m_dispatchId; }
+    const DispatchTable& Dispatch() const { return *m_dispatch.load(std::memory_order_acquire); }
+    void RebuildDispatch();  // and those of its descendants: a method has come or gone
+
+private:
+    friend class OMUDClassMgr;
+    enum Kind : uint8_t { kRoot, kRegular, kPlaceholder };
+    OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* source);
+    MgErr Init();  // what does not need its parents to know of it; throws when memory runs out
+    MgErr TakeParents();
+    MgErr MakeDataTypes();
+    MgErr MakeDefault();
+    MgErr TakeNames();
+    void Detach();  // from its library; its values stay good
+    void ClearDefault();
+    void PublishDispatch();
+
+    const LinkIdentity m_identity;
+    const Kind m_kind;
+    bool m_isInterface = false, m_areLevelsValid = false, m_holdsInsts = false;
+    ClassSource* m_source;
+    TDImpPtr m_instanceTD, m_levelTD, m_dataTD;
+    int32_t m_levelIndex = -1, m_levelOffset = 0;
+    std::atomic<int32_t> m_insts{0};
+    std::atomic<bool> m_tellsLastInst{false};
+    UDClassInst* m_default = nullptr;
+    OMUDClass* m_parentClass = nullptr;  // m_parents hold it
+    std::vector<TDCountedRef<OMUDClass>> m_parentRefs;
+    std::vector<const OMUDClass*> m_ancestors;  // all of them, by their addresses
+    std::vector<OMUDClass*> m_children;
+    ClassVersion m_version;
+    std::string m_genealogy;
+    mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it
+    mutable std::shared_ptr<const MutationHistory> m_history;
+    uint32_t m_dispatchId = 0;
+    std::atomic<const DispatchTable*> m_dispatch;
+    struct Table {
+        std::unique_ptr<const DispatchTable> table;
+        uint32_t replacedMs;
+    };
+    std::vector<Table> m_dispatchTables;  // the last one is good; others may just be read still
+};
+using OMUDClassRef = TDCountedRef<OMUDClass>;
+
+inline OMUDClass& ClassOf(const UDClassInst& inst) {
+    return static_cast<OMUDClass&>(*inst.udClass);
+}
+
+// "Shapes:Circle" for Shapes.qxlib:Circle.qxclass.
+std::string ClassShortName(const QualifiedName& name);

@@ -1,0 +1,285 @@
+#include "UDClass/OMUDClassMgr.h"
+
+#include <algorithm>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+
+#include "UDClass/FlatClassData.h"
+#include "UDClass/UDClassInst.h"
+#include "libraries/QXLibrary.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ServiceRegistry.h"
+#include "objmgr/ObjectManager.h"
+#include "tdcore/TDUDClassInst.h"
+#include "windows/EventQueue.h"
+
+static constexpr char kRootName[] = "Qarnix Object";
+static constexpr uint64_t kAnyContext = TDUDClassInstOMIdImp::kAnyContext;
+
+static bool IsRootName(const QualifiedName& name) {
+    return name.Size() == 1 && name[0] == kRootName;
+}
+
+// Classes by their names. Threads look at the same time, each marking its own line of memory, while nobody writes; who
+// writes waits until all have looked.
+class OMUDClassMgr::Names {
+public:
+    OMUDClass* Find(const QualifiedName& name, uint64_t context) const {  // the caller reads or writes
+        const auto [first, last] = m_classes.equal_range(Hash(name));
+        for (auto at = first; at != last; ++at)
+            if ((!context || at->second->Context() == context) && at->second->Name() == name) return at->second;
+        return nullptr;
+    }
+    template <class Look>
+    void Read(Look look) const {
+        std::atomic<int32_t>& readers = m_readers[MySlot()].count;
+        readers.fetch_add(1, std::memory_order_seq_cst);
+        if (m_isWritten.load(std::memory_order_seq_cst)) {
+            readers.fetch_sub(1, std::memory_order_release);
+            const std::lock_guard hold(mutex);
+            return look();
+        }
+        look();
+        readers.fetch_sub(1, std::memory_order_release);
+    }
+    template <class Change>
+    auto Write(Change change) {  // under the mutex
+        struct Mark {
+            explicit Mark(Names& names) : its(names) {
+                its.m_isWritten.store(true, std::memory_order_seq_cst);
+                for (const Slot& slot : its.m_readers)
+                    while (slot.count.load(std::memory_order_seq_cst)) std::this_thread::yield();
+            }
+            ~Mark() { its.m_isWritten.store(false, std::memory_order_seq_cst); }
+            Names& its;
+        } mark(*this);
+        return change();
+    }
+    void Add(OMUDClass& udClass) { m_classes.emplace(Hash(udClass.Name()), &udClass); }
+    void Remove(const OMUDClass& udClass) {
+        const auto [first, last] = m_classes.equal_range(Hash(udClass.Name()));
+        for (auto at = first; at != last; ++at)
+            if (at->second == &udClass) return void(m_classes.erase(at));
+    }
+
+    mutable std::mutex mutex;  // of who changes something; readers take it while somebody does
+
+private:
+    static size_t Hash(const QualifiedName& name) { return std::hash<std::string>()(name.Last()); }
+    static size_t MySlot() {
+        static std::atomic<size_t> last;
+        thread_local const size_t mine = last++;
+        return mine % kSlots;
+    }
+    static constexpr size_t kSlots = 32;
+    struct alignas(64) Slot {
+        std::atomic<int32_t> count{0};
+    };
+    std::unordered_multimap<size_t, OMUDClass*> m_classes;  // the manager's list holds them
+    mutable Slot m_readers[kSlots];
+    std::atomic<bool> m_isWritten{false};
+};
+
+static OMUDClassMgr* gManager;
+OMUDClassMgr* OMUDClassMgr::Get() {
+    return gManager;
+}
+OMUDClassMgr::OMUDClassMgr() : m_names(std::make_unique<Names>()) {}
+OMUDClassMgr::~OMUDClassMgr() {
+    if (gManager != this) return;
+    // Their defaults may hold values of other classes, or share their defaults: those go first, while all are there.
+    for (const auto& one : *GetClasses()) static_cast<OMUDClass&>(*one).ClearDefault();
+    for (const OMUDClassRef& one : m_removed) one->ClearDefault();
+    SetUDClassMgr(nullptr);
+    gManager = nullptr;
+}
+
+MgErr OMUDClassMgr::Initialise() {
+    gManager = this;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        QualifiedName name;
+        if (const MgErr full = name.Insert(std::string(kRootName), 0)) return full;
+        m_root.Assign(new OMUDClass(OMUDClass::kRoot, LinkIdentity::Intern(name, kAnyContext, nullptr), nullptr));
+        if (const MgErr failed = m_root->Init()) return failed;
+        return Enter(*m_root);
+    });
+    if (err) {
+        DbgMsg(kDWarn)
+            << "Cannot initialize UDClass ultimate parent. All UDClass functionality will be unavailable. Error "
+            << err;
+        gManager = nullptr;
+        return err;
+    }
+    SetUDClassMgr(this);
+    return kErrNone;
+}
+
+bool OMUDClassMgr::AcceptsKind(uint16_t kind) const {
+    return kind == kRefnumUDClassInst;
+}
+
+// Classes come and go.
+
+MgErr OMUDClassMgr::Enter(OMUDClass& udClass) {
+    for (const OMUDClassRef& parent : udClass.m_parentRefs) {
+        if (const MgErr err = AddParentForClass(&udClass, parent.Get(), 0)) return err;
+        if (!parent->IsRoot()) parent->m_children.push_back(&udClass);
+    }
+    if (const MgErr err = AddClass(&udClass)) return err;
+    m_names->Write([&] { m_names->Add(udClass); });
+    return kErrNone;
+}
+
+MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
+    constexpr MgErr kErrInconsistent = 42;
+    *made = {};
+    return TryMgErr([&]() -> MgErr {
+        const LinkIdentity& identity = source.GetClassIdentity();
+        OMUDClassRef udClass(new OMUDClass(OMUDClass::kRegular, identity, &source));
+        if (udClass->IsInterface() && !++m_lastDispatchId) ++m_lastDispatchId;
+        if (udClass->IsInterface()) udClass->m_dispatchId = m_lastDispatchId;
+        if (const MgErr err = udClass->Init()) return err;
+        const std::lock_guard hold(m_names->mutex);
+        if (OMUDClass* const known = m_names->Find(identity.GetQualifiedName(), identity.GetContext())) {
+            if (!known->IsPlaceholder()) {
+                DbgMsg(kDWarnInternal)
+                    << "Should never have already existing class when patching the thing that is loading the class!";
+                return kErrInconsistent;
+            }
+            const OMUDClassRef kept(known);
+            m_names->Write([&] { m_names->Remove(*known); });
+            RemoveClass(known);
+            if (known->IsKeptByInsts()) m_removed.push_back(kept);
+        }
+        udClass->PublishDispatch();
+        if (const MgErr err = Enter(*udClass)) return err;
+        *made = std::move(udClass);
+        return kErrNone;
+    });
+}
+
+void OMUDClassMgr::RemoveUDClass(OMUDClass& udClass) {
+    const OMUDClassRef kept(&udClass);
+    {
+        const std::lock_guard hold(m_names->mutex);
+        m_names->Write([&] { m_names->Remove(udClass); });
+        RemoveClass(&udClass);
+        udClass.Detach();
+        if (udClass.IsKeptByInsts()) m_removed.push_back(kept);
+    }
+    CollectUnused();
+}
+
+void OMUDClassMgr::CollectUnusedLater() {
+    const UserProc collect = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        if (!gManager) return;
+        CloseUnusedLibraries();
+        gManager->CollectUnused();
+    };
+    PostUserProcEvent(collect, 0, 0, 0, 0, true);  // without a main loop they stay until the next one is removed
+}
+void OMUDClassMgr::CollectUnused() {
+    std::vector<OMUDClassRef> unused;  // a class may hold values of others
+    const std::lock_guard hold(m_names->mutex);
+    const auto end = std::partition(m_removed.begin(), m_removed.end(),
+                                    [](const OMUDClassRef& udClass) { return udClass->IsKeptByInsts(); });
+    unused.assign(std::make_move_iterator(end), std::make_move_iterator(m_removed.end()));
+    m_removed.erase(end, m_removed.end());
+}
+
+MgErr OMUDClassMgr::MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made) {
+    return TryMgErr([&]() -> MgErr {
+        const std::lock_guard hold(m_names->mutex);
+        if (OMUDClass* const known = m_names->Find(name, context)) {  // another thread was first
+            made->Assign(known);
+            return kErrNone;
+        }
+        OMUDClassRef udClass(
+            new OMUDClass(OMUDClass::kPlaceholder, LinkIdentity::Intern(name, context, nullptr), nullptr));
+        if (const MgErr err = udClass->Init()) return err;
+        if (const MgErr err = Enter(*udClass)) return err;
+        *made = std::move(udClass);
+        return kErrNone;
+    });
+}
+
+// Finding them.
+
+MgErr OMUDClassMgr::FindUDClassByName(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how,
+                                      OMUDClassRef* found) {
+    *found = {};
+    if (context == kAnyContext || IsRootName(name)) {
+        *found = m_root;
+        return kErrNone;
+    }
+    m_names->Read([&] {
+        OMUDClass* const one = m_names->Find(name, context);
+        if (one && (how == kLoad || !one->IsPlaceholder())) found->Assign(one);
+    });
+    if (*found) return kErrNone;
+    return how == kLoad && name.Size() ? MakePlaceholder(name, context, found) : MgErr{kErrNotFound};
+}
+
+MgErr OMUDClassMgr::FindClass(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, UDClassPtr* found) {
+    OMUDClassRef udClass;
+    const MgErr err = FindUDClassByName(name, context, how, &udClass);
+    found->Assign(udClass.Get());
+    return err;
+}
+
+OMClass* OMUDClassMgr::FindClassById(const TDOMIdImpPtr& id) const {
+    const TDUDClassInstOMIdRef wanted(id);
+    if (!wanted) return nullptr;
+    if (wanted->GetContext() == kAnyContext || IsRootName(wanted->ClassName())) return m_root.Get();
+    OMClass* found = nullptr;
+    m_names->Read([&] { found = m_names->Find(wanted->ClassName(), wanted->GetContext()); });
+    return found;
+}
+
+bool OMUDClassMgr::IsAncestor(const TDOMIdImpPtr& id, const TDOMIdImpPtr& descendant) {
+    const auto *a = static_cast<const OMUDClass*>(FindClassById(id)),
+               *b = static_cast<const OMUDClass*>(FindClassById(descendant));
+    return a && b && (a == b || b->IsDescendantOf(*a));
+}
+
+// Values.
+
+int64_t OMUDClassMgr::ReleaseInst(UDClassInst* inst, bool) {
+    return ReleaseUDClassInst(&inst);
+}
+MgErr OMUDClassMgr::CopyInst(const void* source, void* destination, uint32_t options, uint64_t context) {
+    return CopyUDClassInstToContext(*static_cast<UDClassInst* const*>(source), static_cast<UDClassInst**>(destination),
+                                    context, options);
+}
+MgErr OMUDClassMgr::ConvertInst(const UDClassInst* inst, IUDClass& to, void* destination) {
+    return CopyUDClassInstToClass(inst, static_cast<OMUDClass&>(to), static_cast<UDClassInst**>(destination), 0);
+}
+size_t OMUDClassMgr::FlatInstSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) {
+    return FlatUDClassSize(writer, inst, type);
+}
+MgErr OMUDClassMgr::WriteInst(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) {
+    return FlattenUDClassData(writer, inst, type);
+}
+MgErr OMUDClassMgr::ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) {
+    return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass),
+                                flags & 1 ? nullptr : static_cast<UDClassInst**>(data), count);
+}
+
+// Start and end.
+
+namespace {
+
+class UDClass_Service final : public RefcountedServiceObject_T<UDClass_Service> {
+    const char* GetName() const override { return "UDClass"; }
+    void GetDependencies(IServiceDependencyList& list) override { list.Add(GetObjMgrService()); }
+    MgErr Initialize() override { return AddClassMgr(std::make_unique<OMUDClassMgr>()); }
+};
+
+}  // namespace
+
+IServiceObject* GetUDClassService() {
+    return UDClass_Service::Instance();
+}

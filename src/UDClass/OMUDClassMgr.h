@@ -1,0 +1,56 @@
+// All classes that programs define, in every application context, and the one that all descend from. It finds a class
+// by its name, on any thread and without waiting. Files are not its business: a class comes with its library, or as a
+// placeholder, which stands for a class that somebody has data of. When the library comes later, the class takes the
+// placeholder's place, and values that are there already stay with the placeholder.
+#pragma once
+#include "UDClass/OMUDClass.h"
+
+class IServiceObject;
+IServiceObject* GetUDClassService();  // types reach their classes from then on
+
+class OMUDClassMgr final : public OMClassMgr, public IUDClassMgr {
+public:
+    static OMUDClassMgr* Get();  // null when the service does not run
+
+    OMUDClass& Root() const { return *m_root; }  // "Qarnix Object"
+
+    // Of a class whose parents have theirs; on the UI thread. 42: there is another class of the name.
+    MgErr RegisterUDClass(ClassSource& source, OMUDClassRef* made);
+    // Its library goes. The class is there as long as it has values, but nobody finds it.
+    void RemoveUDClass(OMUDClass& udClass);
+    void CollectUnusedLater();  // those that have been removed, when their values have gone
+
+    // Context 0: any. Placeholders are found, and made, only by kLoad.
+    MgErr FindUDClassByName(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, OMUDClassRef* found);
+
+    // IUDClassMgr
+    using OMClassMgr::FindClass;
+    MgErr FindClass(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, UDClassPtr* found) override;
+    int64_t ReleaseInst(UDClassInst* inst, bool notify) override;
+    MgErr CopyInst(const void* source, void* destination, uint32_t options, uint64_t context) override;
+    MgErr ConvertInst(const UDClassInst* inst, IUDClass& to, void* destination) override;
+    size_t FlatInstSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) override;
+    MgErr WriteInst(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) override;
+    MgErr ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) override;
+
+    // OMClassMgr
+    MgErr Initialise() override;
+    bool AcceptsKind(uint16_t kind) const override;
+    OMClass* FindClassById(const TDOMIdImpPtr& id) const override;
+    MgErr RegisterClass(const TDOMIdImpPtr&, const OMNames&) override { return kErrNotSupported; }
+    bool IsAncestor(const TDOMIdImpPtr& id, const TDOMIdImpPtr& descendant) override;
+
+    OMUDClassMgr();
+    ~OMUDClassMgr() override;
+
+private:
+    class Names;
+    MgErr Enter(OMUDClass& udClass);  // it is whole: others may find it
+    MgErr MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made);
+    void CollectUnused();
+
+    const std::unique_ptr<Names> m_names;
+    OMUDClassRef m_root;
+    std::vector<OMUDClassRef> m_removed;  // with values that are still there; guarded by the mutex of m_names
+    uint32_t m_lastDispatchId = 0;
+};

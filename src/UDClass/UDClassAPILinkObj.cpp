@@ -1,0 +1,167 @@
+#include "UDClass/UDClassAPILinkObj.h"
+
+#include <algorithm>
+
+#include "UDClass/UDClassLibrary.h"
+#include "UDClass/VIToClassRefs.h"
+#include "libraries/Above.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/LinkRef.h"
+#include "mgcore/DebugStream.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/VI.h"
+
+namespace {
+
+// To a VI that runs when somebody calls the method. It is nobody's business to load it.
+class APIToVIRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return FourCC("AP2I"); }
+    uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
+    bool IsFriendRef() const override { return true; }
+
+private:
+    MgErr AfterPatch(LinkObj*) override { return GetRefer().NotifyRefersOfChange(); }
+};
+
+// A broken class cannot be used.
+class APIToClassRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return FourCC("AP2L"); }
+    uint32_t GetRefeeType() const override { return kClassLink; }
+};
+
+}  // namespace
+
+// The last name of its identity: the kind, a length byte, and the item's name.
+
+LinkIdentity UDClassAPILinkObj::UDClassIdentToAPIIdent(const LinkIdentity& udClass, APIKind kind,
+                                                       const std::string& name) {
+    const bool hasName = kind != APIKind::kClass && kind != APIKind::kOther;
+    const std::string item = hasName ? name.substr(0, 253) : std::string();
+    QualifiedName all;
+    if (all.Assign(udClass.GetQualifiedName()) ||
+        all.Insert(std::string(1, char(kind)) + char(item.size()) + item, all.Size()))
+        return {};
+    return udClass.WithQualifiedName(all);
+}
+LinkIdentity UDClassAPILinkObj::APIIdentToUDClassIdent(const LinkIdentity& interface) {
+    QualifiedName all;
+    if (interface.GetQualifiedName().Size() < 2 || all.PrependNames(interface.GetQualifiedName(), 1)) return {};
+    return interface.WithQualifiedName(all);
+}
+APIKind UDClassAPILinkObj::GetKind() const {
+    const std::string& name = GetIdentity().GetName();
+    return name.empty() ? APIKind::kOther : APIKind(name[0]);
+}
+std::string UDClassAPILinkObj::GetItemName() const {
+    const std::string& name = GetIdentity().GetName();
+    return name.size() < 2 ? std::string() : name.substr(2);
+}
+
+UDClassAPILinkObj::UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrary& ownerClass)
+    : LinkObj(identity), m_ownerClass(&ownerClass) {
+    ownerClass.m_interfaces.push_back(this);
+    new APIToClassRef(ownerClass.GetIdentity(), *this);
+}
+UDClassAPILinkObj::~UDClassAPILinkObj() {
+    if (m_ownerClass) std::erase(m_ownerClass->m_interfaces, this);
+}
+
+LibraryToItemRef* UDClassAPILinkObj::GetMemberLinkRef() const {
+    return GetKind() == APIKind::kClass || !m_ownerClass ? nullptr
+                                                         : m_ownerClass->FindInheritedMemberVILinkRef(GetItemName());
+}
+VirtualInstrument* UDClassAPILinkObj::GetMemberVI() const {
+    const LibraryToItemRef* const member = GetMemberLinkRef();
+    return member && member->GetRefee() ? member->GetRefee()->GetVI() : nullptr;
+}
+std::vector<VirtualInstrument*> UDClassAPILinkObj::GetImplementations() const {
+    std::vector<VirtualInstrument*> vis;
+    for (const LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == FourCC("AP2I") && ref->GetRefee()) vis.push_back(ref->GetRefee()->GetVI());
+    return vis;
+}
+
+// An interface may leave it to the classes that implement it.
+bool UDClassAPILinkObj::FindOwnErrors() {
+    return !m_ownerClass || (GetKind() != APIKind::kClass && !GetMemberLinkRef());
+}
+
+void UDClassAPILinkObj::FindImplementations(std::vector<LinkIdentity>* all) const {
+    const LibraryToItemRef* const own = GetMemberLinkRef();
+    if (!own) return;
+    all->push_back(own->GetIdentity());
+    if (!IsDispatching(GetKind())) return;
+    std::vector<const UDClassLibrary*> below{m_ownerClass};
+    for (size_t i = 0; i < below.size(); i++) {
+        for (const UDClassLibrary* const child : below[i]->GetChildren())
+            if (std::find(below.begin(), below.end(), child) == below.end()) below.push_back(child);
+        // A class that implements an interface may have the method from its parent.
+        const LibraryToItemRef* const one = below[i]->FindInheritedMemberVILinkRef(GetItemName());
+        if (one && std::none_of(all->begin(), all->end(),
+                                [&](const auto& known) { return known.Matches(one->GetIdentity()); }))
+            all->push_back(one->GetIdentity());
+    }
+}
+
+void UDClassAPILinkObj::Update() {
+    std::vector<LinkIdentity> wanted;
+    FindImplementations(&wanted);
+    LinkRefWalk old;
+    for (LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == FourCC("AP2I")) old.refs.push_back(ref);
+    for (const LinkIdentity& vi : wanted) {
+        const auto known = std::find_if(old.refs.begin(), old.refs.end(),
+                                        [&](const LinkRef* ref) { return ref && ref->GetIdentity().Matches(vi); });
+        if (known != old.refs.end())
+            *known = nullptr;
+        else
+            (new APIToVIRef(vi, *this))->Load(nullptr);
+    }
+    for (size_t i = 0; i < old.refs.size(); i++)
+        if (LinkRef* const gone = old.refs[i]) gone->Dispose();
+    if (GetFlags() & kLinkObjIncomplete) return;
+    TestBroken();
+    NotifyRefersOfChange();
+}
+
+const VirtualInstrument* GetMethodVI(const LinkObj& object) {
+    return object.GetType() == kInterfaceLink ? static_cast<const UDClassAPILinkObj&>(object).GetMemberVI() : nullptr;
+}
+
+void UpdateInterfaces(const UDClassLibrary& library) {
+    std::vector<const UDClassLibrary*> above{&library};
+    for (size_t i = 0; i < above.size(); i++) {
+        const std::vector<UDClassAPILinkObj*> interfaces = above[i]->GetInterfaces();
+        for (UDClassAPILinkObj* const one : interfaces) one->Update();
+        for (const UDClassLibrary* const parent : above[i]->GetParents())
+            if (std::find(above.begin(), above.end(), parent) == above.end()) above.push_back(parent);
+    }
+}
+
+UDClassLibrary* LoadUDClassLibrary(const LinkIdentity& udClass, LoadState& load) {
+    MgErr err = kErrNone;
+    UDClassLibrary* const library = udClass.IsNull() ? nullptr : AsClassLibrary(LoadQXLibraryFile(&err, udClass, load));
+    if (library) library->LoadMethodsAgain();
+    return library;
+}
+
+UDClassAPILinkObj* LoadUDClassAPILinkObj(MgErr* err, const LinkIdentity& interface, LoadState& load) {
+    *err = kErrNone;
+    const auto find = [&] { return static_cast<UDClassAPILinkObj*>(LookupLinkObj(interface, kInterfaceLink)); };
+    if (UDClassAPILinkObj* const known = find()) return known;
+    UDClassLibrary* const library = LoadUDClassLibrary(UDClassAPILinkObj::APIIdentToUDClassIdent(interface), load);
+    if (library && find()) return find();  // its methods use it, too
+    if (library) {
+        auto* const made = new UDClassAPILinkObj(interface, *library);
+        made->Update();
+        *err = made->Complete(&load);
+        if (made->GetKind() == APIKind::kClass || made->GetMemberLinkRef()) return made;
+        made->Remove();
+    }
+    *err = kErrNotFound;
+    return nullptr;
+}

@@ -1,0 +1,460 @@
+#include "UDClass/UDClassLibrary.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "UDClass/ClassFinishing.h"
+#include "UDClass/ClassLibraryRefs.h"
+#include "UDClass/OMUDClassMgr.h"
+#include "UDClass/UDClassAPILinkObj.h"
+#include "data/DataManager.h"
+#include "libraries/Above.h"
+#include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/Above.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "saveload/VIFromMemory.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDFunction.h"
+#include "tdcore/TDUDClassInst.h"
+#include "typedesc/TDTable.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/TagDataTable.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+static constexpr MgErr kErrDamaged = 74;
+static constexpr uint32_t kFirstClassVersion = 0x08102001;
+
+UDClassLibrary* AsClassLibrary(LinkObj* object) {
+    return object && object->IsKindOf(kClassLink) ? static_cast<UDClassLibrary*>(object) : nullptr;
+}
+UDClassLibrary* GetOwningClass(const VirtualInstrument& vi) {
+    return AsClassLibrary(GetOwningLibrary(vi));
+}
+
+QXLibrary* NewClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, const CProjectDataItem& root) {
+    if (fileVersion < kFirstClassVersion) {
+        DbgMsg(kDWarnInternal) << "This class was written before the binary break in QXClasses for 8.1kDev1";
+        ThrowMgErr(1126, "old class file");
+    }
+    int32_t isInterface = 0;
+    bool flag = false;
+    root.GetBool("ZD.QXClass.IsInterface", &flag);
+    isInterface = flag;
+    return new UDClassLibrary(identity, fileVersion, isInterface);
+}
+
+UDClassLibrary::UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool isInterface)
+    : QXLibrary(identity, fileVersion), m_isInterface(isInterface), m_passesDemandsOn(isInterface) {}
+
+UDClassLibrary::~UDClassLibrary() {
+    ForgetClassToFinish(*this);
+    for (UDClassAPILinkObj* const one : m_interfaces) one->m_ownerClass = nullptr;
+    if (m_object) OMUDClassMgr::Get()->RemoveUDClass(*m_object);
+}
+
+// The hierarchy.
+
+std::vector<LinkRef*> UDClassLibrary::GetInheritanceRefs() const {
+    std::vector<LinkRef*> refs;
+    for (LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == kClassToParent) refs.push_back(ref);
+    return refs;
+}
+std::vector<UDClassLibrary*> UDClassLibrary::GetParents() const {
+    std::vector<UDClassLibrary*> parents;
+    for (const LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == kClassToParent && ref->GetRefee())
+            parents.push_back(static_cast<UDClassLibrary*>(ref->GetRefee()));
+    return parents;
+}
+std::vector<UDClassLibrary*> UDClassLibrary::GetChildren() const {
+    std::vector<UDClassLibrary*> children;
+    for (const LinkRef* const ref : GetReferringLinkRefs())
+        if (ref->GetType() == kClassToParent) children.push_back(static_cast<UDClassLibrary*>(&ref->GetRefer()));
+    return children;
+}
+UDClassLibrary* UDClassLibrary::GetParentClassLibrary() const {
+    for (UDClassLibrary* const parent : GetParents())
+        if (!parent->m_isInterface) return parent;
+    return nullptr;
+}
+bool UDClassLibrary::IsSelfOrDescendantOf(const UDClassLibrary& other) const {
+    std::vector<const UDClassLibrary*> seen{this};
+    for (size_t i = 0; i < seen.size(); i++) {
+        if (seen[i] == &other) return true;
+        for (const UDClassLibrary* const parent : seen[i]->GetParents())
+            if (std::find(seen.begin(), seen.end(), parent) == seen.end()) seen.push_back(parent);
+    }
+    return false;
+}
+
+// Members.
+
+static int64_t GetNumber(const LibraryItem& item, std::string_view name, int64_t usual) {
+    const auto found = item.properties.find(name);
+    return found == item.properties.end() ? usual : found->second.GetInteger();
+}
+static bool IsPrivateDataItem(const LibraryItem& item) {
+    return GetItemTypeName(item.type) == "Class Private Data";
+}
+
+template <class Visit>
+void UDClassLibrary::ForEachMember(Visit visit) const {
+    std::vector<const LibraryItem*> folders{&root};
+    for (size_t i = 0; i < folders.size(); i++)
+        for (const auto& item : folders[i]->GetChildren()) {
+            if (item->IsFolder()) folders.push_back(item.get());
+            if (item->member && item->member->GetType() == kClassToMemberVI)
+                visit(*item, static_cast<LibraryToItemRef&>(*item->member));
+        }
+}
+
+LibraryToItemRef* UDClassLibrary::FindMemberVILinkRef(const std::string& name) const {
+    LibraryToItemRef* found = nullptr;
+    ForEachMember([&](const LibraryItem&, LibraryToItemRef& ref) {
+        if (!found && ref.GetIdentity().GetName() == name) found = &ref;
+    });
+    return found;
+}
+// Of interfaces it counts only when there is no doubt whose it is.
+LibraryToItemRef* UDClassLibrary::FindInheritedMemberVILinkRef(const std::string& name) const {
+    if (LibraryToItemRef* const own = FindMemberVILinkRef(name)) return own;
+    if (const UDClassLibrary* const parent = GetParentClassLibrary())
+        if (LibraryToItemRef* const inherited = parent->FindInheritedMemberVILinkRef(name)) return inherited;
+    LibraryToItemRef* found = nullptr;
+    for (const UDClassLibrary* const parent : GetParents()) {
+        LibraryToItemRef* const one = parent->m_isInterface ? parent->FindInheritedMemberVILinkRef(name) : nullptr;
+        if (one && found && one != found) return nullptr;
+        if (one) found = one;
+    }
+    return found;
+}
+
+static VirtualInstrument* VIOf(const LinkRef& ref) {
+    return ref.GetRefee() ? ref.GetRefee()->GetVI() : nullptr;
+}
+static TDImpPtr TerminalsOf(const VirtualInstrument& vi) {
+    return vi.Settings().interfaceType ? vi.Settings().interfaceType : vi.Settings().conPaneType;
+}
+
+bool UDClassLibrary::IsStatic(const LibraryItem& item) {
+    const VirtualInstrument* const vi = item.member ? VIOf(*item.member) : nullptr;
+    const bool looksStatic = !vi || FunctionFirstDynamicInput(TerminalsOf(*vi)) == 0xFFFF;
+    return GetNumber(item, "ZD.ClassItem.IsStaticMethod", looksStatic);
+}
+bool UDClassLibrary::IsMustOverride(const LibraryItem& item) {
+    const auto& library = static_cast<const UDClassLibrary&>(item.library);
+    return !IsStatic(item) && GetNumber(item, "ZD.ClassItem.MustOverride", library.m_isInterface);
+}
+
+// The terminals of a method that reads or writes a property: 3 and 11 are the object, 0 and 8 the error, 2 the value
+// that is read, 10 the one that is written.
+AccessorKind UDClassLibrary::GetAccessorKind(const LibraryItem& item) {
+    const VirtualInstrument* const vi = item.member ? VIOf(*item.member) : nullptr;
+    const TDImpPtr pane = vi ? TerminalsOf(*vi) : TDImpPtr();
+    if (!pane.IsFunction() || pane.NumElts() != 12) return AccessorKind::kNone;
+    const auto isWired = [&](uint32_t i) { return GetEltTDR(pane, i).TypeCode() != kTCVoid; };
+    const auto has = [&](uint32_t i, TDPtabFlags flag) { return FunctionEltHas(pane, i, flag); };
+    for (const uint32_t i : {1u, 4u, 5u, 6u, 7u, 9u})
+        if (isWired(i)) return AccessorKind::kNone;
+    const QualifiedName& udClass = item.library.GetIdentity().GetQualifiedName();
+    for (const uint32_t i : {3u, 11u}) {
+        const TDImpPtr& type = GetEltTDR(pane, i);
+        if (!type.IsUDClassInst() || !(GetTDQualifiedName(GetOMIdPtr(type)) == udClass)) return AccessorKind::kNone;
+    }
+    const bool isSound = GetEltTDR(pane, 0).IsErrorCluster() && GetEltTDR(pane, 8).IsErrorCluster() &&
+                         has(3, kPtabOutput) && has(0, kPtabOutput) && !has(11, kPtabOutput) && !has(8, kPtabOutput) &&
+                         has(3, kPtabDynamic) == has(11, kPtabDynamic) && has(11, kPtabRequired) &&
+                         !GetEltTDR(pane, 3).CmpTD(GetEltTDR(pane, 11)) &&
+                         (has(3, kPtabDynamic) || FunctionEltIsThralledTo(pane, 3, 11));
+    if (!isSound || isWired(2) == isWired(10)) return AccessorKind::kNone;
+    if (isWired(2)) return has(2, kPtabOutput) ? AccessorKind::kRead : AccessorKind::kNone;
+    return has(10, kPtabOutput) ? AccessorKind::kNone : AccessorKind::kWrite;
+}
+
+VirtualInstrument* UDClassLibrary::GetPrivateDataControl() const {
+    for (const LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == kClassToPrivateData) return VIOf(*ref);
+    return nullptr;
+}
+
+std::vector<const LibraryToItemRef*> UDClassLibrary::GetMissingOverrides() const {
+    std::vector<const LibraryToItemRef*> missing;
+    for (const UDClassLibrary* const parent : GetParents()) {
+        std::vector<const LibraryToItemRef*> demands;
+        if (parent->m_passesDemandsOn) demands = parent->GetMissingOverrides();
+        parent->ForEachMember([&](const LibraryItem& item, const LibraryToItemRef& ref) {
+            if (IsMustOverride(item)) demands.push_back(&ref);
+        });
+        for (const LibraryToItemRef* const demand : demands) {
+            // What a class above it has counts, unless that is a demand itself.
+            const LibraryToItemRef* const mine = FindMemberVILinkRef(demand->GetIdentity().GetName());
+            const UDClassLibrary* const above = mine ? nullptr : GetParentClassLibrary();
+            const LibraryToItemRef* const inherited =
+                above ? above->FindInheritedMemberVILinkRef(demand->GetIdentity().GetName()) : nullptr;
+            const bool isMet =
+                mine || (inherited && !IsMustOverride(*inherited->GetItem()) && !IsStatic(*inherited->GetItem()));
+            if (!isMet && std::find(missing.begin(), missing.end(), demand) == missing.end()) missing.push_back(demand);
+        }
+    }
+    return missing;
+}
+
+std::vector<ClassMethod> UDClassLibrary::GetMethods() const {
+    std::vector<ClassMethod> methods;
+    ForEachMember([&](const LibraryItem& item, const LibraryToItemRef& ref) {
+        if (!IsStatic(item)) methods.push_back({ref.GetIdentity().GetName(), VIOf(ref)});
+    });
+    return methods;
+}
+std::vector<UDClassMemberVI> UDClassLibrary::GetMembers() const {
+    std::vector<UDClassMemberVI> members;
+    ForEachMember([&](const LibraryItem& item, const LibraryToItemRef& ref) {
+        constexpr uint32_t kNumbers[] = {0, 0, 2, 1, 3};  // public, protected, private, community
+        members.push_back({ref.GetIdentity().GetName(), ref.GetIdentity().GetPath(),
+                           kNumbers[uint32_t(item.GetScope())], !IsStatic(item)});
+    });
+    return members;
+}
+
+// Its file.
+
+MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataProperty& value, bool* isKnown) {
+    *isKnown = name.starts_with("ZD.QXClass.");
+    const bool on = value.GetInteger() != 0;
+    const std::string& bytes = value.GetText();
+    if (name == "ZD.QXClass.FlattenedPrivateDataCTL") {
+        m_privateData = bytes;
+    } else if (name == "ZD.QXClass.PDCType") {
+        return TakeSavedTypes(bytes);
+    } else if (name == "ZD.QXClass.Geneology") {
+        m_genealogy = bytes;
+    } else if (name == "ZD.QXClass.PDCDefaultData") {
+        m_savedDefaults = bytes;
+    } else if (name == "ZD.QXClass.ParentClassLinkInfo") {
+        if (bytes.empty()) return kErrNone;
+        MemInputBuf in(bytes.data(), bytes.size());
+        QXDataReader reader(&in, fileVersion, GetIdentity().GetContext(), GetSwappingEndianizer());
+        LinkIdentity parent;
+        const MgErr err = LinkIdentity::Unflatten(reader, GetIdentity(), 0, &parent);
+        return err ? err : AddParent(parent);
+    } else if (name == "ZD.QXClass.DataValRefToSelfLimitedLibFlag") {
+        isLimitedToSelf = on && !m_isInterface;
+    } else if (name == "ZD.QXClass.DataValRefToChildrenLimitedLibFlag") {
+        isLimitedForChildren = on && !m_isInterface;
+    } else if (name == "ZD.QXClass.ClassNameVisibleInProbe") {
+        m_isNameShown = on;
+    } else if (name == "ZD.QXClass.IsTransferClass") {
+        if (!m_isInterface) m_passesDemandsOn = on;
+    } else if (name == "ZD.QXClass.CoreWirePen" || name == "ZD.QXClass.EdgeWirePen") {
+        constexpr int32_t kPenType = 367;
+        const TDImpPtr& type = LazyInitTDRTableEntry(kPenType);
+        WirePen pen;
+        MgErr err = kErrNone;
+        if (type.DataSize() != sizeof pen || type.ShapeCode()) return kErrNone;  // the usual pens serve
+        UnflattenDataFromBuffer(bytes.data(), bytes.size(), type, &pen, {fileVersion}, &err);
+        if (err) return err;
+        m_pens[name == "ZD.QXClass.EdgeWirePen"] = pen;
+    } else if (name == "ZD.QXClass.LowestCompatibleVersion") {
+        unsigned parts[4] = {};
+        sscanf(bytes.c_str(), "%5u.%5u.%5u.%5u", &parts[0], &parts[1], &parts[2], &parts[3]);
+        lowestCompatibleVersion = {uint16_t(parts[0]), uint16_t(parts[1]), uint16_t(parts[2]), uint16_t(parts[3])};
+    } else if (name != "ZD.QXClass.IsInterface") {
+        *isKnown = false;  // it is kept
+    }
+    return kErrNone;
+}
+
+// Two of them: of all levels, which the parents say better, and of its own.
+MgErr UDClassLibrary::TakeSavedTypes(const std::string& bytes) {
+    if (bytes.empty()) return kErrNone;
+    PersistTDData persist(nullptr, GetIdentity().GetContext(), fileVersion);
+    TMTypeList types;
+    if (const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false))
+        return err;
+    if (types.Count() < 2 || !types.GetTD(1).IsCluster()) return kErrDamaged;
+    m_savedType = types.GetTD(1);
+    return kErrNone;
+}
+
+MgErr UDClassLibrary::AddParent(const LinkIdentity& parent) {
+    if (FindLinkRef(GetHeldLinkRefs(), parent, kClassToParent)) return kErrNone;
+    return TryMgErr([&] { new ClassParentRef(parent, *this); });
+}
+
+static constexpr std::string_view kExtension = ".qxclass";
+bool IsClassFileName(const std::string& name) {
+    return name.ends_with(kExtension) || PathStringTypeFromExtension(name) == kClassLink;
+}
+
+// The control is called like the class, and lies in the class's file.
+static LinkIdentity PrivateDataIdentity(const LinkIdentity& udClass) {
+    std::string own = udClass.GetName();
+    if (own.ends_with(kExtension)) own.resize(own.size() - kExtension.size());
+    own += ".ctl";
+    QualifiedName name;
+    if (name.Assign(udClass.GetQualifiedName()) || name.Insert(own, name.Size())) throw std::bad_alloc();
+    PathRef path(udClass.GetPath());
+    if (path.IsAPath()) path.Append(own);
+    return LinkIdentity::Intern(name, udClass.GetContext(), path.IsAPath() ? AutoPath(path).Get() : nullptr);
+}
+
+LibraryToItemRef* UDClassLibrary::NewMemberRef(const LinkIdentity& identity, LibraryItem& item) {
+    if (IsPrivateDataItem(item)) {
+        item.SetScope(ItemScope::kPrivate);
+        return new PrivateDataRef(PrivateDataIdentity(GetIdentity()), *this, kClassToPrivateData, &item);
+    }
+    if (item.kind == LibraryItemKind::kVI) return new ClassMemberRef(identity, *this, kClassToMemberVI, &item);
+    return QXLibrary::NewMemberRef(identity, item);
+}
+
+LinkObj* UDClassLibrary::LoadPrivateData(const LinkIdentity& identity, MgErr* err) {
+    if (m_privateData.empty()) {
+        DbgMsg(kDWarnInternal) << "Private data CTL is missing from the .qxclass file.";
+        *err = kErrDamaged;
+        return nullptr;
+    }
+    const auto count = uint32_t(m_privateData.size());
+    AutoDSHandle<> image(DSNewHandle(sizeof count + count));
+    if (!image) {
+        *err = kErrNoMemory;
+        return nullptr;
+    }
+    std::memcpy(*image, &count, sizeof count);
+    std::memcpy(*image + sizeof count, m_privateData.data(), count);
+    VirtualInstrument* const vi = ExtractAndLoadVIFromHandle(err, identity, image.Get(), kLoadPrivateData);
+    if (!vi && !*err) *err = kErrDamaged;
+    if (!vi) DbgMsg(kDWarn) << "the private data of " << GetIdentity() << " cannot be loaded: " << *err;
+    if (!vi) return nullptr;
+    constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);
+    vi->flags2 |= kIsPrivateData;
+    return vi->linkObj;
+}
+
+void UDClassLibrary::FinishLoading(LoadState& load) {
+    const ClassLoad scope(load);
+    ClassToFinish(*this);
+    LinkRefWalk needed;  // its parents before its own data
+    for (const uint32_t type : {kClassToParent, kClassToPrivateData})
+        for (LinkRef* const ref : GetHeldLinkRefs())
+            if (ref->GetType() == type && (type == kClassToParent || !m_savedType || !m_privateData.empty()))
+                needed.refs.push_back(ref);
+    for (size_t i = 0; i < needed.refs.size(); i++)
+        if (LinkRef* const ref = needed.refs[i]) ref->Load(&load);
+    MakeClassObject();
+    TestBroken();
+}
+
+// Its class object.
+
+MgErr UDClassLibrary::GetParentClasses(std::vector<OMUDClass*>* parents) const {
+    for (const LinkRef* const ref : GetInheritanceRefs()) {
+        OMUDClass* const parent =
+            ref->GetRefee() ? static_cast<UDClassLibrary*>(ref->GetRefee())->GetClassObject() : nullptr;
+        if (!parent) return kErrBadArg;
+        parents->push_back(parent);
+    }
+    return kErrNone;
+}
+
+void UDClassLibrary::MakeClassObject() {
+    std::vector<OMUDClass*> parents;
+    if (m_object || GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved) || !OMUDClassMgr::Get()) return;
+    if (GetParentClasses(&parents) || (!m_isInterface && !HasDataDefinition())) return;
+    if (const MgErr err = OMUDClassMgr::Get()->RegisterUDClass(*this, &m_object)) {
+        DbgMsg(kDWarn) << "the class " << GetIdentity() << " has no class object: " << err;
+        return;
+    }
+    ClassToFinish(*this);
+    for (UDClassLibrary* const child : GetChildren()) child->MakeClassObject();
+}
+
+// A value that the control has as a tag holds what the panel cannot say.
+static const QxVariant* FindTag(const VirtualInstrument& vi, const char* name) {
+    const TagDataTable* const tags = GetVITagTable(vi);
+    const TagDataTable::Tag* const tag = tags ? tags->Find(name) : nullptr;
+    return tag ? tag->value.get() : nullptr;
+}
+
+MgErr UDClassLibrary::GetPrivateDataType(TDImpPtr* type) {
+    VirtualInstrument* const control = GetPrivateDataControl();
+    if (!control) {
+        *type = m_savedType;
+        return m_savedType ? MgErr{kErrNone} : kErrDamaged;
+    }
+    *type = control->Settings().conPaneType.StrippedCopy();
+    AutoDSHandle<LStrHandle> saved;
+    const QxVariant* const tag = FindTag(*control, "QXClassPrivateDataTypeDesc");
+    if (tag && !tag->GetContents(saved.Var(), GetStringTDR()) && saved && (*saved)->cnt) {
+        MemInputBuf in((*saved)->str, size_t((*saved)->cnt));
+        QXDataReader reader(&in, kRunningVersion, GetIdentity().GetContext(), GetSwappingEndianizer());
+        *type = reader.ReadTD().StrippedCopy();
+        if (const MgErr err = reader.Status()) return err;
+        if (!type->IsCluster()) return kErrDamaged;
+    }
+    *type = type->IsCluster() ? type->Canonical() : TDImpPtr(GetEmptyClusterTDR());
+    return *type ? MgErr{kErrNone} : kErrNoMemory;
+}
+
+MgErr UDClassLibrary::GetPrivateDataDefaults(const TDImpPtr& type, void* level) {
+    VirtualInstrument* const control = GetPrivateDataControl();
+    if (!control) {
+        MgErr err = kErrNone;
+        const FlatForm form{kRunningVersion, GetSwappingEndianizer(), GetIdentity().GetContext()};
+        if (!m_savedDefaults.empty())
+            UnflattenDataFromBuffer(m_savedDefaults.data(), m_savedDefaults.size(), type, level, form, &err);
+        return err;
+    }
+    if (FindTag(*control, "QXClassPrivateDataTypeDesc")) {
+        const QxVariant* const tag = FindTag(*control, "QXClassPrivateDataDfltData");
+        return tag ? tag->GetContents(level, type) : MgErr{kErrNone};
+    }
+    const FPDCOData* const data = control->FPData().GetDCORecord(0);
+    if (!data || !data->defaultValue.data || data->Type().DataSize() != type.DataSize()) return kErrNone;
+    return data->Type().CopyDataConvert(type, data->defaultValue.data, level);
+}
+
+MgErr UDClassLibrary::CheckInstantiable() const {
+    constexpr MgErr kErrBrokenClass = 1531;
+    return IsBad() ? kErrBrokenClass : MgErr{kErrNone};
+}
+
+void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {
+    if (GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved)) return;
+    const bool isWhole = member.GetRefee() && !(member.GetFlags() & kLinkRefIsLoading);
+    if (member.GetType() == kClassToPrivateData && isWhole) MakeClassObject();
+    if (member.GetType() != kClassToMemberVI) return;
+    if (member.GetRefee()) return ClassToFinish(*this);
+    if (m_object) m_object->RebuildDispatch();  // it is gone at once
+    UpdateInterfaces(*this);
+}
+
+// Its end. Values need their class, wherever they are, though not its methods.
+
+bool IsKeptForValues(const LinkObj& object) {
+    return object.GetType() == kClassLink && static_cast<const UDClassLibrary&>(object).IsKeptForValues();
+}
+bool UDClassLibrary::IsKeptForValues() const {
+    const std::vector<UDClassLibrary*> children = GetChildren();
+    m_isKeptForValues = (m_object && m_object->IsKeptByInsts()) ||
+                        std::any_of(children.begin(), children.end(),
+                                    [](const UDClassLibrary* child) { return child->IsKeptForValues(); });
+    return m_isKeptForValues;
+}
+void UDClassLibrary::LoadMethodsAgain() {
+    for (UDClassLibrary* const parent : GetParents()) parent->LoadMethodsAgain();
+    if (std::exchange(m_isKeptForValues, false)) ClassToFinish(*this);
+}
+
+bool UDClassLibrary::MayUseProtected(const LinkObj* accessor) const {
+    for (const UDClassLibrary* const child : GetChildren())
+        if (child->MayUse(ItemScope::kProtected, accessor)) return true;
+    return false;
+}

@@ -1,0 +1,103 @@
+// The library of a class that programs define: what its file says, who its parents and its members are, and its class
+// object. That comes into being as soon as the parents have theirs and the control with the private data is there; the
+// methods come when all classes of the load are there, since they use those. For the UI thread.
+//
+//     Dog.qxclass -> Animal.qxclass (HEIR)     -> Dog.ctl in the same file (C2Pr)     -> Speak.vi (C2VI)
+#pragma once
+#include "UDClass/OMUDClass.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/QXLibrary.h"
+
+class UDClassAPILinkObj;
+
+constexpr uint32_t kClassLink = FourCC("CLIB"), kClassToParent = FourCC("HEIR"), kClassToMember = FourCC("C2vi"),
+                   kClassToMemberVI = FourCC("C2VI"), kClassToPrivateData = FourCC("C2Pr");
+
+enum class AccessorKind { kNone, kRead, kWrite };
+
+class UDClassLibrary final : public QXLibrary, public ClassSource {
+public:
+    UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool isInterface);
+
+    uint32_t GetType() const override { return kClassLink; }
+    bool IsKindOf(uint32_t type) const override { return type == kClassLink || QXLibrary::IsKindOf(type); }
+
+    // The hierarchy, as far as it is in memory. References to parents never make a circle.
+    std::vector<LinkRef*> GetInheritanceRefs() const;  // as the file has them
+    std::vector<UDClassLibrary*> GetParents() const;
+    std::vector<UDClassLibrary*> GetChildren() const;
+    UDClassLibrary* GetParentClassLibrary() const;  // no interface; null when that is "Qarnix Object", or missing
+    bool IsSelfOrDescendantOf(const UDClassLibrary& other) const;
+    OMUDClass* GetClassObject() const { return m_object.Get(); }  // null until it has one
+
+    // Members.
+    LibraryToItemRef* FindMemberVILinkRef(const std::string& name) const;
+    LibraryToItemRef* FindInheritedMemberVILinkRef(const std::string& name) const;  // its own, or the nearest above it
+    static bool IsStatic(
+        const LibraryItem& item);  // each class has its own of the name, else its own or an inherited one
+    static bool IsMustOverride(const LibraryItem& item);
+    static AccessorKind GetAccessorKind(const LibraryItem& item);  // of a property, by its terminals
+    VirtualInstrument* GetPrivateDataControl() const;
+    std::vector<const LibraryToItemRef*> GetMissingOverrides() const;  // that its parents demand
+
+    // What others link to: a method, or the class as a type. They belong to it.
+    const std::vector<UDClassAPILinkObj*>& GetInterfaces() const { return m_interfaces; }
+
+    // Makes the class object when everything that it needs is there, and then those of the classes below it.
+    void MakeClassObject();
+
+    void LoadMethodsAgain();  // which had gone while it was kept for its values
+
+    // QXLibrary
+    MgErr TakeProperty(const std::string& name, const CProjectDataProperty& value, bool* isKnown) override;
+    MgErr AddParent(const LinkIdentity& parent) override;
+    LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item) override;
+    void FinishLoading(LoadState& load) override;
+    void MemberChanged(const LibraryToItemRef& member) override;
+    bool IsKeptForValues() const;
+
+    // ClassSource
+    const LinkIdentity& GetClassIdentity() const override { return GetIdentity(); }
+    std::string GetClassDisplayName() const override { return displayName; }
+    bool IsInterface() const override { return m_isInterface; }
+    ClassVersion GetClassVersion() const override { return {version[0], version[1], version[2], version[3]}; }
+    MgErr GetParentClasses(std::vector<OMUDClass*>* parents) const override;
+    MgErr GetPrivateDataType(TDImpPtr* type) override;
+    MgErr GetPrivateDataDefaults(const TDImpPtr& type, void* level) override;
+    std::string GetGenealogy() const override { return m_genealogy; }
+    std::vector<ClassMethod> GetMethods() const override;
+    std::vector<UDClassMemberVI> GetMembers() const override;
+    bool IsNameShownInProbes() const override { return m_isNameShown; }
+    const WirePen* GetWirePens() const override { return m_pens; }
+    MgErr CheckInstantiable() const override;
+
+    ClassVersion lowestCompatibleVersion{1, 0, 0, 0};            // whose users need not be compiled again
+    bool isLimitedToSelf = false, isLimitedForChildren = false;  // references to its data, to members
+
+private:
+    friend class UDClassAPILinkObj;
+    friend class PrivateDataRef;
+    ~UDClassLibrary() override;
+    bool FindOwnErrors() override;
+    bool MayUseProtected(const LinkObj* accessor) const override;
+    MgErr TakeSavedTypes(const std::string& bytes);
+    bool HasDataDefinition() const { return GetPrivateDataControl() || m_savedType; }
+    LinkObj* LoadPrivateData(const LinkIdentity& identity, MgErr* err);
+    template <class Visit>
+    void ForEachMember(Visit visit) const;  // its VIs, in the order of the file
+
+    const bool m_isInterface;
+    bool m_isNameShown = true, m_passesDemandsOn;
+    mutable bool m_isKeptForValues = false;
+    WirePen m_pens[2];
+    std::string m_genealogy;
+    std::string m_privateData;    // the file of the control
+    TDImpPtr m_savedType;         // in built applications, which have no control
+    std::string m_savedDefaults;  // of that type; empty: its own
+    OMUDClassRef m_object;
+    std::vector<UDClassAPILinkObj*> m_interfaces;
+};
+
+UDClassLibrary* AsClassLibrary(LinkObj* object);  // null for anything else
+UDClassLibrary* GetOwningClass(const VirtualInstrument& vi);
+bool IsClassFileName(const std::string& name);

@@ -1,0 +1,82 @@
+#include "controls/ClassObject.h"
+
+#include <utility>
+
+#include "QXManager/Images.h"
+#include "QXManager/Pens.h"
+#include "UDClass/UDClassInterface.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/PropCall.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "tdcore/TDUDClassInst.h"
+
+static HeapClassRegistration<UDClassDDO> gClass(kObjectRefClass, "Qarnix Object DDO", kBaseRefNumClass, "DDO ");
+
+static const UDClassInst* InstOf(const TDImpPtr& type, const void* value) {
+    return value && type.IsUDClassInst() ? *static_cast<UDClassInst* const*>(value) : nullptr;
+}
+
+uint32_t UDClassDDO::SetIndicator(bool indicator) {
+    constexpr int32_t kControlFrame = 3000, kIndicatorFrame = 3001;
+    const uint32_t changed = BaseRefNum::SetIndicator(indicator);
+    Part* const frame = FindPart(this, kFramePart);
+    int32_t image =
+        changed && ObjIsKindOf(frame, kCosmeticClass) ? GetPanelImage(indicator ? kIndicatorFrame : kControlFrame) : 0;
+    if (!image) return changed;
+    std::swap(static_cast<Cosmetic*>(frame)->image, image);
+    if (image) QXDisposeImage(image);
+    oUpdate(this, 0);
+    return 1;
+}
+
+// Classes are looked up by their names each time: programs may unload them.
+void UDClassDDO::DrawClass(const Part& icon) const {
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!type.IsUDClassInst()) return;
+    const std::string& name = GetTDQualifiedName(static_cast<const TDRefnumImp&>(*type).OMId()).Last();
+    DrawKindName(icon, name.empty() ? "Object" : name);
+}
+
+void UDClassDDO::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const TDImpPtr type = ObjGetTDR(this);
+    const UDClassInst* const inst = InstOf(type, data ? data : ShownValueOf(this));
+    UDClassInterface* const classes = GetUDClassInterface();
+    const int32_t state = CheckDrawState(heap, mode);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        DrawPart(this, nullptr, object, state, true);
+        const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
+        if (part && part->partID == kClassIconPart) DrawClass(*part);
+        if (!part || part->partID != kFramePart || !inst || !classes || classes->IsDefaultInst(type, inst)) return;
+        const Rect& frame = part->bounds;
+        const Rect mark = {int16_t(frame.bottom - 39), int16_t(frame.left + 1), int16_t(frame.bottom - 1),
+                           int16_t(frame.left + 40)};
+        const PenScope pen;
+        DSelectNormPen(0, 0);
+        DPaintRect(&mark);
+    });
+    DrawMarks();
+    const bool isPlaceholder = inst && inst->udClass && inst->udClass->IsPlaceholder();
+    if (isPlaceholder || objFlags & kShowsGreyed)
+        PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
+}
+uint32_t UDClassDDO::DisplayVal(const void*, const void* value, int32_t) {
+    if (!value) return kReplyFailed;
+    if (!ObjIsShown(this)) return 0;
+    oUpdate(this, 0);
+    return kReplyRedrawn;
+}
+
+uint32_t UDClassDDO::Property(PropCall& call) {
+    constexpr uint32_t kFirst = 0x250F9C00, kLast = 0x250F9C01;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (call.Id() < kFirst || call.Id() > kLast) return DDO::Property(call);
+    return call.Fail(call.IsRead() ? kPropNotReadable : kPropReadOnly);
+}

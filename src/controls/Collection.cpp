@@ -1,0 +1,335 @@
+#include "controls/Collection.h"
+
+#include <algorithm>
+#include <new>
+#include <string>
+
+#include "controls/Array.h"
+#include "controls/ArrayView.h"
+#include "controls/Cluster.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/DoitPaths.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/PartProperties.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
+#include "typedesc/InstrTypes.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+static HeapClassRegistration<CollectionDDO> gClasses[] = {
+    {kCollectionClass, "Collection", kDDOClass, "DDO "},
+    {kSetClass, "Set", kCollectionClass, "DDO "},
+    {kMapClass, "Map", kCollectionClass, "DDO "},
+};
+
+BasicObject* CollectionDDO::Init(Point, int16_t) {
+    DbgMsg(kDWarn) << "Sets and maps come with their panels";
+    return nullptr;
+}
+IndexArray* CollectionDDO::List() const {
+    Part* const part = FindPart(this, kElementPart);
+    return ObjIsKindOf(part, kArrayClass) ? static_cast<IndexArray*>(part) : nullptr;
+}
+MgErr CollectionDDO::Dispose(int32_t mode) {
+    delete std::exchange(m_members, nullptr);
+    return DDO::Dispose(mode);
+}
+MgErr CollectionDDO::CompleteCopy(BasicObject* source, int32_t mode) {
+    m_members = nullptr;
+    return DDO::CompleteCopy(source, mode);
+}
+
+// Its members.
+
+static TDImpPtr MemberType(const TDImpPtr& type) {
+    if (type.IsMapCollection()) return MapEntryClusterTD(type);
+    if (!type.IsSetCollection()) return nullptr;
+    return (MakeClusterTD() << GetEltTDRFromContainer(type)).Canonical();
+}
+TDImpPtr CollectionDDO::MembersType() const {
+    const TDImpPtr member = MemberType(ObjGetTDR(this));
+    return member ? MakeArrayTD(1, member).Canonical() : TDImpPtr();
+}
+
+// The controls in the list are saved without types: these follow from that of the value.
+static void GiveTypes(DDO* control, const TDImpPtr& type) {
+    VirtualInstrument* const vi = HeapGetVI(control->heap);
+    if (!type || !vi || (!control->typeDesc && gTypeManager->AddType(vi->Settings(), type, &control->typeDesc))) return;
+    if (ObjClassId(control) == kArrayClass && type.IsArray()) {
+        if (DDO* const element = static_cast<IndexArray*>(control)->Element())
+            GiveTypes(element, GetEltTDRFromContainer(type));
+    }
+    if (ObjClassId(control) != kClusterClass || !type.IsCluster()) return;
+    const auto* const cluster = static_cast<const StdCluster*>(control);
+    for (int32_t i = 0; i < cluster->ElementCount() && i < int32_t(type.NumElts()); i++) {
+        BasicObject* const element = cluster->ElementAt(i);
+        if (ObjIsKindOf(element, kDDOClass)) GiveTypes(static_cast<DDO*>(element), GetEltTDR(type, uint32_t(i)));
+    }
+}
+
+template <class Collection, class CopyMember>
+static MgErr CopyMembers(const Collection* from, QXLocalArray& to, const CopyMember& copy) {
+    const uint64_t count = from ? from->Size() : 0;
+    if (count > INT32_MAX) return kErrNoMemory;
+    if (const MgErr err = to.SetArraySize(int32_t(count))) return err;
+    int32_t i = 0;
+    return count ? ForEachGElement(*from, [&](GIterator at) { return copy(at, to.Element(i++)); }) : MgErr{kErrNone};
+}
+void* CollectionDDO::Members(const void* value) {
+    const TDImpPtr type = ObjGetTDR(this), all = MembersType();
+    IndexArray* const list = List();
+    if (!all || !list) return nullptr;
+    if (!m_members) {
+        GiveTypes(list, all);
+        m_members = new (std::nothrow) QXLocalArray(all);
+        if (!value) value = ShownValueOf(this);
+    }
+    if (!m_members || !HasSameLayout(ObjGetTDR(list), all)) return nullptr;
+    if (!value) return m_members->data;
+    MgErr err;
+    if (type.IsMapCollection()) {
+        const GMap* const map = *static_cast<GMap* const*>(value);
+        err = CopyMembers(map, *m_members, [&](GIterator at, const QXDataPtr& to) {
+            const QXDataPtr key = to.Element(0), mapped = to.Element(1);
+            const MgErr failed = key.type.CopyData(map->IterKey(at), key.data);
+            return failed ? failed : mapped.type.CopyData(map->IterValue(at), mapped.data);
+        });
+    } else {
+        const GSet* const set = *static_cast<GSet* const*>(value);
+        err = CopyMembers(set, *m_members, [&](GIterator at, const QXDataPtr& to) {
+            const QXDataPtr element = to.Element(0);
+            return element.type.CopyData(set->IterElement(at), element.data);
+        });
+    }
+    if (err) m_members->SetArraySize(0);
+    return m_members->data;
+}
+void* CollectionDDO::DataPtr(BasicObject* object, int32_t mode) {
+    if (!object || object == this) return DDO::DataPtr(object, mode);
+    return object == List() ? Members(nullptr) : nullptr;
+}
+
+// How it looks.
+
+void CollectionDDO::ShowSize(const void* value) {
+    Part* const part = FindPart(this, kSizeLabelPart);
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!ObjIsKindOf(part, kLabelClass) || !value || !type.IsCollection()) return;
+    const GCollection* const collection = *static_cast<GCollection* const*>(value);
+    constexpr int32_t kTexts = 16010;
+    std::string text = GetAppIndString(kTexts, 1);
+    const size_t place = text.find("%d");
+    const std::string count = std::to_string(collection ? collection->Size() : 0);
+    if (place == std::string::npos)
+        text = count;
+    else
+        text.replace(place, 2, count);
+    LStrHandle shown = nullptr;
+    if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) static_cast<Label*>(part)->ShowText(**shown);
+    DSDisposeHandle(reinterpret_cast<UHandle>(shown));
+}
+void CollectionDDO::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const void* const value = data ? data : ShownValueOf(this);
+    const IndexArray* const list = List();
+    void* const members = Members(!m_members || FindOwningArray(this) ? value : nullptr);
+    ShowSize(value);
+    const int32_t state = CheckDrawState(heap, mode);
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (!part->IsHidden() || gPanelState.drawEverything)
+            DrawPart(this, part == list ? members : nullptr, part, state, true);
+    });
+    DrawMarks();
+}
+uint32_t CollectionDDO::DisplayVal(const void*, const void* value, int32_t form) {
+    if (!value) return kReplyFailed;
+    void* const members = Members(value);
+    if (!ObjIsShown(this)) return 0;
+    ShowSize(value);
+    if (Part* const size = FindPart(this, kSizeLabelPart)) oUpdate(size, 0);
+    return members ? List()->DisplayVal(nullptr, members, form) | kReplyRedrawn : uint32_t{kReplyRedrawn};
+}
+
+void CollectionDDO::GetRect(Rect* out, int32_t selector) {
+    const Part* const frame = selector == 2 || selector == 5 ? FindPart(this, kFramePart) : nullptr;
+    if (frame)
+        *out = frame->bounds;
+    else
+        DDO::GetRect(out, selector);
+}
+// The number of members stands just above them, and the frame is around both.
+uint32_t CollectionDDO::Size(const Rect* r, int32_t changedPart) {
+    constexpr int16_t kMargin = 3;
+    const uint32_t reply = DDO::Size(r, changedPart);
+    Part *const size = FindPart(this, kSizeLabelPart), *const frame = FindPart(this, kFramePart);
+    const IndexArray* const list = List();
+    if (reply || !list || !size || !frame || size->IsHidden()) return reply;
+    if (changedPart != kElementPart && changedPart != kSizeLabelPart) return reply;
+    size->OffsetBy({int16_t(list->bounds.top - 1 - size->bounds.bottom), 0});
+    Rect place = list->bounds;
+    DUnionRect(&size->bounds, &place);
+    DInsetRect(&place, -kMargin, -kMargin);
+    frame->Size(&place, 0);
+    bounds = UnionOfPartRects(this);
+    return 0;
+}
+
+// Only what scrolls the list is for the user.
+uint32_t CollectionDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    const bool changes = action == kTrackAction || action == kEventAction || action == kPopUpClickAction;
+    if (tool.kind != kPressTool || !changes || record.partID != kElementPart) return action;
+    const IndexArray* const list = List();
+    const auto isOver = [&](const Part* part) {
+        return part && !part->IsHidden() && DPtInRect(PackPoint(tool.where), &part->bounds);
+    };
+    for (const int32_t id : {kVerticalBarPart, kHorizontalBarPart, kIndexDisplayPart})
+        if (list && isOver(FindPart(list, id))) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.partID = 0;
+    return kSwallowedAction;
+}
+
+// What programs can ask of it. Four runs of ids say the same: two for maps, two for sets.
+
+namespace {
+
+struct Family {
+    uint32_t firstProperty, method;
+    int32_t controls;   // of a member
+    bool givesElement;  // alone, not as a cluster
+};
+constexpr Family kFamilies[] = {{0x12558800, 0x12558400, 2, false},
+                                {0x16099800, 0x16099400, 2, false},
+                                {0x4E879000, 0x4E878C00, 1, true},
+                                {0x99FB800, 0x99FB400, 1, false}};
+enum AfterControls : uint32_t { kVisibleCount, kVerticalBar, kHorizontalBar, kFirstVisible, kProperties };
+
+BasicObject* ControlOfMember(const IndexArray* list, int32_t which) {
+    const DDO* const member = list->Element();
+    const auto* const cluster = ObjClassId(member) == kClusterClass ? static_cast<const StdCluster*>(member) : nullptr;
+    return cluster && which < cluster->ElementCount() ? cluster->ElementAt(which) : nullptr;
+}
+
+}  // namespace
+
+uint32_t CollectionDDO::FirstVisibleProperty(bool firstMember, PropCall& call) {
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    const TDImpPtr member = MemberType(ObjGetTDR(this));
+    if (!member || !Members(nullptr) || !call.Value().data) return 0;
+    const QXLocalValue none(member);
+    const int32_t index = List()->View().first.empty() ? 0 : List()->View().first[0];
+    const QXDataPtr whole =
+        index >= 0 && index < m_members->ArrayElementCount() ? m_members->Element(index) : QXDataPtr(none);
+    const QXDataPtr given = firstMember ? whole.Element(0) : whole;
+    const MgErr err = given.type.CopyDataConvert(call.Value().type, given.data, call.Value().data);
+    return err ? call.Fail(err) : 0;
+}
+
+uint32_t CollectionDDO::Property(PropCall& call) {
+    const uint32_t id = call.Id();
+    const auto* const family = std::find_if(std::begin(kFamilies), std::end(kFamilies), [id](const Family& one) {
+        return id >= one.firstProperty && id < one.firstProperty + uint32_t(one.controls) + kProperties;
+    });
+    if (family == std::end(kFamilies)) return DDO::Property(call);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    IndexArray* const list = List();
+    if (!list) return 0;
+    const uint32_t place = id - family->firstProperty;
+    if (place < uint32_t(family->controls)) return PropertyOfSubObject(ControlOfMember(list, int32_t(place)), 5, call);
+    switch (place - uint32_t(family->controls)) {
+        case kVisibleCount: {
+            const int32_t rows = list->lastCell.v + 1, columns = list->lastCell.h + 1;
+            if (call.IsRead()) return call.Give(rows * columns);
+            const int32_t count = std::max(call.TakeInt32(), 1);
+            return columns == 1 ? SetArrayVisibleSize(list, count, 1) : SetArrayVisibleSize(list, 1, count);
+        }
+        case kVerticalBar:
+        case kHorizontalBar: {
+            const int32_t bar =
+                place - uint32_t(family->controls) == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
+            if (!FindPart(list, bar)) return call.Fail(kPropNoPart);
+            if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
+            const uint32_t reply = SetPartVisibleProperty(list, bar, call.TakeBool());
+            if (reply) oUpdate(this, 0);
+            return reply;
+        }
+        default:
+            return FirstVisibleProperty(family->givesElement, call);
+    }
+}
+
+// The value to find, what to do without it, and for the answer whether it is there and what shows first now.
+uint32_t CollectionDDO::ScrollTo(bool firstMember, MethodCall& call) {
+    enum Parameter : int32_t { kWanted = 1, kWithoutIt, kFound, kShown };
+    enum WithoutIt : int32_t { kBefore = 0, kBehind = 1, kStay = 2 };
+    const TDImpPtr type = ObjGetTDR(this);
+    const void* const value = ShownValueOf(this);
+    IndexArray* const list = List();
+    if (!list || !value || !type.IsCollection() || call.count <= kWanted || !Members(value)) return 0;
+    const auto parameter = [&call](int32_t i) {
+        return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+    };
+    const QXDataPtr wanted = parameter(kWanted);
+    if (!wanted.data) return 0;
+    const QXLocalValue none(MemberType(type));
+    const QXLocalValue key(none.Element(0).type);
+    if (const MgErr err = wanted.type.CopyDataConvert(key.type, wanted.data, key.data)) return call.Fail(err);
+
+    const auto count = int32_t(m_members->ArrayElementCount());
+    int32_t low = 0, high = count;
+    bool isThere = false;
+    const TriStateCompareFunctor* order = nullptr;
+    if (count && type.IsMapCollection()) order = &(*static_cast<GMap* const*>(value))->GetCompareFunctor();
+    if (count && type.IsSetCollection()) order = &(*static_cast<GSet* const*>(value))->GetCompareFunctor();
+    while (low < high) {  // to the first that isn't less
+        const int32_t middle = low + (high - low) / 2,
+                      compared = order->Compare(m_members->Element(middle).Element(0).data, key.data);
+        isThere |= !compared;
+        if (compared < 0)
+            low = middle + 1;
+        else
+            high = middle;
+    }
+    const QXDataPtr mode = parameter(kWithoutIt);
+    const int32_t withoutIt = mode.data ? mode.GetInt32() : int32_t{kBefore};
+    std::vector<int32_t> first = list->View().first;
+    const int32_t now = first.empty() ? 0 : first[0];
+    const int32_t place = isThere || withoutIt == kBehind ? low
+                          : withoutIt == kBefore          ? low - 1
+                          : withoutIt == kStay            ? now
+                                                          : 0;
+    const int32_t index = std::clamp(place, 0, std::max(count - 1, 0));
+    if (!first.empty()) {
+        first[0] = index;
+        list->SetFirstIndices(first);
+    }
+    if (const QXDataPtr found = parameter(kFound); found.data && found.type.IsBoolean())
+        *static_cast<uint8_t*>(found.data) = isThere;
+    if (const QXDataPtr shown = parameter(kShown); shown.data) {
+        const QXDataPtr whole = count ? m_members->Element(index) : QXDataPtr(none);
+        const QXDataPtr given = firstMember ? whole.Element(0) : whole;
+        if (const MgErr err = given.type.CopyDataConvert(shown.type, given.data, shown.data)) return call.Fail(err);
+    }
+    oUpdate(this, 0);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+uint32_t CollectionDDO::Method(MethodCall& call) {
+    for (const Family& family : kFamilies)
+        if (call.id == family.method) return ScrollTo(family.controls == 1, call);
+    return DDO::Method(call);
+}

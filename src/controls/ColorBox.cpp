@@ -1,0 +1,274 @@
+#include "controls/ColorBox.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Pens.h"
+#include "controls/NumberEditing.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/AppMenus.h"
+#include "editor/ColorMenu.h"
+#include "editor/osupport.h"
+#include "graphs/ColorMarkers.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleSettings.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "menus/Menus.h"
+#include "panel/CoordSystems.h"
+#include "panel/DataRanges.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/Windows.h"
+
+static HeapClassRegistration<StdColor> gColorClass(kColorBoxClass, "Color Box", kNumericClass, "DDO ");
+static HeapClassRegistration<StdRamp> gRampClass(kColorRampClass, "Color Ramp", kNumericClass, "DDO ");
+
+static const SaveField kColorFields[] = {Saved<&StdColor::depth>("depth", kSaveInt32)};
+const HeapObjSaveTable& StdColor::SaveTable() const {
+    static const HeapObjSaveTable table(kColorFields, &StdNumeric::Table());
+    return table;
+}
+
+static bool IsNumberOfControl(const BasicObject* control, const void* value) {
+    return value && ObjGetTDR(control).IsNumeric();
+}
+// The parts as a number has them; the swatch shows this colour.
+static Cosmetic* Swatch(const DDO* control) {
+    Part* const part = FindPart(control, kColorSwatchPart);
+    return ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr;
+}
+
+// The colour box.
+
+uint32_t StdColor::ColorOf(const void* value) const {
+    if (!IsNumberOfControl(this, value)) return 0;
+    const long double number = NumberAt(ObjGetTDR(this), value);
+    return number >= 0 && number <= UINT32_MAX ? uint32_t(number) : 0;
+}
+
+// What is transparent shows as a T.
+static void DrawTransparentMark(const Rect& swatch) {
+    constexpr int16_t kInset = 3;
+    Rect inside = swatch;
+    const PenScope pen;
+    DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+    DPaintRect(&swatch);
+    DInsetRect(&inside, kInset, kInset);
+    const int32_t size = std::min(RectWidth(&inside), RectHeight(&inside)), middle = (inside.left + inside.right) / 2;
+    if (size < 1) return;
+    DSelectNormPen(0, 0);
+    const Rect bar = {inside.top, int16_t(middle - size / 2), int16_t(inside.top + 1),
+                      int16_t(middle + (size + 1) / 2)};
+    const Rect stem = {inside.top, int16_t(middle), inside.bottom, int16_t(middle + 1)};
+    DPaintRect(&bar);
+    DPaintRect(&stem);
+}
+void StdColor::DrawValueParts(const void* value, int32_t state, bool full) {
+    Cosmetic* const swatch = Swatch(this);
+    const uint32_t color = ColorOf(value);
+    if (swatch) swatch->fgColor = swatch->bgColor = IsPenColor(color) ? color : 0;
+    StdNumeric::DrawValueParts(value, state, full);
+    if (swatch && color == kNoColor && !swatch->IsHidden()) DrawTransparentMark(swatch->bounds);
+}
+uint32_t StdColor::DisplayVal(const void* old, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdColor::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    Cosmetic* const swatch = Swatch(this);
+    if (!swatch || !ObjIsShown(this)) return 0;
+    if (old && !gPanelState.displayUnchanged && ColorOf(old) == ColorOf(value)) return 0;
+    oUpdate(swatch, 0);
+    return kReplyRedrawn;
+}
+
+uint32_t StdColor::SetColor(uint32_t color) {
+    const TDImpPtr type = ObjGetTDR(this);
+    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    if (!data || !type.IsNumeric() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    StoreNumber(type, color, data);
+    return ShowNewNumber(this);
+}
+static int32_t TakeChoice(uint32_t fore, uint32_t, uint32_t flags, void* choice) {
+    if (flags & kColorFinal && flags & kPicksForeground) *static_cast<uint32_t*>(choice) = fore;
+    return 0;
+}
+bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color) {
+    const WindHandle window = HeapGetWindow(part->heap);
+    if (!window) return false;
+    uint32_t choice = *color;
+    Rect place = part->bounds;
+    ObjLocalToGlobalRect(const_cast<Part*>(part), &place);
+    ColorMenuSetup(choice, choice, kPicksForeground | (offersTransparent ? 0 : uint32_t{kNotTransparent}), TakeChoice,
+                   &choice);
+    int32_t menuID = 0, item = 0;
+    {
+        const WSetupScope setup(window);
+        MenuPopUp(MenuMgrGetMenu(kColorMenu), {place.bottom, place.left}, &menuID, &item);
+    }
+    ColorMenuFinish(menuID ? menuID : int32_t{kColorMenu}, item);
+    return std::exchange(*color, choice) != choice;
+}
+uint32_t StdColor::Choose() {
+    const Cosmetic* const swatch = Swatch(this);
+    uint32_t color = ColorOf(ShownValueOf(this));
+    const ObjWatcher self(this);
+    const bool isNew = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color);
+    return isNew && self ? SetColor(color) : 0;
+}
+uint32_t StdColor::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = StdNumeric::Mouse(tool, at, record);
+    if (action == kWheelAction) return kSwallowedAction;
+    if (action != kTrackAction || record.partID != kColorSwatchPart) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.popUp.itemID = 0;
+    return kPopUpClickAction;
+}
+uint32_t StdColor::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself;
+    if (action == kPopUpClickAction && isForItself)
+        return PartIsOperable(this) && !ObjIsDisabled(this, true) ? Choose() : 0;
+    return StdNumeric::Doit(at, action, record);
+}
+
+static constexpr PropRow kRampRows[] = {{0x633EC04, 0x633EC04, kPropNumericTextRef, kPropRefFlags},
+                                        {0x633EC05, 0x633EC05, kPropScaleRef, kPropRefFlags}};
+static const PropRows gRampProperties(19, kRampRows);
+
+uint32_t StdColor::Property(PropCall& call) {
+    enum Id : uint32_t { kValue = 0x6332C00, kSize, kWidth, kHeight, kTransparent, kDefault, kThirdValue };
+    const uint32_t id = call.Id();
+    if (id < kValue || id > kThirdValue) return DDO::Property(call);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kSize:
+        case kWidth:
+        case kHeight:
+            return PartSizeProperty(this, kColorSwatchPart, 0, PropPair(id - kSize), call);
+        case kTransparent: {
+            if (call.IsRead()) return call.Give((objFlags & kAllowsTransparent) != 0);
+            if (call.TakeBool() == bool(objFlags & kAllowsTransparent)) return 0;
+            objFlags ^= kAllowsTransparent;
+            if (objFlags & kAllowsTransparent) return 0;
+            void* const standard = owner ? owner->DataPtr(this, 1) : nullptr;
+            if (standard && ColorOf(standard) == kNoColor) StoreNumber(ObjGetTDR(this), 0, standard);
+            return ColorOf(ShownValueOf(this)) == kNoColor ? SetColor(0) : 0;
+        }
+        default: {
+            constexpr uint32_t kGeneral[] = {0x6332012, 0x6332013, 0x6332024};
+            call.SetId(kGeneral[id == kValue ? 0 : id - kDefault + 1]);
+            const uint32_t reply = DDO::Property(call);
+            call.SetId(id);
+            return reply;
+        }
+    }
+}
+
+// The colour ramp.
+
+Scale* StdRamp::GetScale() const {
+    Part* const part = FindPart(this, kScalePart);
+    return ObjIsKindOf(part, kScaleClass) ? static_cast<Scale*>(part) : nullptr;
+}
+uint32_t StdRamp::ColorOf(const void* value) const {
+    const Scale* const scale = GetScale();
+    return scale && IsNumberOfControl(this, value) ? ColorRampColorAt(scale, double(NumberAt(ObjGetTDR(this), value)))
+                                                   : 0;
+}
+void StdRamp::DrawValueParts(const void* value, int32_t state, bool full) {
+    if (Cosmetic* const swatch = Swatch(this)) swatch->bgColor = ColorOf(value);
+    StdNumeric::DrawValueParts(value, state, full);
+}
+uint32_t StdRamp::DisplayVal(const void* old, const void* value, int32_t form) {
+    const uint32_t reply = StdNumeric::DisplayVal(old, value, form);
+    if (!value || !ObjIsShown(this)) return reply;
+    Cosmetic* const swatch = Swatch(this);
+    if (!swatch || (swatch->bgColor == ColorOf(value) && !gPanelState.displayUnchanged)) return reply;
+    oUpdate(swatch, 0);
+    return reply | kReplyRedrawn;
+}
+
+// All that stands for colours has the same frame.
+uint32_t StdRamp::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    constexpr uint32_t kFore = 0x100;
+    if (!(mask & kFore)) return StdNumeric::SetColors(id, order, fore, back, mask);
+    static constexpr int32_t kParts[] = {kColorSwatchPart, kColorRampPart, kColorAbovePart, kColorBelowPart};
+    if (std::find(std::begin(kParts), std::end(kParts), id) == std::end(kParts))
+        return StdNumeric::SetColors(id, order, fore, back, mask);
+    uint32_t reply = 0;
+    for (const int32_t other : kParts) {
+        Part* const part = other == id ? nullptr : FindPart(this, other);
+        Part* const framed = ObjIsKindOf(part, kDDOClass) ? FindPart(part, kFramePart) : part;
+        if (framed) reply |= framed->SetColors(0, 0, fore, 0, kFore);
+    }
+    return reply;
+}
+
+uint32_t StdRamp::ValueAtPointer(const ActionRecord& record) {
+    const int32_t event = record.event.what;
+    const Scale* const scale = GetScale();
+    const TDImpPtr type = ObjGetTDR(this);
+    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    if (event == weMouseUp || event == weAbortTrack) return 0;
+    if (!scale || !data || !type.IsNumeric() || type.IsComplex()) return kReplyFailed;
+    if (event != weMouseDown && event != weMouseMove && event != weMouseIdle) return kReplyTrackOn;
+    int16_t pixel = scale->IsHorizontal() ? record.where.h : record.where.v;
+    double wanted;
+    ScaleMapPinnedPixelToValue(scale->map, kNumDouble, &pixel, &wanted);
+    alignas(16) uint8_t value[16] = {};
+    StoreNumber(type, wanted, value);
+    if (!std::memcmp(value, data, type.DataSize())) return kReplyTrackOn;
+    if (event == weMouseDown && BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    std::memcpy(data, value, type.DataSize());
+    return kReplyTrackOn | ShowNewNumber(this);
+}
+uint32_t StdRamp::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher self(this);
+    const bool isForItself = at && at->part == kObjectItself;
+    const uint32_t reply = StdNumeric::Doit(at, action, record);
+    if (!self || reply & kReplyFailed) return reply;
+    const bool isRamp = record.partID == kColorSwatchPart || record.partID == kColorRampPart;
+    if (action == kTrackAction && !isForItself && isRamp)
+        return (reply & ~uint32_t{kReplyTrackOn}) | ValueAtPointer(record);
+    if (record.partID != kScalePart || !(reply & kReplyNewRange)) return reply;
+    oUpdate(this, 0);
+    return reply | kReplyLookChanged;
+}
+
+uint32_t StdRamp::Property(PropCall& call) {
+    enum Id : uint32_t { kSize = 0x633EC01, kWidth, kHeight, kText, kScale, kColors, kValueColor };
+    const uint32_t id = call.Id();
+    if (id < kSize || id > kValueColor) return StdNumeric::Property(call);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kText:
+            return PropertyOfSubObject(FindPart(this, kNumberTextPart), 0, call);
+        case kScale:
+            return PropertyOfSubObject(GetScale(), 0, call);
+        case kColors: {
+            constexpr auto kMarkers = int32_t(ColorScaleAttr::Markers);
+            Scale* const scale = GetScale();
+            if (!scale) return call.Fail(kPropNoPart);
+            return call.IsRead() ? GetColorScaleAttr(scale, kMarkers, call.Value())
+                                 : SetColorScaleAttr(scale, kMarkers, call.Value(), call.suppressDraw, &call.error);
+        }
+        case kValueColor:
+            return call.IsRead() ? call.Give(int32_t(ColorOf(ShownValueOf(this)))) : call.Fail(kPropReadOnly);
+        default:
+            return PartSizeProperty(this, kColorSwatchPart, 0, PropPair(id - kSize), call);
+    }
+}

@@ -1,0 +1,150 @@
+#include "controls/IOName.h"
+
+#include "controls/Refnum.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
+
+static HeapClassRegistration<StdTag> gClass(kTagClass, "Tag", kStringClass, "DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&StdTag::selLabFlags>("selLabFlags", kSaveInt32), Saved<&StdTag::selLabData>("selLabData", kSaveInt32),
+    Saved<&StdTag::tagType>("tagType", kSaveInt32),         Saved<&StdTag::tagDLLPath>("tagDLLPath", kSavePath),
+    Saved<&StdTag::tagDLLName>("tagDLLName", kSaveLStr),    Saved<&StdTag::OMRCFlags>("OMRCFlags", kSaveInt32),
+};
+const HeapObjSaveTable& StdTag::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+StdRefNum* StdTag::OwningRefnum() const {
+    return partID == kRefnumNamePart && ObjIsKindOf(owner, kRefNumClass) ? static_cast<StdRefNum*>(owner) : nullptr;
+}
+uint32_t StdTag::SetIndicator(bool indicator) {
+    const uint32_t changed = StdString::SetIndicator(indicator);
+    if (changed && indicator) ShowBrowsePart(false);
+    return changed;
+}
+
+// The value. What it is in a refnum is for that to say.
+
+const LStr& StdTag::NameOfValue(const LStr& value) {
+    static LStrHandle name;  // until the next call
+    static constexpr LStr kNone = {};
+    const StdRefNum* const refnum = OwningRefnum();
+    if (!refnum) return value;
+    DSDisposeHandle(reinterpret_cast<UHandle>(name));
+    name = refnum->CopyName(ShownValueOf(refnum));
+    return name ? **name : kNone;
+}
+MgErr StdTag::StoreTyped(const uint8_t* text, int32_t length) {
+    StdRefNum* const refnum = OwningRefnum();
+    return refnum ? refnum->StoreName(text, length) : StdString::StoreTyped(text, length);
+}
+uint32_t StdTag::DisplayVal(const void* old, const void* value, int32_t form) {
+    if (!OwningRefnum()) return StdString::DisplayVal(old, value, form);
+    Label* const text = TextPart();
+    return text ? text->DisplayVal(nullptr, &NameOfValue({}), 0) : 0;
+}
+
+// Properties.
+
+// The button beside the text, which gives it its room.
+uint32_t StdTag::ShowBrowsePart(bool show) {
+    Part *const button = FindPart(this, kDropDownPart), *const text = TextPart();
+    if (!button || !text || button->IsHidden() != show) return 0;
+    ShowHidePart(this, kDropDownPart, show);
+    const int32_t by = show ? -RectWidth(&button->bounds) : RectWidth(&button->bounds);
+    ForEachPart([&](BasicObject* object) {
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        if (part != text && !(part && part->partID == kTextCompanionPart)) return;
+        Rect place = part->bounds;
+        place.right = PinnedAdd16(place.right, by);
+        part->Size(&place, 0);
+    });
+    oUpdate(this, 0);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+static constexpr PropRow kRows[] = {{0x6346403, 0x6346403, kPropTextRef, kPropRefFlags}};
+static const PropRows gProperties(28, kRows);
+
+uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
+    if (call.IsRead()) return call.Give((selLabFlags & option) != 0);
+    selLabFlags = call.TakeBool() ? selLabFlags | option : selLabFlags & ~option;
+    return 0;
+}
+// In a refnum: by what name it knows its object; mode as DataPtr has it.
+uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    const LStrHandle name = refnum->CopyName(refnum->owner ? refnum->owner->DataPtr(refnum, mode) : nullptr);
+    const MgErr err = call.Give(name ? *name : nullptr);
+    DSDisposeHandle(reinterpret_cast<UHandle>(name));
+    return err ? call.Fail(err) : 0;
+}
+uint32_t StdTag::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kTextSize = 0x6346400,
+        kTextWidth,
+        kTextHeight,
+        kText,
+        kOtherNames = 0x634640B,
+        kSeveralNames = 0x634640C,
+        kNames = 0x634640D,
+        kName = 0x634640E,
+        kKind = 0x634640F,
+        kDefaultName = 0x6346410,
+        kSize = 0x6346412,
+        kWidth,
+        kHeight,
+        kShowsButton = 0x634641B,
+    };
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    StdRefNum* const refnum = OwningRefnum();
+    const auto asGeneral = [&](uint32_t id) {
+        const uint32_t own = call.Id();
+        call.SetId(id);
+        const uint32_t reply = StdString::Property(call);
+        call.SetId(own);
+        return reply;
+    };
+    const uint32_t id = call.Id();
+    switch (id) {
+        case kTextSize:
+        case kTextWidth:
+        case kTextHeight:
+            return PartSizeProperty(this, kTextPart, 0, PropPair(id - kTextSize), call);
+        case kText:
+            return PropertyOfSubObject(TextPart(), 0, call);
+        case kOtherNames:
+            return OptionProperty(kAllowsOtherNames, call);
+        case kSeveralNames:
+            return OptionProperty(kHoldsList, call);
+        case kNames: {  // none are known
+            QXDataPtr names = call.Value();
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            const MgErr err = names.data && names.type.IsArray() ? names.SetArraySize(0) : kErrNone;
+            return err ? call.Fail(err) : 0;
+        }
+        case kName:
+            return refnum ? RefnumNameProperty(refnum, 2, call) : asGeneral(0x6332012);
+        case kDefaultName:
+            return refnum ? RefnumNameProperty(refnum, 1, call) : asGeneral(0x6332013);
+        case kKind:
+            return call.IsRead() ? call.Give(tagType) : call.Fail(kPropReadOnly);
+        case kSize:
+        case kWidth:
+        case kHeight:
+            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
+        case kShowsButton:
+            return call.IsRead() ? call.Give(!PartIsHidden(this, kDropDownPart)) : ShowBrowsePart(call.TakeBool());
+        default:
+            return refnum ? refnum->DDO::Property(call) : StdString::Property(call);
+    }
+}

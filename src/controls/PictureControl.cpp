@@ -1,0 +1,419 @@
+#include "controls/PictureControl.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
+#include "actions/EventContexts.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/CoordSystems.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/ObjectImages.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/PartProperties.h"
+#include "panel/Replies.h"
+#include "qxrt/ScrollBars.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDDataType.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/Windows.h"
+
+static HeapClassRegistration<StdPicture> gClass(kPictureClass, "Picture", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&StdPicture::pixmap>("pixmap", kSaveInt32),
+    Saved<&StdPicture::totalBounds>("totalBounds", kSaveRect),
+    Saved<&StdPicture::srcRect>("srcRect", kSaveRect),
+    Saved<&StdPicture::zoom>("zoom", kSaveFloat32),
+};
+const HeapObjSaveTable& StdPicture::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+static constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
+static constexpr uint32_t kCanBeCopied = 0x2;  // of the content area
+
+// Its image.
+
+MgErr StdPicture::EndLoadData(HeapLoad& load) {
+    pixmap = 0;  // of the process that saved it
+    if (!(std::isfinite(zoom) && zoom > 0)) zoom = 0;
+    return DDO::EndLoadData(load);
+}
+void StdPicture::ReleaseCopy() {
+    if (pixmap) IRelease(pixmap);
+    pixmap = 0;
+}
+MgErr StdPicture::Dispose(int32_t mode) {
+    ReleaseCopy();
+    return DDO::Dispose(mode);
+}
+void StdPicture::DisposeAuxData(void*) {
+    ReleaseCopy();
+}
+MgErr StdPicture::CompleteCopy(BasicObject* source, int32_t mode) {
+    pixmap = 0;
+    return DDO::CompleteCopy(source, mode);
+}
+uint32_t StdPicture::OffsetBy(Point offset) {
+    const uint32_t reply = DDO::OffsetBy(offset);
+    if (!reply) ReleaseCopy();
+    return reply;
+}
+uint32_t StdPicture::Size(const Rect* r, int32_t changedPart) {
+    if (r && changedPart == kContentPart) changedPart = AdjustMaster(this, changedPart);
+    const uint32_t reply = DDO::Size(r, changedPart);
+    if (!(reply & kReplyFailed)) ReleaseCopy();
+    return reply;
+}
+uint32_t StdPicture::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    if (id == kContentPart) ReleaseCopy();
+    return DDO::SetColors(id, order, fore, back, mask);
+}
+
+// Drawing.
+
+static int32_t LengthOf(UHandle stream) {
+    return (*reinterpret_cast<LStrHandle>(stream))->cnt;
+}
+Part* StdPicture::Content() const {
+    Part* const content = FindPart(this, kContentPart);
+    if (!content) DbgMsg(kDWarn) << "StdPicture: No content rect";
+    return content;
+}
+Rect StdPicture::Frame(const Part& content) const {
+    const auto extent = [this](int32_t pixels) {
+        return int32_t(std::clamp(pixels / Scale(), 1.0, double{INT16_MAX}));
+    };
+    return {srcRect.top, srcRect.left, PinnedAdd16(srcRect.top, extent(RectHeight(&content.bounds))),
+            PinnedAdd16(srcRect.left, extent(RectWidth(&content.bounds)))};
+}
+
+UHandle StdPicture::StreamOf(const void* value) const {
+    const TDImpPtr type = ObjGetTDR(this);
+    const UHandle stream = value && (type.IsPict() || type.IsString()) ? *static_cast<const UHandle*>(value) : nullptr;
+    const bool draws = stream && DSGetHandleSize(stream) > int32_t{sizeof(int32_t)} && LengthOf(stream) > 0;
+    return draws ? stream : nullptr;
+}
+
+static void DrawBackground(Part& content) {
+    const PanelStateScope everything(gPanelState.drawEverything, true);
+    content.Draw(nullptr, kDrawAll);
+}
+
+void StdPicture::Play(const void* value, const Part& content) {
+    constexpr int32_t kBorrowsStream = 0x10;
+    const UHandle stream = StreamOf(value);
+    const Rect frame = Frame(content);
+    int32_t picture;
+    if (!stream || ICreatePict(HeapGetWindow(heap), &frame, 0, stream, kBorrowsStream, &picture)) return;
+    WClipSave clip;
+    WLimitClip(&content.bounds, &clip);
+    IDraw(picture, &frame, &content.bounds, kBlackOnWhite, kBlackOnWhite);
+    WRestoreClip(&clip);
+    totalBounds = {};
+    IGetPictBounds(picture, &totalBounds);
+    srcRect = frame;
+    IRelease(picture);
+}
+void StdPicture::DrawIntoCopy(const void* value, Part& content) {
+    const bool isNew = !pixmap;
+    if (isNew && ICreatePixmap(HeapGetWindow(heap), &content.bounds, 0, &pixmap, 0)) return;
+    const ImagePort port(pixmap);
+    if (isNew || objFlags & kErases) DrawBackground(content);
+    Play(value, content);
+}
+
+void StdPicture::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const void* const value = data ? data : ShownValueOf(this);
+    const int32_t state = CheckDrawState(heap, mode);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        const int32_t id = part ? part->partID : 0;
+        if (id == kHorizontalBarPart || id == kVerticalBarPart) {
+            const bool vertical = id == kVerticalBarPart;
+            const BarState at = StateOfBar(vertical);
+            return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
+        }
+        if (id != kContentPart) return DrawPart(this, nullptr, object, state, true);
+        const bool isExact =
+            gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
+        if (!pixmap && part->objFlags & kCanBeCopied && !isExact) DrawIntoCopy(value, *part);
+        if (pixmap && !isExact) return IDraw(pixmap, &part->bounds, &part->bounds, kBlackOnWhite, kBlackOnWhite);
+        DrawBackground(*part);
+        Play(value, *part);
+    });
+    DrawMarks();
+}
+
+uint32_t StdPicture::DisplayVal(const void* old, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdPicture::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    Part* const content = ObjIsShown(this) ? Content() : nullptr;
+    if (!content) return 0;
+    const auto text = [this](const void* its) {
+        const UHandle stream = StreamOf(its);
+        return stream ? *reinterpret_cast<LStrHandle>(stream) : nullptr;
+    };
+    const auto isSame = [](const LStr* a, const LStr* b) { return a == b || (a && b && !LStrCmp(a, b)); };
+    if (old && !gPanelState.displayUnchanged && isSame(text(old), text(value))) return 0;
+    const Rect total = totalBounds;
+    if (content->objFlags & kCanBeCopied) DrawIntoCopy(value, *content);
+    oUpdate(content, 0);
+    if (!DEqualRect(&total, &totalBounds)) UpdateBars();
+    return kReplyRedrawn;
+}
+uint32_t StdPicture::Redraw() {
+    ReleaseCopy();
+    oUpdate(this, 0);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+// Scrolling.
+
+void StdPicture::UpdateBars() {
+    for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart})
+        if (Part* const bar = FindPart(this, id); bar && !bar->IsHidden()) oUpdate(bar, 0);
+}
+BarState StdPicture::StateOfBar(bool vertical) const {
+    const Part* const content = FindPart(this, kContentPart);
+    const Rect shown = content ? Frame(*content) : srcRect;
+    return vertical ? BarState{shown.top - totalBounds.top, RectHeight(&shown), RectHeight(&totalBounds)}
+                    : BarState{shown.left - totalBounds.left, RectWidth(&shown), RectWidth(&totalBounds)};
+}
+// Where the picture ends it stops, wherever its program has put it.
+uint32_t StdPicture::ScrollBy(bool vertical, int32_t by) {
+    const BarState at = StateOfBar(vertical);
+    const int64_t lowest = std::min(at.value, 0), highest = std::max(at.total - at.visible, at.value);
+    const auto wanted = int32_t(std::clamp<int64_t>(int64_t{at.value} + by, lowest, std::max(lowest, highest)));
+    if (wanted == at.value) return 0;
+    int16_t& origin = vertical ? srcRect.top : srcRect.left;
+    origin = PinnedAdd16(origin, wanted - at.value);
+    return Redraw();
+}
+
+// The last event on any picture, for programs that ask where the mouse is. For the UI thread.
+static struct {
+    const ObjectHeap* heap;
+    uint32_t uid;
+    Point where;
+    uint32_t modifiers;
+} gLastMouse;
+static int32_t gPictureCursor;
+
+uint32_t StdPicture::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    constexpr int32_t kPixelsPerNotch = 10;
+    uint32_t action = DDO::Mouse(tool, at, record);
+    if (!action || tool.kind == kHitTestTool) return action;
+    if (action == kWheelAction) {
+        const int32_t notches = record.scroll.vertical ? record.scroll.vertical : record.scroll.horizontal;
+        const bool isSideways = !record.scroll.vertical || record.partID == kHorizontalBarPart;
+        const int32_t by = notches < 0 ? kPixelsPerNotch : -kPixelsPerNotch;
+        if (record.event.input.modifiers & kMenuModifier) return kSwallowedAction;
+        record.scroll = {isSideways ? 0 : by, isSideways ? by : 0};
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        return kScrollAction;
+    }
+    if (action == kTrackAction && record.partID == kContentPart) {  // nothing is held there: its moves go on as before
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        action = kSwallowedAction;
+    }
+    if (action != kSwallowedAction && action != kIdleAction && action != kPopUpAction) return action;
+    gLastMouse = {heap, uid, tool.where, tool.modifiers};
+    if (action == kIdleAction) {  // each pixel counts
+        record.rect = {tool.where.v, tool.where.h, int16_t(tool.where.v + 1), int16_t(tool.where.h + 1)};
+        record.cursor = HeapTakesAllInput(heap) ? -1 : gPictureCursor;
+    }
+    return action;
+}
+
+uint32_t StdPicture::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher self(this);
+    const bool isForItself = at && at->part == kObjectItself;
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!self || reply & kReplyFailed) return reply;
+    if (isForItself && action == kScrollAction)
+        return reply | ScrollBy(true, record.scroll.vertical) | ScrollBy(false, record.scroll.horizontal);
+    const bool vertical = record.partID == kVerticalBarPart;
+    if (isForItself || action != kTrackAction || !(vertical || record.partID == kHorizontalBarPart)) return reply;
+    Part* const bar = FindPart(this, record.partID);
+    const BarState state = StateOfBar(vertical);
+    int32_t wanted;
+    if (!bar || !FollowScrollBar(bar, state, vertical, 1, std::max(state.total / 5, 1), record, &wanted)) return reply;
+    return reply | ScrollBy(vertical, wanted - state.value) | kReplyTrackOn;
+}
+
+// Properties.
+
+uint32_t StdPicture::ShowScrollBar(bool vertical, bool show) {
+    Part *const content = FindPart(this, kContentPart), *const corner = FindPart(this, kInnerFramePart);
+    Part *const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart), *const other = FindPart(
+                                                                                            this,
+                                                                                            vertical
+                                                                                                ? kHorizontalBarPart
+                                                                                                : kVerticalBarPart);
+    if (!bar || !content || bar->IsHidden() != show) return 0;
+    ShowHidePart(this, bar->partID, show);
+    for (Part* const part : {other, content}) {
+        if (!part) continue;
+        Rect place = part->bounds;
+        if (vertical)
+            place.right = show ? bar->bounds.left : bar->bounds.right;
+        else
+            place.bottom = show ? bar->bounds.top : bar->bounds.bottom;
+        part->Size(&place, 0);
+    }
+    if (corner) ShowHidePart(this, kInnerFramePart, show && other && !other->IsHidden());
+    return Redraw();
+}
+
+uint32_t StdPicture::EraseModeProperty(PropCall& call) {
+    enum Mode : int32_t { kNever, kNow, kAlways };
+    if (call.IsRead()) return call.Give(objFlags & kErases ? kAlways : kNever);
+    const int32_t mode = call.TakeInt32();
+    if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
+    if (mode == kNow) {
+        void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+        if (!value || BkUpDSObject(heap, this, 0) || LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr))
+            return call.Fail(kErrNoMemory);
+        return Redraw();
+    }
+    const bool erases = mode == kAlways;
+    if (erases == bool(objFlags & kErases)) return 0;
+    objFlags ^= kErases;
+    return Redraw();
+}
+
+// {column, row} in the picture, and then whether a button, Shift, the menu key and a second click were with it.
+uint32_t StdPicture::MousePlaceProperty(PropCall& call) const {
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    const QXDataPtr value = call.Value();
+    if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 2) return 0;
+    const QXDataPtr place = value.Element(0), keys = value.Element(1);
+    const bool isOwn = gLastMouse.heap == heap && gLastMouse.uid == uid && uid;
+    int32_t column = -1, row = -1;
+    const Part* const content = FindPart(this, kContentPart);
+    if (isOwn && content) {
+        const auto scaled = [this](int32_t pixel, int32_t origin) {
+            return int32_t((float(pixel) + float(origin) * float(Scale())) / float(Scale()));
+        };
+        column = scaled(gLastMouse.where.h - content->bounds.left, srcRect.left);
+        row = scaled(gLastMouse.where.v - content->bounds.top, srcRect.top);
+    }
+    if (place.type.IsCluster() && place.ArrayElementCount() == 2) {
+        place.Element(0).SetInt32(column);
+        place.Element(1).SetInt32(row);
+    }
+    constexpr uint32_t kBits[] = {kLeftButton, 0x2, kMenuModifier, 0x1};
+    for (int32_t i = 0; i < 4 && keys.type.IsCluster() && i < keys.ArrayElementCount(); i++)
+        if (const QXDataPtr key = keys.Element(i); key.type.IsBoolean())
+            *static_cast<uint8_t*>(key.data) = isOwn && gLastMouse.modifiers & kBits[i];
+    return 0;
+}
+
+uint32_t StdPicture::OriginProperty(PropPair which, PropCall& call) {
+    if (call.IsRead()) return GivePair(call, which, srcRect.left, srcRect.top);
+    int32_t left = srcRect.left, top = srcRect.top;
+    TakePair(call, which, &left, &top);
+    srcRect.left = int16_t(std::clamp<int32_t>(left, INT16_MIN, INT16_MAX));
+    srcRect.top = int16_t(std::clamp<int32_t>(top, INT16_MIN, INT16_MAX));
+    return Redraw();
+}
+
+static bool IsPartShown(const BasicObject* object, int32_t partID) {
+    return !PartIsHidden(object, partID);
+}
+static uint32_t AsGeneralProperty(StdPicture* picture, uint32_t id, PropCall& call) {
+    const uint32_t own = call.Id();
+    call.SetId(id);
+    const uint32_t reply = picture->DDO::Property(call);
+    call.SetId(own);
+    return reply;
+}
+uint32_t StdPicture::Property(PropCall& call) {
+    enum PictureProperty : uint32_t {
+        kFirst = 0x6339800,
+        kDrawAreaSize = 0x6339801,
+        kEraseMode,
+        kMousePlace,
+        kSecondGeneral,
+        kCursorProperty,
+        kOrigin,
+        kOriginColumn,
+        kOriginRow,
+        kZoomFactor,
+        kBothBars,
+        kThirdGeneral,
+        kHorizontalBar,
+        kVerticalBar,
+    };
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (call.Id()) {
+        case kFirst:
+            return AsGeneralProperty(this, 0x6332012, call);
+        case kSecondGeneral:
+            return AsGeneralProperty(this, 0x6332013, call);
+        case kThirdGeneral:
+            return AsGeneralProperty(this, 0x6332024, call);
+        case kDrawAreaSize:
+            return PartSizeProperty(this, kContentPart, 0, kWholePair, call);
+        case kEraseMode:
+            return EraseModeProperty(call);
+        case kMousePlace:
+            return MousePlaceProperty(call);
+        case kCursorProperty:
+            if (call.IsRead()) return call.Give(gPictureCursor);
+            gPictureCursor = call.TakeInt32();
+            return 0;
+        case kOrigin:
+            return OriginProperty(kWholePair, call);
+        case kOriginColumn:
+            return OriginProperty(kFirstOfPair, call);
+        case kOriginRow:
+            return OriginProperty(kSecondOfPair, call);
+        case kZoomFactor: {
+            QXDataPtr value = call.Value();
+            if (!value.data) return 0;
+            if (call.IsRead()) {
+                value.SetDouble(double(zoom));
+                return 0;
+            }
+            const auto wanted = float(value.GetDouble());
+            zoom = std::isfinite(wanted) && wanted > 0 ? wanted : 1;
+            return Redraw();
+        }
+        case kBothBars:
+            if (call.IsRead()) return call.Give(IsPartShown(this, kVerticalBarPart));
+            return ShowScrollBar(true, call.TakeBool()) | ShowScrollBar(false, call.TakeBool());
+        case kHorizontalBar:
+        case kVerticalBar: {
+            const bool vertical = call.Id() == kVerticalBar;
+            if (!call.IsRead()) return ShowScrollBar(vertical, call.TakeBool());
+            return call.Give(IsPartShown(this, vertical ? kVerticalBarPart : kHorizontalBarPart));
+        }
+        default:
+            return DDO::Property(call);
+    }
+}
+uint32_t StdPicture::Method(MethodCall& call) {
+    constexpr uint32_t kExportImage = 0x6339400;
+    return call.id == kExportImage ? HandleExportMethod(this, call) : DDO::Method(call);
+}

@@ -1,0 +1,257 @@
+#include "controls/Pixmap.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Pixels.h"
+#include "actions/EventContexts.h"
+#include "controls/ColorBox.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<StdPixMap> gClass(kPixmapClass, "Pixmap", kDDOClass, "DDO ");
+
+static constexpr int32_t kForeSwatchPart = 59, kBackSwatchPart = 60;
+
+static const SaveField kFields[] = {
+    Saved<&StdPixMap::zoom>("zoom", kSaveInt16),
+    Saved<&StdPixMap::type>("type", kSaveInt32),
+    Saved<&StdPixMap::fgColor>("fgColor", kSaveColor),
+    Saved<&StdPixMap::bgColor>("bgColor", kSaveColor),
+};
+const HeapObjSaveTable& StdPixMap::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+MgErr StdPixMap::EndLoadData(HeapLoad& load) {
+    constexpr uint16_t kLargestZoom = 6;
+    zoom = std::clamp<uint16_t>(zoom, 1, kLargestZoom);
+    if (type < kMonochrome || type > k256Colors) type = kMonochrome;
+    return DDO::EndLoadData(load);
+}
+
+// The value: the numbers of rows and of bytes in one, and the rows.
+
+static bool IsImageType(const TDImpPtr& type) {
+    return type.IsArray() && type.NumDims() == 2 && GetEltTDRFromContainer(type).DataSize() == 1;
+}
+static constexpr size_t kHeader = 2 * sizeof(int32_t);
+
+bool StdPixMap::HasImage(const void* value) const {
+    const UHandle bytes = value && IsImageType(ObjGetTDR(this)) ? *static_cast<const UHandle*>(value) : nullptr;
+    if (!bytes || size_t(DSGetHandleSize(bytes)) < kHeader) return false;
+    int32_t sizes[2];
+    std::memcpy(sizes, *bytes, sizeof sizes);
+    const auto rowBytes = int32_t(RowBytes(kSide, Depth()));
+    return sizes[0] == kSide && sizes[1] == rowBytes &&
+           size_t(DSGetHandleSize(bytes)) >= kHeader + size_t(kSide * rowBytes);
+}
+void StdPixMap::ReadImage(const void* value, Image* out) const {
+    out->fill(0xFFFFFF);
+    if (!HasImage(value)) return;
+    const PixelBlock block = {**static_cast<const UHandle*>(value) + kHeader, kSide, kSide, Depth()};
+    for (int32_t row = 0; row < kSide; row++) ReadPixels(block, row, 0, kSide, out->data() + size_t(row) * kSide);
+}
+MgErr StdPixMap::StoreImage(const Image& image) {
+    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    if (!value || !IsImageType(ObjGetTDR(this))) return kErrBadArg;
+    UHandle& bytes = *static_cast<UHandle*>(value);
+    const size_t rowBytes = RowBytes(kSide, Depth()), size = kHeader + kSide * rowBytes;
+    if (!bytes) bytes = DSNewHClr(size);
+    if (!bytes || DSSetHandleSize(bytes, size)) return kErrNoMemory;
+    const int32_t sizes[] = {kSide, int32_t(rowBytes)};
+    std::memcpy(*bytes, sizes, sizeof sizes);
+    for (size_t row = 0; row < kSide; row++)
+        WritePixels(image.data() + row * kSide, kSide, Depth(), *bytes + kHeader + row * rowBytes);
+    return kErrNone;
+}
+
+// Drawing.
+
+void StdPixMap::DrawImage(const Part& area, const void* value) const {
+    Image image;
+    ReadImage(value, &image);
+    constexpr int32_t kDepth = 24;
+    const size_t rowBytes = RowBytes(kSide, kDepth);
+    std::vector<uint8_t> pixels(rowBytes * kSide);
+    for (size_t row = 0; row < kSide; row++)
+        WritePixels(image.data() + row * kSide, kSide, kDepth, pixels.data() + row * rowBytes);
+    const Rect& r = area.bounds;
+    const Rect place = {r.top, r.left, int16_t(r.top + kSide * zoom), int16_t(r.left + kSide * zoom)};
+    IDrawPixels({pixels.data(), kSide, kSide, kDepth}, nullptr, false, &place, 0, 0xFFFFFF);
+}
+void StdPixMap::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const void* const value = data ? data : ShownValueOf(this);
+    const int32_t state = CheckDrawState(heap, mode);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        const int32_t id = part ? part->partID : 0;
+        if ((id == kForeSwatchPart || id == kBackSwatchPart) && part->IsKindOf(kCosmeticClass)) {
+            auto* const swatch = static_cast<Cosmetic*>(part);
+            swatch->fgColor = swatch->bgColor = id == kForeSwatchPart ? fgColor : bgColor;
+        }
+        int16_t face = id && id == m_toolPart;
+        const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
+        DrawPart(this, hasFaces ? &face : nullptr, object, state, true);
+        if (id == kContentPart) DrawImage(*part, value);
+    });
+    DrawMarks();
+}
+uint32_t StdPixMap::DisplayVal(const void* old, const void* value, int32_t) {
+    Part* const area = ObjIsShown(this) ? FindPart(this, kContentPart) : nullptr;
+    if (!area) return 0;
+    if (old && value && !gPanelState.displayUnchanged) {
+        Image before, now;
+        ReadImage(old, &before);
+        ReadImage(value, &now);
+        if (before == now) return 0;
+    }
+    oUpdate(area, 0);
+    return kReplyRedrawn;
+}
+
+// Painting.
+
+static bool IsTool(int32_t partID) {
+    return partID >= kNoToolPart && partID <= kFilledRectangleToolPart;
+}
+static struct {
+    StdPixMap::Image before;  // the press
+    Point start;
+    uint32_t color;
+} gPainting;
+
+static void Plot(StdPixMap::Image& image, int32_t column, int32_t row, uint32_t color) {
+    constexpr int32_t kSide = StdPixMap::kSide;
+    if (column >= 0 && column < kSide && row >= 0 && row < kSide) image[size_t(row * kSide + column)] = color;
+}
+static void PlotLine(StdPixMap::Image& image, Point from, Point to, uint32_t color) {
+    const int32_t dh = to.h - from.h, dv = to.v - from.v, steps = std::max({std::abs(dh), std::abs(dv), 1});
+    for (int32_t i = 0; i <= steps; i++) {
+        const auto at = [=](int32_t start, int32_t by) {
+            return start + (2 * by * i + (by < 0 ? -steps : steps)) / (2 * steps);
+        };
+        Plot(image, at(from.h, dh), at(from.v, dv), color);
+    }
+}
+static void PlotRectangle(StdPixMap::Image& image, Point a, Point b, uint32_t frame, const uint32_t* inside) {
+    const int32_t top = std::min(a.v, b.v), bottom = std::max(a.v, b.v), left = std::min(a.h, b.h),
+                  right = std::max(a.h, b.h);
+    for (int32_t row = top; row <= bottom; row++)
+        for (int32_t column = left; column <= right; column++) {
+            const bool isFrame = row == top || row == bottom || column == left || column == right;
+            if (isFrame || inside) Plot(image, column, row, isFrame ? frame : *inside);
+        }
+}
+static void Fill(StdPixMap::Image& image, Point at, uint32_t color) {
+    constexpr int16_t kSide = StdPixMap::kSide;
+    const uint32_t old = image[size_t(at.v * kSide + at.h)];
+    if (old == color) return;
+    std::vector<Point> open = {at};
+    while (!open.empty()) {
+        const Point p = open.back();
+        open.pop_back();
+        if (p.v < 0 || p.v >= kSide || p.h < 0 || p.h >= kSide || image[size_t(p.v * kSide + p.h)] != old) continue;
+        image[size_t(p.v * kSide + p.h)] = color;
+        for (const Point by : {Point{-1, 0}, Point{1, 0}, Point{0, -1}, Point{0, 1}})
+            open.push_back({int16_t(p.v + by.v), int16_t(p.h + by.h)});
+    }
+}
+
+// Right at the press, and while the mouse is held. Shift paints in the background colour.
+uint32_t StdPixMap::Paint(const ActionRecord& record) {
+    const int32_t event = record.event.what;
+    const Part* const area = FindPart(this, kContentPart);
+    if (!area || event == weMouseUp || event == weAbortTrack) return 0;
+    const auto place = [this](int32_t pixel, int32_t start) {
+        return int16_t(std::clamp((pixel - start) / std::max<int32_t>(zoom, 1), 0, kSide - 1));
+    };
+    const Point at = {place(record.where.v, area->bounds.top), place(record.where.h, area->bounds.left)};
+    if (event == weMouseDown) {
+        ReadImage(ShownValueOf(this), &gPainting.before);
+        gPainting.start = at;
+        gPainting.color = record.event.input.modifiers & kShiftModifier ? bgColor : fgColor;
+        if (m_toolPart != kPickColorToolPart && BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    }
+    const uint32_t color = gPainting.color;
+    Image image = gPainting.before;
+    switch (m_toolPart) {
+        case kPencilToolPart:
+            PlotLine(image, gPainting.start, at, color);
+            gPainting.before = image;
+            gPainting.start = at;
+            break;
+        case kLineToolPart:
+            PlotLine(image, gPainting.start, at, color);
+            break;
+        case kRectangleToolPart:
+            PlotRectangle(image, gPainting.start, at, color, nullptr);
+            break;
+        case kFilledRectangleToolPart:
+            PlotRectangle(image, gPainting.start, at, color, &bgColor);
+            break;
+        case kFillToolPart:
+            Fill(image, at, color);
+            break;
+        case kPickColorToolPart:
+            fgColor = image[size_t(at.v * kSide + at.h)];
+            oUpdate(this, 0);
+            return kReplyTrackOn;
+        default:
+            return 0;
+    }
+    if (StoreImage(image)) return kReplyFailed;
+    return kReplyTrackOn | kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+}
+uint32_t StdPixMap::ChooseSwatch(int32_t swatchPart) {
+    const Part* const swatch = FindPart(this, swatchPart);
+    const bool isFore = swatchPart == kForeSwatchPart;
+    uint32_t color = isFore ? fgColor : bgColor;
+    if (!swatch) return 0;
+    const ObjWatcher self(this);
+    if (!PickColorBelow(swatch, false, &color) || !self) return 0;
+    (isFore ? fgColor : bgColor) = color;
+    oUpdate(this, 0);
+    return kReplyLookChanged;
+}
+
+uint32_t StdPixMap::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    if (action != kTrackAction || (record.partID != kForeSwatchPart && record.partID != kBackSwatchPart)) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.popUp.itemID = record.partID;
+    return kPopUpClickAction;
+}
+uint32_t StdPixMap::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher self(this);
+    const bool isForItself = at && at->part == kObjectItself;
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!self || reply & kReplyFailed) return reply;
+    if (action == kPopUpClickAction && isForItself) return reply | ChooseSwatch(record.popUp.itemID);
+    if (action != kTrackAction || isForItself) return reply;
+    const uint32_t rest = reply & ~uint32_t{kReplyTrackOn};
+    if (record.partID == kContentPart) return m_toolPart ? rest | Paint(record) : rest;
+    if (!IsTool(record.partID) || record.event.what != weMouseDown) return rest;
+    m_toolPart = record.partID == kNoToolPart ? 0 : record.partID;
+    oUpdate(this, 0);
+    return rest;
+}

@@ -1,0 +1,37 @@
+// A small image, 32 by 32 pixels, that users paint: an icon. Its value is the array of the image's bytes.
+#pragma once
+#include <array>
+
+#include "heapobjs/DDO.h"
+
+constexpr int32_t kPixmapClass = 96;
+
+class StdPixMap final : public DDO {
+public:
+    static constexpr int32_t kSide = 32;
+    using Image = std::array<uint32_t, size_t{kSide} * kSide>;  // colours, row by row
+    enum Type : uint32_t { kMonochrome = 1, kSixteenColors = 2, k256Colors = 3 };
+
+    uint16_t zoom;  // pixels of the screen for one of the image
+    uint32_t type;
+    uint32_t fgColor, bgColor;
+
+    const HeapObjSaveTable& SaveTable() const override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    void Blink(void*, uint32_t) override {}
+
+private:
+    int32_t Depth() const { return type == k256Colors ? 8 : type == kSixteenColors ? 4 : 1; }
+    bool HasImage(const void* value) const;  // of the size that its type has
+    void DrawImage(const Part& area, const void* value) const;
+    void ReadImage(const void* value, Image* out) const;  // white without one
+    MgErr StoreImage(const Image& image);
+    uint32_t Paint(const ActionRecord& record);
+    uint32_t ChooseSwatch(int32_t swatchPart);
+
+    int32_t m_toolPart;  // the button of its palette that was chosen; 0: none
+};

@@ -1,0 +1,289 @@
+#include "controls/Refnum.h"
+
+#include <algorithm>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "controls/IOName.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/Replies.h"
+#include "server/ObjectProperties.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDDataType.h"
+#include "typedesc/ObjectClasses.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<BaseRefNum> gBaseClass(kBaseRefNumClass, "Base RefNum", kDDOClass, "DDO ");
+static HeapClassRegistration<StdRefNum> gClass(kRefNumClass, "RefNum", kBaseRefNumClass, "DDO ");
+
+static const SaveField kFields[] = {Saved<&StdRefNum::ddo>("ddo", kSaveOwnObject)};
+const HeapObjSaveTable& StdRefNum::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+BasicObject* BaseRefNum::Init(Point, int16_t) {
+    DbgMsg(kDWarn) << "References come with their panels";
+    return nullptr;
+}
+
+// Those whose size says nothing keep it.
+bool BaseRefNum::CanGrow() const {
+    const TDImpPtr type = ObjGetTDR(this);
+    return type.IsDataLogRefnum() || type.IsTagRefnum();
+}
+uint32_t BaseRefNum::PrepareGrow(uint32_t options, GrowRecord& grow) {
+    if (CanGrow()) return DDO::PrepareGrow(options, grow);
+    GrabHandlesPreventGrowing(grow);
+    return PassGrowInfoToOwner(this, options, grow, true);
+}
+uint32_t BaseRefNum::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    if (CanGrow()) return DDO::GrowLimits(options, grow, passUp);
+    GrabHandlesPreventGrowingExceptLabels(this, grow);
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
+
+// What belongs to it.
+
+DDO* StdRefNum::TypeDisplay() const {
+    return ObjIsKindOf(ddo, kDDOClass) && ddo->owner == this ? static_cast<DDO*>(ddo) : nullptr;
+}
+StdTag* StdRefNum::NamePart() const {
+    Part* const part = FindPart(this, kRefnumNamePart);
+    return ObjIsKindOf(part, kTagClass) ? static_cast<StdTag*>(part) : nullptr;
+}
+MgErr StdRefNum::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    const MgErr err = DDO::CopyToHeap(to, offset, flags);
+    auto* const copy = static_cast<StdRefNum*>(ObjGetScratch(this));
+    if (!copy) return err;
+    copy->ddo = nullptr;
+    DDO* const its = err ? nullptr : TypeDisplay();
+    if (!its) return err;
+    const MgErr failed = its->CopyToHeap(to, offset, flags);
+    copy->ddo = ObjGetScratch(its);
+    if (copy->ddo) copy->ddo->owner = copy;
+    return failed;
+}
+void StdRefNum::RedirectToScratch() {
+    ddo = oGetScratch(ddo);
+    DDO::RedirectToScratch();
+}
+uint32_t StdRefNum::Traverse(ObjTraversal& walk) {
+    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
+    walk.options |= ObjTraversal::kCallerDoesAfter;
+    uint32_t reply = DDO::Traverse(walk);
+    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
+    if (DDO* const its = reply & kReplyEndsWalk ? nullptr : TypeDisplay()) reply |= oTraverse(its, walk);
+    if (callerDoesAfter) return reply;
+    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
+        reply |= walk.function(this, walk, ObjTraversal::kAfter);
+    return reply & ~uint32_t{kReplySkipChildren};
+}
+uint32_t StdRefNum::FindMatch(ObjSearch& search, uint32_t flags, bool* goesIn) {
+    bool goesOn = *goesIn;
+    const uint32_t reply = DDO::FindMatch(search, flags, &goesOn);
+    DDO* const its = !reply && goesOn ? TypeDisplay() : nullptr;
+    return its ? its->FindMatch(search, flags, &goesOn) : reply;
+}
+uint32_t StdRefNum::LocateObject(ObjRecipe& recipe) {
+    const uint32_t found = DDO::LocateObject(recipe);
+    DDO* const its = found ? nullptr : TypeDisplay();
+    return its ? its->LocateObject(recipe) : found;
+}
+
+// Sizes.
+
+uint32_t StdRefNum::OffsetBy(Point offset) {
+    const uint32_t reply = DDO::OffsetBy(offset);
+    DDO* const its = reply ? nullptr : TypeDisplay();
+    return its ? its->OffsetBy(offset) : reply;
+}
+uint32_t StdRefNum::Size(const Rect* r, int32_t changedPart) {
+    if (changedPart == kTextPart || changedPart == kRefnumTextPart) changedPart = AdjustMaster(this, changedPart);
+    return DDO::Size(r, changedPart);
+}
+// Around the control that shows the type.
+uint32_t StdRefNum::FitContent() {
+    constexpr uint32_t kFitsType = 0x10000;
+    constexpr int16_t kMargin = 5;
+    DDO* const its = TypeDisplay();
+    Part *const content = FindPart(this, kContentPart), *const frame = FindPart(this, kFramePart);
+    if (!its || !content || !frame || !(objFlags & kFitsType) || DEqualRect(&its->bounds, &content->bounds)) {
+        oUpdate(this, 0);
+        return 0;
+    }
+    oUpdate(this, 0);
+    const Rect before = frame->bounds;
+    Rect place = its->bounds;
+    DInsetRect(&place, -kMargin, -kMargin);
+    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
+    gPanelState.lastRect = before;
+    const uint32_t reply = Size(nullptr, kFramePart);
+    oUpdate(this, 0);
+    return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
+}
+uint32_t StdRefNum::SetIndicator(bool indicator) {
+    DDO* const its = TypeDisplay();
+    uint32_t changed = its ? its->SetIndicator(indicator) : 0;
+    if (changed) FitContent();
+    changed |= DDO::SetIndicator(indicator);
+    StdTag* const name = ObjGetTDR(this).IsTagRefnum() ? NamePart() : nullptr;
+    return name ? changed | name->SetIndicator(indicator) : changed;
+}
+
+// Names.
+
+bool StdRefNum::IsTypeCompatible(const TDImpPtr& type) {
+    constexpr uint32_t kHarmless = ~0xFFF7E766u, kCompareRefnums = 0x40002000;
+    return !(ObjGetTDR(this).CmpTD(type, kCompareRefnums) & ~kHarmless) || type.IsTag();
+}
+
+LStrHandle StdRefNum::CopyName(const void* value) const {
+    const TDImpPtr type = ObjGetTDR(this);
+    LStrHandle name = nullptr;
+    if (value && type.IsTagRefnum()) type.CopyDataConvert(GetStringTDR(), value, &name);
+    return name;
+}
+MgErr StdRefNum::StoreName(const uint8_t* name, int32_t length) {
+    const TDImpPtr type = ObjGetTDR(this);
+    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    if (!value || !type.IsTagRefnum()) return kErrBadArg;
+    if (const MgErr err = BkUpDSObject(heap, this, 0)) return err;
+    LStrHandle text = nullptr;
+    MgErr err = LStrFromPtr(&text, length, name);
+    if (!err) err = GetStringTDR().CopyDataConvert(type, &text, value);
+    DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    return err;
+}
+
+uint32_t StdRefNum::DisplayVal(const void*, const void*, int32_t form) {
+    StdTag* const name = ObjIsShown(this) ? NamePart() : nullptr;
+    return name ? name->DisplayVal(nullptr, nullptr, form) : 0;
+}
+
+// Drawing.
+
+void DrawKindName(const Part& part, std::string_view name) {
+    if (DEmptyRect(&part.bounds)) return;
+    DDrawTextInRect(&part.bounds, kWrapWords | kAlignCenter | kCenterVertically,
+                    reinterpret_cast<const uint8_t*>(name.data()), int32_t(name.size()), gStandardFonts.application,
+                    uint64_t{kNoColor} << 32);
+}
+
+void StdRefNum::Draw(void*, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const TDImpPtr type = ObjGetTDR(this);
+    const char* const kindName = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : nullptr;
+    const int32_t state = CheckDrawState(heap, mode);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        const int32_t id = part ? part->partID : 0;
+        DrawPart(this, nullptr, object, state, true);
+        if (!part) return;
+        DDO* const its = id == kContentPart ? TypeDisplay() : nullptr;
+        if (its && !its->IsHidden()) {
+            WClipSave clip;
+            WLimitClip(&part->bounds, &clip);
+            its->Draw(nullptr, kDrawAll);
+            WRestoreClip(&clip);
+        }
+        const bool isPlain =
+            part->IsKindOf(kCosmeticClass) && !part->IsKindOf(kLabelClass) && !static_cast<Cosmetic*>(part)->image;
+        if ((id == kRefnumGlyphPart || isPlain) && kindName) DrawKindName(*part, kindName);
+    });
+    DrawMarks();
+}
+
+// Actions. Keys that move the focus lead to the name.
+
+DoitStep StdRefNum::GoToNamePart(DoitStep at) {
+    StdTag* const name = NamePart();
+    const int32_t index = name ? ObjListSearch(partsList, name) : -1;
+    if (index < 0) return {};
+    InitDoitRec(at, this, FourCC("DDO "), kPartByIndex, index);
+    const DoitStep next = at.Next();
+    InitDoitRec(next, name, FourCC("DDO "), kObjectItself, 0);
+    return next;
+}
+uint32_t StdRefNum::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    const bool isOnType = action == kTrackAction && record.partID == kContentPart;
+    return isOnType ? uint32_t{kSwallowedAction} : action;
+}
+uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at) return 0;
+    const ObjWatcher self(this);
+    if (at->part == kElementOfList) {  // the control of its type
+        DDO* const its = TypeDisplay();
+        if (!its || at.Peek()->object != its) return 0;
+        const uint32_t reply = its->Doit(at.Peek(), action, record);
+        return !self || reply & kReplyFailed || !(reply & kReplyResized) ? reply : reply | FitContent();
+    }
+    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const uint16_t key = record.event.input.virtualKey;
+    const bool entersIt = key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
+    if (at->part == kObjectItself && isKey && entersIt && NamePart() && PartIsOperable(this) &&
+        !ObjIsHidden(this, true) && !ObjIsDisabled(this, true)) {
+        record.text.start = 0;
+        record.text.end = INT32_MAX;
+        GoToNamePart(at);
+    }
+    return DDO::Doit(at, action, record);
+}
+
+// Properties.
+
+static constexpr PropRow kTypedRows[] = {{0x6335000, 0x6335000, kPropControlRef, kPropRefFlags}};
+static const PropRows gTypedProperties(44, kTypedRows);
+
+uint32_t StdRefNum::Property(PropCall& call) {
+    constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401,
+                       kIsStrictVI = 0x699BE400, kClassName = 0x590A2800, kClassName2 = 0x67D22C00,
+                       kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
+    call.partID = partID;
+    call.partOrder = partOrder;
+    const uint32_t id = call.Id();
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kTypeControl:
+        case kTypeControl2:
+            return PropertyOfSubObject(TypeDisplay(), 5, call);
+        case kIsStrictVI:
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            return call.Give(type.QXObjRefnumOMIdQuery());
+        case kClassName:
+        case kClassName2: {
+            constexpr MgErr kIsNoRefnum = 1072;
+            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            const char* const name = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : nullptr;
+            if (!type.IsRefnum()) return call.Fail(kIsNoRefnum);
+            return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
+        }
+        case kData:
+            return call.Fail(kErrNotSupported);
+        default:
+            if (id < kFirstIOName || id > kLastIOName) return DDO::Property(call);
+            return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
+    }
+}

@@ -1,0 +1,52 @@
+// References: to files, instruments, queues, VIs, controls and more. They show by what name the object is known, or
+// what kind of object it is; typed ones also the control that shows their type.
+#pragma once
+#include <string_view>
+
+#include "heapobjs/DDO.h"
+
+// In the place of a picture: what kind of object it is about.
+void DrawKindName(const Part& part, std::string_view name);
+
+class BaseRefNum : public DDO {
+public:
+    BasicObject* Init(Point place, int16_t templateId) override;  // not after a template
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+    uint32_t PrepareGrow(uint32_t options, GrowRecord& grow) override;
+    void Blink(void*, uint32_t) override {}
+
+private:
+    bool CanGrow() const;
+};
+
+class StdTag;
+class StdRefNum final : public BaseRefNum {
+public:
+    BasicObject* ddo;  // shows the type of what it refers to, in the content area; null for none
+
+    DDO* TypeDisplay() const;                              // ddo, unless a damaged file has something else there
+    StdTag* NamePart() const;                              // null when it shows no name
+    LStrHandle CopyName(const void* value) const;          // the caller's; null without a name
+    MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
+
+    const HeapObjSaveTable& SaveTable() const override;
+    void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // parts don't have its value
+    bool IsTypeCompatible(const TDImpPtr& type) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    uint32_t FindMatch(ObjSearch& search, uint32_t flags, bool* goesIn) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t LocateObject(ObjRecipe& recipe) override;
+    uint32_t SetIndicator(bool indicator) override;
+    void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+private:
+    DoitStep GoToNamePart(DoitStep at);
+    uint32_t FitContent();
+};

@@ -1,0 +1,39 @@
+// A scroll bar whose place is a number. Its thumb is as long as the part of the range that it says is seen; a click
+// beside it moves on by that much.
+#pragma once
+#include "heapobjs/DDO.h"
+
+class StdScroll final : public DDO {
+public:
+    static constexpr uint32_t kIsHorizontal = 0x200000;  // of its flags
+    double scrollbarMin, scrollbarMax;                   // of the whole track; either may be the larger one
+    double scrollbarInc, scrollbarVis;
+
+    const HeapObjSaveTable& SaveTable() const override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t ResetPartSize() override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    bool GetValueRange(ValueRange* out) const override;  // from the first place of the thumb to the last
+    bool CanAcceptTypeCode(uint16_t code) const override;
+    bool CanAcceptType(const TDImpPtr& type) const override;
+
+private:
+    struct Track {  // in pixels along the bar
+        int32_t start, length, across;
+    };
+    Track GetTrack() const;  // between the arrows
+    void PlaceArrows();
+    bool PlaceThumb(const void* value, bool draw);  // whether it has moved
+
+    uint32_t SetValue(long double wanted);
+    uint32_t Step(bool forward, bool byPage);
+    uint32_t TrackPart(ActionRecord& record);
+    uint32_t RangeProperty(double* field, PropCall& call);
+    uint32_t RangeModeProperty(uint16_t bit, PropCall& call);
+};

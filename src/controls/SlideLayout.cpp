@@ -1,0 +1,77 @@
+// Where the parts of slides and knobs go when one of them gets another size.
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "controls/NumberEditing.h"
+#include "controls/Slide.h"
+#include "editor/osupport.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleArcs.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/PanelState.h"
+
+// A thermometer: a bulb as its lower end, with the scale from there to just below its top.
+uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
+    constexpr uint32_t kEndsAreTrack = 0x800000;
+    const uint32_t reply = StdNumeric::Size(r, changedPart);
+    Part *const housing = FindPart(this, kHousingPart), *const bulb = FindPart(this, kSlideDecrementPart);
+    Scale* const scale = GetScale();
+    const bool isThermometer = bulb && !FindPart(this, kSlideIncrementPart) && objFlags & kEndsAreTrack;
+    if (reply || !isThermometer || !housing || !scale || scale->IsCircular()) return reply;
+    const Rect& tube = housing->bounds;
+    const int32_t width = RectWidth(&tube), margin = width / 8 + 1, top = tube.bottom - width / 2;
+    const Rect place = {int16_t(top), PinnedAdd16(tube.left, -margin), PinnedAdd16(top, width + 2 * margin),
+                        PinnedAdd16(tube.right, margin)};
+    if (!DEqualRect(&place, &bulb->bounds)) bulb->Size(&place, 0);
+    const int32_t start = place.top, end = tube.top + width / 3;
+    if (start != scale->map.pixelStart && end != scale->map.pixelEnd) {
+        scale->map.pixelStart = start;
+        scale->map.pixelEnd = end;
+        if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);
+        ScaleCalcBounds(scale);
+    }
+    bounds = UnionOfPartRects(this);
+    return 0;
+}
+
+// The dial of a knob keeps its place on the part that it lies on, and its share of that one's height.
+struct Dial {
+    int16_t radius;
+    Point centre;
+};
+static void FitDial(Scale* scale, const Dial& before, const Rect& from, const Rect& to) {
+    const double ratio = double(RectHeight(&to)) / RectHeight(&from);
+    const auto scaled = [ratio](int32_t old, int32_t oldStart, int32_t oldEnd, int32_t start, int32_t end) {
+        const int32_t oldMiddle = (oldStart + oldEnd) / 2;
+        return int16_t(std::abs(old - oldMiddle) <= 1 ? (start + end) / 2
+                                                      : std::lround((old - oldStart) * ratio) + start);
+    };
+    ScaleMap& map = scale->map;
+    map.radius = int16_t(std::clamp(before.radius * ratio + 0.5, 1.0, 16000.0));
+    map.arcCentre = {scaled(before.centre.v, from.top, from.bottom, to.top, to.bottom),
+                     scaled(before.centre.h, from.left, from.right, to.left, to.right)};
+    Part* const ramp = FindPart(scale, kColorRampPart);
+    if (ObjIsKindOf(ramp, kCosmeticClass)) PlaceColorRampOnArc(scale, ramp);
+    if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);
+    ScaleCalcBounds(scale);
+}
+uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
+    const Part* const part = r || !changedPart ? nullptr : FindPart(this, changedPart);
+    Scale* const scale = GetScale();
+    if (!part || !scale || !scale->IsCircular()) return StdSlide::Size(r, changedPart);
+    const Rect from = gPanelState.lastRect, to = part->bounds;
+    const Dial dial = {scale->map.radius, scale->map.arcCentre};
+    if (const uint32_t failed = StdSlide::Size(nullptr, changedPart)) return failed;
+    if (RectHeight(&from) < 1 || RectHeight(&to) < 1 || DEqualRect(&from, &to)) return 0;
+    const Part* const needle = FindPart(this, kThumbPart);
+    if (needle && needle->masterPart == changedPart) {
+        const double ratio = double(RectHeight(&to)) / RectHeight(&from);
+        const auto scaled = [ratio](int32_t radius) { return int32_t(std::clamp(radius * ratio + 0.5, 0.0, 16000.0)); };
+        innerR = scaled(innerR);
+        outerR = scaled(outerR);
+    }
+    if (scale->masterPart == changedPart) FitDial(scale, dial, from, to);
+    MoveThumbs(ShownNumber(this), false);
+    return 0;
+}

@@ -1,0 +1,209 @@
+#include "controls/Ternary.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "actions/EventContexts.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/ControlProperties.h"
+#include "panel/DoitPaths.h"
+#include "panel/KeyMap.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/PartProperties.h"
+#include "panel/TrackedObject.h"
+#include "server/ObjectProperties.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<Ternary> gClass(kTernaryClass, "Ternary", kDDOClass, "DDO ");
+
+static constexpr int32_t kStates = 3;
+static bool gPointerInside;  // while one is pressed
+
+BasicObject* Ternary::Init(Point, int16_t) {
+    DbgMsg(kDWarn) << "Three-state check boxes come with their panels";
+    return nullptr;
+}
+MultiLabel* Ternary::Text() const {
+    Part* const text = FindPart(this, kCheckTextPart);
+    return ObjIsKindOf(text, kMultiLabelClass) ? static_cast<MultiLabel*>(text) : nullptr;
+}
+
+int32_t Ternary::StateOf(const void* value) const {
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!value || !type.IsInteger()) return kOff;
+    const int32_t state = QXDataPtr{type, const_cast<void*>(value)}.GetInt32();
+    return state == kOff || state == kOn ? state : int32_t{kMixed};
+}
+// Each state has a second look, for while it is pressed. A text may be the same for all.
+int16_t Ternary::Face(int32_t id, int32_t state) const {
+    if (id == kCheckTextPart && Text() && Text()->TextCount() == 1) return 0;
+    return int16_t(gPointerInside && GetTrackedObj() == this ? state + kStates : state);
+}
+
+void Ternary::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const int32_t shown = StateOf(data ? data : ShownValueOf(this)), state = CheckDrawState(heap, mode);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+        int16_t face = Face(id, shown);
+        const bool hasFaces = (id == kCheckTextPart && object->IsKindOf(kMultiLabelClass)) ||
+                              (id == kCheckBoxPart && object->IsKindOf(kMultiCosmeticClass)) ||
+                              (id == kCheckBoxPart && object->IsKindOf(kBigMultiCosmeticClass));
+        DrawPart(this, hasFaces ? &face : nullptr, object, state, true);
+    });
+    DrawMarks();
+}
+uint32_t Ternary::DisplayVal(const void* old, const void* value, int32_t) {
+    if (!value) return kReplyFailed;
+    if (!ObjIsShown(this) || (old && !gPanelState.displayUnchanged && StateOf(old) == StateOf(value))) return 0;
+    oUpdate(this, 1);
+    for (const int32_t id : {kCheckTextPart, kCheckBoxPart})
+        if (Part* const part = FindPart(this, id)) oUpdate(part, 0);
+    return kReplyRedrawn;
+}
+
+void Ternary::GetRect(Rect* out, int32_t selector) {
+    DDO::GetRect(out, selector);
+    const Part* const text = selector == 3 ? FindPart(this, kCheckTextPart) : nullptr;
+    if (!text || text->IsHidden()) return;
+    Rect place = text->bounds;
+    DInsetRect(&place, -1, -1);
+    DUnionRect(&place, out);
+}
+uint32_t Ternary::ResetPartSize() {
+    constexpr int32_t kSize = 13;
+    Part* const box = FindPart(this, kCheckBoxPart);
+    if (!box) return 0;
+    const Rect before = bounds, &old = box->bounds;
+    const Rect place = {old.top, old.left, PinnedAdd16(old.top, kSize), PinnedAdd16(old.left, kSize)};
+    if (box->Size(&place, 0)) return kReplyFailed;
+    Size(nullptr, 0);
+    return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
+}
+
+// What the user does.
+
+uint32_t Ternary::Advance() {
+    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!data || !type.IsInteger() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    const int32_t state = StateOf(data);
+    const int32_t next = state == kOff ? kOn : state == kMixed || objFlags & kHasTwoStates ? kOff : kMixed;
+    QXDataPtr{type, data}.SetInt32(next);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
+}
+uint32_t Ternary::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    const bool isPress = tool.kind == kPressTool && (record.partID == kCheckTextPart || record.partID == kCheckBoxPart);
+    if (!action || !isPress || !PartIsOperable(this) || ObjIsDisabled(this, true)) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.track.heap = heap;
+    record.track.object = this;
+    return kTrackAction;
+}
+uint32_t Ternary::Press(int32_t event, Point where) {
+    const auto isOver = [&](int32_t id) {
+        const Part* const part = FindPart(this, id);
+        return part && !part->IsHidden() && DPtInRect(PackPoint(where), &part->bounds);
+    };
+    const bool isInside = isOver(kCheckTextPart) || isOver(kCheckBoxPart), wasInside = gPointerInside;
+    const bool isUp = event == weMouseUp || event == weAbortTrack;
+    SetTrackedObj(isUp ? nullptr : this);
+    gPointerInside = isInside && !isUp;
+    if (isUp && wasInside && event == weMouseUp) return Advance();
+    if (wasInside != gPointerInside) oUpdate(this, 0);
+    return isUp ? 0 : uint32_t{kReplyTrackOn};
+}
+uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself;
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!self || reply & kReplyFailed) return reply;
+    if (reply & kReplyTextEdited && record.partID == kCheckTextPart) SetHeapDocMod(heap, kLooksChanged);
+    if (!isForItself || !PartIsOperable(this) || ObjIsDisabled(this, true)) return reply;
+    if (action == kTrackAction) return (reply & ~uint32_t{kReplyTrackOn}) | Press(record.event.what, record.where);
+    if (action == kToggleAction) return reply | Advance();
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isSpace = record.event.input.virtualKey == vkAscii && record.event.input.character == ' ';
+    return action == kEventAction && isKey && isSpace && !(reply & kReplyNotTaken) ? reply | Advance() : reply;
+}
+
+// Properties.
+
+static constexpr PropRow kRows[] = {{0x33AFA005, 0x33AFA005, kPropTextRef, kPropRefFlags}};
+static const PropRows gProperties(123, kRows);
+
+// One for all states, or one for each, and then for each while it is pressed.
+uint32_t Ternary::TextsProperty(PropCall& call) {
+    constexpr MgErr kWrongCount = 1523;
+    constexpr int32_t kTexts = 2 * kStates;
+    MultiLabel* const text = Text();
+    QXDataPtr value = call.Value();
+    if (!text) return call.Fail(kPropNoPart);
+    if (!value.data || !value.type.IsArray()) return 0;
+    if (call.IsRead()) {
+        if (const MgErr err = value.SetArraySize(text->TextCount())) return call.Fail(err);
+        for (int32_t i = 0; i < text->TextCount(); i++) {
+            ConstPStr const one = CPStrIndex(text->buf, i);
+            const std::string shown(reinterpret_cast<const char*>(one + 1), one[0]);
+            if (const MgErr err = value.Element(i).SetString(shown)) return call.Fail(err);
+        }
+        return 0;
+    }
+    const int64_t given = value.ArrayElementCount();
+    if (given != 1 && given < kTexts) return call.Fail(kWrongCount);
+    std::vector<std::string> texts(given == 1 ? 1 : kTexts);
+    for (size_t i = 0; i < texts.size(); i++)
+        if (const MgErr err = value.Element(int32_t(i)).GetString(&texts[i])) return call.Fail(err);
+    constexpr uint8_t kEmpty[] = {0};
+    while (text->TextCount() > int32_t(texts.size())) CPStrRemove(text->buf, text->TextCount() - 1);
+    while (text->TextCount() < int32_t(texts.size()))
+        if (const MgErr err = CPStrInsert(text->buf, kEmpty, text->TextCount())) return call.Fail(err);
+    for (size_t i = 0; i < texts.size(); i++)
+        if (const MgErr err = text->SetEntry(int32_t(i), texts[i])) return call.Fail(err);
+    oUpdate(this, 0);
+    text->ReplaceText(std::clamp(text->index, 0, text->TextCount() - 1));
+    text->Size(nullptr, 0);
+    oUpdate(this, 0);
+    call.partID = kCheckTextPart;
+    call.partOrder = 0;
+    SetHeapDocMod(heap, kLooksChanged);
+    return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+}
+
+uint32_t Ternary::Property(PropCall& call) {
+    enum Id : uint32_t { kTexts = 0x33AFA000, kThreeStates, kBoxSize, kBoxWidth, kBoxHeight, kText, kKeyBinding };
+    constexpr MgErr kHasFixedSize = 1487;
+    const uint32_t id = call.Id();
+    if (id < kTexts || id > kKeyBinding) return DDO::Property(call);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kTexts:
+            return TextsProperty(call);
+        case kThreeStates:
+            if (call.IsRead()) return call.Give(!(objFlags & kHasTwoStates));
+            objFlags = call.TakeBool() ? objFlags & ~kHasTwoStates : objFlags | kHasTwoStates;
+            SetHeapDocMod(heap, kLooksChanged);
+            return kReplyLookChanged;
+        case kText:
+            return PropertyOfSubObject(Text(), 0, call);
+        case kKeyBinding:
+            return KeyBindingProperty(this, KeyAction::Toggle, call);
+        default:
+            return call.IsRead() ? PartSizeProperty(this, kCheckBoxPart, 0, PropPair(id - kBoxSize), call)
+                                 : call.Fail(kHasFixedSize);
+    }
+}

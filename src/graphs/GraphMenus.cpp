@@ -1,0 +1,296 @@
+// The shortcut menu of a graph: what it shows, and what the user can do with its data.
+#include <algorithm>
+#include <iterator>
+
+#include "actions/ShortcutMenus.h"
+#include "editor/AppMenus.h"
+#include "editor/osupport.h"
+#include "graphs/Annotations.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphClearing.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphExport.h"
+#include "graphs/GraphScales.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/IntensityColors.h"
+#include "graphs/PlotTypes.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+
+namespace {
+
+enum Item : int32_t {
+    kUpdateModeItem = 105,
+    kFitXItem = 151,  // of one scale, as the next ones; the last two of each kind
+    kFitYItem = 152,
+    kFitZItem = 153,
+    kLooseXItem = 203,
+    kLooseYItem = 204,
+    kLooseZItem = 218,
+    kXNameItem = 435,
+    kYNameItem = 436,
+    kZNameItem = 437,
+    kPlaneItem = 1194,
+    kFirstPlaneItem = 1205,  // grids of XY graphs; the last one is the usual
+    kLastPlaneItem = 1209,
+    kXScalesItem = 107,
+    kYScalesItem = 108,
+    kPlotLegendItem = 119,
+    kPaletteItem = 128,
+    kZScaleItem = 154,
+    kClearGraphItem = 156,
+    kClearChartItem = 157,
+    kOffScreenItem = 159,
+    kUnitLabelsItem = 174,
+    kInterpolatesItem = 185,
+    kVisibleItemsItem = 191,
+    kColorTableItem = 210,
+    kScrollBarItem = 563,
+    kNewAnnotationItem = 1240,
+    kDeleteAnnotationsItem = 1242,
+    kToClipboardItem = 1501,
+    kExportItem = 1504,
+    kStripItem = 1700,  // charts go on in one of three ways
+    kScopeItem,
+    kSweepItem,
+};
+constexpr int32_t kUnitLabelParts[] = {kXUnitLabelPart, kYUnitLabelPart, kZUnitLabelPart};
+
+struct PartItem {
+    int32_t item, part;
+};
+bool Shows(const StdGraph* graph, int32_t part) {
+    return !PartIsHidden(graph, part);
+}
+bool ShowsAnyUnit(const StdGraph* graph) {
+    return std::any_of(std::begin(kUnitLabelParts), std::end(kUnitLabelParts),
+                       [&](int32_t part) { return Shows(graph, part); });
+}
+bool ShowsAnyScale(const StdGraph* graph, int32_t kind) {
+    for (int32_t i = 0; const Scale* const scale = FindScale(graph, kind, i); i++)
+        if (!scale->IsHidden()) return true;
+    return false;
+}
+
+class GraphMenu {
+public:
+    GraphMenu(StdGraph* graph, ActionRecord& record) : m_graph(graph), m_record(record) {}
+    void Build() {
+        const bool isImage = IsIntensityType(m_graph->graphType), isChart = m_graph->IsChart();
+        AddScaleItems(isChart);
+        AddVisibleItems(isImage, isChart);
+        AddShortcutSeparator(m_record);
+        AddShortcutItem(m_record, isChart ? kClearChartItem : kClearGraphItem);
+        if (!isChart) {
+            AddShortcutItem(m_record, kNewAnnotationItem);
+            AddShortcutItem(m_record, kDeleteAnnotationsItem, ItemCount(m_graph->graphData->annotations) > 0);
+        }
+        AddShortcutSeparator(m_record);
+        if (const Scale* const z = isImage ? FindScale(m_graph, kZScalePart) : nullptr) {
+            AddShortcutItem(m_record, kColorTableItem, true, z->objFlags & Scale::kUsesColorTable);
+            AddShortcutItem(m_record, kInterpolatesItem, true, !(z->objFlags & Scale::kDiscreteColors));
+        }
+        if (isChart)
+            AddUpdateModes();
+        else
+            AddShortcutItem(m_record, kOffScreenItem, true, m_graph->objFlags & kGraphOffScreen);
+        if (m_graph->graphType == kXYGraph || IsSpecialXYType(m_graph->graphType)) {
+            BaseMenu* const planes = AddBelow(kPlaneItem, kPlaneMenu);
+            for (int32_t item = kFirstPlaneItem; item <= kLastPlaneItem; item++)
+                Add(planes, item, true, m_graph->graphType == TypeOfPlane(item));
+        }
+        BaseMenu* const exports = AddBelow(kExportItem, kExportMenu);
+        Add(exports, kToClipboardItem, true, false);
+    }
+    uint32_t Do(int32_t item) const {
+        if (item >= kFirstPlaneItem && item <= kLastPlaneItem) {
+            m_graph->graphType = TypeOfPlane(item);
+            m_graph->graphData->flags |=
+                item == kLastPlaneItem ? uint32_t{GraphPrivateData::kMark30}
+                                       : GraphPrivateData::kShowsSpecialGrid | GraphPrivateData::kSpecialGridLabels;
+            oUpdate(m_graph, 0);
+            return 0;
+        }
+        switch (item) {
+            case kFitXItem:
+            case kFitYItem:
+            case kFitZItem:
+            case kLooseXItem:
+            case kLooseYItem:
+            case kLooseZItem:
+            case kXNameItem:
+            case kYNameItem:
+            case kZNameItem:
+                return DoWithScale(item);
+            case kXScalesItem:
+                return ToggleScales(kXScalePart);
+            case kYScalesItem:
+                return ToggleScales(kYScalePart);
+            case kZScaleItem:
+                return ToggleScales(kZScalePart);
+            case kPlotLegendItem:
+                return TogglePart(kPlotLegendPart);
+            case kScrollBarItem:
+                return TogglePart(kHorizontalBarPart);
+            case kCursorLegendItem:
+            case kScaleLegendItem:
+                return ToggleGraphLegendPart(m_graph, item);
+            case kPaletteItem:
+                return ShowGraphPalette(m_graph, !Shows(m_graph, kPalettePart));
+            case kUnitLabelsItem: {
+                const bool show = !ShowsAnyUnit(m_graph);
+                for (const int32_t part : kUnitLabelParts) ShowHidePart(m_graph, part, show);
+                return kReplyResized;
+            }
+            case kClearGraphItem:
+            case kClearChartItem: {
+                void* const data = m_graph->owner ? m_graph->owner->DataPtr(m_graph, 2) : nullptr;
+                return ClearGraphData(m_graph, data) ? uint32_t{kReplyFailed} : 0;
+            }
+            case kOffScreenItem:
+                m_graph->objFlags ^= kGraphOffScreen;
+                oUpdate(m_graph, 0);
+                return 0;
+            case kColorTableItem:
+                return ToggleZ(Scale::kUsesColorTable);
+            case kInterpolatesItem:
+                return ToggleZ(Scale::kDiscreteColors);
+            case kNewAnnotationItem:
+                CreateAnnotationDialog(m_graph, m_record.where);
+                return 0;
+            case kDeleteAnnotationsItem:
+                DeleteAllAnnotations(m_graph);
+                return 0;
+            case kToClipboardItem:
+                CopyTextToClipboard(GraphDataAsText(m_graph));
+                return 0;
+            case kStripItem:
+            case kScopeItem:
+            case kSweepItem:
+                return SetChartUpdateMode(m_graph, item - kStripItem + 1);
+            default:
+                return 0;
+        }
+    }
+
+private:
+    static constexpr int32_t kPlaneMenu = 239;
+    static int16_t TypeOfPlane(int32_t item) {
+        return int16_t(item == kLastPlaneItem ? int32_t{kXYGraph} : kFirstSpecialXYGraph + item - kFirstPlaneItem);
+    }
+    // The menu has more to offer over a scale.
+    Scale* ScaleThere() const {
+        Scale* found = nullptr;
+        m_graph->ForEachPart([&](BasicObject* part) {
+            if (!found && part->IsKindOf(kScaleClass) && !part->IsHidden() &&
+                DPtInRect(PackPoint(m_record.where), &static_cast<Scale*>(part)->bounds))
+                found = static_cast<Scale*>(part);
+        });
+        return found;
+    }
+    void AddScaleItems(bool isChart) const {
+        Scale* const scale = ScaleThere();
+        if (!scale) return;
+        const int32_t kind = ScaleKindIndex(scale->partID);
+        constexpr int32_t kFits[] = {kFitXItem, kFitYItem, kFitZItem},
+                          kLoose[] = {kLooseXItem, kLooseYItem, kLooseZItem};
+        constexpr int32_t kNames[] = {kXNameItem, kYNameItem, kZNameItem};
+        if (kind < 0) return;
+        bool isLocked = false;
+        GetScaleEntryFlag(scale, ScaleAttrEntry::kLocked, &isLocked);
+        AddShortcutItem(m_record, kFits[kind], true, isLocked);
+        AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
+        const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
+        AddShortcutItem(m_record, kNames[kind], hasName, hasName && !PartIsHidden(scale, kTextRingPart));
+        AddShortcutSeparator(m_record);
+    }
+    uint32_t DoWithScale(int32_t item) const {
+        Scale* const scale = ScaleThere();
+        if (!scale) return 0;
+        if (item >= kXNameItem) return ToggleScaleNameLabel(scale);
+        if (item >= kLooseXItem) return ToggleScaleLooseFit(scale);
+        bool isLocked = false;
+        GetScaleEntryFlag(scale, ScaleAttrEntry::kLocked, &isLocked);
+        return SetScaleFit(m_graph, FindPlotAttrEntry(m_graph, scale->partID, scale->partOrder),
+                           isLocked ? ScaleFit::LockOff : ScaleFit::LockOn);
+    }
+    void Add(BaseMenu* menu, int32_t item, bool enabled, bool checked) const {
+        const int32_t position = menu ? InsertAppMenuItem(m_record.popUp.section, menu, item) : 0;
+        if (position && !enabled) MenuDisableItem(menu, position);
+        if (position && checked) MenuCheckItem(menu, position, true);
+    }
+    BaseMenu* AddBelow(int32_t item, int32_t menuID) const {
+        const int32_t position = AddShortcutItem(m_record, item);
+        return position ? MakeObjHMenu(m_record.popUp.menus[0], position, menuID) : nullptr;
+    }
+    void AddVisibleItems(bool isImage, bool isChart) const {
+        BaseMenu* const parts = AddBelow(kVisibleItemsItem, kVisibleItemsMenu);
+        const auto add = [&](int32_t item, int32_t part) {
+            Add(parts, item, FindPart(m_graph, part) != nullptr, Shows(m_graph, part));
+        };
+        if (!isImage) add(kPlotLegendItem, kPlotLegendPart);
+        add(kScaleLegendItem, kScaleLegendPart);
+        add(kPaletteItem, kPalettePart);
+        if (!isChart) add(kCursorLegendItem, kCursorLegendPart);
+        add(kScrollBarItem, kHorizontalBarPart);
+        for (const auto& [item, kind] :
+             {PartItem{kXScalesItem, kXScalePart}, {kYScalesItem, kYScalePart}, {kZScaleItem, kZScalePart}})
+            if (FindScale(m_graph, kind)) Add(parts, item, true, ShowsAnyScale(m_graph, kind));
+        const bool hasUnits = std::any_of(std::begin(kUnitLabelParts), std::end(kUnitLabelParts),
+                                          [&](int32_t part) { return FindPart(m_graph, part) != nullptr; });
+        Add(parts, kUnitLabelsItem, hasUnits, ShowsAnyUnit(m_graph));
+    }
+    void AddUpdateModes() const {
+        constexpr int32_t kUpdateModeMenu = 88;
+        BaseMenu* const modes = AddBelow(kUpdateModeItem, kUpdateModeMenu);
+        const int32_t type = m_graph->graphType;
+        const int32_t now = kStripChart - (type > kStripChart ? type - 3 : type);  // 0 strip, 1 scope, 2 sweep
+        for (int32_t i = 0; i < 3; i++) Add(modes, kStripItem + i, true, i == now);
+    }
+
+    uint32_t TogglePart(int32_t part) const {
+        return ShowHidePart(m_graph, part, !Shows(m_graph, part)) ? uint32_t{kReplyResized} : 0;
+    }
+    uint32_t ToggleScales(int32_t kind) const {
+        constexpr int32_t kNothing = 6, kTicksAndTexts = 1, kOfCharts = 2;
+        const bool show = !ShowsAnyScale(m_graph, kind);
+        for (int32_t i = 0; Scale* const scale = FindScale(m_graph, kind, i); i++) {
+            if (scale->IsHidden() != show) continue;
+            const Rect before = scale->bounds;
+            oUpdate(scale, 0);
+            scale->objFlags ^= kObjHidden;
+            if (show && GetScaleStyle(scale) == kNothing)
+                SetScaleStyle(scale, kind == kXScalePart && m_graph->IsChart() ? kOfCharts : kTicksAndTexts);
+            ScaleCalcBounds(scale);
+            oUpdate(scale, 0);
+            AdjustGraphForScale(m_graph, kind, i, 4, &before);
+        }
+        return kReplyResized;
+    }
+    uint32_t ToggleZ(uint32_t flag) const {
+        Scale* const z = FindScale(m_graph, kZScalePart);
+        if (!z) return 0;
+        z->objFlags ^= flag;
+        if (!(z->objFlags & Scale::kUsesColorTable) && BuildColorTable(m_graph)) return kReplyFailed;
+        m_graph->objFlags |= kGraphRedrawAll;
+        oUpdate(m_graph, 0);
+        return kReplyRedrawn;
+    }
+
+    StdGraph* const m_graph;
+    ActionRecord& m_record;
+};
+
+}  // namespace
+
+uint32_t StdGraph::InternalPopUp(ActionRecord& record) {
+    record.popUp.section++;
+    if (!graphData) return 0;
+    GraphMenu menu(this, record);
+    if (BuildsShortcutMenu(record)) {
+        menu.Build();
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    return item ? menu.Do(item) : 0;
+}

@@ -1,0 +1,54 @@
+#include "graphs/GraphUnits.h"
+
+#include <string_view>
+
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
+#include "tdutils/Units.h"
+
+static std::string TextOfLabel(const Part* part) {
+    return ObjIsKindOf(part, kLabelClass) ? std::string(TextOf(static_cast<const Label*>(part)->GetText()))
+                                          : std::string();
+}
+static bool Compile(std::string_view text, CompiledUnit* unit) {
+    return !CompileUnitText(&text, unit, false) && unit->scale != 0;
+}
+
+UnitLabelEdit::UnitLabelEdit(StdGraph* graph, const Part* label)
+    : m_graph(graph), m_partID(label->partID), m_number(label->partOrder), m_before(TextOfLabel(label)) {}
+
+uint32_t UnitLabelEdit::TakeOver() const {
+    constexpr int32_t kScaleData = -1004;
+    Part* const part = FindPart(m_graph, m_partID, m_number);
+    const std::string now = TextOfLabel(part);
+    const int32_t kind = m_partID == kXUnitLabelPart   ? kXScalePart
+                         : m_partID == kYUnitLabelPart ? kYScalePart
+                                                       : kZScalePart;
+    Scale* const scale = FindScale(m_graph, kind, m_number);
+    if (!scale || now == m_before) return 0;
+    CompiledUnit before, unit;
+    if (!Compile(m_before, &before) || !UnitTextMatches(now, before.exponents, &unit, nullptr) || unit.scale == 0) {
+        static_cast<Label*>(part)->SetText(reinterpret_cast<const uint8_t*>(m_before.data()), int32_t(m_before.size()));
+        oUpdate(part, 0);
+        return kReplyResized;
+    }
+    if (oPrivateDataBackup(scale, kScaleData, 0) & kReplyFailed) return kReplyFailed;
+    const Rect place = scale->bounds;
+    oUpdate(scale, 0);
+    scale->map.multiplier *= before.scale / unit.scale;
+    scale->map.offset += before.offset - unit.offset;
+    CalcScaleMarkers(scale, kNewIncrement);
+    ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
+    GraphRedraw what;
+    what.scaleKind = kind;
+    what.scaleNumber = m_number;
+    what.oldBounds = &place;
+    return RedrawGraph(m_graph, what) ? uint32_t{kReplyFailed} : uint32_t{kReplyLookChanged};
+}

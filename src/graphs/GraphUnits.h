@@ -1,0 +1,23 @@
+// The labels beside a graph's scales that name their units. Data are in base units; a scale shows them in that of its
+// label, by its multiplier and offset. For the UI thread.
+#pragma once
+#include <string>
+
+#include "heapobjs/Part.h"
+
+class StdGraph;
+
+constexpr bool IsUnitLabel(int32_t partID) {
+    return partID == kXUnitLabelPart || partID == kYUnitLabelPart || partID == kZUnitLabelPart;
+}
+// Around what the user types there. A text that is no such unit becomes what it was.
+class UnitLabelEdit {
+public:
+    UnitLabelEdit(StdGraph* graph, const Part* label);
+    uint32_t TakeOver() const;  // reply bits
+
+private:
+    StdGraph* const m_graph;
+    const int32_t m_partID, m_number;
+    const std::string m_before;
+};

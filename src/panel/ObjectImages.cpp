@@ -1,0 +1,184 @@
+#include "panel/ObjectImages.h"
+
+#include "QXManager/Alerts.h"
+#include "QXManager/Colors.h"
+#include "QXManager/ImagePort.h"
+#include "QXManager/Pens.h"
+#include "QXManager/Pixels.h"
+#include "QXManager/Port.h"
+#include "editor/osupport.h"
+#include "heapobjs/Part.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/WholeFile.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelState.h"
+#include "qxrt/Files.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
+#include "windows/Display.h"
+#include "windows/Selections.h"
+#include "windows/Windows.h"
+#include "windows/X11.h"
+
+static void DrawInto(int32_t image, const Rect& place, BasicObject* object, uint32_t ground) {
+    const ImagePort port(image);
+    {
+        const PenScope pen;
+        DSelectNormPen(ground, ground);
+        DPaintRect(&place);
+    }
+    const PanelStateScope imaging(gPanelState.imagingMode, 1);
+    const ObjCoordSystemScope coordinates(object, kUseCurrentPort | kKeepClip);
+    object->Draw(object->owner ? object->owner->DataPtr(object, 2) : nullptr, kDrawAll);
+}
+MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data) {
+    constexpr uint32_t kUnset = kNoColor + 2;
+    if (ground == kUnset) ground = GetObjCanvasColor(object->owner, 0xFFFFFF);
+    Rect place = {};
+    object->GetRect(&place, 0);
+    ObjLocalToGlobalRect(object, &place);
+    if (DEmptyRect(&place)) return kErrBadArg;
+    const WSetupScope anyWindow(CurDrawWindow());
+    int32_t image = 0;
+    if (const MgErr err = ICreatePixmap(gCurWind, &place, 0, &image, 0)) return err;
+    DrawInto(image, place, object, ground);
+    const MgErr err = IImageToImageData(image, depth, data);
+    IRelease(image);
+    if (err) return err;
+    data->left = place.left;
+    data->top = place.top;
+    data->right = place.right;
+    data->bottom = place.bottom;
+    return kErrNone;
+}
+
+static bool IsArrayOf(const QXDataPtr& value, size_t elementSize) {
+    return value.data && value.type.IsArray() && GetEltTDRFromContainer(value.type).IsNumeric() &&
+           GetEltTDRFromContainer(value.type).DataSize() == elementSize;
+}
+static void Hand(UHandle* from, const QXDataPtr& to) {
+    auto* const target = static_cast<UHandle*>(to.data);
+    std::swap(*from, *target);
+}
+uint32_t HandleImageMethod(BasicObject* control, MethodCall& call) {
+    const auto given = [&](int32_t i) {
+        return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+    };
+    constexpr uint32_t kUsualGround = kNoColor + 2;
+    constexpr int32_t kUsualDepth = 8, kFullDepth = 24;
+    int32_t depth = given(1).data ? given(1).GetInt32() : kUsualDepth;
+    if (depth != 1 && depth != 4 && depth != 8) depth = kFullDepth;
+    const uint32_t ground = given(2).data ? uint32_t(given(2).GetInt32()) : kUsualGround;
+    const QXDataPtr first = given(3);
+    if (call.id == kGetImage) {
+        if (!first.data) return 0;
+        if (!first.type.IsCluster() || first.type.DataSize() != sizeof(ImageData)) return call.Fail(kErrBadArg);
+        auto* const record = static_cast<ImageData*>(first.data);
+        IDisposeImageData(record);
+        *record = {};
+        return call.Fail(GetObjectImage(control, depth, ground, record));
+    }
+    const QXDataPtr colors = given(4), bounds = given(5);
+    ImageData image = {};
+    const MgErr err = GetObjectImage(control, depth, ground, &image);
+    if (!err && IsArrayOf(first, 1)) Hand(&image.image, first);
+    if (!err && IsArrayOf(colors, 4)) Hand(&image.colors, colors);
+    if (!err && bounds.data && bounds.type.IsCluster() && bounds.ArrayElementCount() == 4) {
+        const int16_t edges[] = {image.left, image.top, image.right, image.bottom};
+        for (int32_t i = 0; i < 4; i++) bounds.Element(i).SetInt32(edges[i]);
+    }
+    IDisposeImageData(&image);
+    return call.Fail(err);
+}
+
+// Into files and to other programs.
+
+static std::string BitmapFile(const ImageData& image) {
+    const auto width = uint32_t(image.right - image.left), height = uint32_t(image.bottom - image.top);
+    const uint32_t row = (width * 3 + 3) & ~3u;
+    constexpr uint32_t kHeaders = 54, kInfo = 40, kPixelsPerMetre = 2835;
+    std::string out = "BM";
+    const auto put = [&out](uint32_t value, int bytes) {
+        for (int i = 0; i < bytes; i++) out += char(value >> 8 * i);
+    };
+    for (const uint32_t word : {kHeaders + row * height, 0u, kHeaders, kInfo, width, height}) put(word, 4);
+    put(1, 2);
+    put(24, 2);
+    for (const uint32_t word : {0u, row * height, kPixelsPerMetre, kPixelsPerMetre, 0u, 0u}) put(word, 4);
+    const auto* const pixels = reinterpret_cast<const char*>(*image.image) + sizeof(int32_t);
+    for (uint32_t y = height; y-- > 0;) {  // from the bottom, blue first
+        for (const char* p = pixels + size_t{y} * width * 3; p != pixels + size_t{y + 1} * width * 3; p += 3)
+            out.append({p[2], p[1], p[0]});
+        out.append(row - width * 3, '\0');
+    }
+    return out;
+}
+static MgErr SaveImage(const ImageData& image, PathRef path, bool mayReplace) {
+    constexpr int32_t kPathTexts = 11500, kReplaceFile = 7;
+    constexpr MgErr kCancelled = 43;
+    if (!path.IsAPath()) return kErrBadArg;
+    if (path.Extension().empty()) path.AppendExtension("bmp");
+    const bool asks = !mayReplace && FExists(AutoPath(path));
+    if (asks && !PathMessageAlertStd(kPathTexts, kReplaceFile, path, false, {}, {}, 1)) return kCancelled;
+    return WriteWholeFile(path.ToString(PathRefFormatUnix()), BitmapFile(image));
+}
+
+static MgErr CopyToClipboard(const ImageData& image) {
+    const int32_t width = image.right - image.left, height = image.bottom - image.top;
+    const auto* const pixels = reinterpret_cast<const uint8_t*>(*image.image) + sizeof(int32_t);
+    const PixelBlock block = {pixels, width, height, 24};
+    const Rect all = {0, 0, int16_t(height), int16_t(width)};
+    const Pixmap copy = MakeHostPixmap(block, all, width, height, 24);
+    if (!copy) return kErrNoMemory;
+    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF);
+    if (err) XFreePixmap(gDisplay, copy);
+    return err;
+}
+
+class HiddenBars {  // which say nothing in an image
+public:
+    explicit HiddenBars(const BasicObject* control) {
+        for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) {
+            Part* const bar = FindPart(control, id);
+            if (!bar || bar->IsHidden()) continue;
+            bar->objFlags |= kObjHidden;
+            m_bars[id == kVerticalBarPart] = bar;
+        }
+    }
+    ~HiddenBars() {
+        for (Part* const bar : m_bars)
+            if (bar) bar->objFlags &= ~uint32_t{kObjHidden};
+    }
+    HiddenBars(const HiddenBars&) = delete;
+    HiddenBars& operator=(const HiddenBars&) = delete;
+
+private:
+    Part* m_bars[2] = {};
+};
+
+uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
+    constexpr MgErr kNoSuchType = 1088;
+    constexpr uint32_t kWithPaper = 4;  // types that differ only in how lines are recorded
+    const auto given = [&](int32_t i) {
+        return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+    };
+    const auto isTrue = [&](int32_t i) { return given(i).data && *static_cast<const uint8_t*>(given(i).data); };
+    const uint32_t type = given(1).data ? uint32_t(given(1).GetInt32()) : 0;
+    if (type & ~kWithPaper) return call.Fail(kNoSuchType);
+    const QXDataPtr path = given(3);
+    const bool isForClipboard = isTrue(2);
+    if (!isForClipboard && !(path.data && path.type.IsPath())) return call.Fail(kErrBadArg);
+    ImageData image = {};
+    MgErr err;
+    {
+        const HiddenBars hidden(control);
+        err = GetObjectImage(control, 24, kNoColor + 2, &image);
+    }
+    if (!err)
+        err = isForClipboard ? CopyToClipboard(image)
+                             : SaveImage(image, PathRef(*static_cast<const Path*>(path.data)), isTrue(4));
+    IDisposeImageData(&image);
+    return call.Fail(err);
+}

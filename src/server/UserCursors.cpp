@@ -1,0 +1,112 @@
+// Cursors that programs show over their panels.
+#include "QXManager/Cursors.h"
+#include "execsys/UIThreadCall.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/PathRef.h"
+#include "panel/Cursors.h"
+#include "panel/PanelLocks.h"
+#include "qxrt/Cursors.h"
+#include "qxrt/Execution.h"
+#include "server/References.h"
+#include "vi/VI.h"
+#include "windows/Windows.h"
+
+static constexpr int32_t kArrow = -1;
+static constexpr MgErr kErrNoCursor = 16;
+static int32_t gUserCursor = kArrow;  // the last one that a program has set; for the UI thread
+
+static WindHandle WindowOfVI(const uint32_t* refnum) {
+    const Held<VIRef> ref = refnum ? ResolveVIRef(*refnum) : Held<VIRef>();
+    const VirtualInstrument* const vi = ref ? ref->VI() : nullptr;
+    ObjectHeap* const panel = vi ? vi->GetFPHeap() : nullptr;
+    return panel ? HeapGetWindow(panel) : nullptr;
+}
+
+static void SetWindowClicksDisabled(WindHandle window, bool disable) {
+    uint32_t& flags = (*window)->flags;
+    flags = disable ? flags | kClicksDisabled : flags & ~uint32_t{kClicksDisabled};
+    if (!disable) TakeHeldInput();
+}
+
+// The program that changed the window has ended. That is known to other threads first.
+static void RestoreWindow(uint64_t argument, uint64_t, uint64_t, uint64_t) {
+    const auto window = reinterpret_cast<WindHandle>(argument);
+    if (!WIsWindow(window)) return;
+    (*window)->flags &= ~uint32_t{kProgramCursor};
+    SetWindowClicksDisabled(window, false);
+    SetObjCursor(kArrow, window);
+}
+static void RestoreUserCursor(void* window) {
+    if (IsUIThreadContext())
+        RestoreWindow(reinterpret_cast<uintptr_t>(window), 0, 0, 0);
+    else
+        PostUserProcEvent(RestoreWindow, reinterpret_cast<uintptr_t>(window), 0, 0, 0);
+}
+
+static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
+    if (!IIsValidCursorId(cursor)) return kErrNoCursor;
+    const WindHandle window = WindowOfVI(vi);
+    if (!window) return kErrNoWindow;
+    uint32_t& flags = (*window)->flags;
+    if (cursor == kArrow) {
+        flags &= ~uint32_t{kProgramCursor};
+        SetWindowClicksDisabled(window, false);
+        SetObjCursor(0, window);
+    } else {
+        flags &= ~uint32_t{kProgramCursor};
+        if (cursor)
+            ISetCursor(cursor < 0 ? kArrow : cursor, window);
+        else
+            SetObjCursor(0, window);
+        flags |= kProgramCursor;
+    }
+    if (previous) *previous = gUserCursor;
+    gUserCursor = cursor;
+    return kErrNone;
+}
+// The clean-up belongs to the calling program, so it is registered on its thread.
+static MgErr RestoreAtEnd(const uint32_t* vi) {
+    WindHandle window = nullptr;
+    CallOnUIThread([&] {
+        window = WindowOfVI(vi);
+        return MgErr{kErrNone};
+    });
+    if (window) RTSetCleanupProc(RestoreUserCursor, window, kCleanOnIdle);
+    return kErrNone;
+}
+
+MgErr UserSetCursor(int32_t cursor, int32_t* previous, const uint32_t* vi) {
+    const MgErr err = CallOnUIThread([&] { return SetForVI(cursor, previous, vi); });
+    return err || cursor == kArrow ? err : RestoreAtEnd(vi);
+}
+
+MgErr CreateSystemCursor(int32_t kind, int32_t* cursor, int32_t* previous, const uint32_t* vi) {
+    *cursor = 0;
+    if (!vi) return kErrNoWindow;
+    if (const MgErr err = CallOnUIThread([&] { return ICreateSystemCursor(kind, cursor); })) return err;
+    return UserSetCursor(*cursor, previous, vi);
+}
+
+static MgErr CursorOfFile(Path path, uint32_t hotSpot, int32_t* cursor) {
+    int32_t image;
+    if (const MgErr err = IGetFile(path, &image, 0)) return err;
+    const MgErr err = ICreateImageCursor(image, {int16_t(hotSpot >> 16), int16_t(hotSpot)}, cursor);
+    IRelease(image);
+    return err ? err : INamedImageRegister(cursor, PathRef(path).ToString().c_str(), true, hotSpot);
+}
+MgErr CreatePremadeFileCursor(Path path, int32_t, uint32_t hotSpot, int32_t* cursor) {
+    *cursor = 0;
+    return path ? CallOnUIThread([&] { return CursorOfFile(path, hotSpot, cursor); }) : MgErr{kErrBadArg};
+}
+MgErr ReleaseCursor(int32_t cursor) {
+    return CallOnUIThread([=] { return INamedImageRelease(cursor); });
+}
+
+MgErr DisableCursorClick(const uint8_t* disable, const uint32_t* vi) {
+    const MgErr err = CallOnUIThread([&] {
+        const WindHandle window = WindowOfVI(vi);
+        if (window) SetWindowClicksDisabled(window, *disable);
+        return window ? kErrNone : kErrNoWindow;
+    });
+    return err || !*disable ? err : RestoreAtEnd(vi);
+}

@@ -1,0 +1,97 @@
+// Class files for tests, with the control that says what the private data are.
+#pragma once
+#include "UDClass/MadeClasses.h"
+#include "libraries/ProjectDataProperty.h"
+#include "saveload/SavedVI.h"
+
+// A control without code, whose type is the cluster.
+inline void SaveControl(const TempFolder& folder, const char* name, const TDImpPtr& type) {
+    PathRef path = P(folder / name);
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXCC"), 0600));
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    const auto add = [&](const char(&kind)[5], UHandle data) {
+        EXPECT_EQ(0, RAdd(data, file, FourCC(kind), 0, nullptr));
+    };
+    std::string record("\x22\x30\x80\0", 4);
+    record.resize(160);
+    record[35] = kControlVI;
+    add("QXSR", HandleOf(record));
+    TMTypeList all;
+    PersistTDData persist(&all, 0, kRunningVersion);
+    UHandle flat = nullptr;
+    EXPECT_EQ(0, FlattenOneType(persist, type, &flat));
+    add("CONP", flat);
+    SavedLinks links(0, &persist);
+    add("LIvi", links.Release());
+    EXPECT_EQ(0, FlattenListOfTypes(persist, {}, nullptr, &flat, false));
+    add("DTHP", flat);
+    PersistTDData own(kRunningVersion);
+    EXPECT_EQ(0, FlattenListOfTypes(own, all, nullptr, &flat, false));
+    add("VCTP", HandleOf(Packed(BytesOf(flat))));
+    DSDisposeHandle(flat);
+    const std::string panel = "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>0</objFlags></SL__rootObject>";
+    add("FPHX", HandleOf(HeapStream::Number(static_cast<int32_t>(panel.size())) + panel));
+    EXPECT_EQ(0, RCloseFile(file));
+}
+
+struct SavedMethod {
+    std::string name;
+    bool isStatic = false;
+    int scope = 1;
+    bool mustOverride = false;
+    std::string folder = {};
+};
+struct SavedClass {
+    std::vector<std::string> parents = {};  // files in the same folder
+    TDImpPtr data = {};                     // null: an empty cluster
+    std::vector<SavedMethod> methods = {};
+    bool isInterface = false;
+    std::string more = {};   // properties
+    bool hasControl = true;  // else the type itself is saved, as in built applications
+};
+
+inline std::string SavedProperty(const char* name, const char* type, const std::string& value) {
+    std::string text = std::string("<Property Name=\"") + name + "\" Type=\"" + type + "\">";
+    AppendEscaped(&text, value, "&<>");
+    return text + "</Property>\n";
+}
+
+inline std::string SavedBytes(const char* name, const std::string& bytes) {
+    CProjectDataProperty property(nullptr);
+    property.Set(kBinProp, bytes);
+    return SavedProperty(name, "Bin", property.ToFileText());
+}
+
+// name without the extension.
+inline void SaveClass(const TempFolder& folder, const std::string& name, const SavedClass& its) {
+    std::string text = "<?xml version='1.0' encoding='UTF-8'?>\n<QXClass QXVersion=\"22308000\">\n" + its.more +
+                       SavedProperty("ZD.QXClass.IsInterface", "Bool", its.isInterface ? "true" : "false");
+    const std::string control = name + ".ctl";
+    if (!its.isInterface)
+        text += "<Item Name=\"" + control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
+    if (!its.hasControl) {
+        TMTypeList types;
+        for (int i = 0; i < 2; i++) types.Append(its.data);
+        PersistTDData persist(kRunningVersion);
+        UHandle flat = nullptr;
+        EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
+        text += SavedBytes("ZD.QXClass.PDCType", BytesOf(flat));
+        DSDisposeHandle(flat);
+    } else if (!its.isInterface) {
+        SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()));
+        text += SavedBytes("ZD.QXClass.FlattenedPrivateDataCTL", folder.Read(control));
+        std::filesystem::remove(folder / control);
+    }
+    for (const SavedMethod& method : its.methods)
+        text += "<Item Name=\"" + method.name + "\" Type=\"VI\" URL=\"../" + method.folder + method.name + "\">" +
+                SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
+                SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
+                SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
+                "</Item>\n";
+    if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
+    for (const std::string& parent : its.parents)
+        text += "<Item Name=\"" + parent + "\" Type=\"Parent\" URL=\"../" + parent + "\"/>\n";
+    if (!its.parents.empty()) text += "</Item>\n";
+    folder.Write(name + ".qxclass", text + "</QXClass>");
+}

@@ -1,0 +1,311 @@
+#include "UDClass/UDClassInst.h"
+
+#include <thread>
+
+#include "DebugCapture.h"
+#include "UDClass/ClassDataVisitor.h"
+#include "UDClass/MadeClasses.h"
+#include "data/DataManager.h"
+#include "data/XMLDataReader.h"
+#include "data/XMLDataWriter.h"
+#include "libraries/ProjectXMLFormat.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
+#include "qxrt/ClassValues.h"
+#include "qxrt/Variant.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDUDClassInst.h"
+#include "wuq_shared/zd/pemso/TextEncoding.h"
+
+namespace {
+
+class UDClassInstTest : public testing::Test {
+protected:
+    static TDImpPtr NumberAndText() { return (MakeClusterTD() << GetInt32TDR() << GetStringTDR()).Canonical(); }
+    static TDImpPtr Number() { return (MakeClusterTD() << GetInt64TDR()).Canonical(); }
+    static void SetText(Inst& inst, size_t offset, const char* text) {
+        EXPECT_EQ(0, CToLHStr(text, &inst.At<LStrHandle>(offset)));
+    }
+    static std::string TextAt(const Inst& inst, size_t offset) {
+        const auto text = *reinterpret_cast<LStrHandle*>(static_cast<uint8_t*>(inst.value->data) + offset);
+        return text ? std::string(reinterpret_cast<char*>((*text)->str), size_t((*text)->cnt)) : "";
+    }
+    const StartClasses start;
+};
+
+// A {number, text} <- B {} <- C {number}
+TEST_F(UDClassInstTest, DataOfAncestorsComeFirst) {
+    const auto nine = [](void* level) { *static_cast<int32_t*>(level) = 9; };
+    MadeClass a("A.qxclass", {.data = NumberAndText(), .setDefaults = nine});
+    MadeClass b("B.qxclass", {.parents = {&a}}), c("C.qxclass", {.parents = {&b}, .data = Number()});
+    EXPECT_EQ(0, a->LevelIndex());
+    EXPECT_EQ(-1, b->LevelIndex());
+    EXPECT_EQ(a->DataTD().NumElts(), b->DataTD().NumElts());
+    EXPECT_EQ(1, c->LevelIndex());
+    EXPECT_EQ(16, c->LevelOffset());
+    EXPECT_EQ(3u, c->CountLevels());
+    EXPECT_EQ("A", PStrToStdString(a->LevelTD().GetName()));
+    EXPECT_TRUE(c->IsDescendantOf(*a));
+    EXPECT_FALSE(c->IsDescendantOf(*c));
+    EXPECT_TRUE(c->IsDescendantOf(OMUDClassMgr::Get()->Root()));
+    EXPECT_EQ(9, *static_cast<int32_t*>(c->DefaultInst()->data)) << "the defaults of the class above";
+
+    uint32_t place;
+    GetOfstOfOneLvlDataOfstForOMUDClass(&place);
+    EXPECT_EQ(16,
+              *reinterpret_cast<const int32_t*>(reinterpret_cast<const uint8_t*>(c->DefaultInst()->udClass) + place));
+}
+
+TEST_F(UDClassInstTest, ValuesShareTheDefaultUntilTheyAreWrittenTo) {
+    MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()});
+    {
+        Inst first(*b), second;
+        EXPECT_EQ(0, AssignUDClassInst(first.value, &second));
+        EXPECT_EQ(first.value, second.value);
+        EXPECT_EQ(2, b->CountInsts());
+        first.At<int32_t>(0) = 5;
+        SetText(first, 8, "text");
+        EXPECT_EQ(0, *static_cast<int32_t*>(second.value->data));
+        EXPECT_EQ(2, b->CountInsts());
+        EXPECT_TRUE(UDClassInstDiffer(first.value, second.value));
+
+        EXPECT_EQ(0, AssignUDClassInst(first.value, &second));
+        const UDClassInst* const record = second.value;
+        EXPECT_NE(first.value, record);
+        EXPECT_FALSE(UDClassInstDiffer(first.value, second.value));
+        SetText(first, 8, "other");
+        EXPECT_EQ("text", TextAt(second, 8));
+        EXPECT_EQ(0, AssignUDClassInst(first.value, &second));
+        EXPECT_EQ(record, second.value) << "its memory serves again";
+        EXPECT_EQ("other", TextAt(second, 8));
+    }
+    EXPECT_EQ(0, b->CountInsts());
+}
+
+TEST_F(UDClassInstTest, ValuesAreOrderedByTheirClassesToo) {
+    MadeClass a("A.qxclass", {.data = Number()}), b("B.qxclass", {.parents = {&a}, .data = Number()}),
+        c("C.qxclass", {.parents = {&a}, .data = Number()}), other("0.qxclass", {});
+    Inst ofA(*a), ofB(*b), ofC(*c), ofOther(*other);
+    EXPECT_LT(CompareUDClassInst(ofA.value, ofB.value), 0);
+    EXPECT_GT(CompareUDClassInst(ofB.value, ofA.value), 0);
+    EXPECT_LT(CompareUDClassInst(ofB.value, ofC.value), 0);
+    EXPECT_GT(CompareUDClassInst(ofA.value, ofOther.value), 0);
+    ofB.At<int64_t>(0) = 1;
+    EXPECT_GT(CompareUDClassInst(ofB.value, ofC.value), 0) << "the data come first";
+    EXPECT_EQ(0, UDClassInstCompareDowncast(&ofB, &ofA));
+    EXPECT_EQ(1448, UDClassInstCompareDowncast(&ofA, &ofB));
+    Inst none, nothing;
+    EXPECT_EQ(0, UDClassInstCompareDowncast(&none, &nothing));
+    EXPECT_EQ(1448, UDClassInstCompareDowncast(&none, &ofA));
+}
+
+TEST_F(UDClassInstTest, AnAssignmentMayTakeAValueOutOfItsDestination) {
+    MadeClass list("List.qxclass", {.data = (MakeClusterTD() << GetInt64TDR() << GetVariantTDR()).Canonical()});
+    Inst outer(*list), inner(*list);
+    inner.At<int64_t>(0) = 7;
+    const TDImpPtr& type = list->InstanceTD();
+    ASSERT_EQ(0, QxVariantSetContents(&outer.At<QxVariant*>(8), &inner.value, &type));
+    auto* const held = static_cast<UDClassInst**>(QxVariantGetDataPtr(outer.At<QxVariant*>(8)));
+    ASSERT_TRUE(held && *held);
+    EXPECT_EQ(0, AssignUDClassInst(*held, &outer));
+    EXPECT_EQ(7, outer.At<int64_t>(0));
+    EXPECT_EQ(2, list->CountInsts());
+}
+
+TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
+    MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()}),
+        stranger("S.qxclass", {.data = Number()});
+    Inst value(*b), read(*a);
+    value.At<int64_t>(16) = 258;
+    const std::string saved = Saved(a->InstanceTD(), &value);
+    const std::string name(
+        "\x0b\x09"
+        "B.qxclass\0",
+        12);
+    EXPECT_EQ(std::string("\0\0\0\2", 4) + name + std::string("\0\1\0\0\0\0\0\0\0\1\0\0\0\0\0\0", 16) +
+                  std::string("\0\0\0\0\0\0\0\x08\0\0\0\0\0\0\1\2", 16),
+              saved);
+    EXPECT_EQ(saved.size(), FlatSize(a->InstanceTD(), &value));
+    EXPECT_EQ(0, Load(a->InstanceTD(), saved, &read));
+    EXPECT_EQ(&*b, &ClassOf(*read.value));
+    EXPECT_FALSE(UDClassInstDiffer(value.value, read.value));
+
+    const Inst usual(*b);
+    const std::string ofDefault = Saved(a->InstanceTD(), &usual.value);
+    EXPECT_EQ(std::string("\0\0\0\1", 4) + name + std::string(8, '\0'), ofDefault);
+    EXPECT_EQ(0, Load(a->InstanceTD(), ofDefault, &read));
+    EXPECT_EQ(b->DefaultInst(), read.value);
+
+    DebugCapture capture;
+    EXPECT_EQ(1400, Load(stranger->InstanceTD(), saved, &read)) << "no descendant";
+    std::string damaged = saved;
+    damaged[35] = 7;  // the size of a level
+    EXPECT_EQ(1403, Load(a->InstanceTD(), damaged, &read));
+    EXPECT_TRUE(IsDefaultDefault(read.value));
+    b.parts.version.major = 1;
+    damaged = saved;
+    damaged[17] = 2;
+    EXPECT_EQ(1401, Load(a->InstanceTD(), damaged, &read));
+    for (size_t size = 0; size < saved.size(); size++)
+        EXPECT_NE(0, Load(a->InstanceTD(), saved.substr(0, size), &read)) << size;
+}
+
+TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
+    MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()});
+    Inst value(*b), read(*a);
+    value.At<int64_t>(16) = 258;
+    for (const bool changed : {false, true}) {
+        if (changed) SetText(value, 8, "<text>");
+        AutoDSHandle<LStrHandle> text;
+        EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &value, 0, false));
+        EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0))
+            << LStrHandleToStdString(text.Get());
+        EXPECT_EQ(&*b, &ClassOf(*read.value));
+        EXPECT_FALSE(UDClassInstDiffer(value.value, read.value)) << LStrHandleToStdString(text.Get());
+    }
+    const Inst usual(*b);
+    AutoDSHandle<LStrHandle> text;
+    EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &usual.value, 0, false));
+    EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0)) << LStrHandleToStdString(text.Get());
+    EXPECT_EQ(b->DefaultInst(), read.value);
+}
+
+// As class files have it.
+struct SavedRecord {
+    ClassVersion version;
+    TDImpPtr type;
+    std::vector<uint32_t> map;
+};
+std::string SavedHistory(const LinkIdentity& udClass, const std::vector<SavedRecord>& records) {
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    EXPECT_EQ(0, udClass.Flatten(writer, udClass));
+    writer.Align(4);
+    writer.WriteInt32(static_cast<int32_t>(records.size()));
+    for (const SavedRecord& record : records) {
+        const Value defaults(record.type);
+        writer.Align(4);
+        for (const uint16_t part :
+             {record.version.major, record.version.minor, record.version.fix, record.version.build})
+            writer.WriteUInt16(part);
+        writer.WriteUInt8(0);
+        writer.WriteTD(record.type);
+        writer.WriteInt32(static_cast<int32_t>(record.map.size()));
+        for (const uint32_t entry : record.map) writer.WriteUInt32(entry);
+        MgErr err = 0;
+        record.type.WriteData(writer, const_cast<Value&>(defaults).Data(), 1, &err);
+        EXPECT_EQ(0, err);
+        EXPECT_EQ(0, LinkId("Qarnix Object", 0, nullptr).Flatten(writer, udClass));
+        writer.WriteUInt8(0);
+        writer.WriteUInt32(kRunningVersion);
+        writer.WriteInt32(0);
+        writer.WriteUInt8(0);
+        for (int i = 0; i < 2; i++) writer.WriteUInt16(0);
+    }
+    writer.WriteUInt8(0);
+    AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    const zd::pemso::NarrowString printable =
+        zd::pemso::BytesToPrintable({*bytes, static_cast<uint32_t>(DSGetHandleSize(bytes.Get()))});
+    std::string text = "<String><Name></Name><Val>";
+    AppendEscaped(&text, std::string(printable.begin(), printable.end()), "&<>");
+    return text + "</Val></String>";
+}
+
+TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {
+    const TDImpPtr today = (MakeClusterTD() << GetStringTDR() << GetInt64TDR() << GetFloat64TDR()).Canonical();
+    std::string saved;
+    {
+        MadeClass a("A.qxclass", {.data = NumberAndText()});
+        Inst value(*a);
+        value.At<int32_t>(0) = 5;
+        SetText(value, 8, "old");
+        saved = Saved(a->InstanceTD(), &value);
+    }
+    const ClassVersion before{1, 0, 0, 0}, between{1, 0, 0, 4}, now{1, 0, 1, 0};
+    const std::string history = SavedHistory(
+        LinkId("A.qxclass"),
+        {{before, NumberAndText(), {}}, {between, NumberAndText(), {0xFFFFFFFE}}, {now, today, {1, 0xFFFFFFFF, 0}}});
+    {
+        MadeClass a("A.qxclass", {.data = today, .version = now, .genealogy = history});
+        Inst value(*a);
+        ASSERT_EQ(0, Load(a->InstanceTD(), saved, &value));
+        EXPECT_EQ("old", TextAt(value, 0));
+        EXPECT_EQ(0, value.At<int64_t>(8));
+        EXPECT_EQ(5.0, value.At<double>(16));
+    }
+    MadeClass a("A.qxclass", {.data = today, .version = now});
+    Inst value(*a);
+    EXPECT_EQ(1402, Load(a->InstanceTD(), saved, &value)) << "nobody knows what they were";
+    EXPECT_TRUE(IsDefaultDefault(value.value));
+}
+
+// Data of a class that is not in memory are kept, and the class takes them up when it comes.
+TEST_F(UDClassInstTest, APlaceholderKeepsWhatItCannotRead) {
+    std::string saved;
+    {
+        MadeClass a("A.qxclass", {.data = NumberAndText()});
+        Inst value(*a);
+        SetText(value, 8, "kept");
+        saved = Saved(a->InstanceTD(), &value);
+    }
+    const TDImpPtr root = GetRootUDClassInstTD();
+    Inst kept(OMUDClassMgr::Get()->Root());
+    ASSERT_EQ(0, Load(root, saved, &kept));
+    EXPECT_TRUE(kept.value->udClass->IsPlaceholder());
+    EXPECT_TRUE(ContainsPlaceholderData(root, &kept));
+    EXPECT_EQ(saved, Saved(root, &kept));
+
+    MadeClass a("A.qxclass", {.data = NumberAndText()});
+    EXPECT_NE(&*a, &ClassOf(*kept.value));
+    Inst again(*a);
+    ASSERT_EQ(0, Load(a->InstanceTD(), Saved(root, &kept), &again));
+    EXPECT_EQ("kept", TextAt(again, 8));
+}
+
+TEST_F(UDClassInstTest, BetweenContextsValuesKeepTheirData) {
+    MadeClass here("A.qxclass", {.data = NumberAndText()}), there("A.qxclass", {.data = NumberAndText(), .context = 2});
+    Inst value(*here), copy(*there);
+    SetText(value, 8, "moved");
+    EXPECT_EQ(0, UDClassInstCopy(&value, &copy));
+    EXPECT_EQ(&*there, &ClassOf(*copy.value));
+    EXPECT_EQ("moved", TextAt(copy, 8));
+}
+
+TEST_F(UDClassInstTest, AClassStaysAsLongAsItHasValues) {
+    Inst value;
+    {
+        MadeClass a("A.qxclass", {.data = NumberAndText()});
+        SetToClassDefault(&value, *a);
+        SetText(value, 8, "left");
+    }
+    UDClassPtr found;
+    EXPECT_EQ(7, FindUDClass(value.value->udClass->Name(), 1, IUDClassMgr::kLoaded, &found));
+    EXPECT_EQ("left", TextAt(value, 8));
+    Inst copy;
+    EXPECT_EQ(0, AssignUDClassInst(value.value, &copy));
+}
+
+using UDClassInstThreadTest = UDClassInstTest;
+TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
+    MadeClass a("A.qxclass", {.data = NumberAndText()});
+    std::atomic<bool> ends{false};
+    std::atomic<int> missed{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++)
+        threads.emplace_back([&] {
+            while (!ends) {
+                UDClassPtr found;
+                missed += FindUDClass(a->Name(), 1, IUDClassMgr::kLoaded, &found) != 0;
+                Inst value(*a), copy;
+                SetText(value, 8, "x");
+                missed += AssignUDClassInst(value.value, &copy) != 0;
+            }
+        });
+    for (int i = 0; i < 300; i++) MadeClass b("B.qxclass", {.parents = {&a}});
+    ends = true;
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(0, missed);
+    EXPECT_EQ(0, a->CountInsts());
+}
+
+}  // namespace

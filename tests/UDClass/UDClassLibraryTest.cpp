@@ -1,0 +1,131 @@
+#include "UDClass/UDClassLibrary.h"
+
+#include "DebugCapture.h"
+#include "UDClass/SavedClasses.h"
+#include "UDClass/UDClassAPILinkObj.h"
+#include "context/Contexts.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/LoadInRunTime.h"
+#include "vi/VIDisposal.h"
+
+namespace {
+
+class UDClassLibraryTest : public testing::Test {
+protected:
+    UDClassLibraryTest() {
+        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+        EXPECT_EQ(0, NewTypeManager());
+        context = std::make_unique<TestContext>();
+    }
+    ~UDClassLibraryTest() override {
+        context.reset();
+        DisposeTypeManager();
+        EXPECT_EQ(0, GetResourceManagerService()->Release());
+    }
+    void TearDown() override {
+        CleanUpTestSet(*context);
+        CloseUnusedLibraries();
+        EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+    }
+    LinkIdentity Id(const std::string& name, const std::string& file) const {
+        return LinkId(name.c_str(), *context, (folder / file).c_str());
+    }
+    UDClassLibrary* Load(const std::string& name, MgErr expected = 0) {
+        const std::string file = name + ".qxclass";
+        const LinkIdentity identity = Id(file, file);
+        LoadState load(identity, kLoadSearchesNot);
+        MgErr err;
+        QXLibrary* const library = LoadQXLibraryFile(&err, identity, load);
+        EXPECT_EQ(expected, err);
+        return AsClassLibrary(library);
+    }
+    static TDImpPtr Number() { return (MakeClusterTD() << GetInt64TDR()).Canonical(); }
+
+    const StartClasses start;
+    TempFolder folder;
+    std::unique_ptr<TestContext> context;
+};
+
+TEST_F(UDClassLibraryTest, AClassComesWithItsParents) {
+    SaveClass(folder, "Animal", {.data = Number()});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}, .data = Number()});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    EXPECT_FALSE(dog->IsBad());
+    ASSERT_EQ(1u, dog->GetParents().size());
+    const OMUDClass& animal = *dog->GetParents()[0]->GetClassObject();
+    EXPECT_TRUE(dog->GetClassObject()->IsDescendantOf(animal));
+    EXPECT_EQ(8, dog->GetClassObject()->LevelOffset());
+    EXPECT_EQ(0, dog->CheckInstantiable());
+}
+
+TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
+    SaveClass(folder, "Animal", {.data = Number(), .hasControl = false});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"},
+               .data = Number(),
+               .more = SavedBytes("ZD.QXClass.PDCDefaultData", std::string("\0\0\0\0\0\0\0\7", 8)),
+               .hasControl = false});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    EXPECT_FALSE(dog->IsBad());
+    EXPECT_EQ(7, static_cast<int64_t*>(dog->GetClassObject()->DefaultInst()->data)[1]);
+}
+
+TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
+    SaveClass(folder, "A", {});
+    SaveClass(folder, "B", {});
+    SaveClass(folder, "I", {.methods = {{.name = "Draw.vi", .mustOverride = true}}, .isInterface = true});
+    SaveClass(folder, "J", {.methods = {{.name = "Draw.vi"}}, .isInterface = true});
+    const struct {
+        const char* rule;
+        SavedClass udClass;
+    } cases[] = {
+        {"missing parent on ", {.parents = {"none.qxclass"}}},
+        {"child inherits from multiple parent classes", {.parents = {"A.qxclass", "B.qxclass"}}},
+        {"interface inherits from a class", {.parents = {"A.qxclass"}, .isInterface = true}},
+        {"parent has must overrides that aren't overriden on ", {.parents = {"I.qxclass"}}},
+        {"missing parent on ", {.parents = {"Case.qxclass"}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule);
+        SaveClass(folder, "Case", c.udClass);
+        DebugCapture capture;
+        const UDClassLibrary* const library = Load("Case");
+        ASSERT_TRUE(library);
+        EXPECT_TRUE(library->IsBad());
+        const auto messages = DebugCapture::Messages();
+        EXPECT_TRUE(std::any_of(messages.begin(), messages.end(),
+                                [&](const auto& message) { return message.text.find(c.rule) != std::string::npos; }));
+        TearDown();
+    }
+    SaveClass(folder, "Case", {.parents = {"I.qxclass", "J.qxclass"}, .methods = {{.name = "Draw.vi"}}});
+    const UDClassLibrary* const sound = Load("Case");
+    ASSERT_TRUE(sound);
+    EXPECT_FALSE(sound->IsBad());
+}
+
+TEST_F(UDClassLibraryTest, ProtectedMethodsAreForTheClassesBelow) {
+    SaveClass(folder, "Animal", {.methods = {{.name = "Grow.vi", .isStatic = true, .scope = 3}}});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});
+    SaveClass(folder, "Stone", {});
+    const UDClassLibrary *const dog = Load("Dog"), *const stone = Load("Stone");
+    ASSERT_TRUE(dog && stone);
+    const UDClassLibrary& animal = *dog->GetParents()[0];
+    const auto mayUse = [&](const char* accessor) {
+        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+        MgErr err;
+        const LinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id(accessor, "x.vi"), nullptr);
+        const bool may = animal.MayUse(ItemScope::kProtected, object);
+        RemoveLinkObjsOf(vi.vi);
+        return may;
+    };
+    EXPECT_TRUE(mayUse("Animal.qxclass:x.vi"));
+    EXPECT_TRUE(mayUse("Dog.qxclass:x.vi"));
+    EXPECT_FALSE(mayUse("Stone.qxclass:x.vi"));
+    EXPECT_FALSE(mayUse("x.vi"));
+}
+
+}  // namespace

@@ -1,0 +1,93 @@
+#include "controls/Collection.h"
+
+#include "controls/Array.h"
+#include "controls/ArrayView.h"
+#include "controls/Cluster.h"
+#include "controls/String.h"
+#include "editor/osupport.h"
+#include "heapobjs/Pane.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/PanelDrawing.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/GCollection.h"
+#include "tdcore/TDCollection.h"
+
+namespace {
+
+class CollectionThreadTest : public TextOnPanelTest {
+protected:
+    // Of strings; two of its elements show, each 20 high.
+    CollectionDDO* AddSet() {
+        auto* const set = AddControl<CollectionDDO>(panel, kSetClass, MakeSetTD(GetStringTDR()), {0, 0, 60, 100});
+        auto* const list = AddPart<IndexArray>(set, kArrayClass, kElementPart, {16, 0, 56, 100});
+        AddPart<Cosmetic>(list, kCosmeticClass, kContentPart, {16, 0, 56, 100});
+        AddText(set, kSizeLabelPart, {0, 0, 16, 100});
+        list->lastCell = {1, 0};
+        auto* const member = static_cast<StdCluster*>(NewObject(panel->heap, 0, kClusterClass));
+        member->owner = list;
+        member->bounds = {16, 0, 36, 100};
+        list->element = member;
+        auto* const text = static_cast<StdString*>(NewObject(panel->heap, 0, kStringClass));
+        text->owner = member;
+        text->bounds = member->bounds;
+        AddText(text, kTextPart, member->bounds);
+        member->ddoList = NewObjList(panel->heap, 0);
+        EXPECT_EQ(0, ObjListInsert(&member->ddoList, text, ObjList::kAtEnd));
+        return set;
+    }
+    static void Insert(CollectionDDO* set, const std::string& text) {
+        GSet*& value = *static_cast<GSet**>(set->owner->DataPtr(set, 0));
+        if (!value) value = NewGSet(ClassifyGSetKind(GetStringTDR()), GetStringTDR(), 0);
+        ASSERT_NE(nullptr, value);
+        LStrHandle element = nullptr;
+        ASSERT_EQ(0, LStrFromPtr(&element, int32_t(text.size()), text.data()));
+        bool isThere;
+        ASSERT_EQ(0, value->Insert(&element, kGCopy, &isThere));
+        DSDisposeHandle(reinterpret_cast<UHandle>(element));
+    }
+};
+
+TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
+    CollectionDDO* const set = AddSet();
+    for (const char* text : {"f", "b", "d"}) Insert(set, text);
+    Open();
+    EXPECT_EQ("3", StrOf(static_cast<Label*>(FindPart(set, kSizeLabelPart))->GetText()));
+    IndexArray* const list = set->List();
+    const auto shown = [&](int16_t row) {
+        const void* const member = list->ElementInCell(set->DataPtr(list, 0), {row, 0});
+        return member ? TextAt(member) : "none";
+    };
+    EXPECT_EQ("b", shown(0));
+    EXPECT_EQ("d", shown(1));
+
+    enum { kBefore, kBehind, kStay };
+    const struct {
+        const char* wanted;
+        int32_t withoutIt;
+        bool isThere;
+        const char* first;
+    } cases[] = {
+        {"d", kBefore, true, "d"}, {"c", kBehind, false, "d"}, {"c", kBefore, false, "b"}, {"z", kBehind, false, "f"}};
+    for (const auto& one : cases) {
+        QXLocalValue wanted(GetStringTDR()), withoutIt(GetInt32TDR()), isThere(GetBooleanTDR()), first(GetStringTDR());
+        wanted.SetString(one.wanted);
+        withoutIt.SetInt32(one.withoutIt);
+        PropEntry entries[5];
+        QXLocalValue* const values[] = {nullptr, &wanted, &withoutIt, &isThere, &first};
+        for (int i = 1; i < 5; i++) {
+            entries[i].type = values[i]->type;
+            entries[i].data = values[i]->data;
+        }
+        MethodCall call;
+        call.id = 0x4E878C00;
+        call.parameters = entries;
+        call.count = 5;
+        set->Method(call);
+        EXPECT_EQ(0, call.error);
+        EXPECT_EQ(one.isThere, *static_cast<const uint8_t*>(isThere.data) != 0) << one.wanted;
+        EXPECT_EQ(one.first, TextAt(first.data)) << one.wanted;
+        EXPECT_EQ(one.first, shown(0)) << one.wanted;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,141 @@
+#include "controls/ColorBox.h"
+#include "controls/Pipe.h"
+#include "controls/Pixmap.h"
+#include "editor/osupport.h"
+#include "graphs/ColorMarkers.h"
+#include "graphs/ScaleOnPanel.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/PanelDrawing.h"
+#include "tdcore/TDArray.h"
+
+namespace {
+
+class ColorControlsThreadTest : public ScaleOnPanelTest {
+protected:
+    static uint32_t ValueOf(BasicObject* control) {
+        return uint32_t(QXDataPtr{ObjGetTDR(control), control->owner->DataPtr(control, 0)}.GetInt32());
+    }
+    uint32_t At(int x, int y) const { return WindowsFixture::PixelAt(window, x, y); }
+    Cosmetic* AddSwatch(Grouper* control, int16_t id, Rect place) {
+        auto* const part = AddPart<Cosmetic>(control, kCosmeticClass, id, place);
+        part->image = GetPanelImage(kBarGlyph);
+        return part;
+    }
+};
+
+TEST_F(ColorControlsThreadTest, ABoxShowsItsColourAndWhatIsTransparent) {
+    auto* const box = AddControl<StdColor>(panel, kColorBoxClass, GetUInt32TDR(), {0, 0, 20, 40});
+    AddSwatch(box, kColorSwatchPart, {0, 0, 20, 40});
+    QXDataPtr{ObjGetTDR(box), box->owner->DataPtr(box, 0)}.SetInt32(0x00FF00);
+    box->objFlags |= StdColor::kAllowsTransparent;
+    Open();
+    EXPECT_EQ(0x00FF00u, At(20, 10));
+    const uint32_t transparent = 0x1000000;
+    void* const value = box->owner->DataPtr(box, 0);
+    std::memcpy(value, &transparent, sizeof transparent);
+    oDisplayVal(box->owner, nullptr, value, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0xFFFFFFu, At(5, 10));
+    EXPECT_EQ(0u, At(20, 10));
+
+    PropRequest allows(GetBooleanTDR());
+    constexpr uint32_t kAllows = 0x6332C04;
+    allows.Write(box, {kAllows});
+    EXPECT_EQ(0u, ValueOf(box));
+}
+
+TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
+    auto* const ramp = AddControl<StdRamp>(panel, kColorRampClass, GetFloat64TDR(), {0, 0, 100, 90});
+    const Cosmetic* const swatch = AddSwatch(ramp, kColorSwatchPart, {0, 60, 20, 80});
+    Scale* const scale = AddScale(ramp, {0, 0, 100, 50}, Scale::kColorScale | Scale::kHasMarkers);
+    ASSERT_EQ(0, ScaleMarkerArrayResize(scale->map, 2));
+    *ScaleMarkerValuePtr(scale, 1) = 0;
+    *ScaleMarkerColorPtr(scale, 1) = 0xFF0000;
+    *ScaleMarkerValuePtr(scale, 0) = 10;
+    *ScaleMarkerColorPtr(scale, 0) = 0x0000FF;
+    *static_cast<double*>(ramp->owner->DataPtr(ramp, 0)) = 5;
+    Open();
+    PropRequest color(GetUInt32TDR());
+    constexpr uint32_t kValueColor = 0x633EC07;
+    color.Read(ramp, {kValueColor});
+    EXPECT_EQ(0x80007Fu, uint32_t(color.value.GetInt32()));
+    EXPECT_EQ(0x80007Fu, swatch->bgColor);
+}
+
+// A click turns the flow on and off. Width and flanges depend on each other.
+TEST_F(ColorControlsThreadTest, APipeShowsWhetherSomethingFlows) {
+    auto* const pipe = AddControl<MultiSegmentPipe>(panel, kPipeClass, GetBooleanTDR(), {0, 0, 78, 124});
+    pipe->multiSegPipeFlange1Size = pipe->multiSegPipeFlange2Size = 9;
+    pipe->multiSegPipeFlange1Depth = pipe->multiSegPipeFlange2Depth = 17;
+    pipe->multiSegPipeWidth = 30;
+    const struct {
+        int16_t id;
+        Rect place;
+    } kPieces[] = {{112, {0, 0, 78, 17}}, {114, {9, 17, 69, 107}}, {112, {0, 107, 78, 124}}};
+    int16_t flanges = 0;
+    for (const auto& [id, place] : kPieces) {
+        auto* const piece = AddPart<BigMultiCosmetic>(pipe, kBigMultiCosmeticClass, id, place);
+        piece->partOrder = id == 112 ? flanges++ : int16_t{0};
+        piece->howGrow = kStretchTop;
+        piece->count = 2;
+        piece->entries = new MultiCosmetic::Entry[2]();
+        for (int i = 0; i < 2; i++) {
+            const uint32_t color = i ? 0x0000FF : 0x808080;
+            piece->entries[i] = {place, color, color, GetPanelImage(kBarGlyph)};
+        }
+        piece->image = piece->entries[0].image;
+    }
+    AddPart<Cosmetic>(pipe, kCosmeticClass, kContentPart, {0, 0, 78, 124})->objFlags |= kObjHidden;
+    Open();
+    EXPECT_EQ(0x808080u, At(60, 40));
+    ClickAt(60, 40);
+    EXPECT_EQ(0x0000FFu, At(60, 40));
+    EXPECT_EQ(1, *static_cast<const uint8_t*>(pipe->owner->DataPtr(pipe, 0)));
+
+    PropRequest number(GetUInt32TDR());
+    constexpr uint32_t kSize1 = 0x311C4C00, kDepth2 = 0x311C4C03, kWidth = 0x311C4C04;
+    const struct {
+        uint32_t id;
+        int32_t value;
+        MgErr error;
+    } kCases[] = {{kWidth, 4, kPropBadValue},   {kWidth, 39, kPropBadValue},  {kWidth, 38, kErrNone},
+                  {kSize1, 501, kPropBadValue}, {kDepth2, 51, kPropBadValue}, {kDepth2, 50, kErrNone}};
+    for (const auto& one : kCases) {
+        number.value.SetInt32(one.value);
+        number.Write(pipe, {one.id});
+        EXPECT_EQ(one.error, number.error) << one.value;
+    }
+    EXPECT_EQ(1u, pipe->multiSegPipeFlange1Size);
+    const Rect segment = FindPart(pipe, 114)->bounds, flange = FindPart(pipe, 112)->bounds;
+    EXPECT_EQ(1, segment.top);
+    EXPECT_EQ(77, segment.bottom);
+    EXPECT_EQ(17, segment.left);
+    EXPECT_EQ(78, flange.bottom);
+}
+
+TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
+    auto* const pixmap =
+        AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});
+    pixmap->zoom = 2;
+    pixmap->type = StdPixMap::kMonochrome;
+    AddSwatch(pixmap, kPencilToolPart, {0, 70, 10, 80});
+    AddSwatch(pixmap, kFillToolPart, {12, 70, 22, 80});
+    AddSwatch(pixmap, kContentPart, {0, 0, 64, 64});
+    Open();
+    EXPECT_EQ(0xFFFFFFu, At(11, 11));
+    ClickAt(10, 10);  // without a tool
+    EXPECT_EQ(0xFFFFFFu, At(11, 11));
+    ClickAt(75, 5);
+    ClickAt(10, 10);
+    EXPECT_EQ(0u, At(11, 11));
+    EXPECT_EQ(0xFFFFFFu, At(13, 11));
+    const UHandle value = *static_cast<const UHandle*>(pixmap->owner->DataPtr(pixmap, 0));
+    EXPECT_EQ(8 + 32 * 4, DSGetHandleSize(value));
+    EXPECT_EQ(0x04, (*value)[8 + 5 * 4]);  // the sixth pixel of the sixth row
+    ClickAt(75, 17);
+    ClickAt(40, 40);
+    EXPECT_EQ(0xFF, (*value)[8]);
+}
+
+}  // namespace

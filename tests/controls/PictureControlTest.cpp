@@ -1,0 +1,105 @@
+#include "controls/PictureControl.h"
+
+#include "QXManager/qxpict.h"
+#include "editor/osupport.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelImages.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDString.h"
+
+namespace {
+
+class PictureControlThreadTest : public TextOnPanelTest {
+protected:
+    static constexpr uint32_t kRed = 0xFF0000, kBlue = 0x0000FF, kWhite = 0xFFFFFF;
+
+    // 100 by 60, at the panel's corner, on white.
+    StdPicture* AddPicture(uint32_t flags = 0) {
+        const Rect place = {0, 0, 60, 100};
+        auto* const picture = AddControl<StdPicture>(panel, kPictureClass, GetPictTDR(), place);
+        picture->objFlags |= flags;
+        auto* const content = AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, place);
+        content->image = GetPanelImage(346);
+        content->fgColor = content->bgColor = kWhite;
+        content->objFlags |= 0x2;
+        return picture;
+    }
+    static std::string Painted(const Rect& r, uint32_t color) {  // operations, as programs make them
+        std::string out;
+        const auto put = [&](uint32_t value, int32_t bytes) {
+            while (bytes-- > 0) out += char(value >> 8 * bytes);
+        };
+        put(kOpSelectNormPen, 2);
+        put(8, 4);
+        put(color, 4);
+        put(color, 4);
+        put(kOpPaintRect, 2);
+        put(8, 4);
+        for (const int16_t edge : {r.top, r.left, r.bottom, r.right}) put(uint16_t(edge), 2);
+        return out;
+    }
+    void Send(StdPicture* picture, const std::string& operations) {
+        auto* const value = static_cast<LStrHandle*>(picture->owner->DataPtr(picture, 0));
+        ASSERT_EQ(0, LStrFromPtr(value, int32_t(operations.size()), operations.data()));
+        oDisplayVal(picture->owner, nullptr, value, 0);
+        WindowsFixture::Pump();
+    }
+    uint32_t At(int x, int y) const { return WindowsFixture::PixelAt(window, x, y); }
+};
+
+TEST_F(PictureControlThreadTest, ItAddsToWhatItShowsOrErasesItFirst) {
+    StdPicture* const picture = AddPicture();
+    Open();
+    Send(picture, Painted({10, 10, 20, 20}, kRed));
+    Send(picture, Painted({10, 30, 20, 40}, kBlue));
+    EXPECT_EQ(kRed, At(15, 15));
+    EXPECT_EQ(kBlue, At(35, 15));
+
+    PropRequest mode(GetInt32TDR());
+    constexpr uint32_t kEraseMode = 0x6339802;
+    mode.value.SetInt32(2);
+    mode.Write(picture, {kEraseMode});
+    Send(picture, Painted({10, 10, 20, 20}, kRed));
+    EXPECT_EQ(kRed, At(15, 15));
+    EXPECT_EQ(kWhite, At(35, 15));
+    mode.value.SetInt32(3);
+    mode.Write(picture, {kEraseMode});
+    EXPECT_EQ(kPropBadValue, mode.error);
+}
+
+TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
+    StdPicture* const picture = AddPicture(StdPicture::kErases);
+    Open();
+    Send(picture, Painted({100, 100, 110, 110}, kRed));
+    EXPECT_EQ(110, picture->totalBounds.right);
+    PropRequest number(GetInt32TDR()), zoom(GetFloat64TDR());
+    constexpr uint32_t kColumn = 0x6339807, kRow = 0x6339808, kZoom = 0x6339809, kMouse = 0x6339803;
+    number.value.SetInt32(90);
+    number.Write(picture, {kColumn});
+    number.Write(picture, {kRow});
+    zoom.value.SetDouble(2);
+    zoom.Write(picture, {kZoom});
+    WindowsFixture::Pump();
+    EXPECT_EQ(kRed, At(25, 25));
+    EXPECT_EQ(kWhite, At(15, 15));
+    EXPECT_EQ(kWhite, At(45, 25));
+
+    const TDImpPtr point = (MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical(),
+                   keys = (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR() << GetBooleanTDR() << GetBooleanTDR())
+                              .Canonical();
+    PropRequest mouse((MakeClusterTD() << point << keys).Canonical());
+    mouse.Read(picture, {kMouse});
+    EXPECT_EQ(-1, mouse.value.Element(0).Element(0).GetInt32());
+    ClickAt(30, 20);
+    mouse.Read(picture, {kMouse});
+    EXPECT_EQ(105, mouse.value.Element(0).Element(0).GetInt32());
+    EXPECT_EQ(100, mouse.value.Element(0).Element(1).GetInt32());
+
+    zoom.value.SetDouble(-1);
+    zoom.Write(picture, {kZoom});
+    EXPECT_EQ(1, picture->zoom);
+}
+
+}  // namespace

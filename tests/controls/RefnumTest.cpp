@@ -1,0 +1,117 @@
+#include "controls/Refnum.h"
+
+#include "controls/ClassObject.h"
+#include "controls/Containers.h"
+#include "controls/IOName.h"
+#include "controls/MeasureData.h"
+#include "controls/Numeric.h"
+#include "controls/Ternary.h"
+#include "controls/VariantControl.h"
+#include "editor/osupport.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCallHelper.h"
+#include "mdt/MeasurementData.h"
+#include "panel/PanelDrawing.h"
+#include "panel/TextOnPanel.h"
+#include "qxrt/Variant.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/TDTag.h"
+#include "tdcore/TDVariant.h"
+
+namespace {
+
+class RefnumThreadTest : public TextOnPanelTest {};
+
+TEST_F(RefnumThreadTest, ItOwnsTheControlThatShowsItsType) {
+    auto* const refnum = AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTD().Canonical(), {0, 0, 40, 60});
+    AddPart<Cosmetic>(refnum, kCosmeticClass, kContentPart, {10, 10, 30, 50});
+    auto* const its = static_cast<StdNumeric*>(NewObject(panel->heap, 0, kNumericClass));
+    its->owner = refnum;
+    its->bounds = {12, 12, 28, 48};
+    refnum->ddo = its;
+    Open();
+    EXPECT_EQ(its, ContentOfContainer(refnum));
+    EXPECT_EQ(nullptr, refnum->DataPtr(its, 0));
+    EXPECT_EQ(0u, refnum->OffsetBy({5, 5}));
+    EXPECT_EQ(17, its->bounds.top);
+    its->owner = nullptr;  // as in a damaged file
+    EXPECT_EQ(nullptr, ContentOfContainer(refnum));
+}
+
+// Names of instruments are text, whatever lists there are.
+TEST_F(RefnumThreadTest, ANameOfAnInstrumentIsTyped) {
+    auto* const name = AddControl<StdTag>(panel, kTagClass, GetTagTDR(), {0, 0, 20, 100});
+    AddText(name, kTextPart, {0, 0, 20, 100});
+    Open();
+    ClickAt(50, 10);
+    Type("dev1");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("dev1", TextIn(name));
+}
+
+TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {
+    auto* const variant = AddControl<StdQxVariant>(panel, kVariantClass, MakeVariantTD().Canonical(), {0, 0, 60, 180});
+    variant->objFlags |= StdQxVariant::kShowsType | StdQxVariant::kShowsData;
+    Label* const text = AddText(variant, kTextPart, {0, 0, 60, 180});
+    auto* const value = static_cast<QxVariant**>(variant->owner->DataPtr(variant, 0));
+    const int32_t number = 1234;
+    ASSERT_EQ(0, QxVariantSetContents(value, &number, &GetInt32TDR()));
+    Open();
+    const std::string shown = StrOf(text->GetText());
+    EXPECT_NE(std::string::npos, shown.find("1234")) << shown;
+    ClickAt(50, 10);
+    Type("x");
+    EXPECT_EQ(shown, StrOf(text->GetText()));
+}
+
+// A click goes on from off to on, to neither, and to off again.
+TEST_F(RefnumThreadTest, AThreeStateCheckBox) {
+    auto* const box = AddControl<Ternary>(panel, kTernaryClass, GetUInt8TDR(), {0, 0, 20, 60});
+    AddPart<Cosmetic>(box, kCosmeticClass, Ternary::kCheckBoxPart, {0, 0, 13, 13});
+    Open();
+    const auto* const value = static_cast<const uint8_t*>(box->owner->DataPtr(box, 0));
+    for (const int expected : {1, 2, 0}) {
+        ClickAt(5, 5);
+        EXPECT_EQ(expected, *value);
+    }
+    box->objFlags |= Ternary::kHasTwoStates;
+    for (const int expected : {1, 0}) {
+        ClickAt(5, 5);
+        EXPECT_EQ(expected, *value);
+    }
+    SendButton(window, ButtonPress, 5, 5);  // let go beside it
+    SendButton(window, MotionNotify, 50, 50);
+    SendButton(window, ButtonRelease, 50, 50);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, *value);
+}
+
+class MeasureDataThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        ASSERT_EQ(0, InitMDTClasses());
+        SetMDTManagerForTDCore(GetMDTManager());
+    }
+    void TearDown() override {
+        TextOnPanelTest::TearDown();
+        SetMDTManagerForTDCore(nullptr);
+        UninitMDTClasses();
+    }
+};
+
+// The control of its fields has the value as a cluster.
+TEST_F(MeasureDataThreadTest, AWaveformShowsItsFields) {
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    auto* const waveform = AddControl<StdMeasureData>(panel, kMeasurementClass, type, {0, 0, 60, 100});
+    auto* const fields = AddPart<DDO>(waveform, kNumericClass, kWrappedValuePart, {0, 0, 60, 100});
+    fields->typeDesc = AddTypeToVI(panel->heap, GetFloat64TDR());
+    EXPECT_EQ(nullptr, waveform->DataPtr(fields, 0));  // a damaged file can have a control of another type there
+    fields->typeDesc = waveform->typeDesc;
+    EXPECT_EQ(waveform->owner->DataPtr(waveform, 0), waveform->DataPtr(fields, 0));
+}
+
+}  // namespace

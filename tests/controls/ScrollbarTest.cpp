@@ -1,0 +1,80 @@
+#include "controls/Scrollbar.h"
+
+#include "editor/osupport.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/DataRanges.h"
+#include "panel/PanelImages.h"
+#include "panel/TextOnPanel.h"
+
+namespace {
+
+class ScrollbarThreadTest : public TextOnPanelTest {
+protected:
+    // Level, 180 pixels long, for values from 0 to 100, of which 10 are seen.
+    StdScroll* AddScrollbar(const TDImpPtr& type) {
+        const Rect place = {0, 0, 20, 180};
+        auto* const bar = AddControl<StdScroll>(panel, kScrollbarClass, type, place);
+        bar->objFlags |= StdScroll::kIsHorizontal;
+        bar->scrollbarMax = 100;
+        bar->scrollbarInc = 1;
+        bar->scrollbarVis = 10;
+        for (const int16_t id : {kDecrementPart, kIncrementPart, kThumbPart, kHousingPart})
+            AddPart<Cosmetic>(bar, kCosmeticClass, id, place)->image = GetPanelImage(346);
+        bar->ResetPartSize();
+        return bar;
+    }
+    static int32_t ValueOf(BasicObject* bar) {
+        return QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.GetInt32();
+    }
+    static Rect Thumb(const StdScroll* bar) { return FindPart(bar, kThumbPart)->bounds; }
+};
+
+TEST_F(ScrollbarThreadTest, ItsThumbShowsTheValueAndItsPartsStepIt) {
+    StdScroll* const bar = AddScrollbar(GetInt32TDR());
+    QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.SetInt32(45);
+    Open();
+    EXPECT_EQ(20, FindPart(bar, kDecrementPart)->bounds.right);
+    EXPECT_EQ(160, FindPart(bar, kIncrementPart)->bounds.left);
+    EXPECT_EQ(20 + 126 * 45 / 90, Thumb(bar).left);
+    EXPECT_EQ(14, Thumb(bar).right - Thumb(bar).left);
+
+    ClickAt(170, 10);
+    EXPECT_EQ(46, ValueOf(bar));
+    ClickAt(10, 10);
+    EXPECT_EQ(45, ValueOf(bar));
+    ClickAt(150, 10);
+    EXPECT_EQ(55, ValueOf(bar));
+    EXPECT_EQ(97, Thumb(bar).left);
+
+    SendButton(window, ButtonPress, 100, 10);  // the thumb, which is dragged to the end and beyond
+    SendButton(window, MotionNotify, 190, 10);
+    SendButton(window, ButtonRelease, 190, 10);
+    WindowsFixture::Pump();
+    EXPECT_EQ(90, ValueOf(bar));
+}
+
+TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) {
+    StdScroll* const bar = AddScrollbar(GetInt32TDR());
+    QXDataPtr value = {ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)};
+    value.SetInt32(85);
+    Open();
+    ClickAt(155, 10);
+    EXPECT_EQ(90, ValueOf(bar));
+    ClickAt(170, 10);
+    EXPECT_EQ(91, ValueOf(bar));
+    bar->dsw |= kLowersToMost;
+    value.SetInt32(90);
+    ClickAt(170, 10);
+    EXPECT_EQ(90, ValueOf(bar));
+
+    PropRequest number(GetFloat64TDR());
+    constexpr uint32_t kMaximum = 0x66F4C001, kVisible = 0x66F4C003;
+    number.value.SetDouble(-5);
+    number.Write(bar, {kVisible});
+    EXPECT_EQ(1, bar->scrollbarVis);
+    number.value.SetDouble(50);
+    EXPECT_TRUE(number.Write(bar, {kMaximum}) & kReplyValueChanged);
+    EXPECT_EQ(49, ValueOf(bar));
+}
+
+}  // namespace

@@ -1,0 +1,141 @@
+#include "controls/SubPanel.h"
+
+#include "controls/String.h"
+#include "heapobjs/PropCall.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelOpening.h"
+#include "panel/TextOnPanel.h"
+#include "qxrt/References.h"
+#include "server/References.h"
+#include "vi/VIDisposal.h"
+
+namespace {
+
+class SubPanelThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        other = MakeOther();
+        subPanel = AddSubPanel(panel, {20, 30, 90, 160});
+        Open();
+    }
+    void TearDown() override {
+        TextOnPanelTest::TearDown();
+        other.reset();
+    }
+    // With a text at (10, 10) of a panel that begins at (5, 10).
+    static std::unique_ptr<VirtualInstrument> MakeOther() {
+        std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+        SuperCluster* const its = MakeFullPanel(*vi, {5, 10, 55, 110});
+        const Rect place = {10, 20, 30, 70};
+        auto* const text = AddControl<StdString>(its, kStringClass, GetStringTDR(), place);
+        AddText(text, kTextPart, place);
+        SetPurgeability(*vi, false);  // this test has it
+        return vi;
+    }
+    static StdSubPanel* AddSubPanel(SuperCluster* panel, Rect place) {
+        auto* const group = AddToPane<Grouper>(panel->GetPane(), kGrouperClass, place);
+        auto* const made = AddPart<StdSubPanel>(group, kSubPanelClass, 0, place);
+        AddPart<Cosmetic>(made, kCosmeticClass, kFramePart, place);
+        DInsetRect(&place, 3, 3);
+        AddPart<Cosmetic>(made, kCosmeticClass, kContentPart, place);
+        return made;
+    }
+    static StdString* StringOf(const VirtualInstrument& vi) {
+        auto* const root = static_cast<SuperCluster*>(HeapExtension(vi.GetFPHeap())->root);
+        return static_cast<StdString*>(static_cast<FPDCO*>(root->ddoList->At(0))->ddo);
+    }
+
+    int DarkPixels() const {  // in the subpanel
+        int dark = 0;
+        for (int y = 23; y < 87; y++)
+            for (int x = 33; x < 157; x++) dark += (WindowsFixture::PixelAt(window, x, y) & 0xFF) < 0x60;
+        return dark;
+    }
+
+    std::unique_ptr<VirtualInstrument> other;
+    StdSubPanel* subPanel = nullptr;
+};
+
+TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ObjectHeap* const inner = other->GetFPHeap();
+    EXPECT_EQ(window, HeapGetWindow(inner));
+    const Rect fitted = {5, 10, 69, 134};
+    EXPECT_EQ(0, std::memcmp(&fitted, &HeapExtension(inner)->pBounds, sizeof fitted));
+    EXPECT_EQ(0, DarkPixels());
+
+    ClickAt(60, 40);  // its corner is at column 53 and row 33
+    Type("ab");
+    EXPECT_GT(DarkPixels(), 20);
+    EXPECT_EQ(StringOf(*other), HeapExtension(inner)->keyFocus);
+    EXPECT_EQ(subPanel, HeapExtension(panel->heap)->keyFocus);
+    subPanel->Remove();
+    WindowsFixture::Pump();
+    EXPECT_EQ("ab", TextIn(StringOf(*other)));
+    EXPECT_EQ(0, DarkPixels());
+    EXPECT_EQ(nullptr, HeapExtension(panel->heap)->keyFocus);
+    const Rect own = {5, 10, 55, 110};
+    EXPECT_EQ(0, std::memcmp(&own, &HeapExtension(inner)->pBounds, sizeof own));
+    EXPECT_EQ(nullptr, HeapGetWindow(inner));
+    EXPECT_TRUE(OpenFrontPanel(other.get(), true));
+    EXPECT_NE(window, HeapGetWindow(inner));
+}
+
+TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
+    EXPECT_EQ(1042, subPanel->Insert(*vi));
+    StdSubPanel* const within = AddSubPanel(static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root), {});
+    const auto third = MakeOther();
+    ASSERT_TRUE(OpenFrontPanel(third.get(), true));
+    EXPECT_EQ(1144, subPanel->Insert(*third));
+    ClosePanel(third->GetFPHeap());
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    EXPECT_EQ(0, subPanel->Insert(*other)) << "it is there already";
+    EXPECT_EQ(1042, within->Insert(*vi)) << "which is around it";
+    ASSERT_EQ(0, within->Insert(*third));
+    EXPECT_EQ(window, HeapGetWindow(third->GetFPHeap()));
+    EXPECT_EQ(1145, subPanel->Insert(*third)) << "and nothing is left there";
+    EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
+    within->Remove();
+}
+
+TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    other.reset();
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
+    ClickAt(60, 40);
+    other = MakeOther();
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    vi.reset();
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, HeapGetHost(other->GetFPHeap()));
+    EXPECT_TRUE(OpenFrontPanel(other.get(), true));
+}
+
+TEST_F(SubPanelThreadTest, ProgramsInsertVIsWhileTheyRun) {
+    uint32_t ref;
+    ASSERT_EQ(0, QXObjGetThisVIRef(other.get(), &ref));
+    PropEntry parameters[2];
+    parameters[1].type = GetUInt32TDR();
+    parameters[1].data = &ref;
+    MethodCall call;
+    call.id = 0x72583C00;
+    call.parameters = parameters;
+    call.count = 2;
+    vi->SetExecState(kVIIsIdle);
+    subPanel->Method(call);
+    EXPECT_EQ(1319, call.error);
+    vi->SetExecState(kVIRuns);
+    call.error = 0;
+    subPanel->Method(call);
+    EXPECT_EQ(0, call.error);
+    EXPECT_EQ(other.get(), SubPanelGetVI(subPanel));
+    ref = 12345;
+    subPanel->Method(call);
+    EXPECT_EQ(1026, call.error);
+    vi->SetExecState(kVIIsIdle);
+}
+
+}  // namespace

@@ -1,0 +1,72 @@
+#include <X11/keysym.h>
+
+#include "AppTexts.h"
+#include "actions/ShortcutMenus.h"
+#include "editor/AppMenus.h"
+#include "editor/AppMenusPriv.h"
+#include "graphs/Annotations.h"
+#include "graphs/GraphOnPanel.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+class GraphMenusThreadTest : public GraphOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(GraphOnPanelTest::SetUp());
+        ShutDownQXMenuMgr();  // other tests have menus without texts
+        AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+        const double values[] = {0, 5, 5, 10};
+        ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 4));
+        Show();
+    }
+    void TearDown() override {
+        ShutDownQXMenuMgr();
+        GraphOnPanelTest::TearDown();
+    }
+    void KeysInMenu(KeySym first, KeySym second) const {  // in the next one that opens
+        static KeySym keys[2];
+        keys[0] = first, keys[1] = second;
+        const auto press = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : keys) ::SendKey(reinterpret_cast<WindHandle>(shown), key);
+        };
+        PostUserProcEvent(press, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    }
+    uint32_t Choose(int32_t item) const {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        return graph->InternalPopUp(record);
+    }
+
+private:
+    AppTexts m_texts;
+};
+
+TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
+    NewAnnotation annotation;
+    annotation.where = {60, 150};
+    ASSERT_EQ(0, AddAnnotation(graph, annotation));
+    WindowsFixture::Pump();
+    KeysInMenu(XK_End, XK_Return);
+    Click(window, 150, 60, 3);
+    WindowsFixture::PumpUntil([&] { return !MarksOf(graph, kAnnotationMarks); });
+    EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
+    constexpr int32_t kXScales = 107, kDeleteAnnotations = 1242, kOffScreen = 159;
+    EXPECT_NE(0u, Choose(kXScales));
+    EXPECT_TRUE(x->IsHidden());
+    Choose(kXScales);
+    EXPECT_FALSE(x->IsHidden());
+    Choose(kOffScreen);
+    EXPECT_TRUE(graph->objFlags & kGraphOffScreen);
+    ASSERT_EQ(0, AddAnnotation(graph, {}));
+    Choose(kDeleteAnnotations);
+    EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+}  // namespace

@@ -1,0 +1,80 @@
+#include "panel/ObjectImages.h"
+
+#include "TempFolder.h"
+#include "controls/Boolean.h"
+#include "controls/PictureControl.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/PathRef.h"
+#include "panel/PanelImages.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDArray.h"
+
+namespace {
+
+class ObjectImagesThreadTest : public TextOnPanelTest {};
+
+// Whether or not its panel is open, and wherever that is scrolled to.
+TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
+    constexpr int32_t kBarGlyph = 346;
+    const Rect place = {10, 20, 20, 50};
+    auto* const control = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
+    auto* const bar = AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, place);
+    bar->image = GetPanelImage(kBarGlyph);
+    bar->fgColor = bar->bgColor = 0x336699;
+    ASSERT_TRUE(WStartUserInterface());
+    for (const bool isOpen : {false, true}) {
+        if (isOpen) {
+            Open();
+            panel->GetPane()->origin = {-500, 0};
+        }
+        int32_t depth = 24;
+        QXLocalArray pixels(MakeArrayTD(1, GetUInt8TDR()));
+        PropEntry parameters[4];
+        parameters[1].type = GetInt32TDR();
+        parameters[1].data = &depth;
+        parameters[3].type = pixels.type;
+        parameters[3].data = pixels.data;
+        MethodCall call;
+        call.id = kGetImageParts;
+        call.parameters = parameters;
+        call.count = 4;
+        control->Method(call);
+        ASSERT_EQ(0, call.error);
+        ASSERT_EQ(10 * 30 * 3, pixels.ArrayElementCount());
+        const auto* const first = static_cast<const uint8_t*>(pixels.ArrayElementPtr().data);
+        for (const int32_t pixel : {0, 155, 299}) {
+            EXPECT_EQ(0x33, first[3 * pixel]) << pixel;
+            EXPECT_EQ(0x99, first[3 * pixel + 2]) << pixel;
+        }
+    }
+}
+
+TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
+    auto* const picture = AddControl<StdPicture>(panel, kPictureClass, GetStringTDR(), {0, 0, 10, 5});
+    AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, {0, 0, 10, 5})->fgColor = 0x112233;
+    Open();
+    const TempFolder folder;
+    const AutoPath file(PathRef(folder / "picture", PathRefFormatUnix()));
+    Path path = file;
+    int32_t type = 0;
+    PropEntry parameters[4];
+    parameters[1].type = GetInt32TDR();
+    parameters[1].data = &type;
+    parameters[3].type = GetPathTDR();
+    parameters[3].data = &path;
+    MethodCall call;
+    call.id = 0x6339400;
+    call.parameters = parameters;
+    call.count = 4;
+    picture->Method(call);
+    EXPECT_EQ(0, call.error);
+    const std::string bytes = folder.Read("picture.bmp");
+    ASSERT_EQ(54u + 10 * 16, bytes.size()) << "rows of 5 pixels and one byte";
+    EXPECT_EQ("BM", bytes.substr(0, 2));
+    type = 2;
+    picture->Method(call);
+    EXPECT_EQ(1088, call.error);
+}
+
+}  // namespace

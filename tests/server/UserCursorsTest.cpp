@@ -1,0 +1,79 @@
+#include "qxrt/Cursors.h"
+
+#include <algorithm>
+
+#include "TempFolder.h"
+#include "controls/Boolean.h"
+#include "mgcore/PathRef.h"
+#include "panel/Cursors.h"
+#include "panel/TextOnPanel.h"
+#include "qxrt/ImageFiles.h"
+#include "qxrt/References.h"
+#include "windows/Windows.h"
+
+namespace {
+
+class UserCursorsThreadTest : public TextOnPanelTest {};
+
+TEST_F(UserCursorsThreadTest, APanelKeepsTheCursorThatItsProgramHasSet) {
+    Open();
+    constexpr int32_t kIBeam = 11, kArrow = -1;
+    SetObjCursor(kIBeam, window);
+    const int32_t text = (*window)->cursor;
+    EXPECT_EQ(PanelCursorImage(kIBeam), text);
+    EXPECT_GT(text, 0);
+    SetObjCursor(-3, window);
+    EXPECT_EQ(kArrow, (*window)->cursor);
+    for (const int32_t drawn : {56, 57, 70}) EXPECT_GT(PanelCursorImage(drawn), 0) << drawn;
+    EXPECT_EQ(0, PanelCursorImage(86));
+
+    uint32_t ref;
+    ASSERT_EQ(0, QXObjGetThisVIRef(vi.get(), &ref));
+    int32_t wait, previous;
+    EXPECT_EQ(26, UserSetCursor(text, &previous, nullptr));
+    EXPECT_EQ(16, UserSetCursor(12345, &previous, &ref));
+    ASSERT_EQ(0, CreateSystemCursor(2, &wait, &previous, &ref));
+    EXPECT_EQ(kArrow, previous);
+    SetObjCursor(kIBeam, window);
+    EXPECT_EQ(wait, (*window)->cursor);
+    EXPECT_EQ(0, UserSetCursor(kArrow, &previous, &ref));
+    EXPECT_EQ(wait, previous);
+    SetObjCursor(kIBeam, window);
+    EXPECT_EQ(text, (*window)->cursor);
+    EXPECT_EQ(1, CreateSystemCursor(6, &wait, &previous, &ref));
+}
+
+TEST_F(UserCursorsThreadTest, CursorsOfFilesAreSharedAndPinTheirHotSpot) {
+    Open();
+    const TempFolder folder;
+    uint8_t pixels[4 * 4 * 4];
+    std::fill(std::begin(pixels), std::end(pixels), uint8_t{0xFF});
+    const AutoPath path(PathRef(folder / "cursor.png", PathRefFormatUnix()));
+    ASSERT_EQ(0, QXImageDataToPNG(path, -1, 4, 4, 32, pixels, nullptr, 0));
+    int32_t first, second;
+    constexpr uint32_t kFarAway = 0xFFFD0028;  // column 40, row -3
+    ASSERT_EQ(0, CreatePremadeFileCursor(path, 0, kFarAway, &first));
+    ASSERT_EQ(0, CreatePremadeFileCursor(path, 0, kFarAway, &second));
+    EXPECT_EQ(first, second);
+    EXPECT_EQ(0, ReleaseCursor(first));
+    EXPECT_TRUE(IIsImageInUse(first));
+    EXPECT_EQ(0, ReleaseCursor(first));
+    EXPECT_FALSE(IIsImageInUse(first));
+    EXPECT_EQ(1, CreatePremadeFileCursor(nullptr, 0, 0, &first));
+}
+
+TEST_F(UserCursorsThreadTest, NoClickReachesAPanelThatIsClosedToThem) {
+    auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {0, 0, 20, 20});
+    AddPart<Cosmetic>(button, kCosmeticClass, kButtonPart, {0, 0, 20, 20});
+    Open();
+    uint32_t ref;
+    ASSERT_EQ(0, QXObjGetThisVIRef(vi.get(), &ref));
+    const auto* const value = static_cast<const uint8_t*>(button->owner->DataPtr(button, 0));
+    for (const uint8_t disable : {1, 0}) {
+        EXPECT_EQ(0, DisableCursorClick(&disable, &ref));
+        ClickAt(10, 10);
+        EXPECT_EQ(!disable, *value);
+    }
+}
+
+}  // namespace
