@@ -77,6 +77,7 @@ bool Tree::AcceptsDrag(const DragRecord& drag, DragPlace place) const {
     const DropTarget target = TargetOf(place);
     if (target.item < 0) return false;
     const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag);
+    if (own && own->empty()) return false;  // a program has removed them
     if (own)
         for (const int32_t item : *own)
             if (!Items().Has(item) ||
