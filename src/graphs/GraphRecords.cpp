@@ -319,6 +319,9 @@ void PinGraphRecords(StdGraph* graph) {
     for (const GraphList<CursorData> marks : {data->cursors, data->annotations}) {
         for (int32_t i = 0; i < ItemCount(marks); i++) {
             CursorData& mark = (*marks)->items[i];
+            pin(&mark.xScale, xScales);
+            pin(&mark.yScale, yScales);
+            pin(&mark.port, areas);
             for (int32_t* const pixel : {&mark.loc32.v, &mark.loc32.h, &mark.txOffset32.v, &mark.txOffset32.h})
                 *pixel = std::clamp(*pixel, -kPixelLimit, gapMarker);
         }
