@@ -79,7 +79,8 @@ public:
 
 protected:
     explicit BIMGLoader(const LinkIdentity& identity);
-    virtual MgErr OpenImage(LoadState* load) = 0;  // fills m_image; 0 without any: the file has none
+    void EndTasks() { m_engine->PurgeTasksOf(this); }  // for destructors of derived classes, whose functions they call
+    virtual MgErr OpenImage(LoadState* load) = 0;      // fills m_image; 0 without any: the file has none
     virtual MgErr ReadMiscellaneousInfo(QXDataReader& reader) = 0;
     void SetIdentity(const LinkIdentity& found) {
         const std::lock_guard hold(m_mutex);
@@ -200,6 +201,7 @@ private:
 class BIMGAppLoader final : public BIMGLoader {
 public:
     explicit BIMGAppLoader(const LinkIdentity& identity) : BIMGLoader(identity) {}
+    ~BIMGAppLoader() override { EndTasks(); }
     bool IsPackedLibrary() const override { return false; }
 
 private:
@@ -210,6 +212,7 @@ private:
 class BIMGPPLLoader final : public BIMGLoader {
 public:
     explicit BIMGPPLLoader(const LinkIdentity& identity) : BIMGLoader(identity) {}
+    ~BIMGPPLLoader() override { EndTasks(); }
     bool IsPackedLibrary() const override { return true; }
 
 private:

@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/References.h"
+#include "server/AppRequests.h"
 #include "server/ObjectProperties.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
@@ -45,18 +46,16 @@ static void ClearAnswers(PropEntry* entries, int32_t count) {
             entries[i].type.ResetToDefaultData(entries[i].data);
 }
 
-MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
+template <class Access>
+static MgErr AccessInTurn(VectorRequest& request, Access access) {
     request.error = kErrNone;
     request.errorIndex = 0;
     const bool goesOn = request.options & kGoOnAfterErrors;
     for (int32_t i = 0; i < request.count; i++) {
         PropEntry& entry = request.entries[i];
         if (!entry.data) continue;
-        const uint32_t flags = VIPropertyFlags(entry.id);
         std::string text;
-        MgErr err = CheckRequest(ref, request);
-        if (!err) err = PreparePanel(ref, flags, &text);
-        if (!err) err = AccessVIProperty(ref, entry);
+        const MgErr err = access(entry, &text);
         if (!err) continue;
         if (!request.error) {
             request.error = err;
@@ -68,6 +67,14 @@ MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     }
     return kErrNone;
 }
+
+MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
+    return AccessInTurn(request, [&](PropEntry& entry, std::string* text) {
+        MgErr err = CheckRequest(ref, request);
+        if (!err) err = PreparePanel(ref, VIPropertyFlags(entry.id), text);
+        return err ? err : AccessVIProperty(ref, entry);
+    });
+}
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Held<VIRef> held(&ref);  // the method may release it
     const uint32_t flags = VIMethodFlags(request.id);
@@ -77,11 +84,15 @@ MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;
 }
-MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest&) {
-    return kErrNotSupported;
+MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
+    return AccessInTurn(request, [&](PropEntry& entry, std::string*) {
+        return request.options & kLocalRequest ? AccessAppProperty(*this, entry) : MgErr{kErrForbidden};
+    });
 }
-MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
-    return kErrNotSupported;
+MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
+    const MgErr err = request.options & kLocalRequest ? ::AppDoMethod(*this, request) : MgErr{kErrForbidden};
+    if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
+    return err;
 }
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);

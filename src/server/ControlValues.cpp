@@ -104,16 +104,16 @@ MgErr NamedControl::ReadVariant(QxVariant** holder, bool isDefault) const {
     return m_type.IsVariant() ? QxVariant::CopyInto(*static_cast<QxVariant**>(value.data), holder)
                               : QxVariant::SetTypedValueInHolder(value.data, m_type, holder);
 }
-MgErr NamedControl::ReadFlat(const QXDataPtr& flat, const QXDataPtr& type) const {
-    if (flat.data) {
+MgErr NamedControl::ReadFlat(void* flat, UHandle* type) const {
+    if (flat) {
         MgErr err = kErrNone;
         QXLocalValue value(m_type, &err);
         if (!err) err = value.InitDefault();
         if (!err) err = Read(value.data);
-        if (!err) err = FlattenToLStrHandle(static_cast<LStrHandle*>(flat.data), m_type, value.data);
+        if (!err) err = FlattenToLStrHandle(static_cast<LStrHandle*>(flat), m_type, value.data);
         if (err) return err;
     }
-    return type.data ? TDRToOldTDHandle(m_type, static_cast<UHandle*>(type.data), false) : MgErr{kErrNone};
+    return type ? TDRToOldTDHandle(m_type, type, false) : MgErr{kErrNone};
 }
 
 MgErr NamedControl::Write(const void* value) const {
@@ -250,9 +250,9 @@ MgErr EnterNamed(const std::string& name, QXDataPtr* value) {
 
 MgErr SetFlatValue(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
-    const auto* const typeText = static_cast<const UHandle*>(given.Data(2));
-    const auto* const text = static_cast<const LStrHandle*>(given.Data(3));
-    if (!typeText || !*typeText || !text) return kErrBadArg;
+    const auto* const typeText = given.Numbers(2, sizeof(int16_t));
+    const QXDataPtr text = given.Value(3, GetStringTDR());
+    if (!typeText || !*typeText || !text.data || !text.type.IsString()) return kErrBadArg;
     TDImpPtr type;
     if (MgErr err = OldTDHandleToTDR(*typeText, &type, ContextOfVI(ref.VI()))) return err;
     NamedControl control;
@@ -260,7 +260,7 @@ MgErr SetFlatValue(VIRef& ref, MethodRequest& request) {
     MgErr err = kErrNone;
     QXLocalValue value(control.Type(), &err);
     if (!err) err = value.InitDefault();
-    if (!err) err = UnflattenFromLStrHandleTD(*text, control.Type(), value.data);
+    if (!err) err = UnflattenFromLStrHandleTD(*static_cast<const LStrHandle*>(text.data), control.Type(), value.data);
     return err ? err : control.Write(value.data);
 }
 MgErr SetControlValue(VIRef& ref, MethodRequest& request) {
@@ -276,7 +276,10 @@ MgErr GetFlatValue(VIRef& ref, MethodRequest& request) {
     if (!given.Has(0) && !given.Has(2)) return kErrNone;
     NamedControl control;
     const MgErr err = FindNamed(ref, request, &control);
-    return err ? err : control.ReadFlat(given.Value(0), given.Value(2));
+    if (err) return err;
+    const QXDataPtr flat = given.Value(0, GetStringTDR());
+    if (flat.data && !flat.type.IsString()) return kErrBadArg;
+    return control.ReadFlat(flat.data, given.Numbers(2, sizeof(int16_t)));
 }
 MgErr GetControlValue(VIRef& ref, MethodRequest& request) {
     return GiveVariant(ref, request, false);
@@ -302,7 +305,9 @@ MgErr GetControlIndex(VIRef& ref, MethodRequest& request) {
 
 MgErr GetAllFlatValues(VIRef& ref, MethodRequest& request) {
     return GiveAll(ref, request, [](const NamedControl& control, const QXDataPtr& to) {
-        return control.ReadFlat(to.Element(2), to.Element(1));
+        const QXDataPtr type = to.Element(1), flat = to.Element(2);
+        if (!IsArrayOfNumbers(type.type, sizeof(int16_t)) || !flat.type.IsString()) return MgErr{kErrBadArg};
+        return control.ReadFlat(flat.data, static_cast<UHandle*>(type.data));
     });
 }
 MgErr GetAllValues(VIRef& ref, MethodRequest& request) {

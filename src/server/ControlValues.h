@@ -21,7 +21,7 @@ public:
     const TDImpPtr& Type() const { return m_type; }
     MgErr Read(void* value, bool isDefault = false) const;  // which is one of its type already
     MgErr ReadVariant(QxVariant** holder, bool isDefault = false) const;
-    MgErr ReadFlat(const QXDataPtr& value, const QXDataPtr& type) const;  // as texts; either may have no data
+    MgErr ReadFlat(void* value, UHandle* type) const;  // an LStrHandle and a type string; either may be null
     MgErr Write(const void* value) const;                                 // of its type; the panel shows it
     MgErr WriteVariant(const QxVariant& value) const;                     // which is converted
 

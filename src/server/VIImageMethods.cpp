@@ -1,8 +1,9 @@
 // Pictures of VIs as data for programs.
-#include "panel/VIPanelImage.h"
 #include "panel/VIDescription.h"
+#include "panel/VIPanelImage.h"
 #include "qxrt/ImageData.h"
 #include "server/VIMethodsPriv.h"
+#include "tdcore/TDContainer.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
 
@@ -20,9 +21,12 @@ PanelImageOptions OptionsOf(const MethodRequest& request) {
     options.height = given.Number(5);
     return options;
 }
-// What the type of the cluster says is there is there.
+// Whether a cluster has the handles where the record has them.
 bool IsImageData(const TDImpPtr& type) {
-    return !type || type.DataSize() == sizeof(ImageData);
+    if (!type) return true;
+    if (!type.IsCluster() || type.DataSize() != sizeof(ImageData) || type.NumElts() < 5) return false;
+    return IsArrayOfNumbers(GetEltTDR(type, 2), 1) && IsArrayOfNumbers(GetEltTDR(type, 3), 1) &&
+           IsArrayOfNumbers(GetEltTDR(type, 4), sizeof(uint32_t));
 }
 
 }  // namespace
@@ -40,11 +44,8 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
         return err;
     }
     if (request.id == kAsArrays) {
-        const auto take = [&](int32_t index, UHandle* from) {
-            if (given.Has(index)) std::swap(*static_cast<UHandle*>(given.Data(index)), *from);
-        };
-        take(3, &made.image);
-        take(4, &made.colors);
+        if (UHandle* const pixels = given.Numbers(3, 1)) std::swap(*pixels, made.image);
+        if (UHandle* const colors = given.Numbers(4, sizeof(uint32_t))) std::swap(*colors, made.colors);
         const QXDataPtr bounds = given.Value(5);
         const int16_t sides[] = {made.left, made.top, made.right, made.bottom};
         for (int32_t i = 0; i < 4 && bounds.data && bounds.type.NumElts() == 4; i++)

@@ -36,15 +36,29 @@ std::string MethodParameters::Text(int32_t index) const {
     return text;
 }
 Path MethodParameters::GetPath(int32_t index) const {
-    const auto* const path = static_cast<const Path*>(Data(index));
-    return path ? *path : nullptr;
+    const QXDataPtr value = Value(index);
+    return value.data && (!value.type || value.type.IsPath()) ? *static_cast<const Path*>(value.data) : nullptr;
+}
+QxVariant** MethodParameters::VariantHolder(int32_t index) const {
+    const QXDataPtr value = Value(index);
+    return !value.type || value.type.IsVariant() ? static_cast<QxVariant**>(value.data) : nullptr;
+}
+bool IsArrayOfNumbers(const TDImpPtr& type, size_t bytes) {
+    if (!type.IsArray() || type.NumDims() != 1) return false;
+    const TDImpPtr& element = GetEltTDRFromContainer(type);
+    return element.IsNumeric() && element.DataSize() == bytes;
+}
+UHandle* MethodParameters::Numbers(int32_t index, size_t bytes) const {
+    const QXDataPtr value = Value(index);
+    return !value.type || IsArrayOfNumbers(value.type, bytes) ? static_cast<UHandle*>(value.data) : nullptr;
 }
 const QxVariant* MethodParameters::Variant(int32_t index) const {
     QxVariant** const holder = VariantHolder(index);
     return holder ? *holder : nullptr;
 }
 void MethodParameters::Give(int32_t index, bool value) const {
-    if (void* const data = Data(index)) *static_cast<uint8_t*>(data) = value;
+    const QXDataPtr to = Value(index);
+    if (to.data && (!to.type || to.type.IsBoolean())) *static_cast<uint8_t*>(to.data) = value;
 }
 void MethodParameters::Give(int32_t index, int32_t number) const {
     QXDataPtr value = Value(index, GetInt32TDR());

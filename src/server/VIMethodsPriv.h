@@ -23,10 +23,11 @@ public:
 
     bool Bool(int32_t index, bool usual = false) const;
     int32_t Number(int32_t index, int32_t usual = 0) const;
-    std::string Text(int32_t index) const;          // empty without one
-    Path GetPath(int32_t index) const;              // null without one; borrowed
-    const QxVariant* Variant(int32_t index) const;  // null without one
-    QxVariant** VariantHolder(int32_t index) const { return static_cast<QxVariant**>(Data(index)); }
+    std::string Text(int32_t index) const;                // empty without one
+    Path GetPath(int32_t index) const;                    // null without one; borrowed
+    const QxVariant* Variant(int32_t index) const;        // null without one
+    QxVariant** VariantHolder(int32_t index) const;       // the same, also when it is empty
+    UHandle* Numbers(int32_t index, size_t bytes) const;  // an array of numbers of that size; null for what is none
 
     // Nothing happens for what is not wired.
     void Give(int32_t index, bool value) const;
@@ -36,6 +37,7 @@ public:
 private:
     const MethodRequest& m_request;
 };
+bool IsArrayOfNumbers(const TDImpPtr& type, size_t bytes);  // of that size, in one dimension
 // An answer for each, in an array of the caller's type. What is no array answers 1.
 MgErr GiveTexts(const QXDataPtr& array, const std::vector<std::string>& texts);
 MgErr GivePaths(const QXDataPtr& array, const std::vector<Path>& paths);

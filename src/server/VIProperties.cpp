@@ -23,6 +23,7 @@
 #include "qxrt/References.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
+#include "server/PropertyAccess.h"
 #include "server/ReferencesPriv.h"
 #include "server/VIFlagWords.h"
 #include "server/VIMethodsPriv.h"
@@ -37,43 +38,10 @@ namespace {
 
 constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrInSubpanel = 1148;
 
-// A request for one of them, and what its answers have in common.
-struct Access {
+struct Access : PropertyAccess {
     VIRef& ref;
     VirtualInstrument& vi;  // of a reference to a clone that one
-    PropEntry& entry;
 
-    bool IsRead() const { return entry.flags & PropEntry::kRead; }
-    QXDataPtr Value(const TDImpPtr& usual) const { return {entry.type ? entry.type : usual, entry.data}; }
-    MgErr Give(const std::string& text) const { return Value(GetStringTDR()).SetString(text); }
-    MgErr Give(uint32_t number) const {
-        Value(GetUInt32TDR()).SetInt32(static_cast<int32_t>(number));
-        return kErrNone;
-    }
-    MgErr Give(bool value) const {
-        *static_cast<uint8_t*>(entry.data) = value;
-        return kErrNone;
-    }
-    MgErr GivePath(Path path) const { return PathRef(path).CopyToPath(static_cast<Path*>(entry.data)); }
-    // A rectangle or a point, by its numbers.
-    MgErr Give(std::initializer_list<int32_t> numbers) const {
-        if (!entry.type || entry.type.IsArray() || entry.type.NumElts() < numbers.size()) return kErrBadArg;
-        const QXDataPtr value{entry.type, entry.data};
-        int32_t i = 0;
-        for (const int32_t number : numbers) value.Element(i++).SetInt32(number);
-        return kErrNone;
-    }
-    int32_t Part(int32_t index) const {  // of one that is written
-        const bool isThere = entry.type && !entry.type.IsArray() && index < int32_t(entry.type.NumElts());
-        return isThere ? QXDataPtr{entry.type, entry.data}.Element(index).GetInt32() : 0;
-    }
-    bool TakeBool() const { return *static_cast<const uint8_t*>(entry.data) != 0; }
-    int32_t TakeNumber() const { return Value(GetUInt32TDR()).GetInt32(); }
-    std::string TakeText() const {
-        std::string text;
-        Value(GetStringTDR()).GetString(&text);
-        return text;
-    }
     OHExtension* Panel() const { return vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr; }
     WindHandle Window() const { return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr; }
 };
@@ -106,6 +74,7 @@ MgErr HelpDocument(const Access& at) {
 }
 MgErr HelpFile(const Access& at) {
     if (at.IsRead()) return at.GivePath(at.vi.Settings().helpPath);
+    if (!at.HasPath()) return kErrBadArg;
     if (at.vi.IsClone()) return kErrNotSupported;
     const Path path = *static_cast<const Path*>(at.entry.data);
     return SetHelpPath(at.vi, path && PathRef(path).ToString().empty() ? nullptr : path);
@@ -414,6 +383,7 @@ MgErr Appearance(const Access& at) {
 }
 
 MgErr RunTimeMenu(const Access& at) {
+    if (!at.HasPath()) return kErrBadArg;
     auto* const path = static_cast<Path*>(at.entry.data);
     return at.IsRead() ? GetVIRunTimeMenuPath(&at.vi, path) : SetVIRunTimeMenuPath(&at.vi, *path);
 }
@@ -587,7 +557,7 @@ uint32_t VIPropertyFlags(uint32_t property) {
 }
 
 MgErr AccessVIProperty(VIRef& ref, PropEntry& entry) {
-    const Access at{ref, *ref.TargetVI(), entry};
+    const Access at{{entry}, ref, *ref.TargetVI()};
     if (!entry.data) return kErrNone;
     const uint32_t id = entry.id;
     if (id < kFirst || id > kLast || std::binary_search(std::begin(kNoProperties), std::end(kNoProperties), id)) {

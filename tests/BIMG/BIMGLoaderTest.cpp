@@ -118,6 +118,28 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
 }
 
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("tool.vi", 7);
+    image.hasLibrary = true;
+    image.exports = {"tool.vi"};
+    std::filesystem::create_directories(folder / "new/deep");
+    folder.Write("new/deep/Tools.qxlibp", image.Bytes());
+    SaveVI<TellsItsNumber>(folder, "main.vi", 2, "Tools.qxlibp/tool.vi");
+    const LinkIdentity main = Id("main.vi", "main.vi");
+    const LoadStateScope load(main, kLoadQuietly);
+    load.Get().SetSearchPaths({P(folder / "new").Append("*")});
+    MgErr err = -1;
+    VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly, &err);
+    ASSERT_EQ(0, err);
+    VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "new/deep/Tools.qxlibp/tool.vi"));
+    ASSERT_TRUE(vi && tool);
+    EXPECT_EQ(0, vi->Settings().callees.Find(tool));
+    EXPECT_EQ(folder / "new/deep/Tools.qxlibp/tool.vi",
+              PathRef(tool->Identity().GetPath()).ToString(PathRefFormatUnix()));
+    RunUntilIdle(*vi);
+}
+
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
     SavedImage tools("Tools.qxlibp"), lab("Lab.qxlibp");
     tools.Save<TellsItsNumber>("tool.vi", 7);

@@ -1,15 +1,22 @@
 // Windows of programs: where they go when these run, their buttons, and panels that open for calls.
 #include "panel/WindowState.h"
 
+#include <deque>
+
 #include "context/Contexts.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
-#include "panel/VIPanelImage.h"
 #include "panel/PanelImages.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIPanelImage.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/ImageData.h"
+#include "qxrt/References.h"
+#include "server/References.h"
+#include "typedesc/TDTable.h"
+#include "typedesc/Table.h"
 #include "vi/VISet.h"
 #include "windows/Windows.h"
 
@@ -166,6 +173,66 @@ TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
     EXPECT_NE(0x0000FFu, colorAt(half, 30, 60));
     Open();
     EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
+}
+
+// A damaged program can ask for anything with values of any type.
+TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
+    const OpenTable table;
+    ASSERT_EQ(0, table.Error());
+    constexpr int32_t kArrayOfStrings = 908, kImageData = 169;
+    const TDImpPtr types[] = {GetInt32TDR(),   GetBooleanTDR(),
+                              GetStringTDR(),  GetPathTDR(),
+                              GetVariantTDR(), LazyInitTDRTableEntry(kArrayOfStrings),
+                              GetFloat64TDR(), LazyInitTDRTableEntry(kImageData)};
+    for (const bool isOpen : {false, true}) {
+        if (isOpen) Open();
+        OpenRequest open;
+        ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+        constexpr uint32_t kOfApplications = 2000, kLastOfApplications = 290;
+        const auto ask = [&](uint32_t id, const TDImpPtr& type, bool isMethod, bool writes) {
+            constexpr int32_t kParameters = 6;
+            std::deque<QXLocalValue> values;
+            PropEntry entries[kParameters];
+            for (PropEntry& entry : entries) {
+                values.emplace_back(type);
+                ASSERT_EQ(0, values.back().InitDefault());
+                entry.flags = writes ? 0 : uint32_t{PropEntry::kRead};
+                entry.id = id;
+                entry.type = type;
+                entry.data = values.back().data;
+            }
+            if (isMethod) {
+                MethodRequest request;
+                request.id = id;
+                request.parameters = entries;
+                request.count = kParameters;
+                if (id < kOfApplications)
+                    open.ref->owner->VIDoMethod(*open.ref, request);
+                else
+                    open.ref->owner->AppDoMethod(UINT32_MAX, request);
+            } else {
+                VectorRequest request;
+                request.entries = entries;
+                request.count = 1;
+                if (id < kLastOfApplications)
+                    open.ref->owner->AppAttrVector(UINT32_MAX, request);
+                else
+                    open.ref->owner->VIAttrVector(*open.ref, request);
+            }
+        };
+        constexpr uint32_t kClosePanel = 1061, kCloseByProperty = 534, kWindowState = 608;
+        for (const TDImpPtr& type : types) {
+            for (uint32_t id = 1000; id < 1204; id++)
+                if (id != kClosePanel) ask(id, type, true, false);
+            for (uint32_t id = 500; id < 711; id++)
+                for (const bool writes : {false, true})
+                    if (!writes || (id != kCloseByProperty && id != kWindowState)) ask(id, type, false, writes);
+            for (uint32_t id = 0; id < kLastOfApplications; id++) ask(id, type, false, false);
+            for (uint32_t id = kOfApplications; id < 2480; id++) ask(id, type, true, false);
+            WindowsFixture::Pump();
+        }
+        VIRefRelease(open.ref->refnum);
+    }
 }
 
 }  // namespace

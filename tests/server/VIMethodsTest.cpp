@@ -1,6 +1,7 @@
 // What programs do with other VIs: open them, set their controls, run them, and read what they show.
 #include "server/VIMethods.h"
 
+#include "context/QXContext.h"
 #include "heapobjs/PropCall.h"
 #include "server/CalledVIs.h"
 #include "tdcore/QxVariant.h"
@@ -175,6 +176,67 @@ TEST_F(VIMethodsThreadTest, PropertiesAnswerAndSayWhatTheyCannot) {
     EXPECT_EQ(1043, access(503, GetUInt32TDR(), &number, false));
     EXPECT_EQ(1029, access(557, GetUInt32TDR(), &number, true));
     EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
+    constexpr uint32_t kVersion = 55, kContextName = 122, kSetValue = 2111, kGetValue = 2112, kOpenVI = 2420;
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    const auto read = [&](uint32_t id, const TDImpPtr& type, void* data) {
+        PropEntry entry;
+        entry.id = id;
+        entry.type = type;
+        entry.data = data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
+        return request.error;
+    };
+    const auto call = [&](uint32_t id, std::vector<Parameter> parameters) {
+        std::vector<PropEntry> entries(parameters.size());
+        for (size_t i = 0; i < entries.size(); i++) {
+            entries[i].type = parameters[i].type;
+            entries[i].data = parameters[i].data;
+        }
+        MethodRequest request;
+        request.id = id;
+        request.parameters = entries.data();
+        request.count = static_cast<int32_t>(entries.size());
+        return application->AppDoMethod(application->selfRefnum, request);
+    };
+    uint32_t number = 0;
+    EXPECT_EQ(0, read(kVersion, GetUInt32TDR(), &number));
+    EXPECT_EQ(0x22318008u, number);
+    QXLocalValue name(GetStringTDR());
+    std::string found;
+    EXPECT_EQ(0, read(kContextName, GetStringTDR(), name.data));
+    EXPECT_EQ(0, name.GetString(&found));
+    EXPECT_EQ(QXContext::Find(*context)->GetName(), found);
+    EXPECT_EQ(1028, read(285, GetUInt32TDR(), &number));
+    EXPECT_EQ(1043, read(9, GetUInt32TDR(), &number));
+
+    EXPECT_EQ(0, name.SetString("speed"));
+    QxVariant* value = QxVariant::Create();
+    const int32_t speed = 12;
+    EXPECT_EQ(0, value->SetContents(&speed, GetInt32TDR()));
+    EXPECT_EQ(0, call(kSetValue, {{}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}}));
+    QxVariant* answer = nullptr;
+    uint8_t isThere = 0;
+    const std::vector<Parameter> get = {
+        {GetBooleanTDR(), &isThere}, {GetStringTDR(), name.data}, {GetVariantTDR(), &answer}};
+    EXPECT_EQ(0, call(kGetValue, get));
+    int32_t back = 0;
+    EXPECT_TRUE(isThere && answer && !answer->GetContents(&back, GetInt32TDR()));
+    EXPECT_EQ(12, back);
+    delete answer;
+    delete value;
+
+    EXPECT_EQ(0, name.SetString("Twice.vi"));
+    EXPECT_EQ(0, call(kOpenVI, {{GetUInt32TDR(), &number}, {GetStringTDR(), name.data}}));
+    EXPECT_TRUE(ResolveVIRef(number));
+    EXPECT_EQ(0, VIRefRelease(number));
+    EXPECT_EQ(1036, call(2475, {}));
 }
 
 }  // namespace
