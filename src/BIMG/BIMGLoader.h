@@ -31,8 +31,7 @@ public:
         kAllResources = 11,
         kAllInMemory = 16,  // packed libraries that it needs, libraries and VIs
     };
-    // The one who frees it calls this before, while all of it is there. Never in one of its tasks.
-    void EndTasks() { m_engine->PurgeTasksOf(this); }
+    // Never in one of its tasks: it waits for them.
     virtual ~BIMGLoader();
     BIMGLoader(const BIMGLoader&) = delete;
     BIMGLoader& operator=(const BIMGLoader&) = delete;

@@ -36,7 +36,6 @@ void End(BIMGLoader* loader) {
         PostUserProcEvent(endLater, reinterpret_cast<uint64_t>(loader), 0, 0, 0);
         return;
     }
-    loader->EndTasks();
     delete loader;
 }
 
