@@ -1,5 +1,7 @@
 #include "BIMG/BIMGLoader.h"
 
+#include <thread>
+
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
@@ -235,6 +237,22 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
         load(image.Bytes());
     });
     EXPECT_LT(0u, runs);
+}
+
+// Whoever prepares one may lose interest at any time, and one of its own tasks may be the last to know it.
+TEST_F(BIMGLoaderThreadTest, ALoaderMayGoWhileItLoads) {
+    SavedImage image("Lab.qxlibp");
+    image.Save<TellsItsNumber>("panel.vi", 3);
+    for (int i = 0; i < 100; i++) image.refees.push_back(folder / ("Missing" + std::to_string(i) + ".qxlibp"));
+    folder.Write("Lab.qxlibp", image.Bytes());
+    for (uint32_t i = 0; i < 200; i++) {
+        std::shared_ptr<BIMGLoader> loader = GetBIMGLoader(Id("Lab.qxlibp", "Lab.qxlibp"));
+        loader->Prepare(1);
+        std::this_thread::sleep_for(std::chrono::microseconds(i * 37 % 5000));
+        loader.reset();
+        DeliverWhatIsPosted();
+    }
+    while (MultiThreadEngine::Acquire().use_count() > 1) DeliverWhatIsPosted();  // the last one ends
 }
 
 TEST(LoadSectionTest, ItemsAreDividedAsTheyWereWritten) {
