@@ -3,7 +3,7 @@
 
 #include <cstring>
 #include <deque>
-#include <vector>
+#include <memory>
 
 #include "../../tests/TestApp.h"
 #include "../../tests/actions/PanelClick.h"
@@ -49,14 +49,14 @@ BENCH(UndoLargeArray, "an array of 64 MB is kept before a change, and comes back
     auto* const array = static_cast<UHandle*>(panel.Value());
     *array = DSNewHClr(4 + kBytes);
     *reinterpret_cast<int32_t*>(**array) = int32_t(kBytes);
-    std::vector<uint8_t> copy(kBytes);
     bench.Ours([&] {
         panel.BeginChange();
         EndTransaction(panel.vi.get());
         UndoRedo(panel.vi.get(), kUndo);
     });
-    bench.Against("memcpy", [&] {
-        std::memcpy(copy.data(), **array + 4, kBytes);
+    bench.Against("memcpy into new memory", [&] {
+        const std::unique_ptr<uint8_t[]> copy(new uint8_t[kBytes]);
+        std::memcpy(copy.get(), **array + 4, kBytes);
         Keep(copy[7]);
     });
 }

@@ -24,9 +24,9 @@ enum { kVIByPath = 0, kVIByName = 1, kVIByIdentity = 2 };
 typedef struct {
     NodeCallBlock call;
     uint32_t kind;
-    uint32_t options;     /* only bits of 0x1001FF count */
-    const void* vi;       /* a Path, absolute or from the caller's folder; an LStrHandle; a LinkIdentity */
-    const DSTM* types;    /* the type of the reference, which may say what terminals the VI has; null for none */
+    uint32_t options;  /* only bits of 0x1001FF count */
+    const void* vi;    /* a Path, absolute or from the caller's folder; an LStrHandle; a LinkIdentity */
+    const DSTM* types; /* the type of the reference, which may say what terminals the VI has; null for none */
     uint32_t typeIndex;
     uint32_t application; /* 0xFFFFFFFF: that of the caller */
     uint32_t refnum;      /* the answer */
@@ -39,6 +39,20 @@ typedef struct {
     int32_t timeoutMs;
     uint32_t refnum; /* the answer */
 } OpenApplicationNode;
+
+enum { kObjectByName = 0, kObjectByNames = 1, kObjectByOrder = 2 };
+typedef struct {
+    NodeCallBlock call;
+    uint32_t kind;
+    uint32_t vi; /* on whose panel it is; 0: it lies in the object below */
+    uint32_t object;
+    const DSTM* types; /* the type of the reference */
+    uint32_t typeIndex;
+    LStrHandle name;
+    UHandle names;   /* an array: those of the containers around it, the outermost first, and its own */
+    uint32_t order;  /* from 0, the frontmost first */
+    uint32_t refnum; /* the answer */
+} OpenObjectNode;
 
 typedef struct {
     NodeCallBlock call;

@@ -155,9 +155,7 @@ BIMGLoader::BIMGLoader(const LinkIdentity& identity)
     }
 }
 
-BIMGLoader::~BIMGLoader() {
-    m_engine->PurgeTasksOf(this);
-}
+BIMGLoader::~BIMGLoader() = default;
 
 void BIMGLoader::SetErrorOnce(MgErr err) {
     MgErr none = kErrNone;

@@ -73,7 +73,8 @@ public:
 
 protected:
     explicit BIMGLoader(const LinkIdentity& identity);
-    virtual MgErr OpenImage(LoadState* load) = 0;  // fills m_image; 0 without any: the file has none
+    void EndTasks() { m_engine->PurgeTasksOf(this); }  // for destructors of derived classes, whose functions they call
+    virtual MgErr OpenImage(LoadState* load) = 0;      // fills m_image; 0 without any: the file has none
     virtual MgErr ReadMiscellaneousInfo(QXDataReader& reader) = 0;
 
     LinkIdentity m_identity;  // of the file
@@ -190,6 +191,7 @@ private:
 class BIMGAppLoader final : public BIMGLoader {
 public:
     explicit BIMGAppLoader(const LinkIdentity& identity) : BIMGLoader(identity) {}
+    ~BIMGAppLoader() override { EndTasks(); }
     bool IsPackedLibrary() const override { return false; }
 
 private:
@@ -200,6 +202,7 @@ private:
 class BIMGPPLLoader final : public BIMGLoader {
 public:
     explicit BIMGPPLLoader(const LinkIdentity& identity) : BIMGLoader(identity) {}
+    ~BIMGPPLLoader() override { EndTasks(); }
     bool IsPackedLibrary() const override { return true; }
 
 private:

@@ -160,15 +160,16 @@ const MutationRecord* MutationHistory::Find(const ClassVersion& version) const {
 
 MgErr MutationHistory::ReadOldData(QXDataReader& reader, const ClassVersion& version, const ClassVersion& present,
                                    const TDImpPtr& type, void* data) const {
+    if (present < version) return kErrNewer;  // even when the history goes on that far
     const MutationRecord* record = Find(version);
-    if (!record || !Find(present)) return present < version ? kErrNewer : kErrUnknownVersion;
+    if (!record || !Find(present)) return kErrUnknownVersion;
     if (record->levelsAdded || record->levelsRemoved) return kErrUnknownVersion;
     auto value = std::make_unique<OwnValue>(record->type);
     MgErr err = value->Allocate();
     if (!err) record->type.ReadData(reader, value->data, 1, &err);
     if (!err) err = reader.Status();
     while (!err && !(record->version == present)) {
-        record++;  // the present one is the last, and there
+        record++;  // the present one is there, and comes later
         auto next = std::make_unique<OwnValue>(record->type);
         err = next->Allocate();
         if (!err) err = record->Mutate(*value, *next);

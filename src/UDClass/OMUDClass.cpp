@@ -45,6 +45,8 @@ MgErr OMUDClass::TakeParents() {
     OMUDClass& root = OMUDClassMgr::Get()->Root();
     if (parents.empty()) parents.push_back(&root);
     for (OMUDClass* const parent : parents) {
+        // Values have the data of one line of classes, and those of interfaces none.
+        if (!parent->m_isInterface && !parent->IsRoot() && (m_isInterface || m_parentClass)) return kErrBadArg;
         m_parentRefs.emplace_back(parent);
         m_ancestors.push_back(parent);
         m_ancestors.insert(m_ancestors.end(), parent->m_ancestors.begin(), parent->m_ancestors.end());
@@ -169,17 +171,22 @@ std::shared_ptr<const MutationHistory> OMUDClass::GetHistory() const {
 }
 
 void OMUDClass::InstWent() {
-    const int32_t left = m_insts.fetch_sub(1, std::memory_order_acq_rel) - 1;
-    if (left > 0) return;
+    int64_t last = kOneInst | 1;
+    if (m_insts.load(std::memory_order_relaxed) == last &&
+        m_insts.compare_exchange_strong(last, 0, std::memory_order_acq_rel))
+        return OMUDClassMgr::CollectUnusedLater();
+    const int64_t left = m_insts.fetch_sub(kOneInst, std::memory_order_acq_rel) - kOneInst;
+    if (left > 1) return;
     if (left < 0) {
         DbgMsg(kDWarnInternal) << "mInflationCount went below zero (" << left << ") for OMUDClass: " << m_identity;
         m_insts = 0;
     }
-    if (m_tellsLastInst.exchange(false)) OMUDClassMgr::Get()->CollectUnusedLater();
+    if (left == 1) OMUDClassMgr::CollectUnusedLater();
 }
 bool OMUDClass::IsKeptByInsts() {
-    m_tellsLastInst = true;
-    return CountInsts() > 0;
+    if (m_insts.fetch_or(1, std::memory_order_acq_rel) > 1) return true;
+    m_insts.fetch_and(~int64_t{1}, std::memory_order_relaxed);
+    return false;
 }
 
 MgErr OMUDClass::CheckInstantiable() const {

@@ -68,8 +68,8 @@ public:
     std::shared_ptr<const MutationHistory> GetHistory() const;
 
     // Values that are its instances, each with its own or with the default.
-    int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire); }
-    void CountInst() { m_insts.fetch_add(1, std::memory_order_relaxed); }
+    int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire) >> 1; }
+    void CountInst() { m_insts.fetch_add(kOneInst, std::memory_order_relaxed); }
     void InstWent();
     // Whether there are any. When the last one goes, the manager closes what is not needed any more.
     bool IsKeptByInsts();
@@ -102,8 +102,9 @@ private:
     ClassSource* m_source;
     TDImpPtr m_instanceTD, m_levelTD, m_dataTD;
     int32_t m_levelIndex = -1, m_levelOffset = 0;
-    std::atomic<int32_t> m_insts{0};
-    std::atomic<bool> m_tellsLastInst{false};
+    // Twice their number; and 1 while somebody waits for the last one to go. Then the class may go at once, too.
+    static constexpr int64_t kOneInst = 2;
+    std::atomic<int64_t> m_insts{0};
     UDClassInst* m_default = nullptr;
     OMUDClass* m_parentClass = nullptr;  // m_parents hold it
     std::vector<TDCountedRef<OMUDClass>> m_parentRefs;

@@ -18,7 +18,7 @@ public:
     MgErr RegisterUDClass(ClassSource& source, OMUDClassRef* made);
     // Its library goes. The class is there as long as it has values, but nobody finds it.
     void RemoveUDClass(OMUDClass& udClass);
-    void CollectUnusedLater();  // those that have been removed, when their values have gone
+    static void CollectUnusedLater();  // those that have been removed, when their values have gone
 
     // Context 0: any. Placeholders are found, and made, only by kLoad.
     MgErr FindUDClassByName(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, OMUDClassRef* found);

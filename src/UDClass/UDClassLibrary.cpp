@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_set>
 
 #include "UDClass/ClassFinishing.h"
 #include "UDClass/ClassLibraryRefs.h"
@@ -85,14 +86,18 @@ UDClassLibrary* UDClassLibrary::GetParentClassLibrary() const {
         if (!parent->m_isInterface) return parent;
     return nullptr;
 }
+std::vector<const UDClassLibrary*> UDClassLibrary::ListRelated(std::vector<UDClassLibrary*> (UDClassLibrary::*next)()
+                                                                   const) const {
+    std::vector<const UDClassLibrary*> all{this};
+    std::unordered_set<const UDClassLibrary*> seen{this};
+    for (size_t i = 0; i < all.size(); i++)
+        for (const UDClassLibrary* const one : (all[i]->*next)())
+            if (seen.insert(one).second) all.push_back(one);
+    return all;
+}
 bool UDClassLibrary::IsSelfOrDescendantOf(const UDClassLibrary& other) const {
-    std::vector<const UDClassLibrary*> seen{this};
-    for (size_t i = 0; i < seen.size(); i++) {
-        if (seen[i] == &other) return true;
-        for (const UDClassLibrary* const parent : seen[i]->GetParents())
-            if (std::find(seen.begin(), seen.end(), parent) == seen.end()) seen.push_back(parent);
-    }
-    return false;
+    const std::vector<const UDClassLibrary*> above = ListRelated(&UDClassLibrary::GetParents);
+    return std::find(above.begin(), above.end(), &other) != above.end();
 }
 
 // Members.
@@ -123,18 +128,24 @@ LibraryToItemRef* UDClassLibrary::FindMemberVILinkRef(const std::string& name) c
     });
     return found;
 }
-// Of interfaces it counts only when there is no doubt whose it is.
 LibraryToItemRef* UDClassLibrary::FindInheritedMemberVILinkRef(const std::string& name) const {
+    Inherited known;
+    return FindInherited(name, &known);
+}
+// Of interfaces it counts only when there is no doubt whose it is.
+LibraryToItemRef* UDClassLibrary::FindInherited(const std::string& name, Inherited* known) const {
     if (LibraryToItemRef* const own = FindMemberVILinkRef(name)) return own;
-    if (const UDClassLibrary* const parent = GetParentClassLibrary())
-        if (LibraryToItemRef* const inherited = parent->FindInheritedMemberVILinkRef(name)) return inherited;
-    LibraryToItemRef* found = nullptr;
-    for (const UDClassLibrary* const parent : GetParents()) {
-        LibraryToItemRef* const one = parent->m_isInterface ? parent->FindInheritedMemberVILinkRef(name) : nullptr;
-        if (one && found && one != found) return nullptr;
-        if (one) found = one;
-    }
-    return found;
+    if (const auto found = known->find(this); found != known->end()) return found->second;
+    const UDClassLibrary* const parentClass = GetParentClassLibrary();
+    LibraryToItemRef* found = parentClass ? parentClass->FindInherited(name, known) : nullptr;
+    bool isClear = true;
+    if (!found)
+        for (const UDClassLibrary* const parent : GetParents()) {
+            LibraryToItemRef* const one = parent->m_isInterface ? parent->FindInherited(name, known) : nullptr;
+            isClear = isClear && (!one || !found || one == found);
+            if (one) found = one;
+        }
+    return (*known)[this] = isClear ? found : nullptr;
 }
 
 static VirtualInstrument* VIOf(const LinkRef& ref) {
@@ -186,10 +197,15 @@ VirtualInstrument* UDClassLibrary::GetPrivateDataControl() const {
 }
 
 std::vector<const LibraryToItemRef*> UDClassLibrary::GetMissingOverrides() const {
+    Demands known;
+    return FindMissingOverrides(&known);
+}
+const std::vector<const LibraryToItemRef*>& UDClassLibrary::FindMissingOverrides(Demands* known) const {
+    if (const auto found = known->find(this); found != known->end()) return found->second;
     std::vector<const LibraryToItemRef*> missing;
     for (const UDClassLibrary* const parent : GetParents()) {
         std::vector<const LibraryToItemRef*> demands;
-        if (parent->m_passesDemandsOn) demands = parent->GetMissingOverrides();
+        if (parent->m_passesDemandsOn) demands = parent->FindMissingOverrides(known);
         parent->ForEachMember([&](const LibraryItem& item, const LibraryToItemRef& ref) {
             if (IsMustOverride(item)) demands.push_back(&ref);
         });
@@ -204,7 +220,7 @@ std::vector<const LibraryToItemRef*> UDClassLibrary::GetMissingOverrides() const
             if (!isMet && std::find(missing.begin(), missing.end(), demand) == missing.end()) missing.push_back(demand);
         }
     }
-    return missing;
+    return (*known)[this] = std::move(missing);
 }
 
 std::vector<ClassMethod> UDClassLibrary::GetMethods() const {
@@ -442,19 +458,20 @@ bool IsKeptForValues(const LinkObj& object) {
     return object.GetType() == kClassLink && static_cast<const UDClassLibrary&>(object).IsKeptForValues();
 }
 bool UDClassLibrary::IsKeptForValues() const {
-    const std::vector<UDClassLibrary*> children = GetChildren();
-    m_isKeptForValues = (m_object && m_object->IsKeptByInsts()) ||
-                        std::any_of(children.begin(), children.end(),
-                                    [](const UDClassLibrary* child) { return child->IsKeptForValues(); });
+    const std::vector<const UDClassLibrary*> all = ListRelated(&UDClassLibrary::GetChildren);
+    m_isKeptForValues = std::any_of(all.begin(), all.end(), [](const UDClassLibrary* one) {
+        return one->m_object && one->m_object->IsKeptByInsts();
+    });
     return m_isKeptForValues;
 }
 void UDClassLibrary::LoadMethodsAgain() {
-    for (UDClassLibrary* const parent : GetParents()) parent->LoadMethodsAgain();
-    if (std::exchange(m_isKeptForValues, false)) ClassToFinish(*this);
+    const std::vector<const UDClassLibrary*> all = ListRelated(&UDClassLibrary::GetParents);
+    for (size_t i = all.size(); i--;)
+        if (std::exchange(all[i]->m_isKeptForValues, false)) ClassToFinish(const_cast<UDClassLibrary&>(*all[i]));
 }
 
 bool UDClassLibrary::MayUseProtected(const LinkObj* accessor) const {
-    for (const UDClassLibrary* const child : GetChildren())
-        if (child->MayUse(ItemScope::kProtected, accessor)) return true;
-    return false;
+    const std::vector<const UDClassLibrary*> all = ListRelated(&UDClassLibrary::GetChildren);
+    return std::any_of(all.begin(), all.end(),
+                       [accessor](const UDClassLibrary* one) { return one->MayUse(ItemScope::kPrivate, accessor); });
 }

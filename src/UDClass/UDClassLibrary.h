@@ -4,6 +4,8 @@
 //
 //     Dog.qxclass -> Animal.qxclass (HEIR)     -> Dog.ctl in the same file (C2Pr)     -> Speak.vi (C2VI)
 #pragma once
+#include <unordered_map>
+
 #include "UDClass/OMUDClass.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/QXLibrary.h"
@@ -83,6 +85,12 @@ private:
     MgErr TakeSavedTypes(const std::string& bytes);
     bool HasDataDefinition() const { return GetPrivateDataControl() || m_savedType; }
     LinkObj* LoadPrivateData(const LinkIdentity& identity, MgErr* err);
+    // It and those that one comes to from it, each once: interfaces may be reached in very many ways.
+    std::vector<const UDClassLibrary*> ListRelated(std::vector<UDClassLibrary*> (UDClassLibrary::*next)() const) const;
+    using Inherited = std::unordered_map<const UDClassLibrary*, LibraryToItemRef*>;
+    LibraryToItemRef* FindInherited(const std::string& name, Inherited* known) const;
+    using Demands = std::unordered_map<const UDClassLibrary*, std::vector<const LibraryToItemRef*>>;
+    const std::vector<const LibraryToItemRef*>& FindMissingOverrides(Demands* known) const;
     template <class Visit>
     void ForEachMember(Visit visit) const;  // its VIs, in the order of the file
 

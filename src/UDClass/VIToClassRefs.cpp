@@ -39,7 +39,6 @@ static uint32_t ReadCount(QXDataReader& reader, size_t leastSize) {
 MgErr ClassLinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     if (const MgErr err = LinkSaveInfo::Read(reader, refer)) return err;
     return TryMgErr([&]() -> MgErr {
-        constexpr int32_t kLongest = 0x200000;
         reader.Align(4);
         for (uint16_t& part : version) part = reader.ReadUInt16();
         reader.ReadBool();
@@ -47,9 +46,9 @@ MgErr ClassLinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
         mode = reader.ReadUInt8();
         const int32_t size = reader.ReadInt32();
         if (const MgErr err = reader.Status()) return err;
-        if (size < 0 || (size > kLongest && size_t(size) > reader.BytesLeft())) return kErrBadFlattened;
-        std::string bytes(std::min(size_t(size), reader.BytesLeft()), '\0');
-        reader.ReadBytes(bytes.data(), size_t(size));
+        if (size < 0 || size_t(size) > reader.BytesLeft()) return kErrBadFlattened;
+        std::string bytes(size_t(size), '\0');
+        reader.ReadBytes(bytes.data(), bytes.size());
         if (!bytes.empty()) {
             MemInputBuf in(bytes.data(), bytes.size());
             QXDataReader own(&in, reader.GetVersion(), refer.GetIdentity().GetContext(), GetSwappingEndianizer());

@@ -44,6 +44,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
+#include "panel/UpdateQueue.h"
 #include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
@@ -120,6 +121,7 @@ static MgErr StartAll(const char* prefPath) {
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = StartService(kServices[gServicesStarted]())) return err;
     }
+    ServePanelsOfPrograms();
     return kErrNone;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <new>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "archives/OpenArchives.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/Strings.h"
 
 namespace {
@@ -182,6 +184,8 @@ MgErr ReadWholeFile(Path path, UHandle* bytes) {
     *bytes = nullptr;
     File file = nullptr;
     uint64_t size = 0;
+    std::error_code unknown;
+    if (std::filesystem::is_other(PathRef(path).ToString(PathRefFormatUnix()), unknown)) return kErrIO;  // a pipe waits
     if (const MgErr err = FMOpen(&file, path, kOpenReadOnly, kDenyWriteOnly)) return err;
     MgErr err = FGetEOF64(file, &size);
     AutoDSHandle<> data(err ? nullptr : DSNewHandle(size));

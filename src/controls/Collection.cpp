@@ -221,7 +221,8 @@ enum AfterControls : uint32_t { kVisibleCount, kVerticalBar, kHorizontalBar, kFi
 
 BasicObject* ControlOfMember(const IndexArray* list, int32_t which) {
     const DDO* const member = list->Element();
-    const auto* const cluster = ObjClassId(member) == kClusterClass ? static_cast<const StdCluster*>(member) : nullptr;
+    const auto* const cluster =
+        member && ObjClassId(member) == kClusterClass ? static_cast<const StdCluster*>(member) : nullptr;
     return cluster && which < cluster->ElementCount() ? cluster->ElementAt(which) : nullptr;
 }
 

@@ -291,7 +291,8 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     const int32_t mode = call.TakeInt32();
     if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
     if (mode == kNow) {
-        void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+        const TDImpPtr type = ObjGetTDR(this);
+        void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, 0) : nullptr;
         if (!value || BkUpDSObject(heap, this, 0) || LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr))
             return call.Fail(kErrNoMemory);
         return Redraw();
@@ -313,7 +314,7 @@ uint32_t StdPicture::MousePlaceProperty(PropCall& call) const {
     const Part* const content = FindPart(this, kContentPart);
     if (isOwn && content) {
         const auto scaled = [this](int32_t pixel, int32_t origin) {
-            return int32_t((float(pixel) + float(origin) * float(Scale())) / float(Scale()));
+            return int32_t(std::clamp<double>(pixel / Scale() + origin, INT32_MIN, INT32_MAX));
         };
         column = scaled(gLastMouse.where.h - content->bounds.left, srcRect.left);
         row = scaled(gLastMouse.where.v - content->bounds.top, srcRect.top);

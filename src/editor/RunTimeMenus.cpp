@@ -173,9 +173,11 @@ MagicCookie gRunNews;
 // Carries out what the application does at that item, when programs have let it pass.
 class HeldMenuChoice final : public FilterEventData {
 public:
-    HeldMenuChoice(ObjectHeap* panel, const MenuEvent& chosen) : m_panel(panel), m_chosen(chosen) {}
+    HeldMenuChoice(ObjectHeap* panel, const MenuEvent& chosen) : m_panel(panel), m_chosen(chosen) {
+        MenuGetItemText(MenuMgrGetMenu(chosen.menuID), int32_t(chosen.item), m_name);
+    }
     void CarryOut(EventD&) override {
-        if (!IsValidObjHeap(m_panel)) return;
+        if (!IsValidObjHeap(m_panel) || !FindItem()) return;
         WEvent selection = {};
         selection.what = wePostFilterMenuSelect;
         selection.window = HeapGetWindow(m_panel);
@@ -184,8 +186,18 @@ public:
     }
 
 private:
+    // Files and windows have no numbers, and their lists may have changed meanwhile.
+    bool FindItem() {
+        uint8_t now[256] = {};
+        BaseMenu* const menu = MenuMgrGetMenu(m_chosen.menuID);
+        MenuGetItemText(menu, int32_t(m_chosen.item), now);
+        if (!m_chosen.command && !PStrEqual(now, m_name)) m_chosen.item = MenuFindItemByName(menu, m_name, false);
+        return m_chosen.item;
+    }
+
     ObjectHeap* const m_panel;
-    const MenuEvent m_chosen;
+    MenuEvent m_chosen;
+    uint8_t m_name[256] = {};
 };
 
 // Opens the menus, when programs have let that pass.
@@ -266,6 +278,11 @@ MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
     RedrawBar(vi->GetFPHeap());
     return kErrNone;
 }
+MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
+    const MenuTreeLock lock;
+    const VIMenus* const menus = Find(vi);
+    return (menus ? menus->file : PathRef()).CopyToPath(path);
+}
 void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
     const MenuTreeLock lock;
     VIMenus* const menus = Find(vi);
@@ -324,10 +341,10 @@ void TellOfAppMenuChoice(VirtualInstrument* vi, const MenuEvent& chosen) {
     const std::string tag = PStrToStdString(text);
     std::string path;
     uint32_t ref = 0;
+    if (RTMGetCurVIsMenu(vi, &ref)) return;
     {
         const MenuTreeLock lock;
         const VIMenus* const menus = Find(vi);
-        if (menus) ref = menus->ref;
         path = GetRTMTagPath(menus && menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar), tag);
     }
     RaiseEvent<MenuSelectedD>(EventsOfPanel(panel), kAppMenuSelectionEvent, ref, EventText(tag.data(), tag.size()),

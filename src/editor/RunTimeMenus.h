@@ -23,6 +23,7 @@ bool IsMenuRef(uint32_t ref);
 // The bar that a VI shows while it runs; null: the application's. For the UI thread, as all that follows here.
 BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
 MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // none: the application's menus
+MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path);
 void RefreshVIRunTimeMenu(VirtualInstrument* vi);              // after the application's have changed
 // The user has chosen an item of that menu. True: it waits for the program now, or that is asked whether the
 // application may carry it out; otherwise that goes on.

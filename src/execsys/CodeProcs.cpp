@@ -129,6 +129,10 @@ bool TablesAreApart(const DSHeader* program, const uint32_t* info) {
     });
 }
 
+bool HoldsWords(const void* value) {  // as types say it that a file has
+    return reinterpret_cast<uintptr_t>(value) % alignof(uint32_t) == 0;
+}
+
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
@@ -141,7 +145,9 @@ uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size) {
     DSTM* const types = program->typeMap;
     const uint32_t position = index & ~DSTM::kSecondTable;
     if (position >= (index & DSTM::kSecondTable ? types->SecondCount() : types->Count())) return 0;
-    return types->Get(index).type.DataSize() >= size && program->dataSpace->Value(index) ? types->Offset(index) : 0;
+    const void* const value = program->dataSpace->Value(index);
+    if (!value || types->Get(index).type.DataSize() < size || (size && !HoldsWords(value))) return 0;
+    return types->Offset(index);
 }
 
 uint8_t RunCategory(const DSHeader* program) {
@@ -165,7 +171,8 @@ uint32_t* GetDSCodeInfo(const DSHeader* program) {
     if (!types || (types->Count() < 2 && types->SecondCount() < 2)) return nullptr;
     const uint32_t index = CodeInfoItem(*types);
     if (types->Get(index).type.DataSize() != 4 * kDSCodeInfoWords) return nullptr;
-    return reinterpret_cast<uint32_t*>(program->dataSpace->Value(index));
+    void* const value = program->dataSpace->Value(index);
+    return HoldsWords(value) ? static_cast<uint32_t*>(value) : nullptr;
 }
 
 MgErr DSSetUpRunQueue(DSHeader* program) {
@@ -222,11 +229,22 @@ MgErr NormalVIInitProc(DSHeader* program) {
     }
     InitCodeItems(program, info);
     program->panelRequests = 0;
-    program->needsPanelService = NeedsPanelService(program);
+    ApplyVIOptions(program);
     program->isEntryAvailable = program->reserved740 = 1;
     program->runCategory = RunCategory(program);
     program->isInitialised = 1;
     return kErrNone;
+}
+
+void ApplyVIOptions(DSHeader* program) {
+    constexpr VIFlags kClosesAfterCall = MakeVIFlags(0x40), kShowsWhenCalled = MakeVIFlags(0x8000);
+    constexpr VIFlags2 kShowsValuesFirst = MakeVIFlags2(0x1000000);
+    enum : uint8_t { kShows = 0x1, kCloses = 0x2, kUpdates = 0x4 };  // as the call's own options
+    const VirtualInstrument& vi = *program->vi;
+    const uint8_t shows = vi.flags & kShowsWhenCalled ? vi.flags & kClosesAfterCall ? kShows | kCloses : kShows : 0;
+    program->viOptions[1] = uint8_t(shows | (vi.flags2 & kShowsValuesFirst ? kUpdates : 0));
+    program->viOptions[2] = bool(vi.flags & viSuspendOnCall);
+    program->needsPanelService = NeedsPanelService(program);
 }
 
 void NormalVIDisposeProc(DSHeader* program) {

@@ -34,6 +34,8 @@ uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size);
 // Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2:
 // there is no code to do that. Nothing happens for VIs that never run.
 MgErr DSSetUpRunQueue(DSHeader* program);
+// What the VI's settings say of its panel when it is called: that it opens, and closes again. On the UI thread.
+void ApplyVIOptions(DSHeader* program);
 // Which of the ways to enter a program its callers take. 0 and 2: as a clone, 4: in a shared clone; the even ones and
 // the odd one before them differ in being a subroutine.
 uint8_t RunCategory(const DSHeader* program);

@@ -20,9 +20,15 @@ VIEntryPoint::~VIEntryPoint() {
         reinterpret_cast<uintptr_t>(this));
 }
 
-// As many again, and one or two more.
 void VIEntryPoint::Grow() {
-    const size_t count = (m_callers.size() + 2) & ~size_t{1};
+    Add((m_callers.size() + 2) & ~size_t{1});
+}
+MgErr VIEntryPoint::GrowTo(int32_t count) {
+    if (count > CountCallers()) Add(static_cast<size_t>(count - CountCallers()));
+    const std::lock_guard hold(m_mutex);
+    return m_error;
+}
+void VIEntryPoint::Add(size_t count) {
     MgErr err = kErrNone;
     for (size_t i = 0; i < count && !err; i++) {
         std::unique_ptr<ProxyCaller> caller = ProxyCaller::Make(&err, m_vi);

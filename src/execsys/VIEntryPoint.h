@@ -22,10 +22,14 @@ public:
     MgErr Reserve(ProxyCaller** caller);
     void Release(ProxyCaller* caller);
     void Close();  // nobody gets a caller any more; on any thread
+    // On the UI thread, both: that there are at least so many, before they are needed.
+    MgErr GrowTo(int32_t count);
+    int32_t CountCallers() const { return static_cast<int32_t>(m_callers.size()); }
 
 private:
     explicit VIEntryPoint(VirtualInstrument* vi) : m_vi(vi) {}
-    void Grow();
+    void Grow();  // as many again, and one or two more
+    void Add(size_t count);
 
     VirtualInstrument* const m_vi;
     std::mutex m_mutex;  // guards what follows; the UI thread alone adds callers

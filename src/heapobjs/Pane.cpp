@@ -168,8 +168,9 @@ void Pane::Draw(void*, int32_t mode) {
     if (image) DrawImage({});
     const auto draw = [&](int32_t i) {
         BasicObject* object = ObjectAt(i);
-        if (object && !object->IsHidden() && ObjNeedsDraw(object))
-            object->Draw(object->owner->DataPtr(object, 3), mode);
+        if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;
+        // In damaged panels others may have the places of controls, and would take their values for something else.
+        object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, 3) : nullptr, mode);
     };
     if (gPanelState.drawEverything || !gPort.image) {
         for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) draw(i);

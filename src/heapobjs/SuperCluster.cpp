@@ -194,6 +194,7 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
 }
 
 void SuperCluster::Draw(void*, int32_t mode) {
+    if (HeapExtension(heap)->root != this) return;  // a damaged panel may have another in what this one draws
     if (BasicObject* const panes = GetPaneHierarchy(heap)) panes->Draw(nullptr, mode);
 }
 void SuperCluster::GetRect(Rect* out, int32_t) {

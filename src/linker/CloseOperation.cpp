@@ -102,15 +102,22 @@ private:
         for (const bool anyway : {true, false})
             for (const Request& one : m_requests)
                 if (one.anyway == anyway) find(one.item, anyway ? isForced : isFound);
-        for (size_t i = 0; i < found.size(); i++)
-            ForEachNeighbour(Item(found[i]), false, [&](const Item& used) { find(used, isFound); });
-
+        const auto mayGo = [&](const Item& item) {
+            if (item.Mark() == isForced) return !item.vi || runsWillEnd || !IsVIInUse(*item.vi);
+            return item.vi ? CanPurgeVI(*item.vi) : item.object->IsPurgeable();
+        };
+        // What a needed item uses stays with it: mostly that is all there is below a VI that runs elsewhere.
+        for (size_t i = 0; i < found.size(); i++) {
+            const Item item = found[i];
+            if (mayGo(item))
+                ForEachNeighbour(item, false, [&](const Item& used) { find(used, isFound); });
+            else
+                need(item);
+        }
         for (const Item& item : found) {
-            const bool mayGo = item.Mark() == isForced ? !item.vi || runsWillEnd || !IsVIInUse(*item.vi)
-                               : item.vi               ? CanPurgeVI(*item.vi)
-                                                       : item.object->IsPurgeable();
-            bool isUsed = !mayGo;
-            if (!isUsed) ForEachNeighbour(item, true, [&](const Item& user) { isUsed |= user.Mark() < isFound; });
+            bool isUsed = false;
+            if (!IsNeeded(item))
+                ForEachNeighbour(item, true, [&](const Item& user) { isUsed |= user.Mark() < isFound; });
             if (isUsed) need(item);
         }
         for (size_t i = 0; i < needed.size(); i++) ForEachNeighbour(Item(needed[i]), false, need);

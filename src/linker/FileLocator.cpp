@@ -199,7 +199,8 @@ MgErr XMLFileLocator::CheckFile(bool) {
     m_bytes.Reset();
     if (holder == kNoContainer) return ReadWholeFile(path, m_bytes.Var());
     if (holder == kInArchive) return ExtractArchivedFileToHandle(path, m_bytes.Var(), nullptr);
-    if (holder != kInZip) return kErrNotSupported;  // packed libraries
+    if (holder == kInPackedLibrary)
+        return QXLibpExtractItemToHandle(PathRef(path), m_found.GetContext(), m_bytes.Var());
     ZipExtracted read;
     const MgErr err = ZipExtractFileByPath(PathRef(path), PathRef(), &read);
     if (read.file) RCloseFile(read.file);

@@ -1,6 +1,7 @@
 #include "objmgr/OMClass.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -43,11 +44,17 @@ bool OMClass::HasFlaggedParent(const TDOMIdImpPtr& id) const {
     });
 }
 
-bool OMClass::DescendsFrom(const OMClass* other) const {
-    const auto parents = GetParents();
-    return std::any_of(parents->begin(), parents->end(), [other](const Parent& parent) {
-        return parent.omClass.Get() == other || parent.omClass->DescendsFrom(other);
+// Each is asked once: there may be very many ways up.
+static bool Descends(const OMClass& omClass, const OMClass* other, std::unordered_set<const OMClass*>* seen) {
+    const auto parents = omClass.GetParents();
+    return std::any_of(parents->begin(), parents->end(), [&](const auto& parent) {
+        const OMClass* const above = parent.omClass.Get();
+        return above == other || (seen->insert(above).second && Descends(*above, other, seen));
     });
+}
+bool OMClass::DescendsFrom(const OMClass* other) const {
+    std::unordered_set<const OMClass*> seen;
+    return Descends(*this, other, &seen);
 }
 
 void OMClass::AddEvent(const TDCountedRef<OMEvent>& event) {

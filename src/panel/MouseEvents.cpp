@@ -7,6 +7,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/CoordSystems.h"
+#include "panel/ObjectTips.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -163,6 +164,10 @@ static bool MovesMayBeWanted() {
 }
 
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event) {
+    if (event.what == weMouseMove)
+        FollowTips(heap, path, event);
+    else
+        EndObjectTip();
     const bool isClick = event.what == weMouseDown || event.what == wePopupClick || HasAgreed(event);
     if (!isClick && event.what != weMouseUp && event.what != weMouseMove && event.what != weMouseWheel) return false;
     if (event.what == weMouseMove && !MovesMayBeWanted()) {
@@ -191,6 +196,7 @@ bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& even
 }
 
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters) {
+    if (!enters) EndObjectTip();
     LeaveHovered(0);
     if (!FPHeapHasEventHandling(heap)) return;
     if (enters)

@@ -118,7 +118,8 @@ WindowPlan PlanWindow(const OHExtension& extension) {
 
 WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHandle window) {
     OHExtension* const extension = HeapExtension(heap);
-    extension->winFlags = ComputeWindowOptions(heap);
+    const WindowLook look = ComputeWindowLook(heap);
+    extension->winFlags = look.frame;
     const WindowPlan plan = PlanWindow(*extension);
     const auto refCon = reinterpret_cast<uint64_t>(heap);
     if (window && WIsWindow(window)) {
@@ -127,7 +128,7 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHa
     } else {
         uint8_t title[256];
         CToPStr(BuildVIWindowTitle(vi).c_str(), title);
-        window = WCreateEx(kPanelStyle, title, PanelWindowProc, &plan.place, 0, 0, refCon, 0);
+        window = WCreateEx(look.style, title, PanelWindowProc, &plan.place, 0, 0, refCon, 0);
     }
     if (!window) return nullptr;
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
@@ -195,6 +196,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     if (window && options.show) WBringToFront(window);
     const ObjWatcher panel(extension->root);
     if (isNew) FollowProgram(*vi);
+    if (isNew && panel) ShowRunState(*vi);
     if (!panel) return false;  // who hears of its values may unload it
     return window || !options.openWindow;
 }

@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
+#include "panel/ObjectTips.h"
 #include "panel/PanelKeys.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
@@ -182,6 +183,8 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             return 1;
         case weTimer:
             if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
+            if (event->timer == kToolbarTipTimer) ShowToolbarTip(heap);
+            if (event->timer == kObjectTipTimer) ShowObjectTip(heap);
             return 1;
         case weWindSize:
         case weWindMinimize:

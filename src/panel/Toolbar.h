@@ -1,11 +1,25 @@
-// The band with the buttons that run, pause and stop a program, above its panel. Where it lies: panel/WindowAreas.h.
-// For the UI thread.
+// The band with the buttons that run and stop a program, above its panel. Where it lies: panel/WindowAreas.h. For the
+// UI thread.
 #pragma once
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
 
+// VirtualInstrument::hiddenButtons, as saved.
+enum HiddenButtons : uint16_t {
+    kNoRunButton = 0x1,
+    kNoPauseButton = 0x8,
+    kNoFreeRunButton = 0x20,
+    kNoAbortButton = 0x80
+};
+
 bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // a button there stops a program that holds its panel
 void DrawToolbar(ObjectHeap* heap, const Rect& toolbar);
 void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon);  // beside it, with the VI's icon
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);             // until the button is up
+void InvalidateToolbar(ObjectHeap* heap);                                 // its buttons have changed
+
+// The mouse is over it, without a button pressed: after a while a tip says what the button does.
+void ToolbarHover(ObjectHeap* heap, const WEvent& event);
+constexpr int32_t kToolbarTipTimer = 7;  // of the panel's window
+void ShowToolbarTip(ObjectHeap* heap);

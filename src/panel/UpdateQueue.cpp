@@ -374,6 +374,9 @@ static void ShowValuesTakenWhileClosed(VirtualInstrument& vi, const DSHeader* pr
         if (controller) oDisplayVal(controller, nullptr, data->operate.data, 0);
     }
 }
+void ServePanelsOfPrograms() {
+    SetFrontPanelExec(&gPanels);
+}
 MgErr FollowProgram(VirtualInstrument& vi) {
     DataSpace* const space = vi.Execution().DataBlock();
     if (!space) return kErrNone;
@@ -392,7 +395,7 @@ MgErr FollowProgram(VirtualInstrument& vi) {
         }
         space->panel.store(queue, std::memory_order_release);
     }
-    SetFrontPanelExec(&gPanels);
+    ServePanelsOfPrograms();
     SetFollows(space->Header(), true);
     ObjectHeap* const heap = vi.GetFPHeap();
     if (!heap) return kErrNone;

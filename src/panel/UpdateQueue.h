@@ -33,6 +33,7 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t control, TransferBu
                                   uint32_t unused, uint32_t state, int32_t staysWhilePressed);
 
 // For the UI thread.
+void ServePanelsOfPrograms();                // from now on programs can open theirs
 void ProcessUpdateQueue(DSHeader* program);  // now, what waits: before a value is read or written for others
 void DiscardUpdateQueue(DSHeader* program);
 // From now on the panel shows what the program of a VI writes, and the values that it has; until it is closed.

@@ -57,6 +57,7 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
         DoMouse(event, heap, false);
         return;
     }
+    ToolbarHover(heap, *event);
     SetObjCursor(kArrow, event->window);
     const Region region = DRectRgn(&area);
     WSetIdleRgn(event->window, region, 0);

@@ -87,17 +87,7 @@ void Stop(const Target& target) {
     target.vi->Execution().Abort();
 }
 void ResetValues(const Target& target) {
-    constexpr uint32_t kRevertToDefaults = 42;
-    BasicObject* const root = HeapExtension(target.heap)->root;
-    if (!ObjIsKindOf(root, kFrontPanelClass)) return;
-    const ObjWatcher panel(root);
-    FinishKeyFocusEdit(target.heap);
-    if (!panel) return;
-    NewDoEventContext context;
-    InitDoitRec(context.First(), root, FourCC("FPSC"), kObjectItself, 0);
-    ActionRecord record;
-    record.heap = target.heap;
-    HeapDoitEx(target.heap, context.First(), kRevertToDefaults, record);
+    RevertPanelToDefaults(target.heap);
 }
 void Maximize(const Target& target) {
     const int32_t state = WIsMaximized(target.window) ? kNormalWindow : kMaximizedWindow;
@@ -123,6 +113,20 @@ bool FindTarget(ObjectHeap* heap, Target* out) {
 }
 
 }  // namespace
+
+uint32_t RevertPanelToDefaults(ObjectHeap* heap) {
+    constexpr uint32_t kRevertToDefaults = 42;
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (!ObjIsKindOf(root, kFrontPanelClass)) return kReplyFailed;
+    const ObjWatcher panel(root);
+    FinishKeyFocusEdit(heap);
+    if (!panel) return kReplyFailed;
+    NewDoEventContext context;
+    InitDoitRec(context.First(), root, FourCC("FPSC"), kObjectItself, 0);
+    ActionRecord record;
+    record.heap = heap;
+    return HeapDoitEx(heap, context.First(), kRevertToDefaults, record);
+}
 
 BaseMenu* GetHeapMenuBar(const ObjectHeap* heap) {
     constexpr int32_t kHiddenBar = 4;  // only its keys count

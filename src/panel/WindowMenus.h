@@ -12,5 +12,7 @@ void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar);  // borrowed; it may go at
 
 // The key becomes weMenuSelect; or it opens a menu, where nothing may be chosen. Programs are asked first, if they may.
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk);
+// Every control gets its default value, when the program is not at work on them; what was typed is taken over first.
+uint32_t RevertPanelToDefaults(ObjectHeap* heap);
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap);       // from a click on it
 int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap);  // 0: nobody knows the command

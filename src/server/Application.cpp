@@ -8,9 +8,12 @@
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/References.h"
+#include "server/AppRequests.h"
+#include "server/ObjectProperties.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
-#include "server/VIRequests.h"
+#include "server/VIMethods.h"
+#include "server/VIProperties.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
@@ -20,13 +23,13 @@
 // What properties and methods have in common.
 
 // Until other machines can be let in by settings, nobody there may ask for anything.
-static MgErr CheckRequest(const VIRef& ref, const ServerRequest& request, uint32_t flags) {
+static MgErr CheckRequest(const VIRef& ref, const ServerRequest& request) {
     if (!(request.options & kLocalRequest)) return kErrForbidden;
     if (!ref.IsOpen()) return kErrNoVIRef;
-    return flags == UINT32_MAX ? MgErr{kErrNotSupported} : MgErr{kErrNone};
+    return kErrNone;
 }
 static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
-    if (!(flags & kRequestNeedsPanel)) return kErrNone;
+    if (!(flags & kPropNeedsPanel)) return kErrNone;
     constexpr MgErr kErrNoPanel = 1013;
     VirtualInstrument* const vi = ref.TargetVI();
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) {
@@ -43,18 +46,16 @@ static void ClearAnswers(PropEntry* entries, int32_t count) {
             entries[i].type.ResetToDefaultData(entries[i].data);
 }
 
-MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
+template <class Access>
+static MgErr AccessInTurn(VectorRequest& request, Access access) {
     request.error = kErrNone;
     request.errorIndex = 0;
     const bool goesOn = request.options & kGoOnAfterErrors;
     for (int32_t i = 0; i < request.count; i++) {
         PropEntry& entry = request.entries[i];
         if (!entry.data) continue;
-        const uint32_t flags = VIPropertyFlags(entry.id);
         std::string text;
-        MgErr err = CheckRequest(ref, request, flags);
-        if (!err) err = PreparePanel(ref, flags, &text);
-        if (!err) err = AccessVIProperty(ref, entry);
+        const MgErr err = access(entry, &text);
         if (!err) continue;
         if (!request.error) {
             request.error = err;
@@ -66,20 +67,32 @@ MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     }
     return kErrNone;
 }
+
+MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
+    return AccessInTurn(request, [&](PropEntry& entry, std::string* text) {
+        MgErr err = CheckRequest(ref, request);
+        if (!err) err = PreparePanel(ref, VIPropertyFlags(entry.id), text);
+        return err ? err : AccessVIProperty(ref, entry);
+    });
+}
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Held<VIRef> held(&ref);  // the method may release it
     const uint32_t flags = VIMethodFlags(request.id);
-    MgErr err = CheckRequest(ref, request, flags);
+    MgErr err = CheckRequest(ref, request);
     if (!err) err = PreparePanel(ref, flags, &request.errorText);
-    if (!err) err = DoVIMethod(ref, request);
+    if (!err) err = ::VIDoMethod(ref, request);
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;
 }
-MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest&) {
-    return kErrNotSupported;
+MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
+    return AccessInTurn(request, [&](PropEntry& entry, std::string*) {
+        return request.options & kLocalRequest ? AccessAppProperty(*this, entry) : MgErr{kErrForbidden};
+    });
 }
-MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
-    return kErrNotSupported;
+MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
+    const MgErr err = request.options & kLocalRequest ? ::AppDoMethod(*this, request) : MgErr{kErrForbidden};
+    if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
+    return err;
 }
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);

@@ -14,6 +14,7 @@ public:
     MgErr AppAttrVector(uint32_t refnum, VectorRequest& request) override;
     MgErr VIDoMethod(VIRef& ref, MethodRequest& request) override;
     MgErr AppDoMethod(uint32_t refnum, MethodRequest& request) override;
+    MgErr GetObjRef(FindObjRequest& request) override;
     MgErr ReleaseAppRef(uint32_t refnum) override;
     MgErr ReleaseVIRef(VIRef& ref) override;
     void NoteAppRefsGone() override;

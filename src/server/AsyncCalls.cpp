@@ -145,7 +145,7 @@ void AsyncCallPool::Ended(ProxyCaller* caller, MgErr err, void* argument) {
     VIRefs::EndCall(refnum);  // the pool may go now
 }
 
-void AsyncCallPool::AbortAll() {
+bool AsyncCallPool::AbortAll() {
     std::vector<ProxyCaller*> running;
     {
         const std::lock_guard lock(m_mutex);
@@ -155,6 +155,13 @@ void AsyncCallPool::AbortAll() {
     for (ProxyCaller* const caller : running) caller->Abort(kErrCallAborted);
     const std::lock_guard lock(m_mutex);
     m_isAborting = false;
+    return !running.empty();
+}
+MgErr AsyncCallPool::Grow(int32_t callers) {
+    return m_entry->GrowTo(callers);
+}
+int32_t AsyncCallPool::CountCallers() const {
+    return m_entry->CountCallers();
 }
 
 bool AsyncCallPool::HasResults() {

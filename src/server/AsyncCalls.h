@@ -22,7 +22,9 @@ public:
     MgErr TakeCaller(ProxyCaller** caller);  // may wait for the UI thread, which makes more
     void GiveBack(ProxyCaller* caller);
     MgErr Start(ProxyCaller* caller);  // the reference counts the call until it has ended
-    void AbortAll();                   // on the UI thread
+    bool AbortAll();                   // on the UI thread, as the next two; false: none runs
+    MgErr Grow(int32_t callers);       // so many calls can be under way without anybody waiting for memory
+    int32_t CountCallers() const;
 
     const bool collects;
     // The call that has ended first: 0; 55: none has; 1024: it had an error, and its results are gone.

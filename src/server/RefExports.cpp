@@ -50,7 +50,8 @@ MgErr VIRefArrayRelease(UHandle vis) {
 
 void ChangeVINameWrapper(uint32_t refnum, ConstPStr name, Path path) {
     const Held<VIRef> ref = ResolveVIRef(refnum);
-    if (ref && ref->VI() && name) ChangeVINameFromString(*ref->VI(), std::string(reinterpret_cast<const char*>(name + 1), name[0]), path);
+    if (ref && ref->VI() && name)
+        ChangeVINameFromString(*ref->VI(), std::string(reinterpret_cast<const char*>(name + 1), name[0]), path);
 }
 
 int32_t CompareVIRefs(uint32_t a, uint32_t b) {

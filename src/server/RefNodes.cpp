@@ -17,6 +17,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/ObjectClasses.h"
+#include "typedesc/TDTable.h"
 #include "vi/VI.h"
 
 namespace {
@@ -108,8 +109,47 @@ uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
     return 0;
 }
 
+MgErr TakeNames(const OpenObjectNode& node, std::vector<std::string>* names) {
+    constexpr MgErr kErrNotFound = 1054;
+    constexpr int32_t kArrayOfStrings = 908;
+    if (node.kind == kObjectByNames) {
+        UHandle all = node.names;
+        const QXDataPtr array{LazyInitTDRTableEntry(kArrayOfStrings), &all};
+        for (int64_t i = 0; i < array.ArrayElementCount(); i++)
+            array.Element(static_cast<int32_t>(i)).GetString(&names->emplace_back());
+    } else if (node.kind == kObjectByName && node.name) {
+        LStrHandle name = node.name;
+        QXDataPtr{GetStringTDR(), &name}.GetString(&names->emplace_back());
+    }
+    return names->empty() && node.kind != kObjectByOrder ? kErrNotFound : MgErr{kErrNone};
+}
+MgErr FindObject(const OpenObjectNode& node, FindObjRequest& request) {
+    if (MgErr err = TakeNames(node, &request.names)) return err;
+    if (!node.types) return kErrCannotCast;
+    request.type = node.types->Get(node.typeIndex).type;
+    request.kind = static_cast<FindObjRequest::Kind>(node.kind);
+    request.order = node.order;
+    if (node.vi) {
+        const Held<VIRef> vi = ResolveVIRef(node.vi);
+        request.vi = vi.get();
+        return vi && vi->IsOpen() && vi->owner ? vi->owner->GetObjRef(request) : MgErr{kErrNoVIRef};
+    }
+    const Held<QXObjRef> object = ResolveQXObjRef(node.object);
+    request.object = object.get();
+    return object && object->owner ? object->owner->GetObjRef(request) : MgErr{kErrNoObjRef};
+}
 uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
-    reinterpret_cast<NodeCallBlock*>(block)->code = kErrNotServed;
+    auto& node = *reinterpret_cast<OpenObjectNode*>(block);
+    const PostedProcRecord* const record = block->record;
+    node.refnum = 0;
+    FindObjRequest request;
+    MgErr err = kErrNone;
+    const MgErr thrown = TryMgErr([&] { err = FindObject(node, request); });
+    if (thrown) err = thrown;
+    if (Answer(record, node.call, err, request.errorText))
+        node.refnum = request.refnum;
+    else
+        QXObjRefRelease(request.refnum);  // nobody will
     return 0;
 }
 

@@ -41,7 +41,8 @@ Held<ServerRef> RefTables::ForgetNumberLocked(uint32_t refnum) {
 }
 void RefTables::ForgetVIIfUnusedLocked(const VirtualInstrument* vi) {
     const auto found = vis.find(vi);
-    if (found != vis.end() && found->second.refs.empty() && found->second.objects.empty()) vis.erase(found);
+    if (found != vis.end() && found->second.refs.empty() && found->second.objects.empty() && !found->second.windowHolds)
+        vis.erase(found);
 }
 
 template <class T>

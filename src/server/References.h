@@ -10,6 +10,7 @@
 #pragma once
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "mgcore/Path.h"
 #include "tdcore/TDImpPtr.h"
@@ -163,7 +164,16 @@ struct CastRequest : ServerRequest {
     uint32_t mode = 0;
     uint32_t refnum = 0;  // the answer
 };
-struct FindObjRequest;
+class QXObjRef;
+struct FindObjRequest : ServerRequest {  // for an object on the panel of a VI, or within another object
+    enum Kind : uint32_t { kByName = 0, kByNames = 1, kByOrder = 2 } kind = kByName;
+    VIRef* vi = nullptr;
+    QXObjRef* object = nullptr;
+    std::vector<std::string> names;  // of the containers around it, and its own
+    uint32_t order = 0;
+    TDImpPtr type;        // the class that it has to have
+    uint32_t refnum = 0;  // the answer
+};
 
 // An application: this one, by one of its contexts, or one on another machine. Those that this engine does not serve
 // answer 1043.

@@ -19,6 +19,7 @@ struct RefsOfVI {
     std::vector<QXObjRef*> objects;  // by uid, kind, index, flags and access
     VIRef* own = nullptr;            // by which the VI knows itself
     uint32_t current = 0;            // through which a request runs
+    uint32_t windowHolds = 0;        // by programs that need its panel's window
 };
 struct RefsOfApplication {
     Held<AppRefCore> application;
@@ -83,8 +84,8 @@ struct ObjRefs {  // and with those to objects
         int32_t subKind, index;
         uint32_t flags, access;
     };
-    // The one that there is already, if the VI keeps it. classId 0: asked for when somebody wants to know. Null without memory; any
-    // thread.
+    // The one that there is already, if the VI keeps it. classId 0: asked for when somebody wants to know. Null without
+    // memory; any thread.
     static Held<QXObjRef> FindOrMake(VirtualInstrument* vi, const Key& key, int32_t classId);
     static void Release(QXObjRef& ref);
     static Held<QXObjRef> Implicit(VirtualInstrument* vi, uint32_t uid);  // which the VI keeps; any thread

@@ -11,6 +11,8 @@
 #include "mgcore/DebugStream.h"
 #include "panel/DoitPaths.h"
 #include "panel/Replies.h"
+#include "tdcore/QXData.h"
+#include "tdcore/TDDataType.h"
 #include "undo/History.h"
 #include "undo/Transactions.h"
 #include "vi/FPDCODataInterface.h"
@@ -23,6 +25,7 @@ void ValueBackup::Deleter::operator()(QXDataPtr* value) const {
 MgErr ValueBackup::Take(const QXDataPtr& value) {
     m_value.reset(new (std::nothrow) QXDataPtr{value.type, nullptr});
     if (!m_value || m_value->Allocate()) return kErrNoMemory;
+    m_bytes = FlatDataSizeFor(value.type, value.data, GetRunningVersion());
     return m_value->CopyFrom(value);
 }
 bool ValueBackup::IsOf(const FPDCO* controller, int32_t which) const {

@@ -24,6 +24,7 @@ public:
     MgErr Exchange(bool tellsProgram);
     bool IsOf(const FPDCO* controller, int32_t which) const;
     const QXDataPtr& Value() const { return *m_value; }
+    size_t Bytes() const { return m_bytes; }  // about as many as the value takes up
 
 private:
     struct Deleter {
@@ -32,6 +33,7 @@ private:
     KeptObject m_controller;
     int32_t m_which;  // 0 the one that is shown, 1 the default one
     std::unique_ptr<QXDataPtr, Deleter> m_value;
+    size_t m_bytes = 0;
 };
 
 struct Transaction {

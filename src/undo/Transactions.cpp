@@ -71,6 +71,24 @@ static size_t StartOfStep(const std::vector<Transaction>& some, size_t last) {
     while (last && some[last].group && some[last - 1].group == some[last].group) last--;
     return last;
 }
+static void ForgetFirstStep(std::vector<Transaction>& some) {
+    size_t end = 1;
+    while (end < some.size() && some[0].group && some[end].group == some[0].group) end++;
+    some.erase(some.begin(), some.begin() + long(end));
+}
+
+// Each step has whole values: large ones would fill the memory long before there are as many as may be.
+constexpr size_t kLargeStep = 1 << 20, kMostBytes = 256 << 20;
+static size_t BytesOf(const Transaction& transaction) {
+    size_t bytes = 0;
+    for (const ValueBackup& backup : transaction.backups) bytes += backup.Bytes();
+    return bytes;
+}
+static size_t BytesOfAll(const std::vector<Transaction>& some) {
+    size_t bytes = 0;
+    for (const Transaction& one : some) bytes += BytesOf(one);
+    return bytes;
+}
 
 MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name, int32_t mode) {
     if (!vi) {
@@ -115,15 +133,12 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
         return 1;
     }
     if (ended.backups.empty()) return 1;
+    const bool isLarge = BytesOf(ended) >= kLargeStep;
+    std::vector<Transaction>& done = history->done;
     history->undone.clear();
-    history->done.push_back(std::move(ended));
-    while (CountSteps(history->done) > UndoDepth()) {
-        size_t end = 1;
-        while (end < history->done.size() && history->done[0].group &&
-               history->done[end].group == history->done[0].group)
-            end++;
-        history->done.erase(history->done.begin(), history->done.begin() + long(end));
-    }
+    done.push_back(std::move(ended));
+    while (CountSteps(done) > UndoDepth()) ForgetFirstStep(done);
+    while (isLarge && BytesOfAll(done) > kMostBytes && CountSteps(done) > 1) ForgetFirstStep(done);
     return 0;
 }
 MgErr BeginFollowUpTransaction(VirtualInstrument* vi, int32_t undoAction) {

@@ -24,7 +24,7 @@ void ReadRaw(BinDataReader& in, Bytes* out) {
 }  // namespace
 
 // Big-endian:
-//   0 u32 saved version | 4 u32 flags | 8 u32 flags2 | 12 u32 flags word | 16 u16 options | 18 u16 x 3 of the panel
+//   0 u32 saved version | 4 u32 flags | 8 u32 flags2 | 12 u32 flags word | 16 u16 options | 18 u16 x 3 of the window
 //   24 u32 instrument state | 28 u32 execution state | 32 u16 priority | 34 u16 kind | 36 i32 execution system
 //   40 u32 x 3 | 52 signature 0 | 68 u32 x 2 unused | 76 i16 menu setting | 78 u16 unused | 80 signature 1
 //   96 unused | 120 signature 3 | 136 i8 inline setting | 137 unused | 140 u32 | 144 digest | 160
@@ -40,8 +40,9 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     r.flags2 = MakeVIFlags2(in.ReadUInt32());
     r.savedFlagsWord = in.ReadUInt32();
     r.savedOptions = in.ReadUInt16() & 0xE;
-    for (uint16_t& word : r.panelWords) word = in.ReadUInt16();
-    r.panelWords[0] &= 0xEFFF;
+    r.windowKind = in.ReadUInt16() & 0xEFFF;
+    r.windowFlags = in.ReadUInt16();
+    r.hiddenButtons = in.ReadUInt16();
     r.instrState = in.ReadUInt32() & ~0x10000000u;
     r.execState = in.ReadUInt32();
     r.priority = in.ReadUInt16();
@@ -105,7 +106,9 @@ MgErr ApplySaveRecord(VirtualInstrument& vi, UHandle saved, uint32_t codeVersion
     vi.flags2 = record.flags2;
     if (vi.GetKind() == kDialogVI) vi.flags2 |= MakeVIFlags2(0x4);
     vi.savedFlagsWord = record.savedFlagsWord;
-    std::copy_n(record.panelWords, 3, vi.savedPanelWords);
+    vi.windowKind = record.windowKind;
+    vi.windowFlags = record.windowFlags;
+    vi.hiddenButtons = record.hiddenButtons;
     uint64_t state = record.instrState;
     const bool isSubroutine = bool(vi.flags & viSubroutine);
     if (isSubroutine && state & viDebugCapable) {

@@ -12,7 +12,7 @@ struct VISaveRecord : VISavedSettings {  // what the version did not save is as 
     VIFlags flags;
     VIFlags2 flags2;
     uint32_t savedFlagsWord;
-    uint16_t panelWords[3];
+    uint16_t windowKind, windowFlags, hiddenButtons;
     uint32_t instrState, execState;
     uint16_t kind;
 };

@@ -90,7 +90,9 @@ void VirtualInstrument::CopyState(const VirtualInstrument& source) {
     flags7 = source.flags7 & MakeVIFlags7(0x4000010);
     SetInstrState(source.m_instrState);
     savedFlagsWord = source.savedFlagsWord;
-    std::memcpy(savedPanelWords, source.savedPanelWords, sizeof savedPanelWords);
+    windowKind = source.windowKind;
+    windowFlags = source.windowFlags;
+    hiddenButtons = source.hiddenButtons;
 }
 
 MgErr VirtualInstrument::InitCopyOf(const VirtualInstrument& source) {

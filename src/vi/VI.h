@@ -116,9 +116,11 @@ public:
 
     VILinkObj* linkObj = nullptr;  // its node in the linker, which sets this; null until it has one
 
-    // Bits and numbers of the panel's window, as saved.
+    // The panel's window while the program runs, as saved.
     uint32_t savedFlagsWord = 0;
-    uint16_t savedPanelWords[3] = {};
+    uint16_t windowKind = 0x3C;  // WindowStyle; with a frame, a close box, and sizes
+    uint16_t windowFlags = 0;    // FrameFlags and others: what is around the panel
+    uint16_t hiddenButtons = 0;  // of its toolbar, see panel/Toolbar.h
 
 private:
     void CopyState(const VirtualInstrument& source);

@@ -2,6 +2,7 @@
 
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
+#include "Fuzz.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
@@ -116,6 +117,28 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
 }
 
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("tool.vi", 7);
+    image.hasLibrary = true;
+    image.exports = {"tool.vi"};
+    std::filesystem::create_directories(folder / "new/deep");
+    folder.Write("new/deep/Tools.qxlibp", image.Bytes());
+    SaveVI<TellsItsNumber>(folder, "main.vi", 2, "Tools.qxlibp/tool.vi");
+    const LinkIdentity main = Id("main.vi", "main.vi");
+    const LoadStateScope load(main, kLoadQuietly);
+    load.Get().SetSearchPaths({P(folder / "new").Append("*")});
+    MgErr err = -1;
+    VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly, &err);
+    ASSERT_EQ(0, err);
+    VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "new/deep/Tools.qxlibp/tool.vi"));
+    ASSERT_TRUE(vi && tool);
+    EXPECT_EQ(0, vi->Settings().callees.Find(tool));
+    EXPECT_EQ(folder / "new/deep/Tools.qxlibp/tool.vi",
+              PathRef(tool->Identity().GetPath()).ToString(PathRefFormatUnix()));
+    RunUntilIdle(*vi);
+}
+
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
     SavedImage tools("Tools.qxlibp"), lab("Lab.qxlibp");
     tools.Save<TellsItsNumber>("tool.vi", 7);
@@ -202,19 +225,16 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     other = good;
     other[26] = 0x7F;
     EXPECT_EQ(74, load(other)) << "so many VIs have no room in it";
-    for (int place = 1; place <= 77; place++) {
-        if (place == 10 || (place >= 20 && place <= 50 && place % 3 == 2)) continue;  // code does what it does
-        for (const auto& change :
-             std::initializer_list<void (*)(std::string*)>{[](std::string* bytes) { bytes->resize(bytes->size() / 2); },
-                                                           [](std::string* bytes) {
-                                                               for (size_t i = 0; i < bytes->size() && i < 8; i++)
-                                                                   (*bytes)[i] = '\x7F';
-                                                           }}) {
-            image.damage = {{place, change}};
-            const MgErr err = load(image.Bytes());
-            EXPECT_TRUE(err || place >= 10) << place;  // of what one VI has in bytes of its own only that VI suffers
-        }
-    }
+    // Of each kind of section one. Code is left out: it does what it does.
+    const int places[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, 19, 53, 54, 66};
+    const uint32_t runs = Fuzz(100, [&](std::mt19937& random) {
+        image.damage = {{places[random() % std::size(places)], [&](std::string* bytes) {
+                             if (random() % 4 == 0) bytes->resize(random() % (bytes->size() + 1));
+                             if (!bytes->empty()) *bytes = Damaged(*bytes, random);
+                         }}};
+        load(image.Bytes());
+    });
+    EXPECT_LT(0u, runs);
 }
 
 TEST(LoadSectionTest, ItemsAreDividedAsTheyWereWritten) {

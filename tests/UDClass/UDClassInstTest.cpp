@@ -237,6 +237,19 @@ TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {
     Inst value(*a);
     EXPECT_EQ(1402, Load(a->InstanceTD(), saved, &value)) << "nobody knows what they were";
     EXPECT_TRUE(IsDefaultDefault(value.value));
+
+    constexpr ClassVersion kBeforeAll{0, 9, 0, 0};  // the class, though its history goes on
+    const std::string later =
+        SavedHistory(LinkId("B.qxclass"), {{kBeforeAll, NumberAndText(), {}}, {before, NumberAndText(), {0xFFFFFFFE}}});
+    {
+        MadeClass b("B.qxclass", {.data = NumberAndText()});
+        Inst of(*b);
+        of.At<int32_t>(0) = 5;
+        saved = Saved(b->InstanceTD(), &of);
+    }
+    MadeClass b("B.qxclass", {.data = NumberAndText(), .version = kBeforeAll, .genealogy = later});
+    Inst of(*b);
+    EXPECT_EQ(1401, Load(b->InstanceTD(), saved, &of));
 }
 
 // Data of a class that is not in memory are kept, and the class takes them up when it comes.

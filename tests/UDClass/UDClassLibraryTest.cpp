@@ -3,9 +3,11 @@
 #include "DebugCapture.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
+#include "UDClass/VIToClassRefs.h"
 #include "context/Contexts.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/VILinkObj.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
 #include "vi/VIDisposal.h"
@@ -82,11 +84,12 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
     const struct {
         const char* rule;
         SavedClass udClass;
+        bool hasObject = false;
     } cases[] = {
         {"missing parent on ", {.parents = {"none.qxclass"}}},
         {"child inherits from multiple parent classes", {.parents = {"A.qxclass", "B.qxclass"}}},
         {"interface inherits from a class", {.parents = {"A.qxclass"}, .isInterface = true}},
-        {"parent has must overrides that aren't overriden on ", {.parents = {"I.qxclass"}}},
+        {"parent has must overrides that aren't overriden on ", {.parents = {"I.qxclass"}}, true},
         {"missing parent on ", {.parents = {"Case.qxclass"}}},
     };
     for (const auto& c : cases) {
@@ -96,6 +99,7 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
         const UDClassLibrary* const library = Load("Case");
         ASSERT_TRUE(library);
         EXPECT_TRUE(library->IsBad());
+        EXPECT_EQ(c.hasObject, library->GetClassObject() != nullptr) << "its values would have data that are not there";
         const auto messages = DebugCapture::Messages();
         EXPECT_TRUE(std::any_of(messages.begin(), messages.end(),
                                 [&](const auto& message) { return message.text.find(c.rule) != std::string::npos; }));
@@ -126,6 +130,52 @@ TEST_F(UDClassLibraryTest, ProtectedMethodsAreForTheClassesBelow) {
     EXPECT_TRUE(mayUse("Dog.qxclass:x.vi"));
     EXPECT_FALSE(mayUse("Stone.qxclass:x.vi"));
     EXPECT_FALSE(mayUse("x.vi"));
+}
+
+// Each of two interfaces has both of those above: there are 2^24 ways up.
+TEST_F(UDClassLibraryTest, WhatCanBeReachedInManyWaysIsLookedAtOnce) {
+    std::vector<std::string> above;
+    for (int i = 0; i < 24; i++) {
+        std::vector<std::string> names;
+        for (const char* const side : {"L", "R"}) {
+            const std::string name = side + std::to_string(i);
+            SavedClass its{.parents = above, .isInterface = true};
+            if (!i) its.methods = {{.name = name + ".vi", .mustOverride = true}};
+            SaveClass(folder, name, its);
+            names.push_back(name + ".qxclass");
+        }
+        above = names;
+    }
+    SaveClass(folder, "Last", {.parents = above});
+    const UDClassLibrary* const last = Load("Last");
+    ASSERT_TRUE(last);
+    EXPECT_TRUE(last->IsBad());
+    EXPECT_EQ(2u, last->GetMissingOverrides().size());
+    EXPECT_TRUE(last->FindInheritedMemberVILinkRef("L0.vi"));
+}
+
+// The type of the terminals claims to be longer than the data.
+TEST_F(UDClassLibraryTest, DamagedReferencesToClassesAreRefused) {
+    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+    MgErr err;
+    const LinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+    const LinkIdentity animal = Id("Animal.qxclass", "Animal.qxclass");
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    EXPECT_EQ(0, animal.GetQualifiedName().Flatten(writer));
+    writer.Align(2);
+    writer.WritePath(animal.GetPath());
+    writer.WriteUInt32(0);
+    writer.Align(4);
+    for (int i = 0; i < 4; i++) writer.WriteUInt16(0xFFFF);
+    for (const uint8_t byte : {0, 1, 0}) writer.WriteUInt8(byte);
+    writer.WriteUInt32(0x10000);
+    writer.WriteUInt32(0);
+    const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    MemInputBuf in(*bytes, size_t(DSGetHandleSize(bytes.Get())));
+    QXDataReader reader(&in, kRunningVersion, *context, GetSwappingEndianizer());
+    EXPECT_NE(0, ClassLinkSaveInfo().Read(reader, *object));
+    RemoveLinkObjsOf(vi.vi);
 }
 
 }  // namespace

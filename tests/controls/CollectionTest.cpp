@@ -90,4 +90,16 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
     }
 }
 
+TEST_F(CollectionThreadTest, DamagedOnesAreShownAndAsked) {
+    CollectionDDO* const set = AddSet();
+    AddPart<SuperCluster>(set, kFrontPanelClass, 0, {0, 0, 60, 100});  // a panel within the panel
+    Insert(set, "a");
+    Open();
+    EXPECT_EQ("1", StrOf(static_cast<Label*>(FindPart(set, kSizeLabelPart))->GetText()));
+    set->List()->element = nullptr;
+    PropRequest control(GetInt32TDR());
+    control.Read(set, {0x4E879000});
+    EXPECT_NE(0, control.error);
+}
+
 }  // namespace

@@ -97,6 +97,10 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     EXPECT_EQ(105, mouse.value.Element(0).Element(0).GetInt32());
     EXPECT_EQ(100, mouse.value.Element(0).Element(1).GetInt32());
 
+    zoom.value.SetDouble(1e-30);
+    zoom.Write(picture, {kZoom});
+    mouse.Read(picture, {kMouse});
+    EXPECT_EQ(INT32_MAX, mouse.value.Element(0).Element(0).GetInt32());
     zoom.value.SetDouble(-1);
     zoom.Write(picture, {kZoom});
     EXPECT_EQ(1, picture->zoom);

@@ -4,9 +4,11 @@
 
 #include "../AppTexts.h"
 #include "../Texts.h"
+#include "debugger/ErrorTools.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuTrees.h"
+#include "editor/RecentFiles.h"
 #include "events/PanelEvents.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/StringUtils.h"
@@ -282,8 +284,18 @@ private:
 
 TEST_F(RunTimeMenusThreadTest, EventsKnowTheMenuAlsoWhenNobodyHasAskedForIt) {
     ForgetProgramMenus(&program->vi);
+    EventStructure events(Header(),
+                          {{1, 0, kUserMenuSelectionEvent, kOfVI, 0}, {2, 0, kAppMenuSelectionEvent, kOfVI, 0}});
+    MenuEvent command = {};
+    int32_t position = 0;
+    command.menuID = MenuGetID(FindRTMItem(MenuMgrGetMenu(kDefaultMenuBar), "APP_EXIT", &position));
+    command.item = position;
+    TellOfAppMenuChoice(&program->vi, command);
+    ASSERT_EQ(2, events.Take());
+    EXPECT_TRUE(IsMenuRef(events.Event<MenuSelectedD>().menu));
+    events.Done();
+    ForgetProgramMenus(&program->vi);
     EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &m_file));
-    EventStructure events(Header(), {{1, 0, kUserMenuSelectionEvent, kOfVI, 0}});
     ASSERT_EQ(1, Choose(2));
     ASSERT_EQ(1, events.Take());
     const uint32_t menu = events.Event<MenuSelectedD>().menu;
@@ -330,6 +342,33 @@ TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheAppl
     ASSERT_EQ(int32_t{kApplications}, events.Take());
     EXPECT_EQ("APP_EXIT", StrOf(events.Event<MenuSelectedD>().tag.Get()));
     events.Done(true);  // refused
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, ListsMayChangeWhileAProgramIsAsked) {
+    EventStructure events(Header(), {{1, 0, kMenuSelectionQuestion, kOfVI, 0}});
+    gDebugSwitches.unattended = 1;
+    RecentFileList& files = GetRecentFiles(kRecentFiles);
+    const auto add = [&](const char* name) {
+        files.Add(PathRef(name, PathRefFormatUnix()));
+        UpdateRecentFileMenus();
+    };
+    files.Clear();
+    add("/none/chosen.vi");
+    WEvent event = {};
+    event.what = weMenuSelect;
+    event.window = window;
+    MenuEventOf(event).menuID = kRecentFilesMenu;
+    MenuEventOf(event).item = 1;
+    WSendEvent(&event);
+    ASSERT_EQ(1, events.Take());
+    add("/none/newer.vi");
+    events.Done();
+    WindowsFixture::Pump();
+    ASSERT_EQ(1u, files.Paths().size()) << "there is no such file, so it leaves the list";
+    EXPECT_EQ("newer.vi", files.Paths().front().ElementName());
+    gDebugSwitches.unattended = 0;
+    files.Clear();
     EndProgram();
 }
 

@@ -137,8 +137,15 @@ public:
     CProcsPtr& code;
     std::unique_ptr<DataSpace>& space;
 
+    // A call whose panel opens for it.
+    static bool ShowsPanel(const DSHeader* program, QE* element, RunStage stage) {
+        if (!(program->viOptions[1] & 1) || element != &program->entryQE) return false;
+        element->stage = stage;
+        element->resumeState = 2;
+        return true;
+    }
     static int64_t Run(DSHeader* program, QE* element, int64_t state) {
-        enum { kIsCalled = 1, kComesBack = 2, kEntry = 3 };
+        enum { kIsCalled = 1, kComesBack = 2, kEntry = 3, kRelease = 5 };
         switch (state) {
             case kIsCalled:
                 element->resumeState = element->savedState;
@@ -148,12 +155,18 @@ public:
                                                     : EnterDS(program, element))
                            ? kEntry
                            : 0;
-            case kComesBack:
-                return NormalVIRunProc(program, element);
+            case kComesBack: {
+                const bool isInCall = element->stage >= kCallOptions;
+                const int64_t next = NormalVIRunProc(program, element);
+                return !isInCall || !next ? next : next == kGoesOn ? int64_t{kDiagram} : int64_t{kRelease};
+            }
             case kEntry:
                 TakeParameters(program);
-                return kDiagram;
-            case kEndOfDiagram: {
+                return ShowsPanel(program, element, kCallOptions) ? int64_t{kComesBack} : kDiagram;
+            case kEndOfDiagram:
+                if (ShowsPanel(program, element, kPanelFollowsCall)) return kComesBack;
+                [[fallthrough]];
+            case kRelease: {
                 const int64_t next = program->parallelOwner && program->parallelOwner->Header()->clonePool
                                          ? ReleasePooledDS(program, 0)
                                      : program->runCategory == 2 ? ReleaseReentrantDS(program, 0)

@@ -1,5 +1,8 @@
 #include "linker/CloseOperation.h"
 
+#include <bitset>
+#include <random>
+
 #include "../context/Contexts.h"
 #include "ConfigFixture.h"
 #include "linker/SavedLinks.h"
@@ -119,6 +122,40 @@ TEST_F(CloseOperationTest, ScopesJoinAndWhatHasGoneMeanwhileIsForgotten) {
     WMainLoop(false);
     EXPECT_FALSE(IsDeferredClosePending() || IsValidVI(b));
     EXPECT_EQ(0, libraries);
+}
+
+// Whoever calls whom: what the closed one reaches goes, but for what is held or used from elsewhere, with all below
+// that.
+TEST_F(CloseOperationTest, OnlyWhatNobodyElseNeedsGoes) {
+    constexpr size_t kCount = 9;
+    std::mt19937 random(1);
+    for (int run = 0; run < 300; run++) {
+        std::vector<VirtualInstrument*> vis;
+        std::vector<std::bitset<kCount>> calls(kCount);
+        std::bitset<kCount> held, reached, kept;
+        for (size_t i = 0; i < kCount; i++) vis.push_back(New(("v" + std::to_string(i) + ".vi").c_str()));
+        for (uint32_t links = random() % (2 * kCount); links; links--) {
+            const size_t from = random() % kCount, to = random() % kCount;
+            if (from != to && !calls[from][to]) Link(vis[from], "VIVI", vis[to]);
+            if (from != to) calls[from][to] = true;
+        }
+        if (const size_t one = random() % (3 * kCount); one < kCount) held[one] = true, vis[one]->IncrementPanelUse();
+        const auto close = [&](std::bitset<kCount>* set) {  // with all that they call
+            for (size_t again = 0; again < kCount; again++)
+                for (size_t i = 0; i < kCount; i++)
+                    if ((*set)[i]) *set |= calls[i];
+        };
+        const size_t closed = random() % kCount;
+        reached[closed] = true;
+        close(&reached);
+        kept = ~reached | (held & reached);
+        close(&kept);
+        EXPECT_EQ(!kept[closed], CloseVI(*vis[closed])) << run;
+        for (size_t i = 0; i < kCount; i++) EXPECT_EQ(kept[i], IsValidVI(vis[i])) << run << ": " << i;
+        for (size_t i = 0; i < kCount; i++)
+            if (held[i]) vis[i]->DecrementPanelUse();
+        CleanUpTestSet(context);
+    }
 }
 
 }  // namespace

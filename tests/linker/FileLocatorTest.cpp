@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
+
 #include <filesystem>
 
 #include "ConfigFixture.h"
@@ -112,6 +114,26 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
         EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrNotResFile}, RCloseFile(file));
     }
     EXPECT_EQ(0, GetResourceManagerService()->Release());
+}
+
+// A pipe would be waited for, and a folder is no VI.
+TEST_F(FileLocatorTest, WhatIsNoFileIsNotOpened) {
+    EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+    std::filesystem::create_directories(folder / "folder.vi");
+    std::filesystem::create_directories(folder / "lib");
+    std::filesystem::create_symlink("gone", folder / "broken.vi");
+    for (const char* const name : {"pipe.vi", "lib/far.vi", "pipe.qxlib"})
+        ASSERT_EQ(0, mkfifo((folder / name).c_str(), 0600));
+    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + (folder / "lib/*") + "\"\n");
+    for (const char* const name : {"folder.vi", "broken.vi", "pipe.vi", "far.vi"}) {
+        LoadState load(LinkId("top"));
+        ResFileLocator locator(LinkId(name, 1, (folder / name).c_str()), load);
+        EXPECT_NE(kErrNone, locator.Locate()) << name;
+    }
+    LoadState load(LinkId("top"));
+    XMLFileLocator locator(LinkId("pipe.qxlib", 1, (folder / "pipe.qxlib").c_str()), load);
+    EXPECT_NE(kErrNone, locator.Locate());
+    GetResourceManagerService()->Release();
 }
 
 }  // namespace

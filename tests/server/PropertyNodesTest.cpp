@@ -2,12 +2,15 @@
 
 #include <thread>
 
+#include "QXManager/TextRecord.h"
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "controls/Boolean.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCall.h"
 #include "qxrt/ObjectReferences.h"
+#include "qxrt/References.h"
 #include "server/References.h"
 #include "tdcore/QxVariant.h"
 #include "typedesc/CompatibilityTypes.h"
@@ -182,6 +185,38 @@ TEST_F(PropertyNodesThreadTest, ReferencesAreMadeAndReleasedOnSeveralThreads) {
             }
         });
     for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
+    constexpr int32_t kBooleanClassId = 8, kNumericClassId = 17;
+    const char* const names[] = {"Start", "Stop"};
+    for (int32_t i = 0; i < 2; i++) {
+        auto* const label = AddPart<Label>(booleans[i], kLabelClass, kLabelPart, {0, 0, 10, 40});
+        const auto* const text = reinterpret_cast<const uint8_t*>(names[i]);
+        const auto length = int32_t(std::strlen(names[i]));
+        label->textRec = TNew(&label->bounds, 0, text, length, 1, 0, 0xFFFFFF);
+    }
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    OpenRequest open;
+    ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+    const auto find = [&](FindObjRequest::Kind kind, std::vector<std::string> path, uint32_t order, int32_t classId) {
+        FindObjRequest request;
+        request.kind = kind;
+        request.vi = open.ref.get();
+        request.names = std::move(path);
+        request.order = order;
+        request.type = QXObjClassType(QXObjClassTableIndex(classId));
+        const MgErr err = application->GetObjRef(request);
+        const Held<QXObjRef> found = ResolveQXObjRef(request.refnum);
+        return std::pair<MgErr, BasicObject*>(err, found ? found->GetObject() : nullptr);
+    };
+    EXPECT_EQ(booleans[1], find(FindObjRequest::kByName, {"Stop"}, 0, kBooleanClassId).second);
+    EXPECT_EQ(1054, find(FindObjRequest::kByName, {"stop"}, 0, kBooleanClassId).first);
+    EXPECT_EQ(1057, find(FindObjRequest::kByName, {"Stop"}, 0, kNumericClassId).first);
+    EXPECT_EQ(1054, find(FindObjRequest::kByNames, {"Stop", "in it"}, 0, kBooleanClassId).first);
+    EXPECT_EQ(0, find(FindObjRequest::kByOrder, {}, 1, kBooleanClassId).first);
+    EXPECT_EQ(1054, find(FindObjRequest::kByOrder, {}, 2, kBooleanClassId).first);
+    EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "menus/BaseMenu.h"
 #include "menus/MenuItems.h"
 #include "menus/Menus.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
@@ -87,6 +88,24 @@ TEST_F(UndoThreadTest, OnlyTheLastStepsAreKept) {
     EXPECT_EQ(5, Value(control));
     PurgeUndo(vi.get());
     EXPECT_EQ(1, UndoRedo(vi.get(), kRedo));
+}
+
+TEST_F(UndoThreadTest, LargeValuesDoNotFillTheMemory) {
+    constexpr int32_t kBytes = 100 << 20;
+    auto* const large = AddControl<DDO>(panel, kStringClass, GetStringTDR(), {70, 10, 90, 60});
+    auto* const text = static_cast<LStrHandle*>(large->owner->DataPtr(large, 0));
+    *text = reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t) + kBytes));
+    (**text)->cnt = kBytes;
+    for (uint8_t i = 1; i <= 5; i++) {
+        EXPECT_EQ(0, BeginTransaction(vi.get(), kDataChange, nullptr, kSingle));
+        EXPECT_EQ(0, BkUpDSObject(large->heap, large, 0));
+        (**text)->str[0] = i;
+        EXPECT_EQ(0u, EndTransaction(vi.get()));
+    }
+    int steps = 0;
+    while (!UndoRedo(vi.get(), kUndo)) steps++;
+    EXPECT_EQ(2, steps);
+    EXPECT_EQ(3, (**text)->str[0]);
 }
 
 // Programs hear of it as of any other change.

@@ -53,8 +53,8 @@ TEST(SaveRecordTest, EachFieldComesFromItsPlace) {
     EXPECT_EQ(MakeVIFlags(0x21), r.flags);
     EXPECT_EQ(0x0C0D0E0Fu, r.savedFlagsWord);
     EXPECT_EQ(0, r.savedOptions);
-    EXPECT_EQ(0xE234, r.panelWords[0]);
-    EXPECT_EQ(0x1617, r.panelWords[2]);
+    EXPECT_EQ(0xE234, r.windowKind);
+    EXPECT_EQ(0x1617, r.hiddenButtons);
     EXPECT_EQ(0x08191A1Bu, r.instrState);
     EXPECT_EQ(0x1C1D1E1Fu, r.execState);
     EXPECT_EQ(0x2021, r.priority);

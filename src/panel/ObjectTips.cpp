@@ -1,0 +1,74 @@
+#include "panel/ObjectTips.h"
+
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjNames.h"
+#include "mgcore/Settings.h"
+#include "panel/KeptObjects.h"
+#include "qxrt/Strings.h"
+#include "windows/TipStrips.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr uint32_t kDelayMs = 800, kTimeMs = 10000;
+
+struct Tip {
+    KeptObject object;
+    Point where = {};  // in the window
+
+    bool IsThere() const { return object.Uid() != 0; }
+    bool IsFor(const BasicObject* control) const { return object.Is(control); }
+    WindHandle Window() const { return object.Heap() ? HeapGetWindow(HeapGetTop(object.Heap())) : nullptr; }
+};
+Tip& gPending = *new Tip;
+Tip& gShown = *new Tip;
+
+// The innermost control that has one.
+BasicObject* FindTipped(DoitStep path) {
+    BasicObject* found = nullptr;
+    for (; path && path->kind; path = path.Peek()) {
+        BasicObject* const object = path->object;
+        if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
+        const LStr* const text = GetObjDescriptionString(object, kTipStripText);
+        if (text && text->cnt > 0) found = object;
+    }
+    return found;
+}
+void Show(const Tip& tip) {
+    const WindHandle window = tip.Window();
+    const BasicObject* const object = window ? tip.object.Get() : nullptr;
+    const LStr* const text = object ? GetObjDescriptionString(object, kTipStripText) : nullptr;
+    if (!text) return;
+    Point at = tip.where;
+    WLocalToGlobal(window, &at);
+    const Rect place = {at.v, at.h, int16_t(at.v + 10), int16_t(at.h + 10)};
+    gShown = tip;
+    WShowHelpTip(window, text->str, text->cnt, &place, nullptr, kTimeMs);
+}
+
+}  // namespace
+
+void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move) {
+    if (!GetSetting("#248")) return;
+    const BasicObject* const now = FindTipped(path);
+    if (now ? gShown.IsFor(now) || gPending.IsFor(now) : !gShown.IsThere() && !gPending.IsThere()) return;
+    gPending = now ? Tip{KeptObject(now), move.input.where} : Tip();
+    const WindHandle window = HeapGetWindow(HeapGetTop(heap));
+    if (!window) return;
+    WKillTimer(window, kObjectTipTimer);
+    const bool showedOne = gShown.IsThere() && WTipStripOwner() == window;
+    if (showedOne) WMenuBarState();
+    gShown = {};
+    if (now && showedOne)
+        Show(gPending);
+    else if (now)
+        WStartTimer(window, kDelayMs, kObjectTipTimer);
+}
+void ShowObjectTip(ObjectHeap* heap) {
+    if (gPending.IsThere() && gPending.Window() == HeapGetWindow(heap)) Show(gPending);
+}
+void EndObjectTip() {
+    if (const WindHandle window = gPending.Window()) WKillTimer(window, kObjectTipTimer);
+    if (gShown.IsThere() && WTipStripOwner() && WTipStripOwner() == gShown.Window()) WMenuBarState();
+    gPending = gShown = {};
+}

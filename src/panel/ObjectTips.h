@@ -1,0 +1,8 @@
+// When the mouse rests on a control that has a tip, the tip shows beside it. For the UI thread.
+#pragma once
+#include "heapobjs/Actions.h"
+
+void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move);  // the mouse has moved to what the path leads to
+constexpr int32_t kObjectTipTimer = 12;  // of the panel's window
+void ShowObjectTip(ObjectHeap* heap);    // when that is over
+void EndObjectTip();                     // the mouse does something else, or has left the panel

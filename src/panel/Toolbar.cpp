@@ -1,0 +1,237 @@
+#include "panel/Toolbar.h"
+
+#include <iterator>
+
+#include "QXManager/Colors.h"
+#include "execsys/VIExecution.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/KeyFocus.h"
+#include "panel/WindowAreas.h"
+#include "qxrt/Drawing.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/TipStrips.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr uint32_t kFace = 0xE0E0E0, kEdge = 0x666666, kDark = 0x202020, kFaded = 0xA0A0A0, kRed = 0xC00000,
+                   kGreen = 0x2E8B2E, kPressed = 0xB8B8B8, kHovered = 0xF4F4F4;
+constexpr uint32_t kTipDelayMs = 800, kTipTimeMs = 10000;
+
+enum Button : int32_t { kNone = -1, kRun, kFreeRun, kAbort, kButtons };
+constexpr Rect kPlaces[kButtons] = {{2, 52, 21, 72}, {2, 73, 21, 93}, {2, 99, 21, 119}};  // in the band
+
+enum class Look : uint8_t { kMissing, kReady, kOn, kGrey, kBroken };
+
+Look LookOf(const VirtualInstrument& vi, Button button) {
+    const uint32_t state = vi.GetExecState();
+    const bool isCalled = state & kVIIsReserved && state != kVIRunsTopLevel;  // by others, for whom it is
+    const auto isHidden = [&](uint16_t bit) { return vi.hiddenButtons & bit; };
+    switch (button) {
+        case kRun:
+            if (isHidden(kNoRunButton) && state) return Look::kMissing;
+            return !state ? Look::kBroken : state & kVIRuns ? Look::kOn : isCalled ? Look::kGrey : Look::kReady;
+        case kFreeRun:
+            if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled) return Look::kMissing;
+            return vi.Execution().GetFreeRun() ? Look::kOn : Look::kReady;
+        case kAbort:
+            if (isHidden(kNoAbortButton)) return Look::kMissing;
+            return state & kVIRuns ? Look::kReady : Look::kGrey;
+        default:
+            return Look::kMissing;
+    }
+}
+bool HasToolbar(const VirtualInstrument* vi) {
+    return vi && IsStandardLikeVI(vi->GetKind());
+}
+
+Rect PlaceOf(const Rect& band, Button button) {
+    Rect place = kPlaces[button];
+    DOffsetRect(&place, band.left, band.top);
+    return place;
+}
+Button ButtonAt(ObjectHeap* heap, Point where) {
+    Rect toolbar, band;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!HasToolbar(vi) || !GetStatePanelRect(heap, &toolbar, &band)) return kNone;
+    for (int32_t i = 0; i < kButtons; i++) {
+        const Rect place = PlaceOf(band, Button(i));
+        if (DPtInRect(PackPoint(where), &place)) return LookOf(*vi, Button(i)) == Look::kMissing ? kNone : Button(i);
+    }
+    return kNone;
+}
+
+struct {
+    const ObjectHeap* heap = nullptr;  // only compared
+    Button button = kNone;
+} gHovered;
+
+// Pictures, around the middle of the button.
+void PaintShape(Point middle, std::initializer_list<Point> shape, uint32_t color) {
+    Point points[12];
+    int32_t last = 0;
+    for (const Point& p : shape) points[last++] = {int16_t(middle.v + p.v), int16_t(middle.h + p.h)};
+    points[last] = points[0];
+    DSelectNormPen(color, 0);
+    DPaintPoly(points, last, 1);
+}
+void DrawArrow(Point middle, uint32_t color) {
+    PaintShape(middle, {{-2, -7}, {-2, 0}, {-6, 0}, {0, 7}, {6, 0}, {2, 0}, {2, -7}}, color);
+}
+void DrawTurningArrows(Point middle, uint32_t color) {
+    DSelectNormPen(color, 0);
+    const Rect ring = {int16_t(middle.v - 6), int16_t(middle.h - 6), int16_t(middle.v + 6), int16_t(middle.h + 6)};
+    DFrameArc(&ring, 110, 140);
+    DFrameArc(&ring, 290, 140);
+    PaintShape(middle, {{-1, 2}, {-1, 9}, {4, 5}}, color);
+    PaintShape(middle, {{0, -9}, {0, -2}, {-5, -6}}, color);
+}
+void DrawOctagon(Point middle, uint32_t color) {
+    PaintShape(middle, {{-6, -3}, {-6, 3}, {-3, 6}, {3, 6}, {6, 3}, {6, -3}, {3, -6}, {-3, -6}}, color);
+}
+void DrawCrack(Point middle) {  // through the arrow of a VI that cannot run
+    DSelectNormPen(kFace, 0xFFFFFF);
+    for (const int16_t shift : {int16_t{-1}, int16_t{0}}) {
+        const Point crack[] = {{int16_t(middle.v - 7), int16_t(middle.h + 1 + shift)},
+                               {int16_t(middle.v - 2), int16_t(middle.h - 2 + shift)},
+                               {int16_t(middle.v + 1), int16_t(middle.h + 2 + shift)},
+                               {int16_t(middle.v + 7), int16_t(middle.h - 1 + shift)}};
+        DPolyLine(crack, 3);
+    }
+}
+
+void DrawButton(ObjectHeap* heap, const Rect& band, Button button, bool isPressed) {
+    const Look look = LookOf(*HeapGetVI(heap), button);
+    const Rect place = PlaceOf(band, button);
+    const bool isHovered = gHovered.heap == heap && gHovered.button == button;
+    const uint32_t face = look == Look::kMissing ? kFace : isPressed ? kPressed : isHovered ? kHovered : kFace;
+    DSelectNormPen(face, 0xFFFFFF);
+    DPaintRect(&place);
+    if (look == Look::kMissing) return;
+    const Point middle = {int16_t((place.top + place.bottom) / 2), int16_t((place.left + place.right) / 2)};
+    const bool isGrey = look == Look::kGrey;
+    if (button == kRun) {
+        DrawArrow(middle, isGrey ? kFaded : look == Look::kOn ? kGreen : look == Look::kBroken ? kFaded : kDark);
+        if (look == Look::kBroken) DrawCrack(middle);
+    } else if (button == kFreeRun) {
+        DrawTurningArrows(middle, look == Look::kOn ? kGreen : kDark);
+    } else {
+        DrawOctagon(middle, isGrey ? kFaded : kRed);
+    }
+}
+void RedrawButton(ObjectHeap* heap, Button button, bool isPressed) {
+    Rect toolbar, band;
+    if (!GetStatePanelRect(heap, &toolbar, &band)) return;
+    const HeapPortScope port(heap);
+    DrawButton(heap, band, button, isPressed);
+    DFlush();
+}
+
+// True: the mouse went up on it.
+bool TrackButton(ObjectHeap* heap, Button button) {
+    const ObjWatcher panel(HeapExtension(heap));
+    bool isInside = true;
+    RedrawButton(heap, button, true);
+    WStartTrack(0);
+    WEvent event;
+    do {
+        WGetTrackEvent(&event, UINT32_MAX);
+        if (!panel || event.what == weAbortTrack) break;
+        if (event.what != weMouseMove && event.what != weMouseUp) continue;
+        const bool was = std::exchange(isInside, ButtonAt(heap, event.input.where) == button);
+        if (was != isInside) RedrawButton(heap, button, isInside);
+    } while (event.what != weMouseUp);
+    WEndTrack();
+    if (!panel) return false;
+    RedrawButton(heap, button, false);
+    return isInside && event.what == weMouseUp;
+}
+
+void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
+    VIExecutionInterface& program = vi.Execution();
+    if (button == kAbort) {
+        program.Abort();
+        return;
+    }
+    const ObjWatcher panel(HeapExtension(heap));
+    FinishKeyFocusEdit(heap);  // the program gets what was typed
+    if (!panel) return;
+    if (button == kFreeRun && program.GetFreeRun()) {
+        program.SetFreeRun(false);
+        return;
+    }
+    if (!program.Go() && button == kFreeRun) program.SetFreeRun(true);
+}
+
+}  // namespace
+
+// Whoever waits for the panel can be stopped nevertheless.
+bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where) {
+    return ButtonAt(heap, where) == kAbort;
+}
+
+void DrawToolbar(ObjectHeap* heap, const Rect& toolbar) {
+    WClipSave clip;
+    WLimitClip(&toolbar, &clip);
+    DSelectNormPen(kFace, 0xFFFFFF);
+    DPaintRect(&toolbar);
+    DSelectNormPen(kEdge, 0);
+    DMoveTo(toolbar.left, toolbar.bottom - 1);
+    DLineTo(toolbar.right - 1, toolbar.bottom - 1);
+    Rect all, band;
+    if (HasToolbar(HeapGetVI(heap)) && GetStatePanelRect(heap, &all, &band))
+        for (int32_t i = 0; i < kButtons; i++) DrawButton(heap, band, Button(i), false);
+    WRestoreClip(&clip);
+}
+
+bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event) {
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const Button button = ButtonAt(heap, event.input.where);
+    if (button == kNone) return false;
+    const Look look = LookOf(*vi, button);
+    if (look == Look::kGrey || look == Look::kBroken || (look == Look::kOn && button == kRun)) return true;
+    if (TrackButton(heap, button)) Press(*vi, heap, button);
+    return true;
+}
+
+void InvalidateToolbar(ObjectHeap* heap) {
+    Rect toolbar;
+    const WindHandle window = HeapGetWindow(HeapGetTop(heap));
+    if (window && GetStatePanelRect(HeapGetTop(heap), &toolbar)) WInvalRect(window, &toolbar);
+}
+
+void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
+    const Button button = ButtonAt(heap, event.input.where);
+    if (gHovered.heap == heap && gHovered.button == button) return;
+    const bool hadTip = gHovered.heap == heap && WTipStripOwner() == event.window;
+    if (hadTip) WMenuBarState();
+    gHovered = {heap, button};
+    InvalidateToolbar(heap);
+    WKillTimer(event.window, kToolbarTipTimer);
+    if (button == kNone)
+        gHovered.heap = nullptr;
+    else if (hadTip)
+        ShowToolbarTip(heap);
+    else
+        WStartTimer(event.window, kTipDelayMs, kToolbarTipTimer);
+}
+void ShowToolbarTip(ObjectHeap* heap) {
+    constexpr int32_t kButtonTexts = 11114;
+    static constexpr int32_t kTexts[kButtons] = {1, 7, 41}, kFreeRunIsOn = 8;
+    Rect toolbar, band;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (gHovered.heap != heap || gHovered.button == kNone || !GetStatePanelRect(heap, &toolbar, &band)) return;
+    const WindHandle window = HeapGetWindow(heap);
+    const bool isOn = gHovered.button == kFreeRun && vi->Execution().GetFreeRun();
+    const std::string text = GetAppIndString(kButtonTexts, isOn ? kFreeRunIsOn : kTexts[gHovered.button]);
+    Rect place = PlaceOf(band, gHovered.button);
+    Point first = {place.top, place.left}, last = {place.bottom, place.right};
+    WLocalToGlobal(window, &first);
+    WLocalToGlobal(window, &last);
+    place = {first.v, first.h, last.v, last.h};
+    WShowHelpTip(window, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &place, nullptr,
+                 kTipTimeMs);
+}

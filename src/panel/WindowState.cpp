@@ -1,0 +1,254 @@
+#include "panel/WindowState.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "execsys/EContext.h"
+#include "execsys/VIExecution.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Pane.h"
+#include "heapobjs/PaneSizing.h"
+#include "mgcore/DebugStream.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelOpening.h"
+#include "panel/Toolbar.h"
+#include "panel/WindowAreas.h"
+#include "vi/BadVI.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+#include "windows/MainLoop.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr uint32_t kWholeStyle = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
+enum DocWndFlags : uint32_t {
+    kWasMaximized = 0x10,
+    kKeepsWindowState = 0x80,
+    kHasRunLook = 0x100,  // the program has been seen to run
+};
+
+int32_t gChangesUnderWay;
+
+DocWndRec* WindowRecord(const ObjectHeap* heap) {
+    const OHExtension* const extension = HeapExtension(heap);
+    return extension && extension->volatileFields ? &extension->volatileFields->window : nullptr;
+}
+Rect Grown(const Rect& r, const Rect& margins, int32_t sign) {
+    const auto at = [](int32_t value) { return int16_t(std::clamp(value, -INT16_MAX, int32_t{INT16_MAX})); };
+    return {at(r.top - sign * margins.top), at(r.left - sign * margins.left), at(r.bottom + sign * margins.bottom),
+            at(r.right + sign * margins.right)};
+}
+Rect ShellOf(uint32_t style) {
+    Rect shell;
+    WGetShellRect(style, &shell);
+    return shell;
+}
+Point MiddleOf(const Rect& r) {
+    return {int16_t((r.top + r.bottom) / 2), int16_t((r.left + r.right) / 2)};
+}
+Rect CenteredOn(const Rect& screen, const Rect& r, const Rect& shell) {
+    const Rect frame = Grown(r, shell, 1);
+    const Point middle = MiddleOf(screen);
+    const int32_t top = middle.v - RectHeight(&frame) / 2 + shell.top,
+                  left = middle.h - RectWidth(&frame) / 2 + shell.left;
+    return {int16_t(top), int16_t(left), int16_t(top + RectHeight(&r)), int16_t(left + RectWidth(&r))};
+}
+// That with the number, or else the one where the user is.
+Rect ScreenForRun(int32_t monitor) {
+    Rect screen;
+    int32_t depth;
+    if (monitor >= 1 && monitor <= WScreenCount() && !WGetScreenInfo(int16_t(monitor), &screen, &depth)) return screen;
+    Rect front = {};
+    if (const WindHandle window = WActiveDocWind(0)) WGetContentRect(window, &front);
+    WGetScreenRect(MiddleOf(front), &screen);
+    return screen;
+}
+
+void SaveEdittimeState(DocWndRec* record) {
+    Rect place;
+    const bool isMaximized = WIsMaximized(record->mWind);
+    if (isMaximized || WIsMinimized(record->mWind))
+        WGetNormalRect(record->mWind, &place);
+    else
+        WGetContentRect(record->mWind, &place);
+    record->mFlags = isMaximized ? record->mFlags | kWasMaximized : record->mFlags & ~uint32_t{kWasMaximized};
+    record->mEdittimePos = {place.top, place.left};
+    record->mEdittimeWidth = RectWidth(&place);
+    record->mEdittimeHeight = RectHeight(&place);
+}
+
+void ResetPaneOrigins(ObjectHeap* heap) {
+    PaneHWGetAllPanes panes;
+    panes.Walk(heap);
+    const bool resetsAll = HeapExtension(heap)->scrollOrigin;
+    for (Pane* const pane : panes.found)
+        if ((resetsAll || pane->paneScrollOrigin) && (pane->origin.v || pane->origin.h))
+            ScrollPane(pane, pane->origin.v, pane->origin.h, kScrollAnywhere);
+}
+
+// Where the window goes, on the screen; now: where it is, with the bands that it is to have.
+Rect PlaceForRun(const OHExtension& panel, const WindowLook& look, Rect now) {
+    const auto type = static_cast<RunTimePosition>(panel.pRuntimeType);
+    if (type == kRunAsItIs || type == kRunMaximized || type == kRunMinimized) return now;
+    if (type != kRunCentered && type != kRunAtPlace) {
+        DbgMsg(kDWarn) << "Invalid runtime position type.  Using last saved.";
+        return now;
+    }
+    if (panel.pUseStoredSize && panel.pRuntimeWidth > 0 && panel.pRuntimeHeight > 0) {
+        const int32_t width = std::max<int32_t>(panel.pRuntimeWidth, panel.minPanelSize.h);
+        const int32_t height = std::max<int32_t>(panel.pRuntimeHeight, panel.minPanelSize.v);
+        const FrameSize size = ContentToWindowSize(look.frame, {int16_t(height), int16_t(width)}, true);
+        now.right = int16_t(std::min(now.left + size.width, INT16_MAX));
+        now.bottom = int16_t(std::min(now.top + size.height, INT16_MAX));
+    }
+    const Rect shell = ShellOf(look.style);
+    if (type == kRunCentered) return CenteredOn(ScreenForRun(panel.pRuntimeMonitor), now, shell);
+    if (!panel.pUseStoredPos) return now;
+    DOffsetRect(&now, int16_t(panel.pRuntimeLeft + shell.left - now.left),
+                int16_t(panel.pRuntimeTop + shell.top - now.top));
+    return now;
+}
+
+void ApplyLook(ObjectHeap* heap, DocWndRec* record, WindowStateChange change) {
+    OHExtension* const panel = HeapExtension(heap);
+    const WindHandle window = record->mWind;
+    const HeldWindow held(window);
+    const ObjWatcher lives(panel);
+    const bool isNew = change == kEnterRunLook;
+    const auto type = static_cast<RunTimePosition>(panel->pRuntimeType);
+    if (isNew && type != kRunAsItIs) SaveEdittimeState(record);
+    if (isNew && WIsMaximized(window) && type != kRunAsItIs && type != kRunMaximized)
+        WSetWindowState(window, kNormalWindow, 0);
+    if (isNew) ResetPaneOrigins(heap);
+    if (!lives || held.IsGone()) return;
+
+    const WindowLook look = ComputeWindowLook(heap);
+
+    const Rect before = panel->pBounds, whole = ContentToWindowRect(look.frame, before, true);
+    const int32_t lower = ContentToWindowRect(panel->winFlags, before, true).top - whole.top;  // the content stays
+    panel->winFlags = look.frame;
+    Rect place;
+    WGetContentRect(window, &place);
+    const Rect was = place;
+    if (WGetStyle(window) != look.style) WSetStyle(window, look.style, 0, 1);
+    if (!WIsMaximized(window)) {
+        place = {int16_t(place.top - lower), place.left, int16_t(place.top - lower + RectHeight(&whole)),
+                 int16_t(place.left + RectWidth(&whole))};
+        if (isNew) place = PlaceForRun(*panel, look, place);
+
+        if (change == kLeaveRunLook && type != kRunAsItIs && record->mEdittimeWidth && record->mEdittimeHeight) {
+            const Point at = record->mEdittimePos;
+            place = {at.v, at.h, int16_t(at.v + record->mEdittimeHeight), int16_t(at.h + record->mEdittimeWidth)};
+        }
+        Rect screen;
+        WGetScreenRect({place.top, place.left}, &screen);
+        if (place.top < screen.top) PinRectToScreen(look.style, &place);
+        if (std::memcmp(&place, &was, sizeof place)) WSize(window, &place, 0, 0);
+    }
+    if (!lives || held.IsGone()) return;
+    WSetOrigin(window, {whole.top, whole.left});
+    SetHeapPanelBounds(heap, HeapWindowRect(heap));
+    if (!lives || held.IsGone()) return;
+    UpdatePanelWindowLimits(heap);
+    const bool wasMaximized = change == kLeaveRunLook && record->mFlags & kWasMaximized;
+    if ((isNew && type == kRunMaximized) || wasMaximized) WSetWindowState(window, kMaximizedWindow, 0);
+    if (isNew && type == kRunMinimized) WSetWindowState(window, kMinimizedWindow, 0);
+    if (!held.IsGone()) WInvalRect(window, nullptr);
+}
+
+void ChangeLater(VirtualInstrument* vi, WindowStateChange change) {
+    const UserProc again = [](uint64_t its, uint64_t what, uint64_t, uint64_t) {
+        auto* const program = reinterpret_cast<VirtualInstrument*>(its);
+        if (IsValidVI(program) && program->GetFPHeap())
+            SetVIWindowState(program->GetFPHeap(), static_cast<WindowStateChange>(what));
+    };
+    PostUserProcEvent(again, reinterpret_cast<uintptr_t>(vi), change, 0, 0);
+}
+
+// A window that is there follows its program.
+void FollowRunState(VirtualInstrument& vi) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    DocWndRec* const record = heap ? WindowRecord(heap) : nullptr;
+    if (!record || !record->mWind) return;
+    const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle}, begins = runs && !(record->mFlags & kHasRunLook);
+    record->mFlags = runs ? record->mFlags | kHasRunLook : record->mFlags & ~uint32_t{kHasRunLook};
+
+    const ObjWatcher lives(HeapExtension(heap));
+    if (begins) SetVIWindowState(heap, kEnterRunLook);
+    if (lives) InvalidateToolbar(heap);
+}
+
+class RunStateListener final : public INotificationEventHandler {
+    void HandleEvent(const NotificationEvent& event) override {
+        const UserProc follow = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+            auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
+            if (IsValidVI(vi)) FollowRunState(*vi);
+        };
+        // Others change the state just now. Who has no panel open isn't worth an event.
+        if (event.vi && IsUIThreadContext() && event.vi->GetFPHeap() && HeapGetWindow(event.vi->GetFPHeap()))
+            PostUserProcEvent(follow, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
+    }
+};
+
+}  // namespace
+
+WindowLook ComputeWindowLook(const ObjectHeap* heap) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const OHExtension& panel = *HeapExtension(heap);
+    if (!vi || !IsStandardLikeVI(vi->GetKind())) return {panel.winFlags, vi ? vi->windowKind : kWholeStyle};
+    constexpr uint16_t kOfPrograms = kFrameIconPane | kFrameStatePanel | kFrameMenuBar;
+    // What is broken tells so by its buttons.
+    uint16_t frame = vi->windowFlags & kOfPrograms;
+    // A suspended one goes on by its buttons.
+    if (vi->GetExecState() == kVIRunsTopLevel || IsVIBad(*vi, kAnyBadReason)) frame |= kFrameStatePanel;
+    if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
+    return {frame, vi->windowKind};
+}
+
+void SetVIWindowState(ObjectHeap* heap, WindowStateChange change) {
+    DocWndRec* const record = WindowRecord(heap);
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!record || !record->mWind || !vi || vi->GetKind() == kUnsupportedVI || record->mFlags & kKeepsWindowState)
+        return;
+    if (gChangesUnderWay) {
+        if (change != kRefreshLook) ChangeLater(vi, change);
+        return;
+    }
+    const bool isAsItIs = HeapExtension(heap)->pRuntimeType == kRunAsItIs;
+    if (WIsMinimized(record->mWind) && (change != kLeaveRunLook || isAsItIs)) {
+        WStyleUpdate(record->mWind, true);
+        return;
+    }
+    gChangesUnderWay++;
+    ApplyLook(heap, record, change);
+    gChangesUnderWay--;
+}
+
+void ShowRunState(VirtualInstrument& vi) {
+    static const MagicCookie notifier = [] {
+        static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged, kVIExecStateReserved,
+                                                      kVIExecStateClearReserved, kVIExecStateIsFreeRun,
+                                                      kVIExecStateSetVIIdle};
+        return CreateNotifier(std::make_shared<RunStateListener>(), kKinds);
+    }();
+    if (notifier) FollowRunState(vi);
+}
+
+void CenterOnItsScreen(WindHandle window) {
+    Rect place, screen;
+    WGetContentRect(window, &place);
+    const Rect shell = ShellOf(WGetStyle(window));
+    WGetScreenRect(MiddleOf(Grown(place, shell, 1)), &screen);
+    const Rect centered = CenteredOn(screen, place, shell);
+    WSize(window, &centered, 0, 0);
+}
+int16_t ScreenOfWindow(WindHandle window) {
+    int16_t screen = 1;
+    WScreenIndexOfWindow(window, &screen);
+    return screen;
+}

@@ -1,0 +1,204 @@
+#include <algorithm>
+#include <iterator>
+#include <map>
+
+#include "context/QXContext.h"
+#include "editor/Documents.h"
+#include "editor/RecentFiles.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/QXGuid.h"
+#include "qxrt/ObjectReferences.h"
+#include "qxrt/References.h"
+#include "server/AppMethodsPriv.h"
+#include "server/AppRequests.h"
+#include "server/Application.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/ObjectClasses.h"
+#include "windows/Selections.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr MgErr kErrBadMethod = 1036;
+
+using Call = AppCall;
+
+MgErr DoNothing(const Call&) {
+    return kErrNone;
+}
+MgErr NotYet(const Call&) {
+    return kErrNotSupported;
+}
+
+// The application, and others that run in this engine.
+
+MgErr BringToFront(const Call&) {
+    if (const WindHandle window = WActiveDocWind(0)) WBringToFront(window);
+    return kErrNone;
+}
+MgErr OpenByName(const Call& call) {
+    if (!call.given.Has(0)) return kErrNone;
+    const std::string name = call.given.Text(1);
+    const QXContext* const context =
+        name.empty() ? QXContext::Find(call.application.context) : QXContext::FindByName(name);
+    const Held<AppRefCore> found =
+        context && !context->IsClosing() ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
+    const uint32_t refnum = found ? NewAppRef(*found) : 0;
+    call.given.Give(0, static_cast<int32_t>(refnum));
+    return refnum ? MgErr{kErrNone} : MgErr{kErrBadArg};
+}
+
+// VIs and other documents.
+
+MgErr GiveVIRef(const Call& call, MgErr err, const OpenRequest& open) {
+    call.given.Give(0, err || !open.ref ? 0 : static_cast<int32_t>(open.ref->refnum));
+    call.request.errorText = open.errorText;
+    return err;
+}
+MgErr OpenVIByPath(const Call& call) {
+    const Path path = call.given.GetPath(1);
+    if (!path) return kErrBadArg;
+    OpenRequest open;
+    open.open = kOpenNoDialogsAtAll | static_cast<uint32_t>(call.given.Number(2));
+    return GiveVIRef(call, call.application.OpenVIRefByPath(path, open), open);
+}
+MgErr OpenVIByName(const Call& call) {
+    if (!call.given.Has(0)) return kErrNone;
+    QualifiedName name;
+    if (MgErr err = name.SetFromString(call.given.Text(1).c_str())) return err;
+    OpenRequest open;
+    return GiveVIRef(call, call.application.OpenVIRefByName(name, open), open);
+}
+MgErr OpenItsDocument(const Call& call) {
+    const Path path = call.given.GetPath(1);
+    return path ? OpenDocument(PathRef(path), call.application.context, 0) : MgErr{kErrBadArg};
+}
+MgErr GetRecent(const Call& call) {
+    constexpr uint32_t kDocuments = 2076;
+    const RecentFileList& list = GetRecentFiles(call.request.id == kDocuments ? kRecentFiles : kRecentProjects);
+    std::vector<Path> paths;
+    std::vector<AutoPath> held(list.Paths().begin(), list.Paths().end());
+    for (const AutoPath& path : held) paths.push_back(path);
+    if (call.given.Has(1))
+        if (MgErr err = GivePaths(call.given.Value(1), paths)) return err;
+    std::vector<std::string> names;
+    if (!call.given.Has(2)) return kErrNone;
+    const MgErr err = list.GetDisplayNames(false, &names);
+    return err ? err : GiveTexts(call.given.Value(2), names);
+}
+MgErr OpenRecent(const Call& call) {
+    constexpr uint32_t kDocuments = 2096;
+    OpenRecentFile(call.request.id == kDocuments ? kRecentFiles : kRecentProjects, uint32_t(call.given.Number(1)),
+                   call.application.context);
+    return kErrNone;
+}
+
+// Values with names, for all programs of the process.
+
+std::map<std::string, QxVariant>& NamedValues() {
+    static auto& values = *new std::map<std::string, QxVariant>;
+    return values;
+}
+MgErr SetNamedValue(const Call& call) {
+    const QxVariant* const value = call.given.Variant(2);
+    const std::string name = call.given.Text(1);
+    return name.empty() || !value ? MgErr{kErrBadArg} : NamedValues()[name].Copy(value);
+}
+MgErr GetNamedValue(const Call& call) {
+    const auto found = NamedValues().find(call.given.Text(1));
+    const bool isThere = found != NamedValues().end();
+    QxVariant** const to = call.given.VariantHolder(2);
+    const MgErr err = isThere && to ? QxVariant::CopyInto(&found->second, to) : MgErr{kErrNone};
+    call.given.Give(0, isThere && !err);
+    return err;
+}
+MgErr DeleteNamedValue(const Call& call) {
+    return NamedValues().erase(call.given.Text(1)) ? MgErr{kErrNone} : MgErr{kErrBadArg};
+}
+
+// Types, texts and the clipboard.
+
+MgErr IsSameObject(const Call& call) {
+    const auto a = uint32_t(call.given.Number(1)), b = uint32_t(call.given.Number(2));
+    call.given.Give(0, a && b && CompareQXObjRefs(a, b));
+    return kErrNone;
+}
+MgErr CompareVariantTypes(const Call& call) {
+    const QxVariant *const a = call.given.Variant(1), *const b = call.given.Variant(2);
+    if (!call.given.Has(0) || !a || !b) return kErrBadArg;
+    call.given.Give(0, static_cast<int32_t>(a->Type().CmpTD(b->Type())));
+    return kErrNone;
+}
+MgErr ConvertVariant(const Call& call) {
+    const QxVariant *const from = call.given.Variant(1), *const type = call.given.Variant(2);
+    QxVariant** const to = call.given.VariantHolder(0);
+    if (!to || !from || !type || !type->Type()) return kErrBadArg;
+    MgErr err = kErrNone;
+    QXLocalValue value(type->Type(), &err);
+    if (!err) err = value.InitDefault();
+    if (!err) err = from->GetContents(value.data, type->Type());
+    return err ? err : QxVariant::SetTypedValueInHolder(value.data, type->Type(), to);
+}
+MgErr GetClipboard(const Call& call) {
+    if (!call.given.Has(0)) return kErrNone;
+    AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+    if (!text) return kErrNoMemory;
+    if (MgErr err = TGetClipboard(text.Get())) return err;
+    std::string words;
+    QXDataPtr{GetStringTDR(), text.Var()}.GetString(&words);
+    return call.given.Give(0, words);
+}
+MgErr SetClipboard(const Call& call) {
+    QXLocalValue text(GetStringTDR());
+    if (MgErr err = text.SetString(call.given.Text(1))) return err;
+    return TSetClipboard(*static_cast<LStrHandle*>(text.data));
+}
+MgErr GetClassName(const Call& call) {
+    const char* const name = QXObjClassName(call.given.Number(1));
+    return name ? call.given.Give(0, std::string(name)) : MgErr{kErrBadArg};
+}
+MgErr MakeGuid(const Call& call) {
+    QXGuidType guid;
+    char text[kGuidTextSize];
+    QXGuidGenerate(&guid);
+    const MgErr err = QXGuidToString(guid, text);
+    return err ? err : call.given.Give(0, std::string(text));
+}
+MgErr GiveNothing(const Call& call) {
+    return call.given.Give(0, std::string());
+}
+
+struct Method {
+    uint16_t id;
+    MgErr (*run)(const Call& call);
+};
+// In their order. What stands nowhere here is for editors, or not built yet.
+constexpr Method kMethods[] = {
+    {2014, BringToFront},    {2019, DoNothing},        {2039, DoNothing},           {2041, GetFileVersion},
+    {2046, IsSameObject},    {2053, GetFileText},      {2054, GetFileText},         {2066, OpenByName},
+    {2076, GetRecent},       {2077, DoNothing},        {2096, OpenRecent},          {2111, SetNamedValue},
+    {2112, GetNamedValue},   {2113, DeleteNamedValue}, {2127, CompareVariantTypes}, {2129, GetClipboard},
+    {2130, SetClipboard},    {2131, GetRecent},        {2132, OpenRecent},          {2156, GetClassName},
+    {2182, GetFileRevision}, {2207, MakeGuid},         {2305, OpenVIByPath},        {2316, OpenItsDocument},
+    {2317, OpenVIByPath},    {2328, DoNothing},        {2355, DoNothing},           {2358, ConvertVariant},
+    {2375, GetFileVersion},  {2384, GetFileHelp},      {2399, DoNothing},           {2409, NotYet},
+    {2418, DoNothing},       {2419, GiveNothing},      {2420, OpenVIByName},        {2448, GetFileHelp},
+};
+constexpr uint32_t kFirst = 2005, kLast = 2474;
+
+}  // namespace
+
+MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
+    const Method* const found =
+        std::ranges::lower_bound(kMethods, request.id, {}, [](const Method& one) -> uint32_t { return one.id; });
+    if (found != std::end(kMethods) && found->id == request.id)
+        return TryMgErr([&] { return found->run({application, request, MethodParameters(request)}); });
+    if (request.id >= kFirst && request.id <= kLast) return kErrNotServed;
+    DbgMsg(kDWarn) << "AppDoMethod: bad selector: " << request.id;
+    return kErrBadMethod;
+}

@@ -1,0 +1,17 @@
+// The methods of the application: AppMethods.cpp has the table that leads to them.
+#pragma once
+#include "server/VIMethodsPriv.h"
+
+class ThisApp;
+
+struct AppCall {
+    ThisApp& application;
+    MethodRequest& request;
+    MethodParameters given;
+};
+
+// Of files: AppFileMethods.cpp.
+MgErr GetFileVersion(const AppCall& call);
+MgErr GetFileText(const AppCall& call);
+MgErr GetFileHelp(const AppCall& call);
+MgErr GetFileRevision(const AppCall& call);

@@ -1,0 +1,225 @@
+#include <algorithm>
+#include <iterator>
+
+#include "QXManager/support.h"
+#include "context/QXContext.h"
+#include "libraries/QXLibrary.h"
+#include "linker/LinkObj.h"
+#include "mgcore/CommandLine.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Application.h"
+#include "server/AppRequests.h"
+#include "server/Application.h"
+#include "server/PropertyAccess.h"
+#include "server/VIMethodsPriv.h"
+#include "tdcore/QXData.h"
+#include "vi/VI.h"
+#include "vi/VIHierarchy.h"
+#include "vi/VISet.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029;
+constexpr uint32_t kEngineVersion = 0x22318008;
+
+struct Access : PropertyAccess {
+    ThisApp& application;
+    QXContext* Context() const { return QXContext::Find(application.context); }
+};
+std::string VersionText(uint32_t version) {
+    char text[64] = "";
+    BuildVersionString(version, kVersionShort, text, sizeof text);
+    return text;
+}
+
+// The application and its user.
+
+MgErr Name(const Access& at) {
+    const char* const path = MGGetAppPath();
+    const std::string file = path ? path : "";
+    return at.Give(file.substr(file.rfind('/') + 1));
+}
+MgErr Folder(const Access& at) {
+    const char* const path = MGGetAppPath();
+    const AutoPath folder(path ? PathRef(path, PathRefFormatUnix()).Parent() : PathRef());
+    return at.GivePath(folder);
+}
+MgErr UserName(const Access& at) {
+    uint8_t name[256];
+    GetUserNamePStr(name);
+    return at.Give(std::string(reinterpret_cast<const char*>(name) + 1, name[0]));
+}
+MgErr Version(const Access& at) {
+    constexpr uint32_t kText = 2, kNumber = 55, kFormatText = 222;
+    const uint32_t id = at.entry.id;
+    const uint32_t version = id == kText || id == kNumber ? kEngineVersion : kRunningVersion;
+    return id == kText || id == kFormatText ? at.Give(VersionText(version)) : at.Give(version);
+}
+MgErr ReleaseYear(const Access& at) {
+    return at.Give(std::string("2022"));
+}
+MgErr Arguments(const Access& at) {
+    int32_t count = 0;
+    char** words = nullptr;
+    GetUserArgs(&count, &words);
+    return GiveTexts(at.Value(), {words, words + count});
+}
+
+// Screens.
+
+MgErr Screen(const Access& at) {
+    Rect screen;
+    int32_t depth;
+    if (!WStartUserInterface() || WGetScreenInfo(1, &screen, &depth)) return kErrNotSupported;
+    return at.Give({screen.left, screen.top, screen.right, screen.bottom});
+}
+MgErr Monitors(const Access& at) {
+    QXDataPtr all = at.Value();
+    if (!WStartUserInterface()) return kErrNotSupported;
+    if (!all.type.IsArray()) return kErrBadArg;
+    if (MgErr err = all.SetArraySize(WScreenCount())) return err;
+    for (int32_t i = 0; i < WScreenCount(); i++) {
+        Rect screen;
+        int32_t depth;
+        if (MgErr err = WGetScreenInfo(int16_t(i + 1), &screen, &depth)) return err;
+        const QXDataPtr one = all.Element(i);
+        if (one.ArrayElementCount() < 2 || one.Element(0).ArrayElementCount() < 4) return kErrBadArg;
+        const int16_t sides[] = {screen.left, screen.top, screen.right, screen.bottom};
+        for (int32_t side = 0; side < 4; side++) one.Element(0).Element(side).SetInt32(sides[side]);
+        one.Element(1).SetInt32(depth);
+    }
+    return kErrNone;
+}
+
+// Its context, and what is in that.
+
+MgErr ContextName(const Access& at) {
+    const QXContext* const context = at.Context();
+    return context ? at.Give(context->GetName()) : kErrNoAppRef;
+}
+MgErr ContextFlagsOf(const Access& at) {
+    return at.Give(GetContextFlags(at.application.context));
+}
+MgErr ContextIsPrivate(const Access& at) {
+    return at.Give(bool(GetContextFlags(at.application.context) & kPrivateContext));
+}
+MgErr MainApplication(const Access& at) {
+    const std::vector<QXContext*>& all = QXContext::All();
+    return at.Give(all.empty() ? 0 : QXContextGetThisAppRefnum(all.front()->GetNumber()));
+}
+MgErr AllApplications(const Access& at) {
+    QXDataPtr refnums = at.Value();
+    if (!refnums.type.IsArray()) return kErrBadArg;
+    const std::vector<QXContext*>& all = QXContext::All();
+    if (MgErr err = refnums.SetArraySize(int32_t(all.size()))) return err;
+    for (size_t i = 0; i < all.size(); i++)
+        refnums.Element(int32_t(i)).SetInt32(int32_t(QXContextGetThisAppRefnum(all[i]->GetNumber())));
+    return kErrNone;
+}
+MgErr VIsInMemory(const Access& at) {
+    constexpr uint32_t kOutsideHierarchies = 30;
+    constexpr VIFlags kNotListed = MakeVIFlags(0x40000);
+    const bool wantsFlagged = at.entry.id != kOutsideHierarchies;
+    std::vector<std::string> names;
+    for (TestSetIterator all(at.application.context); const VirtualInstrument* const vi = all.Next();) {
+        const uint16_t kind = vi->GetKind();
+        const bool isListed =
+            IsStandardLikeVI(kind) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI;
+        const bool isFlagged = bool(vi->flags2 & vi2InFlaggedHierarchy);
+        if (isListed && !vi->IsClone() && !(vi->flags & kNotListed) && (wantsFlagged || !isFlagged))
+            names.push_back(GetVIDisplayName(vi));
+    }
+    return GiveTexts(at.Value(), names);
+}
+MgErr Libraries(const Access& at) {
+    constexpr uint32_t kOfContext = 205;
+    std::vector<std::string> names;
+    for (const LinkObj* const one : ListLinkObjs(kLibraryLink, at.entry.id == kOfContext ? at.application.context : 0))
+        names.push_back(one->GetIdentity().GetDisplayString());
+    return GiveTexts(at.Value(), names);
+}
+
+// What never changes.
+
+MgErr True(const Access& at) {
+    return at.Give(true);
+}
+MgErr False(const Access& at) {  // or nothing there
+    return at.entry.type.IsArray() ? GiveTexts(at.Value(), {}) : at.Give(false);
+}
+MgErr Constant(const Access& at) {
+    static constexpr struct {
+        uint32_t id;
+        int32_t value;
+    } kValues[] = {{3, 2}, {137, -1}, {150, 6}};
+    const auto* const found = std::ranges::find(kValues, at.entry.id, [](const auto& one) { return one.id; });
+    return at.Give(found == std::end(kValues) ? 0u : uint32_t(found->value));
+}
+
+struct Property {
+    uint16_t id;
+    MgErr (*access)(const Access& at);
+};
+constexpr Property kProperties[] = {
+    {0, Name},
+    {1, UserName},
+    {2, Version},
+    {3, Constant},
+    {8, VIsInMemory},
+    {25, Folder},
+    {28, VIsInMemory},
+    {30, VIsInMemory},
+    {32, False},
+    {33, Screen},
+    {34, Monitors},
+    {46, False},
+    {55, Version},
+    {69, False},
+    {75, False},
+    {79, Arguments},
+    {90, True},
+    {94, True},
+    {103, False},
+    {104, AllApplications},
+    {122, ContextName},
+    {125, False},
+    {132, ContextIsPrivate},
+    {135, Constant},
+    {137, Constant},
+    {142, ContextFlagsOf},
+    {144, MainApplication},
+    {145, Libraries},
+    {150, Constant},
+    {170, False},
+    {186, False},
+    {205, Libraries},
+    {215, ReleaseYear},
+    {222, Version},
+    {223, Version},
+    {255, Constant},
+    {264, ReleaseYear},
+    {265, ReleaseYear},
+};
+constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
+                                      157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,
+                                      204, 207, 214, 216, 225, 226, 229, 266, 267, 268, 269, 270, 271};
+constexpr uint16_t kLast = 284;
+
+}  // namespace
+
+MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
+    if (!entry.data) return kErrNone;
+    const uint32_t id = entry.id;
+    if (id > kLast || std::binary_search(std::begin(kNoProperties), std::end(kNoProperties), id)) {
+        DbgMsg(kDWarn) << "AppGetAttribute: bad selector: " << id;
+        return kErrNoProperty;
+    }
+    const Access at{{entry}, application};
+    const Property* const found =
+        std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
+    if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
+    return at.IsRead() ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
+}

@@ -1,0 +1,10 @@
+// What programs ask of the application, by the numbers of its properties and methods. On the UI thread.
+#pragma once
+#include "server/References.h"
+
+class ThisApp;
+
+// 1028: there is no such property; 1029: it can't be written; 1043: only editors have it; 53: not built yet.
+MgErr AccessAppProperty(ThisApp& application, PropEntry& entry);
+// 1036: there is no such method; the others as above.
+MgErr AppDoMethod(ThisApp& application, MethodRequest& request);

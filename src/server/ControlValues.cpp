@@ -1,0 +1,345 @@
+#include "server/ControlValues.h"
+
+#include <algorithm>
+#include <cstring>
+#include <unordered_map>
+
+#include "data/DataManager.h"
+#include "execsupp/qxerrors.h"
+#include "execsys/DataSpace.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/SuperCluster.h"
+#include "server/VIMethodsPriv.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/OldTD.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+
+namespace {
+
+// How a type may differ from that of a control, and still be the same.
+constexpr uint32_t kAsForCalls = 0xA1000028;
+constexpr MgErr kErrNoSuchIndex = 1627, kErrCannotConvert = 1628;
+
+std::string NameOf(const TDImpPtr& type) {
+    const ConstPStr name = type.GetName();
+    return {reinterpret_cast<const char*>(name) + 1, name[0]};
+}
+bool HasName(const TDImpPtr& type, const std::string& name) {
+    const ConstPStr own = type.GetName();
+    return own[0] == name.size() && !std::memcmp(own + 1, name.data(), name.size());
+}
+// Where the controls of the last VI that somebody asked for have their names. It may be out of date: whoever uses it
+// looks whether the name is there, and else goes through all controls.
+struct {
+    const VirtualInstrument* vi = nullptr;  // only compared
+    std::unordered_map<std::string, int32_t> places;
+} gNames;
+
+bool PanelHasValues(const VirtualInstrument& vi) {
+    constexpr uint64_t kValuesOutsideProgram = 0x40000;
+    return vi.GetInstrState() & kValuesOutsideProgram && vi.FPData().IsInitialised();
+}
+
+}  // namespace
+
+MgErr NamedControl::Find(DSHeader* program, int32_t index) {
+    m_program = program;
+    m_index = index;
+    const FPDCODataInterface& panel = program->vi->FPData();
+    if (PanelHasValues(*program->vi)) {
+        m_info = nullptr;
+        if (!panel.GetDCORecord(index)) return kErrNoSuchIndex;
+        m_type = panel.GetDCOData(index);
+        return kErrNone;
+    }
+    m_info = GetFPDCOInfo(program, index);
+    if (!m_info) return kErrNoSuchIndex;
+    m_type = DCOValueType(program, *m_info);
+    return kErrNone;
+}
+MgErr NamedControl::Find(DSHeader* program, const std::string& name, std::string* errorText, const TDImpPtr& expected) {
+    if (name.empty()) {
+        *errorText = "no name provided";
+        return kErrBadArg;
+    }
+    const int32_t count = PanelHasValues(*program->vi) ? program->vi->FPData().GetCount() : program->nDCOs;
+    const auto known = gNames.vi == program->vi ? gNames.places.find(name) : gNames.places.end();
+    bool isFound = known != gNames.places.end() && !Find(program, known->second) && HasName(m_type, name);
+    if (!isFound) {
+        gNames.vi = program->vi;
+        gNames.places.clear();
+        int32_t place = -1;
+        for (int32_t i = 0; i < count; i++) {
+            if (Find(program, i)) continue;
+            gNames.places.emplace(NameOf(m_type), i);  // the first one of that name
+            if (place < 0 && HasName(m_type, name)) place = i;
+        }
+        isFound = place >= 0 && !Find(program, place);
+    }
+    if (isFound && (!expected || !m_type.CmpTD(expected, kAsForCalls))) return kErrNone;
+    *errorText = "\"" + name + (isFound ? "\" type descriptor does not match" : "\" not found");
+    return kErrBadArg;
+}
+
+MgErr NamedControl::Read(void* value, bool isDefault) const {
+    if (!m_info) {
+        const FPDCOData* const record = m_program->vi->FPData().GetDCORecord(m_index);
+        return record ? m_type.CopyData((isDefault ? record->defaultValue : record->operate).data, value)
+                      : MgErr{kErrNoSuchIndex};
+    }
+    if (!isDefault) return ReadDCOTransferData(m_program, m_index, value, kReadAlways, nullptr, nullptr);
+    const void* const usual = DCODefaultData(m_program, *m_info);
+    return usual ? m_type.CopyData(usual, value) : MgErr{kErrNone};
+}
+MgErr NamedControl::ReadVariant(QxVariant** holder, bool isDefault) const {
+    MgErr err = kErrNone;
+    QXLocalValue value(m_type, &err);
+    if (!err) err = value.InitDefault();
+    if (!err) err = Read(value.data, isDefault);
+    if (err) return err;
+    return m_type.IsVariant() ? QxVariant::CopyInto(*static_cast<QxVariant**>(value.data), holder)
+                              : QxVariant::SetTypedValueInHolder(value.data, m_type, holder);
+}
+MgErr NamedControl::ReadFlat(void* flat, UHandle* type) const {
+    if (flat) {
+        MgErr err = kErrNone;
+        QXLocalValue value(m_type, &err);
+        if (!err) err = value.InitDefault();
+        if (!err) err = Read(value.data);
+        if (!err) err = FlattenToLStrHandle(static_cast<LStrHandle*>(flat), m_type, value.data);
+        if (err) return err;
+    }
+    return type ? TDRToOldTDHandle(m_type, type, false) : MgErr{kErrNone};
+}
+
+MgErr NamedControl::Write(const void* value) const {
+    VirtualInstrument* const vi = m_program->vi;
+    const MgErr err = m_info ? WriteQXGlobal(m_program, m_index, value, nullptr, nullptr)
+                             : vi->FPData().SetOperateDataPtr(m_index, {m_type, const_cast<void*>(value)});
+    if (!err) BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, vi, uint32_t(m_index), true));
+    return err;
+}
+MgErr NamedControl::WriteVariant(const QxVariant& from) const {
+    MgErr err = kErrNone;
+    QXLocalValue value(m_type, &err);
+    if (!err) err = value.InitDefault();
+    if (!err)
+        err = m_type.IsVariant() ? QxVariant::CopyInto(&from, static_cast<QxVariant**>(value.data))
+                                 : from.GetContents(value.data, m_type);
+    return err ? err : Write(value.data);
+}
+
+// Many at once.
+
+static void NoteFailure(IndexedValues* request, MgErr* first, MgErr err, int32_t element) {
+    if (!err || *first) return;
+    *first = err;
+    uint8_t known[256];
+    std::string text;
+    if (GetErrorText(err, known, nullptr)) text.assign(reinterpret_cast<const char*>(known) + 1, known[0]);
+    if (text.empty()) text = "failure loading error string!";
+    if (const size_t place = text.find("%d"); place != std::string::npos)
+        text.replace(place, 2, std::to_string(element));
+    request->errorText = text;
+}
+MgErr SetControlValuesByIndex(DSHeader* program, const QXDataPtr& values, IndexedValues* request) {
+    MgErr first = kErrNone;
+    const auto count = int32_t(std::min<int64_t>(request->count, values.ArrayElementCount()));
+    for (int32_t i = 0; i < count; i++) {
+        NamedControl control;
+        MgErr err = control.Find(program, request->indexes[i]);
+        const QXDataPtr from = values.Element(i);
+        if (!err && from.type.IsVariant()) {
+            const QxVariant* const variant = *static_cast<QxVariant* const*>(from.data);
+            err = variant ? control.WriteVariant(*variant) : MgErr{kErrCannotConvert};
+        } else if (!err) {
+            QXLocalValue value(control.Type(), &err);
+            if (!err) err = value.InitDefault();
+            if (!err && value.CopyFrom(from)) err = kErrCannotConvert;
+            if (!err) err = control.Write(value.data);
+        }
+        NoteFailure(request, &first, err, i);
+    }
+    return first;
+}
+MgErr GetControlValuesByIndex(DSHeader* program, const QXDataPtr& variants, IndexedValues* request) {
+    if (MgErr err = QXDataPtr(variants).SetArraySize(std::max(0, request->count))) return err;
+    MgErr first = kErrNone;
+    for (int32_t i = 0; i < request->count; i++) {
+        NamedControl control;
+        const QXDataPtr to = variants.Element(i);
+        MgErr err = to.type.IsVariant() ? control.Find(program, request->indexes[i]) : MgErr{kErrBadArg};
+        if (!err) err = control.ReadVariant(static_cast<QxVariant**>(to.data));
+        NoteFailure(request, &first, err, i);
+    }
+    return first;
+}
+
+// The methods.
+
+namespace {
+
+// What they begin with: the control that parameter 1 names.
+MgErr FindNamed(const VIRef& ref, MethodRequest& request, NamedControl* control, const TDImpPtr& expected = {}) {
+    const DataSpace* const target = ref.Target();
+    if (!target) return kErrBadArg;
+    return control->Find(target->Header(), MethodParameters(request).Text(1), &request.errorText, expected);
+}
+
+MgErr GiveVariant(const VIRef& ref, MethodRequest& request, bool isDefault) {
+    QxVariant** const answer = MethodParameters(request).VariantHolder(0);
+    if (!answer) return kErrNone;
+    NamedControl control;
+    const MgErr err = FindNamed(ref, request, &control);
+    return err ? err : control.ReadVariant(answer, isDefault);
+}
+
+// Of controls, or of indicators: a name and a value for each, in the order of the panel.
+template <class Give>
+MgErr GiveAll(const VIRef& ref, MethodRequest& request, Give give) {
+    const MethodParameters given(request);
+    const QXDataPtr answer = given.Value(0);
+    if (!answer.data) return kErrNone;
+    const DataSpace* const target = ref.Target();
+    VirtualInstrument* const vi = ref.TargetVI();
+    if (!target) return kErrBadArg;
+    if (MgErr err = EnsurePanel(*vi)) return err;
+    const BasicObject* const root = HeapExtension(vi->GetFPHeap())->root;
+    const ObjList* const controls =
+        ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const SuperCluster*>(root)->ddoList : nullptr;
+    std::vector<NamedControl> found;
+    for (int32_t i = 0; controls && i < controls->count; i++) {
+        const BasicObject* const one = controls->At(i);
+        NamedControl control;
+        if (one && bool(one->objFlags & kObjIndicator) != given.Bool(1) && !control.Find(target->Header(), i))
+            found.push_back(control);
+    }
+    if (MgErr err = QXDataPtr(answer).SetArraySize(int32_t(found.size()))) return err;
+    for (size_t i = 0; i < found.size(); i++) {
+        const QXDataPtr one = answer.Element(int32_t(i));
+        MgErr err = one.Element(0).SetString(NameOf(found[i].Type()));
+        if (!err) err = give(found[i], one);
+        if (err) return err;
+    }
+    return kErrNone;
+}
+
+// Into what the name stands for: an element of the cluster; of an array that of its elements.
+MgErr EnterNamed(const std::string& name, QXDataPtr* value) {
+    if (value->type.IsArray()) {
+        const QXDataPtr first = value->ArrayElementPtr();
+        if (!first.data) return kErrBadArg;
+        *value = first;
+        return name.empty() || NameOf(value->type) == name ? MgErr{kErrNone} : MgErr{kErrBadArg};
+    }
+    if (!value->type.IsCluster() || name.empty()) return kErrBadArg;
+    for (int32_t i = 0, count = int32_t(value->ArrayElementCount()); i < count; i++) {
+        const QXDataPtr element = value->Element(i);
+        if (NameOf(element.type) != name) continue;
+        *value = element;
+        return kErrNone;
+    }
+    return kErrBadArg;
+}
+
+}  // namespace
+
+MgErr SetFlatValue(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    const auto* const typeText = given.Numbers(2, sizeof(int16_t));
+    const QXDataPtr text = given.Value(3, GetStringTDR());
+    if (!typeText || !*typeText || !text.data || !text.type.IsString()) return kErrBadArg;
+    TDImpPtr type;
+    if (MgErr err = OldTDHandleToTDR(*typeText, &type, ContextOfVI(ref.VI()))) return err;
+    NamedControl control;
+    if (MgErr err = FindNamed(ref, request, &control, type)) return err;
+    MgErr err = kErrNone;
+    QXLocalValue value(control.Type(), &err);
+    if (!err) err = value.InitDefault();
+    if (!err) err = UnflattenFromLStrHandleTD(*static_cast<const LStrHandle*>(text.data), control.Type(), value.data);
+    return err ? err : control.Write(value.data);
+}
+MgErr SetControlValue(VIRef& ref, MethodRequest& request) {
+    const QxVariant* const value = MethodParameters(request).Variant(2);
+    if (!value) return kErrBadArg;
+    NamedControl control;
+    const MgErr err = FindNamed(ref, request, &control);
+    return err ? err : control.WriteVariant(*value);
+}
+
+MgErr GetFlatValue(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    if (!given.Has(0) && !given.Has(2)) return kErrNone;
+    NamedControl control;
+    const MgErr err = FindNamed(ref, request, &control);
+    if (err) return err;
+    const QXDataPtr flat = given.Value(0, GetStringTDR());
+    if (flat.data && !flat.type.IsString()) return kErrBadArg;
+    return control.ReadFlat(flat.data, given.Numbers(2, sizeof(int16_t)));
+}
+MgErr GetControlValue(VIRef& ref, MethodRequest& request) {
+    return GiveVariant(ref, request, false);
+}
+MgErr GetDefaultValue(VIRef& ref, MethodRequest& request) {
+    return GiveVariant(ref, request, true);
+}
+MgErr GetValueType(VIRef& ref, MethodRequest& request) {
+    QxVariant** const answer = MethodParameters(request).VariantHolder(0);
+    if (!answer) return kErrNone;
+    NamedControl control;
+    const MgErr err = FindNamed(ref, request, &control);
+    return err ? err : QxVariant::SetTypedValueInHolder(nullptr, control.Type(), answer);
+}
+MgErr GetControlIndex(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    if (!given.Has(0)) return kErrNone;
+    NamedControl control;
+    const MgErr err = FindNamed(ref, request, &control);
+    if (!err) given.Give(0, control.Index());
+    return err;
+}
+
+MgErr GetAllFlatValues(VIRef& ref, MethodRequest& request) {
+    return GiveAll(ref, request, [](const NamedControl& control, const QXDataPtr& to) {
+        const QXDataPtr type = to.Element(1), flat = to.Element(2);
+        if (!IsArrayOfNumbers(type.type, sizeof(int16_t)) || !flat.type.IsString()) return MgErr{kErrBadArg};
+        return control.ReadFlat(flat.data, static_cast<UHandle*>(type.data));
+    });
+}
+MgErr GetAllValues(VIRef& ref, MethodRequest& request) {
+    return GiveAll(ref, request, [](const NamedControl& control, const QXDataPtr& to) {
+        const QXDataPtr value = to.Element(1);
+        return value.type.IsVariant() ? control.ReadVariant(static_cast<QxVariant**>(value.data)) : MgErr{kErrBadArg};
+    });
+}
+
+MgErr GetValueByPath(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    QxVariant** const answer = given.VariantHolder(0);
+    if (!answer) return kErrNone;
+    const QXDataPtr path = given.Value(1);
+    const DataSpace* const target = ref.Target();
+    const int64_t steps = path.data && path.type.IsArray() ? path.ArrayElementCount() : 0;
+    if (steps < 1 || !target) return kErrBadArg;
+    const auto nameAt = [&](int64_t i) {
+        std::string name;
+        path.Element(int32_t(i)).GetString(&name);
+        return name;
+    };
+    NamedControl control;
+    if (MgErr err = control.Find(target->Header(), nameAt(0), &request.errorText)) return err;
+    MgErr err = kErrNone;
+    QXLocalValue value(control.Type(), &err);
+    if (!err) err = value.InitDefault();
+    if (!err) err = control.Read(value.data);
+    QXDataPtr found = value;
+    for (int64_t i = 1; i < steps && !err; i++) err = EnterNamed(nameAt(i), &found);
+    if (!err && found.type.IsArray()) EnterNamed({}, &found);  // an array stands for its first element
+    if (err) return err;
+    return found.type.IsVariant() ? QxVariant::CopyInto(*static_cast<QxVariant**>(found.data), answer)
+                                  : QxVariant::SetTypedValueInHolder(found.data, found.type, answer);
+}

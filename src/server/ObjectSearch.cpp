@@ -1,0 +1,77 @@
+// Programs find the objects of a panel by what these are called.
+#include "controls/Array.h"
+#include "controls/Cluster.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjNames.h"
+#include "panel/LoadInRunTime.h"
+#include "panel/ObjectRefArrays.h"
+#include "server/Application.h"
+#include "server/ObjectRefs.h"
+#include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr MgErr kErrNotFound = 1054, kErrNoClass = 1056;
+
+// What lies in an object, the frontmost first.
+std::vector<BasicObject*> ContentOf(BasicObject* object) {
+    std::vector<BasicObject*> found;
+    if (object == HeapExtension(object->heap)->root)
+        CollectPanelObjects(object->heap, ListedObjects::kAll, &found);
+    else if (ObjIsKindOf(object, kClusterClass))
+        CollectObjects(static_cast<const StdCluster*>(object)->ddoList, ListedObjects::kAll, &found);
+    else if (ObjIsKindOf(object, kArrayClass) && static_cast<const IndexArray*>(object)->Element())
+        found.push_back(static_cast<const IndexArray*>(object)->Element());
+    return found;
+}
+BasicObject* FindNamed(const std::vector<BasicObject*>& among, const std::string& name) {
+    for (BasicObject* const object : among)
+        if (!name.empty() && object->IsKindOf(kDDOClass) && DDOName(object) == name) return object;
+    return nullptr;
+}
+
+// 1026 and 1055: where to look has gone.
+MgErr FindStart(const FindObjRequest& request, BasicObject** start) {
+    if (!request.vi) {
+        *start = request.object->GetObject();
+        return *start ? MgErr{kErrNone} : MgErr{kErrNoObjRef};
+    }
+    VirtualInstrument* const vi = request.vi->TargetVI();
+    if (!vi) return kErrNoVIRef;
+    if (MgErr err = LoadPanelHeap(*vi)) return err;
+    *start = HeapExtension(vi->GetFPHeap())->root;
+    return *start ? MgErr{kErrNone} : kErrNotFound;
+}
+MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
+    std::vector<BasicObject*> among = ContentOf(start);
+    if (request.kind == FindObjRequest::kByOrder) {
+        if (request.order >= among.size()) return kErrNotFound;
+        *found = among[request.order];
+        return kErrNone;
+    }
+    for (const std::string& name : request.names) {
+        *found = FindNamed(among, name);
+        if (!*found) {
+            request.errorText = "\"" + name + "\"";
+            return kErrNotFound;
+        }
+        if (&name != &request.names.back()) among = ContentOf(*found);
+    }
+    return *found ? MgErr{kErrNone} : kErrNotFound;
+}
+
+}  // namespace
+
+MgErr ThisApp::GetObjRef(FindObjRequest& request) {
+    if (!(request.options & kLocalRequest)) return kErrForbidden;
+    if (!request.type) return kErrCannotCast;
+    if (request.kind > FindObjRequest::kByOrder) return kErrBadArg;
+    BasicObject *start = nullptr, *found = nullptr;
+    if (MgErr err = FindStart(request, &start)) return err;
+    if (MgErr err = Find(request, start, &found)) return err;
+    const int32_t wanted = request.type.OMIdKind(), classId = GetQXObjClass(found, 0, true);
+    if (!classId) return kErrNoClass;
+    if (!QXObjClassIsA(classId, wanted)) return kErrCannotCast;
+    return GetObjRefnum(found, 0, -1, static_cast<uint32_t>(wanted), request.object, &request.refnum);
+}

@@ -1,0 +1,9 @@
+// What VIs do for programs, by the numbers of their methods. ThisApp has made sure that the request is allowed, and has
+// loaded the panel where it is needed. On the UI thread.
+#pragma once
+#include "server/References.h"
+
+uint32_t VIMethodFlags(uint32_t method);  // PropFlags of server/ObjectProperties.h
+
+// 1036: there is no such method; 1043: only editors have it; 53: not on this system; 55: it ends later.
+MgErr VIDoMethod(VIRef& ref, MethodRequest& request);

@@ -1,0 +1,106 @@
+// What the methods of VIs have in common, and where each of them stands: VIMethods.cpp has the table that leads to
+// them.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "heapobjs/PropCall.h"
+#include "server/References.h"
+#include "server/VIMethods.h"
+
+class QxVariant;
+
+// The parameters of a request. What the caller did not wire has no data.
+class MethodParameters {
+public:
+    explicit MethodParameters(const MethodRequest& request) : m_request(request) {}
+
+    bool Has(int32_t index) const { return Data(index) != nullptr; }
+    void* Data(int32_t index) const { return index < m_request.count ? m_request.parameters[index].data : nullptr; }
+    // usual: the type when the caller gives none.
+    QXDataPtr Value(int32_t index, const TDImpPtr& usual = {}) const;
+    QXDataPtr Field(int32_t index, int32_t element) const;  // of a cluster; without data when there is none
+
+    bool Bool(int32_t index, bool usual = false) const;
+    int32_t Number(int32_t index, int32_t usual = 0) const;
+    std::string Text(int32_t index) const;                // empty without one
+    Path GetPath(int32_t index) const;                    // null without one; borrowed
+    const QxVariant* Variant(int32_t index) const;        // null without one
+    QxVariant** VariantHolder(int32_t index) const;       // the same, also when it is empty
+    UHandle* Numbers(int32_t index, size_t bytes) const;  // an array of numbers of that size; null for what is none
+
+    // Nothing happens for what is not wired.
+    void Give(int32_t index, bool value) const;
+    void Give(int32_t index, int32_t value) const;
+    MgErr Give(int32_t index, const std::string& text) const;
+
+private:
+    const MethodRequest& m_request;
+};
+bool IsArrayOfNumbers(const TDImpPtr& type, size_t bytes);  // of that size, in one dimension
+// An answer for each, in an array of the caller's type. What is no array answers 1.
+MgErr GiveTexts(const QXDataPtr& array, const std::vector<std::string>& texts);
+MgErr GivePaths(const QXDataPtr& array, const std::vector<Path>& paths);
+
+constexpr MgErr kErrNoPanel = 1013;  // loading it has failed
+MgErr EnsurePanel(VirtualInstrument& vi);
+
+// Running: VIRunMethods.cpp.
+MgErr RunVI(VIRef& ref, MethodRequest& request);
+MgErr AbortVI(VIRef& ref, MethodRequest& request);
+MgErr ControlExecution(VIRef& ref, MethodRequest& request);
+MgErr ReleaseWhenVIStops(VIRef& ref, MethodRequest& request);
+MgErr ClearProfile(VIRef& ref, MethodRequest& request);
+MgErr GrowClonePool(VIRef& ref, MethodRequest& request);
+
+// Values of controls: ControlValues.cpp.
+MgErr SetFlatValue(VIRef& ref, MethodRequest& request);
+MgErr GetFlatValue(VIRef& ref, MethodRequest& request);
+MgErr GetAllFlatValues(VIRef& ref, MethodRequest& request);
+MgErr SetControlValue(VIRef& ref, MethodRequest& request);
+MgErr GetControlValue(VIRef& ref, MethodRequest& request);
+MgErr GetAllValues(VIRef& ref, MethodRequest& request);
+MgErr GetDefaultValue(VIRef& ref, MethodRequest& request);
+MgErr GetValueByPath(VIRef& ref, MethodRequest& request);
+MgErr GetValueType(VIRef& ref, MethodRequest& request);
+MgErr GetControlIndex(VIRef& ref, MethodRequest& request);
+
+// Panels and their windows: VIWindowMethods.cpp.
+MgErr ResetToDefaults(VIRef& ref, MethodRequest& request);
+MgErr CallTopLeftPane(VIRef& ref, MethodRequest& request);
+MgErr OpenPanelInState(VIRef& ref, MethodRequest& request);
+MgErr CloseItsPanel(VIRef& ref, MethodRequest& request);
+MgErr ListRemoteClients(VIRef& ref, MethodRequest& request);
+MgErr DisconnectRemoteClient(VIRef& ref, MethodRequest& request);
+MgErr EndTextEntry(VIRef& ref, MethodRequest& request);
+MgErr CenterWindow(VIRef& ref, MethodRequest& request);
+MgErr GetRunTimePosition(VIRef& ref, MethodRequest& request);
+MgErr SetRunTimePosition(VIRef& ref, MethodRequest& request);
+MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request);
+MgErr OpenPanelForHost(VIRef& ref, MethodRequest& request);
+MgErr AddWindowHold(VIRef& ref, MethodRequest& request);
+MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
+
+// Pictures of panels: VIImageMethods.cpp.
+MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
+MgErr GetIcons(VIRef& ref, MethodRequest& request);
+
+// Named values that a VI is saved with: VITagMethods.cpp.
+MgErr DeleteTagEverywhere(VIRef& ref, MethodRequest& request);
+MgErr SetTagWhereItIs(VIRef& ref, MethodRequest& request);
+MgErr SetTagPersistence(VIRef& ref, MethodRequest& request);
+MgErr DeleteAllTags(VIRef& ref, MethodRequest& request);
+MgErr SetTag(VIRef& ref, MethodRequest& request);
+MgErr GetTag(VIRef& ref, MethodRequest& request);
+MgErr DeleteTag(VIRef& ref, MethodRequest& request);
+MgErr GetTagNames(VIRef& ref, MethodRequest& request);
+
+// A VI, its texts and its library: VIQueries.cpp.
+MgErr ImportVIStrings(VIRef& ref, MethodRequest& request);
+MgErr GetDependencies(VIRef& ref, MethodRequest& request);
+MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request);
+MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request);
+MgErr GetLibraryAccess(VIRef& ref, MethodRequest& request);
+MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request);
+MgErr LetVIBePurged(VIRef& ref, MethodRequest& request);
+MgErr GetCompilePlaces(VIRef& ref, MethodRequest& request);

@@ -1,0 +1,577 @@
+#include "server/VIProperties.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "editor/RunTimeMenus.h"
+#include "execsys/DataSpace.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Pane.h"
+#include "heapobjs/PaneSizing.h"
+#include "libraries/QXLibrary.h"
+#include "linker/LinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelOpening.h"
+#include "panel/VIWindows.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowState.h"
+#include "qxrt/References.h"
+#include "server/ObjectProperties.h"
+#include "server/ObjectRefs.h"
+#include "server/PropertyAccess.h"
+#include "server/ReferencesPriv.h"
+#include "server/VIFlagWords.h"
+#include "server/VIMethodsPriv.h"
+#include "tdcore/SharedTDs.h"
+#include "vi/VI.h"
+#include "vi/VIDependencies.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISettings.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrInSubpanel = 1148;
+
+struct Access : PropertyAccess {
+    VIRef& ref;
+    VirtualInstrument& vi;  // of a reference to a clone that one
+
+    OHExtension* Panel() const { return vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr; }
+    WindHandle Window() const { return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr; }
+};
+
+// Names, texts.
+
+MgErr Name(const Access& at) {
+    return at.Give(GetVIDisplayName(at.ref.VI()));
+}
+MgErr PathOfVI(const Access& at) {
+    return at.GivePath(at.ref.VI()->Identity().GetPath());
+}
+std::string TextOf(const AutoDSHandle<LStrHandle>& its) {
+    const LStrHandle text = its.Get();
+    return text ? std::string(reinterpret_cast<const char*>((*text)->str), size_t((*text)->cnt)) : std::string();
+}
+MgErr Description(const Access& at) {
+    return at.Give(TextOf(at.vi.Settings().description));
+}
+MgErr ChangeText(const Access& at, AutoDSHandle<LStrHandle>* text) {
+    if (at.IsRead()) return at.Give(TextOf(*text));
+    if (at.vi.IsClone()) return kErrNotSupported;
+    return QXDataPtr{GetStringTDR(), text->Var()}.SetString(at.TakeText());
+}
+MgErr HelpTag(const Access& at) {
+    return ChangeText(at, &at.vi.Settings().helpTag);
+}
+MgErr HelpDocument(const Access& at) {
+    return ChangeText(at, &at.vi.Settings().helpDocument);
+}
+MgErr HelpFile(const Access& at) {
+    if (at.IsRead()) return at.GivePath(at.vi.Settings().helpPath);
+    if (!at.HasPath()) return kErrBadArg;
+    if (at.vi.IsClone()) return kErrNotSupported;
+    const Path path = *static_cast<const Path*>(at.entry.data);
+    return SetHelpPath(at.vi, path && PathRef(path).ToString().empty() ? nullptr : path);
+}
+MgErr HelpFlagA(const Access& at) {
+    if (at.IsRead()) return at.Give(at.vi.Settings().helpFlagA != 0);
+    at.vi.Settings().helpFlagA = at.TakeBool();
+    return kErrNone;
+}
+MgErr HelpFlagB(const Access& at) {
+    if (at.IsRead()) return at.Give(at.vi.Settings().helpFlagB != 0);
+    at.vi.Settings().helpFlagB = at.TakeBool();
+    return kErrNone;
+}
+
+MgErr SetTitle(VirtualInstrument& vi, const std::string& text) {
+    uint8_t title[256];
+    title[0] = static_cast<uint8_t>(std::min<size_t>(text.size(), 255));
+    std::memcpy(title + 1, text.data(), title[0]);
+    return SetVITitle(vi, title);
+}
+MgErr Title(const Access& at) {
+    if (!at.IsRead()) return SetTitle(at.vi, at.TakeText());
+    const ConstPStr own = at.vi.GetTitle();
+    return at.Give(own ? std::string(reinterpret_cast<const char*>(own) + 1, own[0]) : GetVIDisplayName(&at.vi));
+}
+MgErr HasOwnTitle(const Access& at) {
+    if (at.IsRead()) return at.Give(at.vi.GetTitle() != nullptr);
+    if (!at.TakeBool()) return SetVITitle(at.vi, nullptr);
+    return at.vi.GetTitle() ? MgErr{kErrNone} : SetTitle(at.vi, GetVIDisplayName(&at.vi));
+}
+
+// References, states, kinds.
+
+MgErr Reservation(const Access& at) {
+    if (at.IsRead()) return at.Give(uint32_t{at.ref.GetReservation()});
+    return at.ref.SetReservation(static_cast<VIRef::Reservation>(at.TakeNumber()));
+}
+MgErr Refnum(const Access& at) {
+    return at.Give(at.ref.refnum);
+}
+MgErr ExecState(const Access& at) {
+    const uint32_t state = at.vi.GetExecState();
+    const bool runs = state & kVIRuns || at.ref.GetFlags() & VIRef::kRaisedExecState;
+    return at.Give(runs ? 2 : state > kVIIsIdle ? 3 : state);
+}
+MgErr Kind(const Access& at) {
+    static constexpr uint8_t kKinds[kVITypes] = {0, 0, 1, 0, 3, 0, 2, 0, 0, 0, 6, 4, 7, 8, 9, 0};
+    const uint16_t kind = at.ref.VI()->GetKind();
+    return at.Give(uint32_t{kind < kVITypes ? kKinds[kind] : uint8_t{0}});
+}
+MgErr ControlKind(const Access& at) {
+    constexpr VIFlags kStrictTypeDef = MakeVIFlags(0x200000), kTypeDef = MakeVIFlags(0x100000);
+    if (at.vi.GetKind() != kControlVI) return at.Give(0u);
+    return at.Give(at.vi.flags & kStrictTypeDef ? 3u : at.vi.flags & kTypeDef ? 2u : 1u);
+}
+MgErr Priority(const Access& at) {
+    const uint16_t priority = at.vi.Settings().priority;
+    return at.Give(at.vi.flags & viSubroutine ? 6u : priority <= 4 ? priority + 1u : 0u);
+}
+MgErr ExecSystem(const Access& at) {
+    const int32_t system = at.vi.Settings().execSystem;
+    return at.Give(at.vi.flags & viSubroutine ? 0u : system == -1 ? 7u : system >= 0 && system <= 5 ? system + 1u : 0u);
+}
+MgErr Application(const Access& at) {
+    if (!at.ref.owner) return kErrGeneric;
+    const uint32_t refnum = NewAppRef(*at.ref.owner);
+    return refnum ? at.Give(refnum) : MgErr{kErrNoMemory};
+}
+MgErr PanelRef(const Access& at) {
+    uint32_t refnum = 0;
+    const MgErr err = GetObjRefnum(at.Panel()->root, 0, -1, 0, nullptr, &refnum);
+    return err ? err : at.Give(refnum);
+}
+MgErr CloneName(const Access& at) {
+    return at.vi.IsClone() ? at.Give(GetVIDisplayName(&at.vi)) : MgErr{kErrBadArg};
+}
+MgErr KeptOpen(const Access& at) {
+    // A reference of the engine's own keeps it: by refnum, as long as the VI lives.
+    static auto& kept = *new std::map<VirtualInstrument*, uint32_t>;
+    VirtualInstrument* const vi = at.ref.VI();
+    const auto found = kept.find(vi);
+    const bool isKept = found != kept.end() && ResolveVIRef(found->second);
+    if (at.IsRead()) return at.Give(!isKept);
+    if (at.TakeBool() == !isKept) return kErrNone;
+    if (isKept) {
+        const uint32_t refnum = found->second;
+        kept.erase(found);
+        return VIRefRelease(refnum);
+    }
+    OpenRequest open;
+    if (const MgErr err = OpenVIRefCore(*vi, open)) return err;
+    kept[vi] = open.ref->refnum;
+    return kErrNone;
+}
+
+MgErr Signature(const Access& at) {
+    constexpr uint32_t kFirstSignature = 576;
+    const QXGuidType& signature = GetVISignature(at.vi, at.entry.id == kFirstSignature ? 0 : 1);
+    return at.Give(std::string(reinterpret_cast<const char*>(&signature), sizeof signature));
+}
+MgErr Version(const Access& at) {
+    return at.Give(at.vi.Settings().savedVersion);
+}
+MgErr Zero(const Access& at) {
+    return at.Give(0u);
+}
+
+// What it calls, and what calls it.
+
+bool IsShownToPrograms(const VirtualInstrument* vi) {
+    return vi->GetKind() != kPxCallerVI && vi->GetKind() != kPxCalleeVI;
+}
+MgErr Relatives(const Access& at) {
+    enum : uint32_t { kCallers = 544, kCallees = 545, kCalleePaths = 640, kCallerPaths = 641, kInlined = 693 };
+    const uint32_t id = at.entry.id;
+    const VISettingsRecord& settings = at.vi.Settings();
+    std::vector<VirtualInstrument*> all = id == kInlined                         ? GetInlineCallees(at.vi)
+                                          : id == kCallers || id == kCallerPaths ? settings.callers.All()
+                                                                                 : settings.callees.All();
+    std::erase_if(all, [](const VirtualInstrument* vi) { return !IsShownToPrograms(vi); });
+    std::vector<std::string> names;
+    std::vector<Path> paths;
+    for (const VirtualInstrument* const vi : all) {
+        names.push_back(GetVIDisplayName(vi));
+        paths.push_back(vi->Identity().GetPath());
+    }
+    const QXDataPtr array{at.entry.type, at.entry.data};
+    return id == kCalleePaths || id == kCallerPaths ? GivePaths(array, paths) : GiveTexts(array, names);
+}
+MgErr LibraryVersion(const Access& at) {
+    constexpr uint32_t kWithOwnError = 694;
+    constexpr MgErr kErrNoLibrary = 1631;
+    const QXLibrary* const library = GetOwningLibrary(at.vi);
+    if (!library) return at.entry.id == kWithOwnError ? kErrNoLibrary : MgErr{kErrBadArg};
+    const uint16_t* const v = library->version;
+    return at.Give({v[0], v[1], v[2], v[3]});
+}
+
+// Its memory.
+
+MgErr DataSize(const Access& at) {
+    size_t bytes = 0;
+    for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) {
+        const VirtualInstrument* const vi = one->Header()->vi;
+        if (vi && vi->GetExecState() > kVIIsIdle) {
+            at.Give(0u);
+            return kErrVIIsBusy;
+        }
+        bytes += one->Size();
+    }
+    return at.Give(static_cast<uint32_t>(std::min<size_t>(bytes, UINT32_MAX)));
+}
+MgErr CountDataSpaces(const Access& at) {
+    uint32_t count = 0;
+    for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) count++;
+    return at.Give(count);
+}
+
+// The panel and its window.
+
+MgErr PanelIsOpen(const Access& at) {
+    const bool isOpen = at.Window();
+    if (at.IsRead()) return at.Give(isOpen);
+    if (at.TakeBool() == isOpen) return kErrNone;
+    if (!isOpen) return OpenFrontPanel(&at.vi, true) ? MgErr{kErrNone} : kErrNoPanel;
+    ClosePanel(at.vi.GetFPHeap());
+    return kErrNone;
+}
+MgErr IsFrontWindow(const Access& at) {
+    const WindHandle window = at.Window();
+    if (at.IsRead()) return at.Give(window && WActiveDocWind(0) == window);
+    if (window && at.TakeBool()) WBringToFront(window);
+    return kErrNone;
+}
+MgErr PanelIsLoaded(const Access& at) {
+    return at.Give(at.vi.GetFPHeap() != nullptr);
+}
+MgErr WindowState(const Access& at) {
+    constexpr MgErr kErrNoWindow = 1149;
+    const WindHandle window = at.Window();
+    if (at.IsRead()) {
+        static constexpr PanelWindowState kStates[] = {kPanelNormal, kPanelHidden, kPanelMinimized, kPanelMaximized};
+        const int32_t state = window ? WGetWindowState(window) : 0;
+        return at.Give(uint32_t{window && state >= 0 && state <= 3 ? kStates[state] : kPanelClosed});
+    }
+    if (!window) return kErrNoWindow;
+    const auto state = static_cast<PanelWindowState>(at.TakeNumber());
+    if (state == kPanelClosed) {
+        ClosePanel(at.vi.GetFPHeap());
+        return kErrNone;
+    }
+    return SetPanelWindowState(at.vi, state, state == kPanelNormal || state == kPanelMaximized);
+}
+// Whether it is to be in the middle of the screen while the program runs, or as large as that.
+MgErr RunTimePlace(const Access& at) {
+    constexpr uint32_t kIsMaximized = 510;
+    OHExtension& panel = *at.Panel();
+    const RunTimePosition type = at.entry.id == kIsMaximized ? kRunMaximized : kRunCentered;
+    if (at.IsRead()) return at.Give(panel.pRuntimeType == type);
+    panel.pRuntimeType = at.TakeBool() ? type : kRunAsItIs;
+    const WindHandle window = at.Window();
+    if (!window) return kErrNone;
+    if (type == kRunCentered && at.TakeBool()) CenterOnItsScreen(window);
+    if (type == kRunMaximized && WIsMaximized(window) != at.TakeBool())
+        WSetWindowState(window, at.TakeBool() ? kMaximizedWindow : kNormalWindow, 0);
+    return kErrNone;
+}
+MgErr ScrollBars(const Access& at) {
+    Pane* const pane = GetTopLeftPane(at.vi.GetFPHeap());
+    if (!pane) return kErrGeneric;
+    if (at.IsRead())
+        return at.Give(GetPaneScrollbarMode(pane, false) == kBarAlways ||
+                       GetPaneScrollbarMode(pane, true) == kBarAlways);
+    const PaneScrollbarMode mode = at.TakeBool() ? kBarAlways : kBarWhileEdited;
+    const ObjWatcher lives(pane);
+    SetPaneScrollbarMode(pane, mode, false);
+    if (lives) SetPaneScrollbarMode(pane, mode, true);
+    return kErrNone;
+}
+MgErr Origin(const Access& at) {
+    Pane* const pane = GetTopLeftPane(at.vi.GetFPHeap());
+    if (!pane) return kErrGeneric;
+    if (at.IsRead()) return at.Give({-pane->origin.h, -pane->origin.v});
+    ScrollPane(pane, at.Part(1) + pane->origin.v, at.Part(0) + pane->origin.h, kScrollAnywhere);
+    return kErrNone;
+}
+MgErr Transparency(const Access& at) {
+    OHExtension& panel = *at.Panel();
+    if (at.IsRead()) return at.Give(uint32_t{panel.pctTransparent});
+    const int32_t percent = at.TakeNumber();
+    if (percent < 0 || percent > 100) return kErrBadArg;
+    panel.pctTransparent = static_cast<uint8_t>(percent);
+    return kErrNone;
+}
+MgErr Monitor(const Access& at) {
+    const WindHandle window = at.Window();
+    const int16_t now = window ? ScreenOfWindow(window) : int16_t{1};
+    if (at.IsRead()) return at.Give(uint32_t(now));
+    const int32_t wanted = at.TakeNumber();
+    Rect from, to, place;
+    int32_t depth;
+    if (!window || wanted == now) return kErrNone;
+    if (wanted < 1 || wanted > WScreenCount() || WGetScreenInfo(int16_t(wanted), &to, &depth)) return kErrBadArg;
+    WGetScreenInfo(now, &from, &depth);
+    WGetContentRect(window, &place);
+    WMove(window, int16_t(place.left + to.left - from.left), int16_t(place.top + to.top - from.top));
+    return kErrNone;
+}
+
+// As programs know it: left, top, right, bottom. That of the panel is its content, on the screen.
+Rect PlaceOf(const Access& at, bool isPanel) {
+    const OHExtension& panel = *at.Panel();
+    const WindHandle window = at.Window();
+    Rect place = ContentToWindowRect(panel.winFlags, panel.pBounds, true);
+    if (window) WGetContentRect(window, &place);
+    if (isPanel) return WindowToContentRect(panel.winFlags, place, true);
+    Rect shell;
+    WGetShellRect(window ? WGetStyle(window) : at.vi.windowKind, &shell);
+    return {int16_t(place.top - shell.top), int16_t(place.left - shell.left), int16_t(place.bottom + shell.bottom),
+            int16_t(place.right + shell.right)};
+}
+MgErr Bounds(const Access& at) {
+    constexpr uint32_t kPanelBounds = 556;
+    const bool isPanel = at.entry.id == kPanelBounds;
+    const Rect now = PlaceOf(at, isPanel);
+    if (at.IsRead()) return at.Give({now.left, now.top, now.right, now.bottom});
+    constexpr int32_t kLargest = 30000;
+    OHExtension& panel = *at.Panel();
+    const SizeLimits limits = PaneHierCalcSizeRestrictions(GetPaneHierarchy(at.vi.GetFPHeap()), false);
+    const auto fit = [=](int32_t size, int32_t least) { return std::clamp(size, std::min(least, kLargest), kLargest); };
+    // What lies between the wanted rectangle and the content of the panel stays as it is.
+    const Rect content = PlaceOf(at, true);
+    const int32_t more[] = {content.left - now.left, content.top - now.top, now.right - content.right,
+                            now.bottom - content.bottom};
+    const int32_t wantedWidth = at.Part(2) - at.Part(0) - more[0] - more[2];
+    const int32_t wantedHeight = at.Part(3) - at.Part(1) - more[1] - more[3];
+    const int32_t width = fit(wantedWidth, std::max(limits.minimum.h, panel.minPanelSize.h));
+    const int32_t height = fit(wantedHeight, std::max(limits.minimum.v, panel.minPanelSize.v));
+    const auto pin = [](int32_t v) { return int16_t(std::clamp(v, INT16_MIN, INT16_MAX)); };
+    const int32_t left = at.Part(0) + more[0], top = at.Part(1) + more[1];
+    const Rect wanted = {pin(top), pin(left), pin(top + height), pin(left + width)};
+    if (const WindHandle window = at.Window()) {
+        const Rect whole = ContentToWindowRect(panel.winFlags, wanted, true);
+        WSize(window, &whole, 0, 0);
+    } else {
+        panel.pRuntimeTop = wanted.top;
+        panel.pRuntimeLeft = wanted.left;
+        panel.pUseStoredPos = 1;
+        Rect bounds = panel.pBounds;
+        bounds.right = pin(bounds.left + width);
+        bounds.bottom = pin(bounds.top + height);
+        SetHeapPanelBounds(at.vi.GetFPHeap(), bounds);
+    }
+    return width == wantedWidth && height == wantedHeight ? MgErr{kErrNone} : MgErr{kErrBadArg};
+}
+// Of the window while the program runs: as it is, a dialog, a palette, or the only one that the user can work in.
+MgErr Appearance(const Access& at) {
+    constexpr uint16_t kOwnBits = 0x603, kLooks[] = {0, 0, 0x602, 0x202, 0x1};
+    const uint16_t kind = at.vi.windowKind;
+    if (at.IsRead()) return at.Give(kind & 0x1 ? 4u : (kind & 0x402) == 0x402 ? 2u : kind & 0x2 ? 3u : 1u);
+    const int32_t look = at.TakeNumber();
+    if (look < 1 || look > 4) return kErrBadArg;
+    SetVIFlagWord(at.vi, uint16_t((kind & ~kOwnBits) | kLooks[look]), VIWord::kWindowKind);
+    return kErrNone;
+}
+
+MgErr RunTimeMenu(const Access& at) {
+    if (!at.HasPath()) return kErrBadArg;
+    auto* const path = static_cast<Path*>(at.entry.data);
+    return at.IsRead() ? GetVIRunTimeMenuPath(&at.vi, path) : SetVIRunTimeMenuPath(&at.vi, *path);
+}
+
+// Switches: a bit of one of the VI's words.
+
+enum class Write : uint8_t { kYes, kNotServed, kBad };
+struct Switch {
+    uint16_t id;
+    VIWord word;
+    uint32_t bits;
+    Write write = Write::kYes;
+    bool isInverted = false;
+};
+constexpr Switch kSwitches[] = {
+    {505, VIWord::kWindowKind, 0x4},
+    {506, VIWord::kWindowKind, 0x8},
+    {507, VIWord::kWindowKind, 0x30},
+    {508, VIWord::kWindowFlags, 0x80, Write::kYes, true},
+    {509, VIWord::kWindowFlags, 0x100},
+    {513, VIWord::kWindowFlags, 0x10},
+    {514, VIWord::kWindowFlags, 0x8},
+    {515, VIWord::kHiddenButtons, 0x1, Write::kYes, true},
+    {516, VIWord::kHiddenButtons, 0x20, Write::kYes, true},
+    {517, VIWord::kHiddenButtons, 0x80, Write::kYes, true},
+    {518, VIWord::kInstrState, 0x200, Write::kNotServed},
+    {520, VIWord::kWindowKind, 0x1},
+    {521, VIWord::kFlags, 0x400, Write::kNotServed},
+    {522, VIWord::kFlags, 0x8000},
+    {523, VIWord::kFlags, 0x40},
+    {524, VIWord::kFlags, 0x4000, Write::kNotServed},
+    {525, VIWord::kFlags, 0x1000020, Write::kNotServed},
+    {550, VIWord::kInstrState, 0x20},
+    {551, VIWord::kInstrState, 0x8000},
+    {555, VIWord::kFlags, 0x1000, Write::kNotServed},
+    {575, VIWord::kWindowFlags, 0x400},
+    {577, VIWord::kFlags2, 0x10000000, Write::kNotServed},
+    {581, VIWord::kWindowKind, 0x2},
+    {583, VIWord::kWindowKind, 0x20},
+    {584, VIWord::kWindowKind, 0x10},
+    {600, VIWord::kFlags2, 0x2},
+    {611, VIWord::kFlags2, 0x80000000},
+    {612, VIWord::kFlags2, 0x4},
+    {619, VIWord::kFlags3, 0x2000000},
+    {620, VIWord::kFlags3, 0x4000000},
+    {622, VIWord::kFlags2, 0x10},
+    {628, VIWord::kWindowKind, 0x40},
+    {643, VIWord::kFlags, 0x4000000},
+    {644, VIWord::kFlags2, 0x4000000},
+    {646, VIWord::kFlags3, 0x40000, Write::kBad},
+    {648, VIWord::kFlags, 0x80, Write::kBad, true},
+    {680, VIWord::kFlags2, 0x400, Write::kNotServed, true},
+    {684, VIWord::kFlags2, 0x2000, Write::kYes, true},
+    {700, VIWord::kFlags2, 0x4000},
+    {705, VIWord::kFlags5, 0x8, Write::kNotServed},
+};
+MgErr AccessSwitch(const Access& at, const Switch& its) {
+    const uint64_t word = GetVIFlagWord(at.vi, its.word);
+    const bool isOn = bool(word & its.bits) != its.isInverted;
+    constexpr uint32_t kIsNumber = 648;
+    if (at.IsRead()) return its.id == kIsNumber ? at.Give(uint32_t{isOn}) : at.Give(isOn);
+    if (its.write != Write::kYes) return its.write == Write::kBad ? kErrNoProperty : MgErr{kErrNotServed};
+    if (at.TakeBool() == isOn) return kErrNone;
+    constexpr uint32_t kModal = 0x1, kFloats = 0x2;  // never both
+    uint64_t now = at.TakeBool() != its.isInverted ? word | its.bits : word & ~uint64_t{its.bits};
+    if (its.word == VIWord::kWindowKind && (now & (kModal | kFloats)) == (kModal | kFloats))
+        now &= ~uint64_t{(kModal | kFloats) & ~its.bits};
+    SetVIFlagWord(at.vi, now, its.word);
+    return kErrNone;
+}
+
+// All others.
+
+struct Property {
+    uint16_t id;
+    MgErr (*access)(const Access& at);
+    Write write = Write::kYes;
+    bool isReadOnly = false;  // and says so
+    uint32_t flags = kPropWhileRunning | kPropOnTargets;
+};
+constexpr uint32_t kPlain = kPropWhileRunning | kPropOnTargets, kOfPanel = kPlain | kPropNeedsPanel,
+                   kOfWindow = kPlain | kPropOnUIThread;
+constexpr Property kProperties[] = {
+    {500, Name, Write::kNotServed},
+    {501, PathOfVI, Write::kYes, true},
+    {502, Description, Write::kNotServed},
+    {504, Reservation},
+    {510, RunTimePlace, Write::kYes, false, kOfPanel},
+    {511, RunTimePlace, Write::kYes, false, kOfPanel},
+    {512, ScrollBars, Write::kYes, false, kOfPanel},
+    {526, Priority, Write::kNotServed},
+    {532, HelpTag},
+    {533, HelpFile},
+    {534, PanelIsOpen, Write::kYes, false, kOfWindow},
+    {535, IsFrontWindow},
+    {536, Bounds, Write::kYes, false, kOfPanel},
+    {537, Zero, Write::kYes, true},  // what has been edited and isn't saved: nothing ever is, here
+    {538, Zero, Write::kYes, true},
+    {541, DataSize, Write::kYes, true},
+    {544, Relatives, Write::kYes, true},
+    {545, Relatives, Write::kYes, true},
+    {552, Origin, Write::kYes, false, kOfPanel},
+    {553, Title},
+    {554, Refnum, Write::kNotServed},
+    {556, Bounds, Write::kYes, false, kOfPanel},
+    {557, ExecState, Write::kYes, true},
+    {559, ExecSystem, Write::kNotServed},
+    {561, HasOwnTitle},
+    {562, Kind, Write::kYes, true},
+    {573, PanelRef, Write::kBad, false, kOfPanel},
+    {576, Signature, Write::kYes, true},
+    {580, RunTimeMenu},
+    {597, KeptOpen},
+    {598, ControlKind, Write::kNotServed},
+    {601, Appearance},
+    {608, WindowState, Write::kYes, false, kOfWindow},
+    {617, Signature, Write::kYes, true},
+    {623, Application, Write::kYes, true},
+    {627, Transparency, Write::kYes, false, kOfPanel},
+    {629, Monitor},
+    {635, HelpFlagA},
+    {640, Relatives, Write::kBad},
+    {641, Relatives, Write::kBad},
+    {642, Zero, Write::kYes, true},
+    {645, CloneName, Write::kBad},
+    {657, PanelIsLoaded, Write::kBad},
+    {658, Zero, Write::kBad},
+    {659, LibraryVersion, Write::kBad},
+    {664, Zero, Write::kBad},
+    {693, Relatives, Write::kYes, true},
+    {694, LibraryVersion, Write::kBad},
+    {695, CountDataSpaces, Write::kBad},
+    {698, HelpDocument},
+    {699, HelpFlagB},
+    {706, Version, Write::kNotServed},
+};
+template <class Row, size_t N>
+const Row* Find(const Row (&rows)[N], uint32_t id) {
+    const Row* const found = std::lower_bound(std::begin(rows), std::end(rows), id,
+                                              [](const Row& one, uint32_t wanted) { return one.id < wanted; });
+    return found != std::end(rows) && found->id == id ? found : nullptr;
+}
+
+constexpr uint16_t kFirst = 500, kLast = 710;
+constexpr uint16_t kNoProperties[] = {519, 563, 591, 602, 603, 604, 605, 606, 607,
+                                      609, 624, 636, 656, 662, 666, 669, 670, 704};
+
+// Of a panel that another one shows: its window is that one's.
+MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
+    static constexpr uint16_t kAnsweredFalse[] = {505, 506, 507, 510, 511, 512, 513, 520, 583, 584};
+    static constexpr uint16_t kRefused[] = {505, 506, 507, 510, 511, 512, 513, 520, 534,
+                                            536, 552, 556, 583, 584, 601, 608, 629};
+    constexpr uint32_t kIsOpen = 534, kWindowBounds = 536;
+    const uint32_t id = at.entry.id;
+    if (!at.vi.GetFPHeap() || HeapGetTop(at.vi.GetFPHeap()) == at.vi.GetFPHeap()) return kErrNone;
+    *isAnswered = true;
+    if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrInSubpanel;
+    if (at.IsRead() && std::binary_search(std::begin(kAnsweredFalse), std::end(kAnsweredFalse), id))
+        return at.Give(false);
+    if (at.IsRead() && id == kIsOpen) return at.Give(true);
+    if (at.IsRead() && id == kWindowBounds) return at.Give({0, 0, 0, 0});
+    *isAnswered = false;
+    return kErrNone;
+}
+
+}  // namespace
+
+uint32_t VIPropertyFlags(uint32_t property) {
+    const Property* const found = Find(kProperties, property);
+    return found ? found->flags : kPlain;
+}
+
+MgErr AccessVIProperty(VIRef& ref, PropEntry& entry) {
+    const Access at{{entry}, ref, *ref.TargetVI()};
+    if (!entry.data) return kErrNone;
+    const uint32_t id = entry.id;
+    if (id < kFirst || id > kLast || std::binary_search(std::begin(kNoProperties), std::end(kNoProperties), id)) {
+        DbgMsg(kDWarn) << (at.IsRead() ? "ViroGetAttribute" : "VISetAttribute") << ": bad selector: " << id;
+        return kErrNoProperty;
+    }
+    bool isAnswered = false;
+    const MgErr refused = RefuseInSubpanel(at, &isAnswered);
+    if (isAnswered) return refused;
+    return TryMgErr([&]() -> MgErr {
+        if (const Switch* const its = Find(kSwitches, id)) return AccessSwitch(at, *its);
+        const Property* const its = Find(kProperties, id);
+        if (!its) return kErrNotServed;
+        if (at.IsRead() || (its->write == Write::kYes && !its->isReadOnly)) return its->access(at);
+        return its->isReadOnly ? kErrReadOnly : its->write == Write::kBad ? kErrNoProperty : MgErr{kErrNotServed};
+    });
+}

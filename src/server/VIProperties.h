@@ -1,0 +1,22 @@
+// What programs read and change of a VI, by the numbers of its properties. ThisApp has made sure that the request is
+// allowed, and has loaded the panel where it is needed. On the UI thread.
+#pragma once
+#include "server/References.h"
+
+uint32_t VIPropertyFlags(uint32_t property);  // PropFlags of server/ObjectProperties.h
+
+// Reads or writes the one that the entry names. 1028: there is none; 1029: it can't be written; 1043: only editors have
+// it; 53: not on this system.
+MgErr AccessVIProperty(VIRef& ref, PropEntry& entry);
+
+// The states that programs know of a panel's window.
+enum PanelWindowState : uint32_t {
+    kPanelUnset = 0,
+    kPanelNormal = 1,
+    kPanelClosed = 2,
+    kPanelHidden = 3,
+    kPanelMinimized = 4,
+    kPanelMaximized = 5,
+};
+// 1151: it is no state of a window; 1013: it can't be opened.
+MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate);

@@ -1,0 +1,145 @@
+// A VI, its texts, and the library that it belongs to.
+#include <algorithm>
+
+#include "libraries/QXLibrary.h"
+#include "linker/InstanceVIs.h"
+#include "linker/LinkRef.h"
+#include "linker/VILinkObj.h"
+#include "panel/VIStringsImport.h"
+#include "qxrt/References.h"
+#include "server/ReferencesPriv.h"
+#include "server/VIMethodsPriv.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/VI.h"
+#include "vi/VIDependencies.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "vi/VIState.h"
+
+// Others may be in the middle of a call, or change the VI.
+static bool IsReservedElsewhere(const VIRef& ref) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto known = its.vis.find(ref.VI());
+    return known != its.vis.end() &&
+           std::any_of(known->second.refs.begin(), known->second.refs.end(),
+                       [&](const VIRef* other) { return other != &ref && other->GetReservation(); });
+}
+MgErr ImportVIStrings(VIRef& ref, MethodRequest& request) {
+    constexpr MgErr kErrNoFile = 1038;
+    const MethodParameters given(request);
+    VirtualInstrument& vi = *ref.VI();
+    if (ref.GetReservation() != VIRef::kForEditing &&
+        (!IsReservable(vi) || vi.GetExecState() > kVIIsIdle || IsReservedElsewhere(ref)))
+        return kErrVIIsBusy;
+    const Path strings = given.GetPath(1), log = given.GetPath(3);
+    if (!strings) return kErrNoFile;
+    if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) return kErrBadArg;
+    return ImportStringsIntoVI(&vi, strings, given.Bool(2), log);
+}
+
+MgErr GetCompilePlaces(VIRef&, MethodRequest& request) {
+    const MethodParameters given(request);
+    given.Give(0, 2);
+    given.Give(1, false);
+    return kErrNone;
+}
+MgErr LetVIBePurged(VIRef& ref, MethodRequest&) {
+    constexpr VIFlags3 kMayBePurged = MakeVIFlags3(0x20);
+    ref.VI()->flags3 |= kMayBePurged;
+    PostPurgeTestSet();
+    return kErrNone;
+}
+
+// What it is made of.
+
+MgErr GetDependencies(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    if (!given.Has(1) && !given.Has(2)) return kErrNone;
+    LinkObj* const object = ref.VI()->linkObj;
+    if (!object) return kErrNone;
+    DependencyOptions options;
+    options.root = given.Bool(3);
+    options.missing = given.Bool(7);
+    options.deep = given.Bool(9, true);
+    options.unsupported = given.Bool(10, true);
+    options.globals = given.Bool(11, true);
+    options.controls = given.Bool(12, true);
+    options.standard = given.Bool(13, true);
+    std::set<LinkIdentity> found;
+    if (MgErr err = GetVIDependencies(*object, options, &found, nullptr)) return err;
+    std::vector<std::string> names;
+    std::vector<Path> paths;
+    for (const LinkIdentity& one : found) {
+        names.push_back(one.GetDisplayString());
+        paths.push_back(one.GetPath());
+    }
+    const MgErr err = given.Has(1) ? GiveTexts(given.Value(1), names) : MgErr{kErrNone};
+    return err || !given.Has(2) ? err : GivePaths(given.Value(2), paths);
+}
+
+// One that was made from it, and lies in its file.
+MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request) {
+    constexpr MgErr kErrNotFound = 7;
+    const MethodParameters given(request);
+    given.Give(0, 0);
+    const LinkIdentity instance = GetInstanceVIIdentity(ref.VI()->Identity(), given.Text(1));
+    if (instance.IsNull()) return kErrNotFound;
+    OpenRequest open;
+    VirtualInstrument* const vi = FindVIByIdentity(instance);
+    const MgErr err = vi          ? OpenVIRefCore(*vi, open)
+                      : ref.owner ? ref.owner->OpenVIRefByPath(instance.GetPath(), open)
+                                  : kErrNotFound;
+    if (!err && open.ref) given.Give(0, static_cast<int32_t>(open.ref->refnum));
+    return err;
+}
+
+// Libraries.
+
+static void CollectVIs(const LibraryItem& folder, std::vector<const LibraryItem*>* found) {
+    for (const auto& item : folder.GetChildren()) {
+        if (item->kind == LibraryItemKind::kVI && item->member) found->push_back(item.get());
+        CollectVIs(*item, found);
+    }
+}
+static const LibraryItem* FindItemOf(const VirtualInstrument& vi) {
+    const QXLibrary* const library = GetOwningLibrary(vi);
+    return library && vi.linkObj ? library->FindMember(*vi.linkObj) : nullptr;
+}
+// The VI before it in its library, or behind it; after the last one comes the first.
+MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kPrevious = 1150;
+    const MethodParameters given(request);
+    if (!given.Has(0)) return kErrNone;
+    given.Give(0, static_cast<int32_t>(ref.refnum));
+    const LibraryItem* const own = FindItemOf(*ref.VI());
+    if (!own) return kErrNone;
+    std::vector<const LibraryItem*> members;
+    CollectVIs(own->library.root, &members);
+    const auto at = std::find(members.begin(), members.end(), own);
+    if (at == members.end()) return kErrNone;
+    const size_t count = members.size(), step = request.id == kPrevious ? count - 1 : 1;
+    const LibraryItem* const next = members[(size_t(at - members.begin()) + step) % count];
+    OpenRequest open;
+    open.open = ref.Options() & kOpenTrusted;
+    const MgErr err =
+        ref.owner ? ref.owner->OpenVIRefByPath(next->member->GetIdentity().GetPath(), open) : kErrNoAppRef;
+    given.Give(0, err || !open.ref ? 0 : static_cast<int32_t>(open.ref->refnum));
+    return err;
+}
+
+MgErr GetLibraryAccess(VIRef& ref, MethodRequest& request) {
+    enum Access : int32_t { kPrivate = 0, kNoLibrary = 1, kPublic = 2 };
+    const LibraryItem* const item = FindItemOf(*ref.VI());
+    const ItemScope scope = item ? item->GetScope() : ItemScope::kNone;
+    MethodParameters(request).Give(0, int32_t{scope == ItemScope::kPublic    ? kPublic
+                                              : scope == ItemScope::kPrivate ? kPrivate
+                                                                             : kNoLibrary});
+    return kErrNone;
+}
+MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    const QXLibrary* const library = GetOwningLibrary(*ref.VI());
+    given.Give(0, library != nullptr);
+    return given.Give(1, library ? library->GetIdentity().GetDisplayString() : std::string());
+}

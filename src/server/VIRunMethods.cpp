@@ -1,0 +1,181 @@
+// Programs run other VIs and abort them.
+#include "execsys/CleanupProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/Reservations.h"
+#include "execsys/Resets.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
+#include "qxrt/References.h"
+#include "server/CallRequest.h"
+#include "server/ReferencesPriv.h"
+#include "server/ServerTexts.h"
+#include "server/VIMethodsPriv.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr MgErr kErrBroken = 1003, kErrRunsNoMore = 1198, kErrNoAccess = 1390, kErrRestricted = 1559;
+
+// A run that somebody waits for, or with which the reference ends.
+class VIRun final : public AsyncRef {
+public:
+    VIRun(const VIRef& ref, bool closesRef) : AsyncRef(ref.owner.get()), refnum(ref.refnum), m_closesRef(closesRef) {}
+    const char* GetClassName() const override { return "ThisAppVIMethAsyncRef"; }
+
+    MgErr Start(VirtualInstrument& vi) {
+        // Before it starts: it may end at once.
+        AddRef();
+        MgErr err = SetCleanupProcForVI(&vi, HasEnded, this, kCleanOnIdle);
+        if (!err) err = SetCleanupProcForVI(&vi, WasAborted, this, kCleanOnReset);
+        if (!err) err = vi.Execution().Go();
+        if (!err) return kErrNone;
+        SetCleanupProcForVI(&vi, HasEnded, this, kCleanRemove);
+        SetCleanupProcForVI(&vi, WasAborted, this, kCleanRemove);
+        Release();
+        return err;
+    }
+    const uint32_t refnum;
+    void UserCancel() override {  // who waited doesn't any more, and the program needn't go on
+        AsyncRef::UserCancel();
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        if (ref && ref->VI() && !(ref->Options() & kOpenForCalls)) ref->TargetVI()->Execution().Abort();
+    }
+
+private:
+    static void WasAborted(void* self) { static_cast<VIRun*>(self)->m_wasAborted = true; }
+    static void HasEnded(void* self) {
+        const auto its = Held<VIRun>::Adopt(static_cast<VIRun*>(self));
+        std::string text;
+        const Held<VIRef> ref = ResolveVIRef(its->refnum);
+        if (ref) ref->ClearFlags(VIRef::kStartedRun);
+        if (ref && ref->VI()) {
+            SetCleanupProcForVI(ref->VI(), WasAborted, self, kCleanRemove);
+            if (its->m_wasAborted) AddServerText(&text, kTextAborted, GetVIDisplayName(ref->VI()));
+        }
+        its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
+        if (its->m_closesRef) PostVIRefRelease(its->refnum);
+    }
+    const bool m_closesRef;
+    bool m_wasAborted = false;
+};
+
+// Each VI once: those that call each other are reserved by one pass.
+void SetHierarchyRunning(VirtualInstrument& vi) {
+    for (VirtualInstrument* one = &vi; one; one = one->NextClone()) one->Execution().SetVIRunning();
+    ReserveUnreserveSubVIs(&vi, true);
+}
+void SetHierarchyIdle(VirtualInstrument& vi) {
+    for (VirtualInstrument* one = &vi; one; one = one->NextClone()) one->Execution().SetVIIdle();
+    ReserveUnreserveSubVIs(&vi, false);
+}
+bool CodeRuns(const VirtualInstrument& vi) {
+    const DataSpace* const program = vi.Execution().DataBlock();
+    return program && program->Header()->IsReserved();
+}
+
+void CloseVIRef(void* refnum) {
+    VIRefRelease(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)));
+}
+
+}  // namespace
+
+MgErr RunVI(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    VirtualInstrument& vi = *ref.TargetVI();
+    const bool waits = given.Bool(1, true), closesRef = given.Bool(2);
+    const auto fail = [&](MgErr err) {
+        if (err == kErrVIIsBusy && ref.GetFlags() & VIRef::kKeptByEngine) return kErrRunsNoMore;
+        if (err == kErrVIIsBusy || err == kErrBroken)
+            AddServerText(&request.errorText, kTextPathNotOpened, GetVIDisplayName(&vi));
+        return err;
+    };
+    if (!vi.GetExecState()) return fail(kErrBroken);
+    if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
+    if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
+    if (GetSetting("numStatusItemsToLog"))
+        DbgMsg(kDPrintf) << "kVIMRunInstrument -- Running: " << GetVIDisplayName(&vi).c_str();
+    if (!waits && !closesRef) return fail(vi.Execution().Go());
+    if (waits && !request.pending) return kErrBadArg;  // nobody would hear of the end
+    const auto run = Held<VIRun>::Adopt(new VIRun(ref, closesRef));
+    if (const MgErr err = run->Start(vi)) return fail(err);
+    if (!waits) return kErrNone;
+    ref.SetFlags(VIRef::kStartedRun);
+    run->AddRef();  // for who waits
+    *request.pending = run.get();
+    return kErrInProgress;
+}
+
+MgErr AbortVI(VIRef& ref, MethodRequest&) {
+    const bool hasOwnMemory = ref.Options() & kOpenForCalls;
+    if (!(hasOwnMemory ? ref.TargetVI() : ref.VI())->Execution().Abort()) return kErrNone;
+    if (ProxyCallerAsyncRef* const call = ref.CallOfCaller();
+        call && call->GetStage() == ProxyCallerAsyncRef::kRunning) {
+        call->UserCancel();
+        return kErrNone;
+    }
+    const Held<AsyncCallPool> pool = VIRefs::PoolOf(ref);
+    return pool && pool->AbortAll() ? MgErr{kErrNone} : MgErr{kErrVIIsBusy};
+}
+
+MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
+    enum Operation : int32_t {
+        kMarkAsRunning = 1,
+        kMarkAsIdle,
+        kRunAgainAndAgain,
+        kRunOnce,
+        kOfDebugger,
+        kOfDebugger2
+    };
+    constexpr MgErr kErrRunning = 36;
+    VirtualInstrument& vi = *ref.VI()->GetMasterVI();
+    const uint32_t state = vi.GetExecState();
+    switch (MethodParameters(request).Number(1)) {
+        case kMarkAsRunning:
+            if (state & kVIRuns || !vi.GetFPHeap()) return kErrRunning;
+            SetHierarchyRunning(vi);
+            return kErrNone;
+        case kMarkAsIdle:
+            // One whose own code runs becomes idle when that ends.
+            if (state & kVIRuns && !CodeRuns(vi)) SetHierarchyIdle(vi);
+            return kErrNone;
+        case kRunAgainAndAgain:
+            vi.Execution().SetFreeRun(true);
+            return kErrNone;
+        case kRunOnce:
+            vi.Execution().SetFreeRun(false);
+            return kErrNone;
+        case kOfDebugger:
+        case kOfDebugger2:
+            return kErrNotServed;
+        default:
+            return kErrNone;
+    }
+}
+
+MgErr ReleaseWhenVIStops(VIRef& ref, MethodRequest& request) {
+    const auto refnum = static_cast<uint32_t>(MethodParameters(request).Number(1));
+    const Held<VIRef> other = ResolveVIRef(refnum);
+    if (!other || !other->owner || !other->owner->IsLocal()) return kErrBadArg;
+    DataSpace* const target = ref.Target();
+    DataSpace* const top = target ? TopLevelDataSpace(target->Header()) : nullptr;
+    VirtualInstrument* const runs = top ? top->Header()->vi : nullptr;
+    constexpr uint32_t kAnyRun = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
+    if (!runs || !(runs->GetExecState() & kAnyRun)) return kErrBadArg;
+    void* const argument = reinterpret_cast<void*>(uintptr_t{refnum});
+    SetCleanupProcForVI(runs, CloseVIRef, argument, kCleanRemove);
+    return SetCleanupProcForVI(runs, CloseVIRef, argument, kCleanOnIdle) ? MgErr{kErrGeneric} : MgErr{kErrNone};
+}
+
+// Code that counts for the profiler isn't made yet, so there is nothing to clear.
+MgErr ClearProfile(VIRef& ref, MethodRequest&) {
+    return ref.Target() ? MgErr{kErrNone} : MgErr{kErrBadArg};
+}
+
+MgErr GrowClonePool(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    const Held<AsyncCallPool> pool = VIRefs::PoolOf(ref);
+    if (!pool) return kErrBadArg;
+    const MgErr err = pool->Grow(given.Number(2, -1));
+    given.Give(1, pool->CountCallers());
+    return err;
+}

@@ -1,0 +1,229 @@
+// The panels of VIs: programs open, place and close their windows.
+#include <algorithm>
+
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
+#include "heapobjs/PaneSizing.h"
+#include "panel/KeyFocus.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelOpening.h"
+#include "panel/WindowMenus.h"
+#include "panel/WindowState.h"
+#include "server/ObjectRefs.h"
+#include "server/ReferencesPriv.h"
+#include "server/VIMethodsPriv.h"
+#include "server/VIProperties.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VIState.h"
+#include "windows/Windows.h"
+
+MgErr ResetToDefaults(VIRef& ref, MethodRequest&) {
+    constexpr uint64_t kNotChangeable = 0x400800;  // the panel shows something else than the program's values
+    VirtualInstrument& vi = *ref.TargetVI();
+    if (vi.GetInstrState() & kNotChangeable) return kErrVIIsBusy;
+    return RevertPanelToDefaults(vi.GetFPHeap()) & kReplyFailed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+}
+
+MgErr CallTopLeftPane(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kFirstId = 1028, kPaneMethod = 1689232392;
+    Pane* const pane = GetTopLeftPane(ref.TargetVI()->GetFPHeap());
+    if (!pane) return kErrBadArg;
+    MethodCall call;
+    call.id = kPaneMethod + (request.id - kFirstId);
+    call.parameters = request.parameters;
+    call.count = request.count;
+    pane->Method(call);
+    return call.error;
+}
+
+// Windows.
+
+static WindHandle WindowOf(const VirtualInstrument& vi) {
+    return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr;
+}
+
+MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate) {
+    constexpr MgErr kErrNoSuchState = 1151;
+    if (state > kPanelMaximized) return kErrNone;
+    if (state == kPanelUnset || state == kPanelClosed) return kErrNoSuchState;
+    const VIHold hold(vi);
+    if (!WindowOf(vi) && !OpenFrontPanel(&vi, state != kPanelHidden)) return kErrNoPanel;
+    static constexpr int32_t kStates[] = {0, kNormalWindow, 0, kHiddenWindow, kMinimizedWindow, kMaximizedWindow};
+    if (const WindHandle window = WindowOf(vi)) WSetWindowState(window, kStates[state], activate);
+    return kErrNone;
+}
+MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kOnlyWhenClosed = 1060;
+    constexpr MgErr kErrIsOpen = 1150;
+    const MethodParameters given(request);
+    VirtualInstrument& vi = *ref.TargetVI();
+    if (MgErr err = EnsurePanel(vi)) return err;
+    if (request.id == kOnlyWhenClosed && WindowOf(vi)) return kErrIsOpen;
+    return SetPanelWindowState(vi, PanelWindowState(given.Number(2, kPanelNormal)), given.Bool(1, true));
+}
+MgErr CloseItsPanel(VIRef& ref, MethodRequest&) {
+    constexpr MgErr kErrNotOpen = 1149;
+    const VirtualInstrument& vi = *ref.TargetVI();
+    if (!WindowOf(vi)) return kErrNotOpen;
+    ClosePanel(HeapGetTop(vi.GetFPHeap()));
+    return kErrNone;
+}
+// The places that hosts give besides are for windows within their own, which they make themselves.
+MgErr OpenPanelForHost(VIRef& ref, MethodRequest&) {
+    return OpenFrontPanel(ref.TargetVI(), true) ? MgErr{kErrNone} : MgErr{kErrBadArg};
+}
+
+MgErr CenterWindow(VIRef& ref, MethodRequest&) {
+    if (const WindHandle window = WindowOf(*ref.TargetVI())) CenterOnItsScreen(window);
+    return kErrNone;
+}
+
+MgErr AddWindowHold(VIRef& ref, MethodRequest& request) {
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        its.vis[ref.VI()].windowHolds++;
+    }
+    MethodParameters(request).Give(0, 0);
+    return kErrNone;
+}
+MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request) {
+    bool wasLast = false;
+    int32_t left;
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        uint32_t& holds = its.vis[ref.VI()].windowHolds;
+        if (holds) wasLast = !--holds;
+        left = static_cast<int32_t>(holds);
+    }
+    MethodParameters(request).Give(0, left);
+    const WindHandle window = wasLast ? WindowOf(*ref.VI()) : nullptr;
+    if (window) WSendCloseBox(window);
+    return kErrNone;
+}
+
+// Where the window is to be while the program runs.
+
+namespace {
+
+struct RunTimePlace {
+    explicit RunTimePlace(OHExtension* of) : its(*of) { Take(its, saved); }
+    void TakeBack() { Take(saved, its); }
+
+    struct Fields {
+        int16_t pRuntimeType, pRuntimeMonitor, pRuntimeTop, pRuntimeLeft, pRuntimeWidth, pRuntimeHeight;
+        uint8_t pUseStoredPos, pUseStoredSize;
+    };
+    template <class From, class To>
+    static void Take(const From& from, To& to) {
+        to.pRuntimeType = from.pRuntimeType;
+        to.pRuntimeMonitor = from.pRuntimeMonitor;
+        to.pRuntimeTop = from.pRuntimeTop;
+        to.pRuntimeLeft = from.pRuntimeLeft;
+        to.pRuntimeWidth = from.pRuntimeWidth;
+        to.pRuntimeHeight = from.pRuntimeHeight;
+        to.pUseStoredPos = from.pUseStoredPos;
+        to.pUseStoredSize = from.pUseStoredSize;
+    }
+    OHExtension& its;
+    Fields saved;
+};
+
+struct Pair {
+    int32_t first = 0, second = 0;
+};
+Pair TakePair(const QXDataPtr& value) {
+    if (!value.type || value.ArrayElementCount() < 2) return {};
+    return {value.Element(0).GetInt32(), value.Element(1).GetInt32()};
+}
+void GivePair(const QXDataPtr& value, Pair pair) {
+    if (!value.data || !value.type || value.ArrayElementCount() < 2) return;
+    value.Element(0).SetInt32(pair.first);
+    value.Element(1).SetInt32(pair.second);
+}
+
+}  // namespace
+
+MgErr GetRunTimePosition(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    const OHExtension& its = *HeapExtension(ref.TargetVI()->GetFPHeap());
+    given.Give(1, int32_t{its.pRuntimeType});
+    GivePair(given.Value(2), {its.pRuntimeLeft, its.pRuntimeTop});
+    GivePair(given.Value(3), {its.pRuntimeWidth, its.pRuntimeHeight});
+    given.Give(4, int32_t{its.pRuntimeMonitor});
+    given.Give(5, !its.pUseStoredPos);
+    given.Give(6, !its.pUseStoredSize);
+    return kErrNone;
+}
+MgErr SetRunTimePosition(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kFirstId = 1094;
+    const MethodParameters given(request);
+    ObjectHeap* const heap = ref.TargetVI()->GetFPHeap();
+    RunTimePlace place(HeapExtension(heap));
+    OHExtension& its = place.its;
+    const auto type = static_cast<RunTimePosition>(request.id - kFirstId);
+    its.pRuntimeType = type;
+    bool isGood = true;
+    if (type == kRunCentered || type == kRunMaximized || type == kRunMinimized) {
+        const int32_t monitor = given.Number(1);
+        isGood = monitor >= 0 && monitor <= WScreenCount();
+        its.pRuntimeMonitor = static_cast<int16_t>(monitor);
+    }
+    if (type == kRunCentered || type == kRunAtPlace) {
+        const Pair size = TakePair(given.Value(2));
+        its.pUseStoredSize = given.Has(2);
+        if (its.pUseStoredSize) {
+            const bool fits = size.first > 0 && size.first >= its.minPanelSize.h && size.first <= INT16_MAX &&
+                              size.second > 0 && size.second >= its.minPanelSize.v && size.second <= INT16_MAX;
+            isGood = isGood && fits;
+            its.pRuntimeWidth = static_cast<int16_t>(size.first);
+            its.pRuntimeHeight = static_cast<int16_t>(size.second);
+        }
+    }
+    if (type == kRunAtPlace) {
+        const Pair point = TakePair(given.Value(1));
+        its.pUseStoredPos = given.Has(1);
+        if (its.pUseStoredPos) {
+            its.pRuntimeLeft = static_cast<int16_t>(std::clamp(point.first, INT16_MIN, INT16_MAX));
+            its.pRuntimeTop = static_cast<int16_t>(std::clamp(point.second, INT16_MIN, INT16_MAX));
+        }
+    }
+    if (!isGood) {
+        place.TakeBack();
+        return kErrBadArg;
+    }
+    const bool runs = ref.TargetVI()->GetExecState() & ~uint32_t{kVIIsIdle};
+    if (runs && type != kRunAsItIs && place.saved.pRuntimeType != type && HeapGetWindow(heap))
+        SetVIWindowState(heap, kEnterRunLook);
+    return kErrNone;
+}
+
+// Keys.
+
+MgErr EndTextEntry(VIRef& ref, MethodRequest&) {
+    if (ObjectHeap* const heap = ref.TargetVI()->GetFPHeap()) FinishKeyFocusEdit(heap);
+    return kErrNone;
+}
+MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    BasicObject* const focus = HeapExtension(ref.TargetVI()->GetFPHeap())->keyFocus;
+    uint32_t refnum = 0;
+    if (focus && given.Has(0))
+        if (MgErr err = GetObjRefnum(focus, 0, -1, 0, nullptr, &refnum)) return err;
+    given.Give(0, static_cast<int32_t>(refnum));
+    given.Give(1, focus != nullptr);
+    return kErrNone;
+}
+
+// Panels aren't shown on other machines yet.
+MgErr ListRemoteClients(VIRef&, MethodRequest& request) {
+    const MethodParameters given(request);
+    given.Give(2, -1);
+    QXDataPtr clients = given.Value(1);
+    return clients.data && clients.type.IsArray() ? clients.SetArraySize(0) : MgErr{kErrNone};
+}
+MgErr DisconnectRemoteClient(VIRef&, MethodRequest&) {
+    return kErrBadArg;
+}

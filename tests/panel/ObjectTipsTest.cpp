@@ -1,0 +1,43 @@
+#include "panel/ObjectTips.h"
+
+#include "heapobjs/ObjNames.h"
+#include "panel/EventPanel.h"
+#include "windows/TipStrips.h"
+
+namespace {
+
+class ObjectTipsThreadTest : public EventPanelTest {
+protected:
+    void MoveTo(Point where) {
+        WEvent move = {};
+        move.what = weMouseMove;
+        move.window = window;
+        move.input.where = where;
+        WSendEvent(&move);
+    }
+};
+
+TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
+    const Point on = {20, 40}, beside = {60, 40};
+    MoveTo(on);
+    MoveTo(beside);
+    EXPECT_EQ(nullptr, WTipStripOwner()) << "it has none";
+    const struct {
+        int32_t cnt = 4;
+        uint8_t str[4] = {'S', 't', 'o', 'p'};
+    } text;
+    ASSERT_EQ(0, SetObjDescriptionString(boolean, reinterpret_cast<const LStr*>(&text), kTipStripText));
+    MoveTo(on);
+    EXPECT_EQ(nullptr, WTipStripOwner()) << "not at once";
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WTipStripOwner() == window; }));
+    MoveTo(beside);
+    EXPECT_EQ(nullptr, WTipStripOwner());
+    MoveTo(on);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WTipStripOwner() == window; }));
+    ClosePanel(Panel());  // with its tip
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, WTipStripOwner());
+    EndProgram();
+}
+
+}  // namespace

@@ -1,0 +1,238 @@
+// Windows of programs: where they go when these run, their buttons, and panels that open for calls.
+#include "panel/WindowState.h"
+
+#include <deque>
+
+#include "context/Contexts.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCall.h"
+#include "panel/EventPanel.h"
+#include "panel/PanelImages.h"
+#include "panel/Toolbar.h"
+#include "panel/UpdateQueue.h"
+#include "panel/VIPanelImage.h"
+#include "panel/WindowAreas.h"
+#include "qxrt/ImageData.h"
+#include "qxrt/References.h"
+#include "server/References.h"
+#include "typedesc/TDTable.h"
+#include "typedesc/Table.h"
+#include "vi/VISet.h"
+#include "windows/Windows.h"
+
+namespace {
+
+class WindowStateThreadTest : public PanelProgramsTest {  // the program runs until its control is true
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        context = std::make_unique<TestContext>();
+        const Diagram untilItIsTrue = [](DSHeader* own, QE*, int64_t state) -> int64_t {
+            uint8_t isTrue = 0;
+            ReadDCOTransferData(own, 0, &isTrue, kReadAlways, nullptr, nullptr);
+            return isTrue ? kEndOfDiagram : -state;
+        };
+        program = std::make_unique<LoadedVI>(untilItIsTrue, std::vector<Terminal>{{GetBooleanTDR(), false}},
+                                             std::vector<LoadedVI*>{}, VIFlags(), "Program.vi", *context);
+        program->Init();
+        MakeFullPanel(program->vi);
+        HeapExtension(Heap())->pBounds = {0, 0, 120, 260};
+        ASSERT_EQ(0, TestSetInsert(program->vi));
+    }
+    void TearDown() override {
+        if (program) TestSetRemove(program->vi);
+        program.reset();
+        context.reset();
+        PanelProgramsTest::TearDown();
+    }
+    WindHandle Open() {
+        EXPECT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        return HeapGetWindow(Heap());
+    }
+    bool Runs() const { return program->vi.Execution().IsRunning(); }
+    bool Ends() const {
+        return WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; });
+    }
+    std::unique_ptr<TestContext> context;
+    ObjectHeap* Heap() const { return program->vi.GetFPHeap(); }
+    static Rect Place(WindHandle window) {
+        Rect r;
+        WGetContentRect(window, &r);
+        return r;
+    }
+    void Press(WindHandle window, Point where) {
+        WEvent up = {};
+        up.what = weMouseUp;
+        up.window = window;
+        up.input.where = where;
+        PostEventToQueue(up, false);
+        WEvent down = up;
+        down.what = weMouseDown;
+        down.input.character = 1;
+        WSendEvent(&down);
+        WindowsFixture::Pump();  // what nobody has followed
+    }
+};
+
+TEST_F(WindowStateThreadTest, AProgramsWindowGoesWhereItWasToldTo) {
+    OHExtension& panel = *HeapExtension(Heap());
+    panel.pRuntimeType = kRunAtPlace;
+    panel.pUseStoredPos = panel.pUseStoredSize = 1;
+    panel.pRuntimeLeft = 40;
+    panel.pRuntimeTop = 30;
+    panel.pRuntimeWidth = 160;
+    panel.pRuntimeHeight = 90;
+    const WindHandle window = Open();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    const Rect shell = [&] {
+        Rect r;
+        WGetShellRect(WGetStyle(window), &r);
+        return r;
+    }();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return Place(window).left == 40 + shell.left; }));
+    const Rect place = Place(window);
+    EXPECT_EQ(30 + shell.top, place.top);
+    EXPECT_EQ(160, RectWidth(&place));
+    EXPECT_EQ(90, RectHeight(&place));
+    EXPECT_EQ(90, RectHeight(&panel.pBounds)) << "the panel follows its window";
+    program->vi.Execution().Abort();
+    EXPECT_TRUE(Ends());
+}
+
+TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    EXPECT_EQ(0, HeapExtension(Heap())->pBounds.top) << "the panel has its own coordinates";
+    const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)}, abort = {run.v, int16_t(band.left + 110)};
+    Press(window, abort);
+    EXPECT_FALSE(Runs());
+    Press(window, run);
+    EXPECT_TRUE(Runs());
+    Press(window, run);
+    EXPECT_TRUE(Runs());
+    Press(window, abort);
+    EXPECT_TRUE(Ends());
+    program->vi.hiddenButtons = kNoAbortButton;
+    Press(window, run);
+    Press(window, abort);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(Runs()) << "there is no such button";
+    program->vi.Execution().Abort();
+    EXPECT_TRUE(Ends());
+}
+
+// A dialog: its panel shows as long as its caller waits for it.
+TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
+    constexpr VIFlags kOpensForCalls = MakeVIFlags(0x8000), kClosesAfterwards = MakeVIFlags(0x40);
+    program->vi.flags |= kOpensForCalls | kClosesAfterwards;
+    ApplyVIOptions(program->vi.Execution().DataBlock()->Header());
+    const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
+        if (state != kDiagram) return kEndOfDiagram;
+        Call(own, element, 0, kDiagram + 1);
+        constexpr uint32_t kHasOptions = 1;
+        LoadedVI::NodeOf(own, 0).table.site.flags = kHasOptions;
+        return 1;
+    };
+    LoadedVI caller(calls, {}, {program.get()}, {}, "Caller.vi");
+    caller.Init({program.get()});
+    ServePanelsOfPrograms();
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); }));
+    const uint8_t isTrue = 1;
+    EXPECT_EQ(0, WriteQXGlobal(program->vi.Execution().DataBlock()->Header(), 0, &isTrue, nullptr, nullptr));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(nullptr, HeapGetWindow(Heap()));
+}
+
+// Whether or not its window shows.
+TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
+    auto* const box = AddControl<StdBool>(static_cast<SuperCluster*>(HeapExtension(Heap())->root), kBooleanClass,
+                                          GetBooleanTDR(), {10, 20, 50, 100});
+    auto* const face = AddPart<Cosmetic>(box, kCosmeticClass, kFramePart, {10, 20, 50, 100});
+    face->image = GetPanelImage(346);  // a plain area
+    face->bgColor = face->fgColor = 0x0000FF;
+    const auto colorAt = [&](const PanelImageOptions& options, int32_t v, int32_t h) {
+        int32_t image = 0;
+        EXPECT_EQ(0, GetVIPanelImage(program->vi, options, &image));
+        ImageData data = {};
+        EXPECT_EQ(0, IImageToImageData(image, 24, &data));
+        const uint8_t* const pixel = *data.image + 4 + 3 * (v * (data.right - data.left) + h);
+        const uint32_t color = uint32_t(pixel[0] << 16 | pixel[1] << 8 | pixel[2]);
+        IDisposeImageData(&data);
+        IRelease(image);
+        return color;
+    };
+    EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
+    EXPECT_NE(0x0000FFu, colorAt({}, 80, 60));
+    PanelImageOptions half;
+    half.width = 130;
+    EXPECT_EQ(0x0000FFu, colorAt(half, 15, 30));
+    EXPECT_NE(0x0000FFu, colorAt(half, 30, 60));
+    Open();
+    EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
+}
+
+// A damaged program can ask for anything with values of any type.
+TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
+    const OpenTable table;
+    ASSERT_EQ(0, table.Error());
+    constexpr int32_t kArrayOfStrings = 908, kImageData = 169;
+    const TDImpPtr types[] = {GetInt32TDR(),   GetBooleanTDR(),
+                              GetStringTDR(),  GetPathTDR(),
+                              GetVariantTDR(), LazyInitTDRTableEntry(kArrayOfStrings),
+                              GetFloat64TDR(), LazyInitTDRTableEntry(kImageData)};
+    for (const bool isOpen : {false, true}) {
+        if (isOpen) Open();
+        OpenRequest open;
+        ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+        constexpr uint32_t kOfApplications = 2000, kLastOfApplications = 290;
+        const auto ask = [&](uint32_t id, const TDImpPtr& type, bool isMethod, bool writes) {
+            constexpr int32_t kParameters = 6;
+            std::deque<QXLocalValue> values;
+            PropEntry entries[kParameters];
+            for (PropEntry& entry : entries) {
+                values.emplace_back(type);
+                ASSERT_EQ(0, values.back().InitDefault());
+                entry.flags = writes ? 0 : uint32_t{PropEntry::kRead};
+                entry.id = id;
+                entry.type = type;
+                entry.data = values.back().data;
+            }
+            if (isMethod) {
+                MethodRequest request;
+                request.id = id;
+                request.parameters = entries;
+                request.count = kParameters;
+                if (id < kOfApplications)
+                    open.ref->owner->VIDoMethod(*open.ref, request);
+                else
+                    open.ref->owner->AppDoMethod(UINT32_MAX, request);
+            } else {
+                VectorRequest request;
+                request.entries = entries;
+                request.count = 1;
+                if (id < kLastOfApplications)
+                    open.ref->owner->AppAttrVector(UINT32_MAX, request);
+                else
+                    open.ref->owner->VIAttrVector(*open.ref, request);
+            }
+        };
+        constexpr uint32_t kClosePanel = 1061, kCloseByProperty = 534, kWindowState = 608;
+        for (const TDImpPtr& type : types) {
+            for (uint32_t id = 1000; id < 1204; id++)
+                if (id != kClosePanel) ask(id, type, true, false);
+            for (uint32_t id = 500; id < 711; id++)
+                for (const bool writes : {false, true})
+                    if (!writes || (id != kCloseByProperty && id != kWindowState)) ask(id, type, false, writes);
+            for (uint32_t id = 0; id < kLastOfApplications; id++) ask(id, type, false, false);
+            for (uint32_t id = kOfApplications; id < 2480; id++) ask(id, type, true, false);
+            WindowsFixture::Pump();
+        }
+        VIRefRelease(open.ref->refnum);
+    }
+}
+
+}  // namespace

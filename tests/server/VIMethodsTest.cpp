@@ -1,0 +1,242 @@
+// What programs do with other VIs: open them, set their controls, run them, and read what they show.
+#include "server/VIMethods.h"
+
+#include "context/QXContext.h"
+#include "heapobjs/PropCall.h"
+#include "server/CalledVIs.h"
+#include "tdcore/QxVariant.h"
+#include "vi/Above.h"
+
+namespace {
+
+class VIMethodsThreadTest : public CallsThreadTest {
+protected:
+    struct Parameter {
+        TDImpPtr type;
+        void* data;
+    };
+    MgErr Do(uint32_t refnum, uint32_t method, std::vector<Parameter> parameters, AsyncRef** pending = nullptr) {
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        std::vector<PropEntry> entries(parameters.size());
+        for (size_t i = 0; i < entries.size(); i++) {
+            entries[i].flags = i ? 0 : uint32_t{PropEntry::kRead};
+            entries[i].type = parameters[i].type;
+            entries[i].data = parameters[i].data;
+        }
+        MethodRequest request;
+        request.id = method;
+        request.parameters = entries.data();
+        request.count = static_cast<int32_t>(entries.size());
+        request.pending = pending;
+        const MgErr err = ref->owner->VIDoMethod(*ref, request);
+        text = request.errorText;
+        return err;
+    }
+    std::string text;
+};
+constexpr uint32_t kRun = 1003, kAbort = 1004, kSetValue = 1051, kGetValue = 1052;
+
+std::vector<Terminal> Named() {
+    const auto named = [](const char* name) {
+        const TDImpPtr type = GetInt32TDR().StrippedCopy();
+        EXPECT_EQ(0, type.SetName(name));
+        return type.Canonical();
+    };
+    return {{named("number"), false}, {named("result"), true}};
+}
+
+// As compiled code does it, which gives its panel what it has computed.
+int64_t ShowTwice(DSHeader* program, QE*, int64_t) {
+    const int32_t result = 2 * Param<int32_t>(program, 0);
+    EXPECT_EQ(0, WriteDCOTransferData(program, 1, &result, kWriteFromDiagramAlways, nullptr, nullptr, 0));
+    gDone++;
+    return kEndOfDiagram;
+}
+
+TEST_F(VIMethodsThreadTest, ControlsAreSetAndReadByTheirNames) {
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    const uint32_t refnum = Open(twice, 0);
+    QXDataPtr name{GetStringTDR()};
+    ASSERT_EQ(0, name.Allocate());
+    QxVariant* value = QxVariant::Create();
+    const auto get = [&](const char* control) {
+        QxVariant* answer = nullptr;
+        EXPECT_EQ(0, name.SetString(control));
+        EXPECT_EQ(0, Do(refnum, kGetValue, {{GetVariantTDR(), &answer}, {GetStringTDR(), name.data}})) << text;
+        int32_t number = -1;
+        EXPECT_TRUE(answer && !answer->GetContents(&number, GetInt32TDR()));
+        delete answer;
+        return number;
+    };
+    const int16_t number = 21;
+    EXPECT_EQ(0, value->SetContents(&number, GetInt16TDR()));
+    EXPECT_EQ(0, name.SetString("number"));
+    EXPECT_EQ(0, Do(refnum, kSetValue, {{}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}})) << text;
+    EXPECT_EQ(21, get("number"));
+
+    EXPECT_EQ(0, name.SetString("nothing"));
+    EXPECT_EQ(1, Do(refnum, kSetValue, {{}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}}));
+    EXPECT_EQ("\"nothing\" not found", text);
+
+    AsyncRef* pending = nullptr;
+    ASSERT_EQ(kErrInProgress, Do(refnum, kRun, {}, &pending)) << text;
+    const auto run = Held<AsyncRef>::Adopt(pending);
+    bool hasEnded = false;
+    run->userData = &hasEnded;
+    run->callback = [](AsyncRef*, void* ended) { *static_cast<bool*>(ended) = true; };
+    EXPECT_TRUE(PumpUntil([&] { return hasEnded; }));
+    EXPECT_EQ(0, run->error);
+    EXPECT_EQ(1, gDone);
+    EXPECT_EQ(42, get("result"));
+    EXPECT_EQ(1000, Do(refnum, kAbort, {})) << "it doesn't run";
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    delete value;
+    name.Dispose();
+}
+
+TEST_F(VIMethodsThreadTest, ValuesTravelAsTexts) {
+    constexpr uint32_t kSetFlat = 1009, kGetFlat = 1010, kGetDefault = 1130;
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    const uint32_t refnum = Open(twice, 0);
+    DSHeader* const program = twice.vi.Execution().DataBlock()->Header();
+    const int32_t number = 7;
+    ASSERT_EQ(0, WriteQXGlobal(program, 0, &number, nullptr, nullptr));
+    QXLocalValue name(GetStringTDR()), flat(GetStringTDR());
+    UHandle type = nullptr;
+    ASSERT_EQ(0, name.SetString("number"));
+    EXPECT_EQ(0, Do(refnum, kGetFlat, {{GetStringTDR(), flat.data}, {GetStringTDR(), name.data}, {{}, &type}})) << text;
+    std::string bytes;
+    EXPECT_EQ(0, flat.GetString(&bytes));
+    EXPECT_EQ(std::string("\0\0\0\7", 4), bytes);
+    EXPECT_EQ(0, flat.SetString(std::string("\0\0\1\0", 4)));
+    const std::vector<Parameter> set = {{}, {GetStringTDR(), name.data}, {{}, &type}, {GetStringTDR(), flat.data}};
+    EXPECT_EQ(0, Do(refnum, kSetFlat, set)) << text;
+    int32_t now = 0;
+    EXPECT_EQ(0, ReadDCOTransferData(program, 0, &now, kReadAlways, nullptr, nullptr));
+    EXPECT_EQ(256, now);
+    EXPECT_EQ(0, flat.SetString("x"));
+    EXPECT_NE(0, Do(refnum, kSetFlat, set)) << "too short";
+    EXPECT_EQ(0, DSDisposeHandle(type));
+
+    QxVariant* value = nullptr;
+    EXPECT_EQ(0, Do(refnum, kGetDefault, {{GetVariantTDR(), &value}, {GetStringTDR(), name.data}}));
+    EXPECT_TRUE(value && !value->GetContents(&now, GetInt32TDR()));
+    EXPECT_EQ(0, now) << "whatever it is now";
+    delete value;
+    EXPECT_EQ(1036, Do(refnum, 1013, {}));
+    EXPECT_EQ(1036, Do(refnum, 1204, {}));
+    EXPECT_EQ(1043, Do(refnum, 1000, {})) << "only for editors";
+    EXPECT_EQ(0, Do(refnum, 1042, {}));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+TEST_F(VIMethodsThreadTest, PropertiesAnswerAndSayWhatTheyCannot) {
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    const uint32_t refnum = Open(twice, 0);
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    const auto access = [&](uint32_t id, const TDImpPtr& type, void* data, bool writes) {
+        PropEntry entry;
+        entry.flags = writes ? 0 : uint32_t{PropEntry::kRead};
+        entry.id = id;
+        entry.type = type;
+        entry.data = data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, ref->owner->VIAttrVector(*ref, request));
+        return request.error;
+    };
+    struct Case {
+        uint32_t id;
+        bool now, written;
+        MgErr err;
+    };
+    for (const Case& c : {Case{514, false, true, 0}, Case{505, true, false, 0}, Case{515, true, false, 0},
+                          Case{520, false, true, 0}, Case{525, false, true, 1043}, Case{646, false, true, 1028}}) {
+        uint8_t value = 2;
+        EXPECT_EQ(0, access(c.id, GetBooleanTDR(), &value, false)) << c.id;
+        EXPECT_EQ(c.now, value) << c.id;
+        value = c.written;
+        EXPECT_EQ(c.err, access(c.id, GetBooleanTDR(), &value, true)) << c.id;
+        EXPECT_EQ(0, access(c.id, GetBooleanTDR(), &value, false));
+        EXPECT_EQ(c.err ? c.now : c.written, value) << c.id;
+    }
+    EXPECT_EQ(0x39, twice.vi.windowKind) << "modal, and without a title bar";
+    uint32_t number = 2;
+    EXPECT_EQ(0, access(601, GetUInt32TDR(), &number, true)) << "a palette";
+    EXPECT_EQ(0x602u, twice.vi.windowKind & 0x603u);
+    EXPECT_EQ(0, access(601, GetUInt32TDR(), &number, false));
+    EXPECT_EQ(2u, number);
+    number = 101;
+    EXPECT_EQ(1, access(627, GetUInt32TDR(), &number, true));
+    EXPECT_EQ(1028, access(519, GetUInt32TDR(), &number, false));
+    EXPECT_EQ(1043, access(503, GetUInt32TDR(), &number, false));
+    EXPECT_EQ(1029, access(557, GetUInt32TDR(), &number, true));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
+    constexpr uint32_t kVersion = 55, kContextName = 122, kSetValue = 2111, kGetValue = 2112, kOpenVI = 2420;
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    const auto read = [&](uint32_t id, const TDImpPtr& type, void* data) {
+        PropEntry entry;
+        entry.id = id;
+        entry.type = type;
+        entry.data = data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
+        return request.error;
+    };
+    const auto call = [&](uint32_t id, std::vector<Parameter> parameters) {
+        std::vector<PropEntry> entries(parameters.size());
+        for (size_t i = 0; i < entries.size(); i++) {
+            entries[i].type = parameters[i].type;
+            entries[i].data = parameters[i].data;
+        }
+        MethodRequest request;
+        request.id = id;
+        request.parameters = entries.data();
+        request.count = static_cast<int32_t>(entries.size());
+        return application->AppDoMethod(application->selfRefnum, request);
+    };
+    uint32_t number = 0;
+    EXPECT_EQ(0, read(kVersion, GetUInt32TDR(), &number));
+    EXPECT_EQ(0x22318008u, number);
+    QXLocalValue name(GetStringTDR());
+    std::string found;
+    EXPECT_EQ(0, read(kContextName, GetStringTDR(), name.data));
+    EXPECT_EQ(0, name.GetString(&found));
+    EXPECT_EQ(QXContext::Find(*context)->GetName(), found);
+    EXPECT_EQ(1028, read(285, GetUInt32TDR(), &number));
+    EXPECT_EQ(1043, read(9, GetUInt32TDR(), &number));
+
+    EXPECT_EQ(0, name.SetString("speed"));
+    QxVariant* value = QxVariant::Create();
+    const int32_t speed = 12;
+    EXPECT_EQ(0, value->SetContents(&speed, GetInt32TDR()));
+    EXPECT_EQ(0, call(kSetValue, {{}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}}));
+    QxVariant* answer = nullptr;
+    uint8_t isThere = 0;
+    const std::vector<Parameter> get = {
+        {GetBooleanTDR(), &isThere}, {GetStringTDR(), name.data}, {GetVariantTDR(), &answer}};
+    EXPECT_EQ(0, call(kGetValue, get));
+    int32_t back = 0;
+    EXPECT_TRUE(isThere && answer && !answer->GetContents(&back, GetInt32TDR()));
+    EXPECT_EQ(12, back);
+    delete answer;
+    delete value;
+
+    EXPECT_EQ(0, name.SetString("Twice.vi"));
+    EXPECT_EQ(0, call(kOpenVI, {{GetUInt32TDR(), &number}, {GetStringTDR(), name.data}}));
+    EXPECT_TRUE(ResolveVIRef(number));
+    EXPECT_EQ(0, VIRefRelease(number));
+    EXPECT_EQ(1036, call(2475, {}));
+}
+
+}  // namespace
