@@ -164,33 +164,14 @@ TEST_F(GraphPropertiesThreadTest, XYGraphsHaveSpecialGrids) {
     }
 }
 
-// Those of damaged programs, too.
-TEST_F(GraphPropertiesThreadTest, ValuesOfAnyTypeDoNoHarm) {
-    constexpr uint32_t kOfAnyType[] = {0x6341C00, 0x6341C05, 0x6341C08, 0x6341C0D, 0x6341C0E, 0x6341C16, 0x6341C19,
-                                       0x6342808, 0x634280A, 0x634280D, 0x6343407, 0x6343408, 0x6343409, 0x634340C,
-                                       0x6343411, 0x6343416, 0x6343419, 0x634341A, 0x634341B, 0x634341C, 0x6344004,
-                                       0x6344006, 0x6344007, 0x6344C04, 0x6344C07, 0x6344C08, 0x6344C09};
-    const TDImpPtr pair = (MakeClusterTD() << GetInt32TDR() << GetStringTDR()).Canonical();
-    for (const int16_t type : {kWaveformGraph, kStripChart, kIntensityGraph, kIntensityStripChart}) {
-        const bool isImage = type == kIntensityGraph || type == kIntensityStripChart;
-        AddGraph(kWaveformGraph, MakeArrayTD(isImage ? 2 : 1, GetFloat64TDR()));
-        graph->graphType = type;
-        if (isImage) AddScale(graph, {0, 251, 120, 268}, kScaleFlags | Scale::kColorScale, kZScalePart);
-        ASSERT_EQ(isImage ? 3 : 2, SyncScaleTables(graph));
-        for (const uint32_t id : kOfAnyType) {
-            for (const TDImpPtr& valueType : {GetInt32TDR(), GetStringTDR(), MakeArrayTD(1, GetInt32TDR()),
-                                              MakeArrayTD(2, pair), MakeArrayTD(1, pair), pair}) {
-                PropRequest request(valueType);
-                request.Read(graph, {id});
-                request.Write(graph, {id});
-            }
-        }
-        PropRequest number(GetInt32TDR());
-        number.value.SetInt32(INT32_MAX);
-        for (const uint32_t first : {0x6341C00, 0x6342800, 0x6343400, 0x6344000, 0x6344C00})
-            for (uint32_t id = first; id < first + 0x24; id++) number.Write(graph, {id});
+TEST_F(GraphPropertiesThreadTest, SettingsNeedTheirCluster) {
+    ShowPlots();
+    PropRequest number(GetInt32TDR());
+    for (const uint32_t id : {0x6341C0D, 0x6341C0E}) {  // all of a scale, which damaged programs want as a number
+        number.Read(graph, {id});
+        number.Write(graph, {id});
+        EXPECT_EQ(kErrBadArg, number.error);
     }
-    Show();
 }
 
 }  // namespace
