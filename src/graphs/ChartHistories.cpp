@@ -57,11 +57,12 @@ int32_t WordOf(const ChartHistoryRing& ring, int32_t index) {
 int32_t CapacityOf(const ChartHistoryRing& ring) {
     return WordOf(ring, 0);
 }
-// The bytes of an entry; 0 when the buffer doesn't hold as many as its capacity says.
-int64_t EntrySize(const StripChartRec& record, const ChartHistoryRing& ring, bool hasRows) {
-    const int64_t size = int64_t{std::max(record.elementSize, 0)} * (hasRows ? WordOf(ring, 1) : 1);
+// The bytes of an entry; 0 when its elements are not of the type, or the buffer holds less than its capacity says.
+int64_t EntrySize(const StripChartRec& record, const ChartHistoryRing& ring, const EntryType& type) {
+    if (record.elementSize < 1 || uint32_t(record.elementSize) != type.element.DataSize()) return 0;
+    const int64_t size = int64_t{record.elementSize} * (type.hasRows ? WordOf(ring, 1) : 1);
     const int32_t capacity = CapacityOf(ring);
-    if (!size || size > INT32_MAX || !capacity || record.dataOffset < (hasRows ? 8 : 4)) return 0;
+    if (!size || size > INT32_MAX || !capacity || record.dataOffset < (type.hasRows ? 8 : 4)) return 0;
     return record.dataOffset + size * capacity <= DSGetHandleSize(ring.buffer) ? size : 0;
 }
 
@@ -85,7 +86,7 @@ bool MakeShownRing(StripChartRec* record, const EntryType& type) {
     const ChartHistoryRing& added = record->added;
     ChartHistoryRing& shown = record->shown;
     const bool fits = CapacityOf(shown) == CapacityOf(added) && (!type.hasRows || WordOf(shown, 1) == WordOf(added, 1));
-    if (fits && EntrySize(*record, shown, type.hasRows)) return true;
+    if (fits && EntrySize(*record, shown, type)) return true;
     const bool hasWaveforms = IsWaveformKind(type.kind);
     if (CapacityOf(shown) && hasWaveforms) return type.hasRows;  // the row comes with its new length
     const size_t header = type.hasRows ? 8 : 4, bytes = type.hasRows && hasWaveforms
@@ -119,7 +120,7 @@ bool TakeAdded(StripChartRec* record, const EntryType& type) {
     const ThMutexScope hold(record->mutex);
     SetUpRecordLocked(record, type);
     ChartHistoryRing& added = record->added;
-    const int64_t size = EntrySize(*record, added, type.hasRows);
+    const int64_t size = EntrySize(*record, added, type);
     const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
     if (count < 1 || !size || !MakeShownRing(record, type)) return false;
     ChartHistoryRing& shown = record->shown;
@@ -191,7 +192,7 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     const EntryType type = TypeOfEntries(chart);
     TakeAdded(record, type);
     const ChartHistoryRing& ring = record->shown;
-    const int64_t size = EntrySize(*record, ring, type.hasRows);
+    const int64_t size = EntrySize(*record, ring, type);
     const int32_t capacity = CapacityOf(ring), count = size ? std::clamp(ring.total, 0, capacity) : 0;
     const int32_t length = type.hasRows ? WordOf(ring, 1) : 1;
     const bool isTable = out.type.NumDims() == 2;
@@ -238,6 +239,7 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
 static MgErr AppendLocked(const StdGraph* chart, StripChartRec* record, const EntryType& type,
                           const QXDataPtr& values) {
     SetUpRecordLocked(record, type);
+    if (uint32_t(record->elementSize) != type.element.DataSize()) return kErrBadArg;
     const bool hasWaveforms = IsWaveformKind(type.kind);
     if (values.type.IsExpressDynamic()) return AppendLocked(chart, record, type, values.Element(0));
     const UHandle array = values.type.IsArray() ? *static_cast<const UHandle*>(values.data) : nullptr;
@@ -268,13 +270,19 @@ MgErr AddToChartHistory(const StdGraph* chart, const void* value) {
     return AppendLocked(chart, record, type, {ObjGetTDR(chart), const_cast<void*>(value)});
 }
 
+bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values) {
+    const EntryType type = TypeOfEntries(chart);
+    const TDImpPtr& given = values.IsArray() ? GetEltTDRFromContainer(values) : values;
+    if (type.hasRows ? !values.IsArray() : values.IsArray() && values.NumDims() != 1) return false;
+    return HasSameLayout(given, type.element) || (IsPlottableNumber(given) && IsPlottableNumber(type.element));
+}
+
 MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     StripChartRec* const record = FindChartRecord(chart);
-    if (!record || !record->mutex) return kErrBadArg;
+    if (!record || !record->mutex || !ChartTakesHistory(chart, values.type)) return kErrBadArg;
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
     if (!HasSameLayout(given, type.element)) {  // other numbers are converted
-        if (!IsPlottableNumber(given) || !IsPlottableNumber(type.element)) return kErrBadArg;
         QXLocalValue converted(values.type.IsArray() ? MakeArrayTD(values.type.NumDims(), type.element) : type.element);
         const MgErr err = converted.CopyFrom(values);
         return err ? err : WriteChartHistory(chart, converted);
@@ -291,11 +299,10 @@ ChartHistory::ChartHistory(const StdGraph* chart) {
     if (type.kind == kNotPlottable) return;
     m_isNew = TakeAdded(record, type);
     const ChartHistoryRing& ring = record->shown;
-    m_stride = EntrySize(*record, ring, type.hasRows);
+    m_stride = EntrySize(*record, ring, type);
     m_isTimed = IsWaveformKind(type.kind);
     m_element = type.element;
-    const bool fits = m_isTimed ? record->elementSize == int32_t(type.element.DataSize()) : true;
-    if (!m_stride || !fits) return;
+    if (!m_stride) return;
     m_capacity = CapacityOf(ring);
     m_end = std::max(ring.total, 0);
     m_position = std::clamp(ring.position, 0, m_capacity - 1);

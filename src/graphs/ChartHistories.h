@@ -19,6 +19,7 @@ MgErr AddToChartHistory(const StdGraph* chart, const void* value);  // of the ch
 // As an array of what was written, the oldest first. Of charts with rows it has two dimensions, or its elements are
 // dynamic data.
 MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out);
+bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values);  // of that type
 MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values);  // in the place of the present one
 
 struct ChartSamples {  // y is no number where the line breaks

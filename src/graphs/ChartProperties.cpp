@@ -22,7 +22,10 @@
 namespace {
 
 uint32_t UpdateModeProperty(StdGraph* chart, PropCall& call) {
-    if (!call.IsRead()) return SetChartUpdateMode(chart, call.TakeInt32() + 1, call.suppressDraw, call.useUpdate);
+    if (!call.IsRead()) {
+        const int32_t mode = std::clamp(call.TakeInt32(), -1, 3);  // those at the ends are no modes
+        return SetChartUpdateMode(chart, mode + 1, call.suppressDraw, call.useUpdate);
+    }
     const int32_t first = IsIntensityType(chart->graphType) ? kIntensitySweepChart : kSweepChart;
     return call.Give(std::clamp(2 - (chart->graphType - first), 0, 2));
 }
@@ -34,6 +37,7 @@ uint32_t HistoryProperty(StdGraph* chart, PropCall& call) {
         const MgErr err = value.data ? ReadChartHistory(chart, value) : MgErr{kErrNone};
         return err ? call.Fail(err) | kReplyFailed : 0;
     }
+    if (value.data && !ChartTakesHistory(chart, value.type)) return call.Fail(kErrBadArg);
     if (const MgErr err = ClearChart(chart)) return call.Fail(err);
     if (value.data) {
         if (const MgErr err = WriteChartHistory(chart, value)) return call.Fail(err);

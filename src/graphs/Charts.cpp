@@ -257,7 +257,10 @@ void ThinOut(const ScaleMap& map, ChartSamples* samples) {
     size_t kept = 0;
     for (size_t first = 0, end; first < count; first = end) {
         size_t least = first, most = first;
-        for (end = first + 1; end < count && columns[end] == columns[first] && !std::isnan(samples->y[end]); end++) {
+        const auto goesOn = [&](size_t i) {  // a gap is a run of its own
+            return i < count && columns[i] == columns[first] && !std::isnan(samples->y[i - 1] + samples->y[i]);
+        };
+        for (end = first + 1; goesOn(end); end++) {
             if (samples->y[end] < samples->y[least]) least = end;
             if (samples->y[end] > samples->y[most]) most = end;
         }

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "actions/ShortcutMenus.h"
+#include "dialogs/FileDialog.h"
 #include "editor/AppMenus.h"
 #include "editor/osupport.h"
 #include "graphs/Annotations.h"
@@ -16,6 +17,11 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/DebugStream.h"
+#include "panel/ObjectImages.h"
+#include "tdcore/SharedTDs.h"
 
 namespace {
 
@@ -46,6 +52,7 @@ enum Item : int32_t {
     kVisibleItemsItem = 191,
     kColorTableItem = 210,
     kScrollBarItem = 563,
+    kImageItem = 1179,
     kNewAnnotationItem = 1240,
     kDeleteAnnotationsItem = 1242,
     kToClipboardItem = 1501,
@@ -70,6 +77,28 @@ bool ShowsAnyScale(const StdGraph* graph, int32_t kind) {
     for (int32_t i = 0; const Scale* const scale = FindScale(graph, kind, i); i++)
         if (!scale->IsHidden()) return true;
     return false;
+}
+
+// Into a .bmp file that the user names.
+void SaveImage(StdGraph* graph) {
+    FileDialogRequest request;
+    request.options = kChoosesFiles | kChangesFolder | kForSaving | kChoosesOne;
+    request.pattern = "*.bmp";
+    const ObjWatcher watcher(graph);
+    PathRef chosen;
+    if (FileDialogSinglePath(request, &chosen) || !watcher) return;
+    AutoPath file(chosen);
+    uint8_t replaces = true;  // the dialog has asked
+    PropEntry parameters[5];
+    parameters[3].type = GetPathTDR();
+    parameters[3].data = file.Var();
+    parameters[4].type = GetBooleanTDR();
+    parameters[4].data = &replaces;
+    MethodCall call;
+    call.parameters = parameters;
+    call.count = int32_t(std::size(parameters));
+    HandleExportMethod(graph, call);
+    if (call.error) DbgMsg(kDWarn) << "The image of a graph isn't saved: error " << call.error;
 }
 
 class GraphMenu {
@@ -101,6 +130,7 @@ public:
         }
         BaseMenu* const exports = AddBelow(kExportItem, kExportMenu);
         Add(exports, kToClipboardItem, true, false);
+        Add(exports, kImageItem, true, false);
     }
     uint32_t Do(int32_t item) const {
         if (item >= kFirstPlaneItem && item <= kLastPlaneItem) {
@@ -163,6 +193,9 @@ public:
                 return 0;
             case kToClipboardItem:
                 CopyTextToClipboard(GraphDataAsText(m_graph));
+                return 0;
+            case kImageItem:
+                SaveImage(m_graph);
                 return 0;
             case kStripItem:
             case kScopeItem:

@@ -341,7 +341,7 @@ uint32_t GraphChartProperty(StdGraph* graph, PropCall& call) {
             return PlotAreaBoundsProperty(graph, call);
         case 0x1A:
             if (call.IsRead()) return call.Value().SetFloat32(graph->autoScaleDelay), 0;
-            graph->autoScaleDelay = std::max(call.Value().GetFloat32(), 0.0f);
+            graph->autoScaleDelay = std::max(0.0f, call.Value().GetFloat32());  // and of no number 0
             return 0;
         case 0x1B:
             return FrameColorProperty(graph, call);

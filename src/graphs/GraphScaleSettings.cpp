@@ -14,6 +14,7 @@
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -69,9 +70,18 @@ uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, do
 
 }  // namespace
 
+// Whether a program's value has a place for each of those settings.
+static bool HasPlaces(const TDImpPtr& type, int32_t which, uint32_t first = 0) {
+    const auto has = [](const TDImpPtr& cluster, uint32_t count) {
+        return cluster.IsCluster() && cluster.NumElts() >= count;
+    };
+    if (which == int32_t(GraphScaleAttr::OffsetAndMultiplier)) return has(type, 2);
+    return which || (has(type, first + 3) && has(GetEltTDR(type, first + 1), 2));
+}
+
 void GetGraphScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out) {
     const StdGraph* const graph = GraphOfScale(scale);
-    if (!graph || !out.data) return;
+    if (!graph || !out.data || !HasPlaces(out.type, which)) return;
     const auto is = [&](GraphScaleAttr attr) { return !which || which == int32_t(attr); };
     const auto place = [&](int32_t i) { return which ? out : out.Element(i); };
     if (is(GraphScaleAttr::Fit)) place(0).SetInt32(FindFit(graph, scale).isAlways ? kFitAlways : kFitOff);
@@ -91,6 +101,10 @@ uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     if (!err) err = &ignored;
     StdGraph* const graph = GraphOfScale(scale);
     if (!graph || !value.data) return 0;
+    if (!HasPlaces(value.type, which, uint32_t(firstElement))) {
+        *err = kErrBadArg;
+        return 0;
+    }
     const auto is = [&](GraphScaleAttr attr) { return !which || which == int32_t(attr); };
     const auto element = [&](int32_t i) { return which ? value : value.Element(firstElement + i); };
     uint32_t reply = 0;

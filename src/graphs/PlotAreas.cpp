@@ -64,8 +64,10 @@ void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rec
         const PenScope pen;
         SelectPlotPen(color, 0, isMajor ? entry.gridMaxLineStyle : entry.gridMinLineStyle);
         const uint32_t ticks = kWithEndTicks | (isMajor ? kWithInnerTicks : kWithMinorTicks);
+        int32_t last = INT32_MIN;  // very close ones share a line
         ForEachMarker(scale, kOnlyValues | ticks, [&](const ScaleMarkerRecord& marker) {
-            DrawGridLineAtMarker(scale, marker, whole, offset);
+            if (marker.position != last) DrawGridLineAtMarker(scale, marker, whole, offset);
+            last = marker.position;
             return true;
         });
     }

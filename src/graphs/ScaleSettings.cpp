@@ -11,6 +11,7 @@
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
 #include "panel/PartProperties.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -26,21 +27,35 @@ bool Wants(ScaleAttr which, ScaleAttr first, ScaleAttr last) {
     return which == ScaleAttr::All || (which >= first && which <= last);
 }
 
+bool HasElements(const TDImpPtr& type, uint32_t count) {
+    return type && type.IsCluster() && type.NumElts() >= count;
+}
+// Whether a program's value has a place for each of those settings.
+bool HasPlaces(const TDImpPtr& type, ScaleAttr which, uint32_t first = 0) {
+    if (which == ScaleAttr::FormatPair) return HasElements(type, 2);
+    if (which == ScaleAttr::Range) return HasElements(type, 3);
+    return which != ScaleAttr::All || (HasElements(type, first + 6) && HasElements(GetEltTDR(type, first + 1), 2) &&
+                                       HasElements(GetEltTDR(type, first + 2), 3));
+}
+
 // The settings within a program's cluster: from an element on, or all in that one.
 struct SettingsIn {
     QXDataPtr cluster;
     int32_t first;
 
     SettingsIn(const QXDataPtr& value, int32_t firstElement) : cluster(value), first(firstElement) {
-        const QXDataPtr element = firstElement ? value.Element(firstElement) : QXDataPtr();
-        if (!element.type || !element.type.IsCluster()) return;
+        if (!firstElement || !HasElements(value.type, uint32_t(firstElement) + 1)) return;
+        const QXDataPtr element = value.Element(firstElement);
+        if (!element.type.IsCluster()) return;
         cluster = element;
         first = 0;
     }
     QXDataPtr At(int32_t i) const { return cluster.Element(first + i); }
 };
 
-bool TruthOf(const QXDataPtr& value) { return value.data && *static_cast<const uint8_t*>(value.data); }
+bool TruthOf(const QXDataPtr& value) {
+    return value.data && *static_cast<const uint8_t*>(value.data);
+}
 void GiveTruth(const QXDataPtr& out, bool value) {
     if (out.data) *static_cast<uint8_t*>(out.data) = value;
 }
@@ -94,7 +109,8 @@ uint32_t SetRange(Scale* scale, ScaleAttr which, const QXDataPtr& value) {
 
 uint32_t SetInverted(Scale* scale, bool inverted, MgErr* err, bool deferDrawing) {
     if (inverted == ScaleIsInverted(scale)) return 0;
-    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return Report(err, MgErr(refused)), kReplyFailed;
+    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0))
+        return Report(err, MgErr(refused)), kReplyFailed;
     if (!deferDrawing) oUpdate(scale, 0);
     std::swap(scale->map.minimum, scale->map.maximum);
     ScaleCalcBounds(scale);
@@ -144,7 +160,8 @@ uint32_t SetShownRange(Scale* scale, double lower, double upper) {
     const auto stored = [&](double value) { return (value - map.offset) / map.multiplier; };
     const bool inGraph = ObjIsKindOf(scale->owner, kGraphClass);
     bool changed;
-    SetScaleRange(scale, inGraph ? kExactRange | kAutoscale : uint32_t{kExactRange}, stored(lower), stored(upper), &changed);
+    SetScaleRange(scale, inGraph ? kExactRange | kAutoscale : uint32_t{kExactRange}, stored(lower), stored(upper),
+                  &changed);
     if (!changed) return 0;
     SetHeapDocMod(scale->heap, kDataRangeChanged);
     return kRangeChanged;
@@ -156,8 +173,8 @@ uint32_t SetShownIncrement(Scale* scale, double increment) {
     const ScaleMap& map = scale->map;
     // The marker after the smaller end, which is the larger one as shown when the multiplier is negative.
     const double end = map.Shown(map.LowerEnd());
-    const double second = map.mappingMode == kLogarithmicMapping ? end * increment
-                                                                  : end + std::copysign(1, map.multiplier) * increment;
+    const double second =
+        map.mappingMode == kLogarithmicMapping ? end * increment : end + std::copysign(1, map.multiplier) * increment;
     if (!CalcScaleMarkers(scale, Scale::kNoMarker, second)) return 0;
     RelayoutScale(scale);
     SetHeapDocMod(scale->heap, kDataRangeChanged);
@@ -177,7 +194,7 @@ uint32_t UseScaleFormat(Scale* scale, std::string_view format, bool deferDrawing
 }
 
 void GetScaleAttr(const Scale* scale, ScaleAttr which, const QXDataPtr& out) {
-    if (!out.data) return;
+    if (!out.data || !HasPlaces(out.type, which)) return;
     const bool isAll = which == ScaleAttr::All;
     const auto place = [&](int32_t i) { return isAll ? out.Element(i) : out; };
     if (Wants(which, ScaleAttr::Style, ScaleAttr::Style)) place(0).SetInt32(GetScaleStyle(scale) - 1);
@@ -196,8 +213,10 @@ void GetScaleAttr(const Scale* scale, ScaleAttr which, const QXDataPtr& out) {
         const double values[] = {range.lower, range.upper, range.increment};
         const bool whole = isAll || which == ScaleAttr::Range;
         for (int32_t i = 0; i < 3; i++) {
-            if (whole) place(2).Element(i).SetDouble(values[i]);
-            else if (int32_t(which) == int32_t(ScaleAttr::Minimum) + i) QXDataPtr(out).SetDouble(values[i]);
+            if (whole)
+                place(2).Element(i).SetDouble(values[i]);
+            else if (int32_t(which) == int32_t(ScaleAttr::Minimum) + i)
+                QXDataPtr(out).SetDouble(values[i]);
         }
     }
     if (Wants(which, ScaleAttr::Inverted, ScaleAttr::Inverted)) GiveTruth(place(3), ScaleIsInverted(scale));
@@ -217,6 +236,7 @@ uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgE
     if (!value.data) return 0;
     const bool isAll = which == ScaleAttr::All;
     const SettingsIn settings(value, firstElement);
+    if (!HasPlaces(settings.cluster.type, which, uint32_t(settings.first))) return Report(err, kErrBadArg), 0;
     if (isAll && !firstElement && !ArePlausible(settings)) return Report(err, kPropBadValue), 0;
     const auto element = [&](int32_t i) { return isAll ? settings.At(i) : value; };
     uint32_t reply = 0;
@@ -261,8 +281,10 @@ static uint32_t TakeMarkers(Scale* scale, const QXDataPtr& value, MgErr* err) {
     const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), kMostWrittenMarkers));
     const bool hasColors = given > 0 && value.Element(0).type.IsCluster();
     for (int32_t i = 0; hasColors && i < given; i++)
-        if (!IsPaintable(uint32_t(value.Element(i).Element(1).GetInt32()))) return Report(err, kPropBadValue), kReplyFailed;
-    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return Report(err, MgErr(refused)), kReplyFailed;
+        if (!IsPaintable(uint32_t(value.Element(i).Element(1).GetInt32())))
+            return Report(err, kPropBadValue), kReplyFailed;
+    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0))
+        return Report(err, MgErr(refused)), kReplyFailed;
     const bool isColorScale = scale->objFlags & Scale::kColorScale;
     const int32_t count = hasColors || isColorScale ? std::max(given, 2) : given;
     if (MgErr failure = ScaleMarkerArrayResize(scale->map, count)) return Report(err, failure), kReplyFailed;
@@ -299,6 +321,7 @@ static void ShowNewColors(Scale* scale) {
 
 uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out) {
     if (!out.data || (scale->partID != kScalePart && scale->partID != kZScalePart)) return 0;
+    if (!which && !HasElements(out.type, 5)) return 0;
     const auto is = [&](ColorScaleAttr attr) { return which == int32_t(attr) || !which; };
     const auto place = [&](int32_t i) { return which ? out : out.Element(i); };
     if (is(ColorScaleAttr::Interpolates)) GiveTruth(place(0), !(scale->objFlags & Scale::kDiscreteColors));
@@ -314,6 +337,7 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     MgErr ignored = kErrNone;
     if (!err) err = &ignored;
     if (!value.data || (scale->partID != kScalePart && scale->partID != kZScalePart)) return 0;
+    if (!which && !HasElements(value.type, 5)) return Report(err, kErrBadArg), 0;
     const auto is = [&](ColorScaleAttr attr) { return which == int32_t(attr) || !which; };
     const auto element = [&](int32_t i) { return which ? value : value.Element(i); };
     bool changed = false;
@@ -335,7 +359,8 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     }
     uint32_t reply = 0;
     if (!which) reply = SetScaleAttr(scale, ScaleAttr::All, value, nullptr, deferDrawing, 4);
-    if (which >= int32_t(ColorScaleAttr::FirstOfScale)) reply = SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
+    if (which >= int32_t(ColorScaleAttr::FirstOfScale))
+        reply = SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
     if (reply & kReplyNewRange & ~uint32_t{kReplyResized}) {
         FitColorMarkersToRange(scale);
         changed = true;

@@ -346,4 +346,39 @@ TEST_F(ChartsThreadTest, IntensityChartsShowRowsAsColumns) {
     }
 }
 
+// Of many samples in a column of pixels only some are drawn.
+TEST_F(ChartsThreadTest, SpikesBesideGapsShow) {
+    AddChart(kSweepChart, GetFloat64TDR(), 20000);
+    x->map.maximum = 15000;
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    y->map.minimum = 0;
+    y->map.maximum = 10;
+    std::vector<double> values(14000, 1);
+    values[7001] = std::numeric_limits<double>::quiet_NaN();
+    values[3006] = values[7006] = 9;
+    Write(values);
+    OpenChart();
+    int32_t spikes = 0;
+    for (int32_t h = 52; h < 248; h++) spikes += ColorAt(h, 40) == kWhite;
+    EXPECT_EQ(2, spikes);
+}
+
+TEST_F(ChartsThreadTest, HistoriesOfOtherTypesAreRefused) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write({1, 2, 3});
+    OpenChart();
+    constexpr uint32_t kHistory = 0x6342808;
+    PropRequest texts(MakeArrayTD(1, GetStringTDR())), table(MakeArrayTD(2, GetFloat64TDR()));
+    for (PropRequest* const other : {&texts, &table}) {
+        other->Write(graph, {kHistory});
+        EXPECT_EQ(kErrBadArg, other->error);
+    }
+    double first = 0, last = 0;
+    EXPECT_TRUE(GetChartXRange(graph, &first, &last)) << "it keeps what it has";
+    EXPECT_EQ(2, last);
+    record->elementSize = 1;  // out of a damaged program
+    EXPECT_FALSE(GetChartXRange(graph, &first, &last));
+    record->elementSize = sizeof(double);
+}
+
 }  // namespace

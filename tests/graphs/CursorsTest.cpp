@@ -6,6 +6,7 @@
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphRecords.h"
@@ -118,6 +119,41 @@ TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
     NudgeSelectedCursors(graph, {0, 5});
     EXPECT_GT(Cursor().x, 2.0);
     EXPECT_EQ(before, Cursor().y);
+}
+
+// The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
+TEST_F(CursorsThreadTest, DigitalPlotsAreGroupedAsTheirData) {
+    const TDImpPtr waveform = MakeDigitalWaveformTD();
+    AddGraph(kDigitalGraph, MakeArrayTD(1, waveform));
+    graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;
+    ScaleAttrEntry* scale = nullptr;
+    FindPlotAttrEntry(graph, kYScalePart, 0, &scale);
+    ASSERT_TRUE(scale);
+    scale->flags |= ScaleAttrEntry::kLinesApart;
+    auto* const tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
+    const auto set = [&](int32_t waveforms) {
+        ASSERT_EQ(0, Value().SetArraySize(waveforms));
+        for (int32_t i = 0; i < waveforms; i++) {
+            const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(i), 2);
+            GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0});
+        }
+    };
+    const auto tags = [&] {
+        std::string all;
+        for (int32_t i = 0; i < tree->Items().Count(); i++)
+            all += std::to_string(tree->Items().At(i).level) + tree->Items().At(i).tag + " ";
+        return all;
+    };
+    set(2);
+    Show();
+    EXPECT_EQ("0BUS_0 1PLOT_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 ", tags());
+    set(1);
+    Display();
+    EXPECT_EQ("0BUS_0 1PLOT_0 1PLOT_1 ", tags());
+    ASSERT_EQ(0, UngroupBus(graph, 0));
+    EXPECT_EQ("0PLOT_0 0PLOT_1 ", tags());
+    Display();
+    EXPECT_EQ("0PLOT_0 0PLOT_1 ", tags());
 }
 
 TEST_F(CursorsThreadTest, ValuesBetweenPointsFollowTheLine) {

@@ -4,7 +4,9 @@
 #include <vector>
 
 #include "AppTexts.h"
+#include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
+#include "dialogs/FileDialog.h"
 #include "editor/AppMenus.h"
 #include "editor/AppMenusPriv.h"
 #include "graphs/Annotations.h"
@@ -93,6 +95,18 @@ TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
     ASSERT_EQ(0, AddAnnotation(graph, {}));
     Choose(kDeleteAnnotations);
     EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+TEST_F(GraphMenusThreadTest, ItsImageIsSavedWhereTheUserSays) {
+    constexpr int32_t kImage = 1179;
+    const TempFolder folder;
+    ASSERT_EQ(0, SetDefaultDialogDirectory(PathRef(folder.Path(), PathRefFormatUnix())));
+    const auto answer = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        for (const KeySym key : {KeySym(XK_g), KeySym(XK_Return)}) ::SendKey(WActiveDocWind(0), key);
+    };
+    PostUserProcEvent(answer, 0, 0, 0, 0);
+    Choose(kImage);
+    EXPECT_EQ("BM", folder.Read("g.bmp").substr(0, 2));
 }
 
 }  // namespace

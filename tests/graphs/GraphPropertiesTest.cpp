@@ -164,4 +164,14 @@ TEST_F(GraphPropertiesThreadTest, XYGraphsHaveSpecialGrids) {
     }
 }
 
+TEST_F(GraphPropertiesThreadTest, SettingsNeedTheirCluster) {
+    ShowPlots();
+    PropRequest number(GetInt32TDR());
+    for (const uint32_t id : {0x6341C0D, 0x6341C0E}) {  // all of a scale, which damaged programs want as a number
+        number.Read(graph, {id});
+        number.Write(graph, {id});
+        EXPECT_EQ(kErrBadArg, number.error);
+    }
+}
+
 }  // namespace
