@@ -31,6 +31,7 @@ public:
         kAllResources = 11,
         kAllInMemory = 16,  // packed libraries that it needs, libraries and VIs
     };
+    // Never in one of its tasks: it waits for them.
     virtual ~BIMGLoader();
     BIMGLoader(const BIMGLoader&) = delete;
     BIMGLoader& operator=(const BIMGLoader&) = delete;
@@ -46,6 +47,10 @@ public:
 
     // What it has read; after LoadTo(kDirectory), those of one item after LoadTo(kResources).
     const LinkIdentity& GetIdentity() const { return m_identity; }
+    LinkIdentity CopyIdentity() {  // also while the file is still searched for
+        const std::lock_guard hold(m_mutex);
+        return m_identity;
+    }
     const ImageHeader& GetHeader() const { return m_header; }
     const std::string& GetGUID() const { return m_guid; }
     const PathRef& GetSourceProject() const { return m_sourceProject; }
@@ -76,6 +81,10 @@ protected:
     void EndTasks() { m_engine->PurgeTasksOf(this); }  // for destructors of derived classes, whose functions they call
     virtual MgErr OpenImage(LoadState* load) = 0;      // fills m_image; 0 without any: the file has none
     virtual MgErr ReadMiscellaneousInfo(QXDataReader& reader) = 0;
+    void SetIdentity(const LinkIdentity& found) {
+        const std::lock_guard hold(m_mutex);
+        m_identity = found;
+    }
 
     LinkIdentity m_identity;  // of the file
     AutoDSHandle<> m_image;   // until all has been read

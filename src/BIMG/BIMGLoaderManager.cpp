@@ -27,6 +27,18 @@ Registry& GetRegistry() {
     return *only;
 }
 
+// The last to hold a loader may be a task, even its own one, which can't wait for itself.
+void End(BIMGLoader* loader) {
+    const UserProc endLater = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        End(reinterpret_cast<BIMGLoader*>(its));
+    };
+    if (MultiThreadEngine::IsInWorkerTask()) {
+        PostUserProcEvent(endLater, reinterpret_cast<uint64_t>(loader), 0, 0, 0);
+        return;
+    }
+    delete loader;
+}
+
 void DropUnused(uint64_t, uint64_t, uint64_t, uint64_t) {
     Registry& registry = GetRegistry();
     std::vector<Loader> dropped;
@@ -35,8 +47,8 @@ void DropUnused(uint64_t, uint64_t, uint64_t, uint64_t) {
     // They end on their way out, when the lock is free again.
 }
 
-bool IsOf(const BIMGLoader& loader, const LinkIdentity& image) {
-    const LinkIdentity& its = loader.GetIdentity();
+bool IsOf(BIMGLoader& loader, const LinkIdentity& image) {
+    const LinkIdentity its = loader.CopyIdentity();
     return image.GetContext() ? its.Matches(image) && !its.CompareOwnNames(image)
                               : its.GetPath() && image.GetPath() && !FPathCmp(its.GetPath(), image.GetPath());
 }
@@ -70,9 +82,9 @@ std::shared_ptr<BIMGLoader> GetBIMGLoader(const LinkIdentity& asked) {
         if (!found) {
             const LinkIdentity image = hasContext ? asked : asked.WithContext(GetMainContext()->GetNumber());
             if (QXLibpPathNameIsPackedLibrary(PathRef(image.GetPath())))
-                found = std::make_shared<BIMGPPLLoader>(image);
+                found = Loader(new BIMGPPLLoader(image), End);
             else
-                found = std::make_shared<BIMGAppLoader>(image);
+                found = Loader(new BIMGAppLoader(image), End);
             registry.all.push_back(found);
         }
         if (registry.users && std::find(registry.kept.begin(), registry.kept.end(), found) == registry.kept.end())
@@ -126,7 +138,8 @@ std::shared_ptr<BIMGLoader> FindImageOfItem(const PathRef& path) {
     const std::lock_guard hold(registry.mutex);
     for (const std::weak_ptr<BIMGLoader>& one : registry.all) {
         passing.push_back(one.lock());
-        const PathRef image(passing.back() ? passing.back()->GetIdentity().GetPath() : nullptr);
+        const LinkIdentity its = passing.back() ? passing.back()->CopyIdentity() : LinkIdentity();
+        const PathRef image(its.GetPath());
         if (image.Depth() && path.IsWithin(image)) return passing.back();
     }
     return nullptr;

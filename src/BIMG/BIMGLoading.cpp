@@ -46,7 +46,7 @@ MgErr BIMGPPLLoader::OpenImage(LoadState* load) {
     if (load) {
         PackedLibraryLocator locator(m_identity, *load);
         if (const MgErr err = locator.Locate()) return err == kErrLoadStopped ? kErrImageNotFound : err;
-        m_identity = locator.GetFound();
+        SetIdentity(locator.GetFound());
     }
     const PathRef path = RealPath(PathRef(m_identity.GetPath()));
     return path.IsFile() ? ReadWholeFile(AutoPath(path), m_image.Var()) : kErrImageNotFound;

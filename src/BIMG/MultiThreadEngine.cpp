@@ -143,7 +143,10 @@ void MultiThreadEngine::RunWorkerTasks(IShouldStopPumpingUITasks* stop) {
             hold.unlock();
             const bool stops = stop->ShouldStopPumping();
             hold.lock();
-            if (stops) return;
+            if (stops) {
+                m_work.notify_one();  // what is left is for others, who waited while this thread was busy
+                return;
+            }
         }
         if (m_isEnding) return;
         TaskToDo* const task = m_busy < AllowedLocked() ? PickLocked(false) : nullptr;
@@ -183,6 +186,10 @@ void MultiThreadEngine::PumpWorkerTasks(IShouldStopPumpingUITasks& stop) {
         m_busy++;
     }
     tRunsWorkerTask = isInTask;
+}
+
+bool MultiThreadEngine::IsInWorkerTask() {
+    return tRunsWorkerTask;
 }
 
 void MultiThreadEngine::WakePumps() {

@@ -28,7 +28,7 @@ StdRefNum* StdTag::OwningRefnum() const {
 }
 uint32_t StdTag::SetIndicator(bool indicator) {
     const uint32_t changed = StdString::SetIndicator(indicator);
-    if (changed && indicator) ShowBrowsePart(false);
+    if (changed && !indicator) ShowBrowsePart(true);
     return changed;
 }
 

@@ -25,7 +25,7 @@ uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
                         PinnedAdd16(tube.right, margin)};
     if (!DEqualRect(&place, &bulb->bounds)) bulb->Size(&place, 0);
     const int32_t start = place.top, end = tube.top + width / 3;
-    if (start != scale->map.pixelStart && end != scale->map.pixelEnd) {
+    if (start != scale->map.pixelStart || end != scale->map.pixelEnd) {
         scale->map.pixelStart = start;
         scale->map.pixelEnd = end;
         if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);

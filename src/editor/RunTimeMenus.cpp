@@ -280,8 +280,8 @@ MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
 }
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
     const MenuTreeLock lock;
-    const VIMenus* const menus = Find(vi);
-    return (menus ? menus->file : PathRef()).CopyToPath(path);
+    const bool isOfFile = (vi->savedFlagsWord & kMenuKind) == kMenuOfFile;
+    return (isOfFile ? MenuFileOf(vi) : PathRef()).CopyToPath(path);
 }
 void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
     const MenuTreeLock lock;

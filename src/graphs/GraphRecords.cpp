@@ -7,6 +7,7 @@
 
 #include "graphs/Graph.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleMap.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/DebugStream.h"
 #include "panel/SaveTags.h"
@@ -315,6 +316,16 @@ void PinGraphRecords(StdGraph* graph) {
         for (int32_t k = 0; k < ItemCount(bus.plotIndexes); k++) pin(&(*bus.plotIndexes)->items[k], plots);
     }
     for (int32_t i = 0; i < ItemCount(data->scales); i++) pin(&(*data->scales)->items[i].port, areas);
+    for (const GraphList<CursorData> marks : {data->cursors, data->annotations}) {
+        for (int32_t i = 0; i < ItemCount(marks); i++) {
+            CursorData& mark = (*marks)->items[i];
+            pin(&mark.xScale, xScales);
+            pin(&mark.yScale, yScales);
+            pin(&mark.port, areas);
+            for (int32_t* const pixel : {&mark.loc32.v, &mark.loc32.h, &mark.txOffset32.v, &mark.txOffset32.h})
+                *pixel = std::clamp(*pixel, -kPixelLimit, gapMarker);
+        }
+    }
     pin(&data->activePlot, plots);
     pin(&data->activeCursor, ItemCount(data->cursors));
     pin(&data->activePort, areas);

@@ -70,6 +70,7 @@ uint32_t Pan(StdGraph* graph, const Part& area, TrackPhase phase, const ActionRe
     }
     if (phase == TrackPhase::End) {
         SetObjCursor(kResting, window);
+        graph->objFlags &= ~uint32_t{kGraphNewXRange};
         return 0;
     }
     const Point to = Contains(area.bounds, where) ? where : gTool.anchor;  // outside it is as it was
@@ -78,7 +79,9 @@ uint32_t Pan(StdGraph* graph, const Part& area, TrackPhase phase, const ActionRe
     if (gTool.lock == AxisLock::Horizontal) dv = 0;
     if (gTool.lock == AxisLock::Vertical) dh = 0;
     gTool.last = to;
-    return ShiftGraphScales(graph, -dh, -dv, area.partOrder) ? kReplyFailed : kReplyTrackOn;
+    const MgErr err = ShiftGraphScales(graph, -dh, -dv, area.partOrder);
+    if (graph->IsChart()) graph->objFlags |= kGraphNewXRange;  // new values don't take the range back meanwhile
+    return err ? kReplyFailed : kReplyTrackOn;
 }
 
 // As long as the button is held.

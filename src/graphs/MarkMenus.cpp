@@ -213,10 +213,10 @@ public:
         Change([&](CursorData* mark) {
             std::vector<int32_t> watched;
             for (int32_t i = 0; i < ItemCount(mark->watchPlots); i++) watched.push_back((*mark->watchPlots)->items[i]);
-            const auto place = std::lower_bound(watched.begin(), watched.end(), plot);
-            const bool isThere = place != watched.end() && *place == plot;
-            if (on && !isThere) watched.insert(place, plot);
-            if (!on && isThere) watched.erase(place);
+            std::erase(watched, plot);
+            // Programs may have written them in any order.
+            const auto next = std::find_if(watched.begin(), watched.end(), [plot](int32_t it) { return it > plot; });
+            if (on) watched.insert(next, plot);
             SetWatchedPlots(m_graph, mark, watched.data(), int32_t(watched.size()));
             if (PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32).changed) UpdateMarkPixels(m_graph, mark);
         });
@@ -250,10 +250,15 @@ public:
     }
     void BringIntoView() const {  // the scales go there
         const CursorData* const mark = Mark();
+        if (!mark) return;  // a program has taken it away while the menu was open
         const MarkScales scales = ScalesOfMark(m_graph, *mark);
         const auto show = [](Scale* scale, double shown) {
-            const double value = ValueOnScale(scale, shown), half = (scale->map.UpperEnd() - scale->map.LowerEnd()) / 2;
-            return std::isfinite(value) ? SetScaleRange(scale, kExactRange, value - half, value + half) : kErrNone;
+            const double value = ValueOnScale(scale, shown), low = scale->map.LowerEnd(), high = scale->map.UpperEnd();
+            const bool isLog = scale->map.mappingMode == kLogarithmicMapping;
+            const double reach = isLog ? std::sqrt(high / low) : (high - low) / 2;
+            const double lower = isLog ? value / reach : value - reach, upper = isLog ? value * reach : value + reach;
+            if (!std::isfinite(lower) || !std::isfinite(upper) || (isLog && !(lower > 0))) return MgErr{kErrNone};
+            return SetScaleRange(scale, kExactRange, lower, upper);
         };
         if (scales.x && show(scales.x, mark->x)) return;
         if (scales.y && !(mark->flags & CursorData::kOfSeveralPlots) && show(scales.y, mark->y)) return;

@@ -290,6 +290,7 @@ public:
             formats.Add(format.item, set(10, 15, format.code), {true, (plot.mBits >> 10 & 15) == format.code});
         formats.AddSeparator();
         formats.Add(kFixedPointItem, [this] {
+            if (!Plot()) return;
             // The graph may go while the dialog is open.
             const ObjWatcher lives(m_graph);
             PlotData chosen = *Plot();
@@ -385,7 +386,7 @@ private:
         }
     }
     void UseScale(bool isX, int32_t number) const {
-        const ObjWatcher lives(m_graph);
+        if (!Plot()) return;
         PlotChange event(m_graph, m_plot);
         if (isX)
             Plot()->xScale = uint16_t(number);

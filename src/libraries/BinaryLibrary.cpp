@@ -56,7 +56,9 @@ MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32
     if (parent) {
         const PathRef path(m_tables.GetIdentity(identity).GetPath());
         item->SetLabel(name);
-        item->SetURL(path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : url);
+        const std::string place = path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : url;
+        if ((m_copied += place.size()) > kMostMemoryForNothing) return kErrPastEnd;
+        item->SetURL(place);
         parent->AppendChild(item);
     } else {
         m_document.SetRootItem(item);

@@ -23,6 +23,7 @@ namespace {
 struct DraggedItems {
     KeptObject control;
     std::vector<int32_t> items;
+    std::vector<std::string> names;
     bool isMoved = false;  // within the control, which the drop has done already
     DragPlace lastPlace;   // that it was over
     bool isAsked = false;  // a program decides about places
@@ -51,11 +52,30 @@ MgErr BaseListbox::MakeDragData(DragData& data) {
     data.staysInSource = options & kStaysInSource;
     Dragged() = {};
     Dragged().control = KeptObject(this);
+    for (const int32_t item : dragged) Dragged().names.push_back(NameOfItem(item));
     Dragged().items = std::move(dragged);
     return kErrNone;
 }
+// Programs may change the list while the mouse is held.
+void BaseListbox::FindDraggedItems() const {
+    std::vector<int32_t>& items = Dragged().items;
+    std::vector<std::string>& names = Dragged().names;
+    std::vector<std::pair<int32_t, std::string>> found;
+    for (size_t i = 0; i < items.size(); i++)
+        if (const int32_t item = FindItem(names[i], items[i]); item >= 0) found.emplace_back(item, std::move(names[i]));
+    std::sort(found.begin(), found.end());
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    items.clear();
+    names.clear();
+    for (auto& [item, name] : found) {
+        items.push_back(item);
+        names.push_back(std::move(name));
+    }
+}
 const std::vector<int32_t>* BaseListbox::OwnDraggedItems(const DragRecord& drag) const {
-    return drag.source == this && Dragged().control.Is(this) ? &Dragged().items : nullptr;
+    if (drag.source != this || !Dragged().control.Is(this)) return nullptr;
+    FindDraggedItems();
+    return &Dragged().items;
 }
 void BaseListbox::KeepDraggedItems() const {
     Dragged().isMoved = true;
@@ -131,6 +151,7 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
             return TakeDrop(drag, place, record.event.input.modifiers);
         }
         case kDragEndedAction: {
+            if (Dragged().control.Is(this)) FindDraggedItems();
             const DraggedItems dragged = std::exchange(Dragged(), {});
             const bool haveGone = drag.result == DragResult::kMoved && !dragged.isMoved && dragged.control.Is(this);
             return haveGone ? RemoveDragged(dragged.items) : 0;
@@ -194,6 +215,16 @@ MgErr Listbox::DescribeDragged(const std::vector<int32_t>& dragged, DragData& da
         if (MgErr err = all.InsertElement(one, -1)) return err;
     }
     return data.Add(kDragListRows, all.data);
+}
+std::string Listbox::NameOfItem(int32_t item) const {
+    const std::string* const text = ItemText(item);
+    return text ? *text : std::string();
+}
+int32_t Listbox::FindItem(const std::string& name, int32_t last) const {
+    if (last < ItemCount() && NameOfItem(last) == name) return last;
+    for (int32_t row = 0; row < ItemCount(); row++)
+        if (NameOfItem(row) == name) return row;
+    return -1;
 }
 bool Listbox::AcceptsDrag(const DragRecord& drag, DragPlace) const {
     return drag.data->Has(kDragText) || drag.data->Has(kDragListRows) || drag.data->Has(kDragListRow);

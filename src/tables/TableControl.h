@@ -49,7 +49,7 @@ private:
     std::string SelectedText() const;  // with tabs between cells, and lines for rows
     uint32_t Replace(const Block& block, const std::vector<std::vector<std::string>>& with);
     uint32_t EditCommand(int32_t command);
-    bool CopyForExport() const;  // what is selected, or everything
+    bool CopyForExport() const;                                      // what is selected, or everything
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);  // with their headers and looks
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
 };

@@ -25,15 +25,19 @@ MgErr Tree::DescribeDragged(const std::vector<int32_t>& dragged, DragData& data)
     }
     QXLocalValue all(TypeOfDragKind(kDragTreeItems));
     const QXLocalValue one(GetEltTDRFromContainer(all.type));
-    const int32_t top = Items().At(dragged[0]).level;
-    for (const int32_t item : dragged) {
-        std::vector<std::string> texts;
-        for (int32_t column = 0; column < Data().texts.Columns(); column++)
-            texts.push_back(Data().texts.Has(item, column) ? Data().texts.At(item, column) : "");
-        if (MgErr err = TextsToArray(texts, one.Element(0))) return err;
-        one.Element(1).SetInt32(Cells().looks.At({item, 0}).glyph);
-        one.Element(2).SetInt32(std::max(Items().At(item).level - top, 0));
-        if (MgErr err = all.InsertElement(one, -1)) return err;
+    int32_t end = 0;
+    for (const int32_t top : dragged) {
+        if (top < end) continue;  // it comes along with what it is in
+        end = Items().EndOf(top);
+        for (int32_t item = top; item < end; item++) {
+            std::vector<std::string> texts;
+            for (int32_t column = 0; column < Data().texts.Columns(); column++)
+                texts.push_back(Data().texts.Has(item, column) ? Data().texts.At(item, column) : "");
+            if (MgErr err = TextsToArray(texts, one.Element(0))) return err;
+            one.Element(1).SetInt32(Cells().looks.At({item, 0}).glyph);
+            one.Element(2).SetInt32(Items().At(item).level - Items().At(top).level);
+            if (MgErr err = all.InsertElement(one, -1)) return err;
+        }
     }
     return data.Add(kDragTreeItems, all.data);
 }
@@ -73,6 +77,7 @@ bool Tree::AcceptsDrag(const DragRecord& drag, DragPlace place) const {
     const DropTarget target = TargetOf(place);
     if (target.item < 0) return false;
     const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag);
+    if (own && own->empty()) return false;  // a program has removed them
     if (own)
         for (const int32_t item : *own)
             if (!Items().Has(item) ||
@@ -117,7 +122,7 @@ uint32_t Tree::CopyDragged(const Tree& source, int32_t item, DropTarget target) 
     for (int32_t i = item; i < source.Items().EndOf(item); i++) {
         NewItem copy;
         for (int32_t column = 0; column < source.Data().texts.Columns(); column++)
-            copy.texts.push_back(source.Data().texts.At(i, column));
+            copy.texts.push_back(source.Data().texts.Has(i, column) ? source.Data().texts.At(i, column) : "");
         copy.tag = source.Items().At(i).tag;
         copy.level = target.level + source.Items().At(i).level - top;
         copy.symbol = &source == this ? Cells().looks.At({i, 0}).glyph : 0;
@@ -164,16 +169,30 @@ bool Tree::AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modi
     return false;
 }
 
-// Items are known by their tags while a program is asked.
+// Items are known by their tags while a program is asked, and so is the place: within an item or behind it.
 class Tree::HeldDrop final : public FilterEventData {
 public:
     HeldDrop(Tree* tree, std::vector<std::string> tags, std::string parent, DropTarget target)
-        : m_tree(tree), m_tags(std::move(tags)), m_parent(std::move(parent)), m_target(target) {}
+        : m_tree(tree), m_tags(std::move(tags)), m_parent(std::move(parent)) {
+        const TreeItems& items = tree->Items();
+        int32_t beside = target.item - 1;
+        while (beside >= 0 && items.At(beside).level > target.level) beside = items.ParentOf(beside);
+        if (beside < 0) return;
+        m_beside = items.At(beside).tag;
+        m_isWithin = items.At(beside).level < target.level;
+    }
     void CarryOut(EventD& answer) override {
         auto* const tree = static_cast<Tree*>(m_tree.Get());
-        if (!tree || m_target.item > tree->Items().Count()) return;
+        if (!tree) return;
+        const TreeItems& items = tree->Items();
+        DropTarget target = {0, 0};
+        if (!m_beside.empty()) {
+            const int32_t beside = items.Find(m_beside);
+            if (beside < 0) return;  // the program has removed it
+            target = {m_isWithin ? beside + 1 : items.EndOf(beside), items.At(beside).level + m_isWithin};
+        }
         const auto& drop = static_cast<const TreeDropD&>(answer);
-        tree->MoveDragged(m_tags, m_target);
+        if (tree->MoveDragged(m_tags, target) & kReplyFailed) return;
         RaiseEvent<TreeDropD>(EventsOfControl(tree), kTreeDropEvent, TextOf(m_tags[0]), TextOf(m_parent), drop.option,
                               drop.keys.Modifiers());
     }
@@ -182,7 +201,8 @@ private:
     const KeptObject m_tree;
     const std::vector<std::string> m_tags;
     const std::string m_parent;
-    const DropTarget m_target;
+    std::string m_beside;
+    bool m_isWithin = false;
 };
 
 uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
@@ -209,12 +229,15 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
         const QXLocalValue all(TypeOfDragKind(kDragTreeItems));
         if (drag.data->Get(kDragTreeItems, all.data)) return kReplyFailed;
         std::vector<std::string> tags;
+        int32_t deepest = 0;  // programs make such data too
         for (int32_t i = 0; i < all.ArrayElementCount(); i++) {
             const QXDataPtr one = all.Element(i);
             NewItem item;
             item.texts = TextsOfArray(one.Element(0).GetHandle());
             item.symbol = one.Element(1).GetInt32();
-            item.level = target.level + std::max(one.Element(2).GetInt32(), 0);
+            const int32_t level = std::clamp(one.Element(2).GetInt32(), 0, deepest);
+            deepest = level + 1;
+            item.level = target.level + level;
             InsertItem(target.item + i, item);
             tags.push_back(Items().At(target.item + i).tag);
         }

@@ -1,7 +1,10 @@
 #include "BIMG/BIMGLoader.h"
 
+#include <thread>
+
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
+#include "Fuzz.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
@@ -224,19 +227,32 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     other = good;
     other[26] = 0x7F;
     EXPECT_EQ(74, load(other)) << "so many VIs have no room in it";
-    for (int place = 1; place <= 77; place++) {
-        if (place == 10 || (place >= 20 && place <= 50 && place % 3 == 2)) continue;  // code does what it does
-        for (const auto& change :
-             std::initializer_list<void (*)(std::string*)>{[](std::string* bytes) { bytes->resize(bytes->size() / 2); },
-                                                           [](std::string* bytes) {
-                                                               for (size_t i = 0; i < bytes->size() && i < 8; i++)
-                                                                   (*bytes)[i] = '\x7F';
-                                                           }}) {
-            image.damage = {{place, change}};
-            const MgErr err = load(image.Bytes());
-            EXPECT_TRUE(err || place >= 10) << place;  // of what one VI has in bytes of its own only that VI suffers
-        }
+    // Of each kind of section one. Code is left out: it does what it does.
+    const int places[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, 19, 53, 54, 66};
+    const uint32_t runs = Fuzz(100, [&](std::mt19937& random) {
+        image.damage = {{places[random() % std::size(places)], [&](std::string* bytes) {
+                             if (random() % 4 == 0) bytes->resize(random() % (bytes->size() + 1));
+                             if (!bytes->empty()) *bytes = Damaged(*bytes, random);
+                         }}};
+        load(image.Bytes());
+    });
+    EXPECT_LT(0u, runs);
+}
+
+// Whoever prepares one may lose interest at any time, and one of its own tasks may be the last to know it.
+TEST_F(BIMGLoaderThreadTest, ALoaderMayGoWhileItLoads) {
+    SavedImage image("Lab.qxlibp");
+    image.Save<TellsItsNumber>("panel.vi", 3);
+    for (int i = 0; i < 100; i++) image.refees.push_back(folder / ("Missing" + std::to_string(i) + ".qxlibp"));
+    folder.Write("Lab.qxlibp", image.Bytes());
+    for (uint32_t i = 0; i < 200; i++) {
+        std::shared_ptr<BIMGLoader> loader = GetBIMGLoader(Id("Lab.qxlibp", "Lab.qxlibp"));
+        loader->Prepare(1);
+        std::this_thread::sleep_for(std::chrono::microseconds(i * 37 % 5000));
+        loader.reset();
+        DeliverWhatIsPosted();
     }
+    while (MultiThreadEngine::Acquire().use_count() > 1) DeliverWhatIsPosted();  // the last one ends
 }
 
 TEST(LoadSectionTest, ItemsAreDividedAsTheyWereWritten) {

@@ -50,6 +50,10 @@ TEST_F(RefnumThreadTest, ANameOfAnInstrumentIsTyped) {
     Type("dev1");
     Key(XK_KP_Enter);
     EXPECT_EQ("dev1", TextIn(name));
+
+    Part* const button = AddPart<Cosmetic>(name, kCosmeticClass, kDropDownPart, {0, 80, 20, 100});
+    for (const bool indicator : {true, false}) name->SetIndicator(indicator);
+    EXPECT_FALSE(button->IsHidden());
 }
 
 TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {

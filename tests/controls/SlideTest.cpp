@@ -6,6 +6,7 @@
 #include "editor/osupport.h"
 #include "graphs/ScaleOnPanel.h"
 #include "panel/DataRanges.h"
+#include "panel/PanelState.h"
 #include "heapobjs/PropCallHelper.h"
 #include "tdcore/TDContainer.h"
 
@@ -108,6 +109,25 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     ClickAt(80, 50);                    // to the right: five sixths of the way
     EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
     EXPECT_NEAR(80, needle->bounds.right, 1);
+}
+
+TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {
+    constexpr uint32_t kEndsAreTrack = 0x800000;
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    slide->objFlags |= kEndsAreTrack;
+    const Part* const bulb = AddPart<Cosmetic>(slide, kCosmeticClass, kSlideDecrementPart, {90, 50, 100, 70});
+    Open();
+    Part* const housing = FindPart(slide, kHousingPart);
+    const ScaleMap& map = slide->GetScale()->map;
+    for (int16_t width = 8; width < 14; width++) {
+        Rect place = housing->bounds;
+        place.right = int16_t(place.left + width);
+        gPanelState.lastRect = housing->bounds;
+        housing->Size(&place, 0);
+        slide->Size(nullptr, kHousingPart);
+        EXPECT_EQ(bulb->bounds.top, map.pixelStart) << width;
+        EXPECT_EQ(housing->bounds.top + width / 3, map.pixelEnd) << width;
+    }
 }
 
 // A damaged file can have something else than a number display there.

@@ -10,7 +10,9 @@
 #include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
 #include "events/PanelEvents.h"
+#include "linker/LinkIds.h"
 #include "menus/BaseMenu.h"
+#include "mgcore/ResFiles.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/WindowAreas.h"
@@ -304,6 +306,30 @@ TEST_F(RunTimeMenusThreadTest, EventsKnowTheMenuAlsoWhenNobodyHasAskedForIt) {
     EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &ref));
     EXPECT_EQ(ref, menu);
     events.Stop();
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, FilesOfVIsNameTheirMenus) {
+    const std::string name = testing::TempDir() + "/menus.vi";
+    std::remove(name.c_str());
+    PathRef file(name, PathRefFormatUnix()), menu("plant.rtm", PathRefFormatUnix());
+    uint32_t resources = 0;
+    ASSERT_EQ(0, RCreateFile(&file, 1, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    ASSERT_EQ(0, ROpenFile(&file, 0, &resources, nullptr, nullptr));
+    std::string flat(size_t(FFlattenPath(&menu, nullptr)), '\0');
+    FFlattenPath(&menu, reinterpret_cast<uint8_t*>(flat.data()));
+    EXPECT_EQ(0, RAdd(HandleOf(flat), resources, FourCC("RTMP"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(resources));
+
+    const LinkIdentity before = program->vi.Identity();
+    ForgetProgramMenus(&program->vi);
+    program->vi.SetIdentity(LinkId("menus.vi", 1, name.c_str()));
+    Path path = nullptr;
+    EXPECT_EQ(0, GetVIRunTimeMenuPath(&program->vi, &path));
+    EXPECT_TRUE(PathRef(path).Compare(m_file, PathRef::kExact)) << PathRef(path).ToString();
+    FDestroyPath(&path);
+    EXPECT_EQ("Plant(Start,Halt,Exit)", Shape(Bar()));
+    program->vi.SetIdentity(before);
     EndProgram();
 }
 

@@ -8,10 +8,13 @@
 
 #include "editor/osupport.h"
 #include "graphs/ChartOnPanel.h"
+#include "graphs/GraphActions.h"
 #include "graphs/GraphClearing.h"
+#include "graphs/GraphZoom.h"
 #include "heapobjs/PropCallHelper.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
@@ -43,6 +46,29 @@ TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     WindowsFixture::Pump();
     EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
     EXPECT_FALSE(HasPlot(200));
+}
+
+TEST_F(ChartsThreadTest, NewValuesLeaveAChartWhereTheUserPansIt) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write(std::vector<double>(100, 5));
+    OpenChart();
+    graph->graphCursor = kPanTool;
+    ActionRecord record = {};
+    const auto track = [&](uint32_t what, int16_t h) {
+        record.event.what = what;
+        record.where = {60, h};
+        TrackGraphTool(graph, 0, record);
+    };
+    track(weMouseDown, 100);
+    track(weMouseMove, 140);
+    const double minimum = x->map.minimum;
+    Write({5, 5});
+    Display();
+    EXPECT_EQ(minimum, x->map.minimum);
+    track(weMouseUp, 140);
+    Write({5, 5});
+    Display();
+    EXPECT_LT(minimum, x->map.minimum) << "it follows them again";
 }
 
 TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {

@@ -1,5 +1,6 @@
 #include <array>
 #include <cmath>
+#include <random>
 
 #include "events/EventRecords.h"
 #include "graphs/Annotations.h"
@@ -7,6 +8,7 @@
 #include "graphs/CursorLists.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphRecords.h"
 #include "graphs/MarkTracking.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
@@ -37,6 +39,13 @@ protected:
             oDisplayVal(graph, nullptr, Value().data, 0);
         }
         WindowsFixture::Pump();
+    }
+    static TDImpPtr CursorTD() {  // for programs
+        const TDImpPtr number = GetFloat64TDR(), flag = GetBooleanTDR(), text = GetStringTDR();
+        const TDImpPtr pair = (MakeClusterTD() << number << number).Canonical(), plots = MakeArrayTD(1, GetInt32TDR());
+        return (MakeClusterTD() << text << GetUInt32TDR() << number << number << flag << flag << number << number
+                                << number << pair << number << number << plots << flag << number << pair)
+            .Canonical();
     }
     CursorData& Cursor(int32_t index = 0) const { return *ItemAt(MarksOf(graph, kCursorMarks), index); }
     Place At(int32_t index = 0) const { return {Cursor(index).x, Cursor(index).y}; }
@@ -141,12 +150,7 @@ TEST_F(CursorsThreadTest, ValuesBetweenPointsFollowTheLine) {
 
 TEST_F(CursorsThreadTest, ProgramsReadAndWriteTheList) {
     Show();
-    const TDImpPtr number = GetFloat64TDR(), flag = GetBooleanTDR(), text = GetStringTDR();
-    const TDImpPtr pair = (MakeClusterTD() << number << number).Canonical(), plots = MakeArrayTD(1, GetInt32TDR());
-    const TDImpPtr cursor =
-        (MakeClusterTD() << text << GetUInt32TDR() << number << number << flag << flag << number << number << number
-                         << pair << number << number << plots << flag << number << pair)
-            .Canonical();
+    const TDImpPtr cursor = CursorTD();
     QXLocalArray list(MakeArrayTD(1, cursor));
     ASSERT_EQ(0, list.SetArraySize(2));
     for (int32_t i = 0; i < 2; i++) {
@@ -186,6 +190,49 @@ TEST_F(CursorsThreadTest, ProgramsReadAndWriteTheList) {
     ASSERT_EQ(0, list.SetArraySize(0));
     EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
     EXPECT_EQ(nullptr, MarksOf(graph, kCursorMarks));
+}
+
+// As a damaged panel may have them.
+TEST_F(CursorsThreadTest, DamagedCursorsDoNoHarm) {
+    AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    Show();
+    std::minstd_rand random(3);
+    const auto pick = [&](const auto&... values) {
+        const std::common_type_t<decltype(values)...> all[] = {values...};
+        return all[random() % sizeof...(values)];
+    };
+    QXLocalArray list(MakeArrayTD(1, CursorTD()));
+    for (int32_t turn = 0; turn < 100; turn++) {
+        SCOPED_TRACE(turn);
+        ASSERT_EQ(0, ResizeMarks(graph, kCursorMarks, 2));
+        for (int32_t i = 0; i < 2; i++) {
+            CursorData& mark = Cursor(i);
+            const auto pixel = [&] { return pick(60, 100, 15005, INT32_MIN, INT32_MAX); };
+            mark.flags = uint32_t(random() & 0x3FFF0);
+            mark.plot = pick(-5, -1, 0, 0, INT32_MAX);
+            mark.glyph = int16_t(pick(0, 4, 19));
+            mark.lineWidth = uint8_t(pick(1, 255));
+            for (double* const value : {&mark.x, &mark.y, &mark.txOffsetX, &mark.txOffsetY})
+                *value = pick(0.0, 1.0, 2.5, 1e300, -HUGE_VAL, std::nan(""));
+            mark.index = uint32_t(pick(0, 3, -1, INT32_MAX));
+            mark.loc32 = {pixel(), pixel()};
+            mark.txOffset32 = {pixel(), pixel()};
+            mark.txSize = {int16_t(pick(10, 32767, -32768)), int16_t(pick(50, 32767, -32768))};
+            mark.active = 1;
+            mark.port = pick(0, -1, INT32_MAX);
+            mark.xScale = mark.yScale = uint16_t(pick(0, 1, 65535));
+        }
+        PinGraphRecords(graph);
+        HitGraphMarks(graph, {60, 100}, true);
+        NudgeSelectedCursors(graph, {int16_t(pick(0, 1)), -1});
+        graph->MarkForRedraw();
+        Display();
+        RebuildCursorLegend(graph);
+        for (int32_t i = 0; i < 2; i++)
+            if (Cursor(i).plot != 0) Cursor(i).plot = -1;
+        ASSERT_EQ(0, ReadCursors(graph, list, kCursorMarks));
+        EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+    }
 }
 
 TEST_F(CursorsThreadTest, TheLegendListsThem) {

@@ -1,11 +1,17 @@
 #include <X11/keysym.h>
 
+#include <functional>
+#include <vector>
+
 #include "AppTexts.h"
 #include "actions/ShortcutMenus.h"
 #include "editor/AppMenus.h"
 #include "editor/AppMenusPriv.h"
 #include "graphs/Annotations.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/MarkMenus.h"
+#include "tables/Tree.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -24,10 +30,14 @@ protected:
         ShutDownQXMenuMgr();
         GraphOnPanelTest::TearDown();
     }
-    void KeysInMenu(KeySym first, KeySym second) const {  // in the next one that opens
-        static KeySym keys[2];
-        keys[0] = first, keys[1] = second;
+    // In the next one that opens; before that, something may happen.
+    void KeysInMenu(std::vector<KeySym> wanted, std::function<void()> first = {}) const {
+        static std::vector<KeySym> keys;
+        static std::function<void()> before;
+        keys = std::move(wanted);
+        before = std::move(first);
         const auto press = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+            if (before) before();
             for (const KeySym key : keys) ::SendKey(reinterpret_cast<WindHandle>(shown), key);
         };
         PostUserProcEvent(press, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
@@ -50,10 +60,26 @@ TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
     annotation.where = {60, 150};
     ASSERT_EQ(0, AddAnnotation(graph, annotation));
     WindowsFixture::Pump();
-    KeysInMenu(XK_End, XK_Return);
+    KeysInMenu({XK_End, XK_Return});
     Click(window, 150, 60, 3);
     WindowsFixture::PumpUntil([&] { return !MarksOf(graph, kAnnotationMarks); });
     EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {
+    AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    CursorData& cursor = *ItemAt(MarksOf(graph, kCursorMarks), 0);
+    cursor.x = 100;
+    UpdateMarkPixels(graph, &cursor);
+    const std::vector<KeySym> showIt = {XK_End, XK_Up, XK_Up, XK_Return};
+    ActionRecord record;
+    KeysInMenu(showIt);
+    ShowCursorMenu(graph, 0, record);
+    EXPECT_EQ(98.5, x->map.minimum);
+    KeysInMenu(showIt, [&] { ResizeMarks(graph, kCursorMarks, 0); });
+    ShowCursorMenu(graph, 0, record);
+    EXPECT_EQ(98.5, x->map.minimum);
 }
 
 TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {

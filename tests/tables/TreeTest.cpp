@@ -1,25 +1,38 @@
 #include "tables/Tree.h"
 
 #include "actions/DragMouse.h"
+#include "events/PanelEvents.h"
+#include "panel/EventPanel.h"
 #include "tables/TableOnPanel.h"
+#include "typedesc/Table.h"
 
 namespace {
+
+Tree* AddTree(SuperCluster* panel, Rect outer, const TDImpPtr& type) {
+    auto* const tree = AddControl<Tree>(panel, kTreeClass, type, outer);
+    AddTableParts(tree, outer, false);
+    tree->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+    tree->treeFlags = Tree::kLines | Tree::kParentsSelectable | 1;
+    tree->listboxFlags = BaseListbox::kShowsSymbols | BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
+    tree->selectionColor = 0x3060C0;
+    tree->focusRow = tree->lastSelRow = -1;
+    for (const auto& [text, level] :
+         {std::pair{"fruit", 0}, {"pear", 1}, {"apple", 1}, {"red", 2}, {"corn", 0}, {"ear", 1}})
+        tree->InsertItem(tree->Items().Count(), {{text}, "", level, 0, false});
+    return tree;
+}
+std::string TagsAndLevels(const Tree* tree) {
+    std::string out;
+    for (int32_t i = 0; i < tree->Items().Count(); i++)
+        out += tree->Items().At(i).tag + std::to_string(tree->Items().At(i).level) + " ";
+    return out;
+}
 
 class TreeThreadTest : public TextOnPanelTest {
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
-        const Rect outer = {10, 10, 95, 150};
-        tree = AddControl<Tree>(panel, kTreeClass, GetStringTDR(), outer);
-        AddTableParts(tree, outer, false);
-        tree->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
-        tree->treeFlags = Tree::kLines | Tree::kParentsSelectable | 1;
-        tree->listboxFlags = BaseListbox::kShowsSymbols;
-        tree->selectionColor = 0x3060C0;
-        tree->focusRow = tree->lastSelRow = -1;
-        for (const auto& [text, level] :
-             {std::pair{"fruit", 0}, {"pear", 1}, {"apple", 1}, {"red", 2}, {"corn", 0}, {"ear", 1}})
-            tree->InsertItem(tree->Items().Count(), {{text}, "", level, 0, false});
+        tree = AddTree(panel, {10, 10, 95, 150}, GetStringTDR());
     }
     std::string Shown() const {
         std::string out;
@@ -94,7 +107,6 @@ TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
 
 // With what is in them, into the item under the mouse; but not into themselves.
 TEST_F(TreeThreadTest, ItemsAreDragged) {
-    tree->listboxFlags |= BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
     Open();
     const auto row = [](int which) { return Point{int16_t(10 + which * 16 + 8), 100}; };
     Drag(window, row(2), row(4));
@@ -103,6 +115,37 @@ TEST_F(TreeThreadTest, ItemsAreDragged) {
     EXPECT_EQ("apple", Value());
     Drag(window, row(3), row(4));
     EXPECT_EQ("fruit pear corn apple red ear ", Shown());
+}
+
+TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
+    const OpenTable types;
+    Tree* const other = AddTree(panel, {10, 152, 95, 198}, MakeArrayTD(1, GetStringTDR()));
+    other->listboxFlags |= BaseListbox::kSeveral;
+    tree->RemoveItems(0, tree->Items().Count());
+    Open();
+    const std::string all = TagsAndLevels(other);
+    other->Select({0, 4});
+    Drag(window, {18, 180}, {18, 100});
+    EXPECT_EQ(all, TagsAndLevels(tree));
+    EXPECT_EQ("", TagsAndLevels(other));
+}
+
+using TreeEventsThreadTest = EventPanelTest;
+
+// The item goes next to the one it was dropped at, wherever that is by then.
+TEST_F(TreeEventsThreadTest, ProgramsChangeTheTreeWhileTheyAreAsked) {
+    const OpenTable types;
+    Tree* const tree =
+        AddTree(static_cast<SuperCluster*>(HeapExtension(Panel())->root), {10, 90, 98, 190}, GetStringTDR());
+    EventStructure events(Header(), {{1, 0, kTreeDropQuestion, kOfControl, tree->uid}});
+    const auto row = [](int which) { return Point{int16_t(10 + which * 16 + 8), 170}; };
+    Drag(window, row(4), row(2));  // corn into apple
+    EXPECT_EQ(1, events.Take());
+    tree->InsertItem(0, {{"rice"}, "", 0, 0, false});
+    events.Done();
+    WindowsFixture::Pump();
+    EXPECT_EQ("rice0 fruit0 pear1 apple1 corn2 ear3 red2 ", TagsAndLevels(tree));
+    EndProgram();
 }
 
 }  // namespace
