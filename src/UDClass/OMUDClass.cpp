@@ -191,13 +191,20 @@ bool OMUDClass::IsKeptByInsts() {
 
 MgErr OMUDClass::CheckInstantiable() const {
     if (IsRoot()) return kErrNone;
+    const std::lock_guard hold(m_sourceMutex);
     return m_source ? m_source->CheckInstantiable() : kErrNotInstantiable;
+}
+
+bool OMUDClass::IsNameShownInProbes() const {
+    const std::lock_guard hold(m_sourceMutex);
+    return !m_source || m_source->IsNameShownInProbes();
 }
 
 // A class has pens of its own, or those of its parent.
 uint32_t OMUDClass::WireColor() const {
     constexpr uint32_t kUsual = 0xC10061, kParents = 0x01000000;
     for (const OMUDClass* at = this; at; at = at->m_parentClass) {
+        const std::lock_guard hold(at->m_sourceMutex);
         const WirePen* const pens = at->m_source ? at->m_source->GetWirePens() : nullptr;
         if (pens && pens[1].words[0] != kParents) return pens[1].words[0];
     }
@@ -211,6 +218,7 @@ void OMUDClass::ClearDefault() {
     std::memset(m_default->data, 0, m_dataTD.DataSize());
 }
 void OMUDClass::Detach() {
+    const std::lock_guard hold(m_sourceMutex);
     m_source = nullptr;
 }
 

@@ -75,8 +75,9 @@ public:
     bool IsKeptByInsts();
 
     // Where it comes from; null for the root, for placeholders, and when the library has gone.
-    ClassSource* GetSource() const { return m_source; }
+    ClassSource* GetSource() const { return m_source; }  // for the UI thread
     MgErr CheckInstantiable() const;
+    bool IsNameShownInProbes() const;
 
     // Of an interface its number, which calls through it name. 0 for classes.
     uint32_t DispatchId() const { return m_dispatchId; }
@@ -100,6 +101,7 @@ private:
     const Kind m_kind;
     bool m_isInterface = false, m_areLevelsValid = false, m_holdsInsts = false;
     ClassSource* m_source;
+    mutable std::mutex m_sourceMutex;  // the source stays as long as another thread asks it something
     TDImpPtr m_instanceTD, m_levelTD, m_dataTD;
     int32_t m_levelIndex = -1, m_levelOffset = 0;
     // Twice their number; and 1 while somebody waits for the last one to go. Then the class may go at once, too.

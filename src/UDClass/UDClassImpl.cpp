@@ -37,8 +37,7 @@ class UDClassImpl final : public UDClassInterface {
     MgErr AppendInstText(const TDImpPtr&, const UDClassInst* inst, LStrHandle* text) override {
         return TryMgErr([&]() -> MgErr {
             const OMUDClass* udClass = inst && HasClasses() ? &ClassOf(*inst) : nullptr;
-            while (udClass && udClass->GetSource() && !udClass->GetSource()->IsNameShownInProbes())
-                udClass = udClass->GetParentClass();
+            while (udClass && !udClass->IsNameShownInProbes()) udClass = udClass->GetParentClass();
             const std::string shown = "(" + (udClass ? udClass->Identity().GetDisplayString() : "???") + ")";
             const size_t old = *text ? size_t((**text)->cnt) : 0;
             const std::string all =

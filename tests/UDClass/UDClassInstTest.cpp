@@ -303,6 +303,7 @@ TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
     MadeClass a("A.qxclass", {.data = NumberAndText()});
     std::atomic<bool> ends{false};
     std::atomic<int> missed{0};
+    const QualifiedName ofB = LinkId("B.qxclass").GetQualifiedName();
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++)
         threads.emplace_back([&] {
@@ -312,9 +313,11 @@ TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
                 Inst value(*a), copy;
                 SetText(value, 8, "x");
                 missed += AssignUDClassInst(value.value, &copy) != 0;
+                OMUDClassRef b;  // its library may go just now
+                if (!OMUDClassMgr::Get()->FindUDClassByName(ofB, 1, IUDClassMgr::kLoaded, &b)) b->CheckInstantiable();
             }
         });
-    for (int i = 0; i < 300; i++) MadeClass b("B.qxclass", {.parents = {&a}});
+    for (int i = 0; i < 2000; i++) std::make_unique<MadeClass>("B.qxclass", MadeClass::Parts{.parents = {&a}});
     ends = true;
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(0, missed);
