@@ -101,10 +101,10 @@ std::vector<double> Wave(size_t count) {
 }  // namespace
 
 BENCH(GraphText, "text of 2 plots with a million points") {
-    static const std::vector<double> values = Wave(1'000'000);
-    static GraphOfPoints points(values, 2);
-    bench.Ours([] { Keep(GraphDataAsText(points.graph).size()); });
-    bench.Against("snprintf", [] {
+    const std::vector<double> values = Wave(1'000'000);
+    const GraphOfPoints points(values, 2);
+    bench.Ours([&] { Keep(GraphDataAsText(points.graph).size()); });
+    bench.Against("snprintf", [&] {
         std::string text;
         char row[100];
         for (size_t i = 0; i < values.size(); i++)
@@ -115,7 +115,7 @@ BENCH(GraphText, "text of 2 plots with a million points") {
 }
 
 BENCH(CursorLegend, "the legend of 1000 cursors, rebuilt") {
-    static GraphOfPoints many(Wave(1000)), few(Wave(1000));
+    GraphOfPoints many(Wave(1000)), few(Wave(1000));
     const auto fill = [](GraphOfPoints& points, int32_t count) {
         points.Add<Tree>(kTreeClass, kCursorLegendPart);
         ResizeMarks(points.graph, kCursorMarks, count);
@@ -132,8 +132,8 @@ BENCH(CursorLegend, "the legend of 1000 cursors, rebuilt") {
         legend->RemoveItems(0, legend->Items().Count());
         RebuildCursorLegend(graph);
     };
-    bench.Ours([=] { rebuild(many.graph); });
-    bench.Against("100 cursors", [=] { rebuild(few.graph); });
+    bench.Ours([&] { rebuild(many.graph); });
+    bench.Against("100 cursors", [&] { rebuild(few.graph); });
 }
 
 // The plots lie in a picture, from which the places come back where the cursor was.

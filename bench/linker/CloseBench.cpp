@@ -77,6 +77,7 @@ BENCH(RecursiveCycle, "the circle of a VI among 10000 with 50000 calls, against 
     const auto many = std::make_shared<ManyVIs>();
     const auto calls = std::make_shared<std::vector<std::vector<int>>>(kMany);
     for (int i = 0; i < kMany; i++) many->Add("VI " + std::to_string(i));
+    many->EnterSet();  // before they call each other: no order suits a circle
     for (int i = 0; i < kMany; i++)
         for (int call = 0; call < kEach; call++) {
             const int callee = (i * 7 + call * 131 + 1) % kMany;
