@@ -138,15 +138,12 @@ std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& met
     std::vector<VirtualInstrument*> all;
     const UDClassLibrary* const library = GetOwningClass(method);
     const std::string& name = method.Identity().GetName();
-    std::vector<const OMUDClass*> below;
-    if (library && library->GetClassObject()) below.push_back(library->GetClassObject());
-    for (size_t i = 0; i < below.size(); i++) {
-        const DispatchTable& table = below[i]->Dispatch();
+    if (!library || !library->GetClassObject()) return all;
+    library->GetClassObject()->VisitFamily([&](const OMUDClass& one) {
+        const DispatchTable& table = one.Dispatch();
         const DispatchEntry* const entry = table.rows.empty() ? nullptr : table.Find(0, table.rows.front().Find(name));
         if (entry && entry->vi && std::find(all.begin(), all.end(), entry->vi) == all.end()) all.push_back(entry->vi);
-        for (const OMUDClass* const child : below[i]->GetChildren())
-            if (std::find(below.begin(), below.end(), child) == below.end()) below.push_back(child);
-    }
+    });
     return all;
 }
 

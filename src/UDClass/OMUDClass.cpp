@@ -13,6 +13,8 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDUDClassInst.h"
 
+std::mutex OMUDClass::s_family;
+
 OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* source)
     : m_identity(identity),
       m_kind(kind),
@@ -26,7 +28,11 @@ OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* sourc
 
 OMUDClass::~OMUDClass() {
     if (m_default) DisposeUDClassInst(m_default);
-    for (const OMUDClassRef& parent : m_parentRefs) std::erase(parent->m_children, this);
+    for (const OMUDClassRef& parent : m_parentRefs) {
+        if (parent->IsRoot()) continue;
+        const std::lock_guard hold(s_family);
+        std::erase(parent->m_children, this);
+    }
 }
 
 MgErr OMUDClass::Init() {
@@ -236,7 +242,8 @@ void OMUDClass::PublishDispatch() {
     m_dispatch.store(m_dispatchTables.back().table.get(), std::memory_order_release);
 }
 
-void OMUDClass::RebuildDispatch() {
+void OMUDClass::VisitFamily(const std::function<void(OMUDClass&)>& visit) {
+    const std::lock_guard hold(s_family);  // none of them goes meanwhile
     std::vector<OMUDClass*> all{this};
     for (size_t i = 0; i < all.size(); i++)
         for (OMUDClass* const child : all[i]->m_children)
@@ -245,7 +252,10 @@ void OMUDClass::RebuildDispatch() {
     std::stable_sort(all.begin(), all.end(), [](const OMUDClass* a, const OMUDClass* b) {
         return a->m_ancestors.size() < b->m_ancestors.size();
     });
-    for (OMUDClass* const one : all) one->PublishDispatch();
+    for (OMUDClass* const one : all) visit(*one);
+}
+void OMUDClass::RebuildDispatch() {
+    VisitFamily([](OMUDClass& one) { one.PublishDispatch(); });
 }
 
 std::string ClassShortName(const QualifiedName& name) {

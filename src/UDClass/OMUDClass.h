@@ -9,6 +9,7 @@
 // Classes are made, linked and removed on the UI thread; values live on any thread.
 #pragma once
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -52,8 +53,8 @@ public:
     // Nearest to a; null when a placeholder is among them.
     static const OMUDClass* FindCommonAncestor(const OMUDClass& a, const OMUDClass& b);
     const std::vector<TDCountedRef<OMUDClass>>& GetParentRefs() const { return m_parentRefs; }  // as its file has them
-    const std::vector<OMUDClass*>& GetChildren() const { return m_children; }                   // none of the root
-    uint32_t CountLevels() const;  // it and the classes above it, without the root
+    void VisitFamily(const std::function<void(OMUDClass&)>& visit);  // itself and all below it, ancestors first
+    uint32_t CountLevels() const;                                    // it and the classes above it, without the root
 
     // Its data.
     const TDImpPtr& DataTD() const { return m_dataTD; }    // a cluster with a level for each class that has data
@@ -111,7 +112,8 @@ private:
     OMUDClass* m_parentClass = nullptr;  // m_parents hold it
     std::vector<TDCountedRef<OMUDClass>> m_parentRefs;
     std::vector<const OMUDClass*> m_ancestors;  // all of them, by their addresses
-    std::vector<OMUDClass*> m_children;
+    std::vector<OMUDClass*> m_children;         // none of the root
+    static std::mutex s_family;  // guards those lists: the last reference to a class may go on any thread
     ClassVersion m_version;
     std::string m_genealogy;
     mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it

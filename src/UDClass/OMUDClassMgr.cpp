@@ -126,7 +126,9 @@ bool OMUDClassMgr::AcceptsKind(uint16_t kind) const {
 MgErr OMUDClassMgr::Enter(OMUDClass& udClass) {
     for (const OMUDClassRef& parent : udClass.m_parentRefs) {
         if (const MgErr err = AddParentForClass(&udClass, parent.Get(), 0)) return err;
-        if (!parent->IsRoot()) parent->m_children.push_back(&udClass);
+        if (parent->IsRoot()) continue;
+        const std::lock_guard hold(OMUDClass::s_family);
+        parent->m_children.push_back(&udClass);
     }
     if (const MgErr err = AddClass(&udClass)) return err;
     m_names->Write([&] { m_names->Add(udClass); });
