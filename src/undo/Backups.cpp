@@ -29,12 +29,16 @@ MgErr ValueBackup::Take(const QXDataPtr& value) {
     return m_value->CopyFrom(value);
 }
 bool ValueBackup::IsOf(const FPDCO* controller, int32_t which) const {
-    return m_which == which && m_controller.Is(controller);
+    return m_which == which && controller && m_uid == controller->uid && m_heap->Get() == controller->heap;
+}
+BasicObject* ValueBackup::Controller() const {
+    const ObjectHeap* const heap = m_heap->Get();
+    return heap ? HeapUIDToObj(heap, m_uid) : nullptr;
 }
 
 // Both values stay where they are, and only what they own changes places.
 MgErr ValueBackup::Exchange(bool tellsProgram) {
-    auto* const controller = static_cast<FPDCO*>(m_controller.Get());
+    auto* const controller = static_cast<FPDCO*>(Controller());
     if (!controller || !controller->ddo || !controller->data) return kErrNone;  // it has gone since
     QXDataPtr& live = m_which ? controller->data->defaultValue : controller->data->operate;
     if (live.type.CmpTD(m_value->type, 0)) {
@@ -48,7 +52,7 @@ MgErr ValueBackup::Exchange(bool tellsProgram) {
     std::swap_ranges(a, a + live.type.DataSize(), static_cast<uint8_t*>(m_value->data));
     if (m_which) return kErrNone;
     DisplayObjNow(controller->ddo, nullptr, live.data, 0);
-    BasicObject* const again = m_controller.Get();
+    BasicObject* const again = Controller();
     if (!again) return kErrNone;
     GiveToProgram(static_cast<FPDCO*>(again));
     if (tells) RaiseValueChange(static_cast<FPDCO*>(again)->ddo);
@@ -67,7 +71,9 @@ static MgErr BackUp(FPDCO* controller, int32_t data) {
     std::vector<ValueBackup>& backups = history->open->backups;
     for (const ValueBackup& one : backups)
         if (one.IsOf(controller, data)) return kErrNone;  // the first one is from before the transaction
-    ValueBackup backup(controller, data);
+    if (!history->heap || history->heap->Get() != controller->heap)
+        history->heap = std::make_shared<const KeptHeap>(controller->heap);
+    ValueBackup backup(history->heap, controller, data);
     if (MgErr err = backup.Take(data ? controller->data->defaultValue : controller->data->operate)) return err;
     backups.push_back(std::move(backup));
     constexpr int32_t kTyping = 11, kDataChange = 12;

@@ -5,6 +5,7 @@
 //     open     what is being done; when it has changed something it goes to those that are done, and nothing can be
 //              redone any more
 #pragma once
+#include <deque>
 #include <memory>
 #include <optional>
 #include <string>
@@ -17,7 +18,9 @@
 // The value of a control from before a change. After an undo it is the one from after it.
 class ValueBackup {
 public:
-    ValueBackup(FPDCO* controller, int32_t which) : m_controller(controller), m_which(which) {}
+    // heap: the controller's. Shared, because heaps look through all that watch them whenever one ends.
+    ValueBackup(std::shared_ptr<const KeptHeap> heap, const FPDCO* controller, int32_t which)
+        : m_heap(std::move(heap)), m_uid(controller->uid), m_which(which) {}
     ValueBackup(ValueBackup&&) = default;
     ValueBackup& operator=(ValueBackup&&) = default;
     MgErr Take(const QXDataPtr& value);
@@ -30,7 +33,10 @@ private:
     struct Deleter {
         void operator()(QXDataPtr* value) const;
     };
-    KeptObject m_controller;
+    BasicObject* Controller() const;  // null once it is gone
+
+    std::shared_ptr<const KeptHeap> m_heap;
+    uint32_t m_uid;
     int32_t m_which;  // 0 the one that is shown, 1 the default one
     std::unique_ptr<QXDataPtr, Deleter> m_value;
     size_t m_bytes = 0;
@@ -40,13 +46,15 @@ struct Transaction {
     int32_t action = 0;
     std::string name;
     uint32_t group = 0;             // 0: it stands alone
+    uint64_t step = 0;              // counts on from one to the next; the same within a group
     bool isWithinTracking = false;  // the mouse is held: what it does until then is one step
     std::vector<ValueBackup> backups;
 };
 
 struct UndoHistory {
-    std::vector<Transaction> done, undone;
+    std::deque<Transaction> done, undone;
     std::optional<Transaction> open;
-    uint32_t group = 0, lastGroup = 0;  // that is being done, and the number of the last one
+    uint32_t group = 0, lastGroup = 0;     // that is being done, and the number of the last one
+    std::shared_ptr<const KeptHeap> heap;  // of the last backup
 };
 UndoHistory* HistoryOf(const VirtualInstrument* vi);  // null: it has none

@@ -61,20 +61,23 @@ bool VIUndoEnabled(const VirtualInstrument* vi) {
 
 // Transactions.
 
-static size_t CountSteps(const std::vector<Transaction>& some) {
-    size_t count = 0;
-    for (size_t i = 0; i < some.size(); i++) count += !some[i].group || !i || some[i - 1].group != some[i].group;
-    return count;
+static void Append(std::deque<Transaction>& some, Transaction&& next) {
+    const Transaction* const last = some.empty() ? nullptr : &some.back();
+    const bool goesOn = last && next.group && next.group == last->group;
+    next.step = last ? last->step + !goesOn : 0;
+    some.push_back(std::move(next));
+}
+static size_t CountSteps(const std::deque<Transaction>& some) {
+    return some.empty() ? 0 : some.back().step - some.front().step + 1;
 }
 // The first of the step that ends there.
-static size_t StartOfStep(const std::vector<Transaction>& some, size_t last) {
+static size_t StartOfStep(const std::deque<Transaction>& some, size_t last) {
     while (last && some[last].group && some[last - 1].group == some[last].group) last--;
     return last;
 }
-static void ForgetFirstStep(std::vector<Transaction>& some) {
-    size_t end = 1;
-    while (end < some.size() && some[0].group && some[end].group == some[0].group) end++;
-    some.erase(some.begin(), some.begin() + long(end));
+static void ForgetFirstStep(std::deque<Transaction>& some) {
+    const uint64_t first = some.front().step;
+    while (!some.empty() && some.front().step == first) some.pop_front();
 }
 
 // Each step has whole values: large ones would fill the memory long before there are as many as may be.
@@ -84,7 +87,7 @@ static size_t BytesOf(const Transaction& transaction) {
     for (const ValueBackup& backup : transaction.backups) bytes += backup.Bytes();
     return bytes;
 }
-static size_t BytesOfAll(const std::vector<Transaction>& some) {
+static size_t BytesOfAll(const std::deque<Transaction>& some) {
     size_t bytes = 0;
     for (const Transaction& one : some) bytes += BytesOf(one);
     return bytes;
@@ -134,9 +137,9 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
     }
     if (ended.backups.empty()) return 1;
     const bool isLarge = BytesOf(ended) >= kLargeStep;
-    std::vector<Transaction>& done = history->done;
+    std::deque<Transaction>& done = history->done;
     history->undone.clear();
-    done.push_back(std::move(ended));
+    Append(done, std::move(ended));
     while (CountSteps(done) > UndoDepth()) ForgetFirstStep(done);
     while (isLarge && BytesOfAll(done) > kMostBytes && CountSteps(done) > 1) ForgetFirstStep(done);
     return 0;
@@ -223,7 +226,7 @@ static std::string NameOf(const Transaction& transaction) {
 // A group has the name of its first transaction. What has been undone stands in reverse order.
 static bool NameOfStep(const UndoHistory* history, UndoMode mode, std::string* name) {
     if (!history || (mode == kUndo ? history->done : history->undone).empty()) return false;
-    const std::vector<Transaction>& done = history->done;
+    const std::deque<Transaction>& done = history->done;
     *name = NameOf(mode == kUndo ? done[StartOfStep(done, done.size() - 1)] : history->undone.back());
     return true;
 }
@@ -253,7 +256,7 @@ MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
     }
     const UndoBreadCrumb crumb(vi, name);
     history->group = 0;
-    std::vector<Transaction>& from = mode == kUndo ? history->done : history->undone;
+    std::deque<Transaction>& from = mode == kUndo ? history->done : history->undone;
     const auto first = from.begin() + long(StartOfStep(from, from.size() - 1));
     std::vector<Transaction> step(std::make_move_iterator(first), std::make_move_iterator(from.end()));
     from.erase(first, from.end());
@@ -272,8 +275,8 @@ MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
     gPanelState.requestHappened = true;
     UndoHistory* const still = HistoryOf(vi);
     if (!still) return err;
-    std::vector<Transaction>& to = mode == kUndo ? still->undone : still->done;
-    for (auto one = step.rbegin(); one != step.rend(); ++one) to.push_back(std::move(*one));
+    std::deque<Transaction>& to = mode == kUndo ? still->undone : still->done;
+    for (auto one = step.rbegin(); one != step.rend(); ++one) Append(to, std::move(*one));
     return err;
 }
 
