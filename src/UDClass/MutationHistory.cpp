@@ -110,6 +110,7 @@ MgErr MutationRecord::Read(QXDataReader& reader, const LinkIdentity& udClass) {
 
 MgErr MutationRecord::Mutate(const QXDataPtr& before, const QXDataPtr& now) const {
     if (map.size() == 1 && map[0] == kUnchanged) return before.type.CopyDataConvert(now.type, before.data, now.data);
+    if (!before.type.IsCluster() || !type.IsCluster()) return kErrPastEnd;  // others have elements elsewhere
     std::vector<QXDataPtr> old;
     ListElements(before.type, before.data, &old);
     return Mutation{map, old}.Run(type, now.data, defaults.data);

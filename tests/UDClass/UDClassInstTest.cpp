@@ -14,6 +14,7 @@
 #include "qxrt/ClassValues.h"
 #include "qxrt/Variant.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDUDClassInst.h"
 #include "wuq_shared/zd/pemso/TextEncoding.h"
 
@@ -250,6 +251,24 @@ TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {
     MadeClass b("B.qxclass", {.data = NumberAndText(), .version = kBeforeAll, .genealogy = later});
     Inst of(*b);
     EXPECT_EQ(1401, Load(b->InstanceTD(), saved, &of));
+}
+
+// What a damaged history calls the data has elements, but not in a row.
+TEST_F(UDClassInstTest, OnlyClustersAreTakenApart) {
+    const TDImpPtr numbers = (MakeClusterTD() << GetInt64TDR() << GetInt64TDR()).Canonical(),
+                   map = MakeMapTD(GetStringTDR(), GetStringTDR()).Canonical();
+    constexpr ClassVersion kBefore{1, 0, 0, 0}, kNow{1, 0, 1, 0};
+    std::string saved;
+    {
+        MadeClass a("A.qxclass", {.data = numbers});
+        Inst value(*a);
+        value.At<int64_t>(0) = int64_t{1} << 32;  // a map of one element
+        saved = Saved(a->InstanceTD(), &value);
+    }
+    const std::string history = SavedHistory(LinkId("A.qxclass"), {{kBefore, map, {}}, {kNow, map, {0, 1}}});
+    MadeClass a("A.qxclass", {.data = numbers, .version = kNow, .genealogy = history});
+    Inst value(*a);
+    EXPECT_EQ(1403, Load(a->InstanceTD(), saved, &value));
 }
 
 // Data of a class that is not in memory are kept, and the class takes them up when it comes.
