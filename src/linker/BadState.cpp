@@ -49,6 +49,7 @@ static void ForEachUsed(LinkObj& object, Visit visit) {
 }
 
 void BadStateChange::AddBroken(LinkObj& user, LinkObj& broken) {
+    if (&user == &broken || Has(user.m_brokenUses, &broken)) return;  // mostly, and without memory
     std::vector<LinkObj*> toVisit{&user};
     while (!toVisit.empty()) {
         LinkObj& object = *toVisit.back();
@@ -63,8 +64,8 @@ void BadStateChange::AddBroken(LinkObj& user, LinkObj& broken) {
 void BadStateChange::AddUse(LinkObj& user, LinkObj* used) {
     if (!used || used == &user) return;
     if (used->m_isBroken) AddBroken(user, *used);
-    const std::vector<LinkObj*> broken = used->m_brokenUses;  // a circle may lengthen it
-    for (LinkObj* object : broken) AddBroken(user, *object);
+    const size_t count = used->m_brokenUses.size();  // a circle may lengthen it
+    for (size_t i = 0; i < count; i++) AddBroken(user, *used->m_brokenUses[i]);
 }
 
 void BadStateChange::RemoveUse(LinkObj& user, LinkObj* used) {

@@ -53,6 +53,7 @@ struct Frontier {
 
 // From both ends, so that it ends with the smaller side: a new caller mostly has none itself.
 bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to) {
+    if (from.Settings().callees.All().empty() || to.Settings().callers.All().empty()) return false;
     const uint64_t marks = TakeWalkMarks(2);
     Frontier down{false, marks, {&from}}, up{true, marks + 1, {&to}};
     from.walkMark = down.mark;
