@@ -37,6 +37,9 @@ struct Shape {
 struct Circle final : Shape {
     void* Next() override { return this; }
 };
+struct Square final : Shape {  // with one shape alone the compiler would make no virtual call
+    void* Next() override { return nullptr; }
+};
 
 void CompareLookUps(Bench& bench, int32_t threads) {
     constexpr int32_t kLookUps = 1000000;
@@ -58,7 +61,8 @@ void CompareLookUps(Bench& bench, int32_t threads) {
     });
     bench.Against("C++ virtual call", [&] {
         OnThreads(threads, [&] {
-            const std::unique_ptr<Shape> value = std::make_unique<Circle>();
+            std::unique_ptr<Shape> value = std::make_unique<Circle>();
+            if (threads > 100) value = std::make_unique<Square>();
             for (int32_t i = 0; i < kLookUps; i++) {
                 Shape* one = value.get();
                 Keep(one);
@@ -164,6 +168,7 @@ namespace {
 constexpr int32_t kCalls = 1000000;
 UDClassInst** gValue;
 int32_t gIndex;
+DataSpace** gCallee;  // the call's own place for it: compiled code knows where that is
 
 int64_t Next(DSHeader* program, QE*, int64_t) {
     Param<int32_t>(program, 1) = Param<int32_t>(program, 0) + 1;
@@ -174,8 +179,8 @@ int64_t CallsMany(DSHeader* program, QE* element, int64_t state) {
     int32_t& number = Wire<int32_t>(program, 0, 0);
     number = state == kDiagram ? 0 : Wire<int32_t>(program, 0, 1);
     if (number >= kCalls) return kEndOfDiagram;
-    if (dispatches)
-        UDClassInstGetDispatchReservedDSH(gValue, gIndex, &SubVICallsOf(program).first[0].dataSpace, 1, program);
+    if (dispatches && state == kDiagram) gCallee = &SubVICallsOf(program).first[0].dataSpace;
+    if (dispatches) MustBe(!UDClassInstGetDispatchReservedDSH(gValue, gIndex, gCallee, 1, program));
     return Call(program, element, 0, kDiagram + 1);
 }
 

@@ -33,11 +33,7 @@ public:
     }
     void TestBody() override {}
 
-    void Add(int32_t count) {
-        std::vector<double> values(size_t(count * m_plots));
-        for (size_t i = 0; i < values.size(); i++) values[i] = std::sin(0.1 * double(m_count++));
-        Write(values, m_plots);
-    }
+    void Add(int32_t count) { Write(NextValues(count), m_plots); }
     void AddAndShow(int32_t count) {
         Add(count);
         {
@@ -46,16 +42,26 @@ public:
         }
         XSync(gDisplay, 0);
     }
-    void CopyAndDraw(int32_t points) const {
+    // Lines as long as the chart's: they take the display most of the time.
+    void CopyAndDraw(int32_t points) {
         XCopyArea(gDisplay, m_pixmap, WGetXWindow(window), m_context, 0, 0, 198, 98, 51, 11);
+        const std::vector<double> values = NextValues(points + 1);
         std::vector<XPoint> line(size_t(points) + 1);
-        for (size_t i = 0; i < line.size(); i++) line[i] = {short(51 + i), short(60 + i % 7)};
-        for (int32_t i = 0; i < m_plots; i++)
+        for (int32_t plot = 0; plot < m_plots; plot++) {
+            for (size_t i = 0; i < line.size(); i++)
+                line[i] = {short(51 + i), short(60 - 49 * values[i * size_t(m_plots) + size_t(plot)])};
             XDrawLines(gDisplay, WGetXWindow(window), m_context, line.data(), int(line.size()), CoordModeOrigin);
+        }
         XSync(gDisplay, 0);
     }
 
 private:
+    std::vector<double> NextValues(int32_t count) {
+        std::vector<double> values(size_t(count * m_plots));
+        for (double& value : values) value = std::sin(0.1 * double(m_count++));
+        return values;
+    }
+
     const int32_t m_plots;
     int64_t m_count = 0;
     Pixmap m_pixmap = 0;

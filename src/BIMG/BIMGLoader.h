@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <unordered_map>
 
 #include "BIMG/ImageFormat.h"
 #include "BIMG/ImageResources.h"
@@ -182,7 +183,15 @@ private:
     std::vector<LinkIdentity> m_libraryIdentities;
     std::vector<uint32_t> m_thresholds;  // how many VIs are to be loaded before each library
     std::vector<std::shared_ptr<CProjectData>> m_libraries;
-    std::map<std::string, uint32_t> m_viPaths, m_libraryPaths;
+    struct PathHash {
+        size_t operator()(const PathRef& path) const { return std::hash<const void*>()(path.Element()); }
+    };
+    struct SamePath {
+        bool operator()(const PathRef& a, const PathRef& b) const { return a.Element() == b.Element(); }
+    };
+    using PathIndex = std::unordered_map<PathRef, uint32_t, PathHash, SamePath>;  // real paths
+    static int32_t Find(const PathIndex& index, const PathRef& path);
+    PathIndex m_viPaths, m_libraryPaths;
     std::shared_ptr<TMTypeList> m_types;
     std::shared_ptr<ObjectConsolidatorReader> m_consolidator;
     std::map<std::string, std::string> m_exportMap;

@@ -11,10 +11,6 @@
 #include "tdcore/QXData.h"
 #include "tdcore/TD80ReadWrite.h"
 
-static std::string KeyOf(const PathRef& path) {
-    return RealPath(path).ToString(PathRefFormatUnix());
-}
-
 SectionReader BIMGLoader::Read(uint32_t section, uint32_t quartile) const {
     return m_sections[section * kQuartiles + quartile]->Read();
 }
@@ -178,8 +174,8 @@ MgErr BIMGLoader::UnflattenIdentities(uint32_t quartile) {
 MgErr BIMGLoader::ReadLoadList(uint32_t) {
     return ReadStream(kLoadList, 0, [&](QXDataReader& in) -> MgErr {
         const auto next = [&] { return m_consolidator->GetIdentity(in.ReadUInt32()); };
-        const auto addTo = [](std::map<std::string, uint32_t>* paths, const LinkIdentity& identity, uint32_t i) {
-            if (FIsAPath(identity.GetPath())) paths->emplace(KeyOf(PathRef(identity.GetPath())), i);
+        const auto addTo = [](PathIndex* paths, const LinkIdentity& identity, uint32_t i) {
+            if (FIsAPath(identity.GetPath())) paths->emplace(RealPath(PathRef(identity.GetPath())), i);
         };
         if (in.BytesLeft() / 4 < uint64_t{m_header.libraries} * 2 + m_header.vis) return kErrPastEnd;
         m_libraryIdentities.resize(m_header.libraries);
@@ -347,9 +343,9 @@ MgErr BIMGLoader::ReadExtraData(uint32_t quartile) {
 
 // --- Look-ups
 
-static int32_t Find(const std::map<std::string, uint32_t>& paths, const PathRef& path) {
-    const auto found = paths.find(KeyOf(path));
-    return found == paths.end() ? -1 : static_cast<int32_t>(found->second);
+int32_t BIMGLoader::Find(const PathIndex& index, const PathRef& path) {
+    const auto found = index.find(RealPath(path));
+    return found == index.end() ? -1 : static_cast<int32_t>(found->second);
 }
 int32_t BIMGLoader::FindVIIndex(const PathRef& path) const {
     return Find(m_viPaths, path);

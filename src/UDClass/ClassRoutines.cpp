@@ -108,8 +108,17 @@ MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value,
     *program = entry ? entry->space : nullptr;
     return *program ? MgErr{kErrNone} : FailDispatch(*value, entry, source, caller);
 }
+// Short, as every call of a method passes here; the other one says why it fails.
 MgErr UDClassInstGetDispatchReservedDSH(UDClassInst* const* value, int32_t index, DataSpace** program, int32_t source,
                                         DSHeader* caller) {
+    if (program && *value) {
+        const std::vector<DataSpace*>& spaces = ClassOf(**value).Dispatch().spaces;
+        DataSpace* const space = uint32_t(index) < spaces.size() ? spaces[uint32_t(index)] : nullptr;
+        if (space) {
+            *program = space;
+            return kErrNone;
+        }
+    }
     return UDClassInstGetDispatchReservedDSHWithDispatchId(value, 0, index, program, source, caller);
 }
 

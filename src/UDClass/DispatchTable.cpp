@@ -63,6 +63,7 @@ std::unique_ptr<const DispatchTable> MakeDispatchTable(const OMUDClass& udClass)
     for (size_t i = 1; i < rows.size(); i++)
         for (DispatchEntry& entry : rows[i].entries)
             if (const DispatchEntry* const mine = builder.Find(entry.name)) entry = *mine;
+    for (const DispatchEntry& entry : own) table->spaces.push_back(entry.space);
     rows.front().entries = std::move(own);
     return table;
 }

@@ -29,6 +29,7 @@ struct DispatchRow {
 
 struct DispatchTable {
     std::vector<DispatchRow> rows;
+    std::vector<DataSpace*> spaces;  // those of the first row once more, side by side: every call looks here
     const DispatchRow* FindRow(uint32_t id) const {
         for (const DispatchRow& row : rows)
             if (row.id == id) return &row;

@@ -1,5 +1,7 @@
 #include "libraries/BinaryLibrary.h"
 
+#include <map>
+
 #include "BIMG/ObjectConsolidatorReader.h"
 #include "libraries/ItemTypeNames.h"
 #include "mgcore/QXExcept.h"
@@ -24,6 +26,12 @@ private:
             in.Fail();
         return in.Status() ? std::string() : std::string(m_tables.GetText(index));
     }
+    const std::string& NameOfType(const std::string& type) {
+        const auto [found, isNew] = m_typeNames.try_emplace(type, type);
+        QXGuidType guid;
+        if (isNew && BracedTextToGuid(type, &guid)) found->second = GetItemTypeName(guid);
+        return found->second;
+    }
     template <class F>
     static MgErr ForEach(SectionReader list, F read) {
         while (list.BytesLeft()) {
@@ -37,6 +45,7 @@ private:
     const ObjectConsolidatorReader& m_tables;
     CProjectData& m_document;
     size_t m_copied = 0;
+    std::map<std::string, std::string> m_typeNames;  // thousands of elements share a few types
 };
 
 MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32_t depth) {
@@ -63,8 +72,7 @@ MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32
     } else {
         m_document.SetRootItem(item);
     }
-    QXGuidType guid;
-    item->SetType(BracedTextToGuid(type, &guid) ? GetItemTypeName(guid) : type);
+    item->SetType(NameOfType(type));
     const MgErr err = ForEach(children, [&](SectionReader one) { return ReadElement(one, item.get(), depth + 1); });
     return err ? err : ForEach(properties, [&](SectionReader one) { return ReadProperty(one, *item); });
 }

@@ -20,8 +20,9 @@
 static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";  // in search paths
 
 PathRef RealPath(const PathRef& path) {
-    const AutoPath real(path);
-    return PathIsPseudoPath(real, 0) && PseudoPathToPath(real, nullptr) ? PathRef(real) : path;
+    PathRef real = path;
+    if (PathIsPseudoPath(&real, 0) && !PseudoPathToPath(&real, nullptr)) return path;
+    return real;
 }
 
 MgErr FileLocator::CheckFile(bool) {
