@@ -321,16 +321,18 @@ TEST_F(RunTimeMenusThreadTest, FilesOfVIsNameTheirMenus) {
     EXPECT_EQ(0, RAdd(HandleOf(flat), resources, FourCC("RTMP"), 0, nullptr));
     EXPECT_EQ(0, RCloseFile(resources));
 
+    EndProgram();  // VIs get other names only then
     const LinkIdentity before = program->vi.Identity();
     ForgetProgramMenus(&program->vi);
     program->vi.SetIdentity(LinkId("menus.vi", 1, name.c_str()));
+    ASSERT_EQ(0, program->vi.Execution().Go());
     Path path = nullptr;
     EXPECT_EQ(0, GetVIRunTimeMenuPath(&program->vi, &path));
     EXPECT_TRUE(PathRef(path).Compare(m_file, PathRef::kExact)) << PathRef(path).ToString();
     FDestroyPath(&path);
     EXPECT_EQ("Plant(Start,Halt,Exit)", Shape(Bar()));
-    program->vi.SetIdentity(before);
     EndProgram();
+    program->vi.SetIdentity(before);
 }
 
 TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
