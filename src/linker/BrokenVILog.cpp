@@ -5,7 +5,7 @@
 //     ...
 //     }
 //
-// where texts are quoted and values end with ";". Tools read it: keys and their order stay.
+// where texts are quoted as in JSON and values end with ";". Tools read it: keys and their order stay.
 #include "linker/BrokenVILog.h"
 
 #include <unistd.h>
@@ -17,6 +17,7 @@
 #include <mutex>
 #include <unordered_set>
 
+#include "dataformats/JSONGenerator.h"
 #include "debugger/LogText.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
@@ -54,7 +55,9 @@ std::string TimeText(bool isPrecise) {
 }
 
 std::string Quoted(const std::string& text) {
-    return '"' + text + '"';
+    std::string quoted;
+    JSONGenerator::Quote(text, &quoted);
+    return quoted;
 }
 std::string PathText(Path path) {
     return path ? PathRef(path).ToString(PathRefFormatUnix()) : std::string();

@@ -73,6 +73,7 @@ LinkIdentity MakeNewNameIdentity(const VirtualInstrument& vi, const std::string&
     return LinkIdentity::Intern(name, ContextOfVI(&vi), path);
 }
 MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Path path) {
+    if (name.empty()) return kErrBadArg;
     const LinkIdentity identity = MakeNewNameIdentity(vi, name, path);
     return identity.IsNull() ? MgErr{kErrNoMemory} : ChangeVIName(vi, identity);
 }

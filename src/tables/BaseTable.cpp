@@ -333,7 +333,16 @@ void BaseTable::FitRow(int32_t row) {
 }
 void BaseTable::FitAllRows() {
     if (!(tableFlags & kRowsFitText)) return;
-    for (int32_t row = kHeaderIndex; row < DataSize(true); row++) FitRow(row);
+    const int32_t rows = DataSize(true);
+    int32_t count = rows;
+    if (!DataSize(false)) {  // any number of rows takes no room then: only headers and earlier heights matter
+        count = std::min(count, int32_t(Cells().rowHeaders.size()));
+        const std::vector<CellLook> looks = Cells().looks.List();  // fitting changes them
+        for (const CellLook& look : looks)
+            if (look.attributes & kCellHeight && look.cells.row >= count && look.cells.row < rows)
+                FitRow(look.cells.row);
+    }
+    for (int32_t row = kHeaderIndex; row < count; row++) FitRow(row);
 }
 
 // Drawing.

@@ -182,13 +182,18 @@ CellIndex BaseTable::EditedCell() const {
     const Grid* const grid = GetGrid();
     return grid ? FromGrid({grid->labelPosRow, grid->labelPosCol}) : CellIndex{};
 }
+static uint32_t StoreTypedText(BaseTable* table, CellIndex cell, const std::string& text) {
+    const uint32_t reply = table->StoreCellText(cell, text);
+    if (reply & kReplyFailed) WBeep();
+    return reply;
+}
 uint32_t BaseTable::EndCellEdit() {
     Grid* const grid = GetGrid();
     if (!grid || !grid->IsEditing()) return 0;
     const CellIndex cell = EditedCell();
     const std::string typed(TextOf(grid->Editor()->GetText()));
     grid->EndEdit();
-    return StoreCellText(cell, typed);
+    return StoreTypedText(this, cell, typed);
 }
 
 // With the keys going to the cell from now on.
@@ -227,7 +232,8 @@ uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {
     if (reply & kReplyTextEdited) {
         const bool goesOn = TIsActive(editor->textRec);
         const CellIndex cell = EditedCell();
-        reply = (reply & ~uint32_t{kReplyTextEdited}) | StoreCellText(cell, std::string(TextOf(editor->GetText())));
+        reply =
+            (reply & ~uint32_t{kReplyTextEdited}) | StoreTypedText(this, cell, std::string(TextOf(editor->GetText())));
         if (!goesOn) grid->EndEdit();
     } else if (!TIsActive(editor->textRec)) {
         grid->EndEdit();

@@ -102,6 +102,11 @@ uint32_t TableControl::ChangeValue(const std::function<MgErr(UHandle* value, con
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
 }
 static MgErr Resize(UHandle* value, const TDImpPtr& type, CellIndex at, int32_t rows, int32_t cols) {
+    constexpr int64_t kMostNewCells = 1 << 26;  // one text far beyond the value, or one long line that is pasted
+    const TextTable* const table = TableIn(*value);
+    const int64_t oldRows = table ? table->rows : 0, oldCols = table ? table->cols : 0;
+    if ((oldRows + std::max(rows, 0)) * (oldCols + std::max(cols, 0)) - oldRows * oldCols > kMostNewCells)
+        return kErrNoMemory;
     for (const bool byRows : {true, false}) {
         int32_t place[] = {at.row, at.col}, deltas[] = {byRows ? rows : 0, byRows ? 0 : cols};
         if (!deltas[0] && !deltas[1]) continue;
@@ -138,7 +143,7 @@ uint32_t TableControl::StoreCellText(CellIndex cell, const std::string& text) {
         if (const MgErr err = Resize(value, type, {DataSize(true), DataSize(false)}, rows, cols)) return err;
         return SetText(*value, cell, text);
     });
-    FitRow(cell.row);
+    if (!(reply & kReplyFailed)) FitRow(cell.row);
     return reply;
 }
 
@@ -564,7 +569,9 @@ uint32_t TableControl::Method(MethodCall& call) {
             if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)
                 return call.Fail(kErrBadArg);
             if (const MgErr err = value(3).GetString(&text)) return call.Fail(err);
-            return StoreCellText(cell, text) | kReplyRedrawn;
+            const uint32_t reply = StoreCellText(cell, text);
+            if (reply & kReplyFailed) call.Fail(kErrNoMemory);
+            return reply | kReplyRedrawn;
         }
         case kToClipboard: {
             const MgErr err = PutOnClipboard(TextOfCells(*this, 0, 0, DataSize(true), DataSize(false)));

@@ -88,6 +88,11 @@ TEST_F(BrokenVILogTest, AnEntryTellsWhatIsMissingAndWhoCalls) {
     EXPECT_EQ("", EntryOf(site + "off"));
 }
 
+TEST_F(BrokenVILogTest, NamesCannotEndTheirEntry) {
+    const std::unique_ptr<VirtualInstrument> vi(New("a\";\n}\r\\.vi"));
+    EXPECT_EQ(R"({ name: "a\";\n}\r\\.vi"; path: "";})", BrokenVIText(vi.get()));
+}
+
 TEST_F(BrokenVILogTest, UsersReadWhyAVICannotRun) {
     const AppTexts texts;
     const std::unique_ptr<VirtualInstrument> a(New("a.vi")), b(New("b.vi"));

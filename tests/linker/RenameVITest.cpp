@@ -34,6 +34,7 @@ TEST_F(RenameVITest, CallersAndClonesFollow) {
     ASSERT_EQ(0, err);
     const LinkIdentity old = callee->Identity();
     EXPECT_EQ(kErrBadArg, ChangeVINameFromString(*callee, "other.vi", nullptr));
+    EXPECT_EQ(kErrBadArg, ChangeVINameFromString(*callee, "", nullptr));
     EXPECT_TRUE(callee->Identity().SameRecord(old));
     EXPECT_EQ(0, ChangeVINameFromString(*callee, "new.vi", nullptr));
     EXPECT_EQ("L:new.vi", GetVIDisplayName(callee));

@@ -63,6 +63,30 @@ TEST_F(TableControlThreadTest, ValuesOfOtherTypesShowNothing) {
     for (const TableControl* const other : others) EXPECT_EQ("", other->CellText({0, 0}));
 }
 
+TEST_F(TableControlThreadTest, TextsFarBeyondTheValueAreRefused) {
+    Fill(2, 2);
+    table->SetFirstInView(true, 1 << 20);
+    table->SetFirstInView(false, 1 << 10);
+    Open();
+    ClickCell(0, 0);
+    ASSERT_TRUE(table->IsCellEdited());
+    Type("a");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(2, table->DataSize(true));
+    EXPECT_EQ(2, table->DataSize(false));
+    EXPECT_EQ("1-1", table->CellText({1, 1}));
+}
+
+TEST_F(TableControlThreadTest, RowsWithoutColumnsFitTheirHeaders) {
+    Fill(1, 1);
+    ASSERT_EQ(0, Value().SetArraySize2D(1000000000, 0));
+    ASSERT_EQ(1000000000, table->DataSize(true));
+    table->tableFlags |= BaseTable::kRowsFitText;
+    table->Cells().rowHeaders = {"a", "b\nc\nd"};
+    table->FitAllRows();
+    EXPECT_GT(table->Cells().looks.At({1, kEveryIndex}).height, kRowHeight);
+}
+
 TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     Fill(100, 3);
     Open();
