@@ -1,5 +1,5 @@
-// The keys that users have given to items of the application's menus: a setting with texts such as "APP_OPEN,Ctrl+O". An
-// empty key takes an item's own away.
+// The keys that users have given to items of the application's menus: a setting with texts such as "APP_OPEN,Ctrl+O".
+// An empty key takes an item's own away.
 #include <map>
 
 #include "editor/AppMenusPriv.h"
@@ -39,7 +39,7 @@ bool ParseKey(const std::string& text, MenuShortcut* key) {
     const std::string name = text.substr(start);
     if (name.empty()) return text.empty();
     key->virtualKey = RTMKeyNameToKeyCode(name);
-    if (key->virtualKey == vkAscii) key->character = uint32_t(ToUpper(uint8_t(name[0])));
+    if (key->virtualKey == vkAscii) key->character = ShortcutCharacter(name);
     key->menuModifiers = EffectiveShortcutModifiers(key);
     if (key->virtualKey >= vkUp && key->virtualKey <= vkRight) key->menuModifiers |= kMenuModifier;
     return key->virtualKey && ShortcutIsUsable(key);

@@ -14,7 +14,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "qxrt/Strings.h"
+#include "mgcore/Strings.h"
 #include "windows/Input.h"
 
 namespace {
@@ -33,7 +33,7 @@ MenuShortcut OldShortcut(const std::string& key, uint32_t flags, uint32_t versio
     if (flags & kHasShift) shortcut.menuModifiers |= kShiftModifier;
     shortcut.virtualKey = RTMKeyNameToKeyCode(key);
     if (!shortcut.virtualKey) shortcut.virtualKey = vkAscii;
-    if (shortcut.virtualKey == vkAscii) shortcut.character = uint32_t(ToUpper(uint8_t(key[0])));
+    if (shortcut.virtualKey == vkAscii) shortcut.character = ShortcutCharacter(key);
     return shortcut;
 }
 
@@ -90,7 +90,7 @@ uint32_t RTMKeyNameToKeyCode(const std::string& name) {
         const std::string known = GetAppIndString(kKeyNames, int32_t(key) + 1);
         if (!known.empty() && StdStringCaseEqual(known, name)) return key;
     }
-    return name.size() == 1 ? uint32_t{vkAscii} : 0;
+    return MBCharLength(name.data(), name.size()) == name.size() ? uint32_t{vkAscii} : 0;
 }
 
 MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu* menu) {
@@ -155,7 +155,7 @@ std::string FlattenRTMenuData(const ProgramMenu& menu) {
         add(MenuTagHash(item.tag));
         add(item.flags | (key.menuModifiers & kShiftModifier ? uint32_t{kHasShift} : 0) |
             (key.menuModifiers & kMenuModifier ? uint32_t{kHasMenuKey} : 0));
-        addText(key.character ? std::string(1, char(key.character)) : std::string());
+        addText(std::string(reinterpret_cast<const char*>(&key.character), sizeof key.character).c_str());
         add(key.virtualKey, 2);
         add(key.character);
         add(key.menuModifiers);

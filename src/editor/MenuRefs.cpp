@@ -120,7 +120,7 @@ bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut) 
     if (key.empty()) return true;
     const uint32_t code = RTMKeyNameToKeyCode(key);
     shortcut->virtualKey = code ? code : uint32_t{vkAscii};
-    if (shortcut->virtualKey == vkAscii) shortcut->character = uint32_t(ToUpper(uint8_t(key[0])));
+    if (shortcut->virtualKey == vkAscii) shortcut->character = ShortcutCharacter(key);
     if (cluster.shift) shortcut->menuModifiers |= kShiftModifier;
     if (cluster.menuKey) shortcut->menuModifiers |= kMenuModifier;
     const bool isFunctionKey = (shortcut->virtualKey >= vkF1 && shortcut->virtualKey <= vkF12) ||

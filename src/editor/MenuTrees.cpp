@@ -199,14 +199,13 @@ void MenuTags::Add(const std::string& tag) {
 }
 std::string MenuTags::MakeUnique(const std::string& tag) {
     std::string unique = tag.substr(0, kLongestText);
-    if (Has(unique)) {
-        int32_t& next = m_next[Upper(unique)];
-        do {
-            const std::string number = "_" + std::to_string(++next);
-            unique = tag.substr(0, std::min<size_t>(250, kLongestText - number.size())) + number;
-        } while (Has(unique));
-    }
-    Add(unique);
+    const std::string upper = Upper(unique);
+    if (unique.empty() || m_used.insert(upper).second) return unique;
+    int32_t& next = m_next[upper];
+    do {
+        const std::string number = "_" + std::to_string(++next);
+        unique = tag.substr(0, std::min<size_t>(250, kLongestText - number.size())) + number;
+    } while (!m_used.insert(Upper(unique)).second);
     return unique;
 }
 

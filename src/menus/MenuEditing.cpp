@@ -381,8 +381,7 @@ MgErr MenuInsertGroup(BaseMenu* menu, ConstPStr tag, int32_t behind, uint64_t it
     MgErr err = TryMgErr([&] {
         for (int32_t i = 0; i < count; i++) {
             const BaseMenuItem* const from = source->At(sourcePosition + i);
-            copies.push_back(
-                std::make_unique<ListMenuItem>(from ? from->GetName() : nullptr, i ? 0 : itemID, nullptr));
+            copies.push_back(std::make_unique<ListMenuItem>(from ? from->GetName() : nullptr, i ? 0 : itemID, nullptr));
             if (!from) continue;
             copies.back()->CopyAttributes(*from);
             copies.back()->SetSubMenu(from->GetSubMenu());
@@ -411,6 +410,16 @@ bool MenuLinkItem(BaseMenu* menu, int32_t position, BaseMenu* source, int32_t so
     item->SetLinkMenu(source);
     return true;
 }
+// The nearest item with the same number and tag: copies of menus have theirs at the same places, or not far from them.
+static int32_t FindLinkedItem(const BaseMenu& menu, const BaseMenuItem& item, int32_t near) {
+    BaseMenuItem::MatchBy by;
+    by.id = by.tag = true;
+    if (!item.GetTag()) return 0;
+    for (int32_t away = 0; away <= std::max(near, menu.Count()); away++)
+        for (const int32_t at : {near + away, near - away})
+            if (item.Matches(menu.At(at), by) && menu.At(at)->GetGroupOffset() >= 0) return at;
+    return 0;
+}
 bool MenuResolveLinkedItem(BaseMenu* menu, int32_t position, BaseMenu** found, int32_t* foundPosition) {
     *found = nullptr;
     *foundPosition = -1;
@@ -419,7 +428,8 @@ bool MenuResolveLinkedItem(BaseMenu* menu, int32_t position, BaseMenu** found, i
     if (behindHead) item = menu->At(position - behindHead);
     if (behindHead && (!item || item->GetGroupOffset() <= behindHead)) return false;
     BaseMenu* const other = item ? item->GetLinkMenu() : nullptr;
-    int32_t at = other ? MenuFindItemByID(other, item->GetItemID(), false) : 0;
+    int32_t at = other && other != menu ? FindLinkedItem(*other, *item, position - behindHead) : 0;
+    if (other && !at) at = MenuFindItemByID(other, item->GetItemID(), false);
     if (other && !at) at = MenuFindItemByTag(other, item->GetTag(), false);
     if (!at || at + behindHead > other->Count()) return false;
     *found = other;

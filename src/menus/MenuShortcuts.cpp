@@ -1,10 +1,14 @@
 #include "menus/MenuShortcuts.h"
 
+#include <algorithm>
+#include <climits>
 #include <cstring>
+#include <cwchar>
+#include <cwctype>
 #include <iterator>
 
 #include "mgcore/MGAppInterface.h"
-#include "qxrt/Strings.h"
+#include "mgcore/Strings.h"
 #include "windows/Input.h"
 
 namespace {
@@ -73,7 +77,9 @@ void MakeShortcut(MenuShortcut* out, int16_t virtualKey, uint32_t character, uin
 }
 void MakeShortcutFromEvent(MenuShortcut* out, const WEvent* event) {
     constexpr uint32_t kIgnored = 0x200 | kKeypadModifier | kMenuBits | kCapsLockModifier;
-    Make(out, event->input.virtualKey, event->input.character, event->input.modifiers, kIgnored);
+    const uint32_t key = event->input.virtualKey;
+    const bool isCharacter = key == vk2ByteChar || key == vk4ByteChar;
+    Make(out, isCharacter ? uint32_t{vkAscii} : key, event->input.character, event->input.modifiers, kIgnored);
 }
 
 bool IsValidShortcut(const MenuShortcut* shortcut) {
@@ -102,7 +108,24 @@ bool ShortcutsEqual(const MenuShortcut* a, const MenuShortcut* b) {
            (a->virtualKey != vkAscii || a->character == b->character);
 }
 static uint32_t UpperCase(uint32_t character) {
-    return character > 255 ? character : static_cast<uint32_t>(ToUpper(static_cast<int32_t>(character)));
+    if (character <= 255) return static_cast<uint32_t>(ToUpper(static_cast<int32_t>(character)));
+    char bytes[MB_LEN_MAX] = {};
+    memcpy(bytes, &character, sizeof character);
+    wchar_t wide = 0;
+    mbstate_t state = {};
+    if (mbrtowc(&wide, bytes, sizeof character, &state) > sizeof character) return character;
+    uint32_t upper = 0;
+    state = {};
+    const size_t length = wcrtomb(bytes, static_cast<wchar_t>(towupper(static_cast<wint_t>(wide))), &state);
+    if (length > sizeof upper) return character;
+    memcpy(&upper, bytes, length);
+    return upper;
+}
+uint32_t ShortcutCharacter(const std::string& text) {
+    uint32_t character = 0;
+    if (!text.empty())
+        memcpy(&character, text.data(), std::min(MBCharLength(text.data(), text.size()), sizeof character));
+    return UpperCase(character);
 }
 bool ShortcutsMatch(const MenuShortcut* a, const MenuShortcut* b) {
     const uint32_t counts = WUsesControlAsMeta() ? ~uint32_t{kControlModifier} : ~0u;
@@ -125,7 +148,6 @@ char* AppendShortcutKeyText(const MenuShortcut* shortcut, char* buffer, bool spa
     } else if (IsIn(key, vkPause, vkF24)) {
         GetMenuText(static_cast<int32_t>(key) + kLaterKeyTexts, KeyName(key), text);
     } else {
-        // A character of several bytes has its first one lowest.
         const uint32_t character = UpperCase(shortcut->character);
         text[0] = 0;
         for (uint32_t rest = character; rest; rest >>= 8) text[++text[0]] = static_cast<uint8_t>(rest);

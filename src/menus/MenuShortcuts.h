@@ -1,10 +1,12 @@
 // Keys that choose menu items.
 #pragma once
+#include <string>
+
 #include "qxrt/Windows.h"
 
 struct MenuShortcut {
     uint32_t virtualKey;     // 0: none
-    uint32_t character;      // of vkAscii
+    uint32_t character;      // of vkAscii; one of several bytes has its first one lowest
     uint32_t menuModifiers;  // kMenuModifier and kShiftModifier
     uint32_t otherModifiers;
 };
@@ -12,6 +14,7 @@ struct MenuShortcut {
 // A key that the keyboard lacks becomes 0.
 void MakeShortcut(MenuShortcut* out, int16_t virtualKey, uint32_t character, uint32_t modifiers);
 void MakeShortcutFromEvent(MenuShortcut* out, const WEvent* event);
+uint32_t ShortcutCharacter(const std::string& text);  // its first one, in upper case
 
 bool IsValidShortcut(const MenuShortcut* shortcut);   // whether a menu may have it
 bool ShortcutIsUsable(const MenuShortcut* shortcut);  // and nobody types text with it

@@ -1,5 +1,6 @@
 #include "editor/RunTimeMenus.h"
 
+#include <clocale>
 #include <fstream>
 
 #include "../AppTexts.h"
@@ -7,6 +8,7 @@
 #include "debugger/ErrorTools.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/MenuPrimitives.h"
+#include "editor/MenuRefs.h"
 #include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
 #include "events/PanelEvents.h"
@@ -189,6 +191,46 @@ TEST_F(MenuTreesTest, CopiesOfTheApplicationsBarStandForIt) {
     const int32_t id = MenuGetID(copy);
     DisposeRunTimeMenu(copy);
     EXPECT_EQ(uint32_t{kFreeMenuID}, GetMenuIDType(id));
+}
+
+TEST_F(MenuTreesTest, CopiedItemsFindTheirOwnWhenThoseMove) {
+    BaseMenu* source = nullptr;
+    ASSERT_EQ(0, BuildRunTimeMenu({Item(0, ""), Item(1, "A", "A"), Item(1, "B", "B"), Item(1, "List", "LIST"),
+                                   Item(1, "More"), Item(1, "Last", "LAST")},
+                                  "bar", &source));
+    ASSERT_EQ(0, MenuGroupItems(source, 3, 2, source->At(3)->GetTag()));
+    BaseMenu* const copy = CopyMenuAsRunTimeMenu(source);
+    ASSERT_TRUE(copy);
+    MenuDeleteItem(source, 1);
+    BaseMenu* found = nullptr;
+    int32_t at = 0;
+    EXPECT_FALSE(MenuResolveLinkedItem(copy, 1, &found, &at));
+    for (int32_t i = 2; i <= 5; i++) {
+        EXPECT_TRUE(MenuResolveLinkedItem(copy, i, &found, &at)) << i;
+        EXPECT_EQ(i - 1, at);
+    }
+    DisposeRunTimeMenu(copy);
+    DisposeRunTimeMenu(source);
+}
+
+TEST_F(MenuTreesTest, ShortcutsOfProgramsHaveWholeCharacters) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.utf8"));
+    LongText key("\u00e9"), text;
+    MenuShortcut shortcut, typed;
+    EXPECT_TRUE(ShortcutFromCluster({0, 1, key.Get()}, &shortcut));
+    WEvent event = {};
+    event.input.virtualKey = vk2ByteChar;
+    event.input.character = 0xA9C3;
+    event.input.modifiers = kMenuModifier;
+    MakeShortcutFromEvent(&typed, &event);
+    EXPECT_TRUE(ShortcutIsUsable(&typed));
+    EXPECT_TRUE(ShortcutsMatch(&shortcut, &typed));
+    MenuKeyCluster shown = {0, 0, text.Get()};
+    ShortcutToCluster(shortcut, &shown);
+    EXPECT_EQ("\u00c9", StrOf(shown.key));
+    *text.Var() = shown.key;
+    setlocale(LC_CTYPE, before.c_str());
 }
 
 TEST_F(MenuTreesTest, ReferencesOutliveShortcutMenus) {
