@@ -30,7 +30,6 @@
 #include "vi/Notifications.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
-#include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
 static constexpr uint32_t kRunStates = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
@@ -110,9 +109,8 @@ namespace {
 // Programs that end leave nothing in their subpanels.
 class EndOfPrograms final : public INotificationEventHandler {
     static void EmptySubPanels(uint64_t its, uint64_t, uint64_t, uint64_t) {
-        auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
-        ObjectHeap* const panel = IsValidVI(vi) ? vi->GetFPHeap() : nullptr;
-        if (!panel) return;
+        auto* const panel = reinterpret_cast<ObjectHeap*>(its);
+        if (!IsValidObjHeap(panel)) return;
         std::vector<KeptObject> filled;  // what leaves them may take others along
         BroadcastCall(panel, [&](BasicObject* object) {
             if (ObjClassId(object) == kSubPanelClass && static_cast<StdSubPanel*>(object)->viRefnum)
@@ -123,8 +121,9 @@ class EndOfPrograms final : public INotificationEventHandler {
     }
     // Not at once: the program is about to end. The next run's requests come after this one.
     void HandleEvent(const NotificationEvent& event) override {
-        if (event.vi && event.vi->GetFPHeap() && !(event.vi->GetExecState() & kRunStates))
-            PostUserProcEvent(EmptySubPanels, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
+        ObjectHeap* const panel = event.vi ? event.vi->GetFPHeap() : nullptr;
+        if (panel && !(event.vi->GetExecState() & kRunStates))
+            PostUserProcEvent(EmptySubPanels, reinterpret_cast<uintptr_t>(panel), 0, 0, 0);
     }
 };
 void EmptyWhenProgramsEnd() {
