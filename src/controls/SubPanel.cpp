@@ -13,6 +13,7 @@
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/KeptObjects.h"
 #include "panel/KeyFocus.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
@@ -26,8 +27,12 @@
 #include "qxrt/References.h"
 #include "server/ObjectProperties.h"
 #include "server/References.h"
+#include "vi/Notifications.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
+#include "windows/EventQueue.h"
+
+static constexpr uint32_t kRunStates = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
 
 static HeapClassRegistration<StdSubPanel> gClass(kSubPanelClass, "SubPanelControl", kDDOClass, "DDO ");
 
@@ -99,6 +104,35 @@ uint32_t StdSubPanel::Size(const Rect* r, int32_t changedPart) {
 
 // Coming and going.
 
+namespace {
+
+// Programs that end leave nothing in their subpanels.
+class EndOfPrograms final : public INotificationEventHandler {
+    static void EmptySubPanels(uint64_t its, uint64_t, uint64_t, uint64_t) {
+        auto* const panel = reinterpret_cast<ObjectHeap*>(its);
+        if (!IsValidObjHeap(panel)) return;
+        std::vector<KeptObject> filled;  // what leaves them may take others along
+        BroadcastCall(panel, [&](BasicObject* object) {
+            if (ObjClassId(object) == kSubPanelClass && static_cast<StdSubPanel*>(object)->viRefnum)
+                filled.emplace_back(object);
+        });
+        for (const KeptObject& kept : filled)
+            if (BasicObject* const subPanel = kept.Get()) subPanel->SetRunMode(0);
+    }
+    // Not at once: the program is about to end. The next run's requests come after this one.
+    void HandleEvent(const NotificationEvent& event) override {
+        ObjectHeap* const panel = event.vi ? event.vi->GetFPHeap() : nullptr;
+        if (panel && !(event.vi->GetExecState() & kRunStates))
+            PostUserProcEvent(EmptySubPanels, reinterpret_cast<uintptr_t>(panel), 0, 0, 0);
+    }
+};
+void EmptyWhenProgramsEnd() {
+    static constexpr NotificationKind kKinds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved};
+    [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfPrograms>(), kKinds);
+}
+
+}  // namespace
+
 static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument& vi) {
     constexpr MgErr kIsAround = 1042, kIsOpen = 1144, kIsInOther = 1145, kHasNoPanel = 1147, kIsControl = 1632;
     for (const BasicObject* host = subPanel; host; host = HeapGetHost(host->heap))
@@ -123,6 +157,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
     request.open = kOpenTrusted | kOpenAnyVI;
     if (const MgErr err = OpenVIRefCore(vi, request)) return err;
     viRefnum = request.ref->refnum;
+    EmptyWhenProgramsEnd();
     PanelOpenOptions options;
     options.show = options.openWindow = false;
     ObjectHeap* const panel = OpenFrontPanel(&vi, options) ? vi.GetFPHeap() : nullptr;
@@ -348,11 +383,10 @@ uint32_t StdSubPanel::Property(PropCall& call) {
 uint32_t StdSubPanel::Method(MethodCall& call) {
     constexpr uint32_t kInsert = 0x72583C00, kRemove = 0x72583C01, kOfEditor = 0x72583C02, kInsertByName = 0x72583C03;
     constexpr MgErr kOwnerIsIdle = 1319, kNotHere = 1012, kHasNoValue = 1086;
-    constexpr uint32_t kRunning = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
     switch (call.id) {
         case kInsert: {
             const VirtualInstrument* const own = HeapGetVI(heap);
-            if (own && !(own->GetExecState() & kRunning)) return call.Fail(kOwnerIsIdle);
+            if (own && !(own->GetExecState() & kRunStates)) return call.Fail(kOwnerIsIdle);
             if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
             const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
             VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;

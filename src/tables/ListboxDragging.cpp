@@ -1,6 +1,7 @@
 // Items that the user drags out of list boxes and trees, and into them. While something is over a list, a line shows
 // between which rows it would go.
 #include <algorithm>
+#include <cstdlib>
 #include <numeric>
 #include <utility>
 
@@ -222,9 +223,10 @@ std::string Listbox::NameOfItem(int32_t item) const {
 }
 int32_t Listbox::FindItem(const std::string& name, int32_t last) const {
     if (last < ItemCount() && NameOfItem(last) == name) return last;
+    int32_t nearest = -1;  // of two, the lower one: rows are added more often than they go
     for (int32_t row = 0; row < ItemCount(); row++)
-        if (NameOfItem(row) == name) return row;
-    return -1;
+        if ((nearest < 0 || std::abs(row - last) <= std::abs(nearest - last)) && NameOfItem(row) == name) nearest = row;
+    return nearest;
 }
 bool Listbox::AcceptsDrag(const DragRecord& drag, DragPlace) const {
     return drag.data->Has(kDragText) || drag.data->Has(kDragListRows) || drag.data->Has(kDragListRow);

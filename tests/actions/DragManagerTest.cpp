@@ -120,7 +120,7 @@ TEST_F(ListDragThreadTest, RowsMoveWithinAListAndToAnother) {
 }
 
 TEST_F(ListDragThreadTest, ProgramsAddRowsMeanwhile) {
-    Listbox* const left = Add({10, 10, 90, 60}, {"a", "b", "c", "d"});
+    Listbox* const left = Add({10, 10, 90, 60}, {"b", "a", "c", "b"});
     Listbox* const right = Add({10, 70, 90, 120}, {"x"});
     Open();
     const auto addRow = [](uint64_t list, uint64_t shown, uint64_t, uint64_t) {
@@ -129,12 +129,12 @@ TEST_F(ListDragThreadTest, ProgramsAddRowsMeanwhile) {
         changed->SetCellText({0, 0}, "new");
         SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 80, 14);
     };
-    SendMouse(window, ButtonPress, 20, 10 + kRowHeight + 4);
-    SendMouse(window, MotionNotify, 26, 10 + kRowHeight + 4);
+    SendMouse(window, ButtonPress, 20, 10 + 3 * kRowHeight + 4);
+    SendMouse(window, MotionNotify, 26, 10 + 3 * kRowHeight + 4);
     PostUserProcEvent(addRow, reinterpret_cast<uint64_t>(left), reinterpret_cast<uint64_t>(window), 0, 0, false,
                       [](uint64_t, uint64_t, uint64_t, uint64_t) { return !DragRuns(); });
     WindowsFixture::Pump();
-    EXPECT_EQ("newacd", ItemsOf(left));
+    EXPECT_EQ("newbac", ItemsOf(left));
     EXPECT_EQ("bx", ItemsOf(right));
 }
 

@@ -135,7 +135,10 @@ TEST_F(SubPanelThreadTest, ProgramsInsertVIsWhileTheyRun) {
     ref = 12345;
     subPanel->Method(call);
     EXPECT_EQ(1026, call.error);
-    vi->SetExecState(kVIIsIdle);
+    vi->Execution().SetVIIdle();
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, SubPanelGetVI(subPanel)) << "it went with the program";
+    EXPECT_EQ(nullptr, HeapGetHost(other->GetFPHeap()));
 }
 
 }  // namespace
