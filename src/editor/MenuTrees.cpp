@@ -27,7 +27,8 @@ std::recursive_mutex& TreeMutex() {
 
 std::string Upper(const std::string& text) {
     std::string upper = text;
-    for (char& c : upper) c = char(ToUpper(uint8_t(c)));
+    for (char& c : upper)
+        if (uint8_t(c) >= 'a') c = char(ToUpper(uint8_t(c)));  // most tags have none of these
     return upper;
 }
 std::string TagOf(const BaseMenuItem* item) {
