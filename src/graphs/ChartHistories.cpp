@@ -145,14 +145,19 @@ bool TakeAdded(StripChartRec* record, const EntryType& type) {
     return true;
 }
 
+// Null when there is no room for a record.
+StripChartRec* RecordAt(DSHeader* program, uint32_t offset) {
+    if (offset % alignof(StripChartRec) || !program->dataSpace->Holds(offset, sizeof(StripChartRec))) return nullptr;
+    return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + offset);
+}
+
 }  // namespace
 
 StripChartRec* FindChartRecord(const StdGraph* chart) {
     constexpr uint32_t kExtraControls = 15, kExtraItem = 17;
     DSHeader* const program = ProgramOf(chart);
     if (!program || !program->isInitialised) return nullptr;
-    if (chart->histDSOffset)
-        return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + chart->histDSOffset);
+    if (chart->histDSOffset) return RecordAt(program, chart->histDSOffset);
     const auto item = uint32_t(std::max(chart->histTDOffset, 0));  // as the panel was saved
     const uint32_t place = item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec)) : 0;
     if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec))
@@ -172,7 +177,7 @@ StripChartRec* FindChartRecord(const StdGraph* chart) {
         if (index == control && histories) {
             uint32_t offset;
             std::copy_n(reinterpret_cast<const uint8_t*>(at + 2), sizeof offset, reinterpret_cast<uint8_t*>(&offset));
-            return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + offset);
+            return RecordAt(program, offset);
         }
         at += 6 * histories;
     }

@@ -304,11 +304,13 @@ MgErr CheckCursor(const StdGraph* graph, const QXDataPtr& cluster, MarkType type
         !isBelow(number(kMode), 4 - type))
         return kErrBadValue;
     if (int32_t(cluster.type.NumElts()) == kOldElements) return kErrNone;
+    const bool isImage = IsIntensityType(graph->graphType);  // there a plot is a row
     const int32_t plots = graph->graphData ? ItemCount(graph->graphData->plots) : 0, plot = number(kPlot);
     int32_t x, y, z;
     CountScalesByKind(graph, &x, &y, &z);
-    const bool isValid = (!plots || plot == -1 || isBelow(plot, plots)) && isBelow(number(kXScaleNumber), x) &&
-                         isBelow(number(kYScaleNumber), y) && isBelow(number(kPlotArea), GetPlotAreaBounds(graph));
+    const bool isValid = (!plots || plot == -1 || isBelow(plot, isImage ? INT32_MAX : plots)) &&
+                         isBelow(number(kXScaleNumber), x) && isBelow(number(kYScaleNumber), y) &&
+                         isBelow(number(kPlotArea), GetPlotAreaBounds(graph));
     return isValid ? MgErr{kErrNone} : kErrBadValue;
 }
 

@@ -47,6 +47,9 @@ void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rec
     Rect place = InsetRect(area.bounds, 1);
     if (clip && !DSectRect(&place, clip, &place)) return;
     const ClipScope clipped(place);
+    Rect seen;  // plot areas may be far larger than their window
+    DGetClip(&seen);
+    if (!DSectRect(&seen, &place, &seen)) return;
     const Rect whole = InsetRect(area.bounds, 1);
     const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
     for (int32_t i = 0; i < ItemCount(scales); i++) {
@@ -66,7 +69,7 @@ void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rec
         const uint32_t ticks = kWithEndTicks | (isMajor ? kWithInnerTicks : kWithMinorTicks);
         int32_t last = INT32_MIN;  // very close ones share a line
         ForEachMarker(scale, kOnlyValues | ticks, [&](const ScaleMarkerRecord& marker) {
-            if (marker.position != last) DrawGridLineAtMarker(scale, marker, whole, offset);
+            if (marker.position != last) DrawGridLineAtMarker(scale, marker, whole, seen, offset);
             last = marker.position;
             return true;
         });

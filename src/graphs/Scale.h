@@ -108,7 +108,8 @@ void ForEachMarker(Scale* scale, uint32_t options, const Function& function) {
     ScaleWalkMarkers(scale, options, visitor);
 }
 // One line across a plot area, with the current pen: for graphs, which walk with kOnlyValues.
-void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, const Rect& plotArea, int32_t offset);
+void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, const Rect& plotArea, const Rect& seen,
+                          int32_t offset);
 
 Rect ScaleMarkerBounds(Scale* scale, bool labels, bool ticks);  // what they cover
 void ScaleCalcBounds(Scale* scale);                             // after any change of what it shows

@@ -367,17 +367,28 @@ void ScaleCalcBounds(Scale* scale) {
     scale->bounds = all;
 }
 
-void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, const Rect& area, int32_t offset) {
+// What shows of a line along the area. Dashes stay where they are: each of their patterns repeats after so many pixels.
+static void DrawSeenLine(int32_t at, int32_t start, int32_t end, int32_t seenStart, int32_t seenEnd, bool isVertical) {
+    constexpr int32_t kDashPeriod = 1320;
+    if (start >= seenEnd || end < seenStart) return;
+    start += std::max(seenStart - start, 0) / kDashPeriod * kDashPeriod;
+    const int32_t length = std::min(end, seenEnd) - start;
+    isVertical ? DMoveTo(at, start) : DMoveTo(start, at);
+    isVertical ? DLine(0, length) : DLine(length, 0);
+}
+
+void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, const Rect& area, const Rect& seen,
+                          int32_t offset) {
     const int32_t at = marker.position;
     const bool isEnd = at == scale->map.pixelStart || at == scale->map.pixelEnd;  // the frame is there
     if (scale->IsHorizontal()) {
         if (at < area.left || at >= area.right || (isEnd && (at == area.left || at == area.right - 1))) return;
-        DMoveTo(at + offset, area.top);
-        DLine(0, RectHeight(&area) - 1);
+        if (at + offset < seen.left || at + offset >= seen.right) return;
+        DrawSeenLine(at + offset, area.top, area.bottom - 1, seen.top, seen.bottom, true);
     } else {
         if (at < area.top || at >= area.bottom || (isEnd && (at == area.top || at == area.bottom - 1))) return;
-        DMoveTo(area.left + offset, at);
-        DLine(RectWidth(&area) - 1, 0);
+        if (at < seen.top || at >= seen.bottom) return;
+        DrawSeenLine(at, area.left + offset, area.right - 1 + offset, seen.left, seen.right, false);
     }
 }
 

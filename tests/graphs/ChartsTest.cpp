@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "editor/osupport.h"
+#include "graphs/ChartHistories.h"
 #include "graphs/ChartOnPanel.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphClearing.h"
@@ -22,6 +23,18 @@ class ChartsThreadTest : public ChartOnPanelTest {
 protected:
     static constexpr size_t kColumns = 2 * 98;  // lines of the grid that have come to the edges
 };
+
+TEST_F(ChartsThreadTest, ARecordLiesWithinTheValuesOfItsProgram) {
+    AddChart(kStripChart, GetFloat64TDR());
+    EXPECT_EQ(record, FindChartRecord(graph));
+    graph->histDSOffset = uint32_t(offset);
+    EXPECT_EQ(record, FindChartRecord(graph));
+    const auto end = uint32_t(Header()->dataSpace->Size());
+    for (const uint32_t wrong : {8u, uint32_t(offset) + 1, end - 8, end & ~7u, 0xFFFFFFF8u}) {
+        graph->histDSOffset = wrong;
+        EXPECT_EQ(nullptr, FindChartRecord(graph)) << wrong;
+    }
+}
 
 TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     AddChart(kStripChart, GetFloat64TDR());

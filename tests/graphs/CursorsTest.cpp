@@ -228,6 +228,21 @@ TEST_F(CursorsThreadTest, ProgramsReadAndWriteTheList) {
     EXPECT_EQ(nullptr, MarksOf(graph, kCursorMarks));
 }
 
+TEST_F(CursorsThreadTest, OnImagesTheirPlotIsARow) {
+    graph->graphType = kIntensityGraph;
+    ASSERT_EQ(0, SetNumPlots(graph, 1, 1));
+    ASSERT_EQ(0, ResizeMarks(graph, kCursorMarks, 1));
+    Cursor().flags |= CursorData::kSnaps | CursorData::kLocked;
+    Cursor().plot = 3;
+    QXLocalArray list(MakeArrayTD(1, CursorTD()));
+    ASSERT_EQ(0, ReadCursors(graph, list, kCursorMarks));
+    EXPECT_EQ(3, list.Element(0).Element(7).GetInt32());
+    EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+    EXPECT_EQ(3, Cursor().plot);
+    list.Element(0).Element(7).SetInt32(-2);
+    EXPECT_EQ(kErrBadValue, WriteCursors(graph, list, kCursorMarks));
+}
+
 // As a damaged panel may have them.
 TEST_F(CursorsThreadTest, DamagedCursorsDoNoHarm) {
     AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});

@@ -63,6 +63,26 @@ TEST_F(GraphDrawingThreadTest, AnArrayShowsWhenItsPanelOpensAndWhenItChanges) {
     EXPECT_EQ(kBlack, at(2.4, 11.2));
 }
 
+// Of a plot area far larger than the window, only what shows is drawn; the dashes stay where they are.
+TEST_F(GraphDrawingThreadTest, GridsOfLargePlotAreas) {
+    constexpr Rect kLarge = {-3001, -3001, 20000, 20000};
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    FindPart(graph, kContentPart)->bounds = kLarge;
+    ItemAt(graph->graphData->scales, 0)->gridMaxLineStyle = 1;  // four pixels, and four without
+    ItemAt(graph->graphData->scales, 1)->gridMaxColor = kNoPlotColor;
+    ASSERT_EQ(0, PlaceGraphScales(graph));
+    Show();
+    int32_t lines = 0;
+    ForEachMarker(x, kOnlyValues | kWithEndTicks | kWithInnerTicks, [&](const ScaleMarkerRecord& marker) {
+        if (marker.position < 60 || marker.position > 240) return true;
+        lines++;
+        for (int32_t v = 20; v < 36; v++)
+            EXPECT_EQ((v - kLarge.top - 1) % 8 < 4 ? kGrid : kBlack, ColorAt(marker.position, v)) << v;
+        return true;
+    });
+    EXPECT_GT(lines, 0);
+}
+
 // With a picture of its own, the graph draws the same.
 TEST_F(GraphDrawingThreadTest, GraphsMayDrawOffScreen) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
