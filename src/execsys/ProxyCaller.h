@@ -1,6 +1,7 @@
 // Calls of VIs from outside of programs: by the hosts of built libraries, by callbacks, by other machines. In place of
 // a program that calls there is a small data space with a value for each terminal.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -57,7 +58,7 @@ private:
     VirtualInstrument* m_method = nullptr;  // in whose place others may run; null when the callee is always the same
     std::vector<VirtualInstrument*> m_reserved;  // those others
     DataSpace* m_chosen = nullptr;               // for the call
-    MgErr m_error = 0;
+    std::atomic<MgErr> m_error{0};               // who aborts sets it while the call may just end
     Ended m_ended = nullptr;
     void* m_argument = nullptr;
 };
