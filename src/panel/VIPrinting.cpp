@@ -450,6 +450,13 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
     return 0;
 }
 
+void PrintAtCompletion(VirtualInstrument& vi) {
+    const ObjectHeap* const heap = vi.GetFPHeap();
+    const MgErr err =
+        VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false);
+    if (err) ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
+}
+
 MgErr PrintPanelToPostScriptFile(VirtualInstrument* vi, bool entirePanel, Path path, bool append) {
     constexpr uint32_t kPermissions = 0666;
     if (!vi) return kErrBadArg;

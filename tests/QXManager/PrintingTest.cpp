@@ -114,7 +114,9 @@ struct PrintedPage {
     explicit PrintedPage(const std::string& ppm) {
         std::istringstream in(ppm);
         std::string word;
-        in >> word >> width >> height >> word;
+        in >> word >> std::ws;
+        if (in.peek() == '#') std::getline(in, word);
+        in >> width >> height >> word;
         in.get();
         pixels.assign(std::istreambuf_iterator<char>(in), {});
     }
@@ -169,8 +171,7 @@ TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {
 }
 
 TEST_F(PrintingTest, AFileOfTheUserGetsAllPagesOnce) {
-    AutoPath path;
-    ASSERT_EQ(0, PathRef(folder / "mine.ps").CopyToPath(path.Var()));
+    const AutoPath path(PathRef(folder / "mine.ps", PathRefFormatUnix()));
     ASSERT_EQ(0, FCreate(&gPSUserFile, path, 0600, kOpenReadWrite, kDenyNeither, nullptr));
     Print([](int page) { DSetPixel(page, 7); }, 3);
     FMClose(gPSUserFile);
