@@ -20,6 +20,7 @@
 #include "mgcore/Time.h"
 #include "mgcore/UseMarks.h"
 #include "windows/Above.h"
+#include "windows/UITasks.h"
 
 namespace {
 
@@ -247,10 +248,12 @@ MgErr InitExecSystem() {
     // Without the countdown, elements that run long keep their thread; everything else works.
     if (!CDMgrInit()) CDSetTickHook(CheckExecThreads);
     SetUISliceShort(false);
+    LimitUITasks(true);
     return kErrNone;
 }
 
 void FinishExec() {
+    LimitUITasks(false);  // this thread waits for the others now
     if (!gExec) return;
     DbgMsg(kDPrintf) << "FINISH EXEC: Start";
     if (RunQ* const ui = gExec->systems[0].queue.get()) {
