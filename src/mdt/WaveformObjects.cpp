@@ -105,6 +105,7 @@ struct Fields {
         t0 = reinterpret_cast<ATime128*>(at(0));
         dt = reinterpret_cast<double*>(at(1));
         samplesType = GetEltTDR(cluster, 2);
+        if (object.kind == kWaveformDigital) samplesType = MeasureElementTD(samplesType);
         samples = at(2);
         const TDImpPtr& error = GetEltTDR(cluster, 3);
         status = at(3);
@@ -264,7 +265,8 @@ int32_t GetAttribute(QXWaveform* object, const char* name, void* value, const TD
 int32_t DeleteAttribute(QXWaveform* object, const char* name) try {
     QxVariant** const attributes = AttributesOf(object, name);
     if (!attributes) return kHResultBadArg;
-    return *attributes ? MgErrToHResult((*attributes)->DeleteAttribute(name)) : kHResultOK;
+    if (!*attributes) return kHResultOK;
+    return (*attributes)->HasAttribute(name) ? MgErrToHResult((*attributes)->DeleteAttribute(name)) : kHResultBadArg;
 } catch (const std::bad_alloc&) {
     return MgErrToHResult(kErrNoMemory);
 }

@@ -42,7 +42,19 @@ QXWaveform* Make(int16_t flavor) {
     return static_cast<QXWaveform*>(object);
 }
 
-TEST(WaveformObjectsTest, AreReadAndWrittenInPlace) {
+class WaveformObjectsTest : public testing::Test {
+protected:
+    WaveformObjectsTest() {
+        EXPECT_EQ(0, InitMDTClasses());
+        SetMDTManagerForTDCore(GetMDTManager());
+    }
+    ~WaveformObjectsTest() override {
+        SetMDTManagerForTDCore(nullptr);
+        UninitMDTClasses();
+    }
+};
+
+TEST_F(WaveformObjectsTest, AreReadAndWrittenInPlace) {
     QXWaveform* const object = Make(kMDTFloat64Waveform);
     const QXWaveformOperations& can = *object->operations;
     EXPECT_EQ(&can, GetComVTable(1));
@@ -81,7 +93,7 @@ TEST(WaveformObjectsTest, AreReadAndWrittenInPlace) {
     EXPECT_EQ(nullptr, GetComVTable(4));
 }
 
-TEST(WaveformObjectsTest, KeepAttributes) {
+TEST_F(WaveformObjectsTest, KeepAttributes) {
     QXWaveform* const object = Make(kMDTFloat64Waveform);
     const QXWaveformOperations& can = *object->operations;
     int32_t number = 5, count = 0;
@@ -108,7 +120,7 @@ TEST(WaveformObjectsTest, KeepAttributes) {
     can.release(object);
 }
 
-TEST(WaveformObjectsTest, DigitalDataHaveRowsAndColumns) {
+TEST_F(WaveformObjectsTest, DigitalDataHaveRowsAndColumns) {
     QXWaveform* const object = Make(kMDTDigitalWaveform);
     const QXWaveformOperations& can = *object->operations;
     EXPECT_EQ(0, can.resizeDigital(object, 3, 2, 1));
@@ -168,7 +180,7 @@ struct Client : QXWaveform {
     std::vector<double> samples;
 };
 
-TEST(WaveformObjectsTest, ProgramsAndClientsExchangeThem) {
+TEST_F(WaveformObjectsTest, ProgramsAndClientsExchangeThem) {
     for (const int16_t flavor : {kMDTFloat64Waveform, kMDTInt16Waveform}) {
         const Value given(flavor), back(flavor);
         SetNumbers(given, {1, 2, 3});
