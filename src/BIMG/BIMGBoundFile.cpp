@@ -6,7 +6,6 @@
 #include "execsys/CodeBlock.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
-#include "qxrt/Files.h"
 
 BIMGBoundFile::BIMGBoundFile(const PathRef& path, uint64_t context, uint32_t flags)
     : m_path(path),
@@ -32,14 +31,8 @@ PathRef BIMGBoundFile::Full(const PathRef& item) const {
 
 MgErr BIMGBoundFile::GetItemFileInfo(const PathRef& item, uint32_t* modDate, ArchivedFileInfo* info) {
     ArchivedFileInfo found{};
-    FInfoRec file;
-    MgErr err;
-    if (item.Depth()) {
-        err = TryMgErr([&] { return InfoOf(Full(item), &found); });
-    } else {
-        err = FGetInfo(AutoPath(m_path), &file);
-        if (!err) found = {file.type, file.creator, file.cDate, file.mDate};
-    }
+    const MgErr err =
+        item.Depth() ? TryMgErr([&] { return InfoOf(Full(item), &found); }) : GetFileItselfInfo(m_path, &found);
     if (err) return err;
     if (modDate) *modDate = found.modDate;
     if (info) *info = found;

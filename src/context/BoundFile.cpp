@@ -5,6 +5,14 @@
 
 #include "archives/QXFileContainer.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Files.h"
+
+MgErr GetFileItselfInfo(const PathRef& path, ArchivedFileInfo* info) {
+    FInfoRec file;
+    const MgErr err = FGetInfo(AutoPath(path), &file);
+    if (!err) *info = {file.type, file.creator, file.cDate, file.mDate};
+    return err;
+}
 
 RsrcFileBoundFile::RsrcFileBoundFile(uint32_t file, uint32_t flags, const PathRef& path)
     : m_flags(flags), m_path(path), m_file(file) {}
@@ -12,7 +20,7 @@ RsrcFileBoundFile::RsrcFileBoundFile(uint32_t file, uint32_t flags, const PathRe
 MgErr RsrcFileBoundFile::GetItemFileInfo(const PathRef& item, uint32_t* modDate, ArchivedFileInfo* info) {
     ArchivedFileInfo found{};
     uint32_t kind = kNoContainer;
-    const MgErr err = item.Depth() ? GetContainerItemInfo(item, &kind, &found) : FGetInfoUseContainer(m_path, &found);
+    const MgErr err = item.Depth() ? GetContainerItemInfo(item, &kind, &found) : GetFileItselfInfo(m_path, &found);
     if (err) return err;
     if (modDate) *modDate = found.modDate;
     if (info) *info = found;

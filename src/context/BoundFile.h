@@ -27,6 +27,8 @@ public:
     virtual MgErr GetContainerItemInfo(const PathRef& item, uint32_t* kind, ArchivedFileInfo* info) = 0;
 };
 
+MgErr GetFileItselfInfo(const PathRef& path, ArchivedFileInfo* info);  // for an item without a path
+
 // A resource file that is open elsewhere and stays so, with a VI archive or a zip in it.
 class RsrcFileBoundFile final : public IBoundFile {
 public:

@@ -101,3 +101,13 @@ MgErr LocateFileByTargetDirChain(Path folder, Path path, int32_t searchElsewhere
         return folder ? LocateFileInTargetFolder(*folder, wanted, search) : MgErr{kErrNotFound};
     });
 }
+
+MgErr TargetGetPPSymbol() {
+    return kErrNotSupported;
+}
+int32_t TargetIfdefinedPPSymbol() {
+    return 0;
+}
+int32_t GetComputingDeviceConfig() {
+    return 0;
+}

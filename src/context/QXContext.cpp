@@ -169,13 +169,7 @@ void QXContext::RefuseReferences() {
     gContexts.SetCookieInfo(static_cast<MagicCookie>(m_number), {this, m_flags, m_searchKey, true});
 }
 void PostPurgeContext(uint64_t number) {
-    const UserProc purge = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        QXContext* const context = QXContext::Find(its);
-        if (!context || context->IsClosing() || context->IsUsed()) return;
-        context->AddRef();
-        context->ReleaseRef();
-    };
-    PostUserProcEvent(purge, number, 0, 0, 0, true);
+    PostUserProcEvent(CloseUnused, number, 0, 0, 0, true);
 }
 uint32_t QXContext::ReleaseRef() {
     if (m_references) m_references--;

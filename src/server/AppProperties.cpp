@@ -151,11 +151,16 @@ MgErr MachineText(const Access& at) {
     if (!target) return kErrNotSupported;
     const TargetPlatform platform = target->GetPlatform();
     switch (at.entry.id) {
-        case 6: return at.Give(platform.osName);
-        case 7: return at.Give(platform.osVersion);
-        case 85: return at.Give(GetDefaultTargetIDName(*target));
-        case 84: return at.Give(target->GetDescription());
-        default: return at.Give(target->GetName());
+        case 6:
+            return at.Give(platform.osName);
+        case 7:
+            return at.Give(platform.osVersion);
+        case 85:
+            return at.Give(GetDefaultTargetIDName(*target));
+        case 84:
+            return at.Give(target->GetDescription());
+        default:
+            return at.Give(target->GetName());
     }
 }
 MgErr MachineNumber(const Access& at) {

@@ -60,13 +60,20 @@ MgErr GivePathRefs(const QXDataPtr& array, const std::vector<PathRef>& paths) {
 
 MgErr ReadProperty(const QXTarget& target, uint32_t which, const PropertyAccess& at) {
     switch (which) {
-        case 0: return at.Give(target.GetClassName());
-        case 1: return at.Give(target.GetName());
-        case 2: return at.Give(target.GetDescription());
-        case 5: return at.Give(target.GetPlatform().osName);
-        case 6: return at.Give(target.GetPlatform().osVersion);
-        case 7: return at.GivePath(AutoPath(target.GetTargetDirPath()));
-        case 8: return at.Give(target.GetPlatform().cpuArchName);
+        case 0:
+            return at.Give(target.GetClassName());
+        case 1:
+            return at.Give(target.GetName());
+        case 2:
+            return at.Give(target.GetDescription());
+        case 5:
+            return at.Give(target.GetPlatform().osName);
+        case 6:
+            return at.Give(target.GetPlatform().osVersion);
+        case 7:
+            return at.GivePath(AutoPath(target.GetTargetDirPath()));
+        case 8:
+            return at.Give(target.GetPlatform().cpuArchName);
         case 9: {
             std::vector<PathRef> folders;
             if (const TargetClassPtr chain = target.GetClassConfiguration())
@@ -77,8 +84,10 @@ MgErr ReadProperty(const QXTarget& target, uint32_t which, const PropertyAccess&
             const QXContext* const editor = GetWellKnownContext(kEditorContext);
             return editor ? at.Give(QXContextGetThisAppRefnum(editor->GetNumber())) : MgErr{kErrNotSupported};
         }
-        case 11: return at.Give(false);
-        default: break;
+        case 11:
+            return at.Give(false);
+        default:
+            break;
     }
     const bool isOld = which == 3 || which == 4;
     DbgMsg(kDWarnInternal) << (isOld ? "DoQXTargetProperty : Deprecated property "
@@ -121,7 +130,8 @@ MgErr DoMethod(QXTarget& target, const MethodRequest& request) {
             const MgErr err = name.empty() ? MgErr{kErrBadArg} : target.GetConfigString(name, &value);
             return err ? err : given.Give(2, value);
         }
-        case 0x5D37BC01: return kErrNotSupported;
+        case 0x5D37BC01:
+            return kErrNotSupported;
         case 0x5D37C003: {
             PathRef found = path(1);
             TargetFileSearch search;
@@ -137,9 +147,12 @@ MgErr DoMethod(QXTarget& target, const MethodRequest& request) {
         case 0x5D37C005:
             if (!given.Has(1) || !given.Has(2)) return kErrNone;
             return GivePathRefs(given.Value(2), ResolveTargetPath(path(1), chain.get()));
-        case 0x5D37C006: return given.Has(1) ? answer(ResolveTargetPath(path(1), chain.get())[0]) : kErrNone;
-        case 0x5D37C007: return kErrNone;
-        default: break;
+        case 0x5D37C006:
+            return given.Has(1) ? answer(ResolveTargetPath(path(1), chain.get())[0]) : kErrNone;
+        case 0x5D37C007:
+            return kErrNone;
+        default:
+            break;
     }
     DbgMsg(kDWarnInternal) << "QXTargetRefDoMethodSub : Unknown QXTarget method";
     return kErrNoMethod;

@@ -89,7 +89,7 @@ TEST_F(ArchivesTest, ApplicationsAskForWhatTheirFileHolds) {
     EXPECT_EQ(kOther, info.type);
     EXPECT_EQ(7, file.GetItemFileInfo(none, nullptr, nullptr));
     EXPECT_EQ(0, file.GetItemFileInfo(PathRef(PathRef::kRelative), nullptr, &info));
-    EXPECT_EQ(kArchiveType, info.type);
+    EXPECT_LT(5u, info.modDate);
     EXPECT_EQ(0, file.ItemExists(m_path, PathRef(m_path).Append(item), &kind, &type));
     EXPECT_EQ(kInArchive, kind);
     EXPECT_EQ(1, file.ItemExists(m_path, item, &kind, &type));

@@ -150,9 +150,9 @@ TEST(BindingsTest, AddressesNameHostAndPort) {
     const struct {
         const char *text, *host;
         uint16_t port;
-    } cases[] = {{"box:1234", "box", 1234},  {"box : 80", "box", 80}, {"box", "box", 3079}, {":80", ":80", 3079},
-                 {"box:5", "box:5", 3079},   {"", "", 3079},          {"a:b:22", "a:b", 22},
-                 {"box:70000", "box:70000", 3079}};
+    } cases[] = {{"box:1234", "box", 1234}, {"box : 80", "box", 80},         {"box", "box", 3079},
+                 {":80", ":80", 3079},      {"box:5", "box:5", 3079},        {"", "", 3079},
+                 {"a:b:22", "a:b", 22},     {"box:70000", "box:70000", 3079}};
     for (const auto& c : cases) {
         const HostAndPort found = ParseHostAndPort(c.text);
         EXPECT_EQ(c.host, found.host) << c.text;

@@ -8,7 +8,6 @@
 #include "context/AddOns.h"
 #include "context/LogicalFolders.h"
 #include "context/TargetFolders.h"
-#include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 
 namespace {
@@ -17,18 +16,13 @@ PathRef P(const std::string& text) {
     return PathRef(text, PathRefFormatUnix());
 }
 
-// An application in a folder of its own, so that others can lie beside it.
 class TargetClassTest : public ConfigTest {
 protected:
     TargetClassTest() {
-        Folder("app");
-        MGSetAppPath((folder / "app/program").c_str());
-        Put("[testRT]\nQXAddons.CustomLocation=" + folder / "addons" + "\n");
+        Put("[testRT]\nQXAddons.CustomLocation=" + folder / "addons" + "\nQXTargets=" + folder / "Targets" +
+            "\nLocalHost.LibraryPaths=\"" + folder / "more" + "\"\n");
     }
-    ~TargetClassTest() override {
-        DisposeTargetClasses();
-        MGSetAppPath(nullptr);
-    }
+    ~TargetClassTest() override { DisposeTargetClasses(); }
     void Folder(const std::string& name) { std::filesystem::create_directories(folder / name); }
     void File(const std::string& name, const std::string& text = "") {
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
@@ -59,17 +53,13 @@ TEST_F(TargetClassTest, ItemsAreFoundInTheSecondLibrary) {
     File("app/vi.lib/u/a.vi");
     File("more/vi.lib/u/a.vi");
     File("more/vi.lib/u/b.vi");
-    Put("[testRT]\nLocalHost.LibraryPaths=\"" + folder / "more" + "\"\n");
-    RegisterLocal({P(folder / "app")});
+    RegisterLocal({P(folder / "app"), P(folder / "more")});
     EXPECT_EQ("app more ", Below(*GetLibraryDirectories(0)));
     const struct {
         const char *symbolic, *real;
-    } cases[] = {{"/<vilib>/u/a.vi", "app/vi.lib/u/a.vi"},
-                 {"/<vilib>/u/b.vi", "more/vi.lib/u/b.vi"},
-                 {"/<vilib>/u/c.vi", "app/vi.lib/u/c.vi"},
-                 {"/<LIBDIR>/vi.lib/u/b.vi", "more/vi.lib/u/b.vi"},
-                 {"/<nothing>/b.vi", "/<nothing>/b.vi"},
-                 {"/plain/b.vi", "/plain/b.vi"}};
+    } cases[] = {{"/<vilib>/u/a.vi", "app/vi.lib/u/a.vi"}, {"/<vilib>/u/b.vi", "more/vi.lib/u/b.vi"},
+                 {"/<vilib>/u/c.vi", "more/vi.lib/u/c.vi"}, {"/<LIBDIR>/vi.lib/u/b.vi", "more/vi.lib/u/b.vi"},
+                 {"/<nothing>/b.vi", "/<nothing>/b.vi"},   {"/plain/b.vi", "/plain/b.vi"}};
     for (const auto& c : cases) EXPECT_EQ(c.real, Below(ResolvePseudoPath(P(c.symbolic), 0))) << c.symbolic;
 
     PathRef symbolic, real;
@@ -91,18 +81,18 @@ TEST_F(TargetClassTest, ItemsAreFoundInTheSecondLibrary) {
 }
 
 TEST_F(TargetClassTest, FoldersNameTheirParents) {
-    File("app/Targets/Box/TargetInfo.ini", "[Qarnix]\nlibdir=libs\nParentDir=../Common\nOS=8\n");
-    Folder("app/Targets/Box/libs");
-    File("app/Targets/Common/TargetInfo.ini", "[Qarnix]\nlibdir=none\nCPU=3\nOS=2\n");
-    File("app/Targets/Common/tools/a1.vi");
+    File("Targets/Box/TargetInfo.ini", "[Qarnix]\nlibdir=libs\nParentDir=../Common\nOS=8\n");
+    Folder("Targets/Box/libs");
+    File("Targets/Common/TargetInfo.ini", "[Qarnix]\nlibdir=none\nCPU=3\nOS=2\n");
+    File("Targets/Common/tools/a1.vi");
     EXPECT_EQ(0, InitTargetDir());
     const PathRef leaf = LeafQXTargetDir("Box");
-    EXPECT_EQ("app/Targets/Box", Below(leaf));
+    EXPECT_EQ("Targets/Box", Below(leaf));
     EXPECT_EQ("/", Below(LeafQXTargetDir("Other")));
     const TargetClassPtr box = BuildTargetClassConfiguration("Box", leaf);
     ASSERT_TRUE(box);
-    EXPECT_EQ("app/Targets/Box app/Targets/Common ", Below(box->folders));
-    EXPECT_EQ("app/Targets/Box/libs ", Below(box->libraries));
+    EXPECT_EQ("Targets/Box Targets/Common ", Below(box->folders));
+    EXPECT_EQ("Targets/Box/libs ", Below(box->libraries));
     int32_t value = 0;
     const TargetFolder* found = nullptr;
     EXPECT_EQ(0, box->QueryChainCfgAccess(FourCC("I32 "), "OS", &value, &found));
@@ -114,13 +104,13 @@ TEST_F(TargetClassTest, FoldersNameTheirParents) {
 
     PathRef path("tools/a*.vi", PathRefFormatUnix());
     EXPECT_EQ(0, LocateFileInTarget(*box, &path));
-    EXPECT_EQ("app/Targets/Common/tools/a1.vi", Below(path));
+    EXPECT_EQ("Targets/Common/tools/a1.vi", Below(path));
     path = PathRef("a1.vi", PathRefFormatUnix());
     EXPECT_EQ(7, LocateFileInTarget(*box, &path));
     TargetFileSearch search;
     search.folders = {PathRef("tools", PathRefFormatUnix())};
     EXPECT_EQ(0, LocateFileInTargetFolder(leaf, &path, search));
-    EXPECT_EQ("app/Targets/Common/tools/a1.vi", Below(path));
+    EXPECT_EQ("Targets/Common/tools/a1.vi", Below(path));
     path = PathRef();
     EXPECT_EQ(1406, LocateFileInTarget(*box, &path));
 }
@@ -138,8 +128,11 @@ TEST_F(TargetClassTest, DamagedFoldersAreRefused) {
     const struct {
         const char* text;
         MgErr err;
-    } cases[] = {{"ParentDir=below\n", 1414},     {"ParentDir=../none\n", 1412}, {"ParentDir=../file\n", 1413},
-                 {"libdir=/none/at/all\n", 1410}, {"libdir=/etc/passwd\n", 1411}};
+    } cases[] = {{"ParentDir=below\n", 1414},
+                 {"ParentDir=../none\n", 1412},
+                 {"ParentDir=../file\n", 1413},
+                 {"libdir=/none/at/all\n", 1410},
+                 {"libdir=/etc/passwd\n", 1411}};
     File("file");
     const DebugCapture messages;
     for (const auto& c : cases) {
@@ -183,9 +176,8 @@ TEST_F(TargetClassTest, TheNewestUsableVersionOfAnAddOnCounts) {
     File("addons/large/v/qxaddoninfo.json", info("1.0") + std::string(70000, ' '));
     File("addons/deep/v/qxaddoninfo.json", info("1.0", ", \"x\": " + std::string(20, '[') + std::string(20, ']')));
     EXPECT_EQ("addons/tools/v2 ", Below(DiscoverAddOns()));
-    RegisterLocal({P(folder / "app")});
-    EXPECT_EQ("app addons/tools/v2 ", Below(*GetLibraryDirectories(0)));
-    Put("[testRT]\nQXAddons.Enabled=False\n");
+    RegisterLocal({GetApplicationLibrary()});
+    EXPECT_EQ(Below(GetApplicationLibrary()) + " more addons/tools/v2 ", Below(*GetLibraryDirectories(0)));
 }
 
 }  // namespace
