@@ -7,6 +7,7 @@
 #include "context/BoundFile.h"
 #include "context/ContextConfig.h"
 #include "context/ContextParts.h"
+#include "context/ExecBehaviors.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
@@ -123,9 +124,12 @@ QXContext* QXContext::Make(MgErr* err, const ContextRequest& request, CompNode* 
             if (QXTarget* const target = node->GetTarget()) target->RegisterContext(context->m_number);
         }
         LoadConfigEntries(context->m_number, request.settings.get());
-        return kErrNone;
+        QXTarget* const target = node ? node->GetTarget() : nullptr;
+        const MgErr failed = target ? SetTargetExecBehavior(*context, target->CreateExecBehavior()) : kErrNone;
+        return failed == kErrGoesOn ? MgErr{kErrNone} : failed;
     });
     if (!*err) return context;
+    if (context) SetTargetExecBehavior(*context, nullptr);
     delete context;
     return nullptr;
 }
@@ -188,6 +192,7 @@ void QXContext::CloseNow() {
         DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
         DbgFmtQXContext(message << "During destruction, VIs still loaded in context ", m_number);
     }
+    SetTargetExecBehavior(*this, nullptr);
     NotifyObservers(kContextGoes);
     ReleaseDVRStores(m_number);
     const uint64_t number = m_number;

@@ -1,6 +1,7 @@
 #include "context/QXTarget.h"
 
 #include "context/ContextParts.h"
+#include "context/ExecBehaviors.h"
 #include "context/TargetFolders.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -89,6 +90,28 @@ void QXTarget::RegisterContext(uint64_t context) {
 void QXTarget::UnregisterContext(uint64_t context) {
     m_symbols.UnregisterProvider(context);
     SetContextClass(context, "");
+}
+
+namespace {
+
+// Its programs run elsewhere, and show their panels here. Nobody has connected to one.
+class RemotePanelExecSubSys final : public DefaultExecBehavior {
+    MgErr CheckRunCommand(VirtualInstrument&) override { return kErrBadArg; }
+    MgErr RunVIContinuously(VirtualInstrument&) override { return kErrNone; }
+    MgErr AbortVI(VirtualInstrument&, bool) override { return kErrNone; }
+    bool IsRTHostSide() const override { return true; }
+};
+
+}  // namespace
+
+std::unique_ptr<TargetExecBehavior> QXTarget::CreateExecBehavior() const {
+    return nullptr;
+}
+std::unique_ptr<TargetExecBehavior> QXRTTarget::CreateExecBehavior() const {
+    return std::make_unique<VirtualTargetExecBehavior>();
+}
+std::unique_ptr<TargetExecBehavior> QXFPTarget::CreateExecBehavior() const {
+    return std::make_unique<RemotePanelExecSubSys>();
 }
 
 static uint32_t AddressOf(const std::string& host) {

@@ -7,6 +7,8 @@
 #include "context/TargetPlatform.h"
 #include "mgcore/QXGuid.h"
 
+class TargetExecBehavior;
+
 enum TargetErr : MgErr {
     kErrOnlineStateBad = 1000,
     kErrNoTargetClass = 1421,
@@ -58,6 +60,8 @@ public:
     // Each context on it.
     void RegisterContext(uint64_t context);
     void UnregisterContext(uint64_t context);
+    // How programs are run in them; null: as on this machine.
+    virtual std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const;
     // hostSide: programs run there from now on. 55: it has been so; 1000: the connection is in a bad state.
     virtual MgErr GoOnline(uint64_t, bool) { return kErrNone; }
     MgErr GoOffline(uint64_t) { return kErrNone; }
@@ -105,6 +109,7 @@ public:
     MgErr GoOnline(uint64_t context, bool hostSide) override;
     bool IsRealTime() const override { return true; }
     bool AllowsOperations() const override { return false; }
+    std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const override;
     TargetPlatform GetPlatform() const override;
     std::string GetDescription() const override { return GetName(); }
 };
@@ -114,6 +119,7 @@ public:
     uint32_t GetTargetKind() const override { return 2; }
     uint32_t GetIPAddress() const override;
     bool IsCompatibleWithAliases() const override { return false; }
+    std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const override;
 };
 
 // "Desktop", "RT": what symbols and programs know the kind of a machine by.

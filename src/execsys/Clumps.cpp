@@ -63,6 +63,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
         return;
     }
     if (!site->vi && !site->cloneLink) site->vi = header->vi;
+    header->suspendsCall = 0;  // the code asks when the panel is served
     header->mayRunTopLevel = site->flags != 0;
     if (site->flags >> 16)
         header->needsPanelService |= 2;

@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "QXManager/Colors.h"
-#include "execsys/VIExecution.h"
+#include "context/ExecBehaviors.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ResourceManager.h"
@@ -151,19 +151,18 @@ bool TrackButton(ObjectHeap* heap, Button button) {
 }
 
 void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
-    VIExecutionInterface& program = vi.Execution();
+    TargetExecBehavior& machine = ExecBehaviorOf(vi);
     if (button == kAbort) {
-        program.Abort();
+        machine.AbortVI(vi, false);
         return;
     }
     const ObjWatcher panel(HeapExtension(heap));
     FinishKeyFocusEdit(heap);  // the program gets what was typed
     if (!panel) return;
-    if (button == kFreeRun && program.GetFreeRun()) {
-        program.SetFreeRun(false);
-        return;
-    }
-    if (!program.Go() && button == kFreeRun) program.SetFreeRun(true);
+    if (button == kFreeRun)
+        machine.RunVIContinuously(vi);
+    else
+        machine.RunVI(vi, false);
 }
 
 }  // namespace
