@@ -33,6 +33,7 @@ struct PanelLog {
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
     TDImpPtr type;           // of its records
+    int32_t controls = 0;    // whose types have been compared with that
     bool isLoaded = false;   // the path, from the VI's file
 
     ~PanelLog() { Close(); }
@@ -183,8 +184,10 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     }
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    MgErr err = log.Open(RecordTypeOf(values));
-    if (!err && !Fits(log.type, values)) err = kErrGeneric;
+    const bool isOpen = log.refnum;
+    MgErr err = isOpen ? kErrNone : log.Open(RecordTypeOf(values));
+    if (!err && (isOpen ? log.controls != values.Count() : !Fits(log.type, values))) err = kErrGeneric;
+    log.controls = values.Count();
     if (!err) {
         const QXLocalValue record(log.type, &err);
         if (!err) err = FillRecord(record, values);

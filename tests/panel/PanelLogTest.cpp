@@ -2,9 +2,13 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "Texts.h"
 #include "actions/RunningPanel.h"
+#include "debugger/ErrorTools.h"
 #include "execsupp/Datalog.h"
 #include "panel/UpdateQueue.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/Values.h"
 
 namespace {
 
@@ -14,6 +18,7 @@ protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
         ASSERT_EQ(0, GetFileIOService()->Acquire());
+        gDebugSwitches.unattended = true;  // nobody answers alerts
         ServePanelsOfPrograms();
         s_runs = 0;
         program =
@@ -23,6 +28,7 @@ protected:
         program->Init();
     }
     void TearDown() override {
+        gDebugSwitches.unattended = false;
         program.reset();
         EXPECT_EQ(0, GetFileIOService()->Release());
         PanelProgramsTest::TearDown();
@@ -47,9 +53,9 @@ protected:
         uint8_t invalid = 0;
         ProgRetrieveRun(&program->vi, &time, &record, &values, &invalid);
         const std::string found =
-            invalid ? "-" : std::to_string(values.number) + " " + LStrHandleToStdString(values.text);
+            invalid ? "-" : std::to_string(values.number) + " " + (values.text ? StrOf(values.text) : "");
         EXPECT_TRUE(invalid || (TimeInSecs() - time.seconds < 100 && time.milliseconds < 1000));
-        if (values.text) DSDisposeHandle(values.text);
+        if (values.text) DSDisposeHandle(reinterpret_cast<UHandle>(values.text));
         return found;
     }
     static int64_t Count(DSHeader* running, QE*, int64_t) {
@@ -61,6 +67,7 @@ protected:
         return kEndOfDiagram;
     }
     static inline int32_t s_runs;
+    const StartTypes start;
     TempFolder folder;
     const AppTexts texts;
 };
