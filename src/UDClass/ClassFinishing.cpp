@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "UDClass/ClassReplacement.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/UDClassLibrary.h"
@@ -57,6 +58,7 @@ static void FinishAll(LoadState* load) {
         if (waiting[i]) waiting[i]->TestBroken();
     }
     waiting.clear();
+    if (OMUDClassMgr::Get()) ReplaceAllClassData();
 }
 
 ClassLoad::ClassLoad(LoadState& load) : m_load(load) {

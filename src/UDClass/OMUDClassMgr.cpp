@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 #include <unordered_map>
+#include <utility>
 
 #include "UDClass/FlatClassData.h"
 #include "UDClass/UDClassInst.h"
@@ -154,7 +155,10 @@ MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
             const OMUDClassRef kept(known);
             m_names->Write([&] { m_names->Remove(*known); });
             RemoveClass(known);
-            if (known->IsKeptByInsts()) m_removed.push_back(kept);
+            if (known->IsKeptByInsts()) {
+                m_removed.push_back(kept);
+                m_replaced.push_back(kept);
+            }
         }
         udClass->PublishDispatch();
         if (const MgErr err = Enter(*udClass)) return err;
@@ -173,6 +177,11 @@ void OMUDClassMgr::RemoveUDClass(OMUDClass& udClass) {
         if (udClass.IsKeptByInsts()) m_removed.push_back(kept);
     }
     CollectUnused();
+}
+
+std::vector<OMUDClassRef> OMUDClassMgr::TakeReplaced() {
+    const std::lock_guard hold(m_names->mutex);
+    return std::exchange(m_replaced, {});
 }
 
 void OMUDClassMgr::CollectUnusedLater() {
@@ -266,8 +275,8 @@ MgErr OMUDClassMgr::WriteInst(QXDataWriter& writer, const UDClassInst* inst, con
     return FlattenUDClassData(writer, inst, type);
 }
 MgErr OMUDClassMgr::ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) {
-    return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass),
-                                flags & 1 ? nullptr : static_cast<UDClassInst**>(data), count);
+    return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass), static_cast<UDClassInst**>(data), count,
+                                !(flags & 1));
 }
 
 // Start and end.

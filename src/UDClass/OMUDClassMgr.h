@@ -20,6 +20,8 @@ public:
     void RemoveUDClass(OMUDClass& udClass);
     static void CollectUnusedLater();  // those that have been removed, when their values have gone
 
+    std::vector<OMUDClassRef> TakeReplaced();  // placeholders with values, whose classes have come since the last time
+
     // Context 0: any. Placeholders are found, and made, only by kLoad.
     MgErr FindUDClassByName(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, OMUDClassRef* found);
 
@@ -51,6 +53,7 @@ private:
 
     const std::unique_ptr<Names> m_names;
     OMUDClassRef m_root;
-    std::vector<OMUDClassRef> m_removed;  // with values that are still there; guarded by the mutex of m_names
+    std::vector<OMUDClassRef> m_removed;   // with values that are still there; guarded by the mutex of m_names
+    std::vector<OMUDClassRef> m_replaced;  // guarded like those
     uint32_t m_lastDispatchId = 0;
 };

@@ -174,7 +174,7 @@ TEST_F(UDClassLibraryTest, DamagedReferencesToClassesAreRefused) {
     const AutoDSHandle<> bytes(out.ReleaseHandle(true));
     MemInputBuf in(*bytes, size_t(DSGetHandleSize(bytes.Get())));
     QXDataReader reader(&in, kRunningVersion, *context, GetSwappingEndianizer());
-    EXPECT_NE(0, ClassLinkSaveInfo().Read(reader, *object));
+    EXPECT_NE(0, UDClassVIAPISaveInfo().Read(reader, *object));
     RemoveLinkObjsOf(vi.vi);
 }
 
