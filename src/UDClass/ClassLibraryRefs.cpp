@@ -33,7 +33,10 @@ bool ClassMemberRef::IsKindOf(uint32_t type) const {
 }
 LinkObj* ClassMemberRef::LoadRefee(LoadState& load, MgErr* err) {
     const AutoFlag<uint64_t, LoadState*> member(&load, kLoadMember);
-    return LoadVILinkObj(err, GetIdentity(), kVILink, load);
+    constexpr MgErr kErrUnsupported = 1553;
+    LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), kVILink, load);
+    m_isUnsupported = *err == kErrUnsupported;
+    return vi;
 }
 
 LinkObj* PrivateDataRef::LoadRefee(LoadState&, MgErr* err) {

@@ -65,14 +65,12 @@ void ToUDClassAPILinkRef::CheckRefee() {
     TakeRefee(*interface, *vi);
 }
 
-// Without a scope anybody may use it.
 static bool MayUse(const LinkObj& refer, const UDClassAPILinkObj& interface) {
     const LibraryToItemRef* const member = interface.GetMemberLinkRef();
     const LibraryItem* const item = member ? member->GetItem() : nullptr;
     const VirtualInstrument* const vi = refer.GetVI();
-    const LinkObj* const accessor = vi ? vi->GetMasterVI()->linkObj : nullptr;
-    return item ? item->library.MayUse(item->GetScope(), accessor)
-                : interface.GetOwnerClass()->MayUse(ItemScope::kPublic, accessor);
+    return interface.GetOwnerClass()->MayUse(item ? UDClassLibrary::GetEffectiveScope(*item) : ItemScope::kPublic,
+                                             vi ? vi->GetMasterVI()->linkObj : nullptr);
 }
 
 bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {

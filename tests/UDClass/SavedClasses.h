@@ -35,6 +35,31 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     EXPECT_EQ(0, RCloseFile(file));
 }
 
+// As a method has it: the VI that runs depends on the value of the first terminal.
+inline TDImpPtr DynamicPane() {
+    const TDImpPtr pane = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, pane.AppendEltTD(GetInt32TDR()));
+    EXPECT_EQ(0, AppendFunctionPtabEntry(pane, kPtabDynamic));
+    return pane.Canonical();
+}
+
+inline int64_t EndsAtOnce(DSHeader* program, QE* element, int64_t state) {
+    return state == kDiagram ? kEndOfDiagram : LoadedVI::Run(program, element, state);
+}
+
+// A method in the file, which may lie in a folder of its own. The class without its extension.
+inline void SaveMethod(const TempFolder& folder, const std::string& udClass, const std::string& file, bool isStatic,
+                       uint8_t number = 0, bool hasCode = true) {
+    const std::string library = udClass + ".qxclass", path = folder / library;
+    std::filesystem::create_directories(std::filesystem::path(folder / file).parent_path());
+    const SavedMore more{{},
+                         1,
+                         [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); },
+                         library,
+                         isStatic ? TDImpPtr() : DynamicPane()};
+    SaveVI<EndsAtOnce>(folder, file.c_str(), number, nullptr, hasCode ? 0 : FourCC("VCDD"), false, false, more);
+}
+
 struct SavedMethod {
     std::string name;
     bool isStatic = false;
@@ -83,12 +108,15 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
         text += SavedBytes("ZD.QXClass.FlattenedPrivateDataCTL", folder.Read(control));
         std::filesystem::remove(folder / control);
     }
-    for (const SavedMethod& method : its.methods)
-        text += "<Item Name=\"" + method.name + "\" Type=\"VI\" URL=\"../" + method.folder + method.name + "\">" +
+    for (const SavedMethod& method : its.methods) {
+        const std::string file = (method.folder.empty() ? name + " methods/" : method.folder) + method.name;
+        if (!std::filesystem::exists(folder / file)) SaveMethod(folder, name, file, method.isStatic, 0, false);
+        text += "<Item Name=\"" + method.name + "\" Type=\"VI\" URL=\"../" + file + "\">" +
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
                 SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
                 "</Item>\n";
+    }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
     for (const std::string& parent : its.parents)
         text += "<Item Name=\"" + parent + "\" Type=\"Parent\" URL=\"../" + parent + "\"/>\n";
