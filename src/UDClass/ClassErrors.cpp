@@ -195,5 +195,6 @@ bool UDClassLibrary::FindOwnErrors() {
         if (ref->LoadFailed())
             return rules.Break("missing parent on ", "parent is " + ref->GetIdentity().GetDisplayString());
     return QXLibrary::FindOwnErrors() || rules.HasBadParents() || rules.HasBadData() ||
+           (!m_object && HoldsItself() && rules.Break("data hold values of the class itself on ")) ||
            rules.LacksMethods(m_passesDemandsOn) || rules.HasBadMembers(root);
 }

@@ -28,6 +28,23 @@ OMUDClassRef FindClassOfType(const TDImpPtr& type) {
     return FindClassOfId(GetOMIdPtr(type));
 }
 
+// A value has the data of all classes above its own.
+bool HoldsValuesOf(const TDImpPtr& type, const LinkIdentity& udClass) {
+    std::vector<TDOMIdImpPtr> ids = ListClassIds(type);
+    for (size_t i = 0; i < ids.size(); i++) {
+        const TDUDClassInstOMIdRef id(ids[i]);
+        if (id->ClassName() == udClass.GetQualifiedName() && id->GetContext() == udClass.GetContext()) return true;
+        const OMUDClassRef found = FindClassOfId(id);
+        for (const OMUDClass* at = found.Get(); at; at = at->GetParentClass())
+            if (at->Identity().Matches(udClass)) return true;
+        if (!found) continue;
+        for (const TDOMIdImpPtr& next : ListClassIds(found->DataTD()))
+            if (std::none_of(ids.begin(), ids.end(), [&](const TDOMIdImpPtr& known) { return known.IsSame(next); }))
+                ids.push_back(next);
+    }
+    return false;
+}
+
 MgErr TDRContainsUnresolvedForDiagUDClass(const TDImpPtr& type) {
     for (const TDOMIdImpPtr& id : ListClassIds(type)) {
         UDClassPtr found;

@@ -6,6 +6,7 @@
 
 #include "UDClass/ClassFinishing.h"
 #include "UDClass/ClassLibraryRefs.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "data/DataManager.h"
@@ -414,10 +415,16 @@ MgErr UDClassLibrary::GetParentClasses(std::vector<OMUDClass*>* parents) const {
     return kErrNone;
 }
 
+// Such a value would have no end.
+bool UDClassLibrary::HoldsItself() {
+    TDImpPtr type;
+    return !m_isInterface && HasDataDefinition() && !GetPrivateDataType(&type) && HoldsValuesOf(type, GetIdentity());
+}
+
 void UDClassLibrary::MakeClassObject() {
     std::vector<OMUDClass*> parents;
     if (m_object || GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved) || !OMUDClassMgr::Get()) return;
-    if (GetParentClasses(&parents) || (!m_isInterface && !HasDataDefinition())) return;
+    if (GetParentClasses(&parents) || (!m_isInterface && !HasDataDefinition()) || HoldsItself()) return;
     if (const MgErr err = OMUDClassMgr::Get()->RegisterUDClass(*this, &m_object)) {
         DbgMsg(kDWarn) << "the class " << GetIdentity() << " has no class object: " << err;
         return;

@@ -43,6 +43,7 @@ public:
     static TDImpPtr GetSavedPane(const LibraryItem& item);         // those that the class's file says
     static ItemScope GetEffectiveScope(const LibraryItem& item);
     VirtualInstrument* GetPrivateDataControl() const;
+    bool HoldsItself();                                                // among its data, or in values there
     std::vector<const LibraryToItemRef*> GetMissingOverrides() const;  // that its parents demand
 
     // What others link to: a method, or the class as a type. They belong to it.

@@ -177,16 +177,6 @@ int64_t Listens(DSHeader* program, QE* element, int64_t state) {
     if (method) gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
-void AddClassLink(SavedLinks& links, const TempFolder& folder, const std::string& udClass, const char* item) {
-    links.AddBasic("VIPI", (udClass + item).c_str(), 0, (folder / udClass).c_str());
-    links.writer.Align(4);
-    for (int i = 0; i < 4; i++) links.writer.WriteUInt16(0xFFFF);
-    for (const uint8_t byte : {0, 1, 0}) links.writer.WriteUInt8(byte);
-    for (int i = 0; i < 2; i++) links.writer.WriteUInt32(0);
-    links.writer.WriteUInt8(0);
-    links.writer.WriteUInt32(0);
-}
-
 TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     const TempFolder folder;
     SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", false, 11);
@@ -195,11 +185,7 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     SaveClass(folder, "Dog",
               {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
 
-    uint8_t packed[256];
-    QualifiedName dog;
-    EXPECT_EQ(0, dog.SetFromString("Dog.qxclass"));
-    EXPECT_EQ(0, QualifiedNameToPackedPStr(dog, packed));
-    const SavedMore uses{MakeUDClassInstTD(0, *context, packed, nullptr), 2, [&](SavedLinks& links) {
+    const SavedMore uses{InstanceOf("Dog.qxclass", *context), 2, [&](SavedLinks& links) {
                              AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi");
                              AddClassLink(links, folder, "Dog.qxclass", ":\x07");
                          }};

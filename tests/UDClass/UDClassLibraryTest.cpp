@@ -1,6 +1,7 @@
 #include "UDClass/UDClassLibrary.h"
 
 #include "DebugCapture.h"
+#include "UDClass/ClassDataVisitor.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/VIToClassRefs.h"
@@ -109,6 +110,24 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
     const UDClassLibrary* const sound = Load("Case");
     ASSERT_TRUE(sound);
     EXPECT_FALSE(sound->IsBad());
+}
+
+TEST_F(UDClassLibraryTest, ClassesMayHoldValuesOfOthersButNotOfThemselves) {
+    const auto holding = [&](const char* file) { return (MakeClusterTD() << InstanceOf(file, *context)).Canonical(); };
+    SaveClass(folder, "Inner", {.data = Number()});
+    SaveClass(folder, "Outer", {.data = holding("Inner.qxclass"), .classes = {"Inner.qxclass"}});
+    const UDClassLibrary* const outer = Load("Outer");
+    ASSERT_TRUE(outer && outer->GetClassObject());
+    EXPECT_FALSE(outer->IsBad());
+    EXPECT_FALSE(
+        ContainsPlaceholderData(outer->GetClassObject()->DataTD(), outer->GetClassObject()->DefaultInst()->data));
+    const DebugCapture capture;
+    SaveClass(folder, "A", {.data = holding("B.qxclass"), .classes = {"B.qxclass"}});
+    SaveClass(folder, "B", {.data = holding("A.qxclass"), .classes = {"A.qxclass"}});
+    const UDClassLibrary* const a = Load("A");
+    ASSERT_TRUE(a);
+    EXPECT_TRUE(a->IsBad());
+    EXPECT_FALSE(a->GetClassObject());
 }
 
 TEST_F(UDClassLibraryTest, ProtectedMethodsAreForTheClassesBelow) {
