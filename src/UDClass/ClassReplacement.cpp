@@ -119,7 +119,7 @@ MgErr OMUDClass::TakeUpPlaceholders(const OMUDClass& placeholder) {
     return replacement.Result();
 }
 
-static MgErr ReplaceEverywhere(const OMUDClass& placeholder) {
+static MgErr ReplaceEverywhere(const OMUDClass& placeholder, uint64_t context) {
     MgErr result = kErrNone;
     const auto note = [&](MgErr err) {
         if (!result) result = err;
@@ -132,12 +132,12 @@ static MgErr ReplaceEverywhere(const OMUDClass& placeholder) {
                 return FindAndReplaceDataForUDClass(type, data, *static_cast<const OMUDClass*>(old));
             },
             const_cast<OMUDClass*>(&placeholder)));
-    for (TestSetIterator all(placeholder.Context()); VirtualInstrument* const vi = all.Next();)
+    for (TestSetIterator all(context); VirtualInstrument* const vi = all.Next();)
         if (placeholder.CountInsts() && !IsVIInUse(*vi)) note(FindAndReplaceDataForUDClassInVI(*vi, placeholder));
     return result;
 }
 void ReplaceAllClassData() {
-    for (const OMUDClassRef& placeholder : OMUDClassMgr::Get()->TakeReplaced())
-        if (const MgErr err = ReplaceEverywhere(*placeholder))
+    for (const auto& [placeholder, context] : OMUDClassMgr::Get()->TakeReplaced())
+        if (const MgErr err = ReplaceEverywhere(*placeholder, context))
             DbgMsg(kDWarn) << "not all values of " << placeholder->Identity() << " could be taken up: " << err;
 }

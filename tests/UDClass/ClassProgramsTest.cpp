@@ -179,8 +179,8 @@ int64_t Listens(DSHeader* program, QE* element, int64_t state) {
 }
 TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     const TempFolder folder;
-    SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", false, 11);
-    SaveMethod(folder, "Dog", "Dog-Speak/Speak.vi", false, 12);
+    SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", DynamicPane(), 11);
+    SaveMethod(folder, "Dog", "Dog-Speak/Speak.vi", DynamicPane(), 12);
     SaveClass(folder, "Animal", {.methods = {{.name = "Speak.vi", .folder = "Animal-Speak/"}}});
     SaveClass(folder, "Dog",
               {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});

@@ -62,15 +62,12 @@ inline int64_t EndsAtOnce(DSHeader* program, QE* element, int64_t state) {
 }
 
 // A method in the file, which may lie in a folder of its own. The class without its extension.
-inline void SaveMethod(const TempFolder& folder, const std::string& udClass, const std::string& file, bool isStatic,
-                       uint8_t number = 0, bool hasCode = true) {
+inline void SaveMethod(const TempFolder& folder, const std::string& udClass, const std::string& file,
+                       const TDImpPtr& pane, uint8_t number = 0, bool hasCode = true) {
     const std::string library = udClass + ".qxclass", path = folder / library;
     std::filesystem::create_directories(std::filesystem::path(folder / file).parent_path());
-    const SavedMore more{{},
-                         1,
-                         [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); },
-                         library,
-                         isStatic ? TDImpPtr() : DynamicPane()};
+    const SavedMore more{
+        {}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); }, library, pane};
     SaveVI<EndsAtOnce>(folder, file.c_str(), number, nullptr, hasCode ? 0 : FourCC("VCDD"), false, false, more);
 }
 
@@ -88,6 +85,8 @@ struct SavedMethod {
     int scope = 1;
     bool mustOverride = false;
     std::string folder = {};
+    std::string property = {};  // that it reads or writes
+    TDImpPtr pane = {};         // null: as its kind has it
 };
 struct SavedClass {
     std::vector<std::string> parents = {};  // files in the same folder
@@ -133,12 +132,15 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
     }
     for (const SavedMethod& method : its.methods) {
         const std::string file = (method.folder.empty() ? name + " methods/" : method.folder) + method.name;
-        if (!std::filesystem::exists(folder / file)) SaveMethod(folder, name, file, method.isStatic, 0, false);
+        const TDImpPtr pane = method.pane || method.isStatic ? method.pane : DynamicPane();
+        if (!std::filesystem::exists(folder / file)) SaveMethod(folder, name, file, pane, 0, false);
+        if (!method.property.empty()) text += "<Item Name=\"" + method.property + "\" Type=\"Property Definition\">\n";
         text += "<Item Name=\"" + method.name + "\" Type=\"VI\" URL=\"../" + file + "\">" +
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
                 SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
                 "</Item>\n";
+        if (!method.property.empty()) text += "</Item>\n";
     }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
     for (const std::string& parent : its.parents)

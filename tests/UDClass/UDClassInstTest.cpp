@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "UDClass/ClassDataVisitor.h"
+#include "UDClass/ClassReplacement.h"
 #include "UDClass/MadeClasses.h"
 #include "UDClass/MutationHistory.h"
 #include "data/DataManager.h"
@@ -14,6 +15,8 @@
 #include "mgcore/Strings.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/Variant.h"
+#include "tdcore/GCollection.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDUDClassInst.h"
@@ -379,6 +382,52 @@ TEST_F(UDClassInstTest, APlaceholderKeepsWhatItCannotRead) {
     Inst again(*a);
     ASSERT_EQ(0, Load(a->InstanceTD(), Saved(root, &kept), &again));
     EXPECT_EQ("kept", TextAt(again, 8));
+}
+
+std::string gSavedLate;
+void SetToSavedValue(void* level) {
+    EXPECT_EQ(0, Load(GetRootUDClassInstTD(), gSavedLate, level));
+}
+
+// Values of a class that comes later: in a variant and its attribute, in a set, and in the default of another class.
+TEST_F(UDClassInstTest, ValuesOfPlaceholdersBecomeThoseOfTheClassThatComes) {
+    const TDImpPtr root = GetRootUDClassInstTD();
+    {
+        MadeClass late("Late.qxclass", {.data = NumberAndText()});
+        Inst value(*late);
+        SetText(value, 8, "late");
+        gSavedLate = Saved(root, &value);
+    }
+    const TDImpPtr held = (MakeClusterTD() << GetVariantTDR() << MakeSetTD(root) << root).Canonical();
+    MadeClass box("Box.qxclass", {.data = (MakeClusterTD() << root).Canonical(), .setDefaults = SetToSavedValue});
+    Value all(held);
+    const auto at = [&](uint32_t i) { return ValueAt(all.Data(), held.EltOffset(i)); };
+    OMUDClassRef placeholder;
+    {
+        Inst kept;
+        ASSERT_EQ(0, Load(root, gSavedLate, &kept));
+        placeholder.Assign(&ClassOf(*kept.value));
+        EXPECT_EQ(0, QxVariantSetContents(reinterpret_cast<QxVariant**>(at(0)), &kept.value, &root));
+        EXPECT_EQ(0, QxVariant::SetAttributeInHolder(reinterpret_cast<QxVariant**>(at(0)), "too", &kept.value, root));
+        GSet*& set = *reinterpret_cast<GSet**>(at(1));
+        if (!set) set = NewGSet(0, root, 0);
+        EXPECT_EQ(0, set->Insert(&kept.value, kGCopy, nullptr));
+        EXPECT_EQ(0, AssignUDClassInst(kept.value, reinterpret_cast<UDClassInst**>(at(2))));
+    }
+    EXPECT_EQ(5, placeholder->CountInsts());
+    MadeClass late("Late.qxclass", {.data = NumberAndText()});
+    EXPECT_EQ(0, FindAndReplaceDataForUDClass(held, all.Data(), *placeholder));
+    EXPECT_EQ(1, placeholder->CountInsts());
+    EXPECT_FALSE(ContainsPlaceholderData(held, all.Data()));
+    EXPECT_EQ(&*late, &ClassOf(**reinterpret_cast<UDClassInst**>(at(2))));
+
+    EXPECT_TRUE(ContainsPlaceholderData(box->DataTD(), box->DefaultInst()->data));
+    ReplaceAllClassData();
+    const Inst ofDefault(*box);
+    const UDClassInst* const inside = *static_cast<UDClassInst**>(ofDefault.value->data);
+    ASSERT_EQ(&*late, &ClassOf(*inside));
+    const LStrHandle text = *reinterpret_cast<LStrHandle*>(ValueAt(inside->data, 8));
+    EXPECT_EQ("late", LStrHandleToStdString(text));
 }
 
 TEST_F(UDClassInstTest, BetweenContextsValuesKeepTheirData) {
