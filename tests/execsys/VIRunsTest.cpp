@@ -10,12 +10,19 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeBlocks.h"
 #include "execsys/ExtraSystems.h"
+#include "execsys/LeakReport.h"
 #include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
+#include "mgcore/MGAppInterface.h"
+#include "qxrt/ProgramTools.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 
 namespace {
+
+void Close(void*) {
+    gClosed++;
+}
 
 TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
     LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
@@ -31,6 +38,29 @@ TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
     }
     program.vi.SetExecState(0);  // it is broken
     EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go());
+}
+
+TEST_F(VIRunsThreadTest, AReportTellsWhatProgramsLeaveOpen) {
+    static const LeakKind kind(Close, 99, "Test Reference");
+    LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
+        LStrHandle path = nullptr;
+        EXPECT_EQ(0, GetCurrentExecutingVIPath(&path, 0));
+        DSDisposeHandle(reinterpret_cast<UHandle>(path));
+        RTSetCleanupProc(Close, header, kCleanOnIdle);
+        return kEndOfDiagram;
+    });
+    program.Init();
+    MGSetAppPath((folder / "engine").c_str());
+    ASSERT_EQ(1, EnableRefLeakReporting(1));
+    RunUntilIdle(program);
+    EXPECT_EQ(0, EnableRefLeakReporting(0));
+    RunUntilIdle(program);
+    MGSetAppPath(nullptr);
+    const std::string report = folder.Read("referenceLeaks.txt");
+    EXPECT_NE(report.npos, report.find("CleanupProc = 99;")) << report;
+    EXPECT_NE(report.npos, report.find("(Test Reference)"));
+    EXPECT_NE(report.npos, report.find("nLeaksThisCall = 1, nLeaksTotal = 1, cleanupTbl size = 0"));
+    EXPECT_EQ(2, gClosed);
 }
 
 constexpr uint32_t kOwnNumber = LoadedVI::kOwnNumber;
@@ -400,9 +430,11 @@ TEST_F(VIRunsThreadTest, WhatRunsIsReserved) {
     caller.Init({&callee});
     ASSERT_EQ(0, callee.vi.Execution().Go());
     EXPECT_EQ(kErrCannotRun, caller.vi.Execution().Go()) << "what it calls runs by itself";
+    EXPECT_EQ(0u, caller.vi.GetExecState()) << "the user sees it";
     WaitFor(1);
     EnQRunQ(&callee->entryQE);
     WaitUntilIdle(callee);
+    EXPECT_EQ(kVIIsIdle, caller.vi.GetExecState());
     ASSERT_EQ(0, caller.vi.Execution().Go());
     WaitFor(2);
     EXPECT_EQ(kErrCannotRun, callee.vi.Execution().Go()) << "it is reserved";
