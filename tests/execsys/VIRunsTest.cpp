@@ -9,6 +9,7 @@
 #include "execsys/ClonePool.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeBlocks.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/LeakReport.h"
 #include "execsys/RunningVIs.h"
@@ -288,6 +289,33 @@ TEST_F(VIRunsThreadTest, ACallWithinACallRunsNothingElse) {
         for (const uint32_t start = MilliSecs(); program->vi.GetExecState() != kVIIsIdle && MilliSecs() - start < 9000;)
             RunLoopOnce();
     EXPECT_EQ(0u, CountExtraSystems());
+}
+
+// The library that a program calls waits for what another part of it does.
+TEST_F(VIRunsThreadTest, ACallThatIsStuckGetsHelp) {
+    static Program* other;
+    EnableThreadCheck(true);
+    for (int32_t round = 1; round <= 3; round++) {
+        gDone = 0;
+        Program counts({[](DSHeader*, QE*, int64_t) -> int64_t {
+            gDone++;
+            return 0;
+        }});
+        other = &counts;
+        LoadedVI program([](DSHeader*, QE* element, int64_t) -> int64_t {
+            EnQOnRunQ(element->context->queue, &(*other)->topQE);
+            for (const uint32_t start = MilliSecs(); !gDone && MilliSecs() - start < 20000;) ThSleep(1);
+            EXPECT_EQ(1, gDone);
+            return kEndOfDiagram;
+        });
+        program.Init();
+        MgErr err = -1;
+        const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &program.vi);
+        ASSERT_EQ(0, err);
+        std::thread host([&proxy] { EXPECT_EQ(0, proxy->Call()); });
+        host.join();
+        EXPECT_EQ(0u, CountExtraSystems());
+    }
 }
 
 // A program that keeps room for slices is given views of its callers' arrays; its panel gets whole arrays.
