@@ -9,6 +9,7 @@
 #include "archives/OpenArchives.h"
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
+#include "context/QXTarget.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
 #include "linker/LinkObj.h"
@@ -91,6 +92,11 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     EXPECT_EQ('p', callee->Settings().digest[0]);
     RunUntilIdle(*caller);
     EXPECT_EQ(42, gFound);
+    AutoDSHandle<> bytes;
+    uint32_t file = 0;
+    EXPECT_EQ(0, FlattenVIForTarget(*caller, FourCC("ux64"), bytes.Var()));
+    ASSERT_EQ(0, ROpenFileNoCache(bytes.Release(), 1, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {
