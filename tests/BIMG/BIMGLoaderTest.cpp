@@ -12,6 +12,7 @@
 #include "context/QXTarget.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
+#include "libraries/LibraryLoading.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
@@ -149,6 +150,34 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesOfOtherMachinesAreRefused) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("tool.vi", 7);
+    image.hasLibrary = true;
+    image.machine = "\x12\x09";
+    folder.Write("Tools.qxlibp", image.Bytes());
+    MgErr err = -1;
+    const AutoPath path(P(folder / "Tools.qxlibp"));
+    const LoadStateScope load(Id("Tools.qxlibp", "Tools.qxlibp"), kLoadQuietly | kLoadSearchesNot);
+    EXPECT_FALSE(LoadQXLibraryFromPath(&err, path, *context, load.Get()));
+    EXPECT_EQ(1573, err);
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesMayNeedEachOther) {
+    for (const auto& [name, other] : {std::pair("One.qxlibp", "Two.qxlibp"), std::pair("Two.qxlibp", "One.qxlibp")}) {
+        SavedImage image(name);
+        image.Save<TellsItsNumber>("tool.vi", 7);
+        image.hasLibrary = true;
+        image.refees = {folder / other};
+        folder.Write(name, image.Bytes());
+    }
+    bool fallback = true;
+    EXPECT_EQ(0, Load("One.qxlibp", &fallback));
+    EXPECT_FALSE(fallback);
+    EXPECT_TRUE(FindVIByIdentity(Id("One.qxlibp:tool.vi", "One.qxlibp/tool.vi")));
+    EXPECT_TRUE(FindVIByIdentity(Id("Two.qxlibp:tool.vi", "Two.qxlibp/tool.vi")));
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
