@@ -1,6 +1,6 @@
 #include "UDClass/FlatClassData.h"
 
-#include "UDClass/OMUDClassMgr.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/ReadClassData.h"
 #include "UDClass/UDClassInst.h"
 #include "mgcore/DebugStream.h"
@@ -15,7 +15,7 @@ constexpr MgErr kErrInconsistent = 42, kErrCorrupt = 1403, kErrTooLarge = 1726;
 
 // The level's data, or null where they are those of the class.
 const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst) {
-    if (udClass.LevelIndex() < 0 || IsDefaultDefault(&inst) || !udClass.LevelTD().IsValid()) return nullptr;
+    if (udClass.LevelIndex() < 0 || IsDefaultDefault(&inst) || !udClass.IsLevelValid()) return nullptr;
     const auto offset = size_t(udClass.LevelOffset());
     const void *mine = ValueAt(inst.data, offset),
                *usual = ValueAt(const_cast<OMUDClass&>(udClass).DefaultInst()->data, offset);
@@ -38,18 +38,18 @@ MgErr WriteBlocks(QXDataWriter& writer, const OMUDClass& udClass, const UDClassI
     return err ? err : writer.Status();
 }
 
-OMUDClassRef ClassToWrite(const UDClassInst* inst, const TDImpPtr& type) {
-    if (inst) return OMUDClassRef(&ClassOf(*inst));
-    const TDUDClassInstOMIdRef id(GetOMIdPtr(type));
-    OMUDClassRef found;
-    if (id) OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &found);
-    return found;
+// The value's own, or that of the type; then found holds it.
+const OMUDClass* ClassToWrite(const UDClassInst* inst, const TDImpPtr& type, OMUDClassRef* found) {
+    if (inst) return &ClassOf(*inst);
+    *found = FindClassOfType(type);
+    return found->Get();
 }
 
 }  // namespace
 
 MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) {
-    const OMUDClassRef udClass = ClassToWrite(inst, type);
+    OMUDClassRef found;
+    const OMUDClass* const udClass = ClassToWrite(inst, type, &found);
     if (!udClass) {
         DbgMsg(kDWarn) << "Cannot flatten data... user defined class is not loaded.";
         return kErrInconsistent;
@@ -62,27 +62,24 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
     const uint32_t levels = isDefault ? uint32_t{!udClass->IsRoot()} : udClass->CountLevels();
     writer.WriteUInt32(levels);
     if (!levels) return writer.Status();
-    uint8_t name[256];
-    if (const MgErr err = QualifiedNameToPackedPStr(udClass->Name(), name)) return err;
-    writer.WritePStr(name, 4);
+    writer.WritePStrString(udClass->PackedName(), 4);
     if (isDefault) {
         WriteVersion(writer, {});
         return writer.Status();
     }
     if (levels == 1 && udClass->Version().IsNone()) return kErrPastEnd;  // it would be read as the default
-    for (const OMUDClass* at = udClass.Get(); !at->IsRoot(); at = at->GetParentClass())
-        WriteVersion(writer, at->Version());
+    for (const OMUDClass* at = udClass; !at->IsRoot(); at = at->GetParentClass()) WriteVersion(writer, at->Version());
     return WriteBlocks(writer, *udClass, *inst);
 }
 
 size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) {
     if (const LStrHandle kept = inst ? GetPlaceholderFlatData(*inst) : nullptr) return size_t((*kept)->cnt);
-    const OMUDClassRef udClass = ClassToWrite(inst, type);
-    uint8_t name[256];
-    if (!udClass || udClass->IsRoot() || QualifiedNameToPackedPStr(udClass->Name(), name)) return 4;
-    size_t size = 4 + ((size_t{name[0]} + 4) & ~size_t{3});
+    OMUDClassRef found;
+    const OMUDClass* const udClass = ClassToWrite(inst, type, &found);
+    if (!udClass || udClass->IsRoot()) return 4;
+    size_t size = 4 + ((udClass->PackedName().size() + 4) & ~size_t{3});
     if (IsDefaultDefault(inst)) return size + 8;
-    for (const OMUDClass* at = udClass.Get(); !at->IsRoot(); at = at->GetParentClass()) {
+    for (const OMUDClass* at = udClass; !at->IsRoot(); at = at->GetParentClass()) {
         const void* const level = ChangedLevel(*at, *inst);
         size += 12 + (level ? at->LevelTD().FlatDataSize(writer, level) : 0);
     }

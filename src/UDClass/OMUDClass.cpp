@@ -100,6 +100,7 @@ MgErr OMUDClass::MakeDataTypes() {
     }
     const bool hasLevel = own.NumElts();
     if (own) m_levelTD = own;
+    m_isLevelPlain = !m_levelTD.ContainsVariantOrClass() && m_levelTD.IsValid();
     m_areLevelsValid = m_kind != kPlaceholder && (!hasLevel || own.IsValid()) && m_parentClass->m_areLevelsValid;
     m_dataTD = m_isInterface ? GetEmptyClusterTDR() : m_parentClass->m_dataTD;
     if (hasLevel) {

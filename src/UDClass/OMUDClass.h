@@ -63,7 +63,9 @@ public:
     int32_t LevelOffset() const { return m_levelOffset; }
     static uint32_t
     LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
-    bool HoldsInsts() const { return m_holdsInsts; }  // values of classes, maybe in variants
+    bool IsLevelValid() const { return m_isLevelPlain || m_levelTD.IsValid(); }  // classes in it may come and go
+    const std::string& PackedName() const { return Names().dataName; }           // as in saved data
+    bool HoldsInsts() const { return m_holdsInsts; }                             // values of classes, maybe in variants
     const ClassVersion& Version() const { return m_version; }
     // Of its data in earlier versions; null for none, and while this thread is reading it.
     std::shared_ptr<const MutationHistory> GetHistory() const;
@@ -103,7 +105,7 @@ private:
 
     const LinkIdentity m_identity;
     const Kind m_kind;
-    bool m_isInterface = false, m_areLevelsValid = false, m_holdsInsts = false;
+    bool m_isInterface = false, m_areLevelsValid = false, m_isLevelPlain = false, m_holdsInsts = false;
     ClassSource* m_source;
     mutable std::mutex m_sourceMutex;  // the source stays as long as another thread asks it something
     TDImpPtr m_instanceTD, m_levelTD, m_dataTD;

@@ -84,6 +84,7 @@ private:
         if (!m_class || m_name != m_lastName) {
             QualifiedName name;
             m_class = {};
+            m_classes.clear();
             if (m_reader.ReadQualifiedName(m_name, &name)) return kErrCorrupt;
             const uint64_t context = m_reader.Context() ? m_reader.Context() : m_expected.Context();
             const MgErr err =
@@ -108,8 +109,10 @@ private:
 
     // The saved levels, the class's own first, beside the classes of today from it upwards.
     MgErr PlanLevels(uint32_t levels, bool* isDefault) {
-        m_classes.clear();
-        for (OMUDClass* at = m_class.Get(); !at->IsRoot(); at = at->GetParentClass()) m_classes.push_back(at);
+        if (m_classes.empty() || m_classes[0] != m_class.Get()) {
+            m_classes.clear();
+            for (OMUDClass* at = m_class.Get(); !at->IsRoot(); at = at->GetParentClass()) m_classes.push_back(at);
+        }
         m_plan.clear();
         m_direct = 0;
         size_t at = 0;

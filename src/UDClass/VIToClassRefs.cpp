@@ -8,6 +8,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "linker/LinkInfo.h"
+#include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
@@ -101,12 +102,15 @@ bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
 
 // Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
 // be reserved as often.
-static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method) {
+static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, const LinkIdentity& interface) {
     if (caller.Settings().callees.Find(&method) >= 0) return;
     if (const MgErr err = LinkVIs(caller, method)) {
         DbgOutVI(DbgMsg(kDWarn) << "nobody knows that it calls a method (" << err << "): ", &caller);
         return;
     }
+    const LoadState* const load = LoadState::Current();
+    if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // it ran when it was built
+        RefuseIllegalRecursion(caller, method, interface);
     for (uint32_t count = caller.Execution().ReservedCount(); count; count--) ReserveUnreserveVI(&method, true);
     const DataSpace* const memory = caller.Execution().DataBlock();
     if (!memory || FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
@@ -132,7 +136,7 @@ void VIToUDClassAPILinkRef::TakeRefee(const UDClassAPILinkObj& interface, Virtua
     if (GetRefer().GetRealLinkObj() != &GetRefer()) return;
     const std::vector<VirtualInstrument*> methods = interface.GetImplementations();
     if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return;  // a method that calls its like
-    for (VirtualInstrument* const method : methods) AddCallee(vi, *method);
+    for (VirtualInstrument* const method : methods) AddCallee(vi, *method, GetIdentity());
 }
 
 // Those of panels.
