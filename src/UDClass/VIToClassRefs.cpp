@@ -25,7 +25,6 @@ ToUDClassAPILinkRef::ToUDClassAPILinkRef(const UDClassVIAPISaveInfo& saved, Link
     : LinkRef(saved.refee, refer),
       m_type(type),
       m_version(type == kPanelCast || type == kPanelNamesClass ? UDClassVIAPISaveInfo::kNotRecorded : saved.version),
-      m_mayUse(saved.mayUse),
       m_referType(saved.type) {
     if (type == kVIToInterface || type == kPanelCast) AddAssumptions(saved);
 }
@@ -66,22 +65,11 @@ void ToUDClassAPILinkRef::CheckRefee() {
     TakeRefee(*interface, *vi);
 }
 
-static bool MayUse(const LinkObj& refer, const UDClassAPILinkObj& interface) {
-    const LibraryToItemRef* const member = interface.GetMemberLinkRef();
-    const LibraryItem* const item = member ? member->GetItem() : nullptr;
-    const VirtualInstrument* const vi = refer.GetVI();
-    return interface.GetOwnerClass()->MayUse(item ? UDClassLibrary::GetEffectiveScope(*item) : ItemScope::kPublic,
-                                             vi ? vi->GetMasterVI()->linkObj : nullptr);
-}
-
 bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {
-    const bool mayUse = MayUse(GetRefer(), interface);
-    bool hasChanged = mayUse != std::exchange(m_mayUse, mayUse);
-
     const VirtualInstrument* const member = interface.GetMemberVI();
-    if (!member && interface.GetKind() != APIKind::kClass) return hasChanged;  // it comes later
+    if (!member && interface.GetKind() != APIKind::kClass) return false;  // it comes later
     const bool byAncestry = GetSetting("EnableInheritanceLinkRefs");
-    if (byAncestry && m_ancestry) hasChanged |= m_ancestry->HaveChanged();
+    bool hasChanged = byAncestry && m_ancestry && m_ancestry->HaveChanged();
 
     const ClassVersion now = interface.GetOwnerClass()->lowestCompatibleVersion;
     const ClassVersion then = std::exchange(m_version, now);

@@ -12,6 +12,7 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
+#include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -181,6 +182,27 @@ TEST_F(UDClassLibraryTest, PropertiesAreTheSameInAllClassesOfALine) {
     }
 }
 
+// Calls go by what the class above says of a method.
+TEST_F(UDClassLibraryTest, AMethodIsLikeTheOneThatItTakesThePlaceOf) {
+    const TDImpPtr other = MakeEmptyFunctionTD();
+    for (const uint32_t flags : {uint32_t{kPtabDynamic}, uint32_t{kPtabRequired}}) {
+        EXPECT_EQ(0, other.AppendEltTD(GetStringTDR()));
+        EXPECT_EQ(0, AppendFunctionPtabEntry(other, flags));
+    }
+    SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}, {.name = "Speak.vi"}}});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"},
+               .methods = {{.name = "Eat.vi"}, {.name = "Speak.vi", .pane = other.Canonical()}}});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog);
+    for (const auto& [name, fits] : {std::pair{"Eat.vi", true}, {"Speak.vi", false}}) {
+        const LinkObj* const method = dog->FindMemberVILinkRef(name)->GetRefee();
+        ASSERT_TRUE(method);
+        EXPECT_EQ(fits ? 0 : 16, FindLibraryError(*method->GetVI())) << name;
+        EXPECT_EQ(!fits, bool(method->GetVI()->flags & viBadVILibrary)) << name;
+    }
+}
+
 // What a program was compiled for must be what the class has now.
 TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
     SaveClass(folder, "Animal",
@@ -235,7 +257,8 @@ TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
         LinkRef* const ref = new VIToUDClassAPILinkRef(saved, *object, c.kind);
         ref->Load(&load);
         EXPECT_TRUE(ref->GetRefee());
-        EXPECT_EQ(c.hears, bool(vi.vi.flags & viCodeReleased));
+        object->TestBroken();
+        EXPECT_EQ(c.hears, bool(vi.vi.flags & (viCodeReleased | viBadVILibrary)));
         const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
         for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
         RemoveLinkObjsOf(vi.vi);
