@@ -344,6 +344,19 @@ void SetToSavedValue(void* level) {
     EXPECT_EQ(0, Load(GetRootUDClassInstTD(), gSavedLate, level));
 }
 
+TEST_F(UDClassInstTest, PlaceholdersWithoutValuesGo) {
+    Inst kept(OMUDClassMgr::Get()->Root());
+    for (int i = 0; i < 2000; i++) {
+        const std::string name = "C" + std::to_string(i) + ".qxclass";
+        OMUDClassRef found;
+        EXPECT_EQ(0, OMUDClassMgr::Get()->FindUDClassByName(LinkId(name.c_str()).GetQualifiedName(), 1,
+                                                            IUDClassMgr::kLoad, &found));
+        if (!i) SetToClassDefault(&kept, *found);
+    }
+    EXPECT_GT(600u, OMUDClassMgr::Get()->GetClasses()->size());
+    EXPECT_EQ("C0.qxclass", kept.value->udClass->Name().Last());
+}
+
 // Values of a class that comes later: in a variant and its attribute, in a set, and in the default of another class.
 TEST_F(UDClassInstTest, ValuesOfPlaceholdersBecomeThoseOfTheClassThatComes) {
     const TDImpPtr root = GetRootUDClassInstTD();
