@@ -27,7 +27,7 @@ OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* sourc
 }
 
 OMUDClass::~OMUDClass() {
-    for (UDClassInst*& old : m_formerValues) ReleaseUDClassInst(&old);
+    DropFormerDefaults();
     if (m_default) DisposeUDClassInst(m_default);
     for (const OMUDClassRef& parent : m_parentRefs) {
         if (parent->IsRoot()) continue;
@@ -221,8 +221,7 @@ uint32_t OMUDClass::WireColor() const {
 
 void OMUDClass::ClearDefault() {
     m_history.reset();
-    for (UDClassInst*& old : m_formerValues) ReleaseUDClassInst(&old);
-    m_formerValues.clear();
+    DropFormerDefaults();
     if (!m_default) return;
     m_dataTD.DeflateDataEx(m_default->data, true);
     std::memset(m_default->data, 0, m_dataTD.DataSize());

@@ -101,6 +101,7 @@ private:
     MgErr TakeNames();
     void Detach();  // from its library; its values stay good
     void ClearDefault();
+    void DropFormerDefaults();
     void PublishDispatch();
 
     const LinkIdentity m_identity;
@@ -114,8 +115,8 @@ private:
     static constexpr int64_t kOneInst = 2;
     std::atomic<int64_t> m_insts{0};
     UDClassInst* m_default = nullptr;
-    std::vector<UDClassInst*> m_formerValues;  // that were in it; other threads may have looked at them
-    OMUDClass* m_parentClass = nullptr;        // m_parents hold it
+    std::vector<UDClassInst*> m_formerDefaults;  // other threads may have looked at them
+    OMUDClass* m_parentClass = nullptr;          // m_parents hold it
     std::vector<TDCountedRef<OMUDClass>> m_parentRefs;
     std::vector<const OMUDClass*> m_ancestors;  // all of them, by their addresses
     std::vector<OMUDClass*> m_children;         // none of the root
