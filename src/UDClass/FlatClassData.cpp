@@ -1,9 +1,13 @@
 #include "UDClass/FlatClassData.h"
 
+#include <cstring>
+
 #include "UDClass/ClassTypes.h"
 #include "UDClass/ReadClassData.h"
 #include "UDClass/UDClassInst.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUDClassInst.h"
@@ -38,6 +42,13 @@ MgErr WriteBlocks(QXDataWriter& writer, const OMUDClass& udClass, const UDClassI
     return err ? err : writer.Status();
 }
 
+// What all values of the class begin with that are not its default.
+void WriteHead(QXDataWriter& writer, const OMUDClass& udClass) {
+    writer.WriteUInt32(udClass.CountLevels());
+    writer.WritePStrString(udClass.PackedName(), 4);
+    for (const OMUDClass* at = &udClass; !at->IsRoot(); at = at->GetParentClass()) WriteVersion(writer, at->Version());
+}
+
 // The value's own, or that of the type; then found holds it.
 const OMUDClass* ClassToWrite(const UDClassInst* inst, const TDImpPtr& type, OMUDClassRef* found) {
     if (inst) return &ClassOf(*inst);
@@ -58,18 +69,31 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
         writer.WriteBytes((*kept)->str, size_t((*kept)->cnt));
         return writer.Status();
     }
-    const bool isDefault = IsDefaultDefault(inst);
-    const uint32_t levels = isDefault ? uint32_t{!udClass->IsRoot()} : udClass->CountLevels();
-    writer.WriteUInt32(levels);
-    if (!levels) return writer.Status();
-    writer.WritePStrString(udClass->PackedName(), 4);
-    if (isDefault) {
+    if (udClass->IsRoot()) {
+        writer.WriteUInt32(0);
+    } else if (IsDefaultDefault(inst)) {
+        writer.WriteUInt32(1);
+        writer.WritePStrString(udClass->PackedName(), 4);
         WriteVersion(writer, {});
-        return writer.Status();
+    } else {
+        if (udClass->FlatHead().empty()) return kErrPastEnd;  // it would be read as the default
+        if (writer.GetEndianizer()->IsSwapping())
+            writer.WriteBytes(udClass->FlatHead().data(), udClass->FlatHead().size());
+        else
+            WriteHead(writer, *udClass);
+        return WriteBlocks(writer, *udClass, *inst);
     }
-    if (levels == 1 && udClass->Version().IsNone()) return kErrPastEnd;  // it would be read as the default
-    for (const OMUDClass* at = udClass; !at->IsRoot(); at = at->GetParentClass()) WriteVersion(writer, at->Version());
-    return WriteBlocks(writer, *udClass, *inst);
+    return writer.Status();
+}
+
+std::string MakeFlatHead(const OMUDClass& udClass) {
+    if (udClass.CountLevels() == 1 && udClass.Version().IsNone()) return {};
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    WriteHead(writer, udClass);
+    const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    return bytes ? std::string(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())))
+                 : std::string();
 }
 
 size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) {
@@ -111,6 +135,15 @@ class UDClassReader_Bin final : public UDClassReader {
 public:
     explicit UDClassReader_Bin(QXDataReader& reader) : m_reader(reader) {}
 
+    bool TakeFlatHead(const std::string& head) override {
+        MgErr err = kErrNone;
+        size_t got = 0;
+        if (head.empty() || !m_reader.GetEndianizer()->IsSwapping() || m_reader.Status()) return false;
+        const uint8_t* const next = m_reader.GetInputBuf()->GetBytes(head.size(), &err, &got, true);
+        if (err || got < head.size() || std::memcmp(next, head.data(), head.size())) return false;
+        m_reader.ReadBytes(nullptr, head.size());
+        return true;
+    }
     uint32_t ReadNumLevels() override {
         const uint32_t levels = m_reader.ReadUInt32();
         if (levels > m_reader.BytesLeft() / 8 && !m_reader.Status()) m_reader.SetStatus(kErrCorrupt);

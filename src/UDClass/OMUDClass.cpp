@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "UDClass/FlatClassData.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
@@ -112,6 +113,7 @@ MgErr OMUDClass::MakeDataTypes() {
         m_levelOffset = int32_t(m_dataTD.EltOffset(uint32_t(m_levelIndex)));
     }
     m_holdsInsts = m_dataTD.ContainsVariantOrClass();
+    if (m_kind == kRegular) m_flatHead = MakeFlatHead(*this);
     return kErrNone;
 }
 

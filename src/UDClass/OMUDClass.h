@@ -65,6 +65,7 @@ public:
     LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
     bool IsLevelValid() const { return m_isLevelPlain || m_levelTD.IsValid(); }  // classes in it may come and go
     const std::string& PackedName() const { return Names().dataName; }           // as in saved data
+    const std::string& FlatHead() const { return m_flatHead; }                   // see FlatClassData.h
     bool HoldsInsts() const { return m_holdsInsts; }                             // values of classes, maybe in variants
     const ClassVersion& Version() const { return m_version; }
     // Of its data in earlier versions; null for none, and while this thread is reading it.
@@ -122,7 +123,7 @@ private:
     std::vector<OMUDClass*> m_children;         // none of the root
     static std::mutex s_family;  // guards those lists: the last reference to a class may go on any thread
     ClassVersion m_version;
-    std::string m_genealogy;
+    std::string m_genealogy, m_flatHead;
     mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it
     mutable std::shared_ptr<const MutationHistory> m_history;
     uint32_t m_dispatchId = 0;
