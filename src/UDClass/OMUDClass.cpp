@@ -79,10 +79,8 @@ MgErr OMUDClass::TakeNames() {
 }
 
 MgErr OMUDClass::MakeDataTypes() {
-    if (m_kind == kRoot) {
-        m_areLevelsValid = true;
-        return kErrNone;
-    }
+    m_isLevelPlain = m_kind == kRoot;
+    if (m_kind == kRoot) return kErrNone;
     TDImpPtr own;
     if (m_kind == kPlaceholder) {  // the value as it was saved
         own = (MakeClusterTD("mOneLvlTDR") << MakeStringTD("flatData").Canonical()).Canonical();
@@ -101,8 +99,7 @@ MgErr OMUDClass::MakeDataTypes() {
     }
     const bool hasLevel = own.NumElts();
     if (own) m_levelTD = own;
-    m_isLevelPlain = !m_levelTD.ContainsVariantOrClass() && m_levelTD.IsValid();
-    m_areLevelsValid = m_kind != kPlaceholder && (!hasLevel || own.IsValid()) && m_parentClass->m_areLevelsValid;
+    m_isLevelPlain = !hasLevel || (!own.ContainsVariantOrClass() && own.IsValid());
     m_dataTD = m_isInterface ? GetEmptyClusterTDR() : m_parentClass->m_dataTD;
     if (hasLevel) {
         TDWMultiContainer all = MakeClusterTDFromTD(m_dataTD);
@@ -147,6 +144,12 @@ bool OMUDClass::MatchesId(const TDOMIdImpPtr& id) const {
 
 bool OMUDClass::IsDescendantOf(const OMUDClass& other) const {
     return std::binary_search(m_ancestors.begin(), m_ancestors.end(), &other);
+}
+
+bool OMUDClass::IsValid() const {
+    for (const OMUDClass* at = this; at; at = at->m_parentClass)
+        if (at->IsPlaceholder() || !at->IsLevelValid()) return false;
+    return true;
 }
 
 const OMUDClass* OMUDClass::FindCommonAncestor(const OMUDClass& a, const OMUDClass& b) {

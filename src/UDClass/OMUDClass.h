@@ -32,7 +32,7 @@ public:
     void ReleaseRef() const override { OMClass::ReleaseRef(); }
     const QualifiedName& Name() const override { return m_identity.GetQualifiedName(); }
     const TDImpPtr& InstanceTD() const override { return m_instanceTD; }
-    bool IsValid() const override { return m_areLevelsValid; }
+    bool IsValid() const override;  // while the classes are in memory whose values its data hold
     bool IsPlaceholder() const override { return m_kind == kPlaceholder; }
     bool IsAncestorOf(const IUDClass& other) const override {
         return static_cast<const OMUDClass&>(other).IsDescendantOf(*this);
@@ -107,7 +107,7 @@ private:
 
     const LinkIdentity m_identity;
     const Kind m_kind;
-    bool m_isInterface = false, m_areLevelsValid = false, m_isLevelPlain = false, m_holdsInsts = false;
+    bool m_isInterface = false, m_isLevelPlain = false, m_holdsInsts = false;
     ClassSource* m_source;
     mutable std::mutex m_sourceMutex;  // the source stays as long as another thread asks it something
     TDImpPtr m_instanceTD, m_levelTD, m_dataTD;
