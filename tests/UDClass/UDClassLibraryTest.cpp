@@ -95,6 +95,7 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
         {"interface inherits from a class", {.parents = {"A.qxclass"}, .isInterface = true}},
         {"parent has must overrides that aren't overriden on ", {.parents = {"I.qxclass"}}, true},
         {"missing parent on ", {.parents = {"Case.qxclass"}}},
+        {"missing ref on", {.more = "<Item Name=\"Gone.vi\" Type=\"VI\" URL=\"../Gone.vi\"/>"}, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule);
