@@ -64,7 +64,7 @@ void GiveBack(RunQ* queue) {
 
 // Its thread has not come back since it was asked to, while others wait.
 bool NeedsHelp(const RunQ& queue) {
-    if (!queue.queued.load(std::memory_order_relaxed) || !queue.Context(0)->threadStarted) return false;
+    if (!queue.queued.load(std::memory_order_relaxed) || !queue.synchronousRuns) return false;
     bool isStuck = true;
     for (int32_t i = 0; i < queue.Contexts(); i++) {
         EContext& context = *queue.Context(i);

@@ -87,6 +87,7 @@ void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t c
         if (!later) EndProxyCall(program, err);
         return;
     }
+    if (!later && err == kErrNoMemory) program->dataSpace->Shrink(false);
     if (!later) CallGoHooks(failed);
     if (later <= 1) program->vi->Execution().Abort();
 }
