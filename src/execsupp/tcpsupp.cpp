@@ -14,8 +14,6 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 
-static constexpr uint32_t kThisMachine = 0x7F000001;
-
 static void TCPUDPCleanup(void* connection) {
     NCClose(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(connection)));
 }
