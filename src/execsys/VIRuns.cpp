@@ -56,7 +56,12 @@ void ShowLastValues(DSHeader* program) {
     IFrontPanelExec* const panels = GetFrontPanelExec();
     for (int32_t i = 0; const FPDCOInfo* const control = panels ? GetFPDCOInfo(program, i) : nullptr; i++) {
         const TransferBuffer& buffer = *GetTransferBuffer(program, *control);
-        if (buffer.pendingForPanel && buffer.opFlags & kHidden) panels->ScheduleDisplayUpdate(program, i);
+        bool isOld;
+        {
+            const ThMutexScope lock(buffer.mutex);
+            isOld = buffer.pendingForPanel && buffer.opFlags & kHidden;
+        }
+        if (isOld) panels->ScheduleDisplayUpdate(program, i);
     }
 }
 
