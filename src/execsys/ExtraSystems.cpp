@@ -16,7 +16,7 @@ namespace {
 constexpr int32_t kHostPriority = kThTimeCritical, kOwnPriority = kThVeryHigh;
 constexpr int32_t kMostThreads = 4;  // the one that calls, and helpers
 
-std::mutex gMutex;  // guards the lists; queues stay where they are until all are disposed
+std::mutex gMutex;                // guards the lists; queues stay where they are until all are disposed
 std::condition_variable gIsFree;  // one of them, or there is room again
 int32_t gWaiting;
 struct Systems {

@@ -51,7 +51,8 @@ bool MayRunNow(const QE* caller, int32_t loop) {
     const auto kind = static_cast<LoopKind>(loop);
     const bool needsRoot =
         kind == LoopKind::kRoot || kind == LoopKind::kRootNotTracking || kind == LoopKind::kRootForCode;
-    return loop >= 0 && IsUIThreadContext() && !WIsTracking() && GetCurrentQE() == caller && !(needsRoot && LoopNesting() > 1);
+    return loop >= 0 && IsUIThreadContext() && !WIsTracking() && GetCurrentQE() == caller &&
+           !(needsRoot && LoopNesting() > 1);
 }
 
 }  // namespace
