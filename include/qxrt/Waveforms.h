@@ -142,7 +142,7 @@ QX_EXPORT const void* GetComVTable(int32_t number); /* 1 to 3, in the order of t
 
 /* Between a value of a program and the object of a client. 1 for an object with samples that are not doubles, unless
  * the engine has made it, and for another direction. */
-enum { kOneWaveform = 0, kWaveforms = 1 };
+enum { kOneWaveform = 0, kArrayOfWaveforms = 1 };
 QX_EXPORT MgErr BldDllConvertQXDataToZDCOMTDR(const void* value, const TDImpPtr* type, void* object, int32_t direction);
 QX_EXPORT MgErr BldDllConvertZDCOMToQXDataTDR(void* object, void* value, const TDImpPtr* type, int32_t direction);
 
