@@ -46,6 +46,7 @@
 #include "qxrt/TextFunctions.h"
 #include "qxrt/Time.h"
 #include "qxrt/TypedData.h"
+#include "qxrt/Instruments.h"
 #include "qxrt/Types.h"
 #include "qxrt/Variant.h"
 #include "qxrt/Windows.h"
@@ -66,7 +67,7 @@ static const Routine kRoutines[] = {
     /*  15 */ ROUTINE(CpyCvtUDRefnumArrayToSessionArrayDSTM), ROUTINE(CpyCvtStrArrayToUDRefnumArrayDSTM),
     /*  17 */ ROUTINE(CpyCvtUDRefnumArrayToStrArrayDSTM), ROUTINE(ResourceObjNameCmp), ROUTINE(RefObjCookieNameCmp),
     /*  20 */ ROUTINE(ResourceObjNameStrCmp), ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
-    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
+    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), ROUTINE(TevrinGetAttribute), ROUTINE(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, ROUTINE(QueueUpdate), ROUTINE(CallSubroutine),
