@@ -1,7 +1,7 @@
-/* Instruments, through the VISA library of the machine. Refnums stand for the resources that they name: an operation opens
- * the session when there is none. Types are given by a type map and an index. Answers are the library's status: negative
- * for an error, positive for a warning; 1, 2 and 15 are the engine's own: a bad argument, no memory, and a function that
- * the library lacks. */
+/* Instruments, through the VISA library of the machine. Refnums stand for the resources that they name: an operation
+ * opens the session when there is none. Types are given by a type map and an index. Answers are the library's status:
+ * negative for an error, positive for a warning; 1, 2 and 15 are the engine's own: a bad argument, no memory, and a
+ * function that the library lacks. */
 #ifndef QXRT_INSTRUMENTS_H
 #define QXRT_INSTRUMENTS_H
 
@@ -29,7 +29,8 @@ typedef struct {
 QX_EXPORT MgErr VGetAllOpenSessions(RefObjArray** sessions);
 
 /* Reading and writing. The record belongs to the caller, and stays the same until a transfer is over: with phase 1 the
- * transfer begins; as long as it is pending, the caller comes again with phase 2, or with 3 to end it. Phase 0 waits. */
+ * transfer begins; as long as it is pending, the caller comes again with phase 2, or with 3 to end it. Phase 0 waits.
+ */
 typedef struct {
     MgErr status; /* of the transfer */
     int32_t phase;
@@ -132,16 +133,16 @@ QX_EXPORT MgErr VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t wInde
 QX_EXPORT MgErr VisaGetUSBIntData(uint32_t session, UHandle* bytes);
 
 /* Drivers after the IVI standards. names: the driver's prefix and its library, each with a NUL behind it; for "ivi.dll"
- * also the functions that get and set. operation: 0 get, 1 set, 2 back to the standard value. entry: 0 through the driver
- * of the instrument's class, 1 through its own. */
+ * also the functions that get and set. operation: 0 get, 1 set, 2 back to the standard value. entry: 0 through the
+ * driver of the instrument's class, 1 through its own. */
 QX_EXPORT MgErr IVIAttribute(uint32_t operation, RefObject* refnum, LStrHandle channel, const char* names,
                              uint32_t attribute, void* value, uint32_t typeCode, ErrorCluster* error, int32_t argument,
                              DSHeader* dataSpace, uint32_t noError, int32_t entry, uint32_t trace);
 QX_EXPORT MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, int32_t entry);
 QX_EXPORT MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* types, uint32_t specific, uint32_t general);
 
-/* Sessions of image acquisition, which the driver opens and closes. library: four strings, each with a NUL behind it: one
- * that is skipped, the file, and the functions that get and set. */
+/* Sessions of image acquisition, which the driver opens and closes. library: four strings, each with a NUL behind it:
+ * one that is skipped, the file, and the functions that get and set. */
 QX_EXPORT MgErr TevrinRegisterNewSesn(ConstPStr interfaceName, uint64_t reserved, int32_t session, MagicCookie* cookie);
 QX_EXPORT MgErr TevrinUnRegisterSesn(const MagicCookie* cookie, int32_t* session);
 QX_EXPORT MgErr TevrinSetAttribute(MagicCookie cookie, const char* library, uint32_t attribute, uint64_t value);
@@ -149,9 +150,9 @@ QX_EXPORT MgErr TevrinGetAttribute(MagicCookie cookie, const char* library, uint
 QX_EXPORT MgErr TevrinReturnIDs(const MagicCookie* cookie, int32_t* session);
 
 /* GPIB boards and devices. A device is known by its board, from 0 to 999, and its address: the primary one in the low
- * byte, 0x60 and the secondary one, if any, in the high one; 0xFFFF is the board itself. Time limits are in milliseconds:
- * 0 none, -1 the default one. What the bus did stands in the record, and in the 16 Booleans of an array, which may be null;
- * the answers are errors of the engine. */
+ * byte, 0x60 and the secondary one, if any, in the high one; 0xFFFF is the board itself. Time limits are in
+ * milliseconds: 0 none, -1 the default one. What the bus did stands in the record, and in the 16 Booleans of an array,
+ * which may be null; the answers are errors of the engine. */
 typedef struct {
     int32_t error;     /* out; 0 to 12 go with every call */
     int32_t phase;     /* 0 waits, 1 begins, 2 asks again, 3 ends it */
@@ -198,8 +199,8 @@ QX_EXPORT MgErr MakeAddress(uint16_t primary, uint16_t secondary, uint16_t* addr
 QX_EXPORT void ParseMiscString(LStrHandle text, int32_t* board, int32_t* command, uint16_t* address, int16_t* value,
                                const uint8_t** bytes, int32_t* length, int32_t* error);
 
-/* The open sessions of instruments ("VISA") or drivers ("IVI"): their names, or for each a variant with its name, what it
- * was opened by, and a flag: 1 for an instrument. 1: they are as they were. */
+/* The open sessions of instruments ("VISA") or drivers ("IVI"): their names, or for each a variant with its name, what
+ * it was opened by, and a flag: 1 for an instrument. 1: they are as they were. */
 QX_EXPORT MgErr GetIOControlOpenSessions(uint32_t application, ConstPStr tagClass, const QxVariant* attributes,
                                          uint32_t mode, LStrArrayHandle* names);
 QX_EXPORT MgErr GetIOControlOpenSessionsEx(uint32_t application, ConstPStr tagClass, const QxVariant* attributes,

@@ -9,7 +9,8 @@ constexpr uint32_t kMostAddress = 30, kNoAddress = 31;
 namespace {
 class TextReader {
 public:
-    explicit TextReader(LStrHandle text) : m_at(text ? (*text)->str : nullptr), m_end(text ? m_at + (*text)->cnt : nullptr) {}
+    explicit TextReader(LStrHandle text)
+        : m_at(text ? (*text)->str : nullptr), m_end(text ? m_at + (*text)->cnt : nullptr) {}
     bool IsAtEnd() const { return m_at >= m_end; }
     int32_t Peek() const { return IsAtEnd() ? -1 : *m_at; }
     bool Skip(char c) {
@@ -87,9 +88,10 @@ void ParseMiscString(LStrHandle text, int32_t* board, int32_t* command, uint16_t
         char name[4];
         Argument argument;
     } kCommands[] = {
-        {"cac", kSwitch}, {"cmd", kBytes},   {"dma", kSwitch},         {"gts", kSwitch}, {"ist", kSwitch}, {"llo", kNone},
-        {"loc", kMaybeAddress}, {"off", kAnyAddress}, {"pct", kAddress}, {"ppc", kByteAndAddress}, {"ppu", kNone}, {"rpp", kNone},
-        {"rsc", kSwitch}, {"rsv", kByte},    {"sic", kNone},           {"sre", kSwitch},
+        {"cac", kSwitch},  {"cmd", kBytes},          {"dma", kSwitch},       {"gts", kSwitch},
+        {"ist", kSwitch},  {"llo", kNone},           {"loc", kMaybeAddress}, {"off", kAnyAddress},
+        {"pct", kAddress}, {"ppc", kByteAndAddress}, {"ppu", kNone},         {"rpp", kNone},
+        {"rsc", kSwitch},  {"rsv", kByte},           {"sic", kNone},         {"sre", kSwitch},
     };
     constexpr int32_t kCount = int32_t(std::size(kCommands));
     *board = 0;
@@ -109,7 +111,8 @@ void ParseMiscString(LStrHandle text, int32_t* board, int32_t* command, uint16_t
         in.SkipBlanks();
     }
     if (in.Left() < 3) return fail(kBadCommand);
-    for (*command = 0; *command < kCount && std::memcmp(kCommands[*command].name, in.At(), 3); ++*command) {}
+    for (*command = 0; *command < kCount && std::memcmp(kCommands[*command].name, in.At(), 3); ++*command) {
+    }
     if (*command == kCount) return fail(kBadCommand);
     in.Advance(3);
 

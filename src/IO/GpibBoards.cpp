@@ -9,7 +9,7 @@
 
 // Time limits: the driver knows 18 of them by their index.
 
-constexpr int32_t kTimeouts[] = {0,   0,    0,    0,     0,     1,      3,      10,     30,
+constexpr int32_t kTimeouts[] = {0,   0,   0,    0,    0,     1,     3,      10,     30,
                                  100, 300, 1000, 3000, 10000, 30000, 100000, 300000, 1000000};
 constexpr int32_t kTimeoutCount = 18, kNoIndex = -1;
 static int32_t gDefaultTimeout = 13;  // atomic
@@ -148,7 +148,9 @@ int32_t GPIBBoardRecord::OpenLocked(uint16_t address, const GpibSettings& settin
     };
     const bool hasEOS = settings.eos != kGpibUnchanged, hasEOT = settings.eot != kGpibUnchanged;
     m_board.eos = hasEOS ? set(kOptionEOS, settings.eos) : Learn(descriptor, kOptionEOS, 0);
-    m_board.eot = hasEOT ? set(kOptionEOT, settings.eot) : hasEOS ? set(kOptionEOT, 1) : Learn(descriptor, kOptionEOT, 1);
+    m_board.eot = hasEOT   ? set(kOptionEOT, settings.eot)
+                  : hasEOS ? set(kOptionEOT, 1)
+                           : Learn(descriptor, kOptionEOT, 1);
     if (address != kGpibBoardItself) {
         set(kOptionPrimary, address & 0xFF);
         set(kOptionSecondary, SecondaryOf(address));
@@ -192,7 +194,8 @@ void GPIBBoardRecord::ForgetDescriptor() {
     m_board = {};
 }
 
-// The driver has a limited number of descriptors: 16 devices keep theirs, and the one that was not used longest gives way.
+// The driver has a limited number of descriptors: 16 devices keep theirs, and the one that was not used longest gives
+// way.
 int32_t GPIBBoardRecord::DeviceDescriptor(uint16_t address, const GpibSettings& settings) {
     constexpr size_t kMost = 16;
     const std::lock_guard hold(m_mutex);
@@ -201,8 +204,7 @@ int32_t GPIBBoardRecord::DeviceDescriptor(uint16_t address, const GpibSettings& 
         const auto found = std::find_if(m_devices.begin(), m_devices.end(), matches);
         return found == m_devices.end() ? nullptr : &*found;
     };
-    Device* device =
-        with([address](const Device& each) { return each.descriptor >= 0 && each.address == address; });
+    Device* device = with([address](const Device& each) { return each.descriptor >= 0 && each.address == address; });
     if (!device) {
         device = with([](const Device& each) { return each.descriptor < 0; });
         if (device || m_devices.size() < kMost) {
@@ -211,8 +213,8 @@ int32_t GPIBBoardRecord::DeviceDescriptor(uint16_t address, const GpibSettings& 
             made.timeout = std::max(TimeoutIndex(settings.timeoutMs), 0);
             made.eot = settings.eot == kGpibUnchanged ? 1 : settings.eot;
             made.eos = settings.eos == kGpibUnchanged ? 0 : settings.eos;
-            made.descriptor = GpibCall(&GpibFunctions::ibdev, number, address & 0xFF, address >> 8, made.timeout,
-                                       made.eot, made.eos);
+            made.descriptor =
+                GpibCall(&GpibFunctions::ibdev, number, address & 0xFF, address >> 8, made.timeout, made.eot, made.eos);
             if (made.descriptor < 0 || GpibLast().status == kGpibError) return -1;
             if (!device) device = &m_devices.emplace_back();
             *device = made;

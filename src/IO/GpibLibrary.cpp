@@ -5,7 +5,7 @@
 
 #include "qxrt/ExternalCode.h"
 
-static std::mutex gMutex;  // guards the loading
+static std::mutex gMutex;                             // guards the loading
 static std::atomic<const GpibFunctions*> gFunctions;  // once there is a library, which stays
 
 static bool Resolve(ExtLib_t* library, bool isNewer, GpibFunctions* out) {

@@ -1,5 +1,5 @@
-// What programs do with GPIB. Transfers that nobody waits for use memory of their own, which the driver may go on writing
-// to; the board keeps it until the node that began them has come back.
+// What programs do with GPIB. Transfers that nobody waits for use memory of their own, which the driver may go on
+// writing to; the board keeps it until the node that began them has come back.
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -310,23 +310,39 @@ MgErr TradGPIBMisc(int32_t board, int32_t command, uint16_t address, const uint8
     const int32_t descriptor = unit.BoardDescriptor(kGpibBoardItself, {}, command != kSic);
     if (descriptor >= 0 && command != kSic && !unit.isInitialised) unit.ClearInterface();
     if (command < kCac || command > kSre) return call.FinishWithout(kNoSuchCommand);
-    const bool ofDevice = command == kLoc || command == kPct || command == kPpc || (command == kOff && address != kGpibBoardItself);
+    const bool ofDevice =
+        command == kLoc || command == kPct || command == kPpc || (command == kOff && address != kGpibBoardItself);
     const int32_t target = ofDevice ? DescriptorFor(unit, address, {}) : descriptor;
     if (target < 0) return call.FinishWithout();
 
     const int32_t value = record->value;
-    const auto send = [target](uint8_t byte) { GpibCall(&GpibFunctions::ibcmd, target, static_cast<const void*>(&byte), int64_t{1}); };
+    const auto send = [target](uint8_t byte) {
+        GpibCall(&GpibFunctions::ibcmd, target, static_cast<const void*>(&byte), int64_t{1});
+    };
     uint8_t answer = 0;
     switch (command) {
-        case kCac: GpibCall(&GpibFunctions::ibcac, target, value); break;
-        case kCmd:
-            GpibCall(&GpibFunctions::ibcmd, target, static_cast<const void*>(bytes), int64_t{std::max(bytes ? record->count : 0, 0)});
+        case kCac:
+            GpibCall(&GpibFunctions::ibcac, target, value);
             break;
-        case kDma: GpibConfigure(target, kOptionDMA, value); break;
-        case kGts: GpibCall(&GpibFunctions::ibgts, target, value); break;
-        case kIst: GpibConfigure(target, kOptionStatusBit, value); break;
-        case kLlo: send(0x11); break;
-        case kLoc: GpibCall(&GpibFunctions::ibloc, target); break;
+        case kCmd:
+            GpibCall(&GpibFunctions::ibcmd, target, static_cast<const void*>(bytes),
+                     int64_t{std::max(bytes ? record->count : 0, 0)});
+            break;
+        case kDma:
+            GpibConfigure(target, kOptionDMA, value);
+            break;
+        case kGts:
+            GpibCall(&GpibFunctions::ibgts, target, value);
+            break;
+        case kIst:
+            GpibConfigure(target, kOptionStatusBit, value);
+            break;
+        case kLlo:
+            send(0x11);
+            break;
+        case kLoc:
+            GpibCall(&GpibFunctions::ibloc, target);
+            break;
         case kOff:
             if (ofDevice) {
                 unit.CloseDevice(address);
@@ -335,17 +351,31 @@ MgErr TradGPIBMisc(int32_t board, int32_t command, uint16_t address, const uint8
                 unit.ForgetDescriptor();
             }
             break;
-        case kPct: GpibCall(&GpibFunctions::ibpct, target); break;
-        case kPpc: GpibCall(&GpibFunctions::ibppc, target, value); break;
-        case kPpu: send(0x15); break;
-        case kRpp: GpibCall(&GpibFunctions::ibrpp, target, &answer); break;
+        case kPct:
+            GpibCall(&GpibFunctions::ibpct, target);
+            break;
+        case kPpc:
+            GpibCall(&GpibFunctions::ibppc, target, value);
+            break;
+        case kPpu:
+            send(0x15);
+            break;
+        case kRpp:
+            GpibCall(&GpibFunctions::ibrpp, target, &answer);
+            break;
         case kRsc:
             GpibConfigure(target, kOptionSystemController, value);
             unit.isInitialised = !value;
             break;
-        case kRsv: GpibConfigure(target, kOptionServiceRequest, value); break;
-        case kSic: unit.ClearInterface(); break;
-        case kSre: GpibConfigure(target, kOptionRemoteEnable, value); break;
+        case kRsv:
+            GpibConfigure(target, kOptionServiceRequest, value);
+            break;
+        case kSic:
+            unit.ClearInterface();
+            break;
+        case kSre:
+            GpibConfigure(target, kOptionRemoteEnable, value);
+            break;
     }
     const GpibOutcome outcome = GpibLast();
     if (command == kRpp && response)
@@ -402,10 +432,35 @@ static void SendInterfaceClear(GPIBBoardRecord& unit) {
 
 static MgErr CallGPIB4882(const NodeCall& call, int32_t operation, GPIBNodeRecord* record) {
     enum Operation {
-        kAllSpoll = 10, kDevClear, kDevClearList, kEnableLocal, kEnableRemote, kFindLstn, kFindRQS,
-        kPassControl = 18, kPPoll, kPPollConfig, kPPollUnconfig, kRcvRespMsg, kReadStatusByte, kReceive, kReceiveSetup,
-        kResetSys, kSend, kSendCmds, kSendDataBytes, kSendIFC, kSendList, kSendLLO, kSendSetup, kSetRWLS,
-        kTestSRQ = 36, kTestSys, kTrigger, kTriggerList, kWaitSRQ
+        kAllSpoll = 10,
+        kDevClear,
+        kDevClearList,
+        kEnableLocal,
+        kEnableRemote,
+        kFindLstn,
+        kFindRQS,
+        kPassControl = 18,
+        kPPoll,
+        kPPollConfig,
+        kPPollUnconfig,
+        kRcvRespMsg,
+        kReadStatusByte,
+        kReceive,
+        kReceiveSetup,
+        kResetSys,
+        kSend,
+        kSendCmds,
+        kSendDataBytes,
+        kSendIFC,
+        kSendList,
+        kSendLLO,
+        kSendSetup,
+        kSetRWLS,
+        kTestSRQ = 36,
+        kTestSys,
+        kTrigger,
+        kTriggerList,
+        kWaitSRQ
     };
     using F = GpibFunctions;
     GPIBBoardRecord& unit = *call.board;
@@ -431,7 +486,10 @@ static MgErr CallGPIB4882(const NodeCall& call, int32_t operation, GPIBNodeRecor
             const bool isLost = outcome.status & kGpibError && !outcome.error;
             record->count = isLost ? 0 : outcome.count;
         }
-        const MgErr err = SetResults(&record->results, results, !listed ? 0 : operation == kFindLstn ? std::min(record->count, room) : room);
+        const MgErr err = SetResults(&record->results, results,
+                                     !listed                  ? 0
+                                     : operation == kFindLstn ? std::min(record->count, room)
+                                                              : room);
         return err ? err : call.Finish(outcome);
     };
     const auto finishWithData = [&](auto receive) -> MgErr {
@@ -453,24 +511,33 @@ static MgErr CallGPIB4882(const NodeCall& call, int32_t operation, GPIBNodeRecor
     };
     uint16_t result = 0;
     switch (operation) {
-        case kAllSpoll: return finishWithResults(listed, [&](uint16_t* to) { GpibCall(&F::AllSpoll, board, list, to); });
-        case kTestSys: return finishWithResults(listed, [&](uint16_t* to) { GpibCall(&F::TestSys, board, list, to); });
+        case kAllSpoll:
+            return finishWithResults(listed, [&](uint16_t* to) { GpibCall(&F::AllSpoll, board, list, to); });
+        case kTestSys:
+            return finishWithResults(listed, [&](uint16_t* to) { GpibCall(&F::TestSys, board, list, to); });
         case kFindLstn: {
             const int32_t room = std::min(listed, 31) * 30;  // there are no more addresses
             const int32_t limit = std::clamp(int32_t{record->limit}, 0, room);
             return finishWithResults(room, [&](uint16_t* to) { GpibCall(&F::FindLstn, board, list, to, limit); });
         }
         case kRcvRespMsg:
-            return finishWithData([&](void* to, int64_t count) { GpibCall(&F::RcvRespMsg, board, to, count, int32_t{record->mode}); });
+            return finishWithData(
+                [&](void* to, int64_t count) { GpibCall(&F::RcvRespMsg, board, to, count, int32_t{record->mode}); });
         case kReceive:
-            return finishWithData([&](void* to, int64_t count) { GpibCall(&F::Receive, board, address, to, count, int32_t{record->mode}); });
+            return finishWithData([&](void* to, int64_t count) {
+                GpibCall(&F::Receive, board, address, to, count, int32_t{record->mode});
+            });
         case kSend:
-            return finishWithCount(length, [&] { GpibCall(&F::Send, board, address, bytes, length, int32_t{record->mode}); });
-        case kSendCmds: return finishWithCount(length, [&] { GpibCall(&F::SendCmds, board, bytes, length); });
+            return finishWithCount(length,
+                                   [&] { GpibCall(&F::Send, board, address, bytes, length, int32_t{record->mode}); });
+        case kSendCmds:
+            return finishWithCount(length, [&] { GpibCall(&F::SendCmds, board, bytes, length); });
         case kSendDataBytes:
-            return finishWithCount(length, [&] { GpibCall(&F::SendDataBytes, board, bytes, length, int32_t{record->mode}); });
+            return finishWithCount(length,
+                                   [&] { GpibCall(&F::SendDataBytes, board, bytes, length, int32_t{record->mode}); });
         case kSendList:
-            return finishWithCount(length && listed, [&] { GpibCall(&F::SendList, board, list, bytes, length, int32_t{record->mode}); });
+            return finishWithCount(length && listed,
+                                   [&] { GpibCall(&F::SendList, board, list, bytes, length, int32_t{record->mode}); });
         case kFindRQS:
             GpibCall(&F::FindRQS, board, list, &record->result);
             record->count = GpibLast().count;
@@ -491,23 +558,50 @@ static MgErr CallGPIB4882(const NodeCall& call, int32_t operation, GPIBNodeRecor
             GpibCall(&F::WaitSRQ, board, &result);
             record->result = result;
             return call.Finish({0, 0, 0});
-        case kDevClear: GpibCall(&F::DevClear, board, address); break;
-        case kDevClearList: GpibCall(&F::DevClearList, board, list); break;
-        case kEnableLocal: GpibCall(&F::EnableLocal, board, list); break;
-        case kEnableRemote: GpibCall(&F::EnableRemote, board, list); break;
-        case kPassControl: GpibCall(&F::PassControl, board, address); break;
+        case kDevClear:
+            GpibCall(&F::DevClear, board, address);
+            break;
+        case kDevClearList:
+            GpibCall(&F::DevClearList, board, list);
+            break;
+        case kEnableLocal:
+            GpibCall(&F::EnableLocal, board, list);
+            break;
+        case kEnableRemote:
+            GpibCall(&F::EnableRemote, board, list);
+            break;
+        case kPassControl:
+            GpibCall(&F::PassControl, board, address);
+            break;
         case kPPollConfig:
             GpibCall(&F::PPollConfig, board, address, int32_t{record->mode}, int32_t{record->limit});
             break;
-        case kPPollUnconfig: GpibCall(&F::PPollUnconfig, board, list); break;
-        case kReceiveSetup: GpibCall(&F::ReceiveSetup, board, address); break;
-        case kResetSys: GpibCall(&F::ResetSys, board, list); break;
-        case kSendLLO: GpibCall(&F::SendLLO, board); break;
-        case kSendSetup: GpibCall(&F::SendSetup, board, list); break;
-        case kSetRWLS: GpibCall(&F::SetRWLS, board, list); break;
-        case kTrigger: GpibCall(&F::Trigger, board, address); break;
-        case kTriggerList: GpibCall(&F::TriggerList, board, list); break;
-        default: return call.Finish({0, 0, 0});
+        case kPPollUnconfig:
+            GpibCall(&F::PPollUnconfig, board, list);
+            break;
+        case kReceiveSetup:
+            GpibCall(&F::ReceiveSetup, board, address);
+            break;
+        case kResetSys:
+            GpibCall(&F::ResetSys, board, list);
+            break;
+        case kSendLLO:
+            GpibCall(&F::SendLLO, board);
+            break;
+        case kSendSetup:
+            GpibCall(&F::SendSetup, board, list);
+            break;
+        case kSetRWLS:
+            GpibCall(&F::SetRWLS, board, list);
+            break;
+        case kTrigger:
+            GpibCall(&F::Trigger, board, address);
+            break;
+        case kTriggerList:
+            GpibCall(&F::TriggerList, board, list);
+            break;
+        default:
+            return call.Finish({0, 0, 0});
     }
     return call.Finish();
 }

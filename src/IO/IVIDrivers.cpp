@@ -133,29 +133,39 @@ static IVIDriver::Status RefuseType(const char* message) {
 
 static IVIDriver::Status SetAttribute(const IVIDriver& d, const AttributeCall& c) {
     switch (c.typeCode) {
-        case kTCFloat64: return Call(d.setReal64, c, *static_cast<double*>(c.value));
-        case kTCString: return Call(d.setString, c, c.Text().c_str());
-        case kTCInt32: return Call(d.setInt32, c, *static_cast<int32_t*>(c.value));
-        case kTCInt64: return Call(d.setInt64, c, *static_cast<int64_t*>(c.value));
-        case kTCBoolean: return Call(d.setBoolean, c, uint16_t(c.IsTrue()));
-        default: return RefuseType("IVISetAttribute: Invalid dataType");
+        case kTCFloat64:
+            return Call(d.setReal64, c, *static_cast<double*>(c.value));
+        case kTCString:
+            return Call(d.setString, c, c.Text().c_str());
+        case kTCInt32:
+            return Call(d.setInt32, c, *static_cast<int32_t*>(c.value));
+        case kTCInt64:
+            return Call(d.setInt64, c, *static_cast<int64_t*>(c.value));
+        case kTCBoolean:
+            return Call(d.setBoolean, c, uint16_t(c.IsTrue()));
+        default:
+            return RefuseType("IVISetAttribute: Invalid dataType");
     }
 }
 static IVIDriver::Status GetAttribute(const IVIDriver& d, const AttributeCall& c) {
     uint16_t isTrue = 0;
     IVIDriver::Status status;
     switch (c.typeCode) {
-        case kTCFloat64: return Call(d.getReal64, c, static_cast<double*>(c.value));
+        case kTCFloat64:
+            return Call(d.getReal64, c, static_cast<double*>(c.value));
         case kTCString:
             return IVIGetStringAttr(static_cast<LStrHandle*>(c.value),
                                     [&](int32_t size, char* text) { return Call(d.getString, c, size, text); });
-        case kTCInt32: return Call(d.getInt32, c, static_cast<int32_t*>(c.value));
-        case kTCInt64: return Call(d.getInt64, c, static_cast<int64_t*>(c.value));
+        case kTCInt32:
+            return Call(d.getInt32, c, static_cast<int32_t*>(c.value));
+        case kTCInt64:
+            return Call(d.getInt64, c, static_cast<int64_t*>(c.value));
         case kTCBoolean:
             status = Call(d.getBoolean, c, &isTrue);
             c.SetTrue(isTrue);
             return status;
-        default: return RefuseType("IVIGetAttribute: Invalid dataType");
+        default:
+            return RefuseType("IVIGetAttribute: Invalid dataType");
     }
 }
 
@@ -185,7 +195,8 @@ static std::string DescribeError(const IVIDriver& d, uint32_t session, IVIDriver
         return d.getError(session, &first, size, text.data()) < 0 ? "" : text.data();
     }
     char elaboration[4096] = {}, message[4096] = {};
-    if (d.getErrorInfo(session, &first, &second, elaboration) < 0 || d.errorMessage(session, status, message) < 0) return {};
+    if (d.getErrorInfo(session, &first, &second, elaboration) < 0 || d.errorMessage(session, status, message) < 0)
+        return {};
     std::string text = message;
     message[0] = 0;
     if (second && d.errorMessage(session, second, message) >= 0) text += std::string("\n\n") + message;

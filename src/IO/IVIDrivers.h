@@ -1,5 +1,5 @@
-// Drivers of instruments after the IVI standards: libraries whose functions begin with the driver's prefix. A session is
-// opened through the driver of its class ("IviDmm"), and has another one through the instrument's own driver.
+// Drivers of instruments after the IVI standards: libraries whose functions begin with the driver's prefix. A session
+// is opened through the driver of its class ("IviDmm"), and has another one through the instrument's own driver.
 #pragma once
 #include <memory>
 #include <string>

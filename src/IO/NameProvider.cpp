@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 
 MgErr VariantArraySetSize(VariantArrayHandle* var, int32_t count) {
     const int32_t old = *var ? (**var)->cnt : 0;
@@ -25,6 +26,20 @@ TagNames::~TagNames() {
 void TagNames::Swap(TagNames& other) {
     std::swap(names, other.names);
     std::swap(attributes, other.attributes);
+}
+
+std::vector<std::string> ListNames(const TagNames& names) {
+    std::vector<std::string> list;
+    const int32_t plain = names.names ? (*names.names)->cnt : 0;
+    for (int32_t i = 0; i < plain; i++) list.push_back(LStrHandleToStdString((*names.names)->elt[i]));
+    for (int32_t i = 0; !names.names && i < names.Count(); i++) {
+        QxVariant** const entry = &(*names.attributes)->elt[i];
+        AutoDSHandle<LStrHandle> name;
+        if (!QxVariantCStrGetStringAttr(entry, "n", name.Var()) && name)
+            list.push_back(LStrHandleToStdString(name.Get()));
+    }
+    std::erase(list, "-");
+    return list;
 }
 
 MgErr SetNameEntryAttributes(QxVariant** entry, const LStr* name, uint32_t symbol, int32_t command) {

@@ -2,6 +2,7 @@
 // class. UI thread.
 #pragma once
 #include <string>
+#include <vector>
 
 #include "qxrt/Strings.h"
 #include "qxrt/Variant.h"
@@ -32,6 +33,7 @@ struct TagNames {
     LStrArrayHandle names = nullptr;
     VariantArrayHandle attributes = nullptr;
 };
+std::vector<std::string> ListNames(const TagNames& names);  // without commands
 MgErr SetNameEntryAttributes(QxVariant** entry, const LStr* name, uint32_t symbol, int32_t command);
 
 struct NameQuery {
@@ -49,8 +51,9 @@ public:
     };
     enum Mode : uint32_t { kIfChanged = 0, kSearchAgain = 1, kAttributesAreNew = 2 };
     virtual MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) = 0;
-    virtual MgErr GetIOControlAttributes(const NameQuery&, LStrHandle name, LStrArrayHandle* out) = 0;  // what it stands for
-    virtual void ReleasingIOControlNameList(const NameQuery&) {}  // nobody keeps the names any more
+    virtual MgErr GetIOControlAttributes(const NameQuery&, LStrHandle name,
+                                         LStrArrayHandle* out) = 0;  // what it stands for
+    virtual void ReleasingIOControlNameList(const NameQuery&) {}     // nobody keeps the names any more
     // For the menu of a control, whose refnum is given. Not handled: 0.
     enum MenuOption : uint32_t { kMenuOnceMore = 1, kMenuOfPanel = 2, kMenuOfIndicator = 4, kSubMenu = 8 };
     virtual MgErr GetIOControlRtClickMenuItems(const NameQuery&, uint32_t, uint32_t, VariantArrayHandle*) {

@@ -27,7 +27,7 @@ struct VISASessionRecord final : IRefObjSessionRecord {
 
     // A window into the instrument's memory.
     bool isMapped = false;
-    bool isDirect = false;  // the memory can be read and written as it is,
+    bool isDirect = false;    // the memory can be read and written as it is,
     bool swapsBytes = false;  // but with the bytes in the other order
     void* window = nullptr;
     uint64_t windowSize = 0, windowBase = 0;
@@ -44,9 +44,16 @@ struct IVISessionRecord final : IRefObjSessionRecord {
     struct {
         uint32_t session = 0;
         std::shared_ptr<const IVIDriver> driver;  // once it has been needed
-    } entries[2];  // through the driver of its class, and through its own
+    } entries[2];                                 // through the driver of its class, and through its own
 };
 
+// The number of its VISA session, for those who take no mutex; 0: none.
+inline uint32_t OpenSessionOf(const IORefObject& object) {
+    return uint32_t(__atomic_load_n(&object.secondCount, __ATOMIC_ACQUIRE));
+}
+inline void PublishOpenSession(IORefObject& object, uint32_t session) {
+    __atomic_store_n(&object.secondCount, int32_t(session), __ATOMIC_RELEASE);
+}
 inline VISASessionRecord* VisaRecordOf(const IORefObject& object) {
     return static_cast<VISASessionRecord*>(object.visaSession);
 }

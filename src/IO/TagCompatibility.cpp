@@ -52,7 +52,8 @@ static MgErr GetCurrentTagList(uint64_t context, const TagListFilter& filter, bo
     return status;
 }
 
-static MgErr AddEntry(VariantArrayHandle* entries, int32_t at, const std::string& name, uint32_t symbol, int32_t command) {
+static MgErr AddEntry(VariantArrayHandle* entries, int32_t at, const std::string& name, uint32_t symbol,
+                      int32_t command) {
     AutoDSHandle<LStrHandle> text;
     if (!command) text.Reset(StdStringToLStrHandle(name));
     if (!command && !text) return kErrNoMemory;
@@ -120,8 +121,7 @@ MgErr TagCompatibility_GetOpenSessions(const NameQuery& query, uint32_t mode, LS
                                        VariantArrayHandle* entries) {
     DbgMsg(kDPrintf) << "TagCompatibility_GetOpenSessions for " << query.tagClass.c_str() << " -- in";
     const uint32_t kind = GetTagTypeFromClass(query.tagClass.c_str());
-    if (kind != kTagIVI && kind != kTagVISA)
-        DbgMsg(kDWarn) << "Requesting Open Sessions for unsupported tag type";
+    if (kind != kTagIVI && kind != kTagVISA) DbgMsg(kDWarn) << "Requesting Open Sessions for unsupported tag type";
     const char* const sessions = GetTagClass(kind == kTagIVI ? kTagIVIOpenSessions : kTagVISAOpenSessions);
     TagListFilter filter;
     if (!QXContext::Find(query.context) || MakeTagListFilter(query.attributes, sessions, mode, &filter)) return kNoList;
@@ -148,13 +148,13 @@ MgErr TagCompatibility_GetOpenSessions(const NameQuery& query, uint32_t mode, LS
 }
 MgErr GetIOControlOpenSessions(uint32_t application, ConstPStr tagClass, const QxVariant* attributes, uint32_t mode,
                                LStrArrayHandle* names) {
-    return TagCompatibility_GetOpenSessions({ContextOfAppRefnum(application), PStrToStdString(tagClass), attributes}, mode,
-                                            names, nullptr);
+    return TagCompatibility_GetOpenSessions({ContextOfAppRefnum(application), PStrToStdString(tagClass), attributes},
+                                            mode, names, nullptr);
 }
 MgErr GetIOControlOpenSessionsEx(uint32_t application, ConstPStr tagClass, const QxVariant* attributes, uint32_t mode,
                                  UHandle* entries) {
-    return TagCompatibility_GetOpenSessions({ContextOfAppRefnum(application), PStrToStdString(tagClass), attributes}, mode,
-                                            nullptr, reinterpret_cast<VariantArrayHandle*>(entries));
+    return TagCompatibility_GetOpenSessions({ContextOfAppRefnum(application), PStrToStdString(tagClass), attributes},
+                                            mode, nullptr, reinterpret_cast<VariantArrayHandle*>(entries));
 }
 
 MgErr TagListNamesForControl(uint64_t context, uint32_t kind, const TagVariantUser& control, bool rescan,

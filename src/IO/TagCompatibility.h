@@ -15,8 +15,8 @@ public:
                                        VariantArrayHandle* items) override;
 };
 
-// "VISA" or "IVI" names which; either array may be null. Entries tell what a session was opened by, and whether it is one
-// of an instrument. 1: they are as they were.
+// "VISA" or "IVI" names which; either array may be null. Entries tell what a session was opened by, and whether it is
+// one of an instrument. 1: they are as they were.
 MgErr TagCompatibility_GetOpenSessions(const NameQuery& query, uint32_t mode, LStrArrayHandle* names,
                                        VariantArrayHandle* entries);
 // All names of a control's kind, whatever its filter lets through.

@@ -43,8 +43,9 @@ static std::string TagDriverLibraryPath(const std::string& tagClass) {
     static constexpr struct {
         const char *start, *folder, *file;
     } kLibraries[] = {
-        {"VISA", "visa", "libvisanames.so"}, {"CAN", "CAN", "libcannames.so"},   {"Ravelunt", nullptr, "libraveluntnames.so"},
-        {"Plivex", nullptr, "libplivexnames.so"}, {"pzTerminal", nullptr, "libpznames.so"}, {"IVI", nullptr, "libivinames.so"},
+        {"VISA", "visa", "libvisanames.so"},          {"CAN", "CAN", "libcannames.so"},
+        {"Ravelunt", nullptr, "libraveluntnames.so"}, {"Plivex", nullptr, "libplivexnames.so"},
+        {"pzTerminal", nullptr, "libpznames.so"},     {"IVI", nullptr, "libivinames.so"},
     };
     for (const auto& [start, folder, file] : kLibraries) {
         const bool isFamily = folder == kLibraries[1].folder || start == kLibraries[3].start;
@@ -64,7 +65,8 @@ static void LoadTagDriver(TagDriver& driver, const std::string& path) {
         driver.library = nullptr;
         return;
     }
-    const std::string prefix = path == "Qarnix" ? driver.tagClass + "_" : "";  // the engine has those of several classes
+    const std::string prefix =
+        path == "Qarnix" ? driver.tagClass + "_" : "";  // the engine has those of several classes
     const auto find = [&](const char* name, auto* function) {
         ExtProc found = nullptr;
         if (LoadExternalFunc((prefix + name).c_str(), driver.library, &found)) {
@@ -128,7 +130,8 @@ static Answer Forward(const NameQuery& query, Answer (*TagDriver::*function)(uin
     return (driver->*function)(QXContextGetThisAppRefnum(query.context), AsPStr(query.tagClass), arguments...);
 }
 MgErr TagDriverNameProvider::GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) {
-    return Forward(query, &TagDriver::getNames, MgErr{kNotOffered}, &out->names, &out->attributes, query.attributes, mode, 0u);
+    return Forward(query, &TagDriver::getNames, MgErr{kNotOffered}, &out->names, &out->attributes, query.attributes,
+                   mode, 0u);
 }
 MgErr TagDriverNameProvider::GetIOControlAttributes(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) {
     return Forward(query, &TagDriver::getAttributes, MgErr{kErrNotSupported}, name, out, query.attributes, 0u);

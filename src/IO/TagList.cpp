@@ -12,8 +12,8 @@
 MgErr MakeTagListFilter(const QxVariant* attributes, const char* tagClass, uint32_t mode, TagListFilter* filter) {
     TagInfo info;
     const MgErr err = ConvertTagAttrVarToTagInfo(attributes, &info);
-    *filter = {GetTagTypeFromClass(tagClass), info.typeClass, info.displayFilter, info.subTypeClass, info.device,
-               mode & 1};
+    *filter = {
+        GetTagTypeFromClass(tagClass), info.typeClass, info.displayFilter, info.subTypeClass, info.device, mode & 1};
     return err;
 }
 
@@ -29,7 +29,11 @@ struct TagListRules {
     bool (*rebuild)(TagList& list, const TagListFilter& filter);  // null: others fill the list
 };
 
-enum Test : uint32_t { kType = TagListFilter::kOfTypeClass, kSub = TagListFilter::kOfSubTypeClass, kDevice = TagListFilter::kOfDevice };
+enum Test : uint32_t {
+    kType = TagListFilter::kOfTypeClass,
+    kSub = TagListFilter::kOfSubTypeClass,
+    kDevice = TagListFilter::kOfDevice
+};
 static bool PassesClasses(const TagListEntry& entry, const TagListFilter& filter, uint32_t tests) {
     const uint32_t bits = filter.bits & tests;
     return !(bits & kType && entry.typeClass != filter.typeClass) &&
@@ -95,22 +99,31 @@ static const TagListRules* RulesOf(uint32_t kind) {
     static constexpr R kSwitches{kAll, MatchesSwitch, R::kOfTasks, true, false, false, nullptr};
     static constexpr R kTraditional{kAll, MatchesTraditional, R::kNoSymbols, true, false, false, nullptr};
     static constexpr R kRavelunt{kAll, MatchesRavelunt, R::kNoSymbols, true, false, false, nullptr};
-    static constexpr R kMotion{kAll, MatchesMotion, R::kNoSymbols, true, false, false,
-                               [](TagList&, const TagListFilter&) { return true; }};
+    static constexpr R kMotion{
+        kAll, MatchesMotion, R::kNoSymbols, true, false, false, [](TagList&, const TagListFilter&) { return true; }};
     static constexpr R kVisa{kOfNames, MatchesUsually, R::kOfSessions, false, true, false, ScanVisaResources};
     static constexpr R kIVI{kOfNames, MatchesDriver, R::kOfSessions, false, true, true, ScanIVINames};
     static constexpr R kOpen{kOfNames, MatchesAll, R::kNoSymbols, false, false, false, ScanOpenSessions};
     switch (kind) {
-        case kTagOldDAQ: return &kTraditional;
-        case kTagIVI: return &kIVI;
-        case kTagVISA: return &kVisa;
-        case kTagRavelunt: return &kRavelunt;
-        case kTagMotion: return &kMotion;
-        case kTagPhysicalChannel: return &kChannels;
-        case kTagSwitch: return &kSwitches;
+        case kTagOldDAQ:
+            return &kTraditional;
+        case kTagIVI:
+            return &kIVI;
+        case kTagVISA:
+            return &kVisa;
+        case kTagRavelunt:
+            return &kRavelunt;
+        case kTagMotion:
+            return &kMotion;
+        case kTagPhysicalChannel:
+            return &kChannels;
+        case kTagSwitch:
+            return &kSwitches;
         case kTagVISAOpenSessions:
-        case kTagIVIOpenSessions: return &kOpen;
-        default: return kind >= kTagFirstPlivex && kind <= kTagTrigger ? &kTasks : nullptr;
+        case kTagIVIOpenSessions:
+            return &kOpen;
+        default:
+            return kind >= kTagFirstPlivex && kind <= kTagTrigger ? &kTasks : nullptr;
     }
 }
 
@@ -165,7 +178,8 @@ MgErr TagList::ApplyFilter(bool showAll, const TagListFilter& wanted) {
 TagListEntry* TagList::Find(const std::string& name) {
     const bool isExact = Rules().hasExactNames;
     const auto found = std::find_if(entries.begin(), entries.end(), [&](const TagListEntry& entry) {
-        return isExact ? entry.name == name : BytesCaseEqual(entry.name.data(), entry.name.size(), name.data(), name.size());
+        return isExact ? entry.name == name
+                       : BytesCaseEqual(entry.name.data(), entry.name.size(), name.data(), name.size());
     });
     return found == entries.end() ? nullptr : &*found;
 }
@@ -185,9 +199,12 @@ void TagList::Sort() {
 uint32_t TagList::SymbolOf(const TagListEntry& entry) const {
     enum : uint32_t { kTaskSymbol = 1082, kOtherSymbol = 2, kSessionSymbol = 1123 };
     switch (Rules().symbols) {
-        case TagListRules::kNoSymbols: return 0;
-        case TagListRules::kOfSessions: return entry.flags & TagListEntry::kIsOpen ? uint32_t{kSessionSymbol} : 0;
-        case TagListRules::kOfTasks: break;
+        case TagListRules::kNoSymbols:
+            return 0;
+        case TagListRules::kOfSessions:
+            return entry.flags & TagListEntry::kIsOpen ? uint32_t{kSessionSymbol} : 0;
+        case TagListRules::kOfTasks:
+            break;
     }
     if (entry.flags & TagListEntry::kUsual) return 0;
     return m_kind == kTagFirstPlivex || m_kind == kTagPlivexChannel ? kTaskSymbol : kOtherSymbol;

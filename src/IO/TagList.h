@@ -11,7 +11,7 @@
 #include "IO/TagVariants.h"
 
 struct TagListFilter {
-    uint32_t kind = 0;  // a TagKind
+    uint32_t kind = 0;       // a TagKind
     int32_t typeClass = -1;  // names as numbers, here and below: see TagClassNames.h
     enum Bits : uint32_t {
         kOfTypeClass = 1,
@@ -75,7 +75,7 @@ public:
     std::vector<TagListEntry> entries;
     TagListFilter filter;  // the last one
     const std::string target;
-    uint32_t lastScan;                 // a tick of MilliSecs
+    uint32_t lastScan;                   // a tick of MilliSecs
     uint32_t sessionsSeen = UINT32_MAX;  // as VOpenSesnsChanged counts
     enum RemoteState { kIdle, kAsked, kAnswered } remoteState = kIdle;
 
@@ -97,7 +97,8 @@ private:
 };
 
 // Null for a kind without lists. The rest with the lock.
-TagList* FindOrMakeTagList(const TagListFilter& filter, const std::string& target, bool create, bool* created = nullptr);
+TagList* FindOrMakeTagList(const TagListFilter& filter, const std::string& target, bool create,
+                           bool* created = nullptr);
 void ForgetServedNames(const std::string& target, uint32_t kind);
 void ReleaseTagListClient(const std::string& client, uint32_t id);  // takes the lock
 void CloseTagLists();                                               // at the end

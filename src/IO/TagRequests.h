@@ -1,5 +1,5 @@
-// The names that controls were last given. Controls of a context that want the same share them. A provider that has no names
-// yet is asked again every 250 ms, until it has. UI thread, but for the lock.
+// The names that controls were last given. Controls of a context that want the same share them. A provider that has no
+// names yet is asked again every 250 ms, until it has. UI thread, but for the lock.
 #pragma once
 #include <memory>
 #include <mutex>

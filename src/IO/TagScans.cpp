@@ -56,9 +56,10 @@ bool HaveSessionsChanged(const TagList& list) {
 static void MergeOpenSessions(TagList& list, const TagListFilter& filter) {
     const bool isVisa = ListsInstruments(filter.kind);
     const bool hasNames = filter.kind == kTagVISA || filter.kind == kTagIVI;
-    list.entries.erase(std::remove_if(list.entries.begin(), list.entries.end(),
-                                      [hasNames](const Entry& entry) { return !hasNames || !(entry.flags & Entry::kFound); }),
-                       list.entries.end());
+    list.entries.erase(
+        std::remove_if(list.entries.begin(), list.entries.end(),
+                       [hasNames](const Entry& entry) { return !hasNames || !(entry.flags & Entry::kFound); }),
+        list.entries.end());
     for (Entry& entry : list.entries) entry.flags &= ~uint32_t{Entry::kIsOpen};
     list.EntriesChanged();
     list.sessionsSeen = VOpenSesnsChanged(isVisa ? kVisaSessions : kIVISessions);
@@ -69,7 +70,7 @@ static void MergeOpenSessions(TagList& list, const TagListFilter& filter) {
     for (int32_t i = 0; i < (*objects->objects)->cnt; i++) {
         auto* const object = static_cast<RefObject*>((*objects->objects)->obj[i]);
         const IORefObject* const io = AsIORefObject(object);
-        if (!io || io->kind != (isVisa ? kRefObjVisa : kRefObjIVI) || (!io->openSession && !io->iviSession)) continue;
+        if (!io || io->kind != (isVisa ? kRefObjVisa : kRefObjIVI) || (!OpenSessionOf(*io) && !io->iviSession)) continue;
         const std::string name = LStrHandleToStdString(io->name);
         if (name.empty()) continue;
         if (Entry* const listed = list.Find(name)) {
@@ -111,8 +112,7 @@ bool ScanVisaResources(TagList& list, const TagListFilter& filter) {
         return HaveSessionsChanged(list) && Finish(list, filter);
     }
     gVisaIsDirty |= HaveResourcesChanged(session);
-    if (!filter.rescan && !gVisaIsDirty)
-        return HaveSessionsChanged(list) && Finish(list, filter);
+    if (!filter.rescan && !gVisaIsDirty) return HaveSessionsChanged(list) && Finish(list, filter);
     gVisaIsDirty = false;
     TryMgErr([&] {
         std::vector<std::string> names;

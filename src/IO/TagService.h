@@ -1,5 +1,5 @@
-// Which provider knows the names of a class, in an application context. Each machine that programs run on has a service.
-// Providers are found when they are first asked for, or registered by who has them.
+// Which provider knows the names of a class, in an application context. Each machine that programs run on has a
+// service. Providers are found when they are first asked for, or registered by who has them.
 #pragma once
 #include <map>
 #include <mutex>

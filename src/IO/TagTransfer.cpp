@@ -65,8 +65,9 @@ std::string FlattenTagList(const TagList& list) {
     for (const TagListEntry& entry : list.entries)
         for (const int32_t name : {entry.typeClass, entry.subTypeClass, entry.device}) out.Place(name);
     out.PutTable();
-    for (const int32_t value : {int32_t(filter.rescan), int32_t(filter.kind), out.Place(filter.typeClass), int32_t(filter.bits),
-                                out.Place(filter.subTypeClass), out.Place(filter.device), int32_t(list.entries.size())})
+    for (const int32_t value :
+         {int32_t(filter.rescan), int32_t(filter.kind), out.Place(filter.typeClass), int32_t(filter.bits),
+          out.Place(filter.subTypeClass), out.Place(filter.device), int32_t(list.entries.size())})
         out.Put(value);
     for (const TagListEntry& entry : list.entries) {
         const auto length = int32_t(entry.name.size());

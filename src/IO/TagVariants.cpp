@@ -191,10 +191,30 @@ MgErr ConvertTagAttrVarToTagInfo(const QxVariant* variant, TagInfo* info) {
 // Classes of kinds.
 
 static constexpr const char* kClasses[kTagKinds] = {
-    nullptr,         "PEMSO",        "OldDAQ",      "IVI",           "VISA",          nullptr,
-    nullptr,         "Ravelunt",     "Motion",      "PlivexTask",    "PlivexChannel", "PlivexScale",
-    "PlivexDevice",  "pzTerminal",   "PlivexPhysChan", "PlivexTrigger", "PlivexSwitch", "PlivexSignal",
-    nullptr,         "CANTask",      "CANInterface", "CANChannel",   "VISAOpenSessions", "IVIOpenSessions",
+    nullptr,
+    "PEMSO",
+    "OldDAQ",
+    "IVI",
+    "VISA",
+    nullptr,
+    nullptr,
+    "Ravelunt",
+    "Motion",
+    "PlivexTask",
+    "PlivexChannel",
+    "PlivexScale",
+    "PlivexDevice",
+    "pzTerminal",
+    "PlivexPhysChan",
+    "PlivexTrigger",
+    "PlivexSwitch",
+    "PlivexSignal",
+    nullptr,
+    "CANTask",
+    "CANInterface",
+    "CANChannel",
+    "VISAOpenSessions",
+    "IVIOpenSessions",
 };
 
 const char* GetTagClass(uint32_t kind) {

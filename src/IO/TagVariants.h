@@ -34,7 +34,7 @@ enum TagKind : uint32_t {
     kTagKinds = 24,
 };
 
-struct TagVariantUser {  // an I/O name control
+struct TagVariantUser {         // an I/O name control
     int32_t variantIndex = -1;  // of its attributes; -1: none
     uint64_t refreshFilter = 0;
     enum : uint64_t { kAttributesChanged = 1 };  // so that its names must be asked for anew

@@ -35,7 +35,7 @@ static SessionKind KindOf(const RefObject& object) {
 
 static void SetSessionLocked(IORefObject& object, VISASessionRecord& record, ViSession session) {
     record.session = session;
-    __atomic_store_n(&object.openSession, session, __ATOMIC_RELEASE);
+    PublishOpenSession(object, session);
 }
 
 struct DetachedRecords {  // freed when the mutex has been released
@@ -45,11 +45,8 @@ struct DetachedRecords {  // freed when the mutex has been released
 static DetachedRecords DetachLocked(IORefObject& object) {
     DetachedRecords records{std::unique_ptr<VISASessionRecord>(VisaRecordOf(object)),
                             std::unique_ptr<IVISessionRecord>(IVIRecordOf(object))};
-    __atomic_store_n(&object.openSession, 0, __ATOMIC_RELEASE);
+    PublishOpenSession(object, 0);
     object.visaSession = object.iviSession = nullptr;
-    if (IORefObject* const owner = IsValidRefObj(object.owningObject) ? AsIORefObject(object.owningObject) : nullptr)
-        std::replace(owner->duplicates.begin(), owner->duplicates.end(), static_cast<RefObject*>(&object),
-                     static_cast<RefObject*>(nullptr));
     NoteOpenSesnsChange(KindOf(object));
     return records;
 }
@@ -69,19 +66,18 @@ static MgErr FindOrAddLocked(const std::string& name, const TDImpPtr& type, RefO
                 : MgErr{kErrNoMemory};
 }
 
-// A refnum for one more session of a resource, named like it and with a number.
+// A refnum for one more session of a resource: named like it, with the first number that has none.
 static MgErr AddDuplicateLocked(IORefObject& root, const TDImpPtr& type, IORefObject** out) {
-    std::vector<RefObject*>& places = root.duplicates;
-    const auto place = std::find(places.begin(), places.end(), nullptr) - places.begin();
-    RefObject* duplicate = nullptr;
-    if (const MgErr err = FindOrAddLocked(NameOf(root) + " (" + std::to_string(place + 1) + ")", type, &duplicate))
-        return err;
-    *out = AsIORefObject(duplicate);
-    if (!*out || *out == &root) return kErrBadArg;
-    if (size_t(place) == places.size()) places.push_back(nullptr);
-    places[size_t(place)] = duplicate;
-    (*out)->owningObject = &root;
-    return kErrNone;
+    for (int32_t i = 1;; i++) {
+        RefObject* duplicate = nullptr;
+        if (const MgErr err = FindOrAddLocked(NameOf(root) + " (" + std::to_string(i) + ")", type, &duplicate))
+            return err;
+        *out = AsIORefObject(duplicate);
+        if (!*out) return kErrBadArg;
+        if ((*out)->visaSession || (*out)->iviSession) continue;
+        (*out)->owningObject = &root;
+        return kErrNone;
+    }
 }
 
 static void AttachLocked(IORefObject& object, ViSession session, const TDImpPtr& type) {
@@ -104,7 +100,8 @@ MgErr VNewSesnCore(const LStr* name, ViSession session, RefObject** refnum, cons
     return TryMgErr([&]() -> MgErr {
         if (name) {
             *refnum = nullptr;
-            const MgErr err = FindOrAddRefObjForTD(name, refnum, type, false, false, nullptr, kDefaultRefObjOwner, kCaseOfClass);
+            const MgErr err =
+                FindOrAddRefObjForTD(name, refnum, type, false, false, nullptr, kDefaultRefObjOwner, kCaseOfClass);
             if (err) return err;
         }
         IORefObject* object = IsValidRefObj(*refnum) ? AsIORefObject(*refnum) : nullptr;
@@ -149,7 +146,7 @@ MgErr VRefnumToSesn(RefObject* refnum, const TDImpPtr& type, ViSession* session)
     if (VisaDefaultSession() && refnum) {
         const RefObjReadScope reading;
         const IORefObject* const object = IsLiveRefObject(refnum) ? AsIORefObject(refnum) : nullptr;
-        *session = object ? __atomic_load_n(&object->openSession, __ATOMIC_ACQUIRE) : 0;
+        *session = object ? OpenSessionOf(*object) : 0;
         if (*session) return kErrNone;
     }
     const VisaHold hold(refnum, type);
@@ -217,7 +214,7 @@ MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, c
         const RefObjHold hold(refnum);
         IORefObject* const object = hold ? AsIORefObject(refnum) : nullptr;
         if (!object) return kErrBadArg;
-        if (object->openSession && !duplicate) {
+        if (OpenSessionOf(*object) && !duplicate) {
             *out = refnum;
             return kErrNone;
         }
@@ -235,9 +232,9 @@ MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, c
         const RefObjHold hold(refnum);
         IORefObject* object = hold ? AsIORefObject(refnum) : nullptr;
         if (!object) return kViInvalidObject;
-        if (object->openSession && duplicate) {
+        if (OpenSessionOf(*object) && duplicate) {
             if (const MgErr failed = AddDuplicateLocked(*RootLocked(object), type, &object)) return failed;
-        } else if (object->openSession) {  // another thread was faster
+        } else if (OpenSessionOf(*object)) {  // another thread was faster
             *out = refnum;
             return kErrNone;
         }
@@ -311,7 +308,7 @@ MgErr VCookieToSesn(RefObject* refnum, uint32_t* session) {
     const IORefObject* const object = hold ? AsIORefObject(refnum) : nullptr;
     if (!object) return kErrNone;
     if (object->iviSession && !object->visaSession) DbgMsg(kDWarnInternal) << "Should use IVICookieToSesn";
-    *session = object->openSession;
+    *session = OpenSessionOf(*object);
     return kErrNone;
 }
 
@@ -321,7 +318,8 @@ MgErr CookieToSesnByTD(RefObject* refnum, uint64_t* session, const TDImpPtr& typ
     if (type.IsUDRefnum()) return GMCookieToSesn(refnum, session, nullptr);
     if (!type.IsVisaRefnum() && !type.IsIVIRefnum()) return kErrBadArg;
     uint32_t number = 0;
-    const MgErr err = type.IsVisaRefnum() ? VCookieToSesn(refnum, &number) : IVICookieToSesn(refnum, &number, IVIEntryOf(type));
+    const MgErr err =
+        type.IsVisaRefnum() ? VCookieToSesn(refnum, &number) : IVICookieToSesn(refnum, &number, IVIEntryOf(type));
     *session = number;
     return err;
 }
@@ -361,7 +359,8 @@ MgErr SesnToCookieID(uint64_t session, const TDImpPtr& type, RefObjCookie* cooki
     return err;
 }
 MgErr SesnToCookie(uint32_t session, const void* type, RefObject** refnum) {
-    return type ? SesnToCookieCore(session, ConvertOldTDToTDR(type, 0, kRunningVersion), refnum, true) : MgErr{kErrBadArg};
+    return type ? SesnToCookieCore(session, ConvertOldTDToTDR(type, 0, kRunningVersion), refnum, true)
+                : MgErr{kErrBadArg};
 }
 MgErr SesnToCookieDSTM(uint32_t session, const DSTM* types, uint32_t index, void* refnum) {
     if (!refnum) return kErrNone;
@@ -414,7 +413,7 @@ MgErr VGetAllOpenSessions(RefObjArray** sessions) {
     const MgErr err = TryMgErr([&] {
         const ThReadScope hold(GetRefObjMutex(kDefaultRefObjList));
         ForEachIORefObjLocked([&open](IORefObject& object) {
-            if (object.openSession) open.push_back(&object);
+            if (OpenSessionOf(object)) open.push_back(&object);
         });
     });
     if (err) return err;

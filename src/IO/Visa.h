@@ -1,6 +1,6 @@
-// Sessions of instruments. A refnum stands for a resource of the VISA library by its name; who uses it gets the session,
-// which is opened when there is none. Sessions are opened and closed without the mutex of the refnums, since instruments
-// may be slow to answer. Any thread may use them.
+// Sessions of instruments. A refnum stands for a resource of the VISA library by its name; who uses it gets the
+// session, which is opened when there is none. Sessions are opened and closed without the mutex of the refnums, since
+// instruments may be slow to answer. Any thread may use them.
 #pragma once
 #include <optional>
 
@@ -51,8 +51,8 @@ MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, c
 MgErr VNewSesnCore(const LStr* name, ViSession session, RefObject** refnum, const TDImpPtr& type);
 MgErr VGetStringAttribute(ViSession session, uint32_t attribute, std::string* text);  // empty when it has none
 
-// What other kinds of refnums have, too. Instruments, drivers and sessions of libraries are told apart by the type; 1 for
-// another type.
+// What other kinds of refnums have, too. Instruments, drivers and sessions of libraries are told apart by the type; 1
+// for another type.
 MgErr CookieToSesnByTD(RefObject* refnum, uint64_t* session, const TDImpPtr& type);
 MgErr CookieToSesnByIDAndTD(RefObjCookie cookie, uint64_t* session, const TDImpPtr& type);
 MgErr SesnToCookieCore(uint64_t session, const TDImpPtr& type, RefObject** refnum, bool forgetWithProgram);

@@ -24,7 +24,8 @@ ViSession VisaDefaultSession() {
 
 static std::vector<std::string> LibraryPlaces() {
     std::vector<std::string> places = {"libvisa.so"};
-    if (const char* const folder = std::getenv("VXIPNPPATH")) places.push_back(std::string(folder) + "/linux/bin/libvisa.so");
+    if (const char* const folder = std::getenv("VXIPNPPATH"))
+        places.push_back(std::string(folder) + "/linux/bin/libvisa.so");
     if (const char* const folders = std::getenv("LD_LIBRARY_PATH")) {
         std::vector<std::string> pieces;
         SplitString(folders, ":", &pieces, kDropEmptyPieces);

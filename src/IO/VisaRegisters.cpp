@@ -9,17 +9,24 @@
 #include "mgcore/QXExcept.h"
 #include "qxrt/Instruments.h"
 
-// Calls work with a function of the library for each width, and a number of that width. Other codes of widths do nothing.
-#define VI_FUNCTIONS(name, suffix) \
-    &VisaFunctions::name##8##suffix, &VisaFunctions::name##16##suffix, &VisaFunctions::name##32##suffix, &VisaFunctions::name##64##suffix
+// Calls work with a function of the library for each width, and a number of that width. Other codes of widths do
+// nothing.
+#define VI_FUNCTIONS(name, suffix)                                                                       \
+    &VisaFunctions::name##8##suffix, &VisaFunctions::name##16##suffix, &VisaFunctions::name##32##suffix, \
+        &VisaFunctions::name##64##suffix
 template <class F8, class F16, class F32, class F64, class Work>
 static MgErr ByWidth(uint32_t width, Work work, F8 f8, F16 f16, F32 f32, F64 f64) {
     switch (width) {
-        case 5: return work(f8, uint8_t{});
-        case 6: return work(f16, uint16_t{});
-        case 7: return work(f32, uint32_t{});
-        case 8: return work(f64, uint64_t{});
-        default: return kErrNone;
+        case 5:
+            return work(f8, uint8_t{});
+        case 6:
+            return work(f16, uint16_t{});
+        case 7:
+            return work(f32, uint32_t{});
+        case 8:
+            return work(f64, uint64_t{});
+        default:
+            return kErrNone;
     }
 }
 template <class T>
@@ -35,14 +42,14 @@ static void Store(void* to, T value) {
 
 // Single registers.
 
-#define READ_REGISTER(offset, suffix)                                                                  \
-    ByWidth(                                                                                           \
-        width,                                                                                         \
-        [&](auto function, auto number) {                                                              \
+#define READ_REGISTER(offset, suffix)                                                                             \
+    ByWidth(                                                                                                      \
+        width,                                                                                                    \
+        [&](auto function, auto number) {                                                                         \
             const MgErr status = CallWithSession(refnum, TypeAt(types, index), function, space, offset, &number); \
-            if (!status) Store(value, number);                                                         \
-            return status;                                                                             \
-        },                                                                                             \
+            if (!status) Store(value, number);                                                                    \
+            return status;                                                                                        \
+        },                                                                                                        \
         VI_FUNCTIONS(viIn, suffix))
 MgErr VisaInXX(RefObject* refnum, uint16_t space, uint32_t offset, void* value, const DSTM* types, uint32_t index,
                uint32_t width) {
@@ -52,13 +59,13 @@ MgErr VisaInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void
                  uint32_t index, uint32_t width) {
     return READ_REGISTER(Load<uint64_t>(offset), Ex);
 }
-#define WRITE_REGISTER(offset, suffix)                                                                        \
-    ByWidth(                                                                                                  \
-        width,                                                                                                \
-        [&](auto function, auto number) {                                                                     \
-            number = Load<decltype(number)>(value);                                                           \
-            return CallWithSession(refnum, TypeAt(types, index), function, space, offset, number);            \
-        },                                                                                                    \
+#define WRITE_REGISTER(offset, suffix)                                                             \
+    ByWidth(                                                                                       \
+        width,                                                                                     \
+        [&](auto function, auto number) {                                                          \
+            number = Load<decltype(number)>(value);                                                \
+            return CallWithSession(refnum, TypeAt(types, index), function, space, offset, number); \
+        },                                                                                         \
         VI_FUNCTIONS(viOut, suffix))
 MgErr VisaOutXX(RefObject* refnum, uint16_t space, uint32_t offset, const void* value, const DSTM* types,
                 uint32_t index, uint32_t width) {
@@ -149,11 +156,16 @@ MgErr VisaPeekXX(RefObject* refnum, uint32_t offset, void* value, uint32_t width
         return status;
     };
     switch (width) {
-        case 5: return peek(&VisaFunctions::viIn8, &VisaFunctions::viPeek8, uint8_t{});
-        case 6: return peek(&VisaFunctions::viIn16, &VisaFunctions::viPeek16, uint16_t{});
-        case 7: return peek(&VisaFunctions::viIn32, &VisaFunctions::viPeek32, uint32_t{});
-        case 8: return peek(&VisaFunctions::viIn64, &VisaFunctions::viPeek64, uint64_t{});
-        default: return hold.status;
+        case 5:
+            return peek(&VisaFunctions::viIn8, &VisaFunctions::viPeek8, uint8_t{});
+        case 6:
+            return peek(&VisaFunctions::viIn16, &VisaFunctions::viPeek16, uint16_t{});
+        case 7:
+            return peek(&VisaFunctions::viIn32, &VisaFunctions::viPeek32, uint32_t{});
+        case 8:
+            return peek(&VisaFunctions::viIn64, &VisaFunctions::viPeek64, uint64_t{});
+        default:
+            return hold.status;
     }
 }
 MgErr VisaPokeXX(RefObject* refnum, uint32_t offset, const void* value, uint32_t width) {
@@ -173,11 +185,16 @@ MgErr VisaPokeXX(RefObject* refnum, uint32_t offset, const void* value, uint32_t
         return MgErr{kErrNone};
     };
     switch (width) {
-        case 5: return poke(&VisaFunctions::viOut8, &VisaFunctions::viPoke8, uint8_t{});
-        case 6: return poke(&VisaFunctions::viOut16, &VisaFunctions::viPoke16, uint16_t{});
-        case 7: return poke(&VisaFunctions::viOut32, &VisaFunctions::viPoke32, uint32_t{});
-        case 8: return poke(&VisaFunctions::viOut64, &VisaFunctions::viPoke64, uint64_t{});
-        default: return hold.status;
+        case 5:
+            return poke(&VisaFunctions::viOut8, &VisaFunctions::viPoke8, uint8_t{});
+        case 6:
+            return poke(&VisaFunctions::viOut16, &VisaFunctions::viPoke16, uint16_t{});
+        case 7:
+            return poke(&VisaFunctions::viOut32, &VisaFunctions::viPoke32, uint32_t{});
+        case 8:
+            return poke(&VisaFunctions::viOut64, &VisaFunctions::viPoke64, uint64_t{});
+        default:
+            return hold.status;
     }
 }
 
@@ -216,7 +233,8 @@ static MgErr ReadBlock(RefObject* refnum, uint16_t space, uint64_t offset, uint3
     const MgErr status = ByWidth(
         width,
         [&](auto function, auto number) {
-            auto* const to = reinterpret_cast<decltype(number)*>(GetLengthAndBufferOfNumericArray(width, *array).elements);
+            auto* const to =
+                reinterpret_cast<decltype(number)*>(GetLengthAndBufferOfNumericArray(width, *array).elements);
             return VisaCall(Visa().*function, session, space, offset, uint64_t{count}, to);
         },
         f8, f16, f32, f64);
@@ -234,15 +252,16 @@ MgErr VisaMInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, uin
                      VI_FUNCTIONS(viMoveIn, Ex));
 }
 
-#define WRITE_BLOCK(offset, suffix)                                                                                  \
-    const NumericArray block = GetLengthAndBufferOfNumericArray(width, array ? *array : nullptr);                    \
-    if (!block.count) return kErrNone;                                                                               \
-    return ByWidth(                                                                                                  \
-        width,                                                                                                       \
-        [&](auto function, auto number) {                                                                            \
-            const auto* const from = reinterpret_cast<const decltype(number)*>(block.elements);                      \
-            return CallWithSession(refnum, TypeAt(types, index), function, space, offset, uint64_t{block.count}, from); \
-        },                                                                                                           \
+#define WRITE_BLOCK(offset, suffix)                                                                              \
+    const NumericArray block = GetLengthAndBufferOfNumericArray(width, array ? *array : nullptr);                \
+    if (!block.count) return kErrNone;                                                                           \
+    return ByWidth(                                                                                              \
+        width,                                                                                                   \
+        [&](auto function, auto number) {                                                                        \
+            const auto* const from = reinterpret_cast<const decltype(number)*>(block.elements);                  \
+            return CallWithSession(refnum, TypeAt(types, index), function, space, offset, uint64_t{block.count}, \
+                                   from);                                                                        \
+        },                                                                                                       \
         VI_FUNCTIONS(viMoveOut, suffix))
 MgErr VisaMOutXX(RefObject* refnum, uint16_t space, uint32_t offset, UHandle* array, uint32_t width, const DSTM* types,
                  uint32_t index) {
@@ -410,8 +429,9 @@ MgErr VisaGetUSBIntData(uint32_t session, UHandle* bytes) {
     AutoDSHandle own;
     if (!bytes) bytes = own.Var();
     uint64_t size[2] = {};
-    MgErr status = session ? VisaCall(Visa().viGetAttribute, session, uint32_t{kViUSBInterruptSize}, static_cast<void*>(size))
-                           : MgErr{kViInvalidObject};
+    MgErr status =
+        session ? VisaCall(Visa().viGetAttribute, session, uint32_t{kViUSBInterruptSize}, static_cast<void*>(size))
+                : MgErr{kViInvalidObject};
     const uint16_t count = status < 0 || status == kErrNoFunction ? uint16_t{0} : uint16_t(size[0]);
     if (const MgErr err = ResizeArray(kBytes, bytes, count)) return err;
     if (!count) return status;

@@ -58,15 +58,16 @@ ViStatus VisaTransfers::Begin(ViSession session, const void* owner) {
         LStr* const text = transfer->data ? *transfer->data : nullptr;
         uint8_t* const bytes = text ? text->str : nullptr;
         const uint32_t count = text ? uint32_t(text->cnt) : 0;
-        status = transfer->isRead ? VisaCall(Visa().viReadAsync, session, bytes, count, &job)
-                                  : VisaCall(Visa().viWriteAsync, session, static_cast<const uint8_t*>(bytes), count, &job);
+        status = transfer->isRead
+                     ? VisaCall(Visa().viReadAsync, session, bytes, count, &job)
+                     : VisaCall(Visa().viWriteAsync, session, static_cast<const uint8_t*>(bytes), count, &job);
         const std::lock_guard hold(m_mutex);
         m_hasQueue = true;
         if (status >= 0) {
             transfer->isStarted = true;
             transfer->job = job;
-            const auto early = std::find_if(m_early.begin(), m_early.end(),
-                                            [job](const Completion& each) { return each.job == job; });
+            const auto early =
+                std::find_if(m_early.begin(), m_early.end(), [job](const Completion& each) { return each.job == job; });
             if (early != m_early.end()) {
                 FinishLocked(*early, *transfer);
                 m_early.erase(early);
@@ -187,7 +188,8 @@ static MgErr TransferNow(ViSession session, LStrHandle* data, uint32_t count, ui
                          bool isRead) {
     if (!isRead) {
         const LStr* const text = *data ? **data : nullptr;
-        *status = VisaCall(Visa().viWrite, session, text ? text->str : nullptr, text ? uint32_t(text->cnt) : 0, returned);
+        *status =
+            VisaCall(Visa().viWrite, session, text ? text->str : nullptr, text ? uint32_t(text->cnt) : 0, returned);
         return kErrNone;
     }
     const MgErr err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(data), offsetof(LStr, str) + size_t{count});

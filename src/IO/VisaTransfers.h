@@ -1,5 +1,5 @@
-// Reads and writes of a session that programs don't wait for. The library writes into memory of the transfer, which stays
-// until it has finished or the session is closed, whatever becomes of the program.
+// Reads and writes of a session that programs don't wait for. The library writes into memory of the transfer, which
+// stays until it has finished or the session is closed, whatever becomes of the program.
 #pragma once
 #include <list>
 #include <mutex>

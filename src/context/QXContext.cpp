@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "context/Above.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "tdutils/Above.h"
-#include "context/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"

@@ -18,9 +18,12 @@
 static HeapClassRegistration<StdTag> gClass(kTagClass, "Tag", kStringClass, "DDO ");
 
 static const SaveField kFields[] = {
-    Saved<&StdTag::selLabFlags>("selLabFlags", kSaveInt32), Saved<&StdTag::selLabData>("selLabData", kSaveInt32),
-    Saved<&StdTag::tagType>("tagType", kSaveInt32),         Saved<&StdTag::tagDLLPath>("tagDLLPath", kSavePath),
-    Saved<&StdTag::tagDLLName>("tagDLLName", kSaveLStr),    Saved<&StdTag::OMRCFlags>("OMRCFlags", kSaveInt32),
+    Saved<&StdTag::selLabFlags>("selLabFlags", kSaveInt32),
+    Saved<&StdTag::selLabData>("selLabData", kSaveInt32),
+    Saved<&StdTag::tagType>("tagType", kSaveInt32),
+    Saved<&StdTag::tagDLLPath>("tagDLLPath", kSavePath),
+    Saved<&StdTag::tagDLLName>("tagDLLName", kSaveLStr),
+    Saved<&StdTag::OMRCFlags>("OMRCFlags", kSaveInt32),
     SavedByClass("variantIndex"),
 };
 const HeapObjSaveTable& StdTag::SaveTable() const {
@@ -145,7 +148,8 @@ uint32_t StdTag::Property(PropCall& call) {
             TagListNamesForControl(ContextOfVI(HeapGetVI(heap)), uint32_t(tagType), *this, true, &names);
             const int32_t count = names ? (*names)->cnt : 0;
             MgErr err = to.SetArraySize(count);
-            for (int32_t i = 0; !err && i < count; i++) err = to.Element(i).SetString(LStrHandleToStdString((*names)->elt[i]));
+            for (int32_t i = 0; !err && i < count; i++)
+                err = to.Element(i).SetString(LStrHandleToStdString((*names)->elt[i]));
             LStrArraySetSize(&names, 0);
             return err ? call.Fail(err) : 0;
         }

@@ -54,7 +54,8 @@ SaveLoadErr StdTag::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveF
     if (resource <= 0 || !load.resources || load.resources->GetHandle(FourCC("STR "), resource, &flat)) return {};
     const AutoDSHandle<> data(flat);
     MemInputBuf in(*flat, size_t(DSGetHandleSize(flat)));
-    QXDataReader reader(&in, load.version, ContextOfVI(HeapGetVI(load.heap)), GetSwappingEndianizer(), QXDataReader::kFromFile);
+    QXDataReader reader(&in, load.version, ContextOfVI(HeapGetVI(load.heap)), GetSwappingEndianizer(),
+                        QXDataReader::kFromFile);
     QxVariant* variant = nullptr;
     if (!QxVariantReadFlattened(reader, &variant) && variant) SetTagVariant(*this, &variant);
     QxVariantDestroy(variant);
@@ -251,9 +252,9 @@ uint32_t StdTag::DoCommand(int32_t command) {
         if (self) oUpdate(this, 0);
         return 0;
     }
-    const uint32_t option = command == kAllowSeveral                                 ? uint32_t{kHoldsList}
+    const uint32_t option = command == kAllowSeveral                              ? uint32_t{kHoldsList}
                             : command == kAllowOthers || command == kAllowOthers2 ? uint32_t{kAllowsOtherNames}
-                                                                                     : 0;
+                                                                                  : 0;
     if (!option) return 0;
     selLabFlags ^= option;
     oUpdate(this, 0);
@@ -287,7 +288,8 @@ uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
     const ObjWatcher self(this);
     const uint32_t reply = StdString::Doit(at, action, record);
-    const bool isTyped = isForItself && isKey && record.event.input.virtualKey == vkAscii && record.event.input.character >= ' ';
+    const bool isTyped =
+        isForItself && isKey && record.event.input.virtualKey == vkAscii && record.event.input.character >= ' ';
     if (!self || !isTyped || !(reply & kReplyTyped) || selLabFlags & kHoldsList || !TextPart()) return reply;
     RequestNames(true);
     if (self && TextPart()) {
@@ -300,7 +302,8 @@ uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // The shortcut menu has what those who know the names add to it.
 uint32_t StdTag::MenuOptions(const ActionRecord& record) const {
-    return NameProvider::kMenuOfPanel | (record.popUp.phase == kBuildMenuForRunning ? uint32_t{NameProvider::kMenuOnceMore} : 0) |
+    return NameProvider::kMenuOfPanel |
+           (record.popUp.phase == kBuildMenuForRunning ? uint32_t{NameProvider::kMenuOnceMore} : 0) |
            (objFlags & kObjIndicator ? uint32_t{NameProvider::kMenuOfIndicator} : 0);
 }
 uint32_t StdTag::InternalPopUp(ActionRecord& record) {
@@ -308,7 +311,9 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     if (!BuildsShortcutMenu(record)) {
         const int32_t chosen = ChosenShortcutItem(record);
-        return chosen == kSeveralNames ? DoCommand(kAllowSeveral) : chosen == kUndefinedNames ? DoCommand(kAllowOthers) : 0;
+        return chosen == kSeveralNames     ? DoCommand(kAllowSeveral)
+               : chosen == kUndefinedNames ? DoCommand(kAllowOthers)
+                                           : 0;
     }
     VariantArrayHandle items = nullptr;
     const MgErr err = GetNameMenuItems(Query(), 0, MenuOptions(record), &items);

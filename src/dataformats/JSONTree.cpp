@@ -7,9 +7,15 @@
 
 namespace {
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-int HexDigit(char c) { return IsDigit(c) ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1; }
+bool IsDigit(char c) {
+    return c >= '0' && c <= '9';
+}
+bool IsBlank(char c) {
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
+int HexDigit(char c) {
+    return IsDigit(c) ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
+}
 
 class Parser {
 public:
@@ -72,7 +78,8 @@ private:
         return true;
     }
     void Add(JSONNode::Kind kind, const char* from, size_t length, bool hasEscapes = false) {
-        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length), static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
+        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length),
+                           static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
     }
     bool Key() {
         Blanks();
@@ -92,10 +99,14 @@ private:
             case '"':
                 m_at++;
                 return String();
-            case 't': return Take("true") && (Add(JSONNode::kTrue, from, 4), true);
-            case 'f': return Take("false") && (Add(JSONNode::kFalse, from, 5), true);
-            case 'n': return Take("null") && (Add(JSONNode::kNull, from, 4), true);
-            default: return Number();
+            case 't':
+                return Take("true") && (Add(JSONNode::kTrue, from, 4), true);
+            case 'f':
+                return Take("false") && (Add(JSONNode::kFalse, from, 5), true);
+            case 'n':
+                return Take("null") && (Add(JSONNode::kNull, from, 4), true);
+            default:
+                return Number();
         }
     }
 
@@ -195,7 +206,8 @@ std::string_view JSONTree::String(const JSONNode& node, std::string* buffer) con
         }
         uint32_t codePoint = number(from);
         from += 4;
-        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" && number(from + 2) >> 10 == 0xDC00 >> 10) {
+        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" &&
+            number(from + 2) >> 10 == 0xDC00 >> 10) {
             codePoint = 0x10000 + ((codePoint & 0x3FF) << 10 | (number(from + 2) & 0x3FF));
             from += 6;
         } else if (codePoint >> 11 == 0xD800 >> 11) {

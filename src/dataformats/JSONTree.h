@@ -1,5 +1,5 @@
-// JSON text, checked as a whole and taken apart into a list of its values. A value's members follow it, each key before its
-// value, so that whole branches can be passed over.
+// JSON text, checked as a whole and taken apart into a list of its values. A value's members follow it, each key before
+// its value, so that whole branches can be passed over.
 #pragma once
 #include <cstdint>
 #include <string>

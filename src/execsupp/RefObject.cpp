@@ -58,6 +58,7 @@ static void DisposeContents(IORefObject* object) {
     if (object->visaSession)
         DbgMsg(kDWarnInternal) << "The comment says the VISA sessions should have been closed by now";
     if (object->iviSession) object->iviSession->Release();
+    DisposeText(&object->extraText);
 }
 
 template <class T>

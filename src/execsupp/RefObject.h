@@ -44,10 +44,10 @@ struct IORefObject : RefObject {  // VISA and IVI
     using RefObject::RefObject;
     IRefObjSessionRecord* visaSession = nullptr;  // closed before the object goes
     IRefObjSessionRecord* iviSession = nullptr;   // owned
-    int32_t useCount = 1;                         // atomic
+    int32_t useCount = 1;                         // both atomic
+    int32_t secondCount = 0;                      // the session code's
     RefObject* owningObject = nullptr;            // that this one belongs to; mostly null
-    std::vector<RefObject*> duplicates;           // further sessions of the same resource; null: a free place
-    uint32_t openSession = 0;                     // what visaSession holds; atomic, for those who take no mutex
+    LStrHandle extraText = nullptr;               // owned
 };
 
 struct RefObjSession {

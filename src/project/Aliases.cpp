@@ -191,7 +191,8 @@ static ProcessAliases* GetProcessAliases(uint64_t context) {
     TryMgErr([&] {
         std::unique_ptr<MachineAliasFile> file;
         // Programs go on without the names of a damaged file.
-        if (TryMgErr([&] { file = std::make_unique<MachineAliasFile>(path); })) file = std::make_unique<MachineAliasFile>();
+        if (TryMgErr([&] { file = std::make_unique<MachineAliasFile>(path); }))
+            file = std::make_unique<MachineAliasFile>();
         gAliases = new ProcessAliases(std::move(file));
     });
     return gAliases;

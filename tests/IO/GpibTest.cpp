@@ -28,10 +28,13 @@ TEST_F(GpibTest, AddressesAsUsersWriteThem) {
         const char* text;
         int32_t answer, board, address, error;
     } const cases[] = {
-        {"12:7+3", 7, 12, 0x6307, 0}, {"7+", 7, 0, 7, 0},          {"31", -1, 0, 0xFFFF, 0},     {"32", -1, 0, 0xFFFF, 30},
-        {"1000:5", -1, 0, 0xFFFF, 30}, {"5a", 5, 0, 5, 30},        {"1:5+a", -1, 1, 0xFFFF, 30}, {"65537:5", -1, 0, 0xFFFF, 30},
-        {"", -1, 0, 0xFFFF, 0},       {"2:+3", -1, 2, 0xFFFF, 0},  {"+3", -1, 0, 0xFFFF, 30},    {"5+31", -1, 0, 0xFFFF, 30},
-        {" 5", -1, 0, 0xFFFF, 30},    {"4294967301", -1, 0, 0xFFFF, 30},
+        {"12:7+3", 7, 12, 0x6307, 0},  {"7+", 7, 0, 7, 0},
+        {"31", -1, 0, 0xFFFF, 0},      {"32", -1, 0, 0xFFFF, 30},
+        {"1000:5", -1, 0, 0xFFFF, 30}, {"5a", 5, 0, 5, 30},
+        {"1:5+a", -1, 1, 0xFFFF, 30},  {"65537:5", -1, 0, 0xFFFF, 30},
+        {"", -1, 0, 0xFFFF, 0},        {"2:+3", -1, 2, 0xFFFF, 0},
+        {"+3", -1, 0, 0xFFFF, 30},     {"5+31", -1, 0, 0xFFFF, 30},
+        {" 5", -1, 0, 0xFFFF, 30},     {"4294967301", -1, 0, 0xFFFF, 30},
     };
     for (const auto& c : cases) {
         int32_t board, error;
@@ -45,8 +48,8 @@ TEST_F(GpibTest, AddressesAsUsersWriteThem) {
         const char* text;
         int32_t board, command, address, value, error;
     } const commands[] = {
-        {"3:off 5", 3, 7, 5, 0, 0},       {"cmdx", 0, 1, 0xFFFF, 0, 38}, {"12x:sic", 0, 16, 0xFFFF, 0, 39},
-        {"rsv A", 0, 13, 0xFFFF, 65, 0},  {"pct", 0, 8, 0xFFFF, 0, 38},  {" 1: sre 1", 1, 15, 0xFFFF, 1, 0},
+        {"3:off 5", 3, 7, 5, 0, 0},         {"cmdx", 0, 1, 0xFFFF, 0, 38},      {"12x:sic", 0, 16, 0xFFFF, 0, 39},
+        {"rsv A", 0, 13, 0xFFFF, 65, 0},    {"pct", 0, 8, 0xFFFF, 0, 38},       {" 1: sre 1", 1, 15, 0xFFFF, 1, 0},
         {"pct 5+200", 0, 8, 0xFFFF, 0, 38}, {"ppc x5+2", 0, 9, 0x6205, 'x', 0}, {"si", 0, 16, 0xFFFF, 0, 38},
     };
     for (const auto& c : commands) {

@@ -7,9 +7,10 @@ class IVITest : public InstrumentTest {
 protected:
     IVITest() { LoadTestLibrary("libIviDmm.so"); }
     static TDImpPtr Type(const char* driver) { return MakeCanonicalRefnumTD(MakeCanonicalIVIOMId(driver)); }
-    MgErr Attribute(uint32_t operation, RefObject* refnum, void* value, uint32_t typeCode, ErrorCluster* error = nullptr) {
-        return IVIAttribute(operation, refnum, nullptr, "IviDmm\0libIviDmm.so", 1, value, typeCode, error, 0, nullptr, 0,
-                            0, 0);
+    MgErr Attribute(uint32_t operation, RefObject* refnum, void* value, uint32_t typeCode,
+                    ErrorCluster* error = nullptr) {
+        return IVIAttribute(operation, refnum, nullptr, "IviDmm\0libIviDmm.so", 1, value, typeCode, error, 0, nullptr,
+                            0, 0, 0);
     }
 };
 

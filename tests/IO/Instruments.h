@@ -11,7 +11,9 @@
 // The engine finds it by its name then.
 inline void LoadTestLibrary(const char* name) {
     const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    ASSERT_NE(nullptr, dlopen((folder / "tests" / name).c_str(), RTLD_NOW)) << dlerror();
+    void* library = dlopen((folder / "tests" / name).c_str(), RTLD_NOW);
+    if (!library) library = dlopen((folder.parent_path() / "tests" / name).c_str(), RTLD_NOW);
+    ASSERT_NE(nullptr, library) << dlerror();
 }
 
 class InstrumentTest : public RefObjects {

@@ -129,7 +129,9 @@ protected:
     struct Provider final : NameProvider {
         MgErr GetIOControlNames(const NameQuery& asked, uint32_t, TagNames* out) override {
             calls++;
-            if (recurses) EXPECT_EQ(kNamesNotReady, RequestTagNames(asked, 0));
+            if (recurses) {
+                EXPECT_EQ(kNamesNotReady, RequestTagNames(asked, 0));
+            }
             if (purges) PurgeTagRequests(asked.context);
             if (throws) throw std::bad_alloc();
             if (notReady && notReady--) return kNamesNotReady;
@@ -148,6 +150,7 @@ protected:
         AutoLockedTagNames names(shared);
         return Shown(*names.Access());
     }
+    StartTypes m_types;
     QXContext* context;
     NameQuery query;
 };
@@ -206,7 +209,8 @@ protected:
 TEST_F(TagScansTest, InstrumentsThatTheLibraryFindsAndWhatIsOpen) {
     const TDImpPtr type = NewRefnumTDOfKind(kRefnumVisa);
     EXPECT_EQ(0, RequestTagNames(query, 0));
-    const std::string found = "GPIB0::7::INSTR|PXI0::1::INSTR|TCPIP0::echo::INSTR|TCPIP0::mute::INSTR|TCPIP0::slow::INSTR";
+    const std::string found =
+        "GPIB0::7::INSTR|PXI0::1::INSTR|TCPIP0::echo::INSTR|TCPIP0::mute::INSTR|TCPIP0::slow::INSTR";
     EXPECT_EQ(found + "|#-1|#3", Names());
     EXPECT_EQ(1, RequestTagNames(query, 0));  // nothing is new
 

@@ -187,7 +187,8 @@ TEST_F(VisaTest, RegistersAndWindows) {
     EXPECT_EQ(kViWindowMapped, VisaMapAddress(refnum, 1, 0, 16, 0, nullptr, &types, 0));
     value = 0x11223344;
     EXPECT_EQ(0, VisaPokeXX(refnum, 12, &value, 7));
-    for (const uint32_t offset : {13u, 16u, 0xFFFFFFFCu}) EXPECT_EQ(kViInvalidOffset, VisaPeekXX(refnum, offset, &value, 7));
+    for (const uint32_t offset : {13u, 16u, 0xFFFFFFFCu})
+        EXPECT_EQ(kViInvalidOffset, VisaPeekXX(refnum, offset, &value, 7));
     uint8_t byte = 0;
     EXPECT_EQ(0, VisaPeekXX(refnum, 15, &byte, 5));
     EXPECT_EQ(0x11, byte);

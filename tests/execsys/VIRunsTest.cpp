@@ -315,7 +315,7 @@ TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
     auto* const info = reinterpret_cast<uint32_t*>(sum.space->Value(DSTM::kSecondTable | 1));
     controls[0].storageOffset = sum.types.Offset(room);
     controls[0].copyBack = 1;  // also when nobody looks
-    info[18] = 1;  // the first control of the lists, which is shown on entry
+    info[18] = 1;              // the first control of the lists, which is shown on entry
     *reinterpret_cast<uint32_t*>(sum.space->Value(DSTM::kSecondTable | 4)) = 0;
     info[23] = 0;
     sum.Init();

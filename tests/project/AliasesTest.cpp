@@ -14,14 +14,13 @@
 class AliasesTest : public ConfigTest {
 protected:
     ~AliasesTest() override { CloseMachineAliases(); }
-    PathRef File(const std::string& name) const { return PathRef((folder / name).string(), PathRefFormatUnix()); }
+    PathRef File(const std::string& name) const { return PathRef(folder / name, PathRefFormatUnix()); }
     std::string Saved(MachineAliasFile& aliases) {
         aliases.Save(File("saved.aliases"));
         std::stringstream text;
         text << std::ifstream(folder / "saved.aliases").rdbuf();
         return text.str();
     }
-    TempFolder folder;
 };
 
 TEST_F(AliasesTest, NamesStandInAFileThatPeopleCanRead) {
@@ -83,5 +82,5 @@ TEST_F(AliasesTest, ADamagedFileStopsNobody) {
     AutoPath path{File("wide.aliases")};
     EXPECT_EQ(0, Config().Write(FourCC("Path"), std::string("AliasFilePath"), path.Var(), true));
     EXPECT_EQ("rig1", ResolveMachineAlias(0, "rig1"));
-    EXPECT_TRUE(messages.Has(kDWarnInternal, "Failed to load alias file " + (folder / "wide.aliases").string()));
+    EXPECT_TRUE(messages.Has(kDWarnInternal, "Failed to load alias file " + folder / "wide.aliases"));
 }

@@ -1,6 +1,7 @@
 // Stands for a machine's VISA library, with instruments in memory:
 //
 //     GPIB0::7::INSTR, TCPIP0::echo::INSTR   answer "*IDN?" with who they are, and all else with itself
+//     TCPIP0::zeros::INSTR                   sends as many zeros as are wanted
 //     TCPIP0::mute::INSTR                    never answers; a read that is ended still writes, 300 ms later
 //     PXI0::1::INSTR                         has 16 bytes of memory; each trigger is an event
 //     TCPIP0::slow::INSTR                    opens when somebody writes to another one
@@ -92,7 +93,7 @@ VISA(viOpenDefaultRM)(ViSession* session) {
     return 0;
 }
 VISA(viOpen)(ViSession, const char* name, uint32_t, uint32_t, ViSession* session) {
-    for (const char* each : kNames) {
+    for (const char* each : {"TCPIP0::zeros::INSTR", kNames[0], kNames[1], kNames[2], kNames[3], kNames[4]}) {
         if (std::strcmp(each, name)) continue;
         std::unique_lock hold(gMutex);
         const uint32_t before = gWrites;
@@ -121,6 +122,7 @@ VISA(viRead)(ViSession number, uint8_t* bytes, uint32_t count, uint32_t* returne
     const std::lock_guard hold(gMutex);
     const auto session = Find(number);
     if (!session) return kBadSession;
+    if (session->Is("zeros")) return std::memset(bytes, 0, *returned = count), 0;
     if (session->answer.empty()) return kViTimeout;
     *returned = uint32_t(std::min<size_t>(count, session->answer.size()));
     std::memcpy(bytes, session->answer.data(), *returned);

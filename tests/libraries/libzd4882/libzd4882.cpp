@@ -1,5 +1,5 @@
-// Stands for the driver library of GPIB boards. gpib0 has all it needs; gpib1 has no asynchronous transfers. What devices are
-// sent they answer. GpibLog tells what the library was asked to do.
+// Stands for the driver library of GPIB boards. gpib0 has all it needs; gpib1 has no asynchronous transfers. What
+// devices are sent they answer. GpibLog tells what the library was asked to do.
 #include "IO/GpibLibrary.h"
 
 #include <algorithm>
@@ -9,6 +9,7 @@
 #include <utility>
 
 static std::string gLog;
+static bool gIsSilent;
 static std::map<int32_t, std::map<int32_t, int32_t>> gOptions;  // by descriptor
 static std::map<int32_t, std::string> gAnswers;
 static struct {
@@ -25,13 +26,27 @@ static int32_t Answer(int32_t status, int32_t error = 0) {
     return gStatus = status;
 }
 static void Log(const char* what, int32_t descriptor, const std::string& detail = {}) {
+    if (gIsSilent) return;
     gLog += std::string(what) + " " + std::to_string(descriptor) + (detail.empty() ? "" : " " + detail) + "\n";
 }
-GPIB(const char*, GpibLog)() { return gLog.c_str(); }
-GPIB(void, GpibClearLog)() { gLog.clear(); }
-GPIB(int32_t, Ibsta)() { return gStatus; }
-GPIB(int32_t, Iberr)() { return gError; }
-GPIB(int32_t, Ibcnt)() { return gCount; }
+GPIB(const char*, GpibLog)() {
+    return gLog.c_str();
+}
+GPIB(void, GpibClearLog)() {
+    gLog.clear();
+}
+GPIB(void, GpibStopLog)() {
+    gIsSilent = true;
+}
+GPIB(int32_t, Ibsta)() {
+    return gStatus;
+}
+GPIB(int32_t, Iberr)() {
+    return gError;
+}
+GPIB(int32_t, Ibcnt)() {
+    return gCount;
+}
 
 GPIB(int32_t, ibfindA)(const char* name) {
     const int32_t board = name[4] - '0';
@@ -84,11 +99,21 @@ GPIB(int32_t, ibstop)(int32_t ud) {
     gCount = 0;
     return Answer(kGpibError | kGpibComplete, 4);
 }
-GPIB(int32_t, ibsic)(int32_t ud) { return Log("ibsic", ud), Answer(kGpibComplete | kGpibInCharge); }
-GPIB(int32_t, ibonl)(int32_t ud, int32_t) { return Log("ibonl", ud), Answer(kGpibComplete); }
-GPIB(int32_t, ibrsp)(int32_t, uint8_t* byte) { return *byte = 0x41, Answer(kGpibComplete); }
-GPIB(void, SendIFC)(int16_t board) { Log("SendIFC", board), Answer(kGpibComplete); }
-GPIB(void, EnableRemote)(int16_t, const uint16_t*) { Answer(kGpibComplete); }
+GPIB(int32_t, ibsic)(int32_t ud) {
+    return Log("ibsic", ud), Answer(kGpibComplete | kGpibInCharge);
+}
+GPIB(int32_t, ibonl)(int32_t ud, int32_t) {
+    return Log("ibonl", ud), Answer(kGpibComplete);
+}
+GPIB(int32_t, ibrsp)(int32_t, uint8_t* byte) {
+    return *byte = 0x41, Answer(kGpibComplete);
+}
+GPIB(void, SendIFC)(int16_t board) {
+    Log("SendIFC", board), Answer(kGpibComplete);
+}
+GPIB(void, EnableRemote)(int16_t, const uint16_t*) {
+    Answer(kGpibComplete);
+}
 GPIB(void, FindLstn)(int16_t, const uint16_t* list, uint16_t* results, int32_t limit) {
     for (gCount = 0; list[gCount] != 0xFFFF && gCount < limit; gCount++) results[gCount] = list[gCount];
     Answer(kGpibComplete);
