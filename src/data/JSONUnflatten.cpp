@@ -31,12 +31,10 @@ void Utf8CStrToLStr(string_view utf8, LStrHandle* text) {
     if (!std::all_of(utf8.begin(), utf8.end(), [](char c) { return static_cast<uint8_t>(c) < 0x80; })) {
         try {
             std::wstring wide(utf8.size(), 0);
-            wide.resize(
-                zd::pemso::Utf8ToWide(utf8.data(), utf8.data() + utf8.size(), wide.data(), wide.data() + wide.size()));
+            wide.resize(zd::pemso::Utf8ToWide(utf8.data(), utf8.data() + utf8.size(), wide.data(), wide.data() + wide.size()));
             converted.resize(8 * wide.size());
             char* end = converted.data() + converted.size();
-            converted.resize(
-                zd::pemso::ConvertToNarrow(wide.data(), wide.data() + wide.size(), "", converted.data(), &end));
+            converted.resize(zd::pemso::ConvertToNarrow(wide.data(), wide.data() + wide.size(), "", converted.data(), &end));
             utf8 = converted;
         } catch (const zd::pemso::exception::InvalidSequence&) {
             throw JSONException(kJSONDamaged);
@@ -45,17 +43,14 @@ void Utf8CStrToLStr(string_view utf8, LStrHandle* text) {
             throw;
         }
     }
-    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + utf8.size()))
-        throw JSONException(kJSONFailed);
+    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + utf8.size())) throw JSONException(kJSONFailed);
     (**text)->cnt = static_cast<int32_t>(utf8.size());
     utf8.copy(reinterpret_cast<char*>((**text)->str), utf8.size());
 }
 
 namespace {
 
-bool IsReal(string_view text) {
-    return text.find_first_of(".eE") != string_view::npos;
-}
+bool IsReal(string_view text) { return text.find_first_of(".eE") != string_view::npos; }
 
 template <class T>
 void Store(void* data, T value) {
@@ -70,35 +65,13 @@ public:
         const uint16_t code = type.TypeCode();
         JSONNode::Kind wanted = JSONNode::kNumber;
         switch (code) {
-            case kTCInt8:
-            case kTCInt16:
-            case kTCInt32:
-            case kTCInt64:
-            case kTCUInt8:
-            case kTCUInt16:
-            case kTCUInt32:
-            case kTCUInt64:
-            case kTCFloat32:
-            case kTCFloat64:
-            case kTCFloatExt:
-            case kTCUnitFloat32:
-            case kTCUnitFloat64:
-            case kTCUnitFloatExt:
-                break;
-            case kTCBoolean:
-                wanted = node.kind == JSONNode::kTrue ? JSONNode::kTrue : JSONNode::kFalse;
-                break;
-            case kTCString:
-                wanted = JSONNode::kString;
-                break;
-            case kTCArray:
-                wanted = JSONNode::kArray;
-                break;
-            case kTCCluster:
-                wanted = JSONNode::kObject;
-                break;
-            default:
-                throw JSONException(kJSONBadType);
+            case kTCInt8: case kTCInt16: case kTCInt32: case kTCInt64: case kTCUInt8: case kTCUInt16: case kTCUInt32: case kTCUInt64:
+            case kTCFloat32: case kTCFloat64: case kTCFloatExt: case kTCUnitFloat32: case kTCUnitFloat64: case kTCUnitFloatExt: break;
+            case kTCBoolean: wanted = node.kind == JSONNode::kTrue ? JSONNode::kTrue : JSONNode::kFalse; break;
+            case kTCString: wanted = JSONNode::kString; break;
+            case kTCArray: wanted = JSONNode::kArray; break;
+            case kTCCluster: wanted = JSONNode::kObject; break;
+            default: throw JSONException(kJSONBadType);
         }
         if (node.kind != wanted) {
             if (node.kind == JSONNode::kNull && m_options.nullAsDefault) return;
@@ -106,43 +79,25 @@ public:
         }
         const string_view text = m_tree.Text(node);
         switch (code) {
-            case kTCInt8:
-                return Integer<int8_t>(text, data);
-            case kTCInt16:
-                return Integer<int16_t>(text, data);
-            case kTCInt32:
-                return Integer<int32_t>(text, data);
-            case kTCInt64:
-                return Integer<int64_t>(text, data);
-            case kTCUInt8:
-                return Integer<uint8_t>(text, data);
-            case kTCUInt16:
-                return Integer<uint16_t>(text, data);
-            case kTCUInt32:
-                return Integer<uint32_t>(text, data);
-            case kTCUInt64:
-                return Integer<uint64_t>(text, data);
-            case kTCFloat32:
-            case kTCUnitFloat32: {
+            case kTCInt8: return Integer<int8_t>(text, data);
+            case kTCInt16: return Integer<int16_t>(text, data);
+            case kTCInt32: return Integer<int32_t>(text, data);
+            case kTCInt64: return Integer<int64_t>(text, data);
+            case kTCUInt8: return Integer<uint8_t>(text, data);
+            case kTCUInt16: return Integer<uint16_t>(text, data);
+            case kTCUInt32: return Integer<uint32_t>(text, data);
+            case kTCUInt64: return Integer<uint64_t>(text, data);
+            case kTCFloat32: case kTCUnitFloat32: {
                 const double value = Double(text);
-                if (std::isfinite(value) && std::fabs(value) > std::numeric_limits<float>::max())
-                    throw JSONException(kJSONOutOfRange);
+                if (std::isfinite(value) && std::fabs(value) > std::numeric_limits<float>::max()) throw JSONException(kJSONOutOfRange);
                 return Store(data, static_cast<float>(value));
             }
-            case kTCFloat64:
-            case kTCUnitFloat64:
-                return Store(data, Double(text));
-            case kTCFloatExt:
-            case kTCUnitFloatExt:
-                return Extended(text, data);
-            case kTCBoolean:
-                return Store<uint8_t>(data, node.kind == JSONNode::kTrue);
-            case kTCString:
-                return String(node, data);
-            case kTCArray:
-                return Array(node, type, static_cast<UHandle*>(data));
-            default:
-                return Cluster(node, type, data);
+            case kTCFloat64: case kTCUnitFloat64: return Store(data, Double(text));
+            case kTCFloatExt: case kTCUnitFloatExt: return Extended(text, data);
+            case kTCBoolean: return Store<uint8_t>(data, node.kind == JSONNode::kTrue);
+            case kTCString: return String(node, data);
+            case kTCArray: return Array(node, type, static_cast<UHandle*>(data));
+            default: return Cluster(node, type, data);
         }
     }
 
@@ -165,11 +120,9 @@ private:
         if (result.ec == std::errc() && result.ptr == end) return Store(data, value);
         // "-0" is a number of any type. A fraction is cut off.
         long double real;
-        if ((!IsReal(text) && text != "-0") || !ReadNumberText(text, kNumExtended, &real))
-            throw JSONException(kJSONOutOfRange);
+        if ((!IsReal(text) && text != "-0") || !ReadNumberText(text, kNumExtended, &real)) throw JSONException(kJSONOutOfRange);
         real = std::trunc(real);
-        if (real < static_cast<long double>(std::numeric_limits<T>::min()) ||
-            real > static_cast<long double>(std::numeric_limits<T>::max()))
+        if (real < static_cast<long double>(std::numeric_limits<T>::min()) || real > static_cast<long double>(std::numeric_limits<T>::max()))
             throw JSONException(kJSONOutOfRange);
         Store(data, static_cast<T>(real));
     }
@@ -183,10 +136,8 @@ private:
     void Extended(string_view text, void* data) const {
         double special;
         long double value = 0;
-        if (Special(text, &special))
-            value = std::isnan(special) ? FPConstExtNaN() : special > 0 ? FPConstExtPosInf() : FPConstExtNegInf();
-        else if (!ReadNumberText(text, kNumExtended, &value))
-            throw JSONException(kJSONOutOfRange);
+        if (Special(text, &special)) value = std::isnan(special) ? FPConstExtNaN() : special > 0 ? FPConstExtPosInf() : FPConstExtNegInf();
+        else if (!ReadNumberText(text, kNumExtended, &value)) throw JSONException(kJSONOutOfRange);
         if (data) std::memcpy(data, &value, kExtendedSize);
     }
 
@@ -203,7 +154,7 @@ private:
         std::vector<int32_t> sizes;
         for (const JSONNode* at = &node; at->kind == JSONNode::kArray; at = m_tree.First(*at)) {
             sizes.push_back(static_cast<int32_t>(at->length));
-            if (!at->length) break;
+            if (!at->length || at->isNumbers) break;
         }
         if (sizes.size() != nDims) throw JSONException(kJSONWrongRank);
         CheckShape(node, sizes.data(), nDims);
@@ -220,13 +171,21 @@ private:
         Elements(node, nDims, element, element.DataSize(), &at);
     }
     void CheckShape(const JSONNode& node, const int32_t* sizes, uint32_t nDims) const {
-        if (node.kind != JSONNode::kArray || node.length != static_cast<uint32_t>(*sizes))
-            throw JSONException(kJSONNotRectangular);
+        if (node.kind != JSONNode::kArray || node.length != static_cast<uint32_t>(*sizes)) throw JSONException(kJSONNotRectangular);
         if (nDims == 1) return;
+        if (node.isNumbers) throw JSONException(kJSONNotRectangular);
         const JSONNode* at = m_tree.First(node);
         for (uint32_t i = 0; i < node.length; i++, at = m_tree.Next(*at)) CheckShape(*at, sizes + 1, nDims - 1);
     }
     void Elements(const JSONNode& node, uint32_t nDims, const TDImpPtr& element, uint32_t step, uint8_t** to) {
+        if (node.isNumbers) {
+            m_tree.ForEachNumber(node, [&](const JSONNode& number) {
+                Read(number, element, *to);
+                if (*to) *to += step;
+                return true;
+            });
+            return;
+        }
         const JSONNode* at = m_tree.First(node);
         for (uint32_t i = 0; i < node.length; i++, at = m_tree.Next(*at)) {
             if (nDims > 1) {
@@ -262,16 +221,14 @@ private:
                 value = m_tree.Member(node, keys[i]);
                 if (!value) throw JSONException(kJSONMissingMember);
             }
-            Read(*value, *plan.elements[i].type,
-                 data ? static_cast<uint8_t*>(data) + plan.elements[i].offset : nullptr);
+            Read(*value, *plan.elements[i].type, data ? static_cast<uint8_t*>(data) + plan.elements[i].offset : nullptr);
         }
         if (m_options.strict && node.length != count) throw JSONException(kJSONOtherMembers);
     }
 
     struct Plan {  // what all values of a cluster type have in common
         explicit Plan(const TDImpPtr& cluster) : keys(cluster, false) {
-            for (uint32_t i = 0; i < cluster.NumElts(); i++)
-                elements.push_back({&GetEltTDR(cluster, i), cluster.EltOffset(i)});
+            for (uint32_t i = 0; i < cluster.NumElts(); i++) elements.push_back({&GetEltTDR(cluster, i), cluster.EltOffset(i)});
         }
         struct Element {
             const TDImpPtr* type;
@@ -296,24 +253,35 @@ private:
     const Plan* m_lastPlan = nullptr;
 };
 
-const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step) {
-    const string_view text = step && (*step)->cnt > 0
-                                 ? string_view(reinterpret_cast<char*>((*step)->str), static_cast<size_t>((*step)->cnt))
-                                 : string_view();
+bool HasStrings(const TDImpPtr& type) {
+    if (type.TypeCode() == kTCArray) return HasStrings(GetEltTDRFromContainer(type));
+    if (type.TypeCode() != kTCCluster) return !type.IsNumeric() && type.TypeCode() != kTCBoolean;
+    for (uint32_t i = 0; i < type.NumElts(); i++)
+        if (HasStrings(GetEltTDR(type, i))) return true;
+    return false;
+}
+
+const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step, JSONNode* number) {
+    const string_view text = step && (*step)->cnt > 0 ? string_view(reinterpret_cast<char*>((*step)->str), static_cast<size_t>((*step)->cnt)) : string_view();
     std::string buffer;
     if (node->kind == JSONNode::kObject) return tree.Member(*node, AnsiStrToUtf8Str(text, &buffer));
     uint64_t index;
     if (node->kind != JSONNode::kArray || text.empty() || text.size() > 10) return nullptr;
-    if (std::from_chars(text.data(), text.data() + text.size(), index).ec != std::errc() || index >= node->length)
-        return nullptr;
+    if (std::from_chars(text.data(), text.data() + text.size(), index).ec != std::errc() || index >= node->length) return nullptr;
+    if (node->isNumbers) {
+        tree.ForEachNumber(*node, [&](const JSONNode& element) {
+            *number = element;
+            return index-- > 0;
+        });
+        return number;
+    }
     for (node = tree.First(*node); index--;) node = tree.Next(*node);
     return node;
 }
 
 }  // namespace
 
-void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type,
-                   void* data) {
+void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type, void* data) {
     Reader(options, tree).Read(node, type, data);
 }
 
@@ -325,23 +293,25 @@ MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStr
         options.strict = strict && *strict;
         options.extendedValues = !extendedValues || *extendedValues;
         if (!text || !*text || !**text || (**text)->cnt < 1) return kJSONDamaged;
-        // A copy: the text may lie in the value that is read.
-        const std::string copy(reinterpret_cast<char*>((**text)->str), static_cast<size_t>((**text)->cnt));
+        const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(index))->type;
+        string_view source(reinterpret_cast<const char*>((**text)->str), static_cast<size_t>((**text)->cnt));
+        std::string copy;
+        if (HasStrings(type)) source = copy = source;  // the text may lie in the value that is read
         JSONTree tree;
-        if (copy.find('\0') != std::string::npos || !tree.Parse(copy)) return kJSONDamaged;
+        if (source.find('\0') != string_view::npos || !tree.Parse(source)) return kJSONDamaged;
         const JSONNode* node = tree.Root();
+        JSONNode number;
         const auto* const steps = path && *path ? reinterpret_cast<const LStrArray*>(**path) : nullptr;
         for (int32_t i = 0; steps && i < steps->cnt; i++)
-            if (!(node = Walk(tree, node, steps->elt[i]))) return kJSONNoValueAtPath;
-        JSONReadValue(options, tree, *node, DSTMGetTD(*types, static_cast<uint32_t>(index))->type, data);
+            if (!(node = Walk(tree, node, steps->elt[i], &number))) return kJSONNoValueAtPath;
+        JSONReadValue(options, tree, *node, type, data);
         return kErrNone;
     } catch (const JSONException& caught) {
         return caught.Code();
     } catch (const std::exception&) {
         DbgMsg(kDWarnInternal) << "Uncaught std::exception in JSON UnFlatten.";
     } catch (...) {
-        DbgMsg(kDWarn)
-            << "Uncaught exception in JSON UnFlatten. Qarnix may be unstable. Please save your work and restart.";
+        DbgMsg(kDWarn) << "Uncaught exception in JSON UnFlatten. Qarnix may be unstable. Please save your work and restart.";
     }
     return kJSONFailed;
 }

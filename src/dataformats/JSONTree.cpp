@@ -7,15 +7,9 @@
 
 namespace {
 
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
-bool IsBlank(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-int HexDigit(char c) {
-    return IsDigit(c) ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
-}
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+int HexDigit(char c) { return IsDigit(c) ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1; }
 
 class Parser {
 public:
@@ -39,6 +33,9 @@ public:
                     if (Take(node.kind == JSONNode::kArray ? ']' : '}')) {
                         open.pop_back();
                         node.next = Index() + 1;
+                    } else if (node.kind == JSONNode::kArray && Numbers(&node.length)) {
+                        open.pop_back();
+                        node.isNumbers = true;
                     } else {
                         node.length = 1;
                         if (node.kind == JSONNode::kObject && !Key()) return false;
@@ -78,8 +75,7 @@ private:
         return true;
     }
     void Add(JSONNode::Kind kind, const char* from, size_t length, bool hasEscapes = false) {
-        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length),
-                           static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
+        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length), static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
     }
     bool Key() {
         Blanks();
@@ -99,36 +95,50 @@ private:
             case '"':
                 m_at++;
                 return String();
-            case 't':
-                return Take("true") && (Add(JSONNode::kTrue, from, 4), true);
-            case 'f':
-                return Take("false") && (Add(JSONNode::kFalse, from, 5), true);
-            case 'n':
-                return Take("null") && (Add(JSONNode::kNull, from, 4), true);
-            default:
-                return Number();
+            case 't': return Take("true") && (Add(JSONNode::kTrue, from, 4), true);
+            case 'f': return Take("false") && (Add(JSONNode::kFalse, from, 5), true);
+            case 'n': return Take("null") && (Add(JSONNode::kNull, from, 4), true);
+            default: return Number();
         }
+    }
+
+    // The rest of an array, if there are only numbers in it.
+    bool Numbers(uint32_t* count) {
+        const char* const from = m_at;
+        uint32_t found = 0;
+        do {
+            Blanks();
+            if (!SkipNumber()) break;
+            found++;
+            Blanks();
+            if (!Take(']')) continue;
+            *count = found;
+            return true;
+        } while (Take(','));
+        m_at = from;
+        return false;
     }
 
     bool Number() {
         const char* const from = m_at;
+        if (!SkipNumber()) return false;
+        Add(JSONNode::kNumber, from, static_cast<size_t>(m_at - from));
+        return true;
+    }
+    bool SkipNumber() {
         const auto digits = [this] {
             const char* const first = m_at;
             while (m_at < m_end && IsDigit(*m_at)) m_at++;
             return m_at > first;
         };
         const bool negative = Take('-');
-        if (Take("Infinity") || (!negative && Take("NaN"))) {
-            Add(JSONNode::kNumber, from, static_cast<size_t>(m_at - from));
-            return true;
-        }
+        if (Take("Infinity") || (!negative && Take("NaN"))) return true;
         if (!Take('0') && !digits()) return false;
         if (Take('.') && !digits()) return false;
         if (Take('e') || Take('E')) {
             if (!Take('-')) Take('+');
             if (!digits()) return false;
         }
-        Add(JSONNode::kNumber, from, static_cast<size_t>(m_at - from));
         return true;
     }
 
@@ -206,8 +216,7 @@ std::string_view JSONTree::String(const JSONNode& node, std::string* buffer) con
         }
         uint32_t codePoint = number(from);
         from += 4;
-        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" &&
-            number(from + 2) >> 10 == 0xDC00 >> 10) {
+        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" && number(from + 2) >> 10 == 0xDC00 >> 10) {
             codePoint = 0x10000 + ((codePoint & 0x3FF) << 10 | (number(from + 2) & 0x3FF));
             from += 6;
         } else if (codePoint >> 11 == 0xD800 >> 11) {

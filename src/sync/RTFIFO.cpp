@@ -1,6 +1,5 @@
-// A library keeps the elements; here are the refnums and names of FIFOs. Locks are taken in this order: that of
-// creating and deleting, then that of descriptors. Reads and writes take neither: a counted reference keeps what they
-// use.
+// A library keeps the elements; here are the refnums and names of FIFOs. Locks are taken in this order: that of creating
+// and deleting, then that of descriptors. Reads and writes take neither, nor do they count: they mark what they use.
 #include "sync/RTFIFO.h"
 
 #include <dlfcn.h>
@@ -23,6 +22,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
+#include "mgcore/UseMarks.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Execution.h"
 #include "tdcore/TDOMIdImp.h"
@@ -46,8 +46,9 @@ struct Library {
     ReadCVESPRILProc* readTimed = [](FIFOInstance, void*, uint32_t*, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
         return kErrNoFIFOLibrary;
     };
-    WriteCVESPRILProc* write = [](FIFOInstance, const void*, uint32_t, int32_t, uint8_t*, uint64_t, uint64_t,
-                                  uint64_t) { return kErrNoFIFOLibrary; };
+    WriteCVESPRILProc* write = [](FIFOInstance, const void*, uint32_t, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
+        return kErrNoFIFOLibrary;
+    };
     ReadCVESPRILProc* read = readTimed;
     CreateCVESPRILWithNameProc* createWithName = nullptr;  // libraries need not have it
 };
@@ -62,10 +63,7 @@ class FIFOID {
 public:
     FIFOID(uint32_t kind, uint32_t elementsPerSlot, uint32_t elementBytes, uint32_t arrayOffset, uint16_t option1,
            uint16_t option2)
-        : kind(kind),
-          elementsPerSlot(elementsPerSlot),
-          elementBytes(elementBytes),
-          arrayOffset(arrayOffset),
+        : kind(kind), elementsPerSlot(elementsPerSlot), elementBytes(elementBytes), arrayOffset(arrayOffset),
           options{option1, option2} {}
     virtual ~FIFOID();
     FIFOID(const FIFOID&) = delete;
@@ -91,8 +89,8 @@ public:
     }
     void SetType(const TDImpPtr& type, uint32_t bytesPerSample) {
         for (auto* translator : {&reader, &writer})
-            *translator = std::make_unique<VesprilWaveformTranslator>(type, SlotBytes(), elementsPerSlot,
-                                                                      bytesPerSample, arrayOffset != 0);
+            *translator = std::make_unique<VesprilWaveformTranslator>(type, SlotBytes(), elementsPerSlot, bytesPerSample,
+                                                                      arrayOffset != 0);
     }
     MgErr Init(const std::string& itsName) override {
         MgErr err = FIFOID::Init(itsName);
@@ -300,8 +298,10 @@ void RTFIFOGetLibraryReadWrite(ReadCVESPRILProc** read, WriteCVESPRILProc** writ
 }
 
 void DisposeFIFODescriptor(FIFODescriptor* descriptor) {
-    const ThMutexScope lock(gDescriptorMutex);
-    delete descriptor;
+    DisposeWhenUnused(descriptor, [](void* unused) {
+        const ThMutexScope lock(gDescriptorMutex);
+        delete static_cast<FIFODescriptor*>(unused);
+    });
 }
 
 MgErr RTFIFOCreate(DSHeader* dataSpace, uint32_t type, int32_t depth, int32_t elementsPerSlot, int32_t samples,
@@ -374,8 +374,7 @@ MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removeCleanup) {
     const ThMutexScope lock(gCreateDeleteMutex);
     const FIFOID* fifo = nullptr;
     const auto end = [&fifo, removeCleanup](uint32_t one) -> MgErr {
-        if (removeCleanup && !RTSetCleanupProc(FIFORefnumCleanup, ArgumentOf(one), kCleanRemove))
-            return kErrNoFIFORefnum;
+        if (removeCleanup && !RTSetCleanupProc(FIFORefnumCleanup, ArgumentOf(one), kCleanRemove)) return kErrNoFIFORefnum;
         const Use use(one);
         if (use.IsOpen()) fifo = use->fifo;
         return use.End() ? MgErr{kErrNone} : kErrNoFIFORefnum;
@@ -399,8 +398,11 @@ namespace {
 template <class Transfer>
 MgErr With(const uint32_t* refnum, uint8_t* noTransfer, bool initially, Transfer transfer) {
     uint8_t flag = initially;
-    const Use use(refnum ? *refnum : 0);
-    const MgErr err = use.IsOpen() ? transfer(*use->fifo, use->instance, &flag) : kErrNoFIFORefnum;
+    const UseMark<FIFODescriptor> use([refnum] {
+        FIFODescriptor* found = nullptr;
+        return refnum && *refnum && gHasJar && !gJar.GetCookieInfo(*refnum, &found) ? found : nullptr;
+    });
+    const MgErr err = use && !use->deleted ? transfer(*use->fifo, use->instance, &flag) : kErrNoFIFORefnum;
     if (noTransfer) *noTransfer = flag != 0;
     return err;
 }
@@ -426,8 +428,8 @@ MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, uint64_t c, uint8_t*
                 });
 }
 
-MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
-                      uint64_t a, uint64_t b) {
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
+                      uint64_t b) {
     return With(refnum, noTransfer, true, [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) -> MgErr {
         if (!array || fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
         const int64_t size = int64_t{fifo.SlotBytes()} + fifo.arrayOffset;
@@ -441,16 +443,15 @@ MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_
     });
 }
 
-MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
-                       uint64_t a, uint64_t b) {
+MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
+                       uint64_t b) {
     return With(refnum, noTransfer, LosesOldest(noTransfer),
                 [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) -> MgErr {
                     if (fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
                     const int64_t count = array ? std::max(*reinterpret_cast<const int32_t*>(*array), 0) : 0;
                     if (count > fifo.elementsPerSlot) return kErrBadArg;
                     return gLibrary.load()->write(instance, array ? *array + fifo.arrayOffset : nullptr,
-                                                  static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b,
-                                                  c);
+                                                  static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b, c);
                 });
 }
 

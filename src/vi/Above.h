@@ -8,6 +8,7 @@ class VirtualInstrument;
 MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);
 void UpdateVIWindowTitle(VirtualInstrument* vi);       // of its panel
 bool IsPanelOpen(const VirtualInstrument& vi);         // in a window of its own, or within another panel
+void ShowPanelOf(VirtualInstrument& vi);               // opens it when that is possible
 void ClosePanelsOf(VirtualInstrument& vi);             // the windows, also of its clones
 void EndCallsByReference(VirtualInstrument& vi);       // and that references reserve it for them
 void ForgetRefsOfVI(const VirtualInstrument* vi);      // which leaves memory: they stand for nothing any more

@@ -30,27 +30,23 @@ protected:
         EXPECT_EQ(0, map.AddTD(type, 0, &index));
         LongText text;
         const uint8_t flag = extended;
-        const MgErr err =
-            FlattenJSONDSTM(&map, text.Var(), static_cast<int32_t>(index), data, extended ? nullptr : &flag);
+        const MgErr err = FlattenJSONDSTM(&map, text.Var(), static_cast<int32_t>(index), data, extended ? nullptr : &flag);
         EXPECT_EQ(err != 0, !text);
         return err ? std::to_string(err) : text.Str();
     }
     template <class T>
-    static std::string WriteIn(const TDImpPtr& type, const T& value,
-                               bool extended = true) {  // in a cluster, without its braces
+    static std::string WriteIn(const TDImpPtr& type, const T& value, bool extended = true) {  // in a cluster, without its braces
         const TDImpPtr cluster = (MakeClusterTD() << Named(type, "v")).Canonical();
         const std::string text = Write(cluster, &value, extended);
         return text.starts_with("{\"v\":") ? text.substr(5, text.size() - 6) : text;
     }
-    static MgErr Read(const std::string& text, const TDImpPtr& type, void* data, const Flags& flags = {},
-                      const UHandle* path = nullptr) {
+    static MgErr Read(const std::string& text, const TDImpPtr& type, void* data, const Flags& flags = {}, const UHandle* path = nullptr) {
         DSTM map;
         uint32_t index;
         EXPECT_EQ(0, map.AddTD(type, 0, &index));
         const LongText source(text);
         const LStrHandle handle = source.Get();
-        return UnFlattenJSONDSTM(&map, static_cast<int32_t>(index), data, &handle, path, &flags.nullAsDefault,
-                                 &flags.strict, &flags.extended);
+        return UnFlattenJSONDSTM(&map, static_cast<int32_t>(index), data, &handle, path, &flags.nullAsDefault, &flags.strict, &flags.extended);
     }
     // The value that was read, or the error.
     static std::string Again(const std::string& text, const TDImpPtr& type, const Flags& flags = {}) {
@@ -92,11 +88,8 @@ TEST_F(JSONTextTest, ValuesAreWritten) {
     EXPECT_EQ("true", WriteIn(GetBooleanTDR(), uint8_t{4}));
     EXPECT_EQ("\"\"", WriteIn(GetStringTDR(), LStrHandle{}));
     EXPECT_EQ("\"a/b\\t\\u0000\\u001F\\\"\"", WriteIn(GetStringTDR(), LongText("a/b\t\0\x1F\""s).Get()));
-    EXPECT_EQ("\"?a\"", WriteIn(GetStringTDR(), LongText("\xFF"
-                                                         "a")
-                                                    .Get()));
-    for (const TDImpPtr& type :
-         {GetPathTDR(), GetVariantTDR(), XMLKinds::Enum(kTCUInt8, {"a"}), GetComplex64TDR(), GetTimestampTDR()})
+    EXPECT_EQ("\"?a\"", WriteIn(GetStringTDR(), LongText("\xFF" "a").Get()));
+    for (const TDImpPtr& type : {GetPathTDR(), GetVariantTDR(), XMLKinds::Enum(kTCUInt8, {"a"}), GetComplex64TDR(), GetTimestampTDR()})
         EXPECT_EQ("-375000", WriteIn(type, std::array<uint64_t, 2>{}));
     EXPECT_EQ("-375001", Write(GetInt32TDR(), ""));
 }
@@ -110,8 +103,7 @@ TEST_F(JSONTextTest, ClustersNeedAllNamesOrNone) {
     EXPECT_EQ("{\"x\":5,\"X\":\"\"}", Write(Pair("x", "X"), &record));
     EXPECT_EQ("{\"0\":5,\"1\":\"\"}", Write(Pair("", ""), &record));
     EXPECT_EQ("{\"a\\\"\":5,\"b\":\"\"}", Write(Pair("a\"", "b"), &record));
-    for (const TDImpPtr& type : {Pair("a", ""), Pair("", "b"), Pair("x", "x")})
-        EXPECT_EQ("-375002", Write(type, &record));
+    for (const TDImpPtr& type : {Pair("a", ""), Pair("", "b"), Pair("x", "x")}) EXPECT_EQ("-375002", Write(type, &record));
     EXPECT_EQ("{}", Write(GetEmptyClusterTDR(), &record));
 }
 
@@ -137,44 +129,17 @@ TEST_F(JSONTextTest, NumbersMustFit) {
         const TDImpPtr& type;
         const char* expected;
     } cases[] = {
-        {"5", GetInt32TDR(), "5"},
-        {"5.7", GetInt32TDR(), "5"},
-        {"-2.9", GetInt32TDR(), "-2"},
-        {"1e2", GetInt32TDR(), "100"},
-        {"-0", GetInt32TDR(), "0"},
-        {"2147483648", GetInt32TDR(), "-375012"},
-        {"1e10", GetInt32TDR(), "-375012"},
-        {"2147483647.9", GetInt32TDR(), "2147483647"},
-        {"-1", GetUInt8TDR(), "-375012"},
-        {"-0.5", GetUInt8TDR(), "0"},
-        {"255.5", GetUInt8TDR(), "255"},
-        {"256", GetUInt8TDR(), "-375012"},
-        {"9223372036854775808", GetInt64TDR(), "-375012"},
-        {"9.3e18", GetInt64TDR(), "-375012"},
-        {"18446744073709551615", GetUInt64TDR(), "18446744073709551615"},
-        {"18446744073709551616", GetUInt64TDR(), "-375012"},
-        {"-1", GetUInt64TDR(), "-375012"},
-        {"1.8e19", GetUInt64TDR(), "18000000000000000000"},
-        {"1.9e19", GetUInt64TDR(), "-375012"},
-        {"-9223372036854775809", GetUInt64TDR(), "-375012"},
-        {"1e999", GetFloat64TDR(), "-375012"},
-        {"1e39", GetFloat32TDR(), "-375012"},
-        {"1e-999", GetFloat64TDR(), "0"},
-        {"0.5", GetFloat32TDR(), "0.5"},
-        {"1e400", GetFloatExtTDR(), "1.00000E+400"},
-        {"NaN", GetFloat64TDR(), "NaN"},
-        {"-Infinity", GetFloatExtTDR(), "-Infinity"},
-        {"Infinity", GetInt32TDR(), "-375012"},
-        {"NaN", GetInt32TDR(), "-375005"},
-        {"\"1\"", GetInt32TDR(), "-375005"},
-        {"1", GetBooleanTDR(), "-375005"},
-        {"null", GetBooleanTDR(), "-375005"},
-        {"true", GetBooleanTDR(), "true"},
-        {"1", GetStringTDR(), "-375005"},
-        {"\"a\\u0000b\"", GetStringTDR(), "\"a\""},
-        {"1", GetPathTDR(), "-375000"},
-        {"", GetInt32TDR(), "-375003"},
-        {"[1,]", GetInt32TDR(), "-375003"},
+        {"5", GetInt32TDR(), "5"}, {"5.7", GetInt32TDR(), "5"}, {"-2.9", GetInt32TDR(), "-2"}, {"1e2", GetInt32TDR(), "100"}, {"-0", GetInt32TDR(), "0"},
+        {"2147483648", GetInt32TDR(), "-375012"}, {"1e10", GetInt32TDR(), "-375012"}, {"2147483647.9", GetInt32TDR(), "2147483647"}, {"-1", GetUInt8TDR(), "-375012"},
+        {"-0.5", GetUInt8TDR(), "0"}, {"255.5", GetUInt8TDR(), "255"}, {"256", GetUInt8TDR(), "-375012"},
+        {"9223372036854775808", GetInt64TDR(), "-375012"}, {"9.3e18", GetInt64TDR(), "-375012"},
+        {"18446744073709551615", GetUInt64TDR(), "18446744073709551615"}, {"18446744073709551616", GetUInt64TDR(), "-375012"}, {"-1", GetUInt64TDR(), "-375012"},
+        {"1.8e19", GetUInt64TDR(), "18000000000000000000"}, {"1.9e19", GetUInt64TDR(), "-375012"}, {"-9223372036854775809", GetUInt64TDR(), "-375012"},
+        {"1e999", GetFloat64TDR(), "-375012"}, {"1e39", GetFloat32TDR(), "-375012"}, {"1e-999", GetFloat64TDR(), "0"}, {"0.5", GetFloat32TDR(), "0.5"},
+        {"1e400", GetFloatExtTDR(), "1.00000E+400"}, {"NaN", GetFloat64TDR(), "NaN"}, {"-Infinity", GetFloatExtTDR(), "-Infinity"}, {"Infinity", GetInt32TDR(), "-375012"},
+        {"NaN", GetInt32TDR(), "-375005"}, {"\"1\"", GetInt32TDR(), "-375005"}, {"1", GetBooleanTDR(), "-375005"}, {"null", GetBooleanTDR(), "-375005"},
+        {"true", GetBooleanTDR(), "true"}, {"1", GetStringTDR(), "-375005"}, {"\"a\\u0000b\"", GetStringTDR(), "\"a\""}, {"1", GetPathTDR(), "-375000"},
+        {"", GetInt32TDR(), "-375003"}, {"[1,]", GetInt32TDR(), "-375003"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, Again(c.text, c.type)) << c.text;
     const Flags plain{0, 0, 0};
@@ -190,6 +155,8 @@ TEST_F(JSONTextTest, ArraysMustBeRectangular) {
     EXPECT_EQ("-375009", Again("[[1,2],3]", matrix));
     for (const char* bad : {"[]", "[1,2]", "[[[1]]]"}) EXPECT_EQ("-375008", Again(bad, matrix)) << bad;
     EXPECT_EQ("-375005", Again("{}", matrix));
+    EXPECT_EQ("-375009", Again("[[[1]],[2]]", MakeArrayTD(3, GetInt32TDR())));
+    EXPECT_EQ("[1,-2,3]", Again(" [ 1 ,-2\n,\t3.5 ] ", MakeArrayTD(1, GetInt32TDR())));
     // Null leaves an element empty, whatever was there before.
     Value value(texts);
     ASSERT_EQ(0, Read("[\"a\",\"b\"]", texts, value.Data()));
@@ -228,8 +195,7 @@ TEST_F(JSONTextTest, PathsLeadToOneValue) {
     EXPECT_EQ(20, at({"a", "1"}));
     EXPECT_EQ(20, at({"a", "1x"}));
     EXPECT_EQ(7, at({""}));
-    for (const std::vector<const char*>& nowhere :
-         {std::vector<const char*>{"a", "3"}, {"x"}, {"a", ""}, {"a", "00000000001"}, {"a", "-1"}, {"a", "0", "0"}})
+    for (const std::vector<const char*>& nowhere : {std::vector<const char*>{"a", "3"}, {"x"}, {"a", ""}, {"a", "00000000001"}, {"a", "-1"}, {"a", "0", "0"}})
         EXPECT_EQ(-375004, at(nowhere));
 }
 
@@ -240,34 +206,25 @@ TEST_F(JSONTextTest, CompiledCodeFindsTheRoutines) {
 }
 
 TEST_F(JSONTextTest, FuzzedTextsDoNoHarm) {
-    const TDImpPtr type =
-        (MakeClusterTD() << Named(MakeArrayTD(2, GetFloat64TDR()), "m") << Named(MakeArrayTD(1, Pair("a", "b")), "r")
-                         << Named(GetUInt64TDR(), "u") << Named(GetFloatExtTDR(), "e") << Named(GetBooleanTDR(), "f"))
-            .Canonical();
-    const std::string good =
-        R"({"m":[[1.5,-2e3],[NaN,0]],"r":[{"a":1,"b":"x\u00e4\n"},{"a":-1,"b":""}],"u":18446744073709551615,"e":1e-999,"f":true})";
+    const TDImpPtr type = (MakeClusterTD() << Named(MakeArrayTD(2, GetFloat64TDR()), "m") << Named(MakeArrayTD(1, Pair("a", "b")), "r")
+                                           << Named(GetUInt64TDR(), "u") << Named(GetFloatExtTDR(), "e") << Named(GetBooleanTDR(), "f")).Canonical();
+    const std::string good = R"({"m":[[1.5,-2e3],[NaN,0]],"r":[{"a":1,"b":"x\u00e4\n"},{"a":-1,"b":""}],"u":18446744073709551615,"e":1e-999,"f":true})";
     ASSERT_EQ(0, Read(good, type, nullptr));
     EXPECT_LT(0u, Fuzz(5000, [&](std::mt19937& random) {
-                  std::string text = good;
-                  for (uint32_t i = random() % 4; i < 4; i++) {
-                      const size_t at = random() % text.size(), length = random() % 12;
-                      switch (random() % 3) {
-                          case 0:
-                              text.erase(at, length);
-                              break;
-                          case 1:
-                              text[at] = "[]{}\",:\\u0e-.\xC3"[random() % 15];
-                              break;
-                          default:
-                              text.insert(at, good.substr(random() % good.size(), length));
-                              break;
-                      }
-                      if (text.empty()) text = "[";
-                  }
-                  Value value(type);
-                  Read(text, type, value.Data(), {static_cast<uint8_t>(random() & 1)});
-                  EXPECT_EQ(0u, type.VerifyData(value.Data()));
-              }));
+        std::string text = good;
+        for (uint32_t i = random() % 4; i < 4; i++) {
+            const size_t at = random() % text.size(), length = random() % 12;
+            switch (random() % 3) {
+                case 0: text.erase(at, length); break;
+                case 1: text[at] = "[]{}\",:\\u0e-.\xC3"[random() % 15]; break;
+                default: text.insert(at, good.substr(random() % good.size(), length)); break;
+            }
+            if (text.empty()) text = "[";
+        }
+        Value value(type);
+        Read(text, type, value.Data(), {static_cast<uint8_t>(random() & 1)});
+        EXPECT_EQ(0u, type.VerifyData(value.Data()));
+    }));
 }
 
 }  // namespace

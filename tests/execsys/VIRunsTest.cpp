@@ -10,47 +10,12 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeBlocks.h"
 #include "execsys/ExtraSystems.h"
-#include "execsys/LoadedVI.h"
-#include "execsys/Programs.h"
+#include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
-#include "qxrt/Time.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
-#include "windows/MainLoop.h"
 
 namespace {
-
-std::atomic<int32_t> gClosed;
-
-class VIRunsThreadTest : public ExecSystemThreadTest {
-protected:
-    VIRunsThreadTest() {
-        EXPECT_EQ(0, GetMainLoopService()->Acquire());
-        EXPECT_EQ(0, InitCleanupProcManager());
-        Start();
-        gClosed = 0;
-    }
-    ~VIRunsThreadTest() override {
-        FinishExec();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
-    static void RunLoopOnce() {
-        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-        RunMainLoop();
-    }
-    static void RunUntilIdle(LoadedVI& program) {
-        ASSERT_EQ(0, program.vi.Execution().Go());
-        EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go()) << "it runs";
-        WaitUntilIdle(program);
-    }
-    static void WaitUntilIdle(LoadedVI& program) {
-        for (const uint32_t start = MilliSecs(); program.vi.GetExecState() != kVIIsIdle;) {
-            ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
-            RunLoopOnce();
-        }
-    }
-};
 
 TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
     LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
