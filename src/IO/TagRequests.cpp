@@ -39,7 +39,6 @@ struct TagRequest {
     QxVariant* attributes = nullptr;  // its own copy
     uint64_t number;
     const std::shared_ptr<LockedTagNames> names = std::make_shared<LockedTagNames>();
-    MgErr lastReply = 8;
     bool isPosted = false;  // it will ask again by itself,
     bool hasNames = false;  // and what it had before stands
     bool isAsking = false;
@@ -65,6 +64,7 @@ public:
         return kind == kObserverRemoved || kind == kVIIsDisposed;
     }
     void Notify(const CntxtNotification& news) override {
+        if (news.kind == kObserverInstalled) return;
         static LazyConfigValue_Bool32 collects("GarbageCollectionAtVIClose", 0, 1);
         const QXContext* const context = QXContext::Find(news.context);
         const bool isLast = context && context->firstVI == news.vi && context->lastVI == news.vi;
@@ -110,9 +110,8 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     TagNames names;
     MgErr reply = kErrNone;
     const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
-    if (thrown) reply = thrown;
     if (request->isPurged) return 8;
-    request->lastReply = reply;
+    if (thrown) return thrown;  // 2 means something else here
     if (reply == NameProvider::kNamesNotReady) {
         request->isPosted = !PostUserProcAfterDelay(kPauseMs, AskAgain, request->number);
         return request->hasNames ? kErrNone : reply;

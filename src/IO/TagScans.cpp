@@ -70,7 +70,8 @@ static void MergeOpenSessions(TagList& list, const TagListFilter& filter) {
     for (int32_t i = 0; i < (*objects->objects)->cnt; i++) {
         auto* const object = static_cast<RefObject*>((*objects->objects)->obj[i]);
         const IORefObject* const io = AsIORefObject(object);
-        if (!io || io->kind != (isVisa ? kRefObjVisa : kRefObjIVI) || (!OpenSessionOf(*io) && !io->iviSession)) continue;
+        if (!io || io->kind != (isVisa ? kRefObjVisa : kRefObjIVI) || (!OpenSessionOf(*io) && !io->iviSession))
+            continue;
         const std::string name = LStrHandleToStdString(io->name);
         if (name.empty()) continue;
         if (Entry* const listed = list.Find(name)) {

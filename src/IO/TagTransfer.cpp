@@ -11,7 +11,13 @@
 #include <utility>
 
 #include "IO/TagClassNames.h"
+#include "context/QXTarget.h"
 #include "mgcore/QXExcept.h"
+
+std::string RemoteTargetName(uint64_t context) {
+    const QXTarget* const target = FindTargetOf(context);
+    return target && target->GetIPAddress() ? target->GetName() : "";
+}
 
 constexpr size_t kSlot = 256, kEntry = 44, kReserved = 16;
 

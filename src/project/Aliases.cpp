@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "IO/Above.h"
+#include "context/BoundFile.h"
 #include "inifile/IniFile.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -131,10 +132,13 @@ MgErr MakeAliasFilePath(Path file, Path aliases) {
     return err ? err : path.CopyToPath(&aliases);
 }
 
-static MgErr GetAliasFilePathForContext(uint64_t, PathRef* path) {
+static MgErr GetAliasFilePathForContext(uint64_t context, PathRef* path) {
     AutoPath set;
-    if (!CfgGetDefault(FourCC("Path"), "AliasFilePath", set.Var())) *path = PathRef(set);
+    if (!CfgGetDefault(FourCC("Pthp"), "AliasFilePath", set.Var())) *path = PathRef(set);
     if (path->IsAPath()) return kErrNone;
+    const std::shared_ptr<IBoundFile> bound = GetBoundFile(context);
+    PathRef file;
+    if (bound && !bound->GetPath(&file) && !MakeAliasFilePath(file, path) && path->IsFile()) return kErrNone;
     AutoPath program{PathRef(PathRef::kAbsolute)};
     if (FAppExePath(program)) return kErrNone;
     return MakeAliasFilePath(PathRef(program), path);

@@ -100,7 +100,7 @@ TEST_F(GpibTest, WhoNeverAnswersIsStopped) {
     for (record.phase = 2; record.callAgain;)
         EXPECT_EQ(0, TradGPIBRead(0, 9, answer.Var(), 10, 0, 100, nullptr, &record));
     EXPECT_TRUE(record.status & kGpibTimeout);
-    EXPECT_EQ("", answer.Str());
+    EXPECT_EQ(nullptr, answer.Get());
     other.phase = 2;  // began nothing
     EXPECT_EQ(0, TradGPIBRead(0, 9, otherAnswer.Var(), 10, 0, 100, nullptr, &other));
     EXPECT_EQ(kGpibError, other.status);

@@ -8,6 +8,10 @@
 #include "IO/TagService.h"
 #include "IO/TagTransfer.h"
 #include "context/QXContext.h"
+#include "context/UserProcTimer.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
 #include "tdcore/QxVariant.h"
 #include "windows/MainLoop.h"
 
@@ -19,7 +23,7 @@ static std::string Shown(const TagNames& names) {  // "name|name|#command"
         uint32_t command = 0;
         QxVariantCStrGetStringAttr(entry, "n", name.Var());
         QxVariantCStrGetUI32Attr(entry, "id", &command);
-        all += (i ? "|" : "") + name.Str() + (command ? "#" + std::to_string(int32_t(command)) : "");
+        all += (i ? "|" : "") + (name ? name.Str() : "") + (command ? "#" + std::to_string(int32_t(command)) : "");
     }
     return all;
 }
@@ -115,6 +119,9 @@ TEST_F(TagVariantsTest, CategoriesAreSetApart) {
 class TagServiceTest : public ConfigTest {
 protected:
     TagServiceTest() {
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        ThRegisterStartUpThread();
+        EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
         EXPECT_EQ(0, GetMainLoopService()->Acquire());
         MgErr err = 0;
         context = QXContext::Open(&err, "names");
@@ -124,7 +131,10 @@ protected:
     ~TagServiceTest() override {
         context->CloseNow();
         CleanupTagSupport();
+        DisposeUserProcTimer();
         GetMainLoopService()->Release();
+        GetOccurrenceManagerService()->Release();
+        GetThThreadService()->Release();
     }
     struct Provider final : NameProvider {
         MgErr GetIOControlNames(const NameQuery& asked, uint32_t, TagNames* out) override {
@@ -162,7 +172,8 @@ TEST_F(TagServiceTest, WhoHasNoNamesYetIsAskedAgain) {
     EXPECT_EQ(2, RequestTagNames(query, 0));
     EXPECT_EQ(2, RequestTagNames(query, 0));
     EXPECT_EQ(1, provider.calls);
-    for (int i = 0; i < 10000 && Names().empty(); i++) WMainLoop(false);
+    const uint32_t end = MilliSecs() + 20000;
+    while (Names().empty() && MillisecCmp(end, MilliSecs()) > 0) WMainLoop(false);
     EXPECT_EQ("one", Names());
     EXPECT_EQ(3, provider.calls);
     PurgeTagRequests(query.context);

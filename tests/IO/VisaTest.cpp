@@ -1,5 +1,6 @@
 #include "IO/Visa.h"
 
+#include <atomic>
 #include <thread>
 
 #include "IO/Instruments.h"
@@ -111,7 +112,7 @@ TEST_F(VisaTransfersTest, WhoNeverAnswersTimesOut) {
     Finish(node, refnum, true);
     EXPECT_EQ(kViTimeout, node.record.status);
     EXPECT_EQ(0u, node.count);
-    EXPECT_EQ("", node.data.Str());
+    EXPECT_EQ(nullptr, node.data.Get());
     EXPECT_EQ(0, VisaClose(refnum));  // the library has written until now
 
     Node aborted, closed;
@@ -211,16 +212,15 @@ TEST_F(VisaTest, RegistersAndWindows) {
 class VisaThread : public InstrumentTest {};
 TEST_F(VisaThread, WhoIsSlowToOpenStopsNobody) {
     RefObject *const slow = Instrument("TCPIP0::slow::INSTR"), *const other = Instrument("TCPIP0::echo::INSTR");
-    MgErr opened = -1;
+    std::atomic<MgErr> opened = -1;
     std::thread opening([&] { opened = Write(slow, "x"); });
-    for (int i = 0; i < 200; i++) {
+    for (int i = 0; opened == -1 && i < 1000000; i++) {
         EXPECT_EQ(0, Write(other, "y"));
         EXPECT_EQ("y", Read(other));
         if (i % 10 == 9) {
             EXPECT_EQ(0, VisaClose(other));
         }
     }
-    Write(other, "z");
     opening.join();
     EXPECT_EQ(0, opened);
 }

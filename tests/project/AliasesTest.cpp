@@ -15,6 +15,10 @@ class AliasesTest : public ConfigTest {
 protected:
     ~AliasesTest() override { CloseMachineAliases(); }
     PathRef File(const std::string& name) const { return PathRef(folder / name, PathRefFormatUnix()); }
+    void UseFile(const std::string& name) {
+        const std::string path = folder / name;
+        EXPECT_EQ(0, Config().Write(FourCC("NStr"), std::string("AliasFilePath"), &path, true));
+    }
     std::string Saved(MachineAliasFile& aliases) {
         aliases.Save(File("saved.aliases"));
         std::stringstream text;
@@ -57,8 +61,7 @@ TEST_F(AliasesTest, TheFileLiesBesideTheProgram) {
 
 TEST_F(AliasesTest, TheProcessKnowsItsMachines) {
     std::ofstream(folder / "lab.aliases") << "[rig1]\nrig1 = 10.0.0.7\n[Rig2]\nRig2 = rig.example\n";
-    AutoPath path{File("lab.aliases")};
-    EXPECT_EQ(0, Config().Write(FourCC("Path"), std::string("AliasFilePath"), path.Var(), true));
+    UseFile("lab.aliases");
     EXPECT_EQ("rig.example", ResolveMachineAlias(0, "rig2"));
     EXPECT_EQ("10.9.9.9", ResolveMachineAlias(0, "10.9.9.9"));
 
@@ -79,8 +82,7 @@ TEST_F(AliasesTest, ADamagedFileStopsNobody) {
     std::ofstream(folder / "wide.aliases") << std::string("\xFF\xFE[\0r\0]\0", 8);
     DebugCapture messages;
     EXPECT_THROW(MachineAliasFile{File("wide.aliases")}, QXExcept);
-    AutoPath path{File("wide.aliases")};
-    EXPECT_EQ(0, Config().Write(FourCC("Path"), std::string("AliasFilePath"), path.Var(), true));
+    UseFile("wide.aliases");
     EXPECT_EQ("rig1", ResolveMachineAlias(0, "rig1"));
     EXPECT_TRUE(messages.Has(kDWarnInternal, "Failed to load alias file " + folder / "wide.aliases"));
 }

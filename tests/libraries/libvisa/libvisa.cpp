@@ -98,7 +98,8 @@ VISA(viOpen)(ViSession, const char* name, uint32_t, uint32_t, ViSession* session
         std::unique_lock hold(gMutex);
         const uint32_t before = gWrites;
         const auto isWritten = [before] { return gWrites != before; };
-        if (std::strstr(name, "slow") && !gChanged.wait_for(hold, std::chrono::seconds(10), isWritten)) return kViTimeout;
+        if (std::strstr(name, "slow") && !gChanged.wait_for(hold, std::chrono::seconds(10), isWritten))
+            return kViTimeout;
         gSessions[*session = ++gLast] = std::make_shared<Session>();
         gSessions[*session]->name = name;
         return 0;
@@ -142,7 +143,7 @@ VISA(viReadAsync)(ViSession number, uint8_t* bytes, uint32_t count, ViJobId* job
     const auto session = Find(number);
     if (!session) return kBadSession;
     if (!session->reads.empty()) return kViInProgress;
-    session->reads.push_back({*job = ++gLastJob, bytes, count});
+    session->reads.push_back({* job = ++gLastJob, bytes, count});
     if (!session->Is("mute")) FinishRead(*session);
     return 0;
 }
@@ -171,8 +172,12 @@ VISA(viTerminate)(ViSession number, uint16_t, ViJobId id) {
     return 0;
 }
 
-VISA(viEnableEvent)(ViSession, uint32_t, uint16_t, uint32_t) { return 0; }
-VISA(viDisableEvent)(ViSession, uint32_t, uint16_t) { return 0; }
+VISA(viEnableEvent)(ViSession, uint32_t, uint16_t, uint32_t) {
+    return 0;
+}
+VISA(viDisableEvent)(ViSession, uint32_t, uint16_t) {
+    return 0;
+}
 VISA(viDiscardEvents)(ViSession number, uint32_t type, uint16_t) {
     const std::lock_guard hold(gMutex);
     const auto session = Find(number);
@@ -218,12 +223,18 @@ VISA(viGetAttribute)(ViSession number, uint32_t attribute, void* value) {
     const auto session = Find(number);
     if (!session) return kBadSession;
     switch (attribute) {
-        case kViResourceName: return std::strcpy(static_cast<char*>(value), session->name.c_str()), 0;
-        case kViInterfaceType: return put(uint16_t(session->Is("GPIB") ? kViGPIB : 6));
-        case kViInterfaceNumber: return put(uint16_t{0});
-        case kViWindowAccess: return put(uint16_t{3});
-        case kViResourcesChanged: return put(uint16_t{0});
-        default: return put(uint32_t(session->attributes[attribute]));
+        case kViResourceName:
+            return std::strcpy(static_cast<char*>(value), session->name.c_str()), 0;
+        case kViInterfaceType:
+            return put(uint16_t(session->Is("GPIB") ? kViGPIB : 6));
+        case kViInterfaceNumber:
+            return put(uint16_t{0});
+        case kViWindowAccess:
+            return put(uint16_t{3});
+        case kViResourcesChanged:
+            return put(uint16_t{0});
+        default:
+            return put(uint32_t(session->attributes[attribute]));
     }
 }
 VISA(viSetAttribute)(ViSession number, uint32_t attribute, uint64_t value) {
@@ -266,8 +277,12 @@ VISA(viLock)(ViSession, uint32_t, uint32_t, const char* wanted, char* key) {
     if (key) std::strcpy(key, wanted ? wanted : "made up");
     return 0;
 }
-VISA(viUnlock)(ViSession) { return 0; }
-VISA(viClear)(ViSession) { return 0; }
+VISA(viUnlock)(ViSession) {
+    return 0;
+}
+VISA(viClear)(ViSession) {
+    return 0;
+}
 
 VISA(viMapAddress)(ViSession number, uint16_t, ViBusAddress, ViBusSize size, uint16_t, void*, void** at) {
     const std::lock_guard hold(gMutex);
@@ -276,8 +291,12 @@ VISA(viMapAddress)(ViSession number, uint16_t, ViBusAddress, ViBusSize size, uin
     *at = session->memory;
     return 0;
 }
-VISA(viUnmapAddress)(ViSession) { return 0; }
-VISA(viPeek32)(ViSession, void* at, uint32_t* value) { return std::memcpy(value, at, sizeof *value), 0; }
+VISA(viUnmapAddress)(ViSession) {
+    return 0;
+}
+VISA(viPeek32)(ViSession, void* at, uint32_t* value) {
+    return std::memcpy(value, at, sizeof *value), 0;
+}
 VISA(viMoveIn16)(ViSession, uint16_t, ViBusAddress offset, ViBusSize count, uint16_t* to) {
     for (ViBusSize i = 0; i < count; i++) to[i] = uint16_t(offset + i);
     return offset == 666 ? kViIOError : offset == 667 ? kViTimeout : 0;

@@ -55,6 +55,7 @@ GPIB(int32_t, ibfindA)(const char* name) {
     return board;
 }
 GPIB(int32_t, ibdev)(int32_t board, int32_t primary, int32_t, int32_t timeout, int32_t, int32_t) {
+    if (board > 1) return Answer(kGpibError), -1;
     Log("ibdev", board, std::to_string(primary) + " t" + std::to_string(timeout));
     Answer(kGpibComplete);
     return ++gLastDevice;
