@@ -196,7 +196,7 @@ BasicObject* PanelMaker::AddNumber(const DialogItemText& item) {
     auto* const text =
         NewText<NumericLabel>(number, kNumericLabelClass, kNumberTextPart, Inset(item.place, 2), kEditable);
     text->bgColor = kFieldColor;
-    Check(SetText(&text->format, item.text.empty() ? "%g" : item.text));
+    Check(SetText(&text->format, item.text.empty() ? "%#g" : item.text));
     NewPicture(number, kFramePart, item.place, kFieldImage);
     return number;
 }
