@@ -59,6 +59,8 @@ void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     }
     if (wasAborted) CallResetCleanupProcs(program->dataSpace);
     CallCleanupProcs(program->dataSpace);
+    IFrontPanelExec* const panels = GetFrontPanelExec();
+    if (panels && program->viOptions[0] && !wasAborted) panels->RunCompleted(program);
     if (execution.GetFreeRun() && !wasAborted) return RunAgain(program);
     SetNotCalling(program);
     execution.EndRights();
