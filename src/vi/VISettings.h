@@ -12,6 +12,7 @@
 #include "mgcore/QXGuid.h"
 #include "typedesc/IVITypes.h"
 
+class ObjectTagRegistry;
 class TagDataTable;
 class VirtualInstrument;
 
@@ -85,7 +86,8 @@ public:
     uint8_t helpFlagA = 0, helpFlagB = 0;
     int32_t icon = 0;  // an image of its own, when it has been read
     VIBindings bindings1, bindings2;
-    std::unique_ptr<TagDataTable> tags;  // null until it has one
+    std::unique_ptr<TagDataTable> tags;             // null until it has one
+    std::unique_ptr<ObjectTagRegistry> objectTags;  // the same
 
     IVITypes* Master() override { return this; }
     uint32_t SavedVersion() const override { return savedVersion; }

@@ -14,6 +14,7 @@
 #include "mgcore/ThEvent.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
+#include "windows/MemFullNotice.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -60,6 +61,7 @@ bool WorkStep() {
         Deliver(event);
         didSomething = true;
     }
+    if (MemFullPending()) MMShowMemFullInfo(kMemFullInGeneral);
     OccServiceCurrentThread();
     return RunUIPrograms() || didSomething;
 }

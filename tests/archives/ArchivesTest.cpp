@@ -7,6 +7,7 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
+#include "mgcore/DirectoryIterator.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
@@ -74,6 +75,36 @@ protected:
     const TempFolder m_folder;
     PathRef m_path = P(m_folder / "a.vpk");
 };
+
+TEST_F(ArchivesTest, AreIteratedAsFolders) {
+    const uint32_t archive = Open(kOpenArchiveToWrite);
+    Add(archive, "one.vi", "1", kVi);
+    Add(archive, "..", "2");
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    std::filesystem::create_directory(m_folder / "sub");
+    m_folder.Write("text.txt", "");
+
+    PathRef folder = P(m_folder.Path()), path;
+    DirectoryIterator files(&m_path);
+    EXPECT_EQ(DirectoryIterator::kFile, files.GetType());
+    EXPECT_TRUE(files.Next(&path));
+    EXPECT_EQ(P(m_folder / "a.vpk/one.vi").ToString(), path.ToString());
+    EXPECT_FALSE(files.Next(&path));  // nothing leads out of an archive
+    EXPECT_FALSE(path.IsAPath());
+    EXPECT_EQ(DirectoryIterator::kNone, files.GetType());
+    EXPECT_FALSE(DirectoryIterator(&m_path, DirectoryIterator::kAsFolder).Next(&path));
+    PathRef missing = P(m_folder / "missing");
+    EXPECT_FALSE(DirectoryIterator(&missing).Next(&path));
+
+    std::vector<std::string> folders, others;
+    ListDirectoryNames(&folder, false, &folders, &others);
+    EXPECT_EQ((std::vector<std::string>{"sub"}), folders);
+    EXPECT_EQ((std::vector<std::string>{"a.vpk", "text.txt"}), others);
+    std::vector<PathRef> paths;
+    ListSubdirectoryPaths(&paths, &folder, true);
+    ASSERT_EQ(2, paths.size());
+    EXPECT_EQ(m_path.ToString(), paths[0].ToString());
+}
 
 TEST_F(ArchivesTest, KeepsFiles) {
     const std::string large(3 << 20, 'x'), longName(255, 'n');

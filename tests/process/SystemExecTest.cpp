@@ -62,7 +62,7 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     std::thread killer([&process] {
         while (!__atomic_load_n(&process, __ATOMIC_ACQUIRE)) ThSleep(1);
         ThSleep(20);
-        SystemExecAbortProc(process);
+        SystemExecAbortProc(&process);
     });
     EXPECT_EQ(0, SystemExec({"sleep 60 & sleep 60"}, &result, &process));
     killer.join();
