@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
@@ -63,6 +64,7 @@ bool WorkStep() {
     }
     if (MemFullPending()) MMShowMemFullInfo(kMemFullInGeneral);
     OccServiceCurrentThread();
+    if (MGApp()) MGApp()->DoPendingNetworkWork();
     return RunUIPrograms() || didSomething;
 }
 
@@ -209,6 +211,7 @@ bool DoPostedWork() {
 void WaitForWork(int32_t mostMs) {
     if (gSignalled) return ForgetSignals();
     if (gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
+    if (MGApp() && MGApp()->HasPendingNetworkWork()) return;
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
     pollfd files[] = {{gWakeFile, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};

@@ -106,6 +106,30 @@ TEST_F(ArchivesTest, AreIteratedAsFolders) {
     EXPECT_EQ(m_path.ToString(), paths[0].ToString());
 }
 
+TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {
+    AddNow("one", "1");
+    AddNow("two", "2");
+    const auto in = [this](const char* name) { return P(m_folder / name); };
+    PathRef one = in("a.vpk/one"), two = in("a.vpk/two"), three = in("a.vpk/three"), out = in("new/out");
+    EXPECT_EQ(10, RenameArchiveEntry(&one, &two));
+    EXPECT_EQ(0, RenameArchiveEntry(&one, &one));
+    EXPECT_EQ(7, RenameArchiveEntry(&three, &one));
+    EXPECT_EQ(1, MoveOrCopyArchiveEntry(&one, &three, false));
+    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&one, &three, true));
+    EXPECT_EQ("two three ", Names());
+    EXPECT_EQ("1", Stored("three"));
+
+    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&three, &out, true));  // into a folder that isn't there yet
+    EXPECT_EQ("1", m_folder.Read("new/out"));
+    EXPECT_EQ("two ", Names());
+    PathRef missing = in("other/x");
+    EXPECT_NE(0, MoveOrCopyArchiveEntry(&three, &missing, true));
+    EXPECT_FALSE(std::filesystem::exists(m_folder / "other"));
+    PathRef fresh = in("new.vpk/out");
+    EXPECT_EQ(1, MoveOrCopyArchiveEntry(&out, &fresh, true)) << "no type that archives take";
+    EXPECT_EQ("1", m_folder.Read("new/out"));
+}
+
 TEST_F(ArchivesTest, KeepsFiles) {
     const std::string large(3 << 20, 'x'), longName(255, 'n');
     uint32_t archive = Open(kOpenArchiveToWrite);
