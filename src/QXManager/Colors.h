@@ -28,4 +28,3 @@ int32_t GetPaletteSize(int32_t depth);
 
 // The system colours that the configuration decides: of marks and tracks (8, 19, 63), and of 9 and 64.
 void InitSystemColors(uint32_t first, uint32_t second);
-void AdaptSystemColors();  // to the user's desktop

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "QXManager/Colors.h"
+#include "QXManager/SystemColors.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Desktop.h"
 

@@ -5,9 +5,9 @@
 #include <cstddef>
 #include <cstring>
 
-#include "QXManager/Colors.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/SystemColors.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/support.h"
 #include "mgcore/ConfigManager.h"
