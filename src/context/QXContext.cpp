@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "context/Above.h"
+#include "context/ExecBehaviors.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "tdutils/Above.h"
-#include "context/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
@@ -71,6 +72,7 @@ QXContext::QXContext(const std::string& name, uint32_t flags)
 }
 QXContext::~QXContext() {
     std::erase(Contexts(), this);
+    SetExecBehavior(m_number, nullptr);
     gContexts.DisposeCookie(static_cast<MagicCookie>(m_number));
     if (Contexts().empty()) gContexts.Dispose();
 }

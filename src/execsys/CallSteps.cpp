@@ -6,6 +6,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
+#include "execsys/SuspendedCalls.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/QXDataPtr.h"
@@ -177,7 +178,8 @@ int64_t PrepareCall(DSHeader* program) {
             return PostPanelStep(program, kWaits3, options) ? kStops : kGoesOn;
         }
         case kCallSuspends:
-            return isAborted ? kIsAbandoned : kGoesOn;
+            if (isAborted) return kIsAbandoned;
+            return program->suspendsCall && SuspendCall(program) ? kStops : kGoesOn;
         default:  // kPanelFollowsCall
             if (entry.rAction) return kIsAbandoned;
             entry.stage = kRunDiagram;

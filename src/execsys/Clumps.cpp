@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "execsys/CalledRunState.h"
 #include "execsys/ClonePool.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
@@ -63,6 +64,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
         return;
     }
     if (!site->vi && !site->cloneLink) site->vi = header->vi;
+    header->suspendsCall = 0;  // the code asks when the panel is served
     header->mayRunTopLevel = site->flags != 0;
     if (site->flags >> 16)
         header->needsPanelService |= 2;
@@ -110,6 +112,7 @@ void Admit(DSHeader* header, const QE* caller) {
     header->isBusy.store(1, relaxed);
     header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);  // only the holder writes
     RecordCallOptions(header, caller);
+    if (!StartsRun(*header, caller)) TellRunState(header);
 }
 
 // Whether the caller goes on on the thread on which its call ran.
@@ -133,6 +136,7 @@ void Leave(DSHeader* header) {
     constexpr auto relaxed = std::memory_order_relaxed;
     header->isBusy.store(0, relaxed);
     header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);
+    TellRunState(header);
     header->entryQE.callState.store(kNotCalling, relaxed);
     header->entryQE.runQueue = nullptr;
     header->caller = nullptr;
@@ -342,6 +346,7 @@ int64_t ReleaseDS(DSHeader* callee) {
             callee->callCount++;
             entry.callState = next ? kEntryRunning : kNotCalling;
             callee->isBusy = next != nullptr;
+            if (!next) TellRunState(callee);
             if (!next) entry.runQueue = nullptr;
             callee->caller = next;
         }

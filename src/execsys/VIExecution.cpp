@@ -20,7 +20,7 @@ namespace {
 constexpr bool IsIn(uint32_t state, uint32_t states) {
     return states >> state & 1;
 }  // a bit for each
-constexpr uint32_t kCannotStart = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 8 | 1 << 14 | 1 << 15;
+constexpr uint32_t kCannotStart = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 12 | 1 << 14 | 1 << 15;
 constexpr uint32_t kRunningStates = 1 << 2 | 1 << 6 | 1 << 7 | 1 << 12 | 1 << 15;
 constexpr uint32_t kIdleStates = 1 << 1 | 1 << 5 | 1 << 13;
 constexpr uint32_t kCanAbort = 1 << 2 | 1 << 6 | 1 << 14 | 1 << 15;

@@ -16,6 +16,7 @@
 #include "windows/Above.h"
 #include "windows/Display.h"
 #include "windows/MemFullNotice.h"
+#include "windows/UITasks.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -65,6 +66,8 @@ bool WorkStep() {
     if (MemFullPending()) MMShowMemFullInfo(kMemFullInGeneral);
     OccServiceCurrentThread();
     if (MGApp()) MGApp()->DoPendingNetworkWork();
+    constexpr int32_t kTasksAtATime = 4;
+    didSomething |= RunUITasks(kTasksAtATime) != 0;
     return RunUIPrograms() || didSomething;
 }
 

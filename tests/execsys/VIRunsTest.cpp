@@ -10,47 +10,12 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeBlocks.h"
 #include "execsys/ExtraSystems.h"
-#include "execsys/LoadedVI.h"
-#include "execsys/Programs.h"
+#include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
-#include "qxrt/Time.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
-#include "windows/MainLoop.h"
 
 namespace {
-
-std::atomic<int32_t> gClosed;
-
-class VIRunsThreadTest : public ExecSystemThreadTest {
-protected:
-    VIRunsThreadTest() {
-        EXPECT_EQ(0, GetMainLoopService()->Acquire());
-        EXPECT_EQ(0, InitCleanupProcManager());
-        Start();
-        gClosed = 0;
-    }
-    ~VIRunsThreadTest() override {
-        FinishExec();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
-    static void RunLoopOnce() {
-        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-        RunMainLoop();
-    }
-    static void RunUntilIdle(LoadedVI& program) {
-        ASSERT_EQ(0, program.vi.Execution().Go());
-        EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go()) << "it runs";
-        WaitUntilIdle(program);
-    }
-    static void WaitUntilIdle(LoadedVI& program) {
-        for (const uint32_t start = MilliSecs(); program.vi.GetExecState() != kVIIsIdle;) {
-            ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
-            RunLoopOnce();
-        }
-    }
-};
 
 TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
     LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
@@ -315,7 +280,7 @@ TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
     auto* const info = reinterpret_cast<uint32_t*>(sum.space->Value(DSTM::kSecondTable | 1));
     controls[0].storageOffset = sum.types.Offset(room);
     controls[0].copyBack = 1;  // also when nobody looks
-    info[18] = 1;  // the first control of the lists, which is shown on entry
+    info[18] = 1;              // the first control of the lists, which is shown on entry
     *reinterpret_cast<uint32_t*>(sum.space->Value(DSTM::kSecondTable | 4)) = 0;
     info[23] = 0;
     sum.Init();
