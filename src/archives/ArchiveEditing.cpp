@@ -400,9 +400,9 @@ MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move) {
     if (!isArchived && FExists(source) != kFile) return kErrBadArg;
     const int32_t target = FExists(to);
     if (isArchived && target == kFile)
-        return move && from->Compare(*to, PathRef::kExact) ? RenameArchiveEntry(source, destination)
+        return move && from.Get()->Compare(*to.Get(), PathRef::kExact) ? RenameArchiveEntry(source, destination)
                                                            : MgErr{kErrBadArg};
-    const bool intoArchive = target == kFile || (target == kNothing && to->Extension() == "vpk");
+    const bool intoArchive = target == kFile || (target == kNothing && to.Get()->Extension() == "vpk");
     if (isArchived == intoArchive) return kErrBadArg;
 
     if (intoArchive) {
