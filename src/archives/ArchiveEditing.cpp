@@ -401,7 +401,7 @@ MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move) {
     const int32_t target = FExists(to);
     if (isArchived && target == kFile)
         return move && from.Get()->Compare(*to.Get(), PathRef::kExact) ? RenameArchiveEntry(source, destination)
-                                                           : MgErr{kErrBadArg};
+                                                                       : MgErr{kErrBadArg};
     const bool intoArchive = target == kFile || (target == kNothing && to.Get()->Extension() == "vpk");
     if (isArchived == intoArchive) return kErrBadArg;
 

@@ -3,15 +3,19 @@
 #include <map>
 
 #include "QXManager/Alerts.h"
+#include "context/QXContext.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -169,9 +173,40 @@ TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi) {
     const auto own = Behaviors().find(ContextOfVI(&vi));
     return own == Behaviors().end() ? ofThisMachine : *own->second;
 }
-void SetExecBehavior(uint64_t context, std::unique_ptr<TargetExecBehavior> behavior) {
-    if (behavior)
-        Behaviors()[context] = std::move(behavior);
-    else
-        Behaviors().erase(context);
+void ResetTestSet(uint64_t context) {
+    if (LoopNesting() > 1) DbgMsg(kDWarnInternal) << "Resetting the entire TestSet is only safe in RootLoop";
+    for (TestSetIterator all(context); VirtualInstrument* const vi = all.Next();)
+        if (IsVIInUse(*vi)) ExecBehaviorOf(*vi).ResetChecked(*vi, true);
+    for (TestSetIterator all(context); const VirtualInstrument* const vi = all.Next();)
+        if (IsVIInUse(*vi))
+            DbgMsg(kDPrintf) << DbgStringVI(vi).c_str() << "'s state =" << vi->GetExecState() << " is in invalid state";
+}
+
+MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavior> behavior, uint32_t flags) {
+    const uint64_t number = context.GetNumber();
+    const auto old = Behaviors().find(number);
+    if (old == Behaviors().end() && !behavior) return kErrNone;
+    MgErr answer = kErrNone;
+    bool isBusy = false;
+    for (TestSetIterator all(number); const VirtualInstrument* const vi = isBusy ? nullptr : all.Next();)
+        isBusy = IsVIInUse(*vi);
+    if (isBusy && !context.IsClosing()) {
+        const UserProc reset = [](uint64_t its, uint64_t, uint64_t, uint64_t) { ResetTestSet(its); };
+        const bool isNested = LoopNesting() > 1;
+        if (!isNested)
+            ResetTestSet(number);
+        else
+            answer = PostUserProcEvent(reset, number, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+        if (isNested && !answer) answer = kErrGoesOn;
+    }
+    if (const auto before = Behaviors().find(number); before != Behaviors().end()) {
+        const std::unique_ptr<TargetExecBehavior> gone = std::move(before->second);
+        Behaviors().erase(before);
+        TryMgErr([&] { return gone->Uninit(); });
+    }
+    if (!behavior) return answer;
+    const MgErr err = TryMgErr([&] { return behavior->Init(&context, flags); });
+    if (err && err != kErrGoesOn) return err;
+    Behaviors()[number] = std::move(behavior);
+    return err;
 }

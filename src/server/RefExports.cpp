@@ -9,6 +9,7 @@
 #include "qxrt/Loading.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
+#include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -43,6 +44,9 @@ static MgErr ReleaseAll(UHandle refnums) {
 }
 MgErr QXAppRefArrayRelease(UHandle applications) {
     return ReleaseAll<QXAppRefRelease>(applications);
+}
+MgErr CloseTargetRefs(UHandle refnums) {
+    return ReleaseAll<CloseTargetRef>(refnums);
 }
 MgErr VIRefArrayRelease(UHandle vis) {
     return ReleaseAll<VIRefRelease>(vis);

@@ -11,11 +11,13 @@
 
 namespace {
 
-MgErr Run(const char* command, const char* params, std::string* answer = nullptr) {
+MgErr RunCommand(const char* command, const char* params, std::string* answer = nullptr) {
     QXLocalValue text(GetStringTDR());
     EXPECT_EQ(0, text.SetString(params ? params : ""));
     QxVariant given, *output = nullptr;
-    if (params) EXPECT_EQ(0, given.SetContents(text.data, text.type));
+    if (params) {
+        EXPECT_EQ(0, given.SetContents(text.data, text.type));
+    }
     const MgErr err = ExecuteNamedAction(command, params ? &given : nullptr, answer ? &output : nullptr, 0);
     const std::unique_ptr<QxVariant> owned(output);
     if (answer && output) {
@@ -30,23 +32,23 @@ MgErr Run(const char* command, const char* params, std::string* answer = nullptr
 
 TEST(InternalCommandsTest, OptionsAndHelp) {
     static LazyConfigValue_Bool32 option("anOptionOfThisTest", 0, 1);
-    EXPECT_EQ(0, Run("Set Zud Option", "anOptionOfThisTest=5"));
+    EXPECT_EQ(0, RunCommand("Set Zud Option", "anOptionOfThisTest=5"));
     EXPECT_EQ(5, *option.ValuePtr());
     std::string answer;
-    EXPECT_EQ(0, Run("Read Zud Option", "anOptionOfThisTest", &answer));
+    EXPECT_EQ(0, RunCommand("Read Zud Option", "anOptionOfThisTest", &answer));
     EXPECT_EQ("5", answer);
     for (const char* wrong : {"anOptionOfThisTest", "anOptionOfThisTest=x", "none=1", ""})
-        EXPECT_EQ(1, Run("Set Zud Option", wrong)) << wrong;
+        EXPECT_EQ(1, RunCommand("Set Zud Option", wrong)) << wrong;
 
     std::string all, one;
-    EXPECT_EQ(0, Run("?", nullptr, &all));
+    EXPECT_EQ(0, RunCommand("?", nullptr, &all));
     EXPECT_NE(std::string::npos, all.find("Command List:\\nClear Mem Counters\\n"));
-    EXPECT_EQ(0, Run("Help", "DoHeapCheckAction", &one));
+    EXPECT_EQ(0, RunCommand("Help", "DoHeapCheckAction", &one));
     EXPECT_EQ("Performs a MemCheckHeap()\\nParams: connect to constant\\nOutput: Ignore\\n\\n", one);
-    EXPECT_EQ(0, Run("Help", std::string(300, 'x').c_str(), &one));
+    EXPECT_EQ(0, RunCommand("Help", std::string(300, 'x').c_str(), &one));
     EXPECT_EQ("Command Not Found\\n" + all, one);
-    EXPECT_EQ(1, Run("Help", nullptr));
-    EXPECT_EQ(53, Run("no such command", nullptr));
+    EXPECT_EQ(1, RunCommand("Help", nullptr));
+    EXPECT_EQ(53, RunCommand("no such command", nullptr));
 }
 
 }  // namespace
