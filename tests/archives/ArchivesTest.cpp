@@ -11,6 +11,7 @@
 #include "context/BoundFile.h"
 #include "mgcore/DirectoryIterator.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
@@ -79,6 +80,8 @@ protected:
 };
 
 TEST_F(ArchivesTest, AreIteratedAsFolders) {
+    const std::string extensions = "\1\0\0\0RAXQvpk\0\0\0\0\0"s;
+    SetExtensionLists(HandleOf(extensions), nullptr);
     const uint32_t archive = Open(kOpenArchiveToWrite);
     Add(archive, "one.vi", "1", kVi);
     Add(archive, "..", "2");
@@ -104,8 +107,9 @@ TEST_F(ArchivesTest, AreIteratedAsFolders) {
     EXPECT_EQ((std::vector<std::string>{"a.vpk", "text.txt"}), others);
     std::vector<PathRef> paths;
     ListSubdirectoryPaths(&paths, &folder, true);
-    ASSERT_EQ(2, paths.size());
-    EXPECT_EQ(m_path.ToString(), paths[0].ToString());
+    EXPECT_EQ(2, paths.size());
+    EXPECT_EQ(m_path.ToString(), paths.at(0).ToString());
+    DisposeExtensionLists();
 }
 
 TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {

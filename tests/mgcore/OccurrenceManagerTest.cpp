@@ -251,7 +251,7 @@ TEST_F(OccurrenceThreadTest, TimersCallOnceWhicheverThreadStartsThem) {
 
     EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 0));
     EXPECT_TRUE(owner.IsCalled(1));
-    EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 5));
+    EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 100000));
     const uint32_t start = MilliSecs();
     std::thread([&] { EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 60)); }).join();  // a thread that is gone then
     EXPECT_TRUE(owner.IsCalled(2));

@@ -131,6 +131,7 @@ TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
     const int32_t three = 3, four = 4;
     EXPECT_FALSE(call(kGetObjectTag, kUID));
     EXPECT_EQ(0, value->SetContents(&three, GetInt32TDR()));
+    persists = 1;
     EXPECT_TRUE(call(kSetObjectTag, kUID));
     persists = 0;
     EXPECT_TRUE(call(kGetObjectTag, kUID));
