@@ -80,7 +80,7 @@ protected:
 };
 
 TEST_F(ArchivesTest, AreIteratedAsFolders) {
-    const std::string extensions = "\1\0\0\0RAXQvpk\0\0\0\0\0"s;
+    const std::string extensions = "\1\0\0\0QXARvpk\0\0\0\0\0"s;
     SetExtensionLists(HandleOf(extensions), nullptr);
     const uint32_t archive = Open(kOpenArchiveToWrite);
     Add(archive, "one.vi", "1", kVi);
