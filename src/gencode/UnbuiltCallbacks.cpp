@@ -55,6 +55,11 @@ static const Routine kIVIRoutines[] = {
 };
 MODULE(IVICallbacks, 8, 3, kIVIRoutines, GetIVICallbacks)
 
+static const Routine kHelpRoutines[] = {
+    /* 0 */ MISSING(ControlHelpWindow), MISSING(GetHelpWindowStatus), MISSING(ControlOnlineHelp),
+};
+MODULE(HelpCallbacks, 28, 3, kHelpRoutines, GetHelpCallbacks)
+
 static const Routine kSharedVariableRoutines[] = {
     /*  0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 11 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
