@@ -1,6 +1,8 @@
 #include "editor/AppCommands.h"
+#include "context/MenuRoutes.h"
 
 #include "QXManager/Alerts.h"
+#include "context/MenuRoutes.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
@@ -11,6 +13,8 @@
 #include "editor/RecentFiles.h"
 #include "editor/WindowList.h"
 #include "heapobjs/OHExtension.h"
+#include "help/ContextHelp.h"
+#include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
@@ -91,7 +95,7 @@ void ToggleCompletion(ObjectHeap* heap) {
     SetVIFlagWord(vi, vi.GetInstrState() ^ CompletionBit(item), VIWord::kInstrState);
 }
 
-constexpr uint32_t kUndoItem = 665, kRedoItem = 666;
+constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     UndoRedo(HeapGetVI(heap), mode);
@@ -101,6 +105,24 @@ bool CanTakeBack(ObjectHeap* heap) {
     std::string name;
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
     return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
+}
+
+void ToggleContextHelp(ObjectHeap*) {
+    ShowContextHelp(!IsContextHelpShown());
+}
+void ToggleHelpLock(ObjectHeap*) {
+    LockContextHelp(!IsContextHelpLocked());
+}
+bool IsHelpShown(ObjectHeap*) {
+    return IsContextHelpShown();
+}
+void OpenHelpForVI(ObjectHeap* heap) {
+    OnlineHelp help;
+    if (FindOnlineHelp(*HeapGetVI(heap), &help)) ErrDialog(OpenOnlineHelp(help));
+}
+bool HasHelpForVI(ObjectHeap* heap) {
+    OnlineHelp help;
+    return heap && HeapGetVI(heap) && FindOnlineHelp(*HeapGetVI(heap), &help);
 }
 
 bool Always(ObjectHeap*) {
@@ -135,12 +157,15 @@ constexpr struct {
     {kLogItem, HasPanel, ToggleCompletion<kLogItem>},
     {843, HasPanel, LogNow},
     {846, HasPanel, ChangeLogFile},
+    {kContextHelpItem, Always, ToggleContextHelp},
+    {kHelpLockItem, IsHelpShown, ToggleHelpLock},
+    {799, HasHelpForVI, OpenHelpForVI},
     {806, Always, ShowAbout},
     {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
     {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {751, 793, 795, 799, 805, 844, 845, 847};
+constexpr uint32_t kUnbuilt[] = {751, 795, 805, 844, 845, 847};
 
 }  // namespace
 
@@ -148,7 +173,8 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     if (menuID == kWindowsMenu && ActivateWindowOfMenu(position)) return 1;
     if (menuID == kRecentFilesMenu || menuID == kRecentProjectsMenu) {
         const RecentFiles which = menuID == kRecentFilesMenu ? kRecentFiles : kRecentProjects;
-        ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, GetCommandContext(heap, nullptr)));
+        const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), 0, menuID);
+        ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, context));
         return 1;
     }
     const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
@@ -185,12 +211,15 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
     };
     for (const auto& command : kCommands) enable(command.number, command.isEnabled(heap));
     NameUndoItems(heap, bar);
-    for (const uint32_t number : {kPrintItem, kLogItem}) {
+    const auto check = [bar](uint32_t number, bool isOn) {
         BaseMenu* menu = nullptr;
         const int32_t position = MenuFindItemByID(bar, number, true, &menu);
-        const bool isOn = HasVI(heap) && HeapGetVI(heap)->GetInstrState() & CompletionBit(number);
         if (position) MenuGetItem(menu, position)->SetChecked(isOn);
-    }
+    };
+    check(kContextHelpItem, IsContextHelpShown());
+    check(kHelpLockItem, IsContextHelpLocked());
+    for (const uint32_t number : {kPrintItem, kLogItem})
+        check(number, HasVI(heap) && HeapGetVI(heap)->GetInstrState() & CompletionBit(number));
     for (const uint32_t number : kUnbuilt) enable(number, false);
     RebuildWindowsMenu();
 }

@@ -12,6 +12,7 @@
 #include "mgcore/QXGuid.h"
 #include "typedesc/IVITypes.h"
 
+class ObjectTagRegistry;
 class TagDataTable;
 class VirtualInstrument;
 
@@ -87,7 +88,8 @@ public:
     AutoDSHandle<> printRecord;      // null until it has one; see panel/VIPrinting.h
     std::shared_ptr<void> panelLog;  // see panel/PanelLog.h
     VIBindings bindings1, bindings2;
-    std::unique_ptr<TagDataTable> tags;  // null until it has one
+    std::unique_ptr<TagDataTable> tags;             // null until it has one
+    std::unique_ptr<ObjectTagRegistry> objectTags;  // the same
 
     IVITypes* Master() override { return this; }
     uint32_t SavedVersion() const override { return savedVersion; }

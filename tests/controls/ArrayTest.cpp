@@ -194,4 +194,67 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
 }
 
+TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {
+    AddArray(1, 3, 1);
+    std::vector<int32_t> numbers(10);
+    for (int32_t i = 0; i < 10; i++) numbers[size_t(i)] = i;
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers.data(), 10));
+    Open();
+    const auto where = [this] { return std::pair(array->View().first[0], int32_t(array->cell.v)); };
+    using At = std::pair<int32_t, int32_t>;
+    ClickCell(0, 0);
+    Key(XK_Tab);
+    EXPECT_EQ(At(0, 1), where());
+    EXPECT_EQ("1", TextInCell());
+    Type("7");
+    Key(XK_Tab);
+    EXPECT_EQ(At(0, 2), where());
+    numbers[1] = 7;
+    EXPECT_EQ(numbers, Numbers());
+    Key(XK_Tab);  // to the index display, and back to the cells
+    EXPECT_EQ(At(0, 2), where());
+    Type("2");
+    Key(XK_Tab);
+    EXPECT_EQ(At(2, 0), where());
+    EXPECT_EQ("2", TextInCell());
+
+    const struct {
+        KeySym key;
+        At to;
+    } kCases[] = {{XK_End, {7, 2}},       {XK_Home, {0, 0}},    {XK_Page_Down, {3, 0}}, {XK_Page_Down, {6, 0}},
+                  {XK_Page_Down, {9, 0}}, {XK_Page_Up, {6, 0}}, {XK_Page_Up, {3, 0}}};
+    for (const auto& c : kCases) {
+        Key(c.key, ControlMask);
+        EXPECT_EQ(c.to, where()) << c.key;
+    }
+    EXPECT_EQ("3", TextInCell());
+
+    Key(XK_Delete, ControlMask);
+    numbers.erase(numbers.begin() + 3);
+    EXPECT_EQ(numbers, Numbers());
+    EXPECT_EQ("4", TextInCell());
+    Key(XK_KP_Enter, ControlMask);
+    numbers.insert(numbers.begin() + 4, 0);
+    EXPECT_EQ(numbers, Numbers());
+    EXPECT_EQ(At(3, 1), where());
+    Key(XK_Delete, ControlMask | ShiftMask);
+    numbers.erase(numbers.begin() + 3);
+    EXPECT_EQ(numbers, Numbers());
+}
+
+TEST_F(ArrayThreadTest, ElementsBecomeText) {
+    AddArray(2, 2, 2);
+    ASSERT_EQ(0, Value().SetArraySize2D(2, 3));
+    for (int i = 0; i < 6; i++) Value().Element(i).SetInt32(i);
+    Open();
+    std::string text;
+    EXPECT_EQ(0, array->DataAsText(&text));
+    EXPECT_EQ("0\t1\t2\t\n3\t4\t5\t\n", text);
+    array->View().selectionStart = {1, 1};
+    array->View().selectionEnd = {3, 3};
+    array->objFlags |= IndexArray::kShowsSelection;
+    EXPECT_EQ(0, array->DataAsText(&text));
+    EXPECT_EQ("4\t5\t\n\t\t\n", text);
+}
+
 }  // namespace
