@@ -28,7 +28,9 @@ void AdoptKVRFFile(qxKvsFileLock& lock, uint64_t file, uint32_t* refnum, Cleanup
     const std::string path = MakeKVRFObjectPath({}, {});
     uint64_t object = kKvsNone;
     KvsFileGetObjIdFromPathA(path.c_str(), file, &object);
-    if (object == kKvsNone) KvsObjCreateExA(path.c_str(), kKvsFileLevel, file, &object);
+    if (object != kKvsNone) return;
+    KvsObjCreateExA(path.c_str(), kKvsFileLevel, file, &object);
+    KvsFileBufFlush(0, file);  // or clearing the buffer would drop it
 }
 
 void ReleaseKVRFFile(qxKvsFileLock& lock, uint32_t refnum, CleanupProc close) {

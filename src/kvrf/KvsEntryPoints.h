@@ -102,8 +102,9 @@
 
 #define KVS_PRESENT(Y)                                                                                                                       \
     Y(KvsSetOS)                                                                                                                              \
-    Y(KvsFileVersionGetA) Y(KvsGetDllVersion) Y(KvsFileOpenA) Y(KvsFileOpenExFileInfoA) Y(KvsFileLock) Y(                                    \
-        KvsFileDefragmentExA) Y(KvsFileGetDefragmentProgress) Y(KvsFileSetDefragmentProgressSwitch) Y(KvsFileIsFragmented)                   \
+    Y(KvsFileVersionGetA)                                                                                                                    \
+    Y(KvsGetDllVersion) Y(KvsFileOpenA) Y(KvsFileOpenExFileInfoA) Y(KvsFileLock) Y(KvsFileDefragmentExA) Y(                                  \
+        KvsFileGetDefragmentProgress) Y(KvsFileSetDefragmentProgressSwitch) Y(KvsFileIsFragmented)                                           \
         Y(KvsIsDefragmentNeededA) Y(KvsFileFormatConvertA) Y(KvsCreateObjPathA) Y(KvsMemAlloc) Y(KvsDbgDump) Y(                              \
             KvsFileInitMultiOverlaps) Y(KvsFileFlushRawData) Y(KvsFileWaitIOCompleted) Y(KvsFileFlushMetaData)                               \
             Y(KvsGetDiskSectorSize) Y(KvsGetLengthOfType) Y(KvsFileBufIteratorSet) Y(KvsFileBufIteratorGroupPathGet) Y(                      \

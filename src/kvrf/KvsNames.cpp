@@ -7,7 +7,7 @@
 #include "typedesc/TDTable.h"
 
 static std::string& DefaultName() {
-    static auto* const name = new std::string;
+    static auto* const name = new std::string("Untitled");
     return *name;
 }
 void SetDefaultKVRFName(const std::string& name) {

@@ -15,7 +15,8 @@ inline std::string_view TextIn(const LStrHandle* text) {
 
 enum KvsLevel : uint32_t { kKvsFileLevel = 0, kKvsGroupLevel = 1, kKvsChannelLevel = 2 };
 
-void SetDefaultKVRFName(const std::string& name);  // of groups and channels without a name; at start-up
+void SetDefaultKVRFName(
+    const std::string& name);  // of groups and channels without a name; at start-up; "Untitled" before
 std::string DefaultChannelName(uint64_t index);
 // The names for the channels of one write: an array of strings, or one string for the first channel. Null for none.
 std::string ChnNameFromArray(const void* names, const TDImpPtr& type, uint64_t index);

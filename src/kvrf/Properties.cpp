@@ -278,7 +278,16 @@ void SetTextProperty(const char* name, const std::string& text, uint64_t file, u
 
 // Where the horizontal axis is not time, the start is a number.
 void MoveStartTime(uint64_t file, uint64_t object) {
-    const uint64_t index = FindKVRFProperty(kStartTime, file, object);
+    uint64_t index = FindKVRFProperty(kStartTime, file, object);
+    if (index == kKvsNone) {  // it may have been written before
+        KvsText path;
+        uint32_t status = 0;
+        KvsFileBufGetObjPathA(&path, file, object);
+        KvsFileBufFilterClear(file);
+        KvsFileBufFilterAddA(path.Get(), 0, file);
+        KvsFileBufReadEx(1, &status, file);
+        index = FindKVRFProperty(kStartTime, file, object);
+    }
     if (index == kKvsNone || !KVRFPropertyHasType(file, object, index, kKvsTimestamp)) return;
     ATime128 start = {};
     KvsPropGetA(&start, file, object, index);

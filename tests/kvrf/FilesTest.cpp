@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "KvrfFixture.h"
+#include "execsupp/TextResults.h"
 #include "kvrf/KvsNode.h"
 #include "tdcore/QxVariant.h"
 

@@ -13,6 +13,12 @@
 #include "tdcore/TDMeasureData.h"
 #include "typedesc/Table.h"
 
+struct KvrfPart {  // of what a file holds
+    std::vector<std::string> names;
+    int64_t offset = 0, count = -1;
+    uint8_t fileOrder = 0;
+};
+
 class KvrfFixture : public testing::Test {
 protected:
     KvrfFixture() : m_library(dlopen((BuiltFolder() + "../tests/libkvrf.so").c_str(), RTLD_NOW)) {
@@ -57,12 +63,7 @@ protected:
                                        name.Var(), layout);
         return err;
     }
-    struct Part {
-        std::vector<std::string> names;
-        int64_t offset = 0, count = -1;
-        uint8_t fileOrder = 0;
-    };
-    MgErr Read(uint32_t refnum, const TDImpPtr& type, void* value, const Part& part = {}) {
+    MgErr Read(uint32_t refnum, const TDImpPtr& type, void* value, const KvrfPart& part = {}) {
         TextArray array({static_cast<int32_t>(part.names.size())}, part.names);
         LongText group("group");
         return KVSFileRead(refnum, value, &types, Index(type), group.Var(), nullptr, array.Var(), nullptr,

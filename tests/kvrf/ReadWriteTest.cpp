@@ -18,7 +18,7 @@ TEST_F(KvrfReadWriteTest, ThousandNumbersAndTheirUnitComeBackFromTheDisk) {
     for (size_t i = 0; i < numbers.size(); i++) numbers[i] = std::sin(static_cast<double>(i));
     const TDImpPtr volts = MakeNumericTD(kTCFloat64);
     const TDUnitsImpPtr units = volts.GetUnits();
-    units->SetUnit(4, 1);  // amperes
+    units->SetUnit(5, 1);  // amperes
     ASSERT_EQ(0, volts.SetUnits(units));
     PlainArray<double> written({1000}, numbers), read;
     uint32_t file = Open("run");

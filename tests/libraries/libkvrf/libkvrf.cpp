@@ -585,7 +585,12 @@ int32_t KvsFileBufReadEx_NT(uint32_t selector, uint32_t* status, uint64_t file) 
             if (filter.mode ? !inGroup : object.path != filter.path) continue;
             if (object.level == 2 && hasChannel && (selector & 0x10)) continue;
             hasChannel |= object.level == 2;
-            if (Find(f->buffer, object.path) != kNone) continue;
+            if (const uint64_t id = Find(f->buffer, object.path); id != kNone) {  // gets the properties that it lacks
+                for (const Property& property : object.properties)
+                    if (!f->buffer[id - kObjectBase].Find(property.name.c_str()))
+                        f->buffer[id - kObjectBase].properties.push_back(property);
+                continue;
+            }
             Object& loaded = f->buffer.emplace_back(object);
             loaded.isLoaded = true;
             loaded.indices = 0;
