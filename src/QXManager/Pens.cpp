@@ -12,6 +12,8 @@
 #include "QXManager/ColorPixels.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/qxpict.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/RenderControl.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Display.h"
 #include "windows/X11.h"
@@ -290,6 +292,8 @@ void DrawMgrInit() {
 }
 
 void DrawMgrExit() {
+    RMFlushCache();
+    FreeImageContexts();
     for (size_t id = 2; id < gPens.size(); id++) Free(gPens[id].context);
     gPens = {};
     for (ColorGC& entry : gColorGCs) {
