@@ -1,8 +1,6 @@
 #include "execsys/ExecSystemPriv.h"
 
-#include <linux/membarrier.h>
 #include <sched.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -20,7 +18,9 @@
 #include "mgcore/QuietLock.h"
 #include "mgcore/Strings.h"
 #include "mgcore/Time.h"
+#include "mgcore/UseMarks.h"
 #include "windows/Above.h"
+#include "windows/UITasks.h"
 
 namespace {
 
@@ -171,8 +171,7 @@ void EndContexts(RunQ* queue) {
     }
 }
 
-// Up to so many, within its capacity.
-static MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
+MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
     count = std::min(count, queue->capacity);
     for (int32_t i = queue->Contexts(); i < count; i++) {
         auto* context = new (std::nothrow) EContext;
@@ -206,7 +205,7 @@ std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t pr
 bool gResetsFenceThreads = false;
 
 MgErr InitExecSystem() {
-    gResetsFenceThreads = !syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0);
+    gResetsFenceThreads = CanFenceThreads();
     if (gExec) return kErrNone;
     gExec = new (std::nothrow) State;
     if (!gExec) return kErrNoMemory;
@@ -224,13 +223,18 @@ MgErr InitExecSystem() {
     CfgGetDefault(FourCC("I32 "), "ExecThreadGrowCapacity", &gExec->growCapacity);
     gExec->growCapacity = std::clamp(gExec->growCapacity, 1, kMostContexts);
 
+    // Threads whose priority the system does not tell from others would only take turns with those: then one queue
+    // serves several levels, the highest first.
+    uint8_t isDistinct[kThPriorityClasses];
+    ThThreadGetDistinctPriorityClasses(isDistinct);
     int32_t counts[kPredefinedQueues] = {1};
     for (int32_t i = 1; i < kPredefinedQueues; i++) {
         int32_t count = kRows[i].count;
         if (gExec->threadsPerQueue == kPerQueue) ReadToken(i, &count);
         if (count == kTimeCriticalCount || count == kUsualCount) count = usual;
         if (count == kOnePerProcessor) count = gExec->processors;
-        counts[i] = gExec->threadsPerQueue ? std::clamp(count, 0, kMostContexts) : 0;
+        const bool hasThreads = gExec->threadsPerQueue && isDistinct[kRows[i].priority];
+        counts[i] = hasThreads ? std::clamp(count, 0, kMostContexts) : 0;
     }
     MgErr err = ThMutexCreate(&gExec->mutex, "execSystems");
     for (int32_t i = 0; i < kPredefinedQueues && !err; i++) {
@@ -248,10 +252,12 @@ MgErr InitExecSystem() {
     // Without the countdown, elements that run long keep their thread; everything else works.
     if (!CDMgrInit()) CDSetTickHook(CheckExecThreads);
     SetUISliceShort(false);
+    LimitUITasks(true);
     return kErrNone;
 }
 
 void FinishExec() {
+    LimitUITasks(false);  // this thread waits for the others now
     if (!gExec) return;
     DbgMsg(kDPrintf) << "FINISH EXEC: Start";
     if (RunQ* const ui = gExec->systems[0].queue.get()) {
@@ -338,7 +344,7 @@ static bool SetResetFlags(uint32_t flag) {
     forEachContext([flag](EContext& context) { context.resetFlag = flag; });
     ForEachExtraContext(flag ? [](EContext& context) { context.resetFlag = 1; }
                              : [](EContext& context) { context.resetFlag = 0; });
-    if (gResetsFenceThreads) syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0);
+    if (gResetsFenceThreads) FenceThreads();
     bool isBusy = false;
     forEachContext([&isBusy](EContext& context) { isBusy |= context.pauseWord != 0; });
     static bool isExtraBusy;  // under the lock
