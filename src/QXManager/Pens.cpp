@@ -11,9 +11,9 @@
 
 #include "QXManager/ColorPixels.h"
 #include "QXManager/DrawProcs.h"
-#include "QXManager/qxpict.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/RenderControl.h"
+#include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Display.h"
 #include "windows/X11.h"
@@ -389,6 +389,7 @@ void DSetPenTransparent(int32_t id) {
 }
 
 void DGrayOutRect(const Rect* r, uint32_t color) {
+    if (gPort.recording) return IRecord(kOpGrayOutRect, r, color);
     PenState state = {};
     state.fore = color;
     const PenScope saved;
