@@ -6,7 +6,7 @@
 #include "kvrf/KvsNames.h"
 #include "kvrf/KvsTypes.h"
 #include "kvrf/Nodes.h"
-#include "tdcore/TDContainer.h"
+#include "tdcore/TDArray.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -151,9 +151,14 @@ MgErr KVSAdvWrite(uint32_t refnum, const void* array, const DSTM* types, int32_t
         KvsAdvFlushBufedMetaData(0, file);
         const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(arrayType))->type;
         const uint32_t size = RawElement(type).DataSize();
-        const KvsArray data = DescribeArrayData(type, array);
-        InPieces(file, data.Count() * size,
-                 [&](uint64_t done, uint32_t bytes) { KvsAdvWriteRawData(data.data + done, bytes, 0, file); });
+        const UHandle block = *static_cast<const UHandle*>(array);
+        if (!block) return;
+        size_t count = 0;
+        const auto& shape = static_cast<const TDArrayBaseImp&>(*type);
+        if (!shape.CountElts(reinterpret_cast<const int32_t*>(*block), &count)) ThrowKvsError(kErrKvsTooLong);
+        const uint8_t* const data = ArrayElts(type, block);
+        InPieces(file, count * size,
+                 [&](uint64_t done, uint32_t bytes) { KvsAdvWriteRawData(data + done, bytes, 0, file); });
     });
 }
 

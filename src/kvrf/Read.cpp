@@ -60,13 +60,15 @@ public:
     }
 
 private:
+    // None when the first is empty.
     void ListNames(const void* names, const TDImpPtr& type) {
         if (!names) return;
         if (type.IsString()) {
-            if (const LStrHandle name = *static_cast<const LStrHandle*>(names)) m_names.emplace_back(TextOf(name));
+            const std::string_view name = TextOf(*static_cast<const LStrHandle*>(names));
+            if (!name.empty()) m_names.emplace_back(name);
         } else if (type.IsArrayOrSubArray() && GetEltTDRFromContainer(type).IsString()) {
             const KvsArray array = DescribeArrayData(type, names);
-            if (!array.Count() || !*reinterpret_cast<const LStrHandle*>(array.data)) return;
+            if (!array.Count() || TextOf(*reinterpret_cast<const LStrHandle*>(array.data)).empty()) return;
             for (uint64_t i = 0; i < array.Count(); i++)
                 m_names.emplace_back(TextOf(*reinterpret_cast<const LStrHandle*>(array.At(i))));
         }

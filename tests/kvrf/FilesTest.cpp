@@ -10,11 +10,8 @@ namespace {
 
 class KvrfFilesTest : public KvrfFixture {
 protected:
-    std::vector<std::string> TempFolders() const {
-        std::vector<std::string> found;
-        for (const auto& entry : std::filesystem::directory_iterator(std::filesystem::temp_directory_path()))
-            if (entry.path().filename().string().starts_with("qxt")) found.push_back(entry.path());
-        return found;
+    std::filesystem::path WorkFolder() const {
+        return std::filesystem::path(Function<decltype(KvrfWorkFile)>("KvrfWorkFile")()).parent_path();
     }
     std::vector<double> Numbers(uint32_t file, const std::string& channel) {
         PlainArray<double> read;
@@ -92,20 +89,21 @@ TEST_F(KvrfFilesTest, WorkFilesLieWhereNobodyElseCanPutThem) {
     const uint32_t file = Open("data.kvrf");
     for (const char* name : {"a", "b", "c"}) ASSERT_EQ(0, WriteNumber(file, 1, name));
     ASSERT_EQ(0, KVSFileClose(file));
-    const auto before = TempFolders().size();
     const AutoPath path(PathRef(folder / "data.kvrf", PathRefFormatUnix()));
     EXPECT_EQ(0, KVSFileDefragment(path));
+    const std::filesystem::path first = WorkFolder();
+    EXPECT_FALSE(first.empty());
+    EXPECT_FALSE(std::filesystem::exists(first));
     LongText group("group"), none, one("a");
     EXPECT_EQ(0, KVSFileDeleteData(path, &types, group.Var(), one.Var(), Index(GetStringTDR()), 0, nullptr, 0));
     EXPECT_EQ(-2532, KVSFileDeleteData(path, &types, none.Var(), one.Var(), Index(GetStringTDR()), 0, nullptr, 0));
-    EXPECT_EQ(before, TempFolders().size());
+    EXPECT_NE(first, WorkFolder());
+    EXPECT_FALSE(std::filesystem::exists(WorkFolder()));
     Fail("KvsFileDefragmentA", -9);
     EXPECT_EQ(-9, KVSFileDefragment(path));
-    const auto left = TempFolders();
-    ASSERT_EQ(before + 1, left.size()) << "it may hold the only copy";
-    for (const std::string& folder : left)
-        EXPECT_EQ(std::filesystem::perms::owner_all, std::filesystem::status(folder).permissions());
-    std::filesystem::remove_all(left.back());
+    ASSERT_TRUE(std::filesystem::exists(WorkFolder())) << "it may hold the only copy";
+    EXPECT_EQ(std::filesystem::perms::owner_all, std::filesystem::status(WorkFolder()).permissions());
+    std::filesystem::remove_all(WorkFolder());
 
     const uint32_t again = Open("data.kvrf", 0);
     UHandle groups = nullptr, names = nullptr;

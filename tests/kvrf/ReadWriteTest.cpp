@@ -233,6 +233,19 @@ TEST_F(KvrfReadWriteTest, WaveformsKeepTheirTimeAndAttributes) {
     KVSFileClose(file);
 }
 
+TEST_F(KvrfReadWriteTest, TheNamesOfObjectsAreNoAttributes) {
+    const uint32_t file = Open("second", 1, 0, 1);  // in the second version each object has a property for its name
+    Value written(MakeFloat64WaveformTD()), read(written.Type());
+    Fill(written.Data(), 1, 1, {1}, "left");
+    ASSERT_EQ(0, Write(file, written.Type(), written.Data()));
+    ASSERT_EQ(0, Read(file, read.Type(), read.Data(), {{"left"}}));
+    const QxVariant* const attributes = static_cast<const WaveformRec*>(read.Data())->attributes;
+    ASSERT_TRUE(attributes);
+    EXPECT_TRUE(attributes->HasAttribute("gain"));
+    EXPECT_EQ(1u, attributes->GetAttributeCount());
+    KVSFileClose(file);
+}
+
 TEST_F(KvrfReadWriteTest, DynamicDataAreWaveforms) {
     const uint32_t file = Open("dynamic");
     Value written(MakeExpressDynamicTD()), read(written.Type());

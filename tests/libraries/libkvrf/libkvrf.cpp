@@ -39,6 +39,7 @@ struct Watched {
 std::atomic<bool> gWatching;
 std::mutex gWatchMutex;
 std::map<std::string, Watched> gWatched;
+std::string gWorkFile;
 int32_t Enter(const char* function) {
     if (!gWatching) return 0;
     const std::lock_guard hold(gWatchMutex);
@@ -349,6 +350,9 @@ void KvrfFail(const char* function, int32_t status, int32_t times, int32_t first
     watched.times = times;
     watched.first = first;
 }
+const char* KvrfWorkFile() {
+    return gWorkFile.c_str();
+}
 uint64_t KvrfOpenFiles() {
     const std::lock_guard hold(gFilesMutex);
     return static_cast<uint64_t>(
@@ -443,6 +447,7 @@ static int32_t Rewrite(const char* path, const char* work, const File& file) {
     return WriteAll(path, Save(file));
 }
 int32_t KvsFileDefragmentA_NT(const char* path, const char* workFile) {
+    gWorkFile = workFile;
     ENTER;
     std::string bytes;
     File file;
@@ -452,6 +457,7 @@ int32_t KvsFileDefragmentA_NT(const char* path, const char* workFile) {
 int32_t KvsFileDataDeleteA_NT(const char* path, const char* workFile, const char* group, const char* const* channels,
                               uint32_t channelCount, uint8_t, int64_t, uint8_t, uint64_t, uint64_t, uint64_t,
                               uint64_t) {
+    gWorkFile = workFile;
     ENTER;
     std::string bytes;
     File file;
