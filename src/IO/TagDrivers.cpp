@@ -36,10 +36,8 @@ static TagDriver* FindDriver(const std::string& tagClass) {
 
 // Where the library of a class is: as its kind of sessions says, or where the makers of drivers put theirs.
 static std::string TagDriverLibraryPath(const std::string& tagClass) {
-    TDOMIdImpPtr id;
-    if (!OMGetIdForClassName(&id, tagClass, kRefnumUserDefinedTag) && id)
-        if (const OMRCGenTypeProps* const props = FindSesnProps(id))
-            if (const std::string path = props->Info().LibraryPath(); !path.empty()) return path;
+    if (const OMRCGenTypeProps* const props = FindSesnProps(MakeSesnKindId(kRefnumUserDefinedTag, tagClass, "")))
+        if (const std::string path = props->Info().LibraryPath(); !path.empty()) return path;
     static constexpr struct {
         const char *start, *folder, *file;
     } kLibraries[] = {

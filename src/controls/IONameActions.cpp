@@ -27,6 +27,8 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/loaddata.h"
+#include "qxrt/ObjectReferences.h"
+#include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -103,6 +105,26 @@ NameQuery StdTag::Query() {
     query.attributes = variantIndex < 0 ? nullptr : GetTagVariant(variantIndex);
     return query;
 }
+
+// A reference to the control, for those who know the names.
+namespace {
+class ControlRefnum {
+public:
+    explicit ControlRefnum(StdTag* control) {
+        StdRefNum* const refnum = control->OwningRefnum();
+        if (GetObjRefnum(refnum ? static_cast<BasicObject*>(refnum) : control, 0, -1, 0, nullptr, &m_refnum)) m_refnum = 0;
+    }
+    ~ControlRefnum() {
+        if (m_refnum) QXObjRefRelease(m_refnum);
+    }
+    ControlRefnum(const ControlRefnum&) = delete;
+    ControlRefnum& operator=(const ControlRefnum&) = delete;
+    operator uint32_t() const { return m_refnum; }
+
+private:
+    uint32_t m_refnum = 0;
+};
+}  // namespace
 
 // Names.
 
@@ -229,10 +251,24 @@ static std::string ReplaceToken(Label& label, const std::string& name) {
     return text.substr(0, first) + name + text.substr(last);
 }
 
+// Those who know the names may want to know which one the control has.
+void StdTag::TellChange(const std::string& from, const std::string& to) {
+    enum : int32_t { kNameChanged = 1 };
+    QxVariant* answer = nullptr;
+    QxVariant change;
+    const AutoDSHandle<LStrHandle> before(StdStringToLStrHandle(from)), after(StdStringToLStrHandle(to));
+    const LStrHandle texts[] = {before.Get(), after.Get()};
+    change.SetAttribute("oldValue", &texts[0], GetStringTDR());
+    change.SetAttribute("newValue", &texts[1], GetStringTDR());
+    DoNameAction(Query(), ControlRefnum(this), kNameChanged, &change, &answer);
+    QxVariantDestroy(answer);
+}
+
 uint32_t StdTag::TakeName(const std::string& name) {
     Label* const label = TextPart();
     if (!label) return kReplyFailed;
     const std::string whole = selLabFlags & kHoldsList ? ReplaceToken(*label, name) : name;
+    TellChange(std::string(TextOf(label->GetText())), whole);
     if (StoreTyped(reinterpret_cast<const uint8_t*>(whole.data()), int32_t(whole.size()))) return kReplyFailed;
     label->objFlags &= ~uint32_t{kTextHasChanged};
     StdRefNum* const refnum = OwningRefnum();
@@ -245,7 +281,7 @@ uint32_t StdTag::DoCommand(int32_t command) {
     const std::string text(TextPart() ? TextOf(TextPart()->GetText()) : "");
     AutoDSHandle<LStrHandle> shown(StdStringToLStrHandle(text));
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (HandleNameMenuItem(Query(), 0, shown.Get(), command, vi && (vi->GetExecState() & 0xF) >= 2) || !self) return 0;
+    if (HandleNameMenuItem(Query(), ControlRefnum(this), shown.Get(), command, vi && (vi->GetExecState() & 0xF) >= 2) || !self) return 0;
     if (command == kRefresh) {
         selLabFlags |= kSearchesAgain;
         RequestNames(false);
@@ -316,7 +352,7 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
                                            : 0;
     }
     VariantArrayHandle items = nullptr;
-    const MgErr err = GetNameMenuItems(Query(), 0, MenuOptions(record), &items);
+    const MgErr err = GetNameMenuItems(Query(), ControlRefnum(this), MenuOptions(record), &items);
     for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
         uint32_t command = 0;
         QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);
