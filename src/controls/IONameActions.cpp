@@ -112,7 +112,8 @@ class ControlRefnum {
 public:
     explicit ControlRefnum(StdTag* control) {
         StdRefNum* const refnum = control->OwningRefnum();
-        if (GetObjRefnum(refnum ? static_cast<BasicObject*>(refnum) : control, 0, -1, 0, nullptr, &m_refnum)) m_refnum = 0;
+        if (GetObjRefnum(refnum ? static_cast<BasicObject*>(refnum) : control, 0, -1, 0, nullptr, &m_refnum))
+            m_refnum = 0;
     }
     ~ControlRefnum() {
         if (m_refnum) QXObjRefRelease(m_refnum);
@@ -227,9 +228,11 @@ void StdTag::GreyUnknownName() {
     if (!text || selLabFlags & kAllowsOtherNames || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
     const std::string_view shown = TextOf(text->GetText());
     if (shown.empty() || IsKnownName(shown) || ObjIsHidden(this, true)) return;
+    uint32_t color = 0, background = kNoColor;
+    if (text->textRec) TGetFontAndColor(text->textRec, &color, &background);
     Rect inside = text->bounds;
     DInsetRect(&inside, 1, 1);
-    PaintRectOrGreyOut(inside, text->bgColor == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : text->bgColor, true);
+    PaintRectOrGreyOut(inside, background == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : background, true);
 }
 void StdTag::Draw(void* data, int32_t mode) {
     StdString::Draw(data, mode);
@@ -281,7 +284,9 @@ uint32_t StdTag::DoCommand(int32_t command) {
     const std::string text(TextPart() ? TextOf(TextPart()->GetText()) : "");
     AutoDSHandle<LStrHandle> shown(StdStringToLStrHandle(text));
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (HandleNameMenuItem(Query(), ControlRefnum(this), shown.Get(), command, vi && (vi->GetExecState() & 0xF) >= 2) || !self) return 0;
+    if (HandleNameMenuItem(Query(), ControlRefnum(this), shown.Get(), command, vi && (vi->GetExecState() & 0xF) >= 2) ||
+        !self)
+        return 0;
     if (command == kRefresh) {
         selLabFlags |= kSearchesAgain;
         RequestNames(false);

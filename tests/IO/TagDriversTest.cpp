@@ -57,7 +57,8 @@ TEST_F(IVINamesTest, UsersNamesAreThoseOfTheirDrivers) {
     filter.typeClass = number("Ex34");
     EXPECT_EQ("meter|", shown());
     filter.bits = TagListFilter::kWithInstruments;
-    EXPECT_EQ("meter|-|GPIB0::7::INSTR|PXI0::1::INSTR|TCPIP0::echo::INSTR|TCPIP0::mute::INSTR|TCPIP0::slow::INSTR|", shown());
+    EXPECT_EQ("meter|-|GPIB0::7::INSTR|PXI0::1::INSTR|TCPIP0::echo::INSTR|TCPIP0::mute::INSTR|TCPIP0::slow::INSTR|",
+              shown());
 
     RefObject* refnum = nullptr;
     EXPECT_EQ(0, VNewSesnCore(*LongText("meter"), 5, &refnum, m_ivi));
