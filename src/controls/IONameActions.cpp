@@ -316,10 +316,28 @@ uint32_t StdTag::OpenMenu(int32_t menu, Point where) {
     return item.command ? DoCommand(item.command) : item.IsChoice() ? TakeName(item.name) : 0;
 }
 
+// To the next name, or the one before.
+uint32_t StdTag::Step(int32_t by) {
+    Label* const text = TextPart();
+    const ObjWatcher self(this);
+    if (text) RequestNames(true);
+    if (!by || !self || !text || text != TextPart() || selLabFlags & kHoldsList) return 0;
+    std::vector<TextItem> names = GetNameItems();
+    std::erase_if(names, [](const TextItem& item) { return item.command || !item.IsChoice(); });
+    if (names.empty()) return 0;
+    const std::string_view shown = TextOf(text->GetText());
+    const int32_t current = FindTextItemByPrefix(names, shown, 0, kMatchesCase).index;
+    const int32_t next = std::clamp(current < 0 ? 0 : current + by, 0, int32_t(names.size()) - 1);
+    return names[size_t(next)].name == shown ? 0 : TakeName(names[size_t(next)].name);
+}
+
 uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdString::Mouse(tool, at, record);
-    if (tool.kind == kHitTestTool || action != kTrackAction || record.partID != kDropDownPart) return action;
+    if (tool.kind == kHitTestTool) return action;
+    const bool isOnButton = action == kTrackAction && record.partID == kDropDownPart;
+    if (!isOnButton && action != kWheelAction) return action;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    if (action == kWheelAction) return action;
     record.popUp.menuID = kItemsMenu;
     return kPopUpClickAction;
 }
@@ -327,6 +345,11 @@ uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record
 uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const uint16_t key = record.event.input.virtualKey;
+    if (isForItself && PartIsOperable(this)) {
+        if (action == kWheelAction) return Step(-record.scroll.vertical);
+        if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
+    }
     const ObjWatcher self(this);
     const uint32_t reply = StdString::Doit(at, action, record);
     const bool isTyped =
