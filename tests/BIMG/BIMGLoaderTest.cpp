@@ -1,5 +1,7 @@
 #include "BIMG/BIMGLoader.h"
 
+#include <minizip/zip.h>
+
 #include <thread>
 
 #include "BIMG/BIMGBoundFile.h"
@@ -8,6 +10,7 @@
 #include "Fuzz.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXLibp.h"
+#include "archives/QXZip.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
 #include "execsys/CleanupProcs.h"
@@ -150,6 +153,43 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+// Also from one in the file of an application that was built without an image.
+TEST_F(BIMGLoaderThreadTest, VIsLoadFromZips) {
+    SaveVI<TellsItsNumber>(folder, "tool.vi", 9);
+    const std::string bytes = folder.Read("tool.vi");
+    std::filesystem::remove(folder / "tool.vi");
+    void* zip = nullptr;
+    ASSERT_EQ(0, ZipOpen(&zip, P(folder / "p.zip"), kZipCreate));
+    ASSERT_EQ(0, zipOpenNewFileInZip(zip, "sub/tool.vi", nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6));
+    ASSERT_EQ(0, zipWriteInFileInZip(zip, bytes.data(), static_cast<unsigned>(bytes.size())));
+    ASSERT_EQ(0, zipCloseFileInZip(zip));
+    ASSERT_EQ(0, ZipCloseWriter(zip));
+    std::string scrambled = folder.Read("p.zip");
+    ZipScramble(reinterpret_cast<uint8_t*>(scrambled.data()), scrambled.size());
+    uint32_t file = 0;
+    const AutoPath program(P(folder / "program"));
+    ASSERT_EQ(0, RCreateFile(program, 1, FourCC("QRNX"), FourCC("QXAR"), 0600));
+    ASSERT_EQ(0, ROpenFile(program, 0, &file, nullptr, nullptr));
+    ASSERT_EQ(0, RAdd(HandleOf(scrambled), file, kEmbeddedZipType, 0, nullptr));
+    ASSERT_EQ(0, RCloseFile(file));
+    ASSERT_EQ(0, ROpenFile(program, 1, &file, nullptr, nullptr));
+    SetBoundFile(*context, std::make_shared<RsrcFileBoundFile>(file, 0, PathRef(program)));
+    for (const char* const holder : {"p.zip", "program"}) {
+        MgErr err = -1;
+        const LinkIdentity item = Id("tool.vi", (std::string(holder) + "/sub/tool.vi").c_str());
+        VirtualInstrument* const vi = LoadVIByIdentity(item, kLoadQuietly | kLoadSearchesNot, &err);
+        EXPECT_EQ(0, err) << holder;
+        ASSERT_TRUE(vi) << holder;
+        EXPECT_EQ(kInZipFile, vi->Identity().GetKind());
+        gFound = 0;
+        RunUntilIdle(*vi);
+        EXPECT_EQ(9, gFound);
+        EXPECT_TRUE(DisposeInstrument(*vi));
+    }
+    SetBoundFile(*context, nullptr);
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesOfOtherMachinesAreRefused) {
