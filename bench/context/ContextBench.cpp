@@ -10,6 +10,7 @@
 #include "context/Contexts.h"
 #include "context/LogicalFolders.h"
 #include "execsys/ExecServices.h"
+#include "execsys/LoadedVI.h"
 
 namespace {
 
