@@ -7,6 +7,7 @@
 
 #include "QXManager/Alerts.h"
 #include "archives/ArchiveReading.h"
+#include "archives/QXFileContainer.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "editor/OpenInstrument.h"
@@ -78,15 +79,19 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     return kErrNotSupported;
 }
 
-// The archive marks those that begin its programs, and lists them first.
+// The archive, or the zip in the file, marks those that begin its programs, and lists them first.
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
     constexpr uint32_t kIsTopLevel = 16;
     struct Record {
-        uint32_t attributes, type;
+        uint32_t attributes, type, id;
     };
     const AutoDSHandle<> names(DSNewHClr(sizeof(int32_t))), records(DSNewHClr(0));
     if (!names.Get() || !records.Get()) return kErrNoMemory;
-    MgErr err = ArchiveListEntriesByPath(AutoPath(archive), names.Get(), records.Get(), kFlaggedFirst, 0, nullptr);
+    uint32_t file = 0;
+    MgErr err = ROpenFile(AutoPath(archive), 1, &file, nullptr, nullptr);
+    if (err) return err;
+    err = ListContainerFileContents(file, names.Get(), records.Get(), kFlaggedFirst, 0);
+    RCloseFile(file);
     if (err) return err;
     bool hasOpened = false;
     const auto list = reinterpret_cast<CPStrHandle>(names.Get());
@@ -95,8 +100,10 @@ MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
         Record record;
         memcpy(&record, *records.Get() + size_t(i) * sizeof record, sizeof record);
         if (!(record.attributes & kIsTopLevel)) break;
-        const std::string name = PStrToStdString(CPStrIndex(list, i));
-        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(name), context, mode); });
+        const std::string name = PStrToStdString(CPStrIndex(list, i));  // in a zip with its folders
+        const PathRef inner = record.id ? PathRef(PathRef::kRelative).Append(name) : PathRef(name, PathRefFormatUnix());
+        if (!inner.IsOfRootKind(PathRef::kRelative)) continue;
+        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(inner), context, mode); });
         hasOpened |= !failed;
         if (!err) err = failed;
     }

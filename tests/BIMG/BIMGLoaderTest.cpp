@@ -1,7 +1,5 @@
 #include "BIMG/BIMGLoader.h"
 
-#include <minizip/zip.h>
-
 #include <thread>
 
 #include "BIMG/BIMGBoundFile.h"
@@ -9,8 +7,8 @@
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
 #include "archives/OpenArchives.h"
+#include "archives/ProgramZip.h"
 #include "archives/QXLibp.h"
-#include "archives/QXZip.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
 #include "execsys/CleanupProcs.h"
@@ -158,22 +156,12 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
 // Also from one in the file of an application that was built without an image.
 TEST_F(BIMGLoaderThreadTest, VIsLoadFromZips) {
     SaveVI<TellsItsNumber>(folder, "tool.vi", 9);
-    const std::string bytes = folder.Read("tool.vi");
+    const std::string zip = MakeZip(folder, "sub/tool.vi", folder.Read("tool.vi"));
     std::filesystem::remove(folder / "tool.vi");
-    void* zip = nullptr;
-    ASSERT_EQ(0, ZipOpen(&zip, P(folder / "p.zip"), kZipCreate));
-    ASSERT_EQ(0, zipOpenNewFileInZip(zip, "sub/tool.vi", nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6));
-    ASSERT_EQ(0, zipWriteInFileInZip(zip, bytes.data(), static_cast<unsigned>(bytes.size())));
-    ASSERT_EQ(0, zipCloseFileInZip(zip));
-    ASSERT_EQ(0, ZipCloseWriter(zip));
-    std::string scrambled = folder.Read("p.zip");
-    ZipScramble(reinterpret_cast<uint8_t*>(scrambled.data()), scrambled.size());
+    folder.Write("p.zip", zip);
+    WriteProgramWithZip(folder / "program", zip);
     uint32_t file = 0;
     const AutoPath program(P(folder / "program"));
-    ASSERT_EQ(0, RCreateFile(program, 1, FourCC("QRNX"), FourCC("QXAR"), 0600));
-    ASSERT_EQ(0, ROpenFile(program, 0, &file, nullptr, nullptr));
-    ASSERT_EQ(0, RAdd(HandleOf(scrambled), file, kEmbeddedZipType, 0, nullptr));
-    ASSERT_EQ(0, RCloseFile(file));
     ASSERT_EQ(0, ROpenFile(program, 1, &file, nullptr, nullptr));
     SetBoundFile(*context, std::make_shared<RsrcFileBoundFile>(file, 0, PathRef(program)));
     for (const char* const holder : {"p.zip", "program"}) {
