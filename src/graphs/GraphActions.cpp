@@ -226,9 +226,9 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (lives && unit && reply & kReplyTextEdited) return (reply & ~uint32_t{kReplyTextEdited}) | unit->TakeOver();
     if (!lives || action != kTrackAction || !graphData) return reply;
     switch (record.partID) {
-        case kPanButton:
-        case kZoomButton:
-        case kOperateButton:
+        case kPanToolPart:
+        case kZoomToolPart:
+        case kOperateToolPart:
             return (reply & ~uint32_t{kReplyTrackOn}) | PressPaletteButton(this, record.partID, record);
         case kHorizontalBarPart:
             return (reply & ~uint32_t{kReplyTrackOn}) | TrackGraphBar(this, record.partID, record);

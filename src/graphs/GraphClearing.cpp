@@ -125,7 +125,7 @@ uint32_t ToggleGraphLegendPart(StdGraph* graph, int32_t item) {
 
 uint32_t ShowGraphPalette(StdGraph* graph, bool show) {
     if (!FindPart(graph, kPalettePart) || show == !PartIsHidden(graph, kPalettePart)) return 0;
-    for (const int32_t part : {kPalettePart, kCursorToolPart, kZoomToolPart, kPanToolPart})
+    for (const int32_t part : {kPalettePart, kPanToolPart, kZoomToolPart, kOperateToolPart})
         ShowHidePart(graph, part, show);
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }

@@ -40,9 +40,9 @@ const BasicObject* FrontmostPlotArea(const StdGraph* graph) {
 bool IsButtonPressed(const StdGraph* graph, const Part* button) {
     const int32_t tool = graph->graphCursor;
     switch (button->partID) {
-        case kOperateButton:
+        case kOperateToolPart:
             return tool == kOperateTool;
-        case kPanButton:
+        case kPanToolPart:
             return tool == kPanTool;
         default:
             return tool > kPanTool || GetTrackedObj() == button;
@@ -59,9 +59,9 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
         }
         case kHorizontalBarPart:
             return DrawGraphBar(graph, part);
-        case kPanButton:
-        case kZoomButton:
-        case kOperateButton: {
+        case kPanToolPart:
+        case kZoomToolPart:
+        case kOperateToolPart: {
             int16_t face = IsButtonPressed(graph, part);
             part->Draw(ObjIsKindOf(part, kMultiCosmeticClass) ? &face : nullptr, kDrawAll);
             return;

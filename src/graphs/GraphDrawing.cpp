@@ -159,8 +159,12 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     const bool isChart = graph->IsChart();
     const bool isOpen = HeapGetWindow(graph->heap) != nullptr;
     if (!redraw && isOpen && look.drawing) return InvalidateGraph(graph, look.inner);
-    if (DDrawsPixels() && isOpen && !look.drawing && (WantsPixmap(graph) || (isChart && ScrollsThroughPixmap(graph)))) {
-        if (!graph->cachedImage) CreateGraphPixmap(graph, &look.all);
+    Rect pixmap = look.all;
+    const bool wantsPixmap =
+        isChart ? (WantsPixmap(graph) || ScrollsThroughPixmap(graph)) && PlaceChartPixmap(graph, &pixmap)
+                : WantsPixmap(graph);
+    if (DDrawsPixels() && isOpen && !look.drawing && wantsPixmap) {
+        if (!graph->cachedImage) CreateGraphPixmap(graph, &pixmap);
     } else {
         ReleaseGraphPixmap(graph);
     }

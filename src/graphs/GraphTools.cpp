@@ -231,8 +231,8 @@ uint32_t TrackSplitBar(StdGraph* graph, int32_t number, const ActionRecord& reco
 uint32_t PressPaletteButton(StdGraph* graph, int32_t id, ActionRecord& record) {
     Part* const button = FindPart(graph, id);
     if (!button || PhaseOf(record) != TrackPhase::Begin) return 0;
-    if (id != kZoomButton) {
-        SetGraphTool(graph, id == kPanButton ? kPanTool : kOperateTool);
+    if (id != kZoomToolPart) {
+        SetGraphTool(graph, id == kPanToolPart ? kPanTool : kOperateTool);
         return 0;
     }
     const ObjWatcher lives(graph);

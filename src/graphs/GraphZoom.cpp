@@ -80,7 +80,7 @@ bool SetGraphTool(StdGraph* graph, int32_t tool) {
         return false;
     }
     graph->graphCursor = int16_t(tool);
-    for (const int32_t button : {kOperateButton, kZoomButton, kPanButton}) {
+    for (const int32_t button : {kOperateToolPart, kZoomToolPart, kPanToolPart}) {
         if (Part* const part = FindPart(graph, button)) oUpdate(part, 0);
     }
     return true;

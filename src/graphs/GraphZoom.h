@@ -14,8 +14,6 @@ enum GraphTool : int32_t {
     kZoomInTool = 6,
     kZoomOutTool = 7,
 };
-// The buttons of its palette: 74 to 76.
-constexpr int32_t kPanButton = 74, kZoomButton = 75, kOperateButton = 76;
 bool SetGraphTool(StdGraph* graph, int32_t tool);  // false for kFitTool, and for what is none
 uint32_t FitGraphScales(StdGraph* graph);          // all x and y scales, once; reply bits
 

@@ -277,7 +277,7 @@ void MarkRedraw::Add(const CursorData& mark) {
 void MarkRedraw::Draw() {
     const std::vector<Rect> places = std::exchange(m_places, {});
     if (places.empty() || !HeapGetWindow(m_graph->heap) || ObjIsHidden(m_graph, true)) return;
-    if (m_graph->cachedImage && !ObjOrOwnerIsGreyed(m_graph, true)) {
+    if (m_graph->cachedImage && !m_graph->IsChart() && !ObjOrOwnerIsGreyed(m_graph, true)) {
         const ObjCoordSystemScope port(m_graph);
         for (const Rect& r : places) IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0);
         DrawGraphMarks(m_graph, nullptr);

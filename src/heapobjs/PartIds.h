@@ -57,9 +57,9 @@ enum PartId : int32_t {
     kXUnitLabelPart = 71,
     kYUnitLabelPart = 72,
     kZUnitLabelPart = 73,
-    kCursorToolPart = 74,  // buttons of a graph's palette
+    kPanToolPart = 74,  // buttons of a graph's palette
     kZoomToolPart = 75,
-    kPanToolPart = 76,
+    kOperateToolPart = 76,
     kDropDownPart = 79,
     kSecondaryTextPart = 81,
     kCaptionPart = 82,
