@@ -2,6 +2,7 @@
 #include "graphs/GraphDrawing.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
@@ -29,6 +30,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
 #include "panel/PanelDrawing.h"
+#include "windows/ClipScope.h"
 
 namespace {
 
@@ -155,6 +157,9 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
         DbgMsg(kDWarn) << "graph private data not allocated for draw";
         return 0;
     }
+    const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
+    std::optional<ClipScope> inView;
+    if (viewport) inView.emplace(viewport->bounds);
     const PlotAreaLook look = LookAtPlotAreas(graph);
     const bool isChart = graph->IsChart();
     const bool isOpen = HeapGetWindow(graph->heap) != nullptr;

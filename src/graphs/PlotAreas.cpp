@@ -7,12 +7,15 @@
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "editor/osupport.h"
+#include "graphs/DigitalTraces.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
+#include "graphs/PlotBuses.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
+#include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/SpecialGrids.h"
@@ -93,6 +96,17 @@ void DrawSpecialGridOf(const StdGraph* graph, const Part& area) {
                         flags & GraphPrivateData::kSpecialGridLabels);
 }
 
+void DrawBusesOf(StdGraph* graph, const Part& area, GraphTypeObject& plots) {
+    if (!GraphListsBuses(graph) || (graph->graphType != kDigitalGraph && !IsDigitalPlotArea(graph, area.partOrder)))
+        return;
+    const ClipScope clipped(InsetRect(area.bounds, 1));
+    const GraphList<BusRecord> buses = graph->graphData->buses;
+    for (int32_t i = 0; i < ItemCount(buses); i++) {
+        const BusRecord& bus = (*buses)->items[i];
+        if (bus.isBus && PlotAreaOfBus(graph, bus) == area.partOrder) RenderDigitalBus(graph, i, plots);
+    }
+}
+
 // Of one plot area: behind everything else, its own plots from the last to the first.
 void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types) {
     const ClipScope clipped(InsetRect(area.bounds, 1));
@@ -119,6 +133,7 @@ void DrawAllPlots(StdGraph* graph, GraphTypeObject* types) {
     }
     ForEachPlotArea(graph, [&](Part* area) {
         DrawSpecialGridOf(graph, *area);
+        if (types) DrawBusesOf(graph, *area, *types);
         DrawPlotsOf(graph, *area, types);
     });
 }

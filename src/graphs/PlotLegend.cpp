@@ -209,7 +209,10 @@ constexpr int32_t kSampleWidth = 40;
 class PlotChoices {
 public:
     PlotChoices(StdGraph* graph, int32_t plot) : m_graph(graph), m_plot(plot) {}
-    PlotData* Plot() const { return ItemAt(m_graph->graphData->plots, m_plot); }
+    PlotData* Plot() const {
+        BusRecord* const bus = m_plot < kNoPlot ? ItemAt(m_graph->graphData->buses, -2 - int64_t{m_plot}) : nullptr;
+        return bus ? &bus->pData : ItemAt(m_graph->graphData->plots, m_plot);
+    }
     template <class Function>
     void Change(const Function& change) const {
         if (!Plot()) return;
@@ -416,11 +419,12 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where) {
                  if (row && choices.Plot()) row->visBool = !(choices.Plot()->flags & PlotData::kHidden);
              },
              {true, !(choices.Plot()->flags & PlotData::kHidden)});
-    choices.Plot()->mBits& PlotData::kShowsValues ? choices.AddDigitalLook(menu) : choices.AddLook(menu);
+    const bool isBus = plot < kNoPlot;
+    isBus || choices.Plot()->mBits& PlotData::kShowsValues ? choices.AddDigitalLook(menu) : choices.AddLook(menu);
     menu.AddSeparator();
     choices.AddScales(menu);
     menu.AddSeparator();
-    ChoiceMenu& exports = menu.AddMenu(kExportItem, kExportMenuOfPlot);
+    ChoiceMenu& exports = menu.AddMenu(kExportItem, kExportMenuOfPlot, {!isBus});
     exports.Add(kToClipboardItem, [=] {
         std::string text;
         if (!PlotDataAsText(graph, plot, &text)) CopyTextToClipboard(text.empty() ? "\n" : text);

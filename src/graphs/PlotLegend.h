@@ -26,7 +26,7 @@ private:
     StdGraph* const m_graph;
     std::vector<Row> m_before;
 };
-uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where);
+uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where);  // from -2 down: of a bus
 
 // Tells programs what the user has changed about a plot.
 class PlotChange {
