@@ -25,6 +25,7 @@
 #include "tables/BaseTable.h"
 #include "tables/Grid.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 TrackPhase PhaseOf(const ActionRecord& record) {
     switch (record.event.what) {
@@ -227,7 +228,17 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             return action == kLegendMenuAction ? ShowPlotMenu(this, int32_t(next->index), record.where) : 0;
         if (kind == kCursorRowStep)
             return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record) : 0;
+        if (IsMarkStep(kind) && action == kTrackAction && PhaseOf(record) == TrackPhase::Begin) TakeFocusAfterClick();
         if (IsMarkStep(kind)) return DoitMark(this, GraphStep(kind), int32_t(next->index), action, record);
+    }
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    if (action == kEventAction && isKey && at && at->part == kObjectItself && HasSelectedCursor(this)) {
+        const uint16_t key = record.event.input.virtualKey;
+        const Point by = {int16_t((key == vkDown) - (key == vkUp)), int16_t((key == vkRight) - (key == vkLeft))};
+        if (by.h || by.v) {
+            NudgeSelectedCursors(this, by);
+            return kReplyTrackOn;
+        }
     }
     const ObjWatcher lives(this);
     std::optional<ScaleRangeEvents> ranges;  // an end may be typed
@@ -238,7 +249,7 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     std::optional<UnitLabelEdit> unit;
     std::optional<TreeLegendEdit> tree;
     if (part && action == kEventAction && part->IsKindOf(kScaleClass)) ranges.emplace(this);
-    if (part && part->partID == kCursorLegendPart) cursors.emplace(this);
+    if (part && part->partID == kCursorLegendPart) cursors.emplace(this, record);
     if (part && part->partID == kPlotLegendPart) plots.emplace(this);
     if (part && part->partID == kScaleLegendPart) scales.emplace(this);
     if (part && part->partID == kTreeLegendPart) tree.emplace(this, part);

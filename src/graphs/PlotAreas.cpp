@@ -252,6 +252,8 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
         DrawGraphGrids(graph, &changed, kEveryPlotArea);
     if (drawing & kHasPlots) DrawAllPlots(graph, plots);
     const PlotImages* const images = ItemAt(graph->graphData->images, 0);
+    const bool isLayered = FixedMarksLieBehind();
+    if (isLayered) DrawGraphMarks(graph, plots, MarkPass::Fixed);
     if (images) DrawPlotAreaPicture(graph, 0, images->plotPicFg);
     if (pixmap) {
         IClose(pixmap, &save);
@@ -259,7 +261,7 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
         GetPlotAreaBounds(graph, &all);
         ShowGraphPixmap(graph, all, 0);
     }
-    DrawGraphMarks(graph, plots);
+    DrawGraphMarks(graph, plots, isLayered ? MarkPass::Movable : MarkPass::All);
     if (DDrawsPixels()) DrawToolFeedback(graph);
     return 0;
 }
