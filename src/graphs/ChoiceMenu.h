@@ -17,6 +17,15 @@ class BasicObject;
 struct ItemState {
     bool enabled = true, checked = false;
 };
+// Programs may forbid what was chosen. While one is asked the menu is gone; when it has agreed, whoever opened the menu
+// makes it again, and hands over what was chosen.
+struct MenuChoice {
+    int32_t menuID = 0, item = 0;  // item 0: none yet
+    uint32_t color = 0;
+    explicit operator bool() const { return item != 0; }
+};
+using MenuAgain = std::function<void(BasicObject* object, const MenuChoice& made)>;
+
 class ChoiceMenu {
 public:
     using Action = std::function<void()>;
@@ -36,11 +45,13 @@ public:
     // The user picks a color there.
     void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action);
 
-    // At a point in the object's coordinates. False: nothing was chosen, or the object has gone.
-    bool PopUp(BasicObject* object, Point where);
+    // At a point in the object's coordinates. False: nothing was chosen, or the object has gone. With again, programs
+    // are asked and told.
+    bool PopUp(BasicObject* object, Point where, const MenuChoice& made = {}, const MenuAgain& again = nullptr);
     bool Choose(int32_t menuID, int32_t item);  // carries it out
 
 private:
+    std::string TagOf(const MenuChoice& choice) const;
     void Append(int32_t position, Action action, ItemState state);
     struct Pictures {
         BaseMenu* menu;

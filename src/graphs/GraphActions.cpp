@@ -227,7 +227,7 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (kind == kPlotStep)
             return action == kLegendMenuAction ? ShowPlotMenu(this, int32_t(next->index), record.where) : 0;
         if (kind == kCursorRowStep)
-            return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record) : 0;
+            return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record.where) : 0;
         if (IsMarkStep(kind) && action == kTrackAction && PhaseOf(record) == TrackPhase::Begin) TakeFocusAfterClick();
         if (IsMarkStep(kind)) return DoitMark(this, GraphStep(kind), int32_t(next->index), action, record);
     }

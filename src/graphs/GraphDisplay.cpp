@@ -15,6 +15,7 @@
 #include "graphs/PlotLegend.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleLegend.h"
 #include "graphs/TreeLegend.h"
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/DebugStream.h"
@@ -86,6 +87,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
             void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 0) : nullptr;
             if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
             if (part->partID == kPlotLegendPart && data) DrawPlotLegendSamples(graph, part);
+            if (part->partID == kScaleLegendPart && data) DrawScaleLegendImages(graph, part);
             if (part->partID == kCursorLegendPart && data && part->IsKindOf(kTreeClass))
                 DrawCursorLegendSamples(graph, part);
         }

@@ -6,6 +6,8 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Images.h"
+#include "QXManager/Printing.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "graphs/Charts.h"
@@ -149,6 +151,38 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     return rescaled ? reply | kReplyRedrawn : reply;
 }
 
+// Pages have many more pixels than windows. While a graph is printed their number is limited, so that its plots stay
+// within what can be drawn.
+class PrintScaleLimit {
+public:
+    explicit PrintScaleLimit(const StdGraph* graph) {
+        const Part* const area = DrawingToPrinter() ? FindPart(graph, kContentPart) : nullptr;
+        int32_t h, v, screenH, screenV;
+        if (!area) return;
+        PSGetPrinterResolution(&h, &v);
+        IGetResolution(&screenV, &screenH, kScreenResolution);
+        const Rect& r = area->bounds;
+        const auto most = [](int32_t now, int32_t screen, int32_t one, int32_t other) {
+            const int32_t farthest = std::max({std::abs(one), std::abs(other), 1});
+            return std::min(now, int32_t(int64_t{kPixelLimit} * std::max(screen, 1) / farthest));
+        };
+        const int32_t allowed =
+            std::max(std::min(most(h, screenH, r.left, r.right), most(v, screenV, r.top, r.bottom)), 1);
+        if (h <= 0 || v <= 0 || allowed >= std::max(h, v)) return;
+        m_h = h;
+        m_v = v;
+        PSSetPrinterResolution(allowed, allowed);
+    }
+    ~PrintScaleLimit() {
+        if (m_h) PSSetPrinterResolution(m_h, m_v);
+    }
+    PrintScaleLimit(const PrintScaleLimit&) = delete;
+    PrintScaleLimit& operator=(const PrintScaleLimit&) = delete;
+
+private:
+    int32_t m_h = 0, m_v = 0;  // 0: it is as it was
+};
+
 }  // namespace
 
 uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options) {
@@ -161,6 +195,7 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     std::optional<ClipScope> inView;
     if (viewport) inView.emplace(viewport->bounds);
     const PlotAreaLook look = LookAtPlotAreas(graph);
+    const PrintScaleLimit limit(graph);
     const bool isChart = graph->IsChart();
     const bool isOpen = HeapGetWindow(graph->heap) != nullptr;
     if (!redraw && isOpen && look.drawing) return InvalidateGraph(graph, look.inner);

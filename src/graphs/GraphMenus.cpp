@@ -20,6 +20,7 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleMenus.h"
 #include "graphs/TreeLegend.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
@@ -148,6 +149,9 @@ public:
         Add(exports, kImageItem, true, false);
     }
     uint32_t Do(int32_t item) const {
+        uint32_t reply;
+        Scale* const scale = ScaleThere();
+        if (scale && DoScaleMenuItem(scale, item, m_record, &reply)) return reply;
         if (item >= kFirstPlaneItem && item <= kLastPlaneItem) {
             m_graph->graphType = TypeOfPlane(item);
             m_graph->graphData->flags |=
@@ -284,6 +288,7 @@ private:
         const bool isDigital = kind == 1 && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital;
         if (isDigital && !(m_graph->objFlags & (kGraphShowsBuses | kGraphTreeLegend)))
             AddShortcutItem(m_record, kLinesApartItem, true, entry->flags & ScaleAttrEntry::kLinesApart);
+        if (!isDigital) AddScaleMenuItems(scale, m_record);
         AddShortcutSeparator(m_record);
     }
     uint32_t DoWithScale(int32_t item) const {

@@ -309,7 +309,7 @@ uint32_t ShowAnnotationMenu(StdGraph* graph, int32_t annotation, ActionRecord& r
     return 0;
 }
 
-uint32_t ShowCursorMenu(StdGraph* graph, int32_t row, ActionRecord& record) {
+uint32_t ShowCursorMenu(StdGraph* graph, int32_t row, Point where, const MenuChoice& made) {
     const ObjWatcher lives(graph);
     FinishKeyFocusEdit(graph->heap);
     if (!lives) return 0;
@@ -335,6 +335,8 @@ uint32_t ShowCursorMenu(StdGraph* graph, int32_t row, ActionRecord& record) {
     }
     AddNewCursorItems(menu, graph);
     menu.Add(kDeleteItem, [=] { DeleteGraphCursor(graph, cursor); }, {choices.Mark() != nullptr});
-    menu.PopUp(graph, record.where);
+    menu.PopUp(graph, where, made, [=](BasicObject* object, const MenuChoice& choice) {
+        ShowCursorMenu(static_cast<StdGraph*>(object), row, where, choice);
+    });
     return 0;
 }

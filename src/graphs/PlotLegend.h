@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "graphs/ChoiceMenu.h"
 #include "graphs/GraphData.h"
 #include "heapobjs/Actions.h"
 
@@ -26,7 +27,7 @@ private:
     StdGraph* const m_graph;
     std::vector<Row> m_before;
 };
-uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where);  // from -2 down: of a bus
+uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoice& made = {});  // from -2 down: a bus
 
 // Tells programs what the user has changed about a plot.
 class PlotChange {
