@@ -154,7 +154,7 @@ private:
         std::vector<int32_t> sizes;
         for (const JSONNode* at = &node; at->kind == JSONNode::kArray; at = m_tree.First(*at)) {
             sizes.push_back(static_cast<int32_t>(at->length));
-            if (!at->length) break;
+            if (!at->length || at->isNumbers) break;
         }
         if (sizes.size() != nDims) throw JSONException(kJSONWrongRank);
         CheckShape(node, sizes.data(), nDims);
@@ -173,10 +173,19 @@ private:
     void CheckShape(const JSONNode& node, const int32_t* sizes, uint32_t nDims) const {
         if (node.kind != JSONNode::kArray || node.length != static_cast<uint32_t>(*sizes)) throw JSONException(kJSONNotRectangular);
         if (nDims == 1) return;
+        if (node.isNumbers) throw JSONException(kJSONNotRectangular);
         const JSONNode* at = m_tree.First(node);
         for (uint32_t i = 0; i < node.length; i++, at = m_tree.Next(*at)) CheckShape(*at, sizes + 1, nDims - 1);
     }
     void Elements(const JSONNode& node, uint32_t nDims, const TDImpPtr& element, uint32_t step, uint8_t** to) {
+        if (node.isNumbers) {
+            m_tree.ForEachNumber(node, [&](const JSONNode& number) {
+                Read(number, element, *to);
+                if (*to) *to += step;
+                return true;
+            });
+            return;
+        }
         const JSONNode* at = m_tree.First(node);
         for (uint32_t i = 0; i < node.length; i++, at = m_tree.Next(*at)) {
             if (nDims > 1) {
@@ -244,13 +253,28 @@ private:
     const Plan* m_lastPlan = nullptr;
 };
 
-const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step) {
+bool HasStrings(const TDImpPtr& type) {
+    if (type.TypeCode() == kTCArray) return HasStrings(GetEltTDRFromContainer(type));
+    if (type.TypeCode() != kTCCluster) return !type.IsNumeric() && type.TypeCode() != kTCBoolean;
+    for (uint32_t i = 0; i < type.NumElts(); i++)
+        if (HasStrings(GetEltTDR(type, i))) return true;
+    return false;
+}
+
+const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step, JSONNode* number) {
     const string_view text = step && (*step)->cnt > 0 ? string_view(reinterpret_cast<char*>((*step)->str), static_cast<size_t>((*step)->cnt)) : string_view();
     std::string buffer;
     if (node->kind == JSONNode::kObject) return tree.Member(*node, AnsiStrToUtf8Str(text, &buffer));
     uint64_t index;
     if (node->kind != JSONNode::kArray || text.empty() || text.size() > 10) return nullptr;
     if (std::from_chars(text.data(), text.data() + text.size(), index).ec != std::errc() || index >= node->length) return nullptr;
+    if (node->isNumbers) {
+        tree.ForEachNumber(*node, [&](const JSONNode& element) {
+            *number = element;
+            return index-- > 0;
+        });
+        return number;
+    }
     for (node = tree.First(*node); index--;) node = tree.Next(*node);
     return node;
 }
@@ -269,15 +293,18 @@ MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStr
         options.strict = strict && *strict;
         options.extendedValues = !extendedValues || *extendedValues;
         if (!text || !*text || !**text || (**text)->cnt < 1) return kJSONDamaged;
-        // A copy: the text may lie in the value that is read.
-        const std::string copy(reinterpret_cast<char*>((**text)->str), static_cast<size_t>((**text)->cnt));
+        const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(index))->type;
+        string_view source(reinterpret_cast<const char*>((**text)->str), static_cast<size_t>((**text)->cnt));
+        std::string copy;
+        if (HasStrings(type)) source = copy = source;  // the text may lie in the value that is read
         JSONTree tree;
-        if (copy.find('\0') != std::string::npos || !tree.Parse(copy)) return kJSONDamaged;
+        if (source.find('\0') != string_view::npos || !tree.Parse(source)) return kJSONDamaged;
         const JSONNode* node = tree.Root();
+        JSONNode number;
         const auto* const steps = path && *path ? reinterpret_cast<const LStrArray*>(**path) : nullptr;
         for (int32_t i = 0; steps && i < steps->cnt; i++)
-            if (!(node = Walk(tree, node, steps->elt[i]))) return kJSONNoValueAtPath;
-        JSONReadValue(options, tree, *node, DSTMGetTD(*types, static_cast<uint32_t>(index))->type, data);
+            if (!(node = Walk(tree, node, steps->elt[i], &number))) return kJSONNoValueAtPath;
+        JSONReadValue(options, tree, *node, type, data);
         return kErrNone;
     } catch (const JSONException& caught) {
         return caught.Code();

@@ -33,6 +33,9 @@ public:
                     if (Take(node.kind == JSONNode::kArray ? ']' : '}')) {
                         open.pop_back();
                         node.next = Index() + 1;
+                    } else if (node.kind == JSONNode::kArray && Numbers(&node.length)) {
+                        open.pop_back();
+                        node.isNumbers = true;
                     } else {
                         node.length = 1;
                         if (node.kind == JSONNode::kObject && !Key()) return false;
@@ -99,25 +102,43 @@ private:
         }
     }
 
+    // The rest of an array, if there are only numbers in it.
+    bool Numbers(uint32_t* count) {
+        const char* const from = m_at;
+        uint32_t found = 0;
+        do {
+            Blanks();
+            if (!SkipNumber()) break;
+            found++;
+            Blanks();
+            if (!Take(']')) continue;
+            *count = found;
+            return true;
+        } while (Take(','));
+        m_at = from;
+        return false;
+    }
+
     bool Number() {
         const char* const from = m_at;
+        if (!SkipNumber()) return false;
+        Add(JSONNode::kNumber, from, static_cast<size_t>(m_at - from));
+        return true;
+    }
+    bool SkipNumber() {
         const auto digits = [this] {
             const char* const first = m_at;
             while (m_at < m_end && IsDigit(*m_at)) m_at++;
             return m_at > first;
         };
         const bool negative = Take('-');
-        if (Take("Infinity") || (!negative && Take("NaN"))) {
-            Add(JSONNode::kNumber, from, static_cast<size_t>(m_at - from));
-            return true;
-        }
+        if (Take("Infinity") || (!negative && Take("NaN"))) return true;
         if (!Take('0') && !digits()) return false;
         if (Take('.') && !digits()) return false;
         if (Take('e') || Take('E')) {
             if (!Take('-')) Take('+');
             if (!digits()) return false;
         }
-        Add(JSONNode::kNumber, from, static_cast<size_t>(m_at - from));
         return true;
     }
 

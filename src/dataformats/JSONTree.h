@@ -1,5 +1,5 @@
-// JSON text, checked as a whole and taken apart into a list of its values. A value's members follow it, each key before its
-// value, so that whole branches can be passed over.
+// JSON text, checked as a whole and taken apart into a list of its values. A value's members follow it, each key before
+// its value, so that whole branches can be passed over. Only arrays of nothing but numbers keep them in the text.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -13,6 +13,7 @@ struct JSONNode {
     uint32_t next;    // the index of what follows it
     Kind kind;
     bool hasEscapes;
+    bool isNumbers = false;  // an array whose elements are all numbers, which ForEachNumber finds
 };
 
 class JSONTree {
@@ -29,10 +30,29 @@ public:
     std::string_view Text(const JSONNode& node) const { return m_text.substr(node.text, node.length); }  // of numbers
     // The value of a string, in UTF-8. Without escapes it is the text itself; else it goes into the buffer.
     std::string_view String(const JSONNode& node, std::string* buffer) const;
+    // Calls visit(const JSONNode& number) for the elements of such an array, until it returns false.
+    template <class Visit>
+    void ForEachNumber(const JSONNode& array, Visit visit) const {
+        uint32_t at = array.text;
+        for (uint32_t i = 0; i < array.length; i++) {
+            const uint32_t from = SkipBlanks(at + 1), end = EndOfNumber(from);
+            if (!visit(JSONNode{from, end - from, 0, JSONNode::kNumber, false})) return;
+            at = SkipBlanks(end);  // the comma
+        }
+    }
     // The value of the first member with this key, or null.
     const JSONNode* Member(const JSONNode& object, std::string_view key) const;
 
 private:
+    uint32_t SkipBlanks(uint32_t at) const {
+        while (m_text[at] <= ' ') at++;
+        return at;
+    }
+    uint32_t EndOfNumber(uint32_t at) const {
+        while (m_text[at] > ' ' && m_text[at] != ',' && m_text[at] != ']') at++;
+        return at;
+    }
+
     std::string_view m_text;
     std::vector<JSONNode> m_nodes;
 };

@@ -1,8 +1,6 @@
 #include "execsys/ExecSystemPriv.h"
 
-#include <linux/membarrier.h>
 #include <sched.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -20,6 +18,7 @@
 #include "mgcore/QuietLock.h"
 #include "mgcore/Strings.h"
 #include "mgcore/Time.h"
+#include "mgcore/UseMarks.h"
 #include "windows/Above.h"
 
 namespace {
@@ -206,7 +205,7 @@ std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t pr
 bool gResetsFenceThreads = false;
 
 MgErr InitExecSystem() {
-    gResetsFenceThreads = !syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0);
+    gResetsFenceThreads = CanFenceThreads();
     if (gExec) return kErrNone;
     gExec = new (std::nothrow) State;
     if (!gExec) return kErrNoMemory;
@@ -338,7 +337,7 @@ static bool SetResetFlags(uint32_t flag) {
     forEachContext([flag](EContext& context) { context.resetFlag = flag; });
     ForEachExtraContext(flag ? [](EContext& context) { context.resetFlag = 1; }
                              : [](EContext& context) { context.resetFlag = 0; });
-    if (gResetsFenceThreads) syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0);
+    if (gResetsFenceThreads) FenceThreads();
     bool isBusy = false;
     forEachContext([&isBusy](EContext& context) { isBusy |= context.pauseWord != 0; });
     static bool isExtraBusy;  // under the lock

@@ -1,5 +1,5 @@
 // A library keeps the elements; here are the refnums and names of FIFOs. Locks are taken in this order: that of creating
-// and deleting, then that of descriptors. Reads and writes take neither: a counted reference keeps what they use.
+// and deleting, then that of descriptors. Reads and writes take neither, nor do they count: they mark what they use.
 #include "sync/RTFIFO.h"
 
 #include <dlfcn.h>
@@ -22,6 +22,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
+#include "mgcore/UseMarks.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Execution.h"
 #include "tdcore/TDOMIdImp.h"
@@ -297,8 +298,10 @@ void RTFIFOGetLibraryReadWrite(ReadCVESPRILProc** read, WriteCVESPRILProc** writ
 }
 
 void DisposeFIFODescriptor(FIFODescriptor* descriptor) {
-    const ThMutexScope lock(gDescriptorMutex);
-    delete descriptor;
+    DisposeWhenUnused(descriptor, [](void* unused) {
+        const ThMutexScope lock(gDescriptorMutex);
+        delete static_cast<FIFODescriptor*>(unused);
+    });
 }
 
 MgErr RTFIFOCreate(DSHeader* dataSpace, uint32_t type, int32_t depth, int32_t elementsPerSlot, int32_t samples,
@@ -395,8 +398,11 @@ namespace {
 template <class Transfer>
 MgErr With(const uint32_t* refnum, uint8_t* noTransfer, bool initially, Transfer transfer) {
     uint8_t flag = initially;
-    const Use use(refnum ? *refnum : 0);
-    const MgErr err = use.IsOpen() ? transfer(*use->fifo, use->instance, &flag) : kErrNoFIFORefnum;
+    const UseMark<FIFODescriptor> use([refnum] {
+        FIFODescriptor* found = nullptr;
+        return refnum && *refnum && gHasJar && !gJar.GetCookieInfo(*refnum, &found) ? found : nullptr;
+    });
+    const MgErr err = use && !use->deleted ? transfer(*use->fifo, use->instance, &flag) : kErrNoFIFORefnum;
     if (noTransfer) *noTransfer = flag != 0;
     return err;
 }
