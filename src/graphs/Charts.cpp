@@ -437,7 +437,7 @@ private:
         PaintPlotAreaBackgrounds(m_chart, &r, false, shift);
         if (!m_history.PlotCount()) return kErrNone;
         if (const MgErr err = MapPlots(m_chart, m_history, from, to, shift)) return err;
-        DrawPlotsOfAllAreas(m_chart);
+        DrawPlotsOfAllAreas(m_chart, shift);
         return kErrNone;
     }
 

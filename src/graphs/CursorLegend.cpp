@@ -163,6 +163,10 @@ void RebuildCursorLegend(StdGraph* graph) {
     for (int32_t i = 0; i < ItemCount(graph->graphData->cursors); i++)
         blocks.push_back(RowsOfCursor(graph, plots.get(), i).Make());
     SetLegendRows(legend, blocks);
+    for (int32_t item = 0; item < legend->Items().Count(); item++) {  // a cursor's plots have its font
+        const int32_t cursor = legend->Items().ParentOf(item);
+        if (cursor >= 0) legend->Cells().looks.ShareFont({cursor, kNameColumn}, {item, kNameColumn});
+    }
     ShowSelectedCursors(graph);
     oUpdate(legend, 0);
 }

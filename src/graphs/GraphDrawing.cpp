@@ -109,6 +109,15 @@ void SetBlinkingPlot(const StdGraph* graph, int32_t blink) {
     gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(data.plots, data.activePlot) : nullptr;
 }
 
+// Their groups, and which of them have rows.
+MgErr SyncDigitalPlots(StdGraph* graph, GraphTypeObject& plots) {
+    const bool hasRows = graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph;
+    if (!hasRows || !plots.HasData()) return kErrNone;
+    if (const MgErr err = SyncPlotGroups(graph, plots)) return err;
+    UpdateDigitalPlotFlags(graph, plots);
+    return kErrNone;
+}
+
 uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blink, uint32_t options,
                    PlotAreaLook look) {
     TDImpPtr plotted = ObjGetTDR(graph);
@@ -124,10 +133,7 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
     MarkReferencedPlots(graph->graphData);
     const bool hasData = plots->HasData();
-    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph)) {
-        if (SyncPlotGroups(graph, *plots)) return kReplyFailed;
-        UpdateDigitalPlotFlags(graph, *plots);
-    }
+    if (SyncDigitalPlots(graph, *plots)) return kReplyFailed;
 
     if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
         ApplyWaveformAttributes(graph, *plots))
@@ -230,6 +236,7 @@ void FitGraphToData(StdGraph* graph, const void* value) {
     const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
     const AutoPlotTypes plots = New_GraphTypeObject(graph, data, 0, kind, 0);
     if (!plots || (plots->PlotCount() && SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))) return;
+    if (SyncDigitalPlots(graph, *plots)) return;
     bool changed = false;
     FitScales(graph, *plots, axes, &changed);
 }

@@ -13,6 +13,7 @@
 #include "graphs/GraphProperties.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -293,8 +294,7 @@ uint32_t DigitalGraphProperty(StdGraph* graph, PropCall& call) {
 uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 10, kMost = 16000;
     const Part* const viewport = FindPart(graph, kViewportPart);
-    Part* const frame = FindPart(graph, kFramePart);
-    if (!viewport || !frame) return call.Fail(kPropNoPart);
+    if (!viewport) return call.Fail(kPropNoPart);
     const int32_t oldWidth = RectWidth(&viewport->bounds), oldHeight = RectHeight(&viewport->bounds);
     int32_t width = oldWidth, height = oldHeight;
     if (call.IsRead()) return GivePair(call, which, width, height);
@@ -302,12 +302,7 @@ uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     if (which != kSecondOfPair) width = std::clamp(width, kLeast, kMost);
     if (which != kFirstOfPair) height = std::clamp(height, kLeast, kMost);
     if (width == oldWidth && height == oldHeight) return 0;
-    Rect place = frame->bounds;
-    place.right = int16_t(std::min(place.right + width - oldWidth, int32_t{INT16_MAX}));
-    place.bottom = int16_t(std::min(place.bottom + height - oldHeight, int32_t{INT16_MAX}));
-    oUpdate(graph, 0);
-    if (frame->Size(&place, 0) || graph->Size(nullptr, kFramePart)) return call.Fail(kErrNoMemory);
-    oUpdate(graph, 0);
+    GrowViewport(graph, width - oldWidth, height - oldHeight);
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 

@@ -6,8 +6,10 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphBuses.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
+#include "heapobjs/ResizeParts.h"
 #include "qxrt/ScrollBars.h"
 #include "tables/Tree.h"
 
@@ -79,6 +81,59 @@ void ScrollViewportTowards(StdGraph* graph, Point where) {
     const int32_t value = StateOfViewport(graph).value;
     if (where.v < viewport->bounds.top + kReach) ScrollViewport(graph, value - kStep);
     if (where.v > viewport->bounds.bottom - kReach) ScrollViewport(graph, value + kStep);
+}
+
+void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
+    const Part* const viewport = FindPart(graph, kViewportPart);
+    if (!viewport || (!wider && !higher)) return;
+    const int32_t bottom = viewport->bounds.bottom;
+    oUpdate(graph, 0);
+    graph->ForEachPart([&](BasicObject* object) {
+        if (!object->IsKindOf(kPartClass)) return;
+        auto* const part = static_cast<Part*>(object);
+        const auto grow = [&](int32_t byWidth, int32_t byHeight) {
+            Rect r = part->bounds;
+            r.right = PinnedAdd16(r.right, byWidth);
+            r.bottom = PinnedAdd16(r.bottom, byHeight);
+            part->Size(&r, 0);
+        };
+        switch (part->partID) {
+            case kFramePart:
+            case kViewportPart:
+                return grow(wider, higher);
+            case kContentPart:
+                return grow(wider, 0);
+            case kHorizontalBarPart:
+                part->OffsetBy({int16_t(higher), 0});
+                return grow(wider, 0);
+            case kLegendVerticalBarPart:
+                part->OffsetBy({0, int16_t(wider)});
+                return grow(0, higher);
+            case kInnerFramePart:
+                part->OffsetBy({int16_t(higher), int16_t(wider)});
+                return;
+            case kXScalePart:
+                if (part->bounds.top >= bottom) part->OffsetBy({int16_t(higher), 0});
+                return;
+            default:
+                return;
+        }
+    });
+    SettlePlotAreas(graph);
+    GraphBoundsFromParts(graph);
+    oUpdate(graph, 0);
+}
+
+// The others below it move. What has no room any more has the graph grow, and what is left over makes it smaller.
+void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height) {
+    const Part* const area = FindPart(graph, kContentPart, plotArea);
+    if (!area) return;
+    const int32_t wider = width - RectWidth(&area->bounds), higher = height - RectHeight(&area->bounds);
+    if (higher) MovePlotAreaEdge(graph, plotArea, higher);
+    const BarState at = StateOfViewport(graph);
+    const int32_t room = at.visible - at.total;
+    GrowViewport(graph, wider, room > 0 ? -room : higher > 0 ? higher : 0);
+    ScrollViewport(graph, StateOfViewport(graph).value);
 }
 
 static BarState StateOf(const StdGraph* graph, int32_t bar) {

@@ -10,6 +10,8 @@ BarState StateOfViewport(const StdGraph* graph);    // up and down, in pixels
 BarState StateOfLegendArea(const StdGraph* graph);  // to the side
 void ScrollViewport(StdGraph* graph, int32_t to);   // as far as there is something
 void ScrollLegendArea(StdGraph* graph, int32_t to);
+void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher);  // and the graph around it
+void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height);
 void ScrollViewportTowards(StdGraph* graph, Point where);  // which lies near its upper or lower edge, or beyond
 
 // The bars have the parts kLegendVerticalBarPart, of the viewport, and kLegendHorizontalBarPart.

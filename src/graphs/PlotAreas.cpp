@@ -21,6 +21,7 @@
 #include "graphs/SpecialGrids.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
 #include "windows/ClipScope.h"
@@ -35,6 +36,13 @@ uint32_t ColorOfArea(const StdGraph* graph, int32_t plotArea) {
     return area ? area->bgColor : kNoColor;
 }
 
+Rect InnerRect(const Part& area, int32_t shift) {  // of a pixmap that has more columns than the window
+    Rect r = InsetRect(area.bounds, 1);
+    r.left = PinnedAdd16(r.left, shift);
+    r.right = PinnedAdd16(r.right, shift);
+    return r;
+}
+
 // From the back. Drawing makes no parts and takes none away.
 template <class Function>
 void ForEachPlotArea(const StdGraph* graph, const Function& function) {
@@ -47,7 +55,7 @@ void ForEachPlotArea(const StdGraph* graph, const Function& function) {
 enum class GridLines { Minor, Major };
 void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rect* clip, int32_t scaleKind,
                    int32_t offset) {
-    Rect place = InsetRect(area.bounds, 1);
+    Rect place = InnerRect(area, offset);
     if (clip && !DSectRect(&place, clip, &place)) return;
     const ClipScope clipped(place);
     Rect seen;  // plot areas may be far larger than their window
@@ -108,8 +116,8 @@ void DrawBusesOf(StdGraph* graph, const Part& area, GraphTypeObject& plots) {
 }
 
 // Of one plot area: behind everything else, its own plots from the last to the first.
-void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types) {
-    const ClipScope clipped(InsetRect(area.bounds, 1));
+void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types, int32_t shift = 0) {
+    const ClipScope clipped(InnerRect(area, shift));
     const GraphPrivateData* const data = graph->graphData;
     for (int32_t i = ItemCount(data->plots); i-- > 0;) {
         PlotData* const plot = ItemAt(data->plots, i);
@@ -176,10 +184,10 @@ void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle pic
     IRelease(image);
 }
 
-void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t gridOffset) {
+void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t shift) {
     if (clip && DEmptyRect(clip)) return;
     const auto paint = [&](const Cosmetic& part) {
-        Rect r = InsetRect(part.bounds, 1);
+        Rect r = InnerRect(part, shift);
         if (clip && !DSectRect(&r, clip, &r)) return;
         const PenScope pen;
         DSelectNormPen(part.bgColor, 0xFFFFFF);
@@ -193,13 +201,13 @@ void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, i
         asParts ? part->Draw(nullptr, 4) : paint(*part);
         const PlotImages* const images = graph->graphData ? ItemAt(graph->graphData->images, part->partOrder) : nullptr;
         if (images) DrawPlotAreaPicture(graph, part->partOrder, images->plotPicBg);
-        DrawGraphGrids(graph, clip, part->partOrder, gridOffset);
+        DrawGraphGrids(graph, clip, part->partOrder, shift);
         if (images) DrawPlotAreaPicture(graph, part->partOrder, images->plotPicMg);
     });
 }
 
-void DrawPlotsOfAllAreas(StdGraph* graph) {
-    ForEachPlotArea(graph, [&](Part* area) { DrawPlotsOf(graph, *area, nullptr); });
+void DrawPlotsOfAllAreas(StdGraph* graph, int32_t shift) {
+    ForEachPlotArea(graph, [&](Part* area) { DrawPlotsOf(graph, *area, nullptr, shift); });
 }
 
 void ShowGraphPixmap(const StdGraph* graph, const Rect& r, int32_t shift) {

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <string>
 
+#include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
@@ -66,6 +67,18 @@ void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
         PaintRectOrGreyOut(r, background, false);
         plots->DrawLegendSample(plot, r);
         return true;
+    });
+}
+void InvalPlotLegendRow(StdGraph* graph, int32_t plot) {
+    IndexArray* const legend = AsArrayLegend(FindPart(graph, kPlotLegendPart));
+    if (!legend || !graph->graphData || !HeapGetWindow(graph->heap) || ObjIsHidden(legend, true)) return;
+    ForEachSample(graph, legend, [&](int32_t row, BasicObject* sample) {
+        if (row != plot) return true;
+        Rect r = {};
+        sample->GetBounds(&r);
+        const ObjCoordSystemScope coordinates(sample, kNoPort);
+        InvalObj(graph->heap, &r);
+        return false;
     });
 }
 int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {

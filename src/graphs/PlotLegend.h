@@ -12,6 +12,7 @@ class Part;
 class StdGraph;
 
 void DrawPlotLegendSamples(StdGraph* graph, Part* legend);
+void InvalPlotLegendRow(StdGraph* graph, int32_t plot);            // it looks different now
 int32_t PlotSampleAt(StdGraph* graph, Part* legend, Point where);  // whose sample is there; -1: none
 // Around what the user does there: he types a name, or hides a plot, and the plots follow.
 class PlotLegendEdit {

@@ -148,7 +148,11 @@ uint32_t ColorProperty(IndexArray* legend, PropCall& call) {
 bool FitPlotLegend(StdGraph* graph) {
     constexpr int32_t kLeastWidth = 8, kMostWidth = 2000;
     Part* const part = FindPart(graph, kPlotLegendPart);
-    if (!(graph->objFlags & kGraphLegendFitsNames) || HasTreeLegend(graph)) return false;
+    if (HasTreeLegend(graph)) {
+        if (graph->graphData) SyncLegendTrees(graph);
+        return false;
+    }
+    if (!(graph->objFlags & kGraphLegendFitsNames)) return false;
     if (!graph->graphData || !ObjIsKindOf(part, kArrayClass)) return false;
     auto* const legend = static_cast<IndexArray*>(part);
     StdCluster* const row = RowOf(legend);

@@ -19,6 +19,7 @@
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Label.h"
 #include "panel/PartProperties.h"
+#include "panel/SystemLook.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/SharedTDs.h"
 
@@ -504,9 +505,15 @@ int32_t Scale::RefClass() const {
     return hasColors ? kColorScaleClass : kPlainScale;
 }
 
+// The scale of a slide that looks like those of the desktop has the desktop's texts, colours and markers.
+static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
+    const bool isLook = id == 0x632F00A || (id >= 0x632F00D && id <= 0x632F00F) || (id >= 0x632F012 && id <= 0x632F014);
+    return isLook && ObjClassId(scale->owner) == kSlideClass && ObjIsSystemControl(scale->owner);
+}
 uint32_t Scale::Property(PropCall& call) {
     constexpr uint32_t kMarkersOfSlide = 0xF159C00;
     uint32_t reply;
+    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
     switch (RefClass()) {
         case kRotaryScaleClass:
             reply = PropertyOfRotaryScale(this, call);
