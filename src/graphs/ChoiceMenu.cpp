@@ -61,9 +61,10 @@ void ChoiceMenu::AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checke
     Append(position, nullptr, {});
     if (position) MenuSetItemSubMenu(m_menu, position, pictures);
 }
-void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action) {
+void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews) {
     const int32_t position = InsertAppMenuItem(0, m_menu, appItem);
     Append(position, nullptr, {});
+    m_previewsColor = previews;
     if (position) AddHMenu(MenuMgrGetMenu(kColorMenu), m_menu, position);
     m_color = color;
     m_colorAction = std::move(action);
@@ -89,8 +90,15 @@ namespace {
 
 constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;
 
+struct PickedColor {
+    uint32_t color;
+    const std::function<void(uint32_t)>* preview;  // or null
+    const ObjWatcher* lives;
+};
 int32_t TakeColor(uint32_t fore, uint32_t, uint32_t flags, void* context) {
-    if (flags & kColorFinal) *static_cast<uint32_t*>(context) = fore;
+    auto* const picked = static_cast<PickedColor*>(context);
+    if (flags & kColorFinal) picked->color = fore;
+    if (picked->preview && *picked->lives) (*picked->preview)(fore);
     return 0;
 }
 
@@ -126,15 +134,18 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         if (below->m_colorAction) colored = below.get();
     MenuChoice choice = made;
     if (!made) {
-        uint32_t color = colored ? colored->m_color : 0;
-        if (colored) ColorMenuSetup(color, color, kPicksForeground, TakeColor, &color);
+        const uint32_t old = colored ? colored->m_color : 0;
+        const bool previews = colored && colored->m_previewsColor;
+        PickedColor picked = {old, previews ? &colored->m_colorAction : nullptr, &lives};
+        if (colored) ColorMenuSetup(old, old, kPicksForeground, TakeColor, &picked);
         bool chosen;
         {
             const ObjCoordSystemScope port(object);
             chosen = MenuPopUp(m_menu, where, &choice.menuID, &choice.item);
         }
         if (colored) ColorMenuFinish(choice.menuID, choice.item);
-        choice.color = color;
+        choice.color = picked.color;
+        if (lives && previews && choice.menuID != kColorMenu) colored->m_colorAction(old);
         if (!lives || !chosen) return false;
     }
     const std::string tag = again ? TagOf(choice) : std::string();

@@ -42,8 +42,9 @@ public:
     ChoiceMenu& AddMenu(int32_t appItem, int32_t menuID, ItemState state = {});
     // One whose items are alike. It is the menu's from then on; checked: an item, or 0.
     void AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checked, std::function<void(int32_t item)> action);
-    // The user picks a color there.
-    void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action);
+    // The user picks a color there. previews: the action gets every one that he passes, and in the end that which
+    // stays.
+    void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews = false);
 
     // At a point in the object's coordinates. False: nothing was chosen, or the object has gone. With again, programs
     // are asked and told.
@@ -62,5 +63,6 @@ private:
     std::vector<std::unique_ptr<ChoiceMenu>> m_menus;
     std::vector<Pictures> m_pictures;
     uint32_t m_color = 0;
+    bool m_previewsColor = false;
     std::function<void(uint32_t)> m_colorAction;
 };

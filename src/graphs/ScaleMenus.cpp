@@ -50,13 +50,14 @@ void PickMarkerColor(Scale* scale, int32_t marker, Point where) {
     const uint32_t* const now = ScaleMarkerColorPtr(scale, marker);
     if (!now) return;
     ChoiceMenu menu(kColorsOfMarker);
-    menu.AddColor(kMarkerColorItem, *now, [=](uint32_t color) {
+    const auto setColor = [=](uint32_t color) {
         uint32_t* const place = ScaleMarkerColorPtr(scale, marker);
         if (!place || *place == color) return;
         *place = color;
         RebuildColorTable(scale);
         RedrawOwnerOfColors(scale);
-    });
+    };
+    menu.AddColor(kMarkerColorItem, *now, setColor, true);
     menu.PopUp(scale, where);
 }
 

@@ -6,6 +6,7 @@
 #include "graphs/GraphSplitBar.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/PlotBuses.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
@@ -136,6 +137,27 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
     EXPECT_EQ(second->bounds.top, bar->bounds.bottom);
     ScrollViewport(graph, -5);
     EXPECT_EQ(116, second->bounds.top);
+}
+
+TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {
+    constexpr uint32_t kUsesTree = 0x1EE9D007, kRows = 0x634340F, kWidth = 0x634340D, kShows = 0x6343401;
+    AddDigitalGraph(1);
+    Part* const frame = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendFramePart, {20, 0, 100, 40});
+    Part* const legend = AddPart<Cosmetic>(graph, kCosmeticClass, kPlotLegendPart, {5, 10, 45, 40});
+    legend->objFlags |= kObjHidden;
+    PropRequest number(GetInt32TDR()), flag(GetBooleanTDR());
+    number.Read(graph, {kRows});
+    EXPECT_EQ(1526, number.error) << "a tree has no rows that could be counted";
+    number.value.SetInt32(60);
+    number.Write(graph, {kWidth});
+    EXPECT_EQ(0, number.error);
+    EXPECT_EQ(60, frame->bounds.right - frame->bounds.left);
+    flag.Write(graph, {kUsesTree});
+    EXPECT_EQ(20, legend->bounds.top) << "it takes the other one's place";
+    EXPECT_TRUE(frame->IsHidden());
+    EXPECT_FALSE(legend->IsHidden());
+    flag.Read(graph, {kShows});
+    EXPECT_TRUE(*static_cast<uint8_t*>(flag.value.data));
 }
 
 }  // namespace
