@@ -88,7 +88,7 @@ bool ChoiceMenu::Choose(int32_t menuID, int32_t item) {
 
 namespace {
 
-constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;
+constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;  // as the question of the same menus
 
 struct PickedColor {
     uint32_t color;
@@ -104,8 +104,8 @@ int32_t TakeColor(uint32_t fore, uint32_t, uint32_t flags, void* context) {
 
 class HeldMenuChoice final : public FilterEventData {
 public:
-    HeldMenuChoice(const BasicObject* object, const MenuChoice& choice, const MenuAgain& again)
-        : m_object(object), m_choice(choice), m_again(again) {}
+    HeldMenuChoice(const BasicObject* object, const MenuChoice& choice, const MenuPrograms& programs)
+        : m_object(object), m_choice(choice), m_again(programs.again) {}
     void CarryOut(EventD&) override {
         if (BasicObject* const object = m_object.Get()) m_again(object, m_choice);
     }
@@ -113,7 +113,7 @@ public:
 private:
     const KeptObject m_object;
     const MenuChoice m_choice;
-    const MenuAgain m_again;
+    const std::function<void(BasicObject*, const MenuChoice&)> m_again;
 };
 
 }  // namespace
@@ -126,7 +126,7 @@ std::string ChoiceMenu::TagOf(const MenuChoice& choice) const {
     return PStrToStdString(tag);
 }
 
-bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made, const MenuAgain& again) {
+bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made, const MenuPrograms& programs) {
     const ObjWatcher lives(object);
     // Only one of the menus has colors.
     const ChoiceMenu* colored = m_colorAction ? this : nullptr;
@@ -148,7 +148,9 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         if (lives && previews && choice.menuID != kColorMenu) colored->m_colorAction(old);
         if (!lives || !chosen) return false;
     }
-    const std::string tag = again ? TagOf(choice) : std::string();
+    const std::string tag = programs.again ? TagOf(choice) : std::string();
+    const uint32_t question = programs.isOfAnnotation ? kCursorMenuSelectionQuestion : kPlotMenuSelectionQuestion,
+                   event = programs.isOfAnnotation ? kCursorMenuSelectionEvent : kPlotMenuSelectionEvent;
     const bool hears = !tag.empty() && FPHeapHasEventHandling(object->heap) && DDOGetEventSourceId(object);
     const EventSource source = hears ? EventsOfControl(object) : EventSource();
     const auto raise = [&](const auto& function) {
@@ -159,18 +161,18 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
                         RefOfPanelObject(HeapGetVI(object->heap), object->uid));
     };
     if (hears && !made) {
-        const auto hold = [&] { return std::make_unique<HeldMenuChoice>(object, choice, again); };
+        const auto hold = [&] { return std::make_unique<HeldMenuChoice>(object, choice, programs); };
         const bool isAsked = raise([&](const EventText& text, Point place, uint32_t ref) {
-            return RaiseQuestion<PopUpSelectedD>(source, kPlotMenuSelectionQuestion, hold, 0u, text, text, place, ref);
+            return RaiseQuestion<PopUpSelectedD>(source, question, hold, 0u, text, text, place, ref);
         });
         if (isAsked) return false;
     }
     const bool isColor = choice.menuID == kColorMenu && colored;
     if (isColor) colored->m_colorAction(choice.color);
     if (!isColor && !Choose(choice.menuID, choice.item)) return false;
-    if (!lives || !hears || !IsEventRegistered(source, kPlotMenuSelectionEvent)) return bool(lives);
+    if (!lives || !hears || !IsEventRegistered(source, event)) return bool(lives);
     raise([&](const EventText& text, Point place, uint32_t ref) {
-        RaiseEvent<PopUpSelectedD>(source, kPlotMenuSelectionEvent, 0u, text, text, place, ref);
+        RaiseEvent<PopUpSelectedD>(source, event, 0u, text, text, place, ref);
         return true;
     });
     return bool(lives);

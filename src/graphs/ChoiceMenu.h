@@ -24,7 +24,10 @@ struct MenuChoice {
     uint32_t color = 0;
     explicit operator bool() const { return item != 0; }
 };
-using MenuAgain = std::function<void(BasicObject* object, const MenuChoice& made)>;
+struct MenuPrograms {             // without a way to come back they aren't asked, nor told
+    bool isOfAnnotation = false;  // else of a plot or a cursor
+    std::function<void(BasicObject* object, const MenuChoice& made)> again;
+};
 
 class ChoiceMenu {
 public:
@@ -46,9 +49,8 @@ public:
     // stays.
     void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews = false);
 
-    // At a point in the object's coordinates. False: nothing was chosen, or the object has gone. With again, programs
-    // are asked and told.
-    bool PopUp(BasicObject* object, Point where, const MenuChoice& made = {}, const MenuAgain& again = nullptr);
+    // At a point in the object's coordinates. False: nothing was chosen, or the object has gone.
+    bool PopUp(BasicObject* object, Point where, const MenuChoice& made = {}, const MenuPrograms& programs = {});
     bool Choose(int32_t menuID, int32_t item);  // carries it out
 
 private:

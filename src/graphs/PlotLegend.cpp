@@ -428,5 +428,5 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoi
     const auto again = [=](BasicObject* object, const MenuChoice& choice) {
         ShowPlotMenu(static_cast<StdGraph*>(object), plot, where, choice);
     };
-    return menu.PopUp(graph, where, made, again) ? uint32_t{kReplyLookChanged} : 0;
+    return menu.PopUp(graph, where, made, {false, again}) ? uint32_t{kReplyLookChanged} : 0;
 }
