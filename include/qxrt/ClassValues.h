@@ -50,5 +50,9 @@ QX_EXPORT MgErr QXClassNameFromInstance(UDClassInst* const* value, LStrHandle* n
 QX_EXPORT MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDClassInst** value);
 /* Loads the class; on the UI thread. 1059: there is no such file, or it defines no class. */
 QX_EXPORT MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value);
+/* What the class's data were in earlier versions: an array of clusters, the present version last. The other way is not
+ * supported: 53. */
+QX_EXPORT MgErr QXClassMyMutationHistoryToG(UDClassInst* const* value, UHandle* history);
+QX_EXPORT MgErr QXClassMyMutationHistoryFromG(UDClassInst* const* value, UHandle* history);
 
 #endif

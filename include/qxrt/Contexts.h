@@ -3,22 +3,40 @@
 #ifndef QXRT_CONTEXTS_H
 #define QXRT_CONTEXTS_H
 
-#include "qxrt/MgTypes.h"
+#include "qxrt/Paths.h"
+#include "qxrt/Strings.h"
 
 QX_EXPORT ConstPStr QXContextGetName(uint64_t context); /* valid until it is renamed; null when there is none */
 QX_EXPORT int32_t IsBuildContext(uint64_t context);     /* 0: nothing is built here */
+/* To the machine of the context: hostSide 1 has its programs run there. 55: it was so already; 53: not yet possible. */
+QX_EXPORT MgErr QXContextGoOnline(uint64_t context, int32_t hostSide);
+
+/* The file that a context was started from. The first gives a resource file, which stays open, or 0, and with one the
+ * path. The other says what the file holds when the path is that file: 0 an archive, 3 more; else kind stays. */
+QX_EXPORT MgErr QXContextGetBoundFileAndPath(uint64_t context, uint32_t* file, Path* path);
+QX_EXPORT MgErr QXContextGetBoundFileTypeAndPath(uint64_t context, Path path, int32_t* kind);
 
 /* Settings, as CfgGetDefault and ConfigManager know them. memoryOnly: not in the file. */
 QX_EXPORT MgErr TargetAppGetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, void* value);
 QX_EXPORT MgErr TargetAppSetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, const void* value,
                                            int32_t memoryOnly);
 
-/* 53 for applications on this machine, which have none. */
+/* The address of the machine, and the name of its class. */
 QX_EXPORT MgErr TargetURL(uint32_t application, LStrHandle* url);
-QX_EXPORT MgErr TargetModelName(uint32_t application, LStrHandle* name);
+QX_EXPORT MgErr TargetClassName(uint32_t application, LStrHandle* name); /* 1055 for what is no application */
+QX_EXPORT MgErr TargetModelName(uint32_t application, LStrHandle* name); /* 1: no project has it */
 
-QX_EXPORT MgErr TargetGetPPSymbol(void);         /* 53 */
-QX_EXPORT int32_t TargetIfdefinedPPSymbol(void); /* 0 */
+/* A file in the folders that a class of machines has: those of a context's machine, or a folder and what its
+ * TargetInfo.ini names as parents. The path is relative to them and becomes that of the file; its name may have
+ * asterisks. Folders are asked for the name alone, those that end in "*" with all below them; they may be null, as
+ * found, which also gets the path. 7: there is none; 1406: it is no path. */
+QX_EXPORT MgErr LocateTargetFile(uint64_t context, Path path, int32_t searchElsewhere, PathListHandle folders,
+                                 Path* found);
+QX_EXPORT MgErr LocateFileByTargetDirChain(Path folder, Path path, int32_t searchElsewhere, PathListHandle folders,
+                                           Path* found);
+
+QX_EXPORT MgErr TargetGetPPSymbol(void);          /* 53 */
+QX_EXPORT int32_t TargetIfdefinedPPSymbol(void);  /* 0 */
 QX_EXPORT int32_t GetComputingDeviceConfig(void); /* 0 */
 
 #endif

@@ -185,7 +185,7 @@ MgErr BIMGLoader::Initialize(LoadState* load) {
 MgErr BIMGLoader::LoadHeader() {
     ImageHeader header;
     if (const MgErr err = ReadImageHeader(GetImage(), &header)) return err;
-    const AutoPath path(RealPath(PathRef(m_identity.GetPath())));
+    const AutoPath path(RealPath(m_identity));
     FGetFileModDate(path, nullptr, &m_date, nullptr);
     const std::lock_guard hold(m_mutex);
     m_header = header;

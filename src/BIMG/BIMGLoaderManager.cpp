@@ -127,7 +127,7 @@ MgErr LoadPackedLibraryOf(const LinkIdentity& item, LoadState& load) {
     PathRef library;
     bool fallback;
     if (!FIsAPath(item.GetPath())) return kErrNone;
-    if (QXLibpDivideQXLibpPath(RealPath(PathRef(item.GetPath())), &library, nullptr)) return kErrNone;
+    if (QXLibpDivideQXLibpPath(RealPath(item), &library, nullptr)) return kErrNone;
     const LinkIdentity image = LinkIdentity::InitFromPath(AutoPath(library), item.GetContext());
     return LoadFromImage(image, item, load, &fallback);
 }

@@ -21,7 +21,7 @@
 // As a resource of the application's own file.
 MgErr BIMGAppLoader::OpenImage(LoadState*) {
     RFReader file;
-    const AutoPath path(RealPath(PathRef(m_identity.GetPath())));
+    const AutoPath path(RealPath(m_identity));
     if (const MgErr err = file.Open(path, 1, nullptr, nullptr)) return err;
     const MgErr err = file.GetHandle(FourCC("BIMG"), 0, m_image.Var());
     const MgErr closed = file.Close();
@@ -35,9 +35,7 @@ public:
     using FileLocator::FileLocator;
 
 private:
-    MgErr CheckFile(bool) override {
-        return RealPath(PathRef(m_found.GetPath())).IsFile() ? MgErr{kErrNone} : MgErr{kErrNotFound};
-    }
+    MgErr CheckFile(bool) override { return RealPath(m_found).IsFile() ? MgErr{kErrNone} : MgErr{kErrNotFound}; }
 };
 
 }  // namespace
@@ -48,7 +46,7 @@ MgErr BIMGPPLLoader::OpenImage(LoadState* load) {
         if (const MgErr err = locator.Locate()) return err == kErrLoadStopped ? kErrImageNotFound : err;
         SetIdentity(locator.GetFound());
     }
-    const PathRef path = RealPath(PathRef(m_identity.GetPath()));
+    const PathRef path = RealPath(m_identity);
     return path.IsFile() ? ReadWholeFile(AutoPath(path), m_image.Var()) : kErrImageNotFound;
 }
 

@@ -175,7 +175,7 @@ MgErr BIMGLoader::ReadLoadList(uint32_t) {
     return ReadStream(kLoadList, 0, [&](QXDataReader& in) -> MgErr {
         const auto next = [&] { return m_consolidator->GetIdentity(in.ReadUInt32()); };
         const auto addTo = [](PathIndex* paths, const LinkIdentity& identity, uint32_t i) {
-            if (FIsAPath(identity.GetPath())) paths->emplace(RealPath(PathRef(identity.GetPath())), i);
+            if (FIsAPath(identity.GetPath())) paths->emplace(RealPath(identity), i);
         };
         if (in.BytesLeft() / 4 < uint64_t{m_header.libraries} * 2 + m_header.vis) return kErrPastEnd;
         m_libraryIdentities.resize(m_header.libraries);

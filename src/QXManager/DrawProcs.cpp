@@ -21,6 +21,9 @@ class NoDrawProcs final : public DrawProcs {
     void DDrawImage(int32_t, const Rect*, const Rect*, uint64_t, uint64_t, int32_t) override {
         Refuse();
     }
+    void DDrawPixels(const PixelBlock&, const uint8_t*, bool, const Rect*, uint32_t, uint32_t, KeptPixmap*) override {
+        Refuse();
+    }
     int32_t DGetDepth() override {
         return 0;
     }
@@ -68,8 +71,9 @@ DrawProcs* gDrawProcs = &gNoDrawProcs;
 
 void DSetDrawProcs() {
     const bool unseen = gPort.kind == kWindowImage && gPort.hidden && !gPort.printing;
-    const bool drawn = gPort.image && gPort.kind != kPrintPageImage && !unseen;  // nothing prints yet
-    gDrawProcs = drawn ? &gScreenDrawProcs : &gNoDrawProcs;
+    gDrawProcs = !gPort.image || unseen          ? &gNoDrawProcs
+                 : gPort.kind == kPrintPageImage ? &gPSDrawProcs
+                                                 : &gScreenDrawProcs;
 }
 
 #define CALL(name, parameters, arguments) \

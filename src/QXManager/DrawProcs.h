@@ -2,6 +2,8 @@
 #pragma once
 #include "QXManager/Port.h"
 
+struct KeptPixmap;
+struct PixelBlock;
 struct TextRecord;
 
 // Calls without a result: name, parameters, arguments.
@@ -71,6 +73,11 @@ public:
 #undef CALL
     virtual void DDrawImage(int32_t image, const Rect* source, const Rect* destination, uint64_t colors,
                             uint64_t bwColors, int32_t mask) = 0;  // for IDraw
+    // For IDrawPixels.
+    virtual void DDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination,
+                             uint32_t fore, uint32_t back, KeptPixmap* kept) = 0;
+    virtual void DBeginResolution(int32_t, int32_t) {}  // horizontal, vertical
+    virtual void DEndResolution() {}
     virtual int32_t DGetDepth() = 0;
     virtual int32_t DIsBW() = 0;
     virtual int32_t DDrawsPixels() = 0;
@@ -87,6 +94,7 @@ protected:
 
 extern DrawProcs* gDrawProcs;  // the current one
 extern DrawProcs& gScreenDrawProcs;
+extern DrawProcs& gPSDrawProcs;
 
 void DSetDrawProcs();  // for the image of gPort
 

@@ -11,6 +11,7 @@
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/PostScriptPriv.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -162,8 +163,64 @@ void Copy(const HostPart& from, const Rect& to, uint32_t fore, uint32_t back, co
     }
 }
 
+// The pixels of an icon or pixmap in a part of it; `read` keeps what had to be read from X.
+struct PartOfBlock {
+    PixelBlock block;
+    PixelArea part;
+    std::unique_ptr<uint32_t[]> read;
+};
+bool GetPixels(int32_t image, const Rect& source, bool asBitmap, PartOfBlock* out) {
+    const Image* found = FindImage(image);
+    if (!found) return false;
+    const bool isPixmap = found->kind == kPixmapImage;
+    const Rect bounds = isPixmap ? found->pixmap.record->bounds : Rect{0, 0, 32, 32};
+    Rect part;
+    if (!DSectRect(&source, &bounds, &part)) return false;
+    out->part = {part.left - bounds.left, part.top - bounds.top, RectWidth(&part), RectHeight(&part)};
+    const int32_t width = RectWidth(&bounds), height = RectHeight(&bounds);
+    if (!isPixmap && found->icon.data) {
+        out->block = IconPixels(found->icon.data, found->kind == kIcon4 ? 4 : found->kind == kIcon8 ? 8 : 1);
+    } else if (isPixmap && found->pixmap.record->bits) {
+        const PixmapRecord& record = *found->pixmap.record;
+        out->block = {*record.bits + kBitsHeader, width, height, record.depth, record.colors, record.colorCount};
+    }
+    if (out->block.pixels && (!asBitmap || out->block.depth == 1)) return true;
+
+    int32_t depth = 0;
+    const Pixmap pixmap = isPixmap ? PixmapHostPixmap(image, &depth) : IconHostPixmap(image, &depth);
+    const size_t count = size_t(width) * size_t(height);
+    out->read.reset(pixmap ? new (std::nothrow) uint32_t[count] : nullptr);
+    const Rect all = {0, 0, int16_t(height), int16_t(width)};
+    if (!out->read || !ReadHostPixels(pixmap, HostDepth(depth), all, out->read.get())) return false;
+    out->block = {reinterpret_cast<const uint8_t*>(out->read.get()), width, height, 32};
+    if (depth != 1 && !asBitmap) return true;
+    const size_t rowBytes = RowBytes(width, 1);
+    std::unique_ptr<uint32_t[]> bits(new (std::nothrow) uint32_t[(rowBytes * size_t(height) + 3) / 4]);
+    if (!bits) return false;
+    for (int32_t v = 0; v < height; v++)
+        WritePixels(&out->read[size_t(v) * size_t(width)], width, 1,
+                    reinterpret_cast<uint8_t*>(bits.get()) + size_t(v) * rowBytes);
+    out->read = std::move(bits);
+    out->block = {reinterpret_cast<const uint8_t*>(out->read.get()), width, height, 1};
+    return true;
+}
+void PrintBitmap(int32_t image, const Rect& source, const Rect& destination, uint32_t fore, uint32_t back, int32_t mask,
+                 const Rect& maskSource) {
+    PartOfBlock pixels, stencil;
+    if (!GetPixels(image, source, gPort.depth == 1, &pixels)) return;
+    if (mask) GetPixels(mask, maskSource, true, &stencil);
+    const bool fits = stencil.part.width == pixels.part.width && stencil.part.height == pixels.part.height;
+    Rect to = destination, shown;
+    const Image* found = FindImage(image);
+    const Rect bounds = found->kind == kPixmapImage ? found->pixmap.record->bounds : Rect{0, 0, 32, 32};
+    DSectRect(&source, &bounds, &shown);
+    DMapRect(&(to = shown), &source, &destination);
+    PSCopyImage(pixels.block, pixels.part, fits ? stencil.block : PixelBlock{}, stencil.part, false, to, fore, back);
+}
+
 void DrawBitmap(int32_t image, const Rect& source, const Rect& destination, uint32_t fore, uint32_t back, int32_t mask,
                 const Rect& maskSource) {
+    if (gPort.kind == kPrintPageImage) return PrintBitmap(image, source, destination, fore, back, mask, maskSource);
     const int32_t width = RectWidth(&destination), height = RectHeight(&destination);
     Rect shown;
     if (!DSectRect(&destination, &gPort.clip, &shown)) return;
@@ -367,7 +424,11 @@ static bool Contains(const PixelArea& outer, const PixelArea& inner) {
 }
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
                  uint32_t back, KeptPixmap* kept) {
-    if (DEmptyRect(destination) || !block.pixels || (fore == kNoColor && back == kNoColor)) return;
+    if (!DEmptyRect(destination) && block.pixels && (fore != kNoColor || back != kNoColor))
+        gDrawProcs->DDrawPixels(block, mask, alpha, destination, fore, back, kept);
+}
+void IScreenDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
+                       uint32_t back, KeptPixmap* kept) {
     const PixelBlock maskBlock = {mask, block.width, block.height, 1};
     if (gPort.recording) {
         const ColorPair colors = fore | uint64_t{back} << 32;
@@ -436,6 +497,10 @@ void IPaintIconMask(const uint8_t* mask, const Rect* r) {
     DGetPenState(kCurrentPen, kPenAll, &pen);
     uint8_t painted[128];
     for (int i = 0; i < 128; i++) painted[i] = mask[i] & pen.pattern[i / 4 % 8];
+    if (gPort.kind == kPrintPageImage) {
+        constexpr PixelArea kAll = {0, 0, 32, 32};
+        return PSCopyImage({painted, 32, 32, 1}, kAll, {mask, 32, 32, 1}, kAll, false, *r, pen.fore, pen.back);
+    }
     const int32_t width = RectWidth(r), height = RectHeight(r);
     const Rect to = DMapRectToOS(r), all = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
     HostPart from, stencil;

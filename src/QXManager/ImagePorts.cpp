@@ -6,6 +6,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
+#include "QXManager/PostScriptPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "windows/Display.h"
@@ -145,6 +146,7 @@ void IOpen(int32_t image, IPortSave* save) {
     }
     (*gCurWind)->ownPort = image;  // what the window's owner draws in the meantime goes there too
     ISetGPort(image, gCurWind);
+    if (gPort.kind == kPrintPageImage) PSFlushFileToPrinter(*FindImage(image)->printPage);
 }
 
 void IClose(int32_t image, const IPortSave* save) {
@@ -154,6 +156,7 @@ void IClose(int32_t image, const IPortSave* save) {
     if (!window) DbgMsg(kDWarn) << " no wind in IClose";
     if (!found || !window) return;
     if (found->kind == kPictureImage) IEndPicture(image);
+    if (found->kind == kPrintPageImage) PSClosePage(*found->printPage);
     const bool pixmap = found->kind == kPixmapImage;
     ISetGPort(0, nullptr);
     if (pixmap) WSetOrigin(window, save->windowOrigin);

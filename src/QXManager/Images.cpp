@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "QXManager/PostScriptPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Resources.h"
@@ -66,6 +67,9 @@ MgErr ReleaseContents(const Image& image) {  // a copy: the table may change
         }
         case kAnimatedImage:
             if (!--image.animation->references) delete image.animation;
+            return kErrNone;
+        case kPrintPageImage:
+            delete image.printPage;
             return kErrNone;
         default:
             return kErrNone;
@@ -280,6 +284,8 @@ uint32_t IGetImageDepth(int32_t image) {
             return static_cast<uint32_t>(found->picture.record->depth);
         case kWindowImage:
             return static_cast<uint32_t>(WGetDepth(found->window));
+        case kPrintPageImage:
+            return static_cast<uint32_t>(found->printPage->depth);
         default:
             return 0;
     }
@@ -315,6 +321,9 @@ int32_t IGetRect(int32_t image, Rect* out) {
             break;
         case kAnimatedImage:
             found->animation->GetBounds(out);
+            break;
+        case kPrintPageImage:
+            *out = (*found->printPage->record)->page;
             break;
         default:
             break;

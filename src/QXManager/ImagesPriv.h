@@ -54,6 +54,7 @@ public:
     virtual PixelBlock CurrentFrame(uint32_t now) = 0;
 };
 
+struct PrintPage;
 struct Image {
     uint16_t flags;
     uint16_t kind;         // kNoImage: free
@@ -88,6 +89,7 @@ struct Image {
         } proc;
         WindHandle window;
         AnimatedImage* animation;
+        PrintPage* printPage;
     };
 };
 

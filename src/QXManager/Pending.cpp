@@ -1,5 +1,4 @@
 // What the drawing manager is still to get.
-#include "QXManager/Printing.h"
 #include "QXManager/RenderControl.h"
 
 bool RMCanRender() {
@@ -8,15 +7,4 @@ bool RMCanRender() {
 int32_t RMRenderControl(RenderRequest* request) {
     if (!(request->flags & kRenderIsTranslucent)) return 0;
     return request->alpha < 255 || request->flags & (kRenderSoftEdge | kRenderOutline);
-}
-
-// There is no printing yet, so nothing is drawn on a page.
-bool DrawingToPrinter() {
-    return false;
-}
-void PSGetPrinterResolution(int32_t* horizontal, int32_t* vertical) {
-    *horizontal = *vertical = 72;
-}
-int32_t PSSetPrinterResolution(int32_t, int32_t) {
-    return 1;
 }

@@ -190,6 +190,23 @@ void RestoreOwnColors(Pen& pen) {
     pen.replaced = false;
 }
 
+// Those that the port draws with; whether they differ from the ones before.
+bool TakePortColors(Pen& pen, uint32_t bwFore, uint32_t bwBack) {
+    const PenState before = pen.state;
+    if (!DIsBW()) {
+        RestoreOwnColors(pen);
+    } else {
+        if (!pen.replaced) {
+            pen.ownFore = before.fore;
+            pen.ownBack = before.back;
+            pen.replaced = true;
+        }
+        pen.state.fore = bwFore;
+        pen.state.back = bwBack;
+    }
+    return pen.state.fore != before.fore || pen.state.back != before.back;
+}
+
 void ClipPen(GC context) {
     const bool window = gPort.kind == kWindowImage;  // its clip is in X coordinates
     const Region clip = window ? gPort.windowClip : gPort.clipRegion;
@@ -466,21 +483,32 @@ void ScreenSelectPen(int32_t id, uint32_t bwFore, uint32_t bwBack) {
         return;
     }
     gPenHidden = false;
-    const PenState before = pen->state;
-    if (!DIsBW()) {
-        RestoreOwnColors(*pen);
-    } else {
-        if (!pen->replaced) {
-            pen->ownFore = before.fore;
-            pen->ownBack = before.back;
-            pen->replaced = true;
-        }
-        pen->state.fore = bwFore;
-        pen->state.back = bwBack;
-    }
-    const bool recolored = pen->state.fore != before.fore || pen->state.back != before.back;
+    const bool recolored = TakePortColors(*pen, bwFore, bwBack);
     if (recolored || pen->depth != PortDepth()) UpdateContext(*pen);
     if (gCurPen != id || pen->changed || recolored) SetCurPen(id);
+}
+
+void NoteNormPen(uint32_t color, uint32_t bwColor) {
+    Pen* pen = Find(kNormPen);
+    if (!pen) return;
+    gPenHidden = color == kNoColor;
+    if (!gPenHidden) pen->state.fore = DIsBW() ? bwColor : color;
+    pen->context = nullptr;  // borrowed, and of another colour
+    gCurPen = kNormPen;
+}
+bool NotePen(int32_t id, uint32_t bwFore, uint32_t bwBack) {
+    if (id == kCurrentPen) id = gCurPen;
+    Pen* pen = id == kNormPen ? nullptr : Find(id);
+    gCurPen = pen && pen->inUse ? id : 0;
+    if (!gCurPen) return false;
+    gPenHidden = false;
+    TakePortColors(*pen, bwFore, bwBack);
+    pen->changed = true;  // for the screen
+    return true;
+}
+bool IsPenTransparent() {
+    const Pen* pen = Find(gCurPen);
+    return pen && pen->transparent;
 }
 
 void DResetCurPen() {

@@ -32,6 +32,11 @@ bool IsPenHidden();
 void DSetGCClip(_XGC* context);  // from the current port
 void ClipCurrentPen();
 
+// Selecting for printers, which have no graphics contexts. DGetPenState tells what the pen is like.
+void NoteNormPen(uint32_t color, uint32_t bwColor);
+bool NotePen(int32_t pen, uint32_t bwFore, uint32_t bwBack);  // false: there is no such one
+bool IsPenTransparent();                                      // the current one's pattern
+
 // What the drawing table's slots do on the screen.
 void ScreenDrawTextInRect(const Rect* r, uint32_t flags, const uint8_t* text, int32_t length, int32_t font,
                           uint64_t colors, uint64_t highlight);

@@ -56,6 +56,8 @@ struct KeptPixmap {
 // mask; null: keep nothing.
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
                  uint32_t back, KeptPixmap* kept = nullptr);
+void IScreenDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
+                       uint32_t back, KeptPixmap* kept);  // what the screen does for it
 
 // A picture that is nothing but these pixels, which are copied.
 struct PictureBitmap {

@@ -9,6 +9,7 @@
 #include "QXManager/FarShapes.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/Pixels.h"
 #include "QXManager/SmoothLines.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -247,6 +248,10 @@ public:
                     int32_t mask) override {
         IScreenDrawImage(image, source, destination, colors, bwColors, mask);
     }
+    void DDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
+                     uint32_t back, KeptPixmap* kept) override {
+        IScreenDrawPixels(block, mask, alpha, destination, fore, back, kept);
+    }
     int32_t DGetDepth() override { return HasImage() ? gPort.depth : 0; }
     int32_t DIsBW() override { return gPort.mono; }
     int32_t DDrawsPixels() override {
@@ -456,6 +461,20 @@ void DSetClipRgn(Region region) {
     }
 }
 
+// Each point as upright bars.
+static void PrintPoints(const uint8_t* pattern, int32_t count, const Point* points) {
+    for (int column = 0; column < 5; column++) {
+        for (int row = 0, end; row < 5; row = end + 1) {
+            for (end = row; end < 5 && pattern[column] & 0x80 >> end;) end++;
+            for (int32_t i = 0; end > row && i < count; i++) {
+                const int32_t left = points[i].h + column - 2, top = points[i].v - 2;
+                const Rect bar = {Pinned(top + row), Pinned(left), Pinned(top + end), Pinned(left + 1)};
+                DPaintRect(&bar);
+            }
+        }
+    }
+    DMoveTo(points[count - 1].h, points[count - 1].v);
+}
 void DPolyPattern(const uint8_t* pattern, int32_t count, const Point* points, const Rect* bounds) {
     if (Recorded(35, pattern, count, points, bounds)) return;
     if (!pattern || !points || !bounds) {
@@ -463,6 +482,7 @@ void DPolyPattern(const uint8_t* pattern, int32_t count, const Point* points, co
         return;
     }
     if (count < 1) return;
+    if (gPort.kind == kPrintPageImage) return PrintPoints(pattern, count, points);
     gPenLoc = {points[count - 1].v, points[count - 1].h};
     GC gc = IsPenHidden() ? nullptr : CurrentPenGC();
     if (!gc) return;

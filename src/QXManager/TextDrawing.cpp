@@ -5,6 +5,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/FontsPriv.h"
 #include "QXManager/Pens.h"
+#include "QXManager/PostScriptPriv.h"
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -78,13 +79,17 @@ int32_t DrawPiece(const TextFrame& frame, Point32 at, uint32_t textFlags, const 
         fromRight ? TextFromRight(*entry, bytes, length) : TextForX(*entry, shown ? shown : bytes, length);
     Point32 size;
     TMeasureText(shown ? shown : bytes, length, font, &size);
-    if (shown) DSDisposePtr(shown);
 
     const Point32 start = frame.ToScreen(at);
-    TXDrawTextRun(*entry, start.h - gPort.originH, start.v - gPort.originV, text,
-                  frame.flags & kRotatedText1   ? TextTurn::kDownwards
-                  : frame.flags & kRotatedText2 ? TextTurn::kUpwards
-                                                : TextTurn::kNone);
+    const TextTurn turn = frame.flags & kRotatedText1   ? TextTurn::kDownwards
+                          : frame.flags & kRotatedText2 ? TextTurn::kUpwards
+                                                        : TextTurn::kNone;
+    if (gPort.kind == kPrintPageImage) {
+        PSDrawTextPiece(start, shown ? shown : bytes, length, font, size, turn);
+    } else {
+        TXDrawTextRun(*entry, start.h - gPort.originH, start.v - gPort.originV, text, turn);
+    }
+    if (shown) DSDisposePtr(shown);
     const auto drawLine = [&](int32_t v) {
         const Rect32 line = {v, at.h, v + 1, at.h + size.h};
         Rect r;

@@ -1,10 +1,14 @@
 #include "UDClass/ClassDataVisitor.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
-#include "qxrt/Variant.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDContainer.h"
 
 static MgErr VisitArray(const TDImpPtr& type, void* data, ClassDataVisitor& visitor) {
@@ -16,6 +20,36 @@ static MgErr VisitArray(const TDImpPtr& type, void* data, ClassDataVisitor& visi
             return err;
     return kErrNone;
 }
+
+static MgErr VisitVariant(const QxVariant* variant, ClassDataVisitor& visitor) {
+    struct Contents final : IQxVariantVisitor {
+        explicit Contents(ClassDataVisitor& its) : visitor(its) {}
+        int32_t Visit(const TDImpPtr& type, const void* data) override {
+            constexpr int32_t kGoOn = 1, kStop = 2;
+            result = VisitUDClassData(type, const_cast<void*>(data), visitor);
+            return result ? kStop : kGoOn;
+        }
+        ClassDataVisitor& visitor;
+        MgErr result = kErrNone;
+    } contents(visitor);
+    if (variant) variant->Visit(&contents);
+    return contents.result;
+}
+
+namespace {
+
+class Converter final : public GDataConverter {
+public:
+    Converter(const TDImpPtr& type, ClassDataVisitor& visitor) : m_type(type), m_visitor(visitor) {}
+    MgErr Convert(void* data) override { return VisitUDClassData(m_type, data, m_visitor); }
+    bool IsNeeded() const { return m_type.ContainsVariantOrClass() || m_type.IsUDClassInst(); }
+
+private:
+    const TDImpPtr& m_type;
+    ClassDataVisitor& m_visitor;
+};
+
+}  // namespace
 
 MgErr VisitUDClassData(const TDImpPtr& type, void* data, ClassDataVisitor& visitor) {
     if (!data || !type.ShapeCode() || !(type.ContainsVariantOrClass() || type.IsUDClassInst())) return kErrNone;
@@ -33,27 +67,28 @@ MgErr VisitUDClassData(const TDImpPtr& type, void* data, ClassDataVisitor& visit
                 if (const MgErr err = VisitUDClassData(GetEltTDR(type, i), ValueAt(data, type.EltOffset(i)), visitor))
                     return err;
             return kErrNone;
-        case kTCVariant: {
-            const auto* const variant = Load<const QxVariant*>(data);
-            return variant ? VisitUDClassData(*QxVariantGetType(variant), QxVariantGetDataPtr(variant), visitor)
-                           : MgErr{kErrNone};
-        }
+        case kTCVariant:
+            return VisitVariant(Load<const QxVariant*>(data), visitor);
         case kTCArray:
             return VisitArray(type, data, visitor);
         case kTCSet: {
-            const auto* const set = Load<const GSet*>(data);
+            auto* const set = Load<GSet*>(data);
             if (!set) return kErrNone;
-            const TDImpPtr& element = GetEltTDRFromContainer(type);
+            Converter elements(GetEltTDRFromContainer(type), visitor);
+            bool isLess = false;
+            if (visitor.ReplacesValues()) return set->Transform(elements, &isLess);
             return ForEachGElement(*set, [&](GIterator at) {  // a value is the same one with memory of its own
-                return VisitUDClassData(element, const_cast<void*>(set->IterElement(at)), visitor);
+                return elements.Convert(const_cast<void*>(set->IterElement(at)));
             });
         }
         case kTCMap: {
-            const auto* const map = Load<const GMap*>(data);
+            auto* const map = Load<GMap*>(data);
             if (!map) return kErrNone;
+            Converter keys(GetEltTDR(type, 0), visitor), values(GetEltTDR(type, 1), visitor);
+            if (visitor.ReplacesValues()) return map->Transform(keys.IsNeeded() ? &keys : nullptr, &values, nullptr);
             return ForEachGElement(*map, [&](GIterator at) {
-                const MgErr err = VisitUDClassData(GetEltTDR(type, 0), const_cast<void*>(map->IterKey(at)), visitor);
-                return err ? err : VisitUDClassData(GetEltTDR(type, 1), map->IterValue(at), visitor);
+                const MgErr err = keys.Convert(const_cast<void*>(map->IterKey(at)));
+                return err ? err : values.Convert(map->IterValue(at));
             });
         }
         default:
@@ -63,7 +98,10 @@ MgErr VisitUDClassData(const TDImpPtr& type, void* data, ClassDataVisitor& visit
 
 MgErr SeparateClassData(const TDImpPtr& type, void* data) {
     struct Separate final : ClassDataVisitor {
-        MgErr Visit(const TDImpPtr&, UDClassInst** value, bool*) override { return SeparateFromDefaultDefault(value); }
+        MgErr Visit(const TDImpPtr&, UDClassInst** value, bool* descend) override {
+            *descend = false;  // what is in it is separated when somebody writes to that
+            return SeparateFromDefaultDefault(value);
+        }
     } separate;
     return VisitUDClassData(type, data, separate);
 }
@@ -71,9 +109,15 @@ MgErr SeparateClassData(const TDImpPtr& type, void* data) {
 bool ContainsPlaceholderData(const TDImpPtr& type, const void* data) {
     constexpr MgErr kFound = 43;
     struct Find final : ClassDataVisitor {
-        MgErr Visit(const TDImpPtr&, UDClassInst** value, bool*) override {
-            return *value && (*value)->udClass->IsPlaceholder() ? kFound : MgErr{kErrNone};
+        MgErr Visit(const TDImpPtr&, UDClassInst** value, bool* descend) override {
+            if (!*value) return kErrNone;
+            if (IsDefaultDefault(*value)) {  // those of two classes may hold each other
+                *descend = std::find(defaults.begin(), defaults.end(), *value) == defaults.end();
+                if (*descend) defaults.push_back(*value);
+            }
+            return (*value)->udClass->IsPlaceholder() ? kFound : MgErr{kErrNone};
         }
+        std::vector<const UDClassInst*> defaults;
     } find;
-    return VisitUDClassData(type, const_cast<void*>(data), find) == kFound;
+    return OMUDClassMgr::Get() && VisitUDClassData(type, const_cast<void*>(data), find) == kFound;
 }

@@ -1,5 +1,5 @@
-// Visits the values of classes in a value of any type: in arrays and clusters, variants, sets and maps, and in the data
-// of other ones.
+// Visits the values of classes in a value of any type: in arrays and clusters, variants and their attributes, sets and
+// maps, and in the data of other ones.
 #pragma once
 #include "tdcore/IUDClass.h"
 
@@ -7,6 +7,7 @@ class ClassDataVisitor {
 public:
     // Its own data are visited then, unless descend says no. Any answer but 0 ends the walk and is its result.
     virtual MgErr Visit(const TDImpPtr& type, UDClassInst** value, bool* descend) = 0;
+    virtual bool ReplacesValues() const { return false; }  // by others: then sets and maps are put in order again
 
 protected:
     ~ClassDataVisitor() = default;

@@ -2,9 +2,12 @@
 #include <algorithm>
 #include <set>
 
+#include "UDClass/ClassLibraryRefs.h"
 #include "UDClass/UDClassLibrary.h"
 #include "libraries/ItemTypeNames.h"
 #include "mgcore/DebugStream.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -37,14 +40,17 @@ public:
 
     // An interface has no data, and a class has a control that says what they are.
     bool HasBadData() const {
-        const std::vector<LinkRef*>& refs = m_library.GetHeldLinkRefs();
-        const auto control = std::find_if(refs.begin(), refs.end(),
-                                          [](const LinkRef* ref) { return ref->GetType() == kClassToPrivateData; });
-        if (m_library.IsInterface())
-            return control != refs.end() && Break("interface must NOT have private data control");
-        if (control == refs.end()) return Break("class must have private data control");
-        return (*control)->LoadFailed() &&
-               Break("missing ref on", "missing ref ident is " + (*control)->GetIdentity().GetDisplayString());
+        bool hasControl = false;
+        for (const LinkRef* const ref : m_library.GetHeldLinkRefs()) {
+            if (!ref->IsKindOf(kClassToMember)) continue;
+            if (ref->LoadFailed() && !static_cast<const ClassMemberRef*>(ref)->IsUnsupported())
+                return Break("missing ref on", "missing ref ident is " + ref->GetIdentity().GetDisplayString());
+            hasControl |= ref->GetType() == kClassToPrivateData;
+        }
+        if (hasControl == m_library.IsInterface())
+            return Break(hasControl ? "interface must NOT have private data control"
+                                    : "class must have private data control");
+        return false;
     }
 
     bool LacksMethods(bool passesDemandsOn) const {
@@ -61,56 +67,134 @@ public:
         return false;
     }
 
-    // A property has one method that reads it, or one that writes it, or both.
-    bool HasBadProperties(const LibraryItem& folder) const {
+    // A property has one method that reads it, or one that writes it, or both. What is a property in a class is the
+    // same one in the classes below it.
+    bool HasBadMembers(const LibraryItem& folder) {
         for (const auto& item : folder.GetChildren()) {
-            if (!item->IsFolder()) continue;
-            if (!IsProperty(*item)) {
-                if (HasBadProperties(*item)) return true;
-                continue;
-            }
-            const std::string name = "long name of property is " + item->GetName();
-            const size_t count = item->GetChildren().size();
-            if (!count || count > 2) return Break("wrong number of property reads/writes (children) on", name);
-            AccessorKind known = AccessorKind::kNone;
-            for (const auto& child : item->GetChildren()) {
-                if (!child->member || child->member->GetType() != kClassToMemberVI)
-                    return Break("non VI child of property on ", name);
-                const AccessorKind kind = UDClassLibrary::GetAccessorKind(*child);
-                if (kind != AccessorKind::kNone && kind == known)
-                    return Break(kind == AccessorKind::kRead ? "multiple read children of property on "
-                                                             : "multiple write children of property on ",
-                                 name);
-                known = kind;
-                if (IsOtherInParents(*child)) return Break("overriding member has mismatching propertyness on ", name);
-            }
+            if (IsProperty(*item) && IsBadProperty(*item)) return true;
+            if (item->IsFolder() ? HasBadMembers(*item) : IsBadOverride(*item)) return true;
         }
         return false;
     }
 
 private:
     static bool IsProperty(const LibraryItem& item) { return GetItemTypeName(item.type) == "Property Definition"; }
+    static const LibraryItem* Accessor(const LibraryItem& property, AccessorKind kind) {
+        for (const auto& child : property.GetChildren())
+            if (UDClassLibrary::GetAccessorKind(*child) == kind) return child.get();
+        return nullptr;
+    }
 
-    // What is a property in a class is the same one in the classes below it.
-    bool IsOtherInParents(const LibraryItem& item) const {
+    bool IsBadProperty(const LibraryItem& property) {
+        const auto longName = property.properties.find("ZD.ClassItem.Property.LongName");
+        const std::string text = longName == property.properties.end() ? std::string() : longName->second.GetText();
+        const std::string name = "long name of property is " + (text.empty() ? property.GetName() : text);
+        if (!m_longNames.insert(name).second) return Break("long name not unique on", name);
+        const size_t count = property.GetChildren().size();
+        if (!count || count > 2) return Break("wrong number of property reads/writes (children) on", name);
+        AccessorKind known = AccessorKind::kNone;
+        for (const auto& child : property.GetChildren()) {
+            if (!child->member || child->member->GetType() != kClassToMemberVI)
+                return Break("non VI child of property on ", name);
+            const AccessorKind kind = UDClassLibrary::GetAccessorKind(*child);
+            if (kind != AccessorKind::kNone && kind == known)
+                return Break(kind == AccessorKind::kRead ? "multiple read children of property on "
+                                                         : "multiple write children of property on ",
+                             name);
+            known = kind;
+        }
+        for (const LibraryItem* at = &property; at->GetParent(); at = at->GetParent())
+            if (at->GetName().find(':') != std::string::npos)
+                return Break("ancestor folder long name is qualified? on", "ancestor name is " + at->GetName());
+        const LibraryItem& base = FindBaseDefinition(property);
+        return (&base != &property && (IsBadAccessor(property, base, AccessorKind::kRead) ||
+                                       IsBadAccessor(property, base, AccessorKind::kWrite))) ||
+               HasOtherTypes(property);
+    }
+
+    // The same one in the most distant class above that has it, or else itself.
+    const LibraryItem& FindBaseDefinition(const LibraryItem& property) const {
+        std::vector<std::string> path;
+        for (const LibraryItem* at = &property; at->GetParent(); at = at->GetParent()) path.push_back(at->GetName());
+        const LibraryItem* base = &property;
+        for (const UDClassLibrary* at = m_library.GetParentClassLibrary(); at; at = at->GetParentClassLibrary()) {
+            const LibraryItem* found = &at->root;
+            for (size_t i = path.size(); i-- && found;) {
+                const auto& children = found->GetChildren();
+                const auto next = std::find_if(children.begin(), children.end(), [&](const auto& child) {
+                    return child->IsFolder() && child->GetName() == path[i];
+                });
+                found = next == children.end() ? nullptr : next->get();
+            }
+            if (found && IsProperty(*found)) base = found;
+        }
+        return *base;
+    }
+
+    bool IsBadAccessor(const LibraryItem& property, const LibraryItem& base, AccessorKind kind) const {
+        const LibraryItem *const mine = Accessor(property, kind), *const first = Accessor(base, kind);
+        const std::string what = kind == AccessorKind::kRead ? "read" : "write";
+        if (!mine) return false;
+        const std::string detail = "this property ident is " + mine->member->GetIdentity().GetDisplayString();
+        if (!first) return Break(("ancestor has no " + what + " prop on ").c_str(), detail);
+        if (first->GetName() != mine->GetName())
+            return Break(("overriding " + what + " prop has different name than an ancestor on ").c_str(), detail);
+        const ItemScope scope = first->GetScope();
+        return (scope == ItemScope::kPrivate || scope == ItemScope::kCommunity) &&
+               Break(("overriding " + what + " prop has private/community ancestor on ").c_str(), detail);
+    }
+
+    // What is read is of the type that is written.
+    bool HasOtherTypes(const LibraryItem& property) const {
+        constexpr uint32_t kReadValue = 2, kWrittenValue = 10,
+                           kSameType = kCmpGeneric | kCmpTypedefAloneIsFine | kCmpNamesBelow;
+        const LibraryItem *const read = Accessor(property, AccessorKind::kRead), *const write = Accessor(
+                                                                                     property, AccessorKind::kWrite);
+        if (!read || !write) return false;
+        const TDImpPtr readPane = UDClassLibrary::GetMethodPane(*read),
+                       writePane = UDClassLibrary::GetMethodPane(*write);
+        const TDImpPtr &a = GetEltTDR(readPane, kReadValue), &b = GetEltTDR(writePane, kWrittenValue);
+        const std::string detail = "this property read ident is " + read->member->GetIdentity().GetDisplayString();
+        if (a.HasTypedef() != b.HasTypedef())
+            return Break("read and write props have different typedefness on ", detail);
+        if (a.HasTypedef())
+            return !(a.GetTypedef()->Name() == b.GetTypedef()->Name()) &&
+                   Break("read and write props have different typedef names on ", detail);
+        return a.CmpTD(b, kSameType) && Break("read and write props have different TDs on ", detail);
+    }
+
+    bool IsBadOverride(const LibraryItem& item) const {
+        if (!item.member || item.member->GetType() != kClassToMemberVI || UDClassLibrary::IsStatic(item)) return false;
+        const LibraryItem* const folder = item.GetParent();
         for (const UDClassLibrary* const parent : m_library.GetParents()) {
             const LibraryToItemRef* const above = parent->FindInheritedMemberVILinkRef(item.GetName());
-            const LibraryItem* const folder = above ? above->GetItem()->GetParent() : nullptr;
-            if (folder && (!IsProperty(*folder) || folder->GetName() != item.GetParent()->GetName())) return true;
+            const LibraryItem* const other = above ? above->GetItem()->GetParent() : nullptr;
+            if (!other) continue;
+            const std::string detail = "parentLibMemberItem parent name is " + other->GetName();
+            const bool isProperty = folder && IsProperty(*folder);
+            if (isProperty != IsProperty(*other))
+                return Break("overriding member has mismatching propertyness on ", detail);
+            if (!isProperty) continue;
+            if (folder->GetName() != other->GetName())
+                return Break("overriding member is property with different name on ", detail);
+            if (UDClassLibrary::GetAccessorKind(item) != UDClassLibrary::GetAccessorKind(*above->GetItem()))
+                return Break("overriding member is not the same kind (read/write) on ", detail);
         }
         return false;
     }
 
     const UDClassLibrary& m_library;
+    std::set<std::string> m_longNames;
 };
 
 }  // namespace
 
 bool UDClassLibrary::FindOwnErrors() {
-    const Rules rules(*this);
+    Rules rules(*this);
     for (const LinkRef* const ref : GetInheritanceRefs())
         if (ref->LoadFailed())
             return rules.Break("missing parent on ", "parent is " + ref->GetIdentity().GetDisplayString());
     return QXLibrary::FindOwnErrors() || rules.HasBadParents() || rules.HasBadData() ||
-           rules.LacksMethods(m_passesDemandsOn) || rules.HasBadProperties(root);
+           (!m_object && HoldsItself() && rules.Break("data hold values of the class itself on ")) ||
+           rules.LacksMethods(m_passesDemandsOn) || rules.HasBadMembers(root);
 }

@@ -3,14 +3,19 @@
 #include <algorithm>
 #include <string>
 
+#include "UDClass/ClassReplacement.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/UDClassLibrary.h"
 #include "linker/LinkInfo.h"
 #include "linker/LoadState.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "saveload/Above.h"
+#include "tdcore/TDFunction.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
 
 static int32_t gDepth;
 static std::vector<UDClassLibrary*>& Waiting() {  // null for those that have gone meanwhile
@@ -35,6 +40,38 @@ static void LoadMethods(const UDClassLibrary& library, LoadState& load) {
         if (LinkRef* const ref = methods.refs[i]) ref->Load(&load);
 }
 
+// A method that is not as its class says needs to be compiled: callers go by what the class says. What an old file does
+// not say is no matter.
+static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
+    const auto saved = [&](std::string_view name, int64_t now) {
+        const auto found = item.properties.find(name);
+        return found == item.properties.end() ? now : int64_t{int32_t(found->second.GetInteger())};
+    };
+    const auto differs = [&](std::string_view name, int64_t now) { return saved(name, now) != now; };
+    constexpr VIFlags kKept = viSubroutine | viReentrant | viUsesClonePool;
+    const bool isStatic = FunctionFirstDynamicInput(vi.Settings().interfaceType) == 0xFFFF;
+    const VIFlags flags = MakeVIFlags(uint32_t(saved("ZD.ClassItem.Flags", vi.flags.GetBits())));
+    const TDImpPtr pane = UDClassLibrary::GetSavedPane(item);
+    const uint32_t comparison =
+        isStatic ? kCmpNames | kCmpIgnoreTypedefTimes | 0x200 : kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
+    if (!differs("ZD.ClassItem.IsStaticMethod", isStatic) && (flags & kKept) == (vi.flags & kKept) &&
+        !differs("ZD.ClassItem.ExecutionSystem", vi.Settings().execSystem) &&
+        !differs("ZD.ClassItem.Priority", vi.Settings().priority) &&
+        !(pane && IsStandardLikeVI(vi.GetKind()) && pane.CmpTD(vi.Settings().conPaneType, comparison)))
+        return;
+    constexpr VIFlags5 kOtherThanItsClassSays = MakeVIFlags5(0x8000000);
+    vi.flags5 |= kOtherThanItsClassSays;
+    NotifyVIOfChangedLink(vi, "UDClassLibToMemberVILinkRef::SyncItemSettingsToVI", item.library.GetIdentity());
+}
+static void CheckMethods(const UDClassLibrary& library) {
+    for (const LinkRef* const ref : library.GetHeldLinkRefs()) {
+        VirtualInstrument* const vi =
+            ref->GetType() == kClassToMemberVI && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
+        const LibraryItem* const item = vi ? static_cast<const LibraryToItemRef*>(ref)->GetItem() : nullptr;
+        if (item && !(vi->flags & viCodeReleased)) CheckMethod(*item, *vi);
+    }
+}
+
 // Who is below another changed class is done with that one.
 static void PublishMethods(const std::vector<UDClassLibrary*>& changed) {
     for (const UDClassLibrary* const library : changed) {
@@ -51,12 +88,15 @@ static void FinishAll(LoadState* load) {
     std::vector<UDClassLibrary*>& waiting = Waiting();
     for (size_t i = 0; load && i < waiting.size(); i++)  // more come meanwhile
         if (waiting[i]) LoadMethods(*waiting[i], *load);
+    for (const UDClassLibrary* const library : waiting)
+        if (library) CheckMethods(*library);
     PublishMethods(waiting);
     for (size_t i = 0; i < waiting.size(); i++) {
         if (waiting[i]) UpdateInterfaces(*waiting[i]);
         if (waiting[i]) waiting[i]->TestBroken();
     }
     waiting.clear();
+    if (OMUDClassMgr::Get()) ReplaceAllClassData();
 }
 
 ClassLoad::ClassLoad(LoadState& load) : m_load(load) {

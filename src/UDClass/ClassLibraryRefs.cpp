@@ -18,8 +18,27 @@ LinkObj* ClassParentRef::LoadRefee(LoadState& load, MgErr* err) {
     if (library && !library->IsKindOf(kClassLink)) *err = kErrNoClass;
     return *err ? nullptr : library;
 }
-MgErr ClassParentRef::AfterPatch(LinkObj*) {
+namespace {
+
+// A call may run the method of any class below: so a bad one makes those above it bad.
+class ClassChildRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    static constexpr uint32_t kType = FourCC("LCHD");  // in memory only
+    uint32_t GetType() const override { return kType; }
+    uint32_t GetRefeeType() const override { return kClassLink; }
+    bool IsFriendRef() const override { return true; }
+};
+
+}  // namespace
+
+MgErr ClassParentRef::AfterPatch(LinkObj* old) {
     auto& library = static_cast<UDClassLibrary&>(GetRefer());
+    if (old && old != GetRefee())
+        if (LinkRef* const back = FindLinkRef(old->GetHeldLinkRefs(), library.GetIdentity(), ClassChildRef::kType))
+            back->Dispose();
+    if (GetRefee() && old != GetRefee())
+        if (const MgErr err = (new ClassChildRef(library.GetIdentity(), *GetRefee()))->Patch(&library)) return err;
     if (GetRefee()) library.MakeClassObject();
     return kErrNone;
 }
@@ -33,7 +52,10 @@ bool ClassMemberRef::IsKindOf(uint32_t type) const {
 }
 LinkObj* ClassMemberRef::LoadRefee(LoadState& load, MgErr* err) {
     const AutoFlag<uint64_t, LoadState*> member(&load, kLoadMember);
-    return LoadVILinkObj(err, GetIdentity(), kVILink, load);
+    constexpr MgErr kErrUnsupported = 1553;
+    LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), kVILink, load);
+    m_isUnsupported = *err == kErrUnsupported;
+    return vi;
 }
 
 LinkObj* PrivateDataRef::LoadRefee(LoadState&, MgErr* err) {

@@ -22,10 +22,14 @@ public:
     using LibraryToItemRef::LibraryToItemRef;
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
-    bool IsFriendRef() const override { return !GetRefee(); }  // what is there stays with the class; nothing is missed
+    bool IsFriendRef() const override { return !GetRefee(); }  // what is there stays with the class
+    bool IsUnsupported() const { return m_isUnsupported; }     // a kind of VI that does not run here: nobody misses it
 
 protected:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+
+private:
+    bool m_isUnsupported = false;
 };
 
 class PrivateDataRef final : public ClassMemberRef {

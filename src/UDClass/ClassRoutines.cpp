@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "UDClass/ClassDataVisitor.h"
+#include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
 #include "UDClass/UDClassLibrary.h"
@@ -182,6 +183,17 @@ MgErr QXClassNameFromInstance(UDClassInst* const* value, LStrHandle* name) {
         const MgErr err = (*value)->udClass->Name().ToString(&text);
         return err ? err : LStrFromPtr(name, int32_t(text.size()), text.data());
     });
+}
+
+MgErr QXClassMyMutationHistoryToG(UDClassInst* const* value, UHandle* history) {
+    if (!value || !*value || !history) return kErrBadArg;
+    const OMUDClass& udClass = ClassOf(**value);
+    if (udClass.IsRoot() || udClass.IsPlaceholder()) return kErrNoNullHere;
+    const std::shared_ptr<const MutationHistory> its = udClass.GetHistory();
+    return its ? its->ToG(history) : MgErr{kErrNoMemory};
+}
+MgErr QXClassMyMutationHistoryFromG(UDClassInst* const*, UHandle*) {
+    return kErrNotSupported;
 }
 
 MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDClassInst** value) {

@@ -1,21 +1,17 @@
 #include "UDClass/FlatClassData.h"
 
-#include <algorithm>
-
-#include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
+#include "UDClass/ReadClassData.h"
 #include "UDClass/UDClassInst.h"
-#include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtilityCompare.h"
 
 namespace {
 
-constexpr MgErr kErrInconsistent = 42, kErrOtherClass = 1400, kErrNewer = 1401, kErrOlder = 1402, kErrCorrupt = 1403,
-                kErrTooLarge = 1726, kErrCancelled = 43;
+constexpr MgErr kErrInconsistent = 42, kErrCorrupt = 1403, kErrTooLarge = 1726;
 
 // The level's data, or null where they are those of the class.
 const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst) {
@@ -93,155 +89,74 @@ size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDIm
     return size;
 }
 
+MgErr CopyFlatUDClassLevels(UDClassReader& reader, QXDataWriter* writer, uint32_t levels) {
+    for (uint32_t i = 0; i < levels; i++) {
+        const ClassVersion version = reader.ReadVersion();
+        if (const MgErr err = reader.Status()) return err;
+        if (writer) WriteVersion(*writer, version);
+        if (levels == 1 && version.IsNone()) return writer ? writer->Status() : kErrNone;
+    }
+    std::string bytes;
+    for (uint32_t i = 0; i < levels; i++) {
+        const int32_t size = reader.ReadLevelSize();
+        if (size < 0) return kErrCorrupt;
+        bytes.resize(writer ? size_t(size) : 0);
+        reader.ReadBytes(writer ? bytes.data() : nullptr, size_t(size));
+        if (const MgErr err = reader.Status()) return err;
+        if (writer) writer->WriteInt32(size), writer->WriteBytes(bytes.data(), bytes.size());
+    }
+    return writer ? writer->Status() : kErrNone;
+}
+
 namespace {
 
-class InstReader {
+class UDClassReader_Bin final : public UDClassReader {
 public:
-    InstReader(QXDataReader& reader, OMUDClass& expected)
-        : m_reader(reader), m_expected(expected), m_inText(reader.GetFlags() & QXDataReader::kUnflattenFromString) {}
+    explicit UDClassReader_Bin(QXDataReader& reader) : m_reader(reader) {}
 
-    MgErr Read(UDClassInst** value) {
-        if (value) SetToClassDefault(value, m_expected);
+    uint32_t ReadNumLevels() override {
         const uint32_t levels = m_reader.ReadUInt32();
-        if (const MgErr err = m_reader.Status()) return err;
-        if (!levels) return !value || m_expected.IsRoot() ? MgErr{kErrNone} : kErrOtherClass;
-        std::string name;
-        m_reader.ReadPStrString(name, 4);
-        if (const MgErr err = m_reader.Status()) return err;
-        if (name.empty() || levels > m_reader.BytesLeft() / 8) return kErrCorrupt;
-        if (!value) return CopyLevels(levels, nullptr);
-        if (const MgErr err = FindClass(name)) return err;
-        if (m_class->IsPlaceholder()) return Keep(name, levels, value);
-        if (m_class.Get() != &m_expected && !m_class->IsDescendantOf(m_expected)) return kErrOtherClass;
-        const MgErr err = ReadLevels(levels, value);
-        if (err && err != kErrCancelled && *value) SetToClassDefault(value, *m_class);
-        return err;
+        if (levels > m_reader.BytesLeft() / 8 && !m_reader.Status()) m_reader.SetStatus(kErrCorrupt);
+        return levels;
     }
-
-private:
-    MgErr FindClass(const std::string& packed) {
-        std::string text(1, char(packed.size()));
-        text += packed;
-        QualifiedName name;
-        if (PackedPStrToQualifiedName(reinterpret_cast<ConstPStr>(text.data()), &name)) return kErrCorrupt;
-        const auto how = m_inText ? IUDClassMgr::kLoaded : IUDClassMgr::kLoad;
-        if (!m_class || !(m_class->Name() == name)) {
-            const uint64_t context = m_reader.GetContext() ? m_reader.GetContext() : m_expected.Context();
-            const MgErr err =
-                OMUDClassMgr::Get()->FindUDClassByName(name, context == ~uint64_t{0} ? 0 : context, how, &m_class);
-            if (err) return err == kErrNotFound ? kErrNotInstantiable : err;
-        }
-        return m_inText ? m_class->CheckInstantiable() : MgErr{kErrNone};
+    void ReadClassNameText(std::string* text) override { m_reader.ReadPStrString(*text, 4); }
+    MgErr ReadQualifiedName(const std::string& text, QualifiedName* name) const override {
+        uint8_t packed[256];
+        StdStringToPStr(text, packed);
+        return PackedPStrToQualifiedName(packed, name);
     }
-
-    ClassVersion ReadVersion() {
+    ClassVersion ReadVersion() override {
         ClassVersion version;
         for (uint16_t* part : {&version.major, &version.minor, &version.fix, &version.build})
             *part = m_reader.ReadUInt16();
         return version;
     }
-
-    // The size of a block; -1 for one that cannot be.
-    int32_t ReadSize() {
+    int32_t ReadLevelSize() override {
         const int32_t size = m_reader.ReadInt32();
         return size < 0 || size_t(size) > m_reader.BytesLeft() ? -1 : size;
     }
-
-    // Without a writer they are skipped.
-    MgErr CopyLevels(uint32_t levels, QXDataWriter* writer) {
-        for (uint32_t i = 0; i < levels; i++) {
-            const ClassVersion version = ReadVersion();
-            if (writer) WriteVersion(*writer, version);
-            if (levels == 1 && version.IsNone()) return m_reader.Status();
-        }
-        std::string bytes;
-        for (uint32_t i = 0; i < levels; i++) {
-            const int32_t size = ReadSize();
-            if (size < 0) return kErrCorrupt;
-            bytes.resize(writer ? size_t(size) : 0);
-            m_reader.ReadBytes(writer ? bytes.data() : nullptr, size_t(size));
-            if (writer) writer->WriteInt32(size), writer->WriteBytes(bytes.data(), bytes.size());
-            if (const MgErr err = m_reader.Status()) return err;
-        }
-        return kErrNone;
-    }
-
-    MgErr Keep(const std::string& name, uint32_t levels, UDClassInst** value) {
-        LStrOutputBuf out(64);
-        QXDataWriter writer(&out, m_reader.GetVersion(), GetSwappingEndianizer());
-        writer.WriteUInt32(levels);
-        writer.WritePStrString(name, 4);
-        if (const MgErr err = CopyLevels(levels, &writer)) return err;
-        if (const MgErr err = writer.Status()) return err;
-        SetToClassDefault(value, *m_class);
-        return SetPlaceholderFlatData(value, out.ReleaseHandle(true));
-    }
-
-    MgErr ReadLevels(uint32_t levels, UDClassInst** value) {
-        const OMUDClass* at = m_class.Get();
-        m_versions.clear();
-        for (uint32_t i = 0; i < levels; i++) {
-            const ClassVersion version = ReadVersion();
-            if (const MgErr err = m_reader.Status()) return err;
-            if (levels == 1 && version.IsNone()) {
-                SetToClassDefault(value, *m_class);
-                return kErrNone;
-            }
-            if (at->IsRoot()) return kErrCorrupt;
-            m_versions.push_back(version);
-            at = at->GetParentClass();
-        }
-        if (!at->IsRoot()) return kErrCorrupt;
-        SetToClassDefault(value, *m_class);
-        return ReadBlocks(*m_class, 0, value);
-    }
-
-    MgErr ReadBlocks(const OMUDClass& udClass, size_t level, UDClassInst** value) {
-        if (udClass.IsRoot()) return kErrNone;
-        if (const MgErr err = ReadBlocks(*udClass.GetParentClass(), level + 1, value)) return err;
-        const ClassVersion version = m_versions[level];
-        const int32_t size = ReadSize();
-        if (const MgErr err = m_reader.Status()) return err;
-        const bool isOld = !(version == udClass.Version());
-        if (size < 0 || (size && udClass.LevelIndex() < 0 && !isOld)) return kErrCorrupt;
-        if (!size) return kErrNone;
-        if (udClass.LevelIndex() < 0) {  // it has no data any more
-            m_reader.ReadBytes(nullptr, size_t(size));
-            return m_reader.Status();
-        }
-        if (const MgErr err = SeparateFromDefaultDefault(value)) return err;
+    size_t ReadLevelData(const TDImpPtr& type, void* data) override {
         const size_t before = m_reader.BytesLeft();
         MgErr err = kErrNone;
-        void* const data = ValueAt((*value)->data, size_t(udClass.LevelOffset()));
-        if (isOld) {
-            const std::shared_ptr<const MutationHistory> history = udClass.GetHistory();
-            err = history ? history->ReadOldData(m_reader, version, udClass.Version(), udClass.LevelTD(), data)
-                          : (version < udClass.Version() ? kErrOlder : kErrNewer);
-            if (err == kErrOlder || err == kErrNewer) return err;
-        } else {
-            udClass.LevelTD().ReadData(m_reader, data, 1, &err);
-        }
-        if (!err) err = m_reader.Status();
-        if (err) return err == kErrCancelled ? err : kErrCorrupt;
-        return before - m_reader.BytesLeft() == size_t(size) ? MgErr{kErrNone} : kErrCorrupt;
+        type.ReadData(m_reader, data, 1, &err);
+        if (err && !m_reader.Status()) m_reader.SetStatus(err);
+        return before - m_reader.BytesLeft();
     }
+    void ReadBytes(void* data, size_t count) override { m_reader.ReadBytes(data, count); }
+    MgErr Status() const override { return m_reader.Status(); }
+    uint64_t Context() const override { return m_reader.GetContext(); }
+    uint32_t FormatVersion() const override { return m_reader.GetVersion(); }
+    bool ReadsForProgram() const override { return m_reader.GetFlags() & QXDataReader::kUnflattenFromString; }
+    bool RejectsPlaceholders() const override { return false; }
 
+private:
     QXDataReader& m_reader;
-    OMUDClass& m_expected;
-    const bool m_inText;                   // that a program has: it names what is in memory
-    OMUDClassRef m_class;                  // of the last value
-    std::vector<ClassVersion> m_versions;  // of its levels, its own first
 };
 
 }  // namespace
 
-MgErr UnflattenUDClassData(QXDataReader& reader, OMUDClass& expected, UDClassInst** values, size_t count) {
-    InstReader each(reader, expected);
-    for (size_t i = 0; i < count; i++) {
-        const QXNestScope nested(reader);
-        MgErr err = reader.Status();
-        if (!err) err = each.Read(values ? &values[i] : nullptr);
-        if (err) return err == kErrPastEnd ? kErrCorrupt : err;
-    }
-    return kErrNone;
+MgErr UnflattenUDClassData(QXDataReader& reader, OMUDClass& expected, UDClassInst** values, size_t count, bool store) {
+    const QXNestScope nested(reader);
+    UDClassReader_Bin pieces(reader);
+    return UnflattenUDClassData(pieces, expected, values, count, store);
 }

@@ -13,6 +13,10 @@
 MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
 size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
 
-// Values of the class or of classes below it. values: null skips them. 1400: another class; 1401 and 1402: the class
-// had other data then, later or earlier; 1403: damaged; 1527: not in memory. On an error the variable has a default.
-MgErr UnflattenUDClassData(QXDataReader& reader, OMUDClass& expected, UDClassInst** values, size_t count);
+// See ReadClassData.h.
+MgErr UnflattenUDClassData(QXDataReader& reader, OMUDClass& expected, UDClassInst** values, size_t count,
+                           bool store = true);
+
+class UDClassReader;
+// The versions and the data behind the name, as they are; without a writer they are passed over.
+MgErr CopyFlatUDClassLevels(UDClassReader& reader, QXDataWriter* writer, uint32_t levels);

@@ -27,6 +27,7 @@ OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* sourc
 }
 
 OMUDClass::~OMUDClass() {
+    for (UDClassInst*& old : m_formerValues) ReleaseUDClassInst(&old);
     if (m_default) DisposeUDClassInst(m_default);
     for (const OMUDClassRef& parent : m_parentRefs) {
         if (parent->IsRoot()) continue;
@@ -167,12 +168,12 @@ std::shared_ptr<const MutationHistory> OMUDClass::GetHistory() const {
         const std::lock_guard hold(m_historyMutex);
         if (m_history) return m_history;
     }
-    if (m_genealogy.empty() || std::find(reading.begin(), reading.end(), this) != reading.end()) return nullptr;
+    if (m_kind != kRegular || std::find(reading.begin(), reading.end(), this) != reading.end()) return nullptr;
     reading.push_back(this);
-    std::shared_ptr<const MutationHistory> read = MutationHistory::Read(m_genealogy, m_identity);
+    std::shared_ptr<const MutationHistory> made = MutationHistory::Make(m_genealogy, *this);
     reading.pop_back();
     const std::lock_guard hold(m_historyMutex);
-    if (!m_history) m_history = std::move(read);  // another thread may have been first
+    if (!m_history) m_history = std::move(made);  // another thread may have been first
     return m_history;
 }
 
@@ -219,6 +220,8 @@ uint32_t OMUDClass::WireColor() const {
 
 void OMUDClass::ClearDefault() {
     m_history.reset();
+    for (UDClassInst*& old : m_formerValues) ReleaseUDClassInst(&old);
+    m_formerValues.clear();
     if (!m_default) return;
     m_dataTD.DeflateDataEx(m_default->data, true);
     std::memset(m_default->data, 0, m_dataTD.DataSize());

@@ -68,6 +68,9 @@ public:
     // Of its data in earlier versions; null for none, and while this thread is reading it.
     std::shared_ptr<const MutationHistory> GetHistory() const;
 
+    // Values in its default, of a class that has only now come.
+    MgErr TakeUpPlaceholders(const OMUDClass& placeholder);
+
     // Values that are its instances, each with its own or with the default.
     int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire) >> 1; }
     void CountInst() { m_insts.fetch_add(kOneInst, std::memory_order_relaxed); }
@@ -109,7 +112,8 @@ private:
     static constexpr int64_t kOneInst = 2;
     std::atomic<int64_t> m_insts{0};
     UDClassInst* m_default = nullptr;
-    OMUDClass* m_parentClass = nullptr;  // m_parents hold it
+    std::vector<UDClassInst*> m_formerValues;  // that were in it; other threads may have looked at them
+    OMUDClass* m_parentClass = nullptr;        // m_parents hold it
     std::vector<TDCountedRef<OMUDClass>> m_parentRefs;
     std::vector<const OMUDClass*> m_ancestors;  // all of them, by their addresses
     std::vector<OMUDClass*> m_children;         // none of the root

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 #include <unordered_map>
+#include <utility>
 
 #include "UDClass/FlatClassData.h"
 #include "UDClass/UDClassInst.h"
@@ -31,6 +32,12 @@ public:
         const auto [first, last] = m_classes.equal_range(Hash(name));
         for (auto at = first; at != last; ++at)
             if ((!context || at->second->Context() == context) && at->second->Name() == name) return at->second;
+        return nullptr;
+    }
+    OMUDClass* FindOfNoContext(const QualifiedName& name) const {  // a placeholder for data that say none
+        const auto [first, last] = m_classes.equal_range(Hash(name));
+        for (auto at = first; at != last; ++at)
+            if (!at->second->Context() && at->second->Name() == name) return at->second;
         return nullptr;
     }
     template <class Look>
@@ -135,6 +142,15 @@ MgErr OMUDClassMgr::Enter(OMUDClass& udClass) {
     return kErrNone;
 }
 
+void OMUDClassMgr::ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t context) {
+    const OMUDClassRef kept(&placeholder);
+    m_names->Write([&] { m_names->Remove(placeholder); });
+    RemoveClass(&placeholder);
+    if (!placeholder.IsKeptByInsts()) return;
+    m_removed.push_back(kept);
+    m_replaced.push_back({kept, context});
+}
+
 MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
     constexpr MgErr kErrInconsistent = 42;
     *made = {};
@@ -145,17 +161,17 @@ MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
         if (udClass->IsInterface()) udClass->m_dispatchId = m_lastDispatchId;
         if (const MgErr err = udClass->Init()) return err;
         const std::lock_guard hold(m_names->mutex);
-        if (OMUDClass* const known = m_names->Find(identity.GetQualifiedName(), identity.GetContext())) {
+        const QualifiedName& name = identity.GetQualifiedName();
+        if (OMUDClass* const known = m_names->Find(name, identity.GetContext())) {
             if (!known->IsPlaceholder()) {
                 DbgMsg(kDWarnInternal)
                     << "Should never have already existing class when patching the thing that is loading the class!";
                 return kErrInconsistent;
             }
-            const OMUDClassRef kept(known);
-            m_names->Write([&] { m_names->Remove(*known); });
-            RemoveClass(known);
-            if (known->IsKeptByInsts()) m_removed.push_back(kept);
+            ReplacePlaceholderLocked(*known, identity.GetContext());
         }
+        if (OMUDClass* const anywhere = m_names->FindOfNoContext(name))
+            ReplacePlaceholderLocked(*anywhere, identity.GetContext());
         udClass->PublishDispatch();
         if (const MgErr err = Enter(*udClass)) return err;
         *made = std::move(udClass);
@@ -173,6 +189,11 @@ void OMUDClassMgr::RemoveUDClass(OMUDClass& udClass) {
         if (udClass.IsKeptByInsts()) m_removed.push_back(kept);
     }
     CollectUnused();
+}
+
+std::vector<OMUDClassMgr::Replaced> OMUDClassMgr::TakeReplaced() {
+    const std::lock_guard hold(m_names->mutex);
+    return std::exchange(m_replaced, {});
 }
 
 void OMUDClassMgr::CollectUnusedLater() {
@@ -266,8 +287,8 @@ MgErr OMUDClassMgr::WriteInst(QXDataWriter& writer, const UDClassInst* inst, con
     return FlattenUDClassData(writer, inst, type);
 }
 MgErr OMUDClassMgr::ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) {
-    return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass),
-                                flags & 1 ? nullptr : static_cast<UDClassInst**>(data), count);
+    return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass), static_cast<UDClassInst**>(data), count,
+                                !(flags & 1));
 }
 
 // Start and end.

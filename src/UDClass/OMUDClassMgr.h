@@ -20,6 +20,12 @@ public:
     void RemoveUDClass(OMUDClass& udClass);
     static void CollectUnusedLater();  // those that have been removed, when their values have gone
 
+    struct Replaced {
+        OMUDClassRef placeholder;  // which has values
+        uint64_t context;          // in which the class has come
+    };
+    std::vector<Replaced> TakeReplaced();  // since the last time
+
     // Context 0: any. Placeholders are found, and made, only by kLoad.
     MgErr FindUDClassByName(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, OMUDClassRef* found);
 
@@ -47,10 +53,12 @@ private:
     class Names;
     MgErr Enter(OMUDClass& udClass);  // it is whole: others may find it
     MgErr MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made);
+    void ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t context);
     void CollectUnused();
 
     const std::unique_ptr<Names> m_names;
     OMUDClassRef m_root;
     std::vector<OMUDClassRef> m_removed;  // with values that are still there; guarded by the mutex of m_names
+    std::vector<Replaced> m_replaced;     // guarded like those
     uint32_t m_lastDispatchId = 0;
 };

@@ -1,10 +1,13 @@
 // What typed data and external code ask about classes.
+#include "UDClass/ClassText.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
 #include "UDClass/UDClassInterface.h"
 #include "UDClass/UDClassMembers.h"
 #include "mgcore/MGSingleton.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Variant.h"
 #include "tdcore/TDContainer.h"
@@ -12,14 +15,6 @@
 #include "vi/VI.h"
 
 namespace {
-
-OMUDClassRef ClassOfType(const TDImpPtr& type) {
-    OMUDClassRef found;
-    const TDUDClassInstOMIdRef id(GetOMIdPtr(type));
-    if (id && OMUDClassMgr::Get())
-        OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &found);
-    return found;
-}
 
 bool HasClasses() {  // else values are none of this component's
     return OMUDClassMgr::Get();
@@ -30,18 +25,13 @@ class UDClassImpl final : public UDClassInterface {
         return HasClasses() ? CompareUDClassInst(&a, &b) : int32_t{&a > &b} - int32_t{&a < &b};
     }
     bool IsDefaultInst(const TDImpPtr& type, const UDClassInst* inst) override {
-        const OMUDClassRef udClass = ClassOfType(type);
+        const OMUDClassRef udClass = FindClassOfType(type);
         return udClass && !UDClassInstDiffer(inst, udClass->DefaultInst());
     }
-    // "(Shapes.qxlib:Circle.qxclass)": what the data are is the class's own business.
-    MgErr AppendInstText(const TDImpPtr&, const UDClassInst* inst, LStrHandle* text) override {
+    MgErr AppendInstText(const TDImpPtr& type, const UDClassInst* inst, LStrHandle* text) override {
         return TryMgErr([&]() -> MgErr {
-            const OMUDClass* udClass = inst && HasClasses() ? &ClassOf(*inst) : nullptr;
-            while (udClass && !udClass->IsNameShownInProbes()) udClass = udClass->GetParentClass();
-            const std::string shown = "(" + (udClass ? udClass->Identity().GetDisplayString() : "???") + ")";
-            const size_t old = *text ? size_t((**text)->cnt) : 0;
             const std::string all =
-                (old ? std::string(reinterpret_cast<const char*>((**text)->str), old) : std::string()) + shown;
+                (*text ? LStrHandleToStdString(*text) : std::string()) + UDClassInstText(type, inst);
             return LStrFromPtr(text, int32_t(all.size()), all.data());
         });
     }
@@ -52,7 +42,7 @@ class UDClassImpl final : public UDClassInterface {
         return HasClasses() ? static_cast<const OMUDClass&>(udClass).DataTD() : TDImpPtr();
     }
     TDImpPtr InstDataCluster(const TDImpPtr& type) override {
-        const OMUDClassRef udClass = ClassOfType(type);
+        const OMUDClassRef udClass = FindClassOfType(type);
         return udClass ? udClass->DataTD() : TDImpPtr();
     }
 };

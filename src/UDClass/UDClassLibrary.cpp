@@ -6,6 +6,7 @@
 
 #include "UDClass/ClassFinishing.h"
 #include "UDClass/ClassLibraryRefs.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "data/DataManager.h"
@@ -165,11 +166,25 @@ bool UDClassLibrary::IsMustOverride(const LibraryItem& item) {
     return !IsStatic(item) && GetNumber(item, "ZD.ClassItem.MustOverride", library.m_isInterface);
 }
 
+// As the class's file has it, while the VI is not in memory.
+TDImpPtr UDClassLibrary::GetMethodPane(const LibraryItem& item) {
+    if (const VirtualInstrument* const vi = item.member ? VIOf(*item.member) : nullptr) return TerminalsOf(*vi);
+    return GetSavedPane(item);
+}
+TDImpPtr UDClassLibrary::GetSavedPane(const LibraryItem& item) {
+    const auto saved = item.properties.find("ZD.ClassItem.ConnectorPane");
+    if (saved == item.properties.end()) return {};
+    const std::string& bytes = saved->second.GetText();
+    PersistTDData persist(nullptr, item.library.GetIdentity().GetContext(), item.library.fileVersion);
+    TMTypeList types;
+    const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false);
+    return err || !types.Count() ? TDImpPtr() : types.GetTD(0);
+}
+
 // The terminals of a method that reads or writes a property: 3 and 11 are the object, 0 and 8 the error, 2 the value
 // that is read, 10 the one that is written.
 AccessorKind UDClassLibrary::GetAccessorKind(const LibraryItem& item) {
-    const VirtualInstrument* const vi = item.member ? VIOf(*item.member) : nullptr;
-    const TDImpPtr pane = vi ? TerminalsOf(*vi) : TDImpPtr();
+    const TDImpPtr pane = GetMethodPane(item);
     if (!pane.IsFunction() || pane.NumElts() != 12) return AccessorKind::kNone;
     const auto isWired = [&](uint32_t i) { return GetEltTDR(pane, i).TypeCode() != kTCVoid; };
     const auto has = [&](uint32_t i, TDPtabFlags flag) { return FunctionEltHas(pane, i, flag); };
@@ -194,6 +209,26 @@ VirtualInstrument* UDClassLibrary::GetPrivateDataControl() const {
     for (const LinkRef* const ref : GetHeldLinkRefs())
         if (ref->GetType() == kClassToPrivateData) return VIOf(*ref);
     return nullptr;
+}
+
+// Where the method was declared first, on each line upwards, says who may use it: a class below cannot change that.
+ItemScope UDClassLibrary::GetEffectiveScope(const LibraryItem& item) {
+    if (IsStatic(item)) return item.GetScope();
+    const auto& library = static_cast<const UDClassLibrary&>(item.library);
+    const std::string& name = item.GetName();
+    ItemScope scope = ItemScope::kNone;
+    for (const UDClassLibrary* const one : library.ListRelated(&UDClassLibrary::GetParents)) {
+        const LibraryToItemRef* const member = one == &library ? nullptr : one->FindMemberVILinkRef(name);
+        const std::vector<UDClassLibrary*> above = member ? one->GetParents() : std::vector<UDClassLibrary*>();
+        const bool isFirst = member && std::none_of(above.begin(), above.end(), [&](const UDClassLibrary* parent) {
+                                 return parent->FindInheritedMemberVILinkRef(name);
+                             });
+        if (!isFirst) continue;
+        const ItemScope its = member->GetItem()->GetScope();
+        if (its == ItemScope::kPublic) return its;
+        if (its == ItemScope::kProtected || scope == ItemScope::kNone) scope = its;
+    }
+    return scope == ItemScope::kNone ? item.GetScope() : scope;
 }
 
 std::vector<const LibraryToItemRef*> UDClassLibrary::GetMissingOverrides() const {
@@ -380,10 +415,16 @@ MgErr UDClassLibrary::GetParentClasses(std::vector<OMUDClass*>* parents) const {
     return kErrNone;
 }
 
+// Such a value would have no end.
+bool UDClassLibrary::HoldsItself() {
+    TDImpPtr type;
+    return !m_isInterface && HasDataDefinition() && !GetPrivateDataType(&type) && HoldsValuesOf(type, GetIdentity());
+}
+
 void UDClassLibrary::MakeClassObject() {
     std::vector<OMUDClass*> parents;
     if (m_object || GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved) || !OMUDClassMgr::Get()) return;
-    if (GetParentClasses(&parents) || (!m_isInterface && !HasDataDefinition())) return;
+    if (GetParentClasses(&parents) || (!m_isInterface && !HasDataDefinition()) || HoldsItself()) return;
     if (const MgErr err = OMUDClassMgr::Get()->RegisterUDClass(*this, &m_object)) {
         DbgMsg(kDWarn) << "the class " << GetIdentity() << " has no class object: " << err;
         return;

@@ -39,7 +39,11 @@ public:
         const LibraryItem& item);  // each class has its own of the name, else its own or an inherited one
     static bool IsMustOverride(const LibraryItem& item);
     static AccessorKind GetAccessorKind(const LibraryItem& item);  // of a property, by its terminals
+    static TDImpPtr GetMethodPane(const LibraryItem& item);        // null when nobody knows them
+    static TDImpPtr GetSavedPane(const LibraryItem& item);         // those that the class's file says
+    static ItemScope GetEffectiveScope(const LibraryItem& item);
     VirtualInstrument* GetPrivateDataControl() const;
+    bool HoldsItself();                                                // among its data, or in values there
     std::vector<const LibraryToItemRef*> GetMissingOverrides() const;  // that its parents demand
 
     // What others link to: a method, or the class as a type. They belong to it.

@@ -1,8 +1,7 @@
 #include "UDClass/UDClassXML.h"
 
-#include <algorithm>
-
 #include "UDClass/OMUDClassMgr.h"
+#include "UDClass/ReadClassData.h"
 #include "UDClass/UDClassInst.h"
 #include "data/XMLDataReader.h"
 #include "data/XMLDataWriter.h"
@@ -10,8 +9,6 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtilityCompare.h"
-
-static constexpr MgErr kErrOtherClass = 1400, kErrCorrupt = 1403;
 
 //     <Object> <Name>..</Name> <NumLevels>2</NumLevels> <Class>Shapes.qxlib:Circle.qxclass</Class>
 //     <Version>1.0.0.3</Version> <Version>1.0.0.0</Version>           its own, then those of the classes above it
@@ -64,47 +61,56 @@ uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void*
     return length + XMLWriteOrCountText(writer, "</Object>\n");
 }
 
-// The elements of a level are found by their names, whatever the version.
-static MgErr ReadLevels(XMLDataReader& reader, const OMUDClass& udClass, UDClassInst** value) {
-    if (udClass.IsRoot()) return kErrNone;
-    if (const MgErr err = ReadLevels(reader, *udClass.GetParentClass(), value)) return err;
-    if (const MgErr err = SeparateFromDefaultDefault(value)) return err;
-    return reader.ReadClusterByName(udClass.LevelTD(), ValueAt((*value)->data, size_t(udClass.LevelOffset())), nullptr);
-}
+namespace {
+
+class UDClassReader_XML final : public UDClassReader {
+public:
+    explicit UDClassReader_XML(XMLDataReader& reader) : m_reader(reader) {}
+
+    uint32_t ReadNumLevels() override { return XMLReadNumLevelsElement(m_reader); }
+    void ReadClassNameText(std::string* text) override {
+        uint8_t name[256] = {};
+        XMLReadClassElement(m_reader, name);
+        *text = PStrToStdString(name);
+    }
+    MgErr ReadQualifiedName(const std::string& text, QualifiedName* name) const override {
+        return name->SetFromString(text);
+    }
+    ClassVersion ReadVersion() override {
+        uint16_t parts[4] = {};
+        XMLReadVersionElement(m_reader, parts);
+        return {parts[0], parts[1], parts[2], parts[3]};
+    }
+    int32_t ReadLevelSize() override {
+        const uint32_t length = m_reader.ElementLength();
+        return length > INT32_MAX ? -1 : int32_t(length);
+    }
+    // The elements are found by their names.
+    size_t ReadLevelData(const TDImpPtr& type, void* data) override {
+        const size_t before = m_reader.Position();
+        m_reader.ReadClusterByName(type, data, nullptr);
+        return m_reader.Position() - before;
+    }
+    void ReadBytes(void*, size_t count) override { m_reader.Skip(uint32_t(count)); }
+    MgErr Status() const override { return m_reader.GetError(); }
+    uint64_t Context() const override { return m_reader.GetContext(); }
+    uint32_t FormatVersion() const override { return m_reader.GetVersion(); }
+    bool ReadsForProgram() const override { return true; }
+    bool RejectsPlaceholders() const override { return true; }
+
+private:
+    XMLDataReader& m_reader;
+};
+
+}  // namespace
 
 MgErr ReadUDClassDataXML(XMLDataReader& reader, const TDImpPtr& type, void* data) {
     const TDUDClassInstOMIdRef id(GetOMIdPtr(type));
-    OMUDClassMgr* const manager = OMUDClassMgr::Get();
-    auto** const value = static_cast<UDClassInst**>(data);
-    OMUDClassRef expected, udClass;
-    if (!manager || !id || !value) return kErrNotSupported;
-    if (const MgErr err = manager->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoad, &expected))
+    OMUDClassRef expected;
+    if (!OMUDClassMgr::Get() || !id || !data) return kErrNotSupported;
+    if (const MgErr err =
+            OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoad, &expected))
         return err;
-    SetToClassDefault(value, *expected);
-    const uint32_t levels = XMLReadNumLevelsElement(reader);
-    if (reader.GetError()) return reader.GetError();
-    if (!levels) return expected->IsRoot() ? MgErr{kErrNone} : kErrOtherClass;
-
-    uint8_t text[256];
-    XMLReadClassElement(reader, text);
-    QualifiedName name;
-    if (const MgErr err = reader.GetError() ? reader.GetError() : name.SetFromString(PStrToStdString(text))) return err;
-    const uint64_t context = reader.GetContext() ? reader.GetContext() : id->GetContext();
-    if (manager->FindUDClassByName(name, context == ~uint64_t{0} ? 0 : context, IUDClassMgr::kLoaded, &udClass))
-        return kErrNotInstantiable;
-    if (const MgErr err = udClass->CheckInstantiable()) return err;
-    if (!udClass.IsSame(expected) && !udClass->IsDescendantOf(*expected)) return kErrOtherClass;
-    const uint32_t known = udClass->CountLevels();
-    bool isDefault = false;
-    for (uint32_t i = 0; i < levels; i++) {
-        uint16_t parts[4];
-        if (const MgErr err = XMLReadVersionElement(reader, parts)) return err;
-        isDefault = levels == 1 && ClassVersion{parts[0], parts[1], parts[2], parts[3]}.IsNone();
-        if (i >= known) return kErrCorrupt;
-    }
-    SetToClassDefault(value, *udClass);
-    if (isDefault) return kErrNone;
-    const MgErr err = levels == known ? ReadLevels(reader, *udClass, value) : kErrCorrupt;
-    if (err) SetToClassDefault(value, *udClass);
-    return err;
+    UDClassReader_XML pieces(reader);
+    return UnflattenUDClassData(pieces, *expected, static_cast<UDClassInst**>(data), 1, !(id->ClassFlags() & 1));
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "UDClass/Above.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/UDClassLibrary.h"
 #include "execsys/DataSpace.h"
@@ -10,72 +11,92 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/MemoryManager.h"
-#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
-#include "tdcore/QXData.h"
-#include "tdcore/QualifiedName.h"
+#include "mgcore/Settings.h"
 #include "tdcore/TDFunction.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
-static constexpr uint32_t kVIToInterface = FourCC("VIPI"), kVIToReferencedData = FourCC("RVPI");
+static constexpr uint32_t kVIToInterface = FourCC("VIPI"), kVIToReferencedData = FourCC("RVPI"),
+                          kPanelCast = FourCC("TCPI"), kPanelNamesClass = FourCC("VRPI");
 
-static void SkipIdentity(QXDataReader& reader) {
-    QualifiedName name;
-    AutoPath path;
-    if (const MgErr err = name.Unflatten(reader)) reader.SetStatus(err);
-    reader.ReadPath(path.Var());
-}
-// As many as the data can hold.
-static uint32_t ReadCount(QXDataReader& reader, size_t leastSize) {
-    const uint32_t count = reader.ReadUInt32();
-    return reader.CheckCount(count, leastSize) ? count : 0;
+ToUDClassAPILinkRef::ToUDClassAPILinkRef(const UDClassVIAPISaveInfo& saved, LinkObj& refer, uint32_t type)
+    : LinkRef(saved.refee, refer),
+      m_type(type),
+      m_version(type == kPanelCast || type == kPanelNamesClass ? UDClassVIAPISaveInfo::kNotRecorded : saved.version),
+      m_mayUse(saved.mayUse),
+      m_referType(saved.type) {
+    if (type == kVIToInterface || type == kPanelCast) AddAssumptions(saved);
 }
 
-// What every reference begins with, which names the item in the class, and the path of the class | padding to 4 |
-// 4 u16 version | bool: the refer is a member | bool: it may use the item | u8 mode | i32 size, and a type |
-// u32 relations: an identity and a bool each | bool | u32 classes: an identity and u32 parents, an identity each
-MgErr ClassLinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
-    if (const MgErr err = LinkSaveInfo::Read(reader, refer)) return err;
-    return TryMgErr([&]() -> MgErr {
-        reader.Align(4);
-        for (uint16_t& part : version) part = reader.ReadUInt16();
-        reader.ReadBool();
-        reader.ReadBool();
-        mode = reader.ReadUInt8();
-        const int32_t size = reader.ReadInt32();
-        if (const MgErr err = reader.Status()) return err;
-        if (size < 0 || size_t(size) > reader.BytesLeft()) return kErrBadFlattened;
-        std::string bytes(size_t(size), '\0');
-        reader.ReadBytes(bytes.data(), bytes.size());
-        if (!bytes.empty()) {
-            MemInputBuf in(bytes.data(), bytes.size());
-            QXDataReader own(&in, reader.GetVersion(), refer.GetIdentity().GetContext(), GetSwappingEndianizer());
-            type = own.ReadTD();
-        }
-        if (!VersionShouldMutateToCurrent(reader.GetVersion(), 0x16002019)) {
-            for (uint32_t left = ReadCount(reader, 5); left && !reader.Status(); left--)
-                SkipIdentity(reader), reader.ReadBool();
-            reader.ReadBool();
-        }
-        if (!VersionShouldMutateToCurrent(reader.GetVersion(), 0x20002092))
-            for (uint32_t left = ReadCount(reader, 8); left && !reader.Status(); left--) {
-                SkipIdentity(reader);
-                for (uint32_t parents = ReadCount(reader, 4); parents && !reader.Status(); parents--)
-                    SkipIdentity(reader);
-            }
-        return reader.Status();
-    });
+void ToUDClassAPILinkRef::AddAssumptions(const UDClassVIAPISaveInfo& saved) {
+    if (saved.relations.empty() && saved.hierarchy.empty() && !saved.isChain) return;
+    if (!m_ancestry)
+        m_ancestry = std::make_unique<AncestryAssumptions>(UDClassAPILinkObj::APIIdentToUDClassIdent(saved.refee));
+    for (const AncestryAssumptions::Relation& relation : saved.relations) m_ancestry->AddRelation(relation);
+    for (const AncestryAssumptions::Parents& entry : saved.hierarchy) m_ancestry->AddHierarchyEntry(entry);
+    m_ancestry->isChain = saved.isChain;
 }
+
+LinkObj* ToUDClassAPILinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    return LoadUDClassAPILinkObj(err, GetIdentity(), load);
+}
+
+// A name under which the refer was not compiled.
+void ToUDClassAPILinkRef::BeforePatch(LinkObj& refee) {
+    VirtualInstrument* const vi = GetRefer().GetVI();
+    if (vi && !GetIdentity().Matches(refee.GetIdentity()))
+        NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::UpdateNameCore", refee.GetIdentity());
+}
+MgErr ToUDClassAPILinkRef::AfterPatch(LinkObj*) {
+    CheckRefee();
+    return kErrNone;
+}
+MgErr ToUDClassAPILinkRef::RefeeChanged() {
+    CheckRefee();
+    return kErrNone;
+}
+
+void ToUDClassAPILinkRef::CheckRefee() {
+    const auto* const interface = static_cast<const UDClassAPILinkObj*>(GetRefee());
+    VirtualInstrument* const vi = GetRefer().GetVI();
+    if (!interface || !interface->GetOwnerClass() || !vi) return;
+    if (UpdateRefeeInfo(*interface)) NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::PatchCore", GetIdentity());
+    TakeRefee(*interface, *vi);
+}
+
+static bool MayUse(const LinkObj& refer, const UDClassAPILinkObj& interface) {
+    const LibraryToItemRef* const member = interface.GetMemberLinkRef();
+    const LibraryItem* const item = member ? member->GetItem() : nullptr;
+    const VirtualInstrument* const vi = refer.GetVI();
+    return interface.GetOwnerClass()->MayUse(item ? UDClassLibrary::GetEffectiveScope(*item) : ItemScope::kPublic,
+                                             vi ? vi->GetMasterVI()->linkObj : nullptr);
+}
+
+bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {
+    const bool mayUse = MayUse(GetRefer(), interface);
+    bool hasChanged = mayUse != std::exchange(m_mayUse, mayUse);
+
+    const VirtualInstrument* const member = interface.GetMemberVI();
+    if (!member && interface.GetKind() != APIKind::kClass) return hasChanged;  // it comes later
+    const bool byAncestry = GetSetting("EnableInheritanceLinkRefs");
+    if (byAncestry && m_ancestry) hasChanged |= m_ancestry->HaveChanged();
+
+    const ClassVersion now = interface.GetOwnerClass()->lowestCompatibleVersion;
+    const ClassVersion then = std::exchange(m_version, now);
+    hasChanged |= !byAncestry && !(then == now) && !(then == UDClassVIAPISaveInfo::kNotRecorded);
+
+    const TDImpPtr type = member ? member->Settings().interfaceType : TDImpPtr();
+    if (!type) return hasChanged;
+    constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | 0x200;
+    const uint32_t detail = GetIdentity().IsInPackedLibrary() ? kCmpTerminalsOnly : kCmpNames;
+    return (m_referType && std::exchange(m_referType, type).CmpTD(type, kSameTerminals | detail)) || hasChanged;
+}
+
+// Those of VIs.
 
 bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
-    const bool isOfVI = m_type == kVIToInterface || m_type == kVIToReferencedData;
-    return (isOfVI && (type == kVIToInterface || type == kVIToAnything)) || LinkRef::IsKindOf(type);
-}
-
-LinkObj* VIToUDClassAPILinkRef::LoadRefee(LoadState& load, MgErr* err) {
-    return LoadUDClassAPILinkObj(err, GetIdentity(), load);
+    return type == kVIToInterface || type == kVIToAnything || LinkRef::IsKindOf(type);
 }
 
 // Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
@@ -93,57 +114,77 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method) {
         ReserveUnreserveDS(method.Execution().DataBlock(), true);
 }
 
-void VIToUDClassAPILinkRef::TakeRefee() {
-    const auto* const interface = static_cast<const UDClassAPILinkObj*>(GetRefee());
-    VirtualInstrument* const vi = GetRefer().GetVI();
-    if (!interface || !vi || GetRefer().GetRealLinkObj() != &GetRefer()) return;
-    const VirtualInstrument* const member = interface->GetMemberVI();
-    const TDImpPtr now = member ? member->Settings().interfaceType : TDImpPtr();
-    constexpr uint32_t kSameTerminals = 0x48201;
-    if (m_savedType && now && m_savedType.CmpTD(now, kSameTerminals))
-        NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::PatchCore", GetIdentity());
-    const std::vector<VirtualInstrument*> methods = interface->GetImplementations();
-    if (std::find(methods.begin(), methods.end(), vi) != methods.end()) return;  // a method that calls its like
-    for (VirtualInstrument* const method : methods) AddCallee(*vi, *method);
+// Who is outside this class may not make references to the data of the class. Null: anybody may.
+static const UDClassLibrary* FindDataReferenceLimit(const UDClassLibrary& library) {
+    const UDClassLibrary* limit = library.IsInterface() || library.isLimitedToSelf ? &library : nullptr;
+    if (!library.IsInterface())
+        for (const UDClassLibrary* at = library.GetParentClassLibrary(); at; at = at->GetParentClassLibrary())
+            if (at->isLimitedForChildren) limit = at;
+    return limit;
 }
-MgErr VIToUDClassAPILinkRef::AfterPatch(LinkObj*) {
-    TakeRefee();
-    return kErrNone;
+
+void VIToUDClassAPILinkRef::TakeRefee(const UDClassAPILinkObj& interface, VirtualInstrument& vi) {
+    if (GetType() == kVIToReferencedData) {
+        const UDClassLibrary* const limit = FindDataReferenceLimit(*interface.GetOwnerClass());
+        if (limit && !limit->GetIdentity().IsPrefixOf(GetRefer().GetIdentity(), false))
+            NotifyVIOfChangedLink(vi, "DataValueRefVIToUDClassAPILinkRef::PatchCore", GetIdentity());
+    }
+    if (GetRefer().GetRealLinkObj() != &GetRefer()) return;
+    const std::vector<VirtualInstrument*> methods = interface.GetImplementations();
+    if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return;  // a method that calls its like
+    for (VirtualInstrument* const method : methods) AddCallee(vi, *method);
 }
-MgErr VIToUDClassAPILinkRef::RefeeChanged() {
-    TakeRefee();
-    return kErrNone;
+
+// Those of panels.
+
+void HeapToUDClassAPILinkRef::TakeRefee(const UDClassAPILinkObj&, VirtualInstrument& vi) {
+    RedrawClassObjects(vi, m_objects);
+}
+void HeapToUDClassAPILinkRef::AddObjects(const std::vector<int32_t>& uids) {
+    for (const int32_t uid : uids)
+        if (std::find(m_objects.begin(), m_objects.end(), uid) == m_objects.end()) m_objects.push_back(uid);
+}
+void HeapToUDClassAPILinkRef::Merge(const UDClassHeapAPISaveInfo& saved) {
+    DbgMsg(kDWarn) << "Purging redundant " << GetType() << " reference from " << GetRefer().GetIdentity() << " to "
+                   << GetIdentity();
+    AddObjects(saved.objects);
+    if (GetType() == kPanelCast) AddAssumptions(saved);
+}
+void HeapToUDClassAPILinkRef::MergeFrom(LinkRef& other) {
+    AddObjects(static_cast<const HeapToUDClassAPILinkRef&>(other).m_objects);
 }
 
 namespace {
 
-MgErr Make(const ClassLinkSaveInfo& saved, uint32_t type, LinkObj& refer, LoadState* load) {
-    if (FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, type)) return kErrNone;
-    return TryMgErr([&] { (new VIToUDClassAPILinkRef(saved.refee, refer, type, saved.type))->Load(load); });
-}
 template <char a, char b>
 MgErr ReadOfVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
-    ClassLinkSaveInfo saved;
-    const MgErr err = saved.Read(reader, refer);
-    return err ? err : Make(saved, FourCC({a, b, 'P', 'I', 0}), refer, load);
+    constexpr uint32_t kType = FourCC({a, b, 'P', 'I', 0});
+    UDClassVIAPISaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    for (const LinkRef* const known : refer.GetHeldLinkRefs()) {
+        if (known->GetType() != kType || !known->GetIdentity().Matches(saved.refee)) continue;
+        DbgMsg(kDWarnInternal) << "Merging duplicate instances of refcounted reference type " << kType << " from ("
+                               << refer.GetIdentity() << ") to (" << saved.refee << ")";
+        return kErrNone;
+    }
+    return TryMgErr([&] { (new VIToUDClassAPILinkRef(saved, refer, kType))->Load(load); });
 }
-// Behind that, padding to 4 | i32 count | the objects that have such values: i32 each. The panel finds them itself.
 template <char a, char b>
 MgErr ReadOfHeap(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
-    ClassLinkSaveInfo saved;
+    constexpr uint32_t kType = FourCC({a, b, 'P', 'I', 0});
+    UDClassHeapAPISaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
-    reader.Align(4);
-    const int32_t count = reader.ReadInt32();
-    if (!reader.CheckCount(size_t(std::max(count, 0)), 4)) return reader.Status();
-    reader.ReadBytes(nullptr, size_t(std::max(count, 0)) * 4);
-    const MgErr err = reader.Status();
-    return err ? err : Make(saved, FourCC({a, b, 'P', 'I', 0}), refer, load);
+    return TryMgErr([&] {
+        if (LinkRef* const known = FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, kType))
+            static_cast<HeapToUDClassAPILinkRef*>(known)->Merge(saved);
+        else
+            (new HeapToUDClassAPILinkRef(saved, refer, kType))->Load(load);
+    });
 }
 
 const LinkRefTypeRegistration gOfVIs(kVIToInterface, ReadOfVI<'V', 'I'>),
-    gOfReferences(kVIToReferencedData, ReadOfVI<'R', 'V'>), gOfPanels(FourCC("FPPI"), ReadOfHeap<'F', 'P'>),
-    gOfData(FourCC("DDPI"), ReadOfHeap<'D', 'D'>), gOfDiagrams(FourCC("DOPI"), ReadOfHeap<'D', 'O'>),
-    gOfHeaps(FourCC("HOPI"), ReadOfHeap<'H', 'O'>), gOfReferencedData(FourCC("VRPI"), ReadOfHeap<'V', 'R'>),
-    gOfCasts(FourCC("TCPI"), ReadOfHeap<'T', 'C'>);
+    gOfReferences(kVIToReferencedData, ReadOfVI<'R', 'V'>), gOfControls(FourCC("FPPI"), ReadOfHeap<'F', 'P'>),
+    gOfData(FourCC("DDPI"), ReadOfHeap<'D', 'D'>), gOfNames(kPanelNamesClass, ReadOfHeap<'V', 'R'>),
+    gOfCasts(kPanelCast, ReadOfHeap<'T', 'C'>);
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoader.h"
 #include "appcore/AppTrailer.h"
 #include "context/QXContext.h"
@@ -20,6 +21,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Arrays.h"
 #include "qxrt/ErrorClusters.h"
+#include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDDataType.h"
@@ -33,9 +35,12 @@ struct LibraryClient::Programs {
     std::vector<VirtualInstrument*> held;
     std::vector<std::unique_ptr<VIEntryPoint>> entries;
     std::shared_ptr<BIMGLoader> image;
+    uint32_t file = 0;  // the library, open as a resource file
     ~Programs() {
         entries.clear();
         for (VirtualInstrument* const vi : held) SetPurgeability(*vi, true);
+        SetBoundFile(context, nullptr);
+        if (file) RCloseFile(file);
         if (QXContext* const its = QXContext::Find(context)) its->ReleaseRef();
     }
 };
@@ -81,8 +86,7 @@ MgErr LibraryClient::Initialize() {
         const std::string& library = m_names.back();
         uint32_t flags = 0;
         if (const MgErr failed = ReadAppTrailer(library.c_str(), &flags)) return failed;
-        constexpr uint32_t kAllowsDebugging = 0x10;
-        constexpr uint32_t kOfLibrary = kPrivateContext | kApplyChanges_NoParticipation | kAllowsDebugging;
+        constexpr uint32_t kOfLibrary = kPrivateContext | kApplyChanges_NoParticipation | kDebuggedWithoutRequest;
         MgErr failed = kErrNone;
         const std::string name = QXContext::FindByName(library) ? MakeUniqueContextName(library) : library;
         QXContext* const context = QXContext::Open(&failed, name, kOfLibrary);
@@ -90,10 +94,13 @@ MgErr LibraryClient::Initialize() {
         m_programs = std::make_shared<Programs>();
         m_programs->context = context->GetNumber();
         ClearMissingDependencies();
-        if (flags & kHasBuiltImage)
-            if (const MgErr none =
-                    LoadOwnImage(PathRef(library, PathRefFormatUnix()), m_programs->context, &m_programs->image))
-                return none;
+        const PathRef file(library, PathRefFormatUnix());
+        if (flags & kHasBuiltImage) {
+            SetBoundFile(context->GetNumber(), std::make_shared<BIMGBoundFile>(file, context->GetNumber(), flags));
+            if (const MgErr none = LoadOwnImage(file, m_programs->context, &m_programs->image)) return none;
+        } else if (!ROpenFile(AutoPath(file), 1, &m_programs->file, nullptr, nullptr)) {
+            SetBoundFile(context->GetNumber(), std::make_shared<RsrcFileBoundFile>(m_programs->file, flags, file));
+        }
         for (size_t i = 0; i + 1 < m_names.size(); i++) {
             const MgErr thrown = TryMgErr([&] { failed = OpenEntry(m_names[i], library); });
             if (!failed && !thrown) continue;

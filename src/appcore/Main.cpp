@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoader.h"
 #include "QXManager/Alerts.h"
 #include "appcore/AppTrailer.h"
@@ -92,11 +93,20 @@ static void PostLaunchDocuments() {
 static std::string gProgramFile;
 static uint32_t gTrailerFlags;
 static MgErr gOwnError;
+static uint32_t gOwnFile;  // while it is open as a resource file
 static std::shared_ptr<BIMGLoader> gOwnImage;
+static void BindToOwnFile(const PathRef& file, uint64_t context) {
+    if (gTrailerFlags & kHasBuiltImage) {
+        SetBoundFile(context, std::make_shared<BIMGBoundFile>(file, context, gTrailerFlags));
+    } else if (!ROpenFile(AutoPath(file), 1, &gOwnFile, nullptr, nullptr)) {
+        SetBoundFile(context, std::make_shared<RsrcFileBoundFile>(gOwnFile, gTrailerFlags, file));
+    }
+}
 static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     const PathRef file(gProgramFile, PathRefFormatUnix());
     gOwnError = TryMgErr([&]() -> MgErr {
         const uint64_t context = GetMainContext()->GetNumber();
+        BindToOwnFile(file, context);
         if (!(gTrailerFlags & kHasBuiltImage)) return OpenTopLevelVIs(file, context, 0);
         const MgErr err = LoadOwnImage(file, context, &gOwnImage);
         return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser);
@@ -155,6 +165,8 @@ int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*star
         err = LiveAndEnd(isTopLevel, started);
     });
     if (!err) err = thrown;
+    if (const QXContext* const main = GetMainContext()) SetBoundFile(main->GetNumber(), nullptr);
+    if (gOwnFile) RCloseFile(std::exchange(gOwnFile, 0));
     TryMgErr([] { StopEngineCore(); });
     SetAppQuitState(0);
     gState = EngineState::kAbsent;
@@ -186,8 +198,10 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     gProgramFile = program && own.size() > 1 ? program : "";
     ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // of most programs there is none
     SetAllArgsToUser(gTrailerFlags & kAllWordsToUser);
+    SetAppStartFlags(gTrailerFlags);
     const int32_t code = RunEngine(static_cast<int32_t>(own.size()) - 1, own.data(), nullptr);
     gTrailerFlags = 0;
+    SetAppStartFlags(0);
     SetAllArgsToUser(false);
     SetApplication("qxrt", false);
     gDebugSwitches.unattended = 0;

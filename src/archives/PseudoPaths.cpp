@@ -7,6 +7,7 @@
 
 #include "archives/ArchiveReading.h"
 #include "archives/SpecialDirs.h"
+#include "context/LogicalFolders.h"
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -60,10 +61,14 @@ struct Remapping {
 };
 std::vector<Remapping> gRemappings;  // changed only while the engine starts and stops
 
-// Not-a-path when there is none.
-PathRef FolderOf(const Symbol& symbol) {
+// Not-a-path when there is none. library: in place of the application's folder.
+PathRef FolderOf(const Symbol& symbol, const PathRef* library = nullptr) {
     PathRef folder(PathRef::kAbsolute);
-    if (symbol.folder(&folder) || !folder.IsOfRootKind(PathRef::kAbsolute)) return PathRef();
+    if (library && symbol.folder == FAppPath)
+        folder = *library;
+    else if (symbol.folder(&folder))
+        return PathRef();
+    if (!folder.IsOfRootKind(PathRef::kAbsolute)) return PathRef();
     if (symbol.below) folder.Append(symbol.below);
     return folder;
 }
@@ -84,7 +89,7 @@ bool IsPseudoPath(const PathRef& path, bool exact) {
     return false;
 }
 
-bool Resolve(PathRef* path) {
+bool Resolve(PathRef* path, const PathRef* library = nullptr) {
     if (!IsPseudoPath(*path, false)) return false;
     if (const Remapping* remapping = FindRemapping(*path, &Remapping::from))
         return path->Rebase(remapping->from, remapping->to, PathRef::kExact);
@@ -93,7 +98,7 @@ bool Resolve(PathRef* path) {
         if (!StdStringCaseEqual(first, symbol.name)) continue;
         PathRef written(PathRef::kAbsolute);
         written.Append(first);
-        const PathRef folder = FolderOf(symbol);
+        const PathRef folder = FolderOf(symbol, library);
         if (!folder.IsAPath() || !path->Rebase(written, folder, PathRef::kExact)) *path = PathRef();
         return true;
     }
@@ -203,6 +208,24 @@ PathRef CreatePseudoPath(PseudoPathType type, const char* name1, const char* nam
     return path;
 }
 
+int32_t GetPseudoPathType(const PathRef& path) {
+    if (!IsPseudoPath(path, false)) return -1;
+    const auto is = [&](const Symbol& symbol) { return StdStringCaseEqual(path.ItemAt(0), symbol.name); };
+    const Symbol* const found = std::find_if(std::begin(kSymbols), std::end(kSymbols), is);
+    return found == std::end(kSymbols) ? -1 : static_cast<int32_t>(found - kSymbols);
+}
+bool PseudoPathToPathIn(PathRef* path, const PathRef& library) {
+    return Resolve(path, &library);
+}
+PathRef ResolvePseudoPath(const PathRef& path, uint64_t context) {
+    if (!IsPseudoPath(path, false)) return path;
+    PathRef real = path;
+    const std::shared_ptr<const LibraryDirectoryList> libraries = GetLibraryDirectories(context);
+    if (libraries->empty()) return Resolve(&real) ? real : path;
+    const MgErr err = LibraryDirectoriesNavigator(*libraries).ResolvePseudoPath(path, &real);
+    return err ? path : real;
+}
+
 MgErr GetDialogPseudoPath(PathRef* path) {
     return TryMgErr([&] { *path = CreatePseudoPath(kPseudoResource, "dialog"); });
 }
@@ -213,14 +236,19 @@ bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbo
         *folder = remapping->to;
         return true;
     }
-    for (const PseudoPathType type : kSearchOrder) {
-        const Symbol& symbol = kSymbols[type];
-        if (mask && !(symbol.mask & mask)) continue;
-        const PathRef found = FolderOf(symbol);
-        if (!found.IsAPath() || !found.Depth() || !path.IsWithin(found)) continue;
-        *symbolic = CreatePseudoPath(type);
-        *folder = found;
-        return true;
+    const std::shared_ptr<const LibraryDirectoryList> libraries = GetLibraryDirectories(0);
+    const size_t passes = mask & 1 ? std::max<size_t>(libraries->size(), 1) : 1;  // with a mask all of them count
+    for (size_t i = 0; i < passes; i++) {
+        const PathRef* const library = libraries->empty() ? nullptr : &(*libraries)[i];
+        for (const PseudoPathType type : kSearchOrder) {
+            const Symbol& symbol = kSymbols[type];
+            if ((mask && !(symbol.mask & mask)) || (i && symbol.folder != FAppPath)) continue;
+            const PathRef found = FolderOf(symbol, library);
+            if (!found.IsAPath() || !found.Depth() || !path.IsWithin(found)) continue;
+            *symbolic = CreatePseudoPath(type);
+            *folder = found;
+            return true;
+        }
     }
     return false;
 }

@@ -24,6 +24,13 @@ enum PseudoPathType : int32_t {
 PathRef CreatePseudoPath(PseudoPathType type, const char* name1 = nullptr, const char* name2 = nullptr,
                          const char* name3 = nullptr);
 MgErr GetDialogPseudoPath(PathRef* path);
+// Which symbolic folder the path begins with, in any case; -1 when it is none.
+int32_t GetPseudoPathType(const PathRef& path);
+// As PseudoPathToPath, with the libraries of programs in another folder than that of the application.
+bool PseudoPathToPathIn(PathRef* path, const PathRef& library);
+// Where the programs of a context have it: see context/LogicalFolders.h. Other paths, and those that begin with an
+// unknown symbol, stay. Any thread.
+PathRef ResolvePseudoPath(const PathRef& path, uint64_t context);
 // The symbolic folder that holds an absolute path, and the real one.
 bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder);
 bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b);

@@ -70,7 +70,7 @@ MgErr QXLibpQualifyIdentity(LinkIdentity* identity) {
     if (identity->GetKind() != kInPackedLibraryFile) return kErrNone;
     return TryMgErr([&]() -> MgErr {
         PathRef library;
-        if (QXLibpDivideQXLibpPath(RealPath(PathRef(identity->GetPath())), &library, nullptr)) return kErrNone;
+        if (QXLibpDivideQXLibpPath(RealPath(*identity), &library, nullptr)) return kErrNone;
         QualifiedName name;
         if (const MgErr err = name.Assign(identity->GetQualifiedName())) return err;
         if (name.Size() > 1) name.Remove(0);  // of the library that it was built from

@@ -2,5 +2,6 @@
 #pragma once
 #include <cstdint>
 
-void ReleaseDVRStores(uint64_t context);  // all references to data of a context that closes
-void ForgetApplication(uint64_t context);  // its references, when it has gone
+void ReleaseDVRStores(uint64_t context);          // all references to data of a context that closes
+void ForgetApplication(uint64_t context);         // its references, when it has gone
+uint32_t CountApplicationRefs(uint64_t context);  // that programs hold

@@ -81,6 +81,14 @@ bool QXQuitTimeUserResponseForRunningVIs(int32_t* response, bool set) {
     return true;
 }
 
+static std::atomic<uint32_t> gStartFlags;
+uint32_t GetAppStartFlags() {
+    return gStartFlags;
+}
+void SetAppStartFlags(uint32_t flags) {
+    gStartFlags = flags;
+}
+
 void WriteStatusMessage(const char* format, ...) {
     constexpr int32_t kLongest = 1000;
     char text[kLongest + 1];

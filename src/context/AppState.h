@@ -10,6 +10,11 @@ void SetAppQuitState(uint32_t state);  // a new one forgets the answer below
 // application is ending; else: get it. False when there is none.
 bool QXQuitTimeUserResponseForRunningVIs(int32_t* response, bool set);
 
+// What the file of the application says of it, and whoever built it: see appcore/AppTrailer.h. Set before it starts.
+constexpr uint32_t kStartsDebugServer = 0x8;
+uint32_t GetAppStartFlags();
+void SetAppStartFlags(uint32_t flags);
+
 // A line of the status log, which begins anew with each process; the previous one stays beside it. Formatted as by
 // SPrintf and at most 1000 bytes long. Any thread may write.
 void WriteStatusMessage(const char* format, ...);

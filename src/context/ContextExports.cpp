@@ -1,14 +1,17 @@
-#include "context/QXContext.h"
+#include "context/BoundFile.h"
+#include "context/ContextParts.h"
+#include "context/TargetFolders.h"
 #include "execsys/AppServerExec.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/Contexts.h"
 
-static constexpr MgErr kErrNoContext = 1424;
+static constexpr MgErr kErrNoApplication = 1055;
 
-static MgErr FindApplication(uint32_t application) {
+static QXContext* ContextOfApplication(uint32_t application) {
     uint64_t context = 0;
-    return GetAppServerExec()->FindContext(application, &context) && QXContext::Find(context) ? kErrNone
-                                                                                              : kErrNoContext;
+    return GetAppServerExec()->FindContext(application, &context) ? QXContext::Find(context) : nullptr;
 }
 
 ConstPStr QXContextGetName(uint64_t context) {
@@ -18,30 +21,85 @@ ConstPStr QXContextGetName(uint64_t context) {
 int32_t IsBuildContext(uint64_t) {
     return 0;
 }
+MgErr QXContextGoOnline(uint64_t context, int32_t hostSide) {
+    if (!QXContext::Find(context)) return kErrNoContext;
+    QXTarget* const target = FindTargetOf(context);
+    return target ? TryMgErr([&] { return target->GoOnline(context, hostSide != 0); }) : kErrNone;
+}
+
+MgErr QXContextGetBoundFileAndPath(uint64_t context, uint32_t* file, Path* path) {
+    if (!file) return kErrBadArg;
+    const std::shared_ptr<IBoundFile> bound = GetBoundFile(context);
+    *file = bound ? bound->GetResFileRefnum() : 0;
+    PathRef its;
+    const MgErr err = *file && path ? bound->GetPath(&its) : MgErr{kErrNone};
+    return err || !*file || !path ? err : its.CopyToPath(path);
+}
+MgErr QXContextGetBoundFileTypeAndPath(uint64_t context, Path path, int32_t* kind) {
+    if (!path || !kind) return kErrBadArg;
+    const int32_t found = GetBoundFileKind(context, *path);
+    if (found >= 0) *kind = found;
+    return kErrNone;
+}
 
 MgErr TargetAppGetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, void* value) {
-    if (const MgErr err = FindApplication(application)) return err;
-    ConfigManager* const settings = CfgGetConfigManager();
+    const QXContext* const context = ContextOfApplication(application);
+    if (!context) return kErrNoContext;
+    const SettingsPtr& settings = context->Parts().binding->GetTargetCfg();
     return settings ? settings->Read(type, name, value) : MgErr{kCfgNotFound};
 }
 MgErr TargetAppSetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, const void* value,
                                  int32_t memoryOnly) {
     if (!name || !name[0]) return kErrBadArg;
-    if (const MgErr err = FindApplication(application)) return err;
-    ConfigManager* const settings = CfgGetConfigManager();
+    const QXContext* const context = ContextOfApplication(application);
+    if (!context) return kErrNoContext;
+    const SettingsPtr& settings = context->Parts().binding->GetTargetCfg();
     return settings ? settings->Write(type, name, value, memoryOnly != 0) : MgErr{kErrNotFound};
 }
 
-static MgErr TextOfTarget(uint32_t application, const LStrHandle* out) {
+template <class Text>
+static MgErr TextOfTarget(uint32_t application, LStrHandle* out, MgErr noContext, Text text) {
     if (!out) return kErrBadArg;
-    const MgErr err = FindApplication(application);
-    return err ? err : MgErr{kErrNotSupported};
+    const QXContext* const context = ContextOfApplication(application);
+    if (!context) return noContext;
+    const QXTarget* const target = FindTargetOf(context->GetNumber());
+    return target ? StdStringToLStrHandleSafe(text(*target), out) : MgErr{kErrNotSupported};
 }
 MgErr TargetURL(uint32_t application, LStrHandle* url) {
-    return TextOfTarget(application, url);
+    return TextOfTarget(application, url, kErrNoContext, [](const QXTarget& target) { return target.GetName(); });
+}
+MgErr TargetClassName(uint32_t application, LStrHandle* name) {
+    return TextOfTarget(application, name, kErrNoApplication,
+                        [](const QXTarget& target) { return target.GetClassName(); });
 }
 MgErr TargetModelName(uint32_t application, LStrHandle* name) {
-    return TextOfTarget(application, name);
+    return name && !ContextOfApplication(application) ? kErrNoContext : MgErr{kErrBadArg};
+}
+
+template <class Locate>
+static MgErr LocateWith(Path path, int32_t searchElsewhere, PathListHandle folders, Path* found, Locate locate) {
+    constexpr MgErr kErrNoWantedPath = 1406;
+    if (!path) return kErrNoWantedPath;
+    return TryMgErr([&]() -> MgErr {
+        TargetFileSearch search;
+        search.searchesElsewhere = searchElsewhere;
+        for (int32_t i = 0; folders && i < (*folders)->cnt; i++) search.folders.emplace_back((*folders)->elt[i]);
+        if (const MgErr err = locate(path, search)) return err;
+        return found ? path->CopyToPath(found) : MgErr{kErrNone};
+    });
+}
+MgErr LocateTargetFile(uint64_t context, Path path, int32_t searchElsewhere, PathListHandle folders, Path* found) {
+    return LocateWith(path, searchElsewhere, folders, found, [&](Path wanted, TargetFileSearch& search) -> MgErr {
+        const QXTarget* const target = FindTargetOf(context);
+        const TargetClassPtr chain = target ? target->GetClassConfiguration() : nullptr;
+        search.context = context;
+        return chain ? LocateFileInTarget(*chain, wanted, search) : MgErr{kErrNotFound};
+    });
+}
+MgErr LocateFileByTargetDirChain(Path folder, Path path, int32_t searchElsewhere, PathListHandle folders, Path* found) {
+    return LocateWith(path, searchElsewhere, folders, found, [&](Path wanted, const TargetFileSearch& search) -> MgErr {
+        return folder ? LocateFileInTargetFolder(*folder, wanted, search) : MgErr{kErrNotFound};
+    });
 }
 
 MgErr TargetGetPPSymbol() {

@@ -3,8 +3,13 @@
 #include <algorithm>
 #include <iterator>
 
+#include "context/BoundFile.h"
+#include "context/ContextParts.h"
+#include "context/TargetFolders.h"
 #include "context/UserProcTimer.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "vi/VI.h"
@@ -27,6 +32,7 @@ constexpr struct {
 static_assert(std::size(kWellKnown) == kWellKnownContexts);
 
 uint64_t gWellKnown[kWellKnownContexts];
+QXSystem::Ptr gRemotePanels;
 
 // VIs of one context may call those of another, so all of them go together.
 void CloseAllVIs() {
@@ -51,18 +57,42 @@ void ShutdownContexts() {
         if (QXContext* const context = QXContext::Find(gWellKnown[i])) context->CloseNow();
         gWellKnown[i] = 0;
     }
+    gRemotePanels.reset();
+    CloseLocalHost();
+    DisposeTargetClasses();
+}
+
+// What documents are opened and made with is for the context that the user works in.
+void RouteDocumentCommands() {
+    for (const WellKnownContext one : {kEditorContext, kPlugInContext, kDialogContext}) {
+        MenuRoutes& routes = GetWellKnownContext(one)->Parts().routes;
+        for (const int32_t menu : {632, 634, 633}) routes.SetMenuRoute(menu, 0);
+        for (const int32_t item : {60, 61}) routes.SetItemRoute(item, 0);
+    }
 }
 
 class Context_Service final : public RefcountedServiceObject_T<Context_Service> {
     const char* GetName() const override { return "Context"; }
     MgErr Initialize() override {
-        MgErr err = kErrNone;
+        MgErr err = InitTargetDir();
+        const CompNode::Ptr local = err ? nullptr : OpenLocalHostObj();
+        if (!err && !local) err = kErrNoMemory;
         for (uint32_t i = 0; i < kWellKnownContexts && !err; i++) {
-            std::string name = i == kMainContext ? GetAppIndString(kContextNames, 1) : "";
-            if (name.empty()) name = kWellKnown[i].name;
-            const QXContext* const context = QXContext::Open(&err, name, kWellKnown[i].flags);
+            ContextRequest request;
+            if (i == kMainContext) {
+                request.name = GetAppIndString(kContextNames, 1);
+                request.settings = HoldSettings(CfgGetConfigManager());
+            }
+            if (request.name.empty()) request.name = kWellKnown[i].name;
+            request.flags = kWellKnown[i].flags;
+            const QXContext* const context = local->OpenQXContextObj(&err, request);
             if (context) gWellKnown[i] = context->GetNumber();
         }
+        if (!err)
+            err = TryMgErr([] {
+                gRemotePanels = QXSystem::GetOrCreateSystem("QX Remote Panels", false);
+                RouteDocumentCommands();
+            });
         if (err) ShutdownContexts();
         return err;
     }
@@ -80,4 +110,48 @@ IServiceObject* GetContextService() {
 }
 QXContext* GetWellKnownContext(WellKnownContext which) {
     return QXContext::Find(gWellKnown[which]);
+}
+uint64_t QXContextGetDefault() {
+    const QXContext* const main = GetMainContext();
+    return main ? main->GetNumber() : 0;
+}
+
+QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const std::string& name, const PathRef& file,
+                                     uint32_t flags) {
+    *err = parent && parent->Parts().node ? kErrNone : kErrBadArg;
+    if (*err) return nullptr;
+    ContextRequest request;
+    request.name = name;
+    request.flags = flags | kPrivateContext;
+    request.mustBeNew = true;
+    request.binding = parent->Parts().binding->Clone();
+    ConfigManager* settings = nullptr;
+    if (file.IsAPath()) *err = CfgOpenConfigFile(AutoPath(file), &settings);
+    if (*err) return nullptr;
+    request.settings = HoldSettings(settings);
+    if (settings) settings->Release();
+    if (settings && name.empty()) {
+        const MgErr failed = settings->Read(FourCC("NStr"), std::string("url"), &request.name);
+        if (failed && failed != kCfgNotFound) *err = failed;
+    }
+    if (*err) return nullptr;
+    if (request.name.empty()) request.name = MakeUniqueContextName();
+    constexpr MgErr kErrUsed = 1426;
+    if (parent->Parts().node->FindContext(request.name)) *err = kErrUsed;
+    QXContext* const context = *err ? nullptr : parent->Parts().node->OpenQXContextObj(err, request);
+    if (context) SetBoundFile(context->GetNumber(), GetBoundFile(parent->GetNumber()));
+    return context;
+}
+
+MgErr DeploymentStarts(uint64_t context) {
+    const QXContext* const found = QXContext::Find(context);
+    if (found) found->Parts().isDeploying = true;
+    return found ? kErrNone : kErrNoContext;
+}
+MgErr DeploymentEnds(uint64_t context) {
+    const QXContext* const found = QXContext::Find(context);
+    if (!found) return kErrNoContext;
+    if (!found->Parts().isDeploying) DbgMsg(kDWarn) << "Ending deployment that was never started!";
+    found->Parts().isDeploying = false;
+    return kErrNone;
 }

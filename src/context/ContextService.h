@@ -22,3 +22,13 @@ QXContext* GetWellKnownContext(WellKnownContext which);  // null while the servi
 inline QXContext* GetMainContext() {
     return GetWellKnownContext(kMainContext);
 }
+uint64_t QXContextGetDefault();  // the one that the user works in; 0 while the service does not run
+
+// A context with settings of its own, from a file. Without a name it has the one that the file gives it as "url", or a
+// new one. It lives as long as who holds it, and no longer than the service.
+class PathRef;
+QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const std::string& name, const PathRef& file,
+                                     uint32_t flags);
+// Programs come to the machine of a context, or have come. 1424: there is no such context.
+MgErr DeploymentStarts(uint64_t context);
+MgErr DeploymentEnds(uint64_t context);

@@ -3,12 +3,17 @@
 #include <algorithm>
 #include <utility>
 
+#include "context/Above.h"
+#include "context/BoundFile.h"
+#include "context/ContextConfig.h"
+#include "context/ContextParts.h"
+#include "context/ExecBehaviors.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "tdutils/Above.h"
-#include "context/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
@@ -18,8 +23,17 @@ namespace {
 constexpr MgErr kErrNoContextName = 1420, kErrContextNameUsed = 1426;
 constexpr uint32_t kPrivateSearchKey = 0xAAAAAAAA;  // atomic contexts have the numbers above it
 
-// The jar tells contexts to any thread; the list is the UI thread's.
-CookieJar<QXContext*> gContexts;
+// The jar tells contexts to any thread, with what any thread may ask of them; the list is the UI thread's.
+struct Known {
+    QXContext* context;
+    uint32_t flags, searchKey;
+    bool refusesReferences;
+};
+CookieJar<Known> gContexts;
+bool FindKnown(uint64_t number, Known* known) {
+    return number && number <= UINT32_MAX && gContexts.IsValid() &&
+           !gContexts.GetCookieInfo(static_cast<MagicCookie>(number), known);
+}
 std::vector<QXContext*>& Contexts() {
     static auto& contexts = *new std::vector<QXContext*>;
     return contexts;
@@ -70,59 +84,115 @@ QXContext::QXContext(const std::string& name, uint32_t flags)
     CToPStr(m_name.c_str(), m_shortName);
 }
 QXContext::~QXContext() {
+    if (CompNode* const node = m_parts ? m_parts->node.get() : nullptr) {
+        if (QXTarget* const target = node->GetTarget()) target->UnregisterContext(m_number);
+        std::erase(node->m_contexts, this);
+    }
+    ForgetContextConfig(m_number);
+    SetBoundFile(m_number, nullptr);
     std::erase(Contexts(), this);
-    gContexts.DisposeCookie(static_cast<MagicCookie>(m_number));
+    if (m_number) gContexts.DisposeCookie(static_cast<MagicCookie>(m_number));
     if (Contexts().empty()) gContexts.Dispose();
+    delete m_parts;
 }
 
-QXContext* QXContext::Open(MgErr* err, const std::string& name, uint32_t flags) {
-    *err = name.empty() ? kErrNoContextName : FindByName(name) ? kErrContextNameUsed : kErrNone;
+QXContext* QXContext::Make(MgErr* err, const ContextRequest& request, CompNode* node) {
+    *err = request.name.empty() ? kErrNoContextName : kErrNone;
     if (!*err && !gContexts.IsValid()) *err = gContexts.Create();
     if (*err) return nullptr;
     QXContext* context = nullptr;
     *err = TryMgErr([&]() -> MgErr {
         Contexts().reserve(Contexts().size() + 1);
-        context = new QXContext(name, CheckFlags(flags));
+        if (node) node->m_contexts.reserve(node->m_contexts.size() + 1);
+        context = new QXContext(request.name, CheckFlags(request.flags));
         Contexts().push_back(context);
-        context->m_number = gContexts.NewCookie(context);
-        return context->m_number ? kErrNone : MgErr{kErrNoMemory};
+        context->m_number = gContexts.NewCookie({context, context->m_flags, context->m_searchKey, false});
+        if (!context->m_number) return kErrNoMemory;
+        ContextParts& parts = *(context->m_parts = new ContextParts(context->m_number));
+        parts.settings = request.settings;
+        parts.openId = request.openId;
+        parts.binding = request.binding;
+        if (!parts.binding) {
+            const QXTarget* const target = node ? node->GetTarget() : nullptr;
+            parts.binding = std::make_shared<LocalHostBinding>(target ? target->GetSettings()
+                                                                      : HoldSettings(CfgGetConfigManager()));
+        }
+        parts.binding->SetContext(context->m_number);
+        if (node) {
+            parts.node = node->shared_from_this();
+            node->m_contexts.push_back(context);
+            if (QXTarget* const target = node->GetTarget()) target->RegisterContext(context->m_number);
+        }
+        LoadConfigEntries(context->m_number, request.settings.get());
+        QXTarget* const target = node ? node->GetTarget() : nullptr;
+        const MgErr failed = target ? SetTargetExecBehavior(*context, target->CreateExecBehavior()) : kErrNone;
+        return failed == kErrGoesOn ? MgErr{kErrNone} : failed;
     });
     if (!*err) return context;
+    if (context) SetTargetExecBehavior(*context, nullptr);
     delete context;
     return nullptr;
 }
+QXContext* QXContext::Open(MgErr* err, const std::string& name, uint32_t flags) {
+    ContextRequest request;
+    request.name = name;
+    request.flags = flags;
+    request.mustBeNew = true;
+    const CompNode::Ptr node = GetLocalHost();
+    *err = FindByName(name) ? kErrContextNameUsed : kErrNone;
+    if (*err) return nullptr;
+    return node ? node->OpenQXContextObj(err, request) : Make(err, request, nullptr);
+}
 
 QXContext* QXContext::Find(uint64_t number) {
-    QXContext* context = nullptr;
-    const bool isThere = number && number <= UINT32_MAX && gContexts.IsValid() &&
-                         !gContexts.GetCookieInfo(static_cast<MagicCookie>(number), &context);
-    return isThere ? context : nullptr;
+    Known known;
+    return FindKnown(number, &known) ? known.context : nullptr;
 }
 QXContext* QXContext::FindByName(const std::string& name) {
+    const CompNode::Ptr node = GetLocalHost();
     for (QXContext* const context : All())
-        if (context->m_name == name) return context;
+        if (context->m_name == name && context->m_parts->node == node) return context;
     return nullptr;
 }
 const std::vector<QXContext*>& QXContext::All() {
     return Contexts();
 }
 
+uint32_t QXContext::TotalRefCnt() const {
+    return m_references + m_methods + CountApplicationRefs(m_number);
+}
+bool QXContext::BeginMethod() {
+    if (!m_refusesReferences) m_methods++;
+    return !m_refusesReferences;
+}
+void QXContext::EndMethod() {
+    if (m_methods && !--m_methods) PostPurgeContext(m_number);
+}
+void QXContext::RefuseReferences() {
+    m_refusesReferences = true;
+    gContexts.SetCookieInfo(static_cast<MagicCookie>(m_number), {this, m_flags, m_searchKey, true});
+}
+void PostPurgeContext(uint64_t number) {
+    PostUserProcEvent(CloseUnused, number, 0, 0, 0, true);
+}
 uint32_t QXContext::ReleaseRef() {
     if (m_references) m_references--;
-    if (m_references || m_isClosing) return m_references;
-    m_refusesReferences = true;
+    if (m_references || m_isClosing || IsUsed()) return m_references;
+    RefuseReferences();
     if (PostUserProcEvent(CloseUnused, m_number, 0, 0, 0, true)) CloseNow();  // nobody runs events any more
     return 0;
 }
 
 void QXContext::CloseNow() {
     if (m_isClosing) return;
-    m_isClosing = m_refusesReferences = true;
+    m_isClosing = true;
+    RefuseReferences();
     CleanUpTestSet(m_number);
     if (firstVI) {
         DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
         DbgFmtQXContext(message << "During destruction, VIs still loaded in context ", m_number);
     }
+    SetTargetExecBehavior(*this, nullptr);
     NotifyObservers(kContextGoes);
     ReleaseDVRStores(m_number);
     const uint64_t number = m_number;
@@ -133,9 +203,11 @@ void QXContext::CloseNow() {
 MgErr QXContext::SetName(const std::string& name) {
     if (name == m_name) return kErrNone;
     if (name.empty()) return kErrNoContextName;
-    if (FindByName(name)) return kErrContextNameUsed;
+    const auto hasIt = [&](const QXContext* one) { return one->m_name == name && one->m_parts->node == m_parts->node; };
+    if (std::any_of(All().begin(), All().end(), hasIt)) return kErrContextNameUsed;
     const std::string old = std::exchange(m_name, name);
     CToPStr(m_name.c_str(), m_shortName);
+    NameDefaultService(m_number);
     NotifyObservers(kContextRenamed, nullptr, &old);
     return kErrNone;
 }
@@ -164,11 +236,10 @@ bool QXContext::HasCntxtObserver(const CntxtObserver* observer) const {
 }
 
 void QXContext::NotifyObservers(ContextNews kind, VirtualInstrument* vi, const std::string* oldName) {
-    const std::vector<CntxtObserver*> observers = kind == kContextGoes ? std::move(m_observers) : m_observers;
-    if (kind == kContextGoes) m_observers.clear();
+    const std::vector<CntxtObserver*> observers = m_observers;
     for (CntxtObserver* const observer : observers) {
-        // One of those before it may have removed it.
-        if (kind != kContextGoes && !HasCntxtObserver(observer)) continue;
+        if (!HasCntxtObserver(observer)) continue;  // one of those before it has removed it
+        if (kind == kContextGoes) std::erase(m_observers, observer);
         if (observer->isSuspended || !observer->WantsNotification(kind)) continue;
         const MgErr err = TryMgErr([&] { observer->Notify({kind, m_number, vi, oldName}); });
         if (err) DbgMsg(kDWarn) << "Observer seem to mis behave " << err;
@@ -187,7 +258,7 @@ void QXContext::ReleaseWhenUnused(ContextNews kind) {
         !(m_flags & kAutoReleaseWhenIdle && isIdle(firstVI)))
         return;
     m_wasReleased = true;
-    if (m_flags & kAutoReleaseNoMoreAppRefs) m_refusesReferences = true;
+    if (m_flags & kAutoReleaseNoMoreAppRefs) RefuseReferences();
     ReleaseRef();
 }
 
@@ -202,16 +273,20 @@ std::string ContextNameText(uint64_t context) {
     return found ? found->GetName() : std::string();
 }
 uint32_t ContextSearchKey(uint64_t context) {
-    const QXContext* const found = QXContext::Find(context);
-    return found ? found->GetSearchKey() : 0;
+    Known known;
+    return FindKnown(context, &known) ? known.searchKey : 0;
 }
 
 void NotifyContext(uint64_t context, ContextNews kind, VirtualInstrument* vi) {
     if (QXContext* const found = QXContext::Find(context)) found->NotifyObservers(kind, vi);
 }
+bool ContextTakesReferences(uint64_t context) {
+    Known known;
+    return FindKnown(context, &known) && !known.refusesReferences;
+}
 uint32_t GetContextFlags(uint64_t context) {
-    const QXContext* const found = QXContext::Find(context);
-    return found ? found->GetFlags() : 0;
+    Known known;
+    return FindKnown(context, &known) ? known.flags : 0;
 }
 
 DebugStream& DbgFmtQXContext(DebugStream& stream, uint64_t context) {

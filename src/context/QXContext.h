@@ -10,7 +10,12 @@
 #include "context/ContextIds.h"
 #include "mgcore/MgTypes.h"
 
+class CompNode;
 class VirtualInstrument;
+struct ContextParts;
+struct ContextRequest;
+
+constexpr MgErr kErrNoContext = 1424;
 
 // What a context is for. Openers give further bits, which other components know.
 enum ContextFlags : uint32_t {
@@ -18,6 +23,7 @@ enum ContextFlags : uint32_t {
     kPrivateButAllowSaveChanges = 0x2,  // only with the one above
     kApplyChanges_ReaderContext = 0x4,
     kApplyChanges_NoParticipation = 0x8,
+    kDebuggedWithoutRequest = 0x10,    // from elsewhere, although the application does not ask for it when it starts
     kAutoReleaseWhenIdle = 0x20,       // one reference goes when all its programs have ended,
     kAutoReleaseWhenEmpty = 0x40,      // or when the last of them has left memory;
     kAutoReleaseNoMoreAppRefs = 0x80,  // from then on nobody gets a new one
@@ -25,6 +31,7 @@ enum ContextFlags : uint32_t {
     kAtomicContext = 0x2000,             // its programs wait for each other, and for no others
     kUserPriorityContext = 0x8000,       // only for private ones
     kContextIgnoresLibraries = 0x80000,  // a program is not broken because of its library
+    kDebuggedRemotely = 0x200000,
 };
 
 enum ContextNews : uint32_t {
@@ -32,9 +39,12 @@ enum ContextNews : uint32_t {
     kObserverRemoved = 2,
     kContextGoes = 3,  // all observers have been removed
     kContextRenamed = 4,
+    kBindingChanged = 5,  // with the new state added; 11 for an unknown one
     kVIHasEnded = 21,
     kVIIsDisposed = 22,  // it still has everything
     kVIGoes = 23,        // it has nothing but its object
+    kVIKind24 = 24,
+    kVIKind25 = 25,
     kServerChanged = 31,
     kServerRefused = 33,
     kContextMayClose = 36,
@@ -57,7 +67,8 @@ protected:
 
 class QXContext {
 public:
-    // With a reference, which is the caller's. Null when it fails; 1420: no name; 1426: another context has it.
+    // On this machine, with a reference, which is the caller's. Null when it fails; 1420: no name; 1426: another
+    // context has it.
     static QXContext* Open(MgErr* err, const std::string& name, uint32_t flags = 0);
     static QXContext* Find(uint64_t number);  // null when it has gone
     static QXContext* FindByName(const std::string& name);
@@ -68,7 +79,11 @@ public:
     // What is left. The last reference closes the context, a little later, unless somebody has taken one by then.
     uint32_t AddRef() { return ++m_references; }
     uint32_t ReleaseRef();
-    bool IsUsed() const { return m_references != 0; }
+    bool IsUsed() const { return TotalRefCnt() != 0; }
+    uint32_t TotalRefCnt() const;  // with what the next two count, and the references that programs have to it
+    // Calls of its methods that are under way. False: it takes none any more. Each that began has to end.
+    bool BeginMethod();
+    void EndMethod();
     void CloseNow();  // whoever has references; with all that is in it
 
     uint64_t GetNumber() const { return m_number; }
@@ -78,9 +93,10 @@ public:
     uint32_t GetFlags() const { return m_flags; }
     bool IsPrivate() const { return m_flags & kPrivateContext; }
     uint32_t GetSearchKey() const { return m_searchKey; }  // of its programs in run queues; 0: no special one
+    ContextParts& Parts() const { return *m_parts; }       // see context/ContextParts.h
     bool IsClosing() const { return m_isClosing; }         // nothing is loaded any more
     bool RefusesReferences() const { return m_refusesReferences; }
-    void RefuseReferences() { m_refusesReferences = true; }  // for ever
+    void RefuseReferences();  // for ever
 
     // Whether its users are told of errors that no program handles. Never of those in a private one.
     bool ReportsErrors() const { return __atomic_load_n(&m_reportsErrors, __ATOMIC_RELAXED) && !IsPrivate(); }
@@ -97,6 +113,8 @@ public:
     VirtualInstrument *firstVI = nullptr, *lastVI = nullptr;
 
 private:
+    friend CompNode;
+    static QXContext* Make(MgErr* err, const ContextRequest& request, CompNode* node);
     QXContext(const std::string& name, uint32_t flags);
     ~QXContext();
     void ReleaseWhenUnused(ContextNews kind);
@@ -106,14 +124,17 @@ private:
     uint64_t m_number = 0;
     const uint32_t m_flags;
     const uint32_t m_searchKey;
-    uint32_t m_references = 1;
+    uint32_t m_references = 1, m_methods = 0;
     bool m_isClosing = false, m_refusesReferences = false, m_wasReleased = false, m_reportsErrors = true;
     std::vector<CntxtObserver*> m_observers;
+    ContextParts* m_parts = nullptr;  // owned
 };
 
 // For who has only the number; nothing happens without a context.
 void NotifyContext(uint64_t context, ContextNews kind, VirtualInstrument* vi);
-uint32_t GetContextFlags(uint64_t context);  // 0 without one
+uint32_t GetContextFlags(uint64_t context);  // 0 without one; any thread, as the next
+bool ContextTakesReferences(uint64_t context);
+void PostPurgeContext(uint64_t context);  // closes it later unless somebody uses it
 
 class DebugStream;
 DebugStream& DbgFmtQXContext(DebugStream& stream, uint64_t context);  // how reports name a context

@@ -4,6 +4,8 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "UDClass/Above.h"
+#include "UDClass/ClassDataVisitor.h"
 #include "UDClass/UDClassInterface.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
@@ -15,6 +17,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "tdcore/TDUDClassInst.h"
+#include "vi/VI.h"
 
 static HeapClassRegistration<UDClassDDO> gClass(kObjectRefClass, "Qarnix Object DDO", kBaseRefNumClass, "DDO ");
 
@@ -63,7 +66,7 @@ void UDClassDDO::Draw(void* data, int32_t mode) {
         DPaintRect(&mark);
     });
     DrawMarks();
-    const bool isPlaceholder = inst && inst->udClass && inst->udClass->IsPlaceholder();
+    const bool isPlaceholder = inst && classes && ContainsPlaceholderData(type, &inst);
     if (isPlaceholder || objFlags & kShowsGreyed)
         PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
 }
@@ -79,4 +82,14 @@ uint32_t UDClassDDO::Property(PropCall& call) {
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
     if (call.Id() < kFirst || call.Id() > kLast) return DDO::Property(call);
     return call.Fail(call.IsRead() ? kPropNotReadable : kPropReadOnly);
+}
+
+static void RedrawClassObject(BasicObject* object) {
+    if (ObjIsKindOf(object, kObjectRefClass)) oUpdate(object, 0);
+}
+void RedrawClassObjects(VirtualInstrument& vi, const std::vector<int32_t>& uids) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (heap && uids.empty()) BroadcastCall(heap, RedrawClassObject);
+    for (size_t i = 0; heap && i < uids.size(); i++)
+        if (BasicObject* const object = VIUIDToObj(&vi, uint32_t(uids[i]))) RedrawClassObject(object);
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "UDClass/ClassText.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/UDClassInterface.h"
 #include "data/Above.h"
 #include "data/ArrayRoutines.h"
@@ -104,16 +106,6 @@ bool HoldsInsts(const TDImpPtr& type, bool (*test)(const TDImpPtr& inst)) {
 uint8_t NeedsInflate(const TDImpPtr& type) {
     return GetUDClassMgr() && HoldsInsts(type, [](const TDImpPtr&) { return true; });
 }
-// Data from outside name classes, which must not be loaded for that.
-MgErr CheckVariantType(const TDImpPtr& type) {
-    constexpr MgErr kErrClassNotLoaded = 1527;
-    const auto isMissing = [](const TDImpPtr& inst) {
-        UDClassPtr found;
-        const TDUDClassInstOMIdRef id(GetOMIdPtr(inst));
-        return !id || id->Find(IUDClassMgr::kLoaded, &found) != kErrNone;
-    };
-    return HoldsInsts(type, isMissing) ? kErrClassNotLoaded : kErrNone;
-}
 // 16 bytes, all zero for an empty variant. Others hold objects of another platform.
 MgErr ReadOldVariant(QXDataReader& reader, uint32_t) {
     uint64_t contents[2] = {};
@@ -151,7 +143,7 @@ protected:
         RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
         gTDHooks.dataSizeAccounting = AddDataSpaceStats;
         SetVariantTextHook(DbgPrintQxVariant);
-        SetVariantTypeCheck(CheckVariantType);
+        SetVariantTypeCheck(TDRContainsUnresolvedForDiagUDClass);  // data from outside must not load classes
         gTDHooks.needsInflate = NeedsInflate;
         gTDHooks.oldVariantReader = ReadOldVariant;
         GetDataComponentWiring() = DataComponents();
@@ -162,6 +154,7 @@ protected:
         if (!err) err = InitEventDataTDs();
         if (!err) err = TDPrint::CreateSingletonInstance();
         if (!err) err = RegisterSyncRefnumNodes();
+        if (!err) err = RegisterUDClassNodes();
         SetFlexImageFlattener(&GetVisionHelper());
         if (err) Stop();
         return err;
@@ -173,6 +166,7 @@ private:
         SetFlexImageFlattener(nullptr);
         GetVisionHelper().Unload();
         if (TDPrint::GetSingletonInstance()) {
+            UnregisterUDClassNodes();
             UnregisterSyncRefnumNodes();
             TDPrint::DisposeSingletonInstance();
         }

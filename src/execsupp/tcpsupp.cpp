@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "execsys/EContext.h"
+#include "execsys/LeakReport.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -13,11 +14,10 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 
-static constexpr uint32_t kThisMachine = 0x7F000001;
-
 static void TCPUDPCleanup(void* connection) {
     NCClose(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(connection)));
 }
+static const LeakKind kConnectionKind(TCPUDPCleanup, 4, "TCP/IP Reference");
 // Outside of programs nobody closes for the caller.
 static int32_t SetCleanup(uint32_t connection, int32_t mode) {
     if (!GetCurrentQE()) return 0;
@@ -35,7 +35,8 @@ static uint64_t Refcon(void* record) {
 }
 
 static MgErr SetTextSize(LStrHandle* text, uint32_t size) {
-    if (const MgErr err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + size)) return err;
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + size))
+        return err;
     (**text)->cnt = static_cast<int32_t>(size);
     return kErrNone;
 }
@@ -191,7 +192,8 @@ MgErr TCPCreateListenCover(NetworkNode* record, int32_t timeoutMs, uint16_t port
 
 static void SetRemoteAddress(TCPWaitNode* record, ConstPStr text) {
     if (!record->remoteAddress) return;
-    if (!text || PToLHStr(text, record->remoteAddress)) DSDisposeHandleVar(reinterpret_cast<UHandle*>(record->remoteAddress));
+    if (!text || PToLHStr(text, record->remoteAddress))
+        DSDisposeHandleVar(reinterpret_cast<UHandle*>(record->remoteAddress));
 }
 static void TCPWaitListenSetOutputs(TCPWaitNode* record, MgErr err, uint32_t connection, const NCAddr& peer) {
     record->node.result = err;
@@ -345,7 +347,8 @@ MgErr UDPReadCover(UDPReadNode* record, uint32_t connection, int32_t maximum, in
     MgErr err = maximum < 0 ? MgErr{kErrBadArg} : SetTextSize(record->data, count);
     record->result = kNCInProgress;
     if (!err)
-        err = NCReadFrom(connection, (**record->data)->str, &count, timeoutMs, UDPReadCallback, Refcon(record), &source);
+        err =
+            NCReadFrom(connection, (**record->data)->str, &count, timeoutMs, UDPReadCallback, Refcon(record), &source);
     if (err == kNCInProgress) return err;
     EndUDPRead(record, err, count, source);
     record->clump = nullptr;
@@ -391,12 +394,30 @@ MgErr UDPWriteCoverWithLookup(UDPWriteNode* record, int32_t timeoutMs, const LSt
     return kNCInProgress;
 }
 
-MgErr IrdaCreateListener(void) { return kNCNoSuchProtocol; }
-MgErr IrdaDiscover(void) { return kNCNoSuchProtocol; }
-MgErr IrdaOpenConCover(void) { return kNCNoSuchProtocol; }
-MgErr BtCreateListener(void) { return kNCNoSuchProtocol; }
-MgErr BtDiscoverCover(void) { return kNCNoSuchProtocol; }
-MgErr BtOpenConCover(void) { return kNCNoSuchProtocol; }
-MgErr BtSetModeCover(void) { return kNCNoSuchProtocol; }
-MgErr BtGetModeCover(void) { return kNCNoSuchProtocol; }
-MgErr BtRfCommServiceQueryCover(void) { return kNCNoSuchProtocol; }
+MgErr IrdaCreateListener(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr IrdaDiscover(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr IrdaOpenConCover(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr BtCreateListener(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr BtDiscoverCover(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr BtOpenConCover(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr BtSetModeCover(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr BtGetModeCover(void) {
+    return kNCNoSuchProtocol;
+}
+MgErr BtRfCommServiceQueryCover(void) {
+    return kNCNoSuchProtocol;
+}

@@ -6,6 +6,8 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
+#include "execsys/SelectiveDeallocation.h"
+#include "execsys/SuspendedCalls.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/QXDataPtr.h"
@@ -177,7 +179,8 @@ int64_t PrepareCall(DSHeader* program) {
             return PostPanelStep(program, kWaits3, options) ? kStops : kGoesOn;
         }
         case kCallSuspends:
-            return isAborted ? kIsAbandoned : kGoesOn;
+            if (isAborted) return kIsAbandoned;
+            return program->suspendsCall && SuspendCall(program) ? kStops : kGoesOn;
         default:  // kPanelFollowsCall
             if (entry.rAction) return kIsAbandoned;
             entry.stage = kRunDiagram;
@@ -192,7 +195,9 @@ void GiveBackMemory(DSHeader* program) {
     program->panelRequests &= static_cast<uint8_t>(~kIsPaused);
     const QE* const caller = program->caller;
     if (caller && caller->callSite) caller->callSite->flags &= ~kCallSiteWaits;
-    if (program->entryQE.rAction || !(program->recovery & kShrinks) || !program->dataSpace) return;
+    if (program->entryQE.rAction || !program->dataSpace) return;
+    if (program->recovery == kFreesLargeValues) FreeLargeValues(program);
+    if (!(program->recovery & kShrinks)) return;
     program->dataSpace->Shrink(false);
     program->recoveryRequested = 1;
     program->recovery &= static_cast<uint8_t>(~kOnce);

@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "execsys/CalledRunState.h"
 #include "execsys/ClonePool.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
@@ -11,6 +12,7 @@
 #include "execsys/ExtraSystems.h"
 #include "execsys/Parameters.h"
 #include "execsys/Resets.h"
+#include "execsys/VIRuns.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
@@ -63,6 +65,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
         return;
     }
     if (!site->vi && !site->cloneLink) site->vi = header->vi;
+    header->suspendsCall = 0;  // the code asks when the panel is served
     header->mayRunTopLevel = site->flags != 0;
     if (site->flags >> 16)
         header->needsPanelService |= 2;
@@ -110,6 +113,7 @@ void Admit(DSHeader* header, const QE* caller) {
     header->isBusy.store(1, relaxed);
     header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);  // only the holder writes
     RecordCallOptions(header, caller);
+    if (!StartsRun(*header, caller)) TellRunState(header);
 }
 
 // Whether the caller goes on on the thread on which its call ran.
@@ -133,6 +137,7 @@ void Leave(DSHeader* header) {
     constexpr auto relaxed = std::memory_order_relaxed;
     header->isBusy.store(0, relaxed);
     header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);
+    TellRunState(header);
     header->entryQE.callState.store(kNotCalling, relaxed);
     header->entryQE.runQueue = nullptr;
     header->caller = nullptr;
@@ -342,6 +347,7 @@ int64_t ReleaseDS(DSHeader* callee) {
             callee->callCount++;
             entry.callState = next ? kEntryRunning : kNotCalling;
             callee->isBusy = next != nullptr;
+            if (!next) TellRunState(callee);
             if (!next) entry.runQueue = nullptr;
             callee->caller = next;
         }
@@ -462,6 +468,23 @@ static DSHeader* HeaderOf(VIEntry* entry) {
     return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
 }
 
+// A subroutine that calls itself would wait for itself. Nobody can let it go on: its run ends with an error.
+static bool CallsItself(const DSHeader* callee, const QE* caller) {
+    for (const DSHeader* program = caller->owner; program;) {
+        if (program == callee) return true;
+        const QE* const next = program->caller;
+        program = next && next->owner != program ? next->owner : nullptr;
+    }
+    return false;
+}
+int32_t StartCloneRun(DSHeader* callee, QE* caller) {
+    constexpr MgErr kErrNoClone = 1529;
+    QE* const outer = caller->context->subroutineCaller;
+    (outer ? outer : caller)->callState = outer ? kCallerWaitsForClone : kWaitsForCloneRun;
+    ReportRunError(caller->owner, caller->callSite->number, kErrNoClone, callee->vi);
+    return outer ? -1 : 0;
+}
+
 int32_t CallSubroutine(QE* caller, VIEntry* entry) {
     constexpr uint32_t kMayRunClone = 1 << 26;
     constexpr int32_t kRunsHere = 0x10000;
@@ -472,7 +495,7 @@ int32_t CallSubroutine(QE* caller, VIEntry* entry) {
     if (site && !site->vi && !site->cloneLink) site->vi = callee->vi;
     const bool waited = caller->callState == kWaitsForCallee;
     if (callee->isCalled.exchange(1)) {
-        if (site && site->flags & kMayRunClone) return StartCloneRun(callee, caller);
+        if (site && site->flags & kMayRunClone && CallsItself(callee, caller)) return StartCloneRun(callee, caller);
         if (!waited) {
             caller->savedState = caller->resumeState;
             caller->callState = kWaitsForCallee;

@@ -20,6 +20,7 @@
 #include "mgcore/Time.h"
 #include "mgcore/UseMarks.h"
 #include "windows/Above.h"
+#include "windows/UITasks.h"
 
 namespace {
 
@@ -170,8 +171,7 @@ void EndContexts(RunQ* queue) {
     }
 }
 
-// Up to so many, within its capacity.
-static MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
+MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
     count = std::min(count, queue->capacity);
     for (int32_t i = queue->Contexts(); i < count; i++) {
         auto* context = new (std::nothrow) EContext;
@@ -223,13 +223,18 @@ MgErr InitExecSystem() {
     CfgGetDefault(FourCC("I32 "), "ExecThreadGrowCapacity", &gExec->growCapacity);
     gExec->growCapacity = std::clamp(gExec->growCapacity, 1, kMostContexts);
 
+    // Threads whose priority the system does not tell from others would only take turns with those: then one queue
+    // serves several levels, the highest first.
+    uint8_t isDistinct[kThPriorityClasses];
+    ThThreadGetDistinctPriorityClasses(isDistinct);
     int32_t counts[kPredefinedQueues] = {1};
     for (int32_t i = 1; i < kPredefinedQueues; i++) {
         int32_t count = kRows[i].count;
         if (gExec->threadsPerQueue == kPerQueue) ReadToken(i, &count);
         if (count == kTimeCriticalCount || count == kUsualCount) count = usual;
         if (count == kOnePerProcessor) count = gExec->processors;
-        counts[i] = gExec->threadsPerQueue ? std::clamp(count, 0, kMostContexts) : 0;
+        const bool hasThreads = gExec->threadsPerQueue && isDistinct[kRows[i].priority];
+        counts[i] = hasThreads ? std::clamp(count, 0, kMostContexts) : 0;
     }
     MgErr err = ThMutexCreate(&gExec->mutex, "execSystems");
     for (int32_t i = 0; i < kPredefinedQueues && !err; i++) {
@@ -247,10 +252,12 @@ MgErr InitExecSystem() {
     // Without the countdown, elements that run long keep their thread; everything else works.
     if (!CDMgrInit()) CDSetTickHook(CheckExecThreads);
     SetUISliceShort(false);
+    LimitUITasks(true);
     return kErrNone;
 }
 
 void FinishExec() {
+    LimitUITasks(false);  // this thread waits for the others now
     if (!gExec) return;
     DbgMsg(kDPrintf) << "FINISH EXEC: Start";
     if (RunQ* const ui = gExec->systems[0].queue.get()) {

@@ -59,6 +59,9 @@ struct TransferBuffer {
 };
 static_assert(sizeof(TransferBuffer) == 24 && offsetof(TransferBuffer, taken) == 16);
 
+// What follows a run: DSHeader::viOptions[0].
+enum CompletionOptions : uint8_t { kLogsAtCompletion = 1, kPrintsAtCompletion = 2 };
+
 // What panels are told, once there are some. Without them values wait in their buffers.
 class IFrontPanelExec {
 public:
@@ -68,6 +71,7 @@ public:
     virtual MgErr UpdateForCall(DSHeader* program, QE* waiting) = 0;   // its values are given and shown first
     virtual void ShowForCall(DSHeader* program, uint8_t options) = 0;  // on the UI thread, as the next
     virtual void CallEnded(DSHeader* program, uint8_t options) = 0;
+    virtual void RunCompleted(DSHeader*) {}  // of a program that nobody called; its viOptions tell what follows
 
 protected:
     ~IFrontPanelExec() = default;
@@ -95,5 +99,6 @@ MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destinatio
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control);  // in the diagram
 // Where a program that has not run yet has the value that the control was saved with, of that type.
 void* DCODefaultData(DSHeader* program, const FPDCOInfo& control);
-// The second item of a terminal is mostly a cell: the value, and an address that the engine writes. Null without a cell.
+// The second item of a terminal is mostly a cell: the value, and an address that the engine writes. Null without a
+// cell.
 void** AddressInCell(DSHeader* program, const FPDCOInfo& control);

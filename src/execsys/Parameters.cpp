@@ -5,6 +5,7 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
+#include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
 #include "tdcore/Slices.h"
@@ -182,14 +183,43 @@ void* OwnValue(DSHeader* program, const FPDCOInfo& control) {
     return slice;
 }
 
-MgErr UseOwnValues(DSHeader* program) {
-    for (const uint32_t index : ControlsOf(program, kPaneControls)) {
-        const FPDCOInfo& control = *GetFPDCOInfo(program, static_cast<int32_t>(index));
-        if (!control.secondOffset) continue;
-        if (const MgErr err = TakeDCOValue(program, control, At(program, control.secondOffset))) return err;
-        if (void** const slot = Slot(program, control); slot && !(control.link & kIsLinked))
-            *slot = OwnValue(program, control);
+static MgErr UsePanelValue(DSHeader* program, const FPDCOInfo& control) {
+    if (!control.secondOffset) return kErrNone;
+    if (const MgErr err = TakeDCOValue(program, control, At(program, control.secondOffset))) return err;
+    if (void** const slot = Slot(program, control); slot && !(control.link & kIsLinked))
+        *slot = OwnValue(program, control);
+    return kErrNone;
+}
+
+MgErr UsePanelValues(DSHeader* program) {
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
+        if (control->conNum < 0 || control->subtype) continue;
+        void** const slot = control->byPointer && !control->storageOffset ? Slot(program, *control) : nullptr;
+        const MgErr err =
+            slot && *slot ? CopyFromOperate(program, i, *slot, kReadAlways) : UsePanelValue(program, *control);
+        if (err) return err;
     }
+    return kErrNone;
+}
+
+MgErr TakeTypedResults(DSHeader* program) {
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
+        if (control->conNum < 0 || !control->subtype) continue;
+        const FPDCOInfo* target = control;  // where it goes: results may take the place of an input
+        if (IsLinkedToOther(*control)) {
+            target = ControlOfTerminal(program, control->link & kLinkedTerminal);
+            if (!target || target->subtype || !target->byPointer) continue;
+        }
+        void** const slot = target->storageOffset ? nullptr : Slot(program, *target);
+        if (!slot || !*slot) continue;
+        if (const MgErr err = CopyFromOperate(program, i, *slot, kReadForDiagram)) return err;
+    }
+    return kErrNone;
+}
+
+MgErr UseOwnValues(DSHeader* program) {
+    for (const uint32_t index : ControlsOf(program, kPaneControls))
+        if (const MgErr err = UsePanelValue(program, *GetFPDCOInfo(program, static_cast<int32_t>(index)))) return err;
     for (const uint32_t index : ControlsOf(program, kReturnedControls)) {
         const FPDCOInfo& control = *GetFPDCOInfo(program, static_cast<int32_t>(index & INT32_MAX));
         void** const slot = Slot(program, control);

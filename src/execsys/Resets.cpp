@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "execsys/CleanupProcs.h"
@@ -12,8 +13,10 @@
 #include "execsys/ExecSystem.h"
 #include "execsys/ProxyCaller.h"
 #include "execsys/SubVICalls.h"
+#include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
+#include "vi/VI.h"
 
 namespace {
 
@@ -48,9 +51,9 @@ void BeginAbort(DSHeader* header, QE* element) {
     if (element) header->callCount++;
     header->abortedFromOutside = !element;
     if (element == &header->topQE || element == &header->auxQE) element->rAction = 1;
-    if (element && header->startWasReset) {
+    if (element && IsSuspended(header)) {
         header->entryQE.callState = kWaitsForCloneRun;
-        header->startWasReset = 0;
+        IsSuspended(header) = 0;
     }
     header->entryQE.rAction = 1;
     for (uint32_t i = 0; i < header->nClumps; i++) QEFromIdx(header, kFirstClumpQE + i)->rAction = 1;
@@ -89,7 +92,11 @@ DSHeader* RemQEVIEntry(QE* element, VIEntry* entry) {
         if (header->caller != &header->auxQE) return nullptr;
         element = &header->auxQE;
     }
-    if (header->entryQE.rAction) return nullptr;  // it is being aborted already
+    if (header->entryQE.rAction) {  // it is being aborted already
+        // The end of a run by hand becomes that of the call.
+        if (element && std::exchange(header->abortedFromOutside, uint8_t{0})) header->callCount++;
+        return nullptr;
+    }
     BeginAbort(header, element);
     // Wakes those of its clumps that wait for something.
     CallClumpCleanupProcs(header);
@@ -154,6 +161,9 @@ void AbortCall(QE* element, DSHeader* callee) {
     DSHeader* const aborted = RemQEVIEntry(element, reinterpret_cast<VIEntry*>(&callee->entryMutex));
     if (!aborted) return;
     ThMutexRelease(aborted->queueMutex);
+    VIExecutionInterface& execution = aborted->vi->Execution();
+    if (element && (execution.GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
+        execution.SetExecState(kVIReservedRunning);  // nobody runs it by hand any more
     AbortCallsOf(aborted);
 }
 
@@ -161,6 +171,7 @@ void AbortCall(QE* element, DSHeader* callee) {
 
 void AbortRun(DSHeader* program) {
     BeginExecReset();
+    if (program->vi->GetExecState() == kVIIsSuspended) AbortCall(nullptr, program);  // a run by hand
     for (QE* const element : {&program->topQE, &program->auxQE})
         if (element->callState) AbortCall(element, program);
     ProcessResetList();

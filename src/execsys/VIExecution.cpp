@@ -20,7 +20,7 @@ namespace {
 constexpr bool IsIn(uint32_t state, uint32_t states) {
     return states >> state & 1;
 }  // a bit for each
-constexpr uint32_t kCannotStart = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 8 | 1 << 14 | 1 << 15;
+constexpr uint32_t kCannotStart = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 12 | 1 << 14 | 1 << 15;
 constexpr uint32_t kRunningStates = 1 << 2 | 1 << 6 | 1 << 7 | 1 << 12 | 1 << 15;
 constexpr uint32_t kIdleStates = 1 << 1 | 1 << 5 | 1 << 13;
 constexpr uint32_t kCanAbort = 1 << 2 | 1 << 6 | 1 << 14 | 1 << 15;
@@ -82,6 +82,7 @@ MgErr VIExecutionInterface::LocalGoRights() {
         return kErrCannotRun;
     }
     SetVIRunning();
+    UpdateCallersReservability(*m_vi, true);
     if (program->paramTable) program->paramTable->site.flags = 0;
     UpdatePriority();
     ReserveUnreserveDS(m_dataBlock, true);
@@ -93,6 +94,7 @@ void VIExecutionInterface::EndRights() {
     ReserveUnreserveDS(m_dataBlock, false);
     SetVIIdle();
     ReserveUnreserveSubVIs(m_vi, false);
+    UpdateCallersReservability(*m_vi, false);
     NotifyContext(ContextOfVI(m_vi), kVIHasEnded, m_vi);
 }
 

@@ -16,6 +16,7 @@
 #include "execsys/ProxyCaller.h"
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
+#include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
 #include "vi/VI.h"
@@ -47,6 +48,16 @@ void RunAgain(DSHeader* program) {
     StartTopLevelElement(program, program->priority, true);
 }
 
+// Controls that don't show are not told of each value; they have the last one when the run is over.
+void ShowLastValues(DSHeader* program) {
+    constexpr uint8_t kHidden = 1;
+    IFrontPanelExec* const panels = GetFrontPanelExec();
+    for (int32_t i = 0; const FPDCOInfo* const control = panels ? GetFPDCOInfo(program, i) : nullptr; i++) {
+        const TransferBuffer& buffer = *GetTransferBuffer(program, *control);
+        if (buffer.pendingForPanel && buffer.opFlags & kHidden) panels->ScheduleDisplayUpdate(program, i);
+    }
+}
+
 // On the UI thread, as the next.
 void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     auto* const program = reinterpret_cast<DSHeader*>(header);
@@ -56,8 +67,11 @@ void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
         const ThMutexScope lock(program->entryMutex);
         wasAborted = program->topQE.rAction;
     }
+    ShowLastValues(program);
     if (wasAborted) CallResetCleanupProcs(program->dataSpace);
     CallCleanupProcs(program->dataSpace);
+    IFrontPanelExec* const panels = GetFrontPanelExec();
+    if (panels && program->viOptions[0] && !wasAborted) panels->RunCompleted(program);
     if (execution.GetFreeRun() && !wasAborted) return RunAgain(program);
     SetNotCalling(program);
     execution.EndRights();
@@ -77,11 +91,6 @@ void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t c
     }
     if (!later) CallGoHooks(failed);
     if (later <= 1) program->vi->Execution().Abort();
-}
-
-template <class Function>
-bool IsCallOf(const WEvent& event, Function* function) {
-    return event.what == weUserProc && event.data[0] == reinterpret_cast<uintptr_t>(function);
 }
 
 int64_t EndRun(DSHeader* program, QE* element) {
@@ -208,6 +217,8 @@ void* VINormalInitCProcsHelper(CProcs** holder, int32_t runProcs) {
     }
     std::memset(code, 0, size);
     code->operations[0] = reinterpret_cast<void*>(NormalVIRunProc);
+    code->operations[kRetryCall] = reinterpret_cast<void*>(PrepareRetry);
+    code->operations[kResumeCall] = reinterpret_cast<void*>(PrepareResume);
     code->operations[kDisposeCode] = reinterpret_cast<void*>(NormalVIDisposeProc);
     code->operations[kInitCode] = reinterpret_cast<void*>(NormalVIInitProc);
     code->operations[kLoadCode] = reinterpret_cast<void*>(NormalVILoadProc);
@@ -313,9 +324,7 @@ void DisposeVIDataSpace(DSHeader* program) {
     if (program->entryTag != DSHeader::kEntryTag) return;
     delete program->clonePool;
     FlushQueuedEvents(
-        [](const WEvent& event, uint64_t header) {
-            return event.data[1] == header && (IsCallOf(event, RunEnded) || IsCallOf(event, CallEnded));
-        },
+        [](const WEvent& event, uint64_t header) { return event.what == weUserProc && event.data[1] == header; },
         reinterpret_cast<uintptr_t>(program));
     if (const auto dispose = CodeOperationOf<void(DSHeader*)>(program, kDisposeCode); dispose && program->isInitialised)
         dispose(program);

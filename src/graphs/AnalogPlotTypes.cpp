@@ -8,7 +8,7 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
-#include "QXManager/Printing.h"
+#include "QXManager/PostScript.h"
 #include "graphs/Graph.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotKinds.h"

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "QXManager/Images.h"
-#include "QXManager/Printing.h"
+#include "QXManager/PostScript.h"
 #include "graphs/PlotDrawing.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"

@@ -92,7 +92,7 @@ private:
 
 // Images have read their libraries already, and know their names.
 MgErr LibraryReader::Read() {
-    const PathRef path = RealPath(PathRef(m_identity.GetPath()));
+    const PathRef path = RealPath(m_identity);
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
     if (!m_document) return ReadFile();
@@ -106,7 +106,7 @@ MgErr LibraryReader::ReadFile() {
     XMLFileLocator locator(m_identity, m_load, kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
-    const PathRef path = RealPath(PathRef(m_identity.GetPath()));
+    const PathRef path = RealPath(m_identity);
     const AutoDSHandle<>& bytes = locator.GetBytes();
     const SignedText file =
         SplitSignature({reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))});

@@ -30,7 +30,7 @@ ExtFuncLinkObj::~ExtFuncLinkObj() {
 }
 
 MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
-    const PathRef path = RealPath(PathRef(GetIdentity().GetPath()));
+    const PathRef path = RealPath(GetIdentity());
     const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
     uint8_t why[256] = {};
     const auto loadByName = [&] { return LoadExternalLib(library.c_str(), &m_library, why); };

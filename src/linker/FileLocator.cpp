@@ -19,10 +19,8 @@
 
 static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";  // in search paths
 
-PathRef RealPath(const PathRef& path) {
-    PathRef real = path;
-    if (PathIsPseudoPath(&real, 0) && !PseudoPathToPath(&real, nullptr)) return path;
-    return real;
+PathRef RealPath(const PathRef& path, uint64_t context) {
+    return ResolvePseudoPath(path, context);
 }
 
 MgErr FileLocator::CheckFile(bool) {
@@ -71,7 +69,7 @@ bool ResolvePathIgnoringCase(PathRef* path) {
 
 MgErr FileLocator::LookForFile() {
     return TryMgErr([&]() -> MgErr {
-        PathRef path = RealPath(PathRef(m_found.GetPath()));
+        PathRef path = RealPath(m_found);
         if (!path.IsOfRootKind(PathRef::kAbsolute) || !path.Depth()) return kErrNotFound;
         const MgErr err = Try(path, false);
         // Programs come from systems that don't mind the case of names.
@@ -141,7 +139,8 @@ MgErr FileLocator::Search() {
     }
     for (const PathRef& entry : std::vector<PathRef>(m_load.GetSearchPaths())) {
         const bool isFound = entry.Depth() && entry.ItemAt(0) == kFoundFolders;
-        for (PathRef folder : isFound ? m_load.GetFoundFolders() : std::vector<PathRef>{RealPath(entry)}) {
+        for (PathRef folder :
+             isFound ? m_load.GetFoundFolders() : std::vector<PathRef>{RealPath(entry, m_wanted.GetContext())}) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
             const bool isDeep = entry.ElementName() == kWithSubfolders;
             if (isDeep && !isFound) folder = folder.Parent();
@@ -194,7 +193,7 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
 }
 
 MgErr XMLFileLocator::CheckFile(bool) {
-    const AutoPath path(RealPath(PathRef(m_found.GetPath())));
+    const AutoPath path(RealPath(m_found));
     uint32_t holder = kNoContainer;
     if (FExistsUseContainer(path, &holder, 0) != 1) return kErrNotFound;
     m_bytes.Reset();

@@ -5,7 +5,11 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 
-PathRef RealPath(const PathRef& path);  // of one that begins with a symbolic folder; others stay
+// Of one that begins with a symbolic folder, for programs in the context; others stay.
+PathRef RealPath(const PathRef& path, uint64_t context = 0);
+inline PathRef RealPath(const LinkIdentity& item) {
+    return RealPath(PathRef(item.GetPath()), item.GetContext());
+}
 // Gives the path the case that names have on disk, also within archives. False, and unchanged, when something on the
 // way is missing or not clear.
 bool ResolvePathIgnoringCase(PathRef* path);

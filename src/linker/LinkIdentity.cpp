@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "archives/QXLibp.h"
+#include "context/BoundFile.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -141,7 +142,9 @@ LinkLocation LinkIdentity::GetKind() const {
     if (location != kNoLocation) return static_cast<LinkLocation>(location);
     TryMgErr([&] {
         const PathRef path(GetPath()), holder = path.Parent();
-        location = holder.IsFolder()          ? kPlainFile
+        const int32_t bound = holder.IsFolder() ? -1 : GetBoundFileKind(GetContext(), holder);
+        location = bound >= 0                 ? (bound == IBoundFile::kWithItems ? kInZipFile : kInArchiveFile)
+                   : holder.IsFolder()        ? kPlainFile
                    : QXLibpPathInQXLibp(path) ? kInPackedLibraryFile
                    : ZipPathInZip(GetPath())  ? kInZipFile
                    : holder.IsFile()          ? kInArchiveFile

@@ -30,6 +30,7 @@ public:
     virtual bool LimitHeight(int32_t*) { return false; }  // to what; false: it is low enough
     virtual bool NeedsScrollBar() const { return hasScrollBar && Count() > scMaxItem; }
     virtual int32_t GetScrollOrigin() const { return 0; }  // how much lower submenus open
+    virtual int32_t ItemsPerRow() const { return 1; }      // by which it scrolls
 
     virtual void Draw() = 0;  // in its window
     virtual uint32_t GetForeColor() const;
@@ -183,8 +184,6 @@ private:
     void OpenItemSubMenu(int32_t position);
     void HiliteItem(int32_t position, int32_t previous);
     bool HasNoMnemonics() const;
-    int32_t TypeAheadSelect(const MenuEvent& key, int32_t position);
-    int32_t FindItemByPrefix(const std::string& prefix, int32_t start, int32_t step) const;
 
     uint32_t m_listFlags;
     int32_t m_shortcutLeft = 0, m_shortcutRight = 0;  // where that column lies

@@ -1,10 +1,14 @@
 #include "menus/IconMenu.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstring>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
+#include "QXManager/Pens.h"
 #include "QXManager/Rectangles.h"
+#include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
 #include "menus/MenusPriv.h"
 #include "mgcore/DebugStream.h"
@@ -63,11 +67,21 @@ int32_t IconMenuItem::GetHeight() const {
     return GetMenu() ? std::max(int32_t(GetMenu()->iconSize), kLeastIcon) + 2 * kMenuMargin : 0;
 }
 void IconMenuItem::Draw(const Rect* r, uint32_t) {
+    constexpr uint32_t kSelectedFrame = 0x3366FF, kSelectedFill = 0xCCE8FF;
     const ColorPair colors = fore | uint64_t{back} << 32;
-    if (GetMark()) IDraw(int32_t(GetMark()), nullptr, r, colors, colors);
+    Rect place = *r;
+    if (!DEmptyRect(&pictureShape)) {
+        DFitRectAspect(&pictureShape, r, &place);
+    } else if (GetFlag(kItemSelected)) {
+        Paint(InsetRect(*r, -1), kSelectedFill);
+        Frame(*r, 2, kSelectedFrame);
+    }
+    if (GetMark()) IDraw(int32_t(GetMark()), nullptr, &place, colors, colors);
     if (IsChecked())
-        for (const int32_t grow : {-1, 0, 1}) Frame(*r, grow, kFrameColor);
-    if (!IsEnabled() && (GetMark() || IsChecked())) DHiliteRect(r, colors, colors);
+        for (const int32_t grow : {-1, 0, 1}) Frame(*r, grow, frameColor);
+    if (IsEnabled() || (!GetMark() && !IsChecked() && !GetFlag(kItemPlain))) return;
+    const Rect gray = InsetRect(*r, IsChecked() && !GetFlag(kItemPlain) ? -1 : -kIconInset);
+    DGrayOutRect(&gray, GetMenu() ? GetMenu()->GetFillColors(nullptr) : kBackground);
 }
 
 IconMenu::IconMenu(ConstPStr menuTitle, int32_t id, int32_t columns, bool hasLabels)
@@ -99,6 +113,12 @@ int32_t IconMenu::CellWidth() const {
 int32_t IconMenu::CellHeight() const {
     return IconSize() + kCellMargin + (m_hasLabels ? LabelHeight() : 0);
 }
+int32_t IconMenu::VisibleRows() const {
+    return NeedsScrollBar() ? scMaxItem / Columns() : Rows();
+}
+int32_t IconMenu::FirstRow() const {
+    return NeedsScrollBar() ? (scTopItem - 1) / Columns() : 0;
+}
 int32_t IconMenu::StripHeight() const {
     const bool hasNames =
         std::any_of(items.begin(), items.end(), [](const auto& item) { return item && item->HasName(); });
@@ -113,12 +133,39 @@ void IconMenu::CalcSize(const Rect*) {
 }
 void IconMenu::GetItemRect(int32_t position, Rect* out) {
     if (position < 1 || position > Count()) return;
-    const int32_t row = (position - 1) / Columns(), column = (position - 1) % Columns();
+    const int32_t row = (position - 1) / Columns() - FirstRow(), column = (position - 1) % Columns();
     const int32_t top = kInsets.top + StripHeight() + row * CellHeight(), left = kInsets.left + column * CellWidth();
     *out = {int16_t(top), int16_t(left), int16_t(top + CellHeight()), int16_t(left + CellWidth())};
 }
 int32_t IconMenu::GetItemsHeight(MenuItemRef, int32_t count) {
     return (count + Columns() - 1) / Columns() * CellHeight();
+}
+void IconMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
+                         bool below) {
+    hasScrollBar = false;
+    CalcMenuDimensions(&screen);
+    const int32_t columns = Columns(), around = Height() - Rows() * CellHeight();
+    const int32_t rows = std::clamp((RectHeight(&screen) - around) / CellHeight(), 1, std::max(Rows(), 1));
+    const bool scrolls = rows < Rows();
+    if (scrolls) {
+        bounds.bottom = int16_t(around + rows * CellHeight());
+        bounds.right = int16_t(bounds.right + gScrollBarSizes.h);
+    }
+    BaseMenu::PlaceMenu(launch, placement, screen, out, initialItem, below);
+    DOffsetRect(out, 0, std::max(std::min(screen.bottom - out->bottom, 0), screen.top - out->top));
+    if (!scrolls) return;
+    hasScrollBar = true;
+    scMaxItem = rows * columns;
+    const int32_t row = std::max(initialItem - 1, 0) / columns;
+    scTopItem = std::clamp(row - rows / 2, 0, Rows() - rows) * columns + 1;
+}
+void IconMenu::ScrollToRow(int32_t row) {
+    const int32_t top = std::clamp(row, 0, std::max(Rows() - VisibleRows(), 0)) * Columns() + 1;
+    if (!NeedsScrollBar() || top == scTopItem) return;
+    scTopItem = top;
+    if (!window) return;
+    WInvalRect(window, &bounds);
+    WUpdate(window);
 }
 Rect IconMenu::IconRect(int32_t position) const {
     Rect cell = {};
@@ -135,8 +182,8 @@ bool IconMenu::CanChoose(int32_t position) const {
 }
 int32_t IconMenu::PosAtPoint(Point where) const {
     const int32_t h = where.h - kInsets.left, v = where.v - kInsets.top - StripHeight();
-    if (h < 0 || v < 0 || h / CellWidth() >= Columns()) return 0;
-    const int32_t position = v / CellHeight() * Columns() + h / CellWidth() + 1;
+    if (h < 0 || v < 0 || h / CellWidth() >= Columns() || v / CellHeight() >= VisibleRows()) return 0;
+    const int32_t position = (v / CellHeight() + FirstRow()) * Columns() + h / CellWidth() + 1;
     const BaseMenuItem* const item = At(position);
     return item && !AsIcon(item)->IsBlank() ? position : 0;
 }
@@ -188,6 +235,8 @@ int32_t IconMenu::HandleWindowEvent(WEvent* event) {
     if (event->what == weWindDraw) Draw();
     if (event->what == weMenuTrack) Track(&MenuTrackOf(*event));
     if (event->what == weMenuKey) Key(&MenuEventOf(*event));
+    if (event->what == weMouseWheel)
+        ScrollToRow(FirstRow() - int32_t(std::ceil(std::clamp(event->input.wheelDelta, -1e4f, 1e4f))));
     return 0;
 }
 void IconMenu::Track(MenuTrackEvent* event) {
@@ -224,7 +273,16 @@ void IconMenu::Key(MenuEvent* event) {
             event->menuID = menuID;
         }
     } else {
-        const int32_t next = NextItemPosFromKey(position, event->virtualKey);
+        int32_t next = position;
+        if (event->virtualKey != vkAscii)
+            next = NextItemPosFromKey(position, event->virtualKey);
+        else if (!(event->modifiers & (kMenuModifier | kOptionModifier)) &&
+                 !(next = TypeAheadSelect(*this, *event, position)))
+            WBeep();
+        if (!next) next = position;
+        const int32_t row = std::max(next - 1, 0) / Columns();
+        if (row < FirstRow()) ScrollToRow(row);
+        if (row >= FirstRow() + VisibleRows()) ScrollToRow(row - VisibleRows() + 1);
         if (next != position) Hilite(next);
         event->item = next;
     }
@@ -244,34 +302,172 @@ int32_t IconMenu::UnhiliteItem() {
 void IconMenu::DrawCell(int32_t position) {
     Rect cell;
     GetItemRect(position, &cell);
-    Paint(cell, kBackground);
     BaseMenuItem* const item = At(position);
+    if (!item || !item->GetFlag(kItemPlain)) Paint(cell, kBackground);
     if (!item) return;
     const Rect icon = IconRect(position);
     item->Draw(&icon, 0);
-    if (!m_hasLabels) return;
-    const std::string& label = AsIcon(item)->label;
+    if (m_hasLabels) DrawLabel(*item, cell, icon);
+}
+
+// Two lines at most, and only one when the first would end within a word. What is left out shows as "...".
+void IconMenu::DrawLabel(const BaseMenuItem& item, const Rect& cell, const Rect& icon) {
+    const ConstPStr tag = item.GetAltTag();
+    std::string text = tag && tag[0] ? PStrToStdString(tag) : NameOf(&item);
+    const auto bytes = [&text] { return reinterpret_cast<const uint8_t*>(text.data()); };
     const Rect below = {int16_t(icon.bottom + 2), cell.left, cell.bottom, cell.right};
-    DrawText(below, kAlignCenter | kWrapWords, label.empty() ? NameOf(item) : label, LabelFont(), GetForeColor());
+    TextRecord* const label =
+        TNew(&below, kAlignCenter | kWrapWords, bytes(), int32_t(text.size()), LabelFont(), GetForeColor(), kNoColor);
+    if (!label) return;
+    int32_t end = 0, most = 2;
+    if (TGetLineCount(label) > 1) {
+        TGetLineRange(label, 0, nullptr, &end);
+        if (end > 0 && !std::strchr(" \t+,-/:\\\n\r", text[size_t(end) - 1])) most = 1;
+        if (most > 1) TGetLineRange(label, 1, nullptr, &end);
+    }
+    const std::string whole = text;
+    while (TGetLineCount(label) > most && end > 3) {
+        end = TPrevChar(reinterpret_cast<const uint8_t*>(whole.data()), end, LabelFont());
+        text = whole.substr(0, size_t(end)) + "...";
+        if (TSetText(label, bytes(), int32_t(text.size()))) break;
+    }
+    DDrawTextRecPlain(label);
+    TDispose(label);
 }
 void IconMenu::Draw() {
     Paint(bounds, kBackground);
-    for (int32_t i = 1; i <= Count(); i++) DrawCell(i);
+    const int32_t first = FirstRow() * Columns() + 1, last = std::min(first - 1 + VisibleRows() * Columns(), Count());
+    for (int32_t i = first; i <= last; i++) DrawCell(i);
+    if (NeedsScrollBar()) {
+        Rect bar;
+        GetScrollRect(&bar);
+        DInsetRect(&bar, 1, 1);
+        DrawSBar(&bar, scTopItem - 1, scMaxItem, Rows() * Columns(), nullptr, nullptr, 1, 0);
+    }
     Hilite(lastItem);
     DrawFrame(bounds, false);
 }
 void IconMenu::Hilite(int32_t position) {
     if (!window) return;
-    if (lastItem > 0 && lastItem != position) DrawCell(lastItem);
+    const auto shows = [this](int32_t one) {
+        const int32_t row = (one - 1) / Columns() - FirstRow();
+        return one > 0 && row >= 0 && row < VisibleRows();
+    };
+    if (lastItem != position && shows(lastItem)) DrawCell(lastItem);
     const Rect strip = {kInsets.top, kInsets.left, int16_t(kInsets.top + StripHeight()),
-                        int16_t(bounds.right - kInsets.right)};
+                        int16_t(bounds.right - kInsets.right - (NeedsScrollBar() ? gScrollBarSizes.h : 0))};
     if (StripHeight()) Paint(strip, kBackground);
     if (CanChoose(position)) {
         DrawText(strip, kAlignCenter | kCenterVertically, NameOf(At(position)), MenuFont(), GetForeColor());
-        Frame(IconRect(position), 3, kFrameColor);
+        if (shows(position) && !At(position)->GetFlag(kItemPlain)) Frame(IconRect(position), 3, kFrameColor);
     }
     PostMenuHilite(menuID, position);
     lastItem = position;
+}
+
+// Changes of the grid. Cells without an item, or with one that has neither picture nor name, are empty.
+
+bool IconMenu::IsCellEmpty(int32_t position) const {
+    const BaseMenuItem* const item = At(position);
+    return !item || AsIcon(item)->IsBlank();
+}
+bool IconMenu::IsRowEmpty(int32_t row) const {
+    for (int32_t i = (row - 1) * Columns() + 1; i <= row * Columns(); i++)
+        if (!IsCellEmpty(i)) return false;
+    return true;
+}
+bool IconMenu::IsColumnEmpty(int32_t column) const {
+    for (int32_t i = column; i <= Count(); i += Columns())
+        if (!IsCellEmpty(i)) return false;
+    return true;
+}
+
+MgErr IconMenu::PutItem(std::unique_ptr<BaseMenuItem> item, int32_t row, int32_t column) {
+    constexpr int32_t kMostCells = 10000;
+    constexpr MgErr kBadCell = 42;
+    if (row < 1 || column < 1 || row > kMostCells / column) {
+        DbgMsg(kDWarn) << "Invalid row or column";
+        return kBadCell;
+    }
+    return TryMgErr([&]() -> MgErr {
+        int32_t columns = Columns(), rows = Rows();
+        items.resize(size_t(rows) * size_t(columns));
+        int32_t added = std::max(column - columns, 0);
+        if (!added && row <= rows) {  // the next empty cell of the row makes room
+            const auto target = items.begin() + (row - 1) * columns + column - 1, end = items.begin() + row * columns;
+            const auto isEmpty = [](const auto& one) { return !one || AsIcon(one.get())->IsBlank(); };
+            const auto empty = std::find_if(target, end, isEmpty);
+            if (empty == end)
+                added = 1;
+            else
+                std::rotate(target, empty, empty + 1);
+        }
+        rows = std::max(rows, row);
+        items.resize(size_t(rows) * size_t(columns));
+        for (int32_t i = rows; added && i >= 1; i--) {
+            const int32_t at = (i - 1) * columns + (i == row && column <= columns ? column - 1 : columns);
+            for (int32_t k = 0; k < added; k++) items.emplace(items.begin() + at);
+        }
+        columns += added;
+        m_columns = rows == 1 ? std::max(columns, 2) : columns;
+        const MgErr err = MenuReplaceItem(this, (row - 1) * columns + column, item.release());
+        TrimEmptyCells();
+        return err;
+    });
+}
+MgErr IconMenu::InsertRow(int32_t row) {
+    if (row < 1 || row > Rows()) {
+        DbgMsg(kDWarnInternal) << "There is no row " << row << " in a menu of " << Rows();
+        return row < 1 ? kErrBadArg : kErrNone;
+    }
+    const int32_t columns = Columns();
+    for (int32_t i = 0; i < columns; i++) items.emplace(items.begin() + (row - 1) * columns);
+    m_columns = columns;
+    ItemsChanged();
+    return kErrNone;
+}
+void IconMenu::DeleteCell(MenuItemRef ref, bool closesRow) {
+    const int32_t position = ItemRefToPos(ref), columns = Columns();
+    if (position < 1 || position > Count()) return;
+    const int32_t last = std::min((position - 1) / columns * columns + columns, Count());
+    items[size_t(position) - 1].reset();
+    if (closesRow) std::rotate(items.begin() + position - 1, items.begin() + position, items.begin() + last);
+    ItemsChanged();
+}
+MgErr IconMenu::RemoveRow(int32_t row) {
+    if (row < 1 || row > Rows()) return kErrBadArg;
+    if (!IsRowEmpty(row)) return kErrNone;
+    const int32_t columns = Columns(), first = (row - 1) * columns;
+    items.erase(items.begin() + first, items.begin() + std::min(first + columns, Count()));
+    TrimEmptyCells();
+    return kErrNone;
+}
+void IconMenu::DeleteColumn(int32_t column) {
+    const int32_t columns = Columns();
+    for (int32_t i = (Rows() - 1) * columns + column; i >= 1; i -= columns)
+        if (i <= Count()) items.erase(items.begin() + i - 1);
+    m_columns = columns - 1;
+}
+MgErr IconMenu::RemoveColumn(int32_t column) {
+    if (column < 1 || column > Columns()) return kErrBadArg;
+    if (!IsColumnEmpty(column)) return kErrNone;
+    DeleteColumn(column);
+    TrimEmptyCells();
+    return kErrNone;
+}
+void IconMenu::TrimEmptyCells() {
+    while (Count() > 1 && IsCellEmpty(Count())) items.pop_back();
+    while (Columns() > 1 && IsColumnEmpty(Columns())) DeleteColumn(Columns());
+    ItemsChanged();
+}
+
+int32_t MaxItemsOnScreen(const Rect& screen, int32_t columns, int32_t size) {
+    const int32_t around = GetMenuFontHeight(MenuFont()) + kInsets.top + kInsets.bottom + 1;
+    return std::max((RectHeight(&screen) - around) / (std::max(size, kLeastIcon) + kCellMargin), 0) * columns;
+}
+bool CheckShortNameSize(const char* text, int32_t length) {
+    constexpr int32_t kWidest = 87, kLongest = 255;
+    return !text || TextWidth(LabelFont(), std::string(text, size_t(std::clamp(length, 0, kLongest)))) < kWidest;
 }
 
 MgErr NewIconMenu(BaseMenu** out, ConstPStr title, int32_t menuID, int32_t columns, bool hasLabels) {

@@ -3,6 +3,8 @@
 //     | Diamond     |
 //     | [o] [x] [<>]|
 //     | [.] [+]     |
+//
+// An item's position may be given as its row and column, both from 1. Cells may be empty.
 #pragma once
 #include "menus/BaseMenu.h"
 
@@ -16,7 +18,9 @@ public:
     bool IsBlank() const { return !GetMark() && !HasName(); }
 
     uint32_t fore = 0, back = 0xFFFFFF;
-    std::string label;  // below the picture, in menus that have such; empty: the name
+    Rect pictureShape = {};           // empty: the picture fills its place, else it keeps these proportions
+    uint32_t frameColor = 0x100003F;  // of a checked item
+    // The text below the picture, in menus that have such, is the alternate tag, or else the name.
 
 private:
     IconMenuItem(const IconMenuItem&) = default;
@@ -36,6 +40,20 @@ public:
     int32_t NextItemPosFromKey(int32_t position, uint16_t key) override;
     int32_t UnhiliteItem() override;
     bool ShowsLastItemEnabled() const override;
+    void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
+                   bool below) override;  // one that is higher than the screen scrolls
+    int32_t ItemsPerRow() const override { return Columns(); }
+
+    // Changes of the grid. Those that need not succeed say so with an error.
+    MgErr PutItem(std::unique_ptr<BaseMenuItem> item, int32_t row, int32_t column);  // what is there moves to the right
+    MgErr InsertRow(int32_t row);                           // an empty one in front of that one
+    void DeleteCell(MenuItemRef position, bool closesRow);  // else the cell stays, empty
+    MgErr RemoveRow(int32_t row);                           // these two: only when it is empty
+    MgErr RemoveColumn(int32_t column);
+    void TrimEmptyCells();  // at the end, and empty columns on the right
+    bool IsCellEmpty(int32_t position) const;
+    bool IsRowEmpty(int32_t row) const;
+    bool IsColumnEmpty(int32_t column) const;
 
     int32_t Columns() const;
     int32_t Rows() const;
@@ -48,6 +66,11 @@ private:
     int32_t CellHeight() const;
     int32_t StripHeight() const;  // 0: no item has a name
     Rect IconRect(int32_t position) const;
+    int32_t FirstRow() const;  // that shows
+    int32_t VisibleRows() const;
+    void ScrollToRow(int32_t row);  // from 0
+    void DrawLabel(const BaseMenuItem& item, const Rect& cell, const Rect& icon);
+    void DeleteColumn(int32_t column);
     bool CanChoose(int32_t position) const;
     int32_t Search(int32_t position, int32_t rowStep, int32_t columnStep) const;
     void DrawCell(int32_t position);
@@ -59,6 +82,11 @@ private:
     bool m_hasLabels;
     uint32_t m_arrivedMs = 0;  // when the mouse came to the cell
 };
+
+// How many pictures of that size a screen has room for.
+int32_t MaxItemsOnScreen(const Rect& screen, int32_t columns, int32_t iconSize);
+// Whether a text has room below a picture.
+bool CheckShortNameSize(const char* text, int32_t length);
 
 MgErr NewIconMenu(BaseMenu** out, ConstPStr title, int32_t menuID, int32_t columns, bool hasLabels = false);
 MgErr NewIconMenuItem(BaseMenuItem** out, ConstPStr name, uint64_t itemID, int32_t image);

@@ -220,7 +220,7 @@ void ListMenu::ChooseByKey(MenuEvent* event, int32_t position) {
 void ListMenu::TypeMnemonic(MenuEvent* event, int32_t position) {
     const int32_t found = FindItemByMnemonic(event->character);
     if (!found) {
-        if (const int32_t typed = HasNoMnemonics() ? TypeAheadSelect(*event, position) : 0) {
+        if (const int32_t typed = HasNoMnemonics() ? TypeAheadSelect(*this, *event, position) : 0) {
             HiliteItem(typed, position);
             event->item = typed;
         } else {
@@ -317,31 +317,31 @@ bool ListMenu::HasNoMnemonics() const {
 
 // Typing the start of a name highlights the item.
 
-int32_t ListMenu::FindItemByPrefix(const std::string& prefix, int32_t start, int32_t step) const {
-    const int32_t count = Count();
+static int32_t FindItemByPrefix(const BaseMenu& menu, const std::string& prefix, int32_t start, int32_t step) {
+    const int32_t count = menu.Count();
     if (start > count) start = 1;
     if (start < 1) start = count;
     for (int32_t i = 0, at = start; i < count; i++, at = (at + step - 1 + count) % count + 1) {
-        const BaseMenuItem* const item = At(at);
+        const BaseMenuItem* const item = menu.At(at);
         if (!CanStopAt(item) || !item->HasName() || item->GetName()[0] < prefix.size()) continue;
         const auto* const name = reinterpret_cast<const char*>(item->GetName()) + 1;
         if (StrNCaseEqual(name, prefix.data(), static_cast<int32_t>(prefix.size()))) return at;
     }
     return 0;
 }
-int32_t ListMenu::TypeAheadSelect(const MenuEvent& key, int32_t position) {
+int32_t TypeAheadSelect(const BaseMenu& menu, const MenuEvent& key, int32_t position) {
     constexpr uint32_t kPauseMs = 1000;
     constexpr size_t kLongest = 255;
     if (key.virtualKey != vkAscii || !key.character || key.character > 255) return 0;
     if (key.character == '\t') {
         const int32_t step = key.modifiers & kShiftModifier ? -1 : 1;
-        return FindItemByPrefix("", std::max(position, 0) + step, step);
+        return FindItemByPrefix(menu, "", std::max(position, 0) + step, step);
     }
     const uint32_t now = MilliSecs();
     if (now - gTypeAhead.lastMs >= kPauseMs) gTypeAhead.text.clear();
     gTypeAhead.lastMs = now;
     if (gTypeAhead.text.size() < kLongest) gTypeAhead.text += static_cast<char>(key.character);
-    return FindItemByPrefix(gTypeAhead.text, 1, 1);
+    return FindItemByPrefix(menu, gTypeAhead.text, 1, 1);
 }
 void ForgetTypeAhead() {
     gTypeAhead.text.clear();

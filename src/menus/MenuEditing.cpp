@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "menus/IconMenu.h"
 #include "menus/MenusPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -79,6 +80,9 @@ MgErr MenuInsertItem(BaseMenu* menu, BaseMenuItem* item, MenuItemRef behind) {
         menu->ItemsChanged();
         return kErrBadArg;
     }
+    if (behind.column && behind.position >= 0)
+        if (auto* const icons = dynamic_cast<IconMenu*>(menu))
+            return icons->PutItem(std::move(taken), behind.position, behind.column);
     const int32_t position = menu->ItemRefToPos(behind), count = menu->Count();
     const bool isBad = position > count;
     if (isBad) DbgMsg(kDWarnInternal) << "Invalid menu item insertion point";

@@ -35,8 +35,8 @@ private:
 enum MenuItemFlags : uint32_t {
     kItemEnabled = 0x1,
     kItemChecked = 0x2,
-    kItemFlagBit2 = 0x4,  // these two are for icons
-    kItemFlagBit3 = 0x8,
+    kItemPlain = 0x4,        // a picture without background and frame
+    kItemSelected = 0x8,     // a picture before a filled frame
     kItemRarelyUsed = 0x10,  // hidden while menus are abbreviated
     kItemPromoted = 0x20,    // was one of those, until somebody chose it
     kItemSeparator = 0x40,

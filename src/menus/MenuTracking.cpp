@@ -652,7 +652,8 @@ void MenuTrackScrollBar(BaseMenu* menu, Point where, int32_t event) {
     const WSetupScope setup(window.Get());
     if (event == wePopupClick) event = weMouseDown;
     while (held && held->window == window.Get()) {
-        const int32_t rows = menu->scMaxItem, count = menu->Count(), top = menu->scTopItem;
+        const int32_t rows = menu->scMaxItem, top = menu->scTopItem, step = menu->ItemsPerRow();
+        const int32_t count = (menu->Count() + step - 1) / step * step;
         Rect bar;
         menu->GetScrollRect(&bar);
         DInsetRect(&bar, 1, 1);
@@ -661,9 +662,9 @@ void MenuTrackScrollBar(BaseMenu* menu, Point where, int32_t event) {
         int32_t next = top;
         if (!code) return;
         if (code < 0) next = (code & 0x3FFFFFFF) + 1;
-        if (code == 2 || code == 3) next += code == 3 ? 1 : -1;
+        if (code == 2 || code == 3) next += code == 3 ? step : -step;
         if (code == 6 || code == 7) next += code == 7 ? rows : -rows;
-        next = std::clamp(next, 1, std::max(count - rows + 1, 1));
+        next = std::clamp((next - 1) / step * step + 1, 1, std::max(count - rows + 1, 1));
         if (next != top) {
             menu->scTopItem = next;
             WInvalRect(menu->window, &menu->bounds);

@@ -20,6 +20,8 @@ void OpenSubMenu(BaseMenu* menu, const Rect& itemRect, BaseMenu* submenu, bool b
 void CloseSubMenu(BaseMenu* menu);                                                      // the one that is open from it
 void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo);  // the menu and its open submenus, or null
 void DrawExpandRow(const Rect& r, bool highlighted, const ListMenu& menu);
+// The item whose name begins as it was typed, or with the tabulator the next one; 0: none.
+int32_t TypeAheadSelect(const BaseMenu& menu, const MenuEvent& key, int32_t position);
 void ForgetTypeAhead();
 void PostMenuHilite(int32_t menuID, int32_t item);
 void SendToMenu(BaseMenu* menu, WEvent* event);  // the menu may be gone afterwards

@@ -32,7 +32,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "AllowCLFNTakeSlice EnableGenCodeDebugInfo EnableDebugInfoDumper UseZipDirCacheForQXLibp "
      "EnableLibraryScopeOptimization QuickBold EnablePackwrightLoadCodeOptimization disableFindGSW #586 "
      "disablePathCorrectionInBoundFile disableBoundVIsInMultiThreadLoad SubPanelDiagramEditing #589 #590 "
-     "SelectiveDeallocation.UseBufferCache #591 EnableInheritanceLinkRefs EnableInheritanceLinkRefAddition "
+     "SelectiveDeallocation.UseBufferCache #591 EnableInheritanceLinkRefs=0 EnableInheritanceLinkRefAddition "
      "EnableInheritanceLinkRefsSignatureCheck EnableExcursionFreeExecSystems PackwrightExcludeQXRTShippedLibs "
      "UseGeneratedCopyProcsForUDClasses UseSelectiveDeallocationForAsynchronousCallByRef "
      "UseQXTracingEnvoyToGenerateKWOTEvent SuppressIntermediateBuildContextTypeProp AllowAsyncCBRChannels "

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr uint32_t kThisMachine = 0x7F000001;
-
 std::string NameInRequest(const std::string& name) {
     return EscapeForURI(name.starts_with('/') ? name.substr(1) : name);
 }
@@ -126,9 +124,12 @@ bool FindPort(const std::string& body, uint16_t* port) {
         const size_t end = std::min(body.find("\r\n", at), body.size());
         const std::string line = body.substr(at, end - at);
         at = end + 2;
-        const size_t start = !strncasecmp(line.c_str(), "port=", 5) ? 5 : !strncasecmp(line.c_str(), "mapping=", 8) ? 8 : 0;
+        const size_t start = !strncasecmp(line.c_str(), "port=", 5)      ? 5
+                             : !strncasecmp(line.c_str(), "mapping=", 8) ? 8
+                                                                         : 0;
         const std::string digits = line.substr(start);
-        if (!start || digits.empty() || digits.size() > 5 || digits.find_first_not_of("0123456789") != std::string::npos)
+        if (!start || digits.empty() || digits.size() > 5 ||
+            digits.find_first_not_of("0123456789") != std::string::npos)
             continue;
         const int number = std::stoi(digits);
         if (number > UINT16_MAX) continue;
@@ -182,27 +183,27 @@ int32_t SvcLocUtil_RegisterService(uint32_t locator, const std::string& name, ui
     if (RefusesName(name, callback, refcon)) return 0;
     gServices.EnsureCleaned();
     return SvcLocUtil_SendRequest(locator, "publish", NameInRequest(name) + "=" + EscapeForURI(RegistrationText(port)),
-                                  StartSplitTimer(timeoutMs), false, connectionOut,
-                                  [=](MgErr err, const std::string&) {
+                                  StartSplitTimer(timeoutMs), false, connectionOut, [=](MgErr err, const std::string&) {
                                       Call(callback, err ? err : gServices.Remember(name, false), refcon);
                                   });
 }
 
-int32_t SvcLocUtil_RemoveService(uint32_t locator, const std::string& name, uint32_t timeoutMs, ServiceCallback callback,
-                                 uint64_t refcon, bool ignoreResponse, uint32_t* connectionOut) {
+int32_t SvcLocUtil_RemoveService(uint32_t locator, const std::string& name, uint32_t timeoutMs,
+                                 ServiceCallback callback, uint64_t refcon, bool ignoreResponse,
+                                 uint32_t* connectionOut) {
     if (RefusesName(name, callback, refcon)) return 0;
-    return SvcLocUtil_SendRequest(locator, "delete", NameInRequest(name), StartSplitTimer(timeoutMs), ignoreResponse,
-                                  connectionOut, [=](MgErr err, const std::string&) {
-                                      Call(callback, err ? err : gServices.Forget(name), refcon);
-                                  });
+    return SvcLocUtil_SendRequest(
+        locator, "delete", NameInRequest(name), StartSplitTimer(timeoutMs), ignoreResponse, connectionOut,
+        [=](MgErr err, const std::string&) { Call(callback, err ? err : gServices.Forget(name), refcon); });
 }
 
 int32_t SvcLocUtil_RemoveServiceTree(uint32_t locator, const std::string& name, uint32_t timeoutMs,
                                      ServiceCallback callback, uint64_t refcon, bool ignoreResponse,
                                      uint32_t* connectionOut) {
     if (RefusesName(name, callback, refcon)) return 0;
-    return SvcLocUtil_SendRequest(locator, "deletetree", NameInRequest(name), StartSplitTimer(timeoutMs), ignoreResponse,
-                                  connectionOut, [=](MgErr err, const std::string&) { Call(callback, err, refcon); });
+    return SvcLocUtil_SendRequest(locator, "deletetree", NameInRequest(name), StartSplitTimer(timeoutMs),
+                                  ignoreResponse, connectionOut,
+                                  [=](MgErr err, const std::string&) { Call(callback, err, refcon); });
 }
 
 MgErr SvcLocUtil_GetServicePortBlocking(uint32_t locator, const std::string& name, uint16_t* port, uint32_t timeoutMs) {

@@ -1,6 +1,7 @@
-// The client of service locators, which know the ports of named services: each machine may have one. Requests don't hold
-// up their caller but for the Blocking ones: the others answer 0 when the callback was called already, and 1 when it
-// will be, on the thread that watches the sockets. Their connectionOut may be null; closing that connection ends them.
+// The client of service locators, which know the ports of named services: each machine may have one. Requests don't
+// hold up their caller but for the Blocking ones: the others answer 0 when the callback was called already, and 1 when
+// it will be, on the thread that watches the sockets. Their connectionOut may be null; closing that connection ends
+// them.
 //
 // Times are in milliseconds, UINT32_MAX for no limit. One slash in front of a name does not count.
 #pragma once
@@ -8,6 +9,7 @@
 
 #include "mgcore/MgTypes.h"
 
+constexpr uint32_t kThisMachine = 0x7F000001;                  // as locator
 using ServiceCallback = void (*)(MgErr err, uint64_t refcon);  // may be null
 
 int32_t SvcLocUtil_GetServicePort(uint32_t locator, const std::string& name, uint16_t* port, uint32_t timeoutMs,
@@ -19,8 +21,9 @@ int32_t SvcLocUtil_RegisterService(uint32_t locator, const std::string& name, ui
                                    ServiceCallback callback, uint64_t refcon, uint32_t* connectionOut);
 MgErr SvcLocUtil_RegisterServiceBlocking(uint32_t locator, const std::string& name, uint16_t port, uint32_t timeoutMs);
 // 42 for one that this process did not register. ignoreResponse: done once the locator was told.
-int32_t SvcLocUtil_RemoveService(uint32_t locator, const std::string& name, uint32_t timeoutMs, ServiceCallback callback,
-                                 uint64_t refcon, bool ignoreResponse, uint32_t* connectionOut);
+int32_t SvcLocUtil_RemoveService(uint32_t locator, const std::string& name, uint32_t timeoutMs,
+                                 ServiceCallback callback, uint64_t refcon, bool ignoreResponse,
+                                 uint32_t* connectionOut);
 MgErr SvcLocUtil_RemoveServiceBlocking(uint32_t locator, const std::string& name, uint32_t timeoutMs,
                                        bool ignoreResponse);
 // All names below this one.

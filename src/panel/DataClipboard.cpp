@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "UDClass/ClassDataVisitor.h"
 #include "heapobjs/DDO.h"
 #include "tdcore/QXDataPtr.h"
 #include "windows/Selections.h"
@@ -15,7 +16,7 @@ MgErr CopyDataOf(const DDO* control) {
     auto* const self = const_cast<DDO*>(control);
     const void* const value = self->owner ? self->owner->DataPtr(self, 0) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
-    if (!value || !type) return kErrBadArg;
+    if (!value || !type || ContainsPlaceholderData(type, value)) return kErrBadArg;
     MgErr err = kErrNone;
     auto copy = std::make_unique<QXLocalValue>(type, &err);
     if (!err) err = copy->CopyFrom({type, const_cast<void*>(value)});

@@ -6,6 +6,8 @@
 #include "QXManager/Pens.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/Port.h"
+#include "QXManager/PostScript.h"
+#include "QXManager/PrintManager.h"
 #include "editor/osupport.h"
 #include "heapobjs/Part.h"
 #include "heapobjs/PropCall.h"
@@ -22,8 +24,7 @@
 #include "windows/Windows.h"
 #include "windows/X11.h"
 
-static void DrawInto(int32_t image, const Rect& place, BasicObject* object, uint32_t ground) {
-    const ImagePort port(image);
+static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) {
     {
         const PenScope pen;
         DSelectNormPen(ground, ground);
@@ -43,7 +44,10 @@ MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageD
     const WSetupScope anyWindow(CurDrawWindow());
     int32_t image = 0;
     if (const MgErr err = ICreatePixmap(gCurWind, &place, 0, &image, 0)) return err;
-    DrawInto(image, place, object, ground);
+    {
+        const ImagePort port(image);
+        DrawObject(place, object, ground);
+    }
     const MgErr err = IImageToImageData(image, depth, data);
     IRelease(image);
     if (err) return err;
@@ -115,13 +119,16 @@ static std::string BitmapFile(const ImageData& image) {
     }
     return out;
 }
-static MgErr SaveImage(const ImageData& image, PathRef path, bool mayReplace) {
+static bool MayReplace(const PathRef& path, bool withoutAsking) {
     constexpr int32_t kPathTexts = 11500, kReplaceFile = 7;
+    return withoutAsking || !FExists(AutoPath(path)) ||
+           PathMessageAlertStd(kPathTexts, kReplaceFile, path, false, {}, {}, 1);
+}
+static MgErr SaveImage(const ImageData& image, PathRef path, bool mayReplace) {
     constexpr MgErr kCancelled = 43;
     if (!path.IsAPath()) return kErrBadArg;
     if (path.Extension().empty()) path.AppendExtension("bmp");
-    const bool asks = !mayReplace && FExists(AutoPath(path));
-    if (asks && !PathMessageAlertStd(kPathTexts, kReplaceFile, path, false, {}, {}, 1)) return kCancelled;
+    if (!MayReplace(path, mayReplace)) return kCancelled;
     return WriteWholeFile(path.ToString(PathRefFormatUnix()), BitmapFile(image));
 }
 
@@ -134,6 +141,38 @@ static MgErr CopyToClipboard(const ImageData& image) {
     if (!copy) return kErrNoMemory;
     const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF);
     if (err) XFreePixmap(gDisplay, copy);
+    return err;
+}
+
+// As a drawing that other programs print in any size.
+static MgErr SaveDrawing(BasicObject* object, PathRef path, bool mayReplace) {
+    constexpr MgErr kCancelled = 43;
+    if (!path.IsAPath()) return kErrBadArg;
+    if (path.Extension().empty()) path.AppendExtension("eps");
+    if (!MayReplace(path, mayReplace)) return kCancelled;
+    Rect place = {};
+    object->GetRect(&place, 0);
+    ObjLocalToGlobalRect(object, &place);
+    if (DEmptyRect(&place)) return kErrBadArg;
+    File file = nullptr;
+    if (MgErr err = FCreateAlways(&file, AutoPath(path), FGetDefPerm(0666), kOpenReadWrite, kDenyWriteOnly, nullptr))
+        return err;
+    POpen(nullptr);
+    MgErr err = kErrNone;
+    {
+        const WSetupScope anyWindow(CurDrawWindow());
+        const EPSDrawing drawing(file, RectWidth(&place), RectHeight(&place));
+        err = drawing.Status();
+        if (!err) {
+            const ImagePort port(drawing.Image());
+            DSetOrigin(PackPoint({place.top, place.left}));
+            WSetClipRect(&place, nullptr);
+            DrawObject(place, object, GetObjCanvasColor(object->owner, 0xFFFFFF));
+        }
+    }
+    const MgErr closed = FMClose(file);
+    if (!err) err = PError() ? PError() : closed;
+    PClose();
     return err;
 }
 
@@ -161,17 +200,24 @@ private:
 uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
     constexpr MgErr kNoSuchType = 1088;
     constexpr uint32_t kWithPaper = 4;  // types that differ only in how lines are recorded
+    constexpr uint32_t kDrawing = 1;
     const auto given = [&](int32_t i) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
     };
     const auto isTrue = [&](int32_t i) { return given(i).data && *static_cast<const uint8_t*>(given(i).data); };
     const uint32_t type = given(1).data ? uint32_t(given(1).GetInt32()) : 0;
-    if (type & ~kWithPaper) return call.Fail(kNoSuchType);
+    const bool isDrawing = (type & ~kWithPaper) == kDrawing;
+    if (type & ~kWithPaper && !isDrawing) return call.Fail(kNoSuchType);
     const QXDataPtr path = given(3);
     const bool isForClipboard = isTrue(2);
     if (!isForClipboard && !(path.data && path.type.IsPath())) return call.Fail(kErrBadArg);
+    if (isDrawing && isForClipboard) return call.Fail(kErrNotSupported);
     ImageData image = {};
     MgErr err;
+    if (isDrawing) {
+        const HiddenBars hidden(control);
+        return call.Fail(SaveDrawing(control, PathRef(*static_cast<const Path*>(path.data)), isTrue(4)));
+    }
     {
         const HiddenBars hidden(control);
         err = GetObjectImage(control, 24, kNoColor + 2, &image);

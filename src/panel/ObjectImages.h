@@ -13,6 +13,7 @@ MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageD
 constexpr uint32_t kGetImageParts = 0x6331C05, kGetImage = 0x6331C0C;
 uint32_t HandleImageMethod(BasicObject* control, MethodCall& call);
 
-// Puts such an image on the clipboard, or into a .bmp file: the parameters are its type | whether it is for the
-// clipboard | the path | whether a file that is there may be replaced; else the user is asked. 1088: another type.
+// Puts such an image on the clipboard, or into a .bmp file, or a drawing of the object into an .eps file: the
+// parameters are its type | whether it is for the clipboard | the path | whether a file that is there may be replaced;
+// else the user is asked. 1088: another type.
 uint32_t HandleExportMethod(BasicObject* control, MethodCall& call);

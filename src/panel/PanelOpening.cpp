@@ -236,6 +236,9 @@ void ClosePanel(ObjectHeap* heap) {
     if (panel && extension->volatileFields->window.mWind) WDestroy(extension->volatileFields->window.mWind);
 }
 
+void ShowPanelOf(VirtualInstrument& vi) {
+    OpenFrontPanel(&vi, true);
+}
 bool IsPanelOpen(const VirtualInstrument& vi) {
     return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
 }

@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "QXManager/Colors.h"
-#include "execsys/VIExecution.h"
+#include "context/ExecBehaviors.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ResourceManager.h"
@@ -28,18 +28,20 @@ enum class Look : uint8_t { kMissing, kReady, kOn, kGrey, kBroken };
 
 Look LookOf(const VirtualInstrument& vi, Button button) {
     const uint32_t state = vi.GetExecState();
-    const bool isCalled = state & kVIIsReserved && state != kVIRunsTopLevel;  // by others, for whom it is
+    const bool isSuspended = state == kVIRunsTopLevel;            // in a call, and can be run by hand
+    const bool isCalled = state & kVIIsReserved && !isSuspended;  // by others, for whom it is
+    const bool runs = state & (kVIRuns | kVIDataSpaceRuns) && !isSuspended;
     const auto isHidden = [&](uint16_t bit) { return vi.hiddenButtons & bit; };
     switch (button) {
         case kRun:
             if (isHidden(kNoRunButton) && state) return Look::kMissing;
-            return !state ? Look::kBroken : state & kVIRuns ? Look::kOn : isCalled ? Look::kGrey : Look::kReady;
+            return !state ? Look::kBroken : runs ? Look::kOn : isCalled ? Look::kGrey : Look::kReady;
         case kFreeRun:
             if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled) return Look::kMissing;
             return vi.Execution().GetFreeRun() ? Look::kOn : Look::kReady;
         case kAbort:
             if (isHidden(kNoAbortButton)) return Look::kMissing;
-            return state & kVIRuns ? Look::kReady : Look::kGrey;
+            return runs || isSuspended ? Look::kReady : Look::kGrey;
         default:
             return Look::kMissing;
     }
@@ -151,19 +153,18 @@ bool TrackButton(ObjectHeap* heap, Button button) {
 }
 
 void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
-    VIExecutionInterface& program = vi.Execution();
+    TargetExecBehavior& machine = ExecBehaviorOf(vi);
     if (button == kAbort) {
-        program.Abort();
+        machine.AbortVI(vi, false);
         return;
     }
     const ObjWatcher panel(HeapExtension(heap));
     FinishKeyFocusEdit(heap);  // the program gets what was typed
     if (!panel) return;
-    if (button == kFreeRun && program.GetFreeRun()) {
-        program.SetFreeRun(false);
-        return;
-    }
-    if (!program.Go() && button == kFreeRun) program.SetFreeRun(true);
+    if (button == kFreeRun)
+        machine.RunVIContinuously(vi);
+    else
+        machine.RunVI(vi, false);
 }
 
 }  // namespace
@@ -220,13 +221,15 @@ void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
 }
 void ShowToolbarTip(ObjectHeap* heap) {
     constexpr int32_t kButtonTexts = 11114;
-    static constexpr int32_t kTexts[kButtons] = {1, 7, 41}, kFreeRunIsOn = 8;
+    static constexpr int32_t kTexts[kButtons] = {1, 7, 41}, kFreeRunIsOn = 8, kCallerGoesOn = 9;
     Rect toolbar, band;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (gHovered.heap != heap || gHovered.button == kNone || !GetStatePanelRect(heap, &toolbar, &band)) return;
     const WindHandle window = HeapGetWindow(heap);
     const bool isOn = gHovered.button == kFreeRun && vi->Execution().GetFreeRun();
-    const std::string text = GetAppIndString(kButtonTexts, isOn ? kFreeRunIsOn : kTexts[gHovered.button]);
+    const bool isReturn = gHovered.button == kFreeRun && vi->GetExecState() == kVIRunsTopLevel;
+    const int32_t number = isReturn ? kCallerGoesOn : isOn ? kFreeRunIsOn : kTexts[gHovered.button];
+    const std::string text = GetAppIndString(kButtonTexts, number);
     Rect place = PlaceOf(band, gHovered.button);
     Point first = {place.top, place.left}, last = {place.bottom, place.right};
     WLocalToGlobal(window, &first);

@@ -21,6 +21,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/PanelOpening.h"
 #include "panel/TrackedObject.h"
+#include "panel/VIPrinting.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
@@ -266,6 +267,10 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         ProcessUpdateQueue(program);
         if (!std::exchange(program->panelWasShown, uint8_t{0}) || !(options & kCloses)) return;
         if (ObjectHeap* const heap = program->vi->GetFPHeap()) ClosePanel(heap);
+    }
+    void RunCompleted(DSHeader* program) override {
+        const uint8_t options = program->viOptions[0];
+        if (options & kPrintsAtCompletion) PrintAtCompletion(*program->vi);
     }
 } gPanels;
 

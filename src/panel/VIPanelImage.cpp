@@ -14,9 +14,8 @@
 #include "vi/VI.h"
 #include "windows/Windows.h"
 
-static void DrawPanel(int32_t image, const Rect& r, BasicObject* panel) {
+void DrawPanelInto(const Rect& r, BasicObject* panel) {
     constexpr uint32_t kWhite = 0xFFFFFF;
-    const ImagePort port(image);
     const PanelStateScope imaging(gPanelState.imagingMode, 1);
     DSelectNormPen(PanelBackgroundColor(panel->heap), kWhite);
     DPaintRect(&r);
@@ -55,7 +54,10 @@ MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, i
     const int32_t d = options.depth, depth = d == 1 || d == 4 || d == 8 || d == 24 || d == 32 ? d : 8;
     const WSetupScope anyWindow(CurDrawWindow());
     if (MgErr err = ICreatePixmap(gCurWind, &r, depth, image, 0)) return err;
-    DrawPanel(*image, r, panel);
+    {
+        const ImagePort port(*image);
+        DrawPanelInto(r, panel);
+    }
     const MgErr err = options.width || options.height ? Scale(image, r, options, depth) : MgErr{kErrNone};
     if (err) IRelease(std::exchange(*image, 0));
     return err;

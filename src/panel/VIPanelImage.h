@@ -2,6 +2,7 @@
 #pragma once
 #include "qxrt/Images.h"
 
+class BasicObject;
 class VirtualInstrument;
 
 struct PanelImageOptions {
@@ -12,3 +13,5 @@ struct PanelImageOptions {
 };
 // The image is the caller's. The panel is loaded when it has to be.
 MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, int32_t* image);
+// What is drawn on now gets all of the panel, on its background in this rectangle.
+void DrawPanelInto(const Rect& r, BasicObject* panel);

@@ -4,6 +4,7 @@
 
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
+#include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -79,11 +80,11 @@ bool StopForClosing(ObjectHeap* heap) {
         isStopped = AskUser(question, {button(kCancel), button(kStop)}, 1) == 2;
     } else if (!isStopped) {
         const int32_t choice = AskUser(question, {button(kCancel), button(kRun), button(kAbort)}, 1);
-        if (panel && choice == 2) vi->Execution().Go();
+        if (panel && choice == 2) ExecBehaviorOf(*vi).RunVI(*vi, false);
         isStopped = choice == 3;
     }
     if (!panel || !isStopped) return false;  // the program may have closed it meanwhile
-    vi->Execution().Abort();
+    ExecBehaviorOf(*vi).AbortVI(*vi, false);
     return bool(panel);
 }
 

@@ -4,6 +4,7 @@
 
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
+#include "context/ExecBehaviors.h"
 #include "editor/AppCommands.h"
 #include "editor/AppMenus.h"
 #include "editor/MenuTrees.h"
@@ -81,10 +82,10 @@ void Delete(const Target& target) {
 void Run(const Target& target) {
     const ObjWatcher panel(HeapExtension(target.heap));
     FinishKeyFocusEdit(target.heap);  // the program gets what was typed
-    if (panel && MayRun(target)) target.vi->Execution().Go();
+    if (panel && MayRun(target)) ExecBehaviorOf(*target.vi).RunVI(*target.vi, false);
 }
 void Stop(const Target& target) {
-    target.vi->Execution().Abort();
+    ExecBehaviorOf(*target.vi).AbortVI(*target.vi, false);
 }
 void ResetValues(const Target& target) {
     RevertPanelToDefaults(target.heap);

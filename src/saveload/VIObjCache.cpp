@@ -189,7 +189,7 @@ bool StampsMatch(uint32_t dateA, uint64_t sizeA, uint32_t dateB, uint64_t sizeB)
 MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out) {
     *out = {};
     return TryMgErr([&]() -> MgErr {
-        PathRef file, path = RealPath(PathRef(vi.GetPath()));
+        PathRef file, path = RealPath(vi);
         if (database) {
             file = *database;
             path = file.Parent().GetRelativePathFromThisToThat(path, PathRef::kExact);
@@ -226,7 +226,7 @@ MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* s
     if (!RTEHasObjCacheAccess() || OpenVIObjAsHandle(identity, nullptr, &found))
         return kErrNone;  // a cache fails nothing
     AutoDSHandle<> bytes(found.bytes);
-    const PathRef path = RealPath(PathRef(identity.GetPath()));
+    const PathRef path = RealPath(identity);
     const bool isInside = found.containerModDate;
     const AutoPath checked(isInside ? path.Parent() : path);
     uint32_t date = 0;

@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "QXManager/support.h"
+#include "context/CompNode.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
@@ -13,6 +14,7 @@
 #include "server/AppRequests.h"
 #include "server/Application.h"
 #include "server/PropertyAccess.h"
+#include "server/TargetRefs.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QXData.h"
 #include "vi/VI.h"
@@ -142,6 +144,36 @@ MgErr Libraries(const Access& at) {
     return GiveTexts(at.Value(), names);
 }
 
+// The machine that it runs on.
+
+MgErr MachineText(const Access& at) {
+    const QXTarget* const target = FindTargetOf(at.application.context);
+    if (!target) return kErrNotSupported;
+    const TargetPlatform platform = target->GetPlatform();
+    switch (at.entry.id) {
+        case 6:
+            return at.Give(platform.osName);
+        case 7:
+            return at.Give(platform.osVersion);
+        case 85:
+            return at.Give(GetDefaultTargetIDName(*target));
+        case 84:
+            return at.Give(target->GetDescription());
+        default:
+            return at.Give(target->GetName());
+    }
+}
+MgErr MachineNumber(const Access& at) {
+    const QXTarget* const target = FindTargetOf(at.application.context);
+    if (!target) return kErrNotSupported;
+    const TargetPlatform platform = target->GetPlatform();
+    return at.Give(at.entry.id == 4 ? platform.osType : at.entry.id == 5 ? platform.cpuType : platform.numLogicalCPUs);
+}
+MgErr Machine(const Access& at) {
+    const uint32_t refnum = NewTargetRef(at.application);
+    return refnum ? at.Give(refnum) : MgErr{kErrNotSupported};
+}
+
 // What never changes.
 
 MgErr True(const Access& at) {
@@ -168,6 +200,10 @@ constexpr Property kProperties[] = {
     {1, UserName},
     {2, Version},
     {3, Constant},
+    {4, MachineNumber},
+    {5, MachineNumber},
+    {6, MachineText},
+    {7, MachineText},
     {8, VIsInMemory},
     {25, Folder},
     {28, VIsInMemory},
@@ -180,15 +216,19 @@ constexpr Property kProperties[] = {
     {69, False},
     {75, False},
     {79, Arguments},
+    {84, MachineText},
+    {85, MachineText},
     {90, True},
     {94, True},
     {103, False},
     {104, AllApplications},
     {122, ContextName},
     {125, False},
+    {131, Machine},
     {132, ContextIsPrivate},
     {135, Constant},
     {137, Constant},
+    {139, MachineText},
     {142, ContextFlagsOf},
     {144, MainApplication},
     {145, Libraries},
@@ -196,6 +236,7 @@ constexpr Property kProperties[] = {
     {170, False},
     {186, False},
     {205, Libraries},
+    {206, MachineNumber},
     {215, ReleaseYear},
     {222, Version},
     {223, Version},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "context/Above.h"
 #include "context/QXContext.h"
 #include "execsys/AppServerExec.h"
 #include "heapobjs/PropCall.h"
@@ -146,6 +147,7 @@ MgErr ThisApp::ReleaseAppRef(uint32_t refnum) {
 }
 void ThisApp::NoteAppRefsGone() {
     PostPurgeTestSet();
+    PostPurgeContext(context);
 }
 
 bool ThisApp::IsSameApp(const AppRefCore& other) const {
@@ -155,7 +157,7 @@ void ThisApp::Dump(const char* title) const {
     const QXContext* const its = QXContext::Find(context);
     DbgMsg(kDPrintf) << (title ? title : "ThisApp*") << ": ThisApp=" << DbgFmtPtr(this) << ";\t\""
                      << (its ? its->GetName().c_str() : "") << "\";\tm_selfRef=" << DbgFmtHex("0x%08x", selfRefnum)
-                     << ";\tnumOpenAppRefs=" << NumOpenAppRefs(*this) << ";";
+                     << ";\tnumOpenAppRefs=" << CountApplicationRefs(context) << ";";
 }
 
 AppServerExec* GetAppServerExec() {

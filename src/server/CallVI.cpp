@@ -5,6 +5,7 @@
 #include <mutex>
 #include <set>
 
+#include "UDClass/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"

@@ -48,7 +48,7 @@ enum class TerminalDirection { kAny, kInput, kOutput };
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction);
 int32_t FindConnectorParamByLabel(const TDImpPtr& pane, const std::string& label, bool isLoose);  // blanks before it
 
-// Values that are kept for later calls, whose types may change meanwhile: see ForEachRegisteredParams.
+// Values that are kept for later calls, whose types may change meanwhile: see UDClass/Above.h.
 class RegisteredVICallParams {
 public:
     RegisteredVICallParams() = default;
@@ -61,5 +61,3 @@ private:
     friend MgErr ForEachRegisteredParams(MgErr (*function)(TDImpPtr& type, void* data, void* argument), void* argument);
     VICallParams* m_params = nullptr;
 };
-// The first value of each; the first error, after all of them.
-MgErr ForEachRegisteredParams(MgErr (*function)(TDImpPtr& type, void* data, void* argument), void* argument);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <unordered_map>
 
+#include "UDClass/ClassDataVisitor.h"
 #include "data/DataManager.h"
 #include "execsupp/qxerrors.h"
 #include "execsys/DataSpace.h"
@@ -318,6 +319,7 @@ MgErr GetAllValues(VIRef& ref, MethodRequest& request) {
 }
 
 MgErr GetValueByPath(VIRef& ref, MethodRequest& request) {
+    constexpr MgErr kErrClassMissing = 1525;
     const MethodParameters given(request);
     QxVariant** const answer = given.VariantHolder(0);
     if (!answer) return kErrNone;
@@ -340,6 +342,7 @@ MgErr GetValueByPath(VIRef& ref, MethodRequest& request) {
     for (int64_t i = 1; i < steps && !err; i++) err = EnterNamed(nameAt(i), &found);
     if (!err && found.type.IsArray()) EnterNamed({}, &found);  // an array stands for its first element
     if (err) return err;
+    if (ContainsPlaceholderData(found.type, found.data)) return kErrClassMissing;
     return found.type.IsVariant() ? QxVariant::CopyInto(*static_cast<QxVariant**>(found.data), answer)
                                   : QxVariant::SetTypedValueInHolder(found.data, found.type, answer);
 }

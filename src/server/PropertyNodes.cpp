@@ -7,6 +7,7 @@
 #include "execsys/PostedProcedures.h"
 #include "heapobjs/PropCall.h"
 #include "server/ReferencesPriv.h"
+#include "server/TargetRefs.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
@@ -32,6 +33,10 @@ MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
         const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
         return ref ? ref->AppAttrVector(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
     }
+    if (QXObjClassIsA(node.classId, kTargetClass)) {
+        const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
+        return ref ? ref->owner->TargetAttrVector(node.refnum, request) : MgErr{kErrNoObjRef};
+    }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
     return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObjRef};
 }
@@ -45,6 +50,10 @@ MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     if (QXObjClassIsA(node.classId, kApplicationClass)) {
         const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
         return ref ? ref->AppDoMethod(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
+    }
+    if (QXObjClassIsA(node.classId, kTargetClass)) {
+        const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
+        return ref ? ref->owner->TargetDoMethod(node.refnum, request) : MgErr{kErrNoObjRef};
     }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
     return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObjRef};

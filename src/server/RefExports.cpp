@@ -4,11 +4,13 @@
 
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/LeakReport.h"
 #include "linker/RenameVI.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Loading.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
+#include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -26,6 +28,8 @@ template <MgErr release(uint32_t)>
 static void CloseLeftOpen(void* refnum) {
     release(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)));
 }
+static const LeakKind kApplicationKind(CloseLeftOpen<QXAppRefRelease>, 1, "QX Application Reference"),
+    kVIKind(CloseLeftOpen<VIRefRelease>, 2, "VI Reference");
 template <MgErr release(uint32_t)>
 static MgErr ReleaseAll(UHandle refnums) {
     if (!refnums) return kErrNone;
@@ -43,6 +47,9 @@ static MgErr ReleaseAll(UHandle refnums) {
 }
 MgErr QXAppRefArrayRelease(UHandle applications) {
     return ReleaseAll<QXAppRefRelease>(applications);
+}
+MgErr CloseTargetRefs(UHandle refnums) {
+    return ReleaseAll<CloseTargetRef>(refnums);
 }
 MgErr VIRefArrayRelease(UHandle vis) {
     return ReleaseAll<VIRefRelease>(vis);

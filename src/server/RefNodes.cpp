@@ -12,6 +12,7 @@
 #include "qxrt/ReferenceNodes.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
+#include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
@@ -168,6 +169,9 @@ uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
     } else if (QXObjClassIsA(classId, kVIClass)) {
         const Held<VIRef> ref = ResolveVIRef(node.refnum);
         err = ref && ref->IsOpen() && ref->owner ? ref->owner->VIRefTypeCast(*ref, request) : MgErr{kErrNoVIRef};
+    } else if (QXObjClassIsA(classId, kTargetClass)) {
+        const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
+        err = ref ? ref->owner->TargetRefTypeCast(node.refnum, request) : MgErr{kErrNoObjRef};
     } else {
         const Held<QXObjRef> ref = ResolveQXObjRef(node.refnum);
         err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObjRef};
@@ -184,6 +188,8 @@ uint32_t CloseRefEventProc(PostedProcBlock* block) {
         err = node.isArray ? VIRefArrayRelease(node.refnums) : VIRefRelease(node.refnum);
     else if (QXObjClassIsA(node.classId, kApplicationClass))
         err = node.isArray ? QXAppRefArrayRelease(node.refnums) : QXAppRefRelease(node.refnum);
+    else if (QXObjClassIsA(node.classId, kTargetClass))
+        err = node.isArray ? CloseTargetRefs(node.refnums) : CloseTargetRef(node.refnum);
     else
         err = node.isArray ? QXObjRefArrayRelease(node.refnums) : QXObjRefRelease(node.refnum);
     Answer(record, node.call, err, {});

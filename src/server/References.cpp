@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
+#include "server/TargetRefs.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 
@@ -69,6 +70,10 @@ Held<QXObjRef> ResolveQXObjRef(uint32_t refnum) {
     return Resolve<QXObjRef>(refnum, ServerRef::Kind::kObject, "ResolveQXObjRef");
 }
 
+Held<TargetRef> ResolveTargetRef(uint32_t refnum) {
+    return Resolve<TargetRef>(refnum, ServerRef::Kind::kTarget, "QXTargetRefFromCookie");
+}
+
 Held<AppRefCore> ApplicationOf(uint64_t context) try {
     if (!QXContext::Find(context)) return {};
     RefTables& its = TheRefs();
@@ -99,11 +104,11 @@ void ForgetApplication(uint64_t context) {
     if (!gone.application) return;
     its.ForgetNumberLocked(gone.application->selfRefnum);
     for (const uint32_t refnum : gone.refnums) its.ForgetNumberLocked(refnum);
+    for (const uint32_t refnum : gone.targets) its.ForgetNumberLocked(refnum);
 }
 
 uint32_t NewAppRef(AppRefCore& application) try {
-    const QXContext* const context = QXContext::Find(application.context);
-    if (!context || context->RefusesReferences()) return 0;
+    if (!ContextTakesReferences(application.context)) return 0;
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
     const auto found = its.applications.find(application.context);
@@ -116,11 +121,11 @@ uint32_t NewAppRef(AppRefCore& application) try {
 } catch (const std::bad_alloc&) {
     return 0;
 }
-size_t NumOpenAppRefs(const AppRefCore& application) {
+uint32_t CountApplicationRefs(uint64_t context) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
-    const auto found = its.applications.find(application.context);
-    return found == its.applications.end() ? 0 : found->second.refnums.size();
+    const auto found = its.applications.find(context);
+    return found == its.applications.end() ? 0 : static_cast<uint32_t>(found->second.refnums.size());
 }
 
 // What is left of a VI that goes: numbers that stand for nothing any more.

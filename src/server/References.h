@@ -99,7 +99,7 @@ private:
 // What stands behind a number. No two kinds have the same one.
 class ServerRef : public Counted {
 public:
-    enum class Kind : uint8_t { kApplication, kVI, kObject };
+    enum class Kind : uint8_t { kApplication, kVI, kObject, kTarget };
     const Kind kind;
 
 protected:
@@ -350,7 +350,6 @@ Held<AppRefCore> ApplicationOf(uint64_t context);      // null when the context 
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
 // Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);
-size_t NumOpenAppRefs(const AppRefCore& application);
 
 // To a VI in memory; on the UI thread, with the answer in the request.
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);

@@ -24,6 +24,7 @@ struct RefsOfVI {
 struct RefsOfApplication {
     Held<AppRefCore> application;
     std::vector<uint32_t> refnums;  // that programs have
+    std::vector<uint32_t> targets;  // to the machine that it runs on
 };
 
 class RefTables {

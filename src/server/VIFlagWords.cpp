@@ -35,7 +35,7 @@ uint64_t GetVIFlagWord(const VirtualInstrument& vi, VIWord word) {
     return 0;
 }
 
-// Whether the panel opens for calls.
+// Whether the panel opens for calls, and what follows a run.
 static void TellPrograms(const VirtualInstrument& vi) {
     for (DataSpace* one = vi.Execution().DataBlock(); one; one = one->NextParallel()) ApplyVIOptions(one->Header());
 }
@@ -65,6 +65,7 @@ void SetVIFlagWord(VirtualInstrument& vi, uint64_t value, VIWord word) {
             break;
         case VIWord::kInstrState:
             vi.SetInstrState(value);
+            TellPrograms(vi);
             break;
         case VIWord::kFlags:
             vi.flags = MakeVIFlags(bits);

@@ -1,6 +1,7 @@
 // Pictures of VIs as data for programs.
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
+#include "panel/VIPrinting.h"
 #include "qxrt/ImageData.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/TDContainer.h"
@@ -55,6 +56,17 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
     }
     IDisposeImageData(&made);  // what was there before
     return kErrNone;
+}
+
+MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kAllOfIt = 1005, kIntoFile = 1045;
+    const MethodParameters given(request);
+    VirtualInstrument* const vi = ref.TargetVI();
+    if (request.id != kIntoFile)
+        return PrintPanelToPostScriptFile(vi, request.id == kAllOfIt || given.Bool(1, false), nullptr, false);
+    const Path path = given.GetPath(1);
+    if (!FIsAPath(path)) return kErrNotFound;
+    return PrintPanelToPostScriptFile(vi, given.Bool(3, false), path, given.Bool(2, false));
 }
 
 // With 8, 4 and 1 bits for each pixel.

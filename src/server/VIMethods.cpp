@@ -117,12 +117,12 @@ constexpr Method kMethods[] = {
     {1001, 1001, ImportVIStrings, kOfPanel},
     {1003, 1003, RunVI, kAnywhere | kPropNeedsPanel},
     {1004, 1004, AbortVI, kAnywhere},
-    {1005, 1005, NotHere, kOfPanel},  // print the panel, as 1019 and 1045 do
+    {1005, 1005, PrintPanel, kOfPanel},
     {1009, 1009, SetFlatValue},
     {1010, 1010, GetFlatValue},
     {1012, 1012, ResetToDefaults, kOfPanel},
     {1016, 1016, GetPanelPicture, kOfPanel},
-    {1019, 1019, NotHere, kOfPanel},
+    {1019, 1019, PrintPanel, kOfPanel},
     {1020, 1020, GetAllFlatValues, kOfPanel},
     {1021, 1021, GetCompilePlaces},
     {1028, 1029, CallTopLeftPane, kOfPanel},
@@ -136,7 +136,7 @@ constexpr Method kMethods[] = {
     {1039, 1039, DeleteTag},
     {1041, 1041, ControlExecution, kAnywhere},
     {1042, 1042, DoNothing},
-    {1045, 1045, NotHere, kOfPanel},
+    {1045, 1045, PrintPanel, kOfPanel},
     {1046, 1046, NotHere},  // a picture of the connector pane, as 1069 and 1188
     {1050, 1050, NotHere},
     {1051, 1051, SetControlValue},

@@ -83,6 +83,7 @@ MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
 
 // Pictures of panels: VIImageMethods.cpp.
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
+MgErr PrintPanel(VIRef& ref, MethodRequest& request);  // 1005 all of it, 1019 all or what shows, 1045 into a file
 MgErr GetIcons(VIRef& ref, MethodRequest& request);
 
 // Named values that a VI is saved with: VITagMethods.cpp.

@@ -17,6 +17,7 @@
 #include "mgcore/QXExcept.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
+#include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
@@ -455,6 +456,60 @@ MgErr AccessSwitch(const Access& at, const Switch& its) {
     return kErrNone;
 }
 
+// How it is printed.
+
+struct PrintSwitch {
+    uint16_t id;
+    uint32_t PrintRecord::*word;
+    uint32_t bit;
+};
+constexpr PrintSwitch kPrintSwitches[] = {
+    {587, &PrintRecord::options, kPageHeaders},        {588, &PrintRecord::options, kScalesToFit},
+    {590, &PrintRecord::headerItems, kHeaderName},     {592, &PrintRecord::headerItems, kHeaderPrinted},
+    {593, &PrintRecord::headerItems, kHeaderModified}, {594, &PrintRecord::headerItems, kHeaderPage},
+    {595, &PrintRecord::headerItems, kHeaderIcon},     {596, &PrintRecord::headerItems, kHeaderPath},
+    {610, &PrintRecord::options, kPrintOption40000},
+};
+MgErr AccessPrintSwitch(const Access& at, const PrintSwitch& its) {
+    uint32_t word = 0;
+    if (!at.IsRead()) return SetPrintWord(at.vi, its.word, its.bit, at.TakeBool() ? its.bit : 0);
+    const MgErr err = GetPrintWord(at.vi, its.word, &word);
+    return err ? err : at.Give((word & its.bit) != 0);
+}
+MgErr PrintOrientation(const Access& at) {
+    uint32_t landscape = 0;
+    if (!at.IsRead()) return SetPrintWord(at.vi, &PrintRecord::landscape, ~uint32_t{0}, uint32_t(at.TakeNumber()));
+    const MgErr err = GetPrintWord(at.vi, &PrintRecord::landscape, &landscape);
+    return err ? err : at.Give(landscape);
+}
+// A cluster: the top, left, bottom and right one, and whether they are in centimeters.
+MgErr PrintMarginsOf(const Access& at) {
+    const QXDataPtr cluster = at.Value();
+    if (!cluster.type || cluster.type.IsArray() || cluster.type.NumElts() < 5) return kErrBadArg;
+    PrintMargin margins = {};
+    float* const sides[] = {&margins.top, &margins.left, &margins.bottom, &margins.right};
+    QXDataPtr unit = cluster.Element(4);
+    if (at.IsRead()) GetPrintMargin(&at.vi, &margins);
+    for (int32_t i = 0; i < 4; i++) {
+        QXDataPtr side = cluster.Element(i);
+        if (at.IsRead()) {
+            side.SetDouble(double{*sides[i]});
+        } else {
+            *sides[i] = static_cast<float>(side.GetDouble());
+        }
+    }
+    if (!at.IsRead()) {
+        margins.isCentimetres = unit.type.IsBoolean() ? *static_cast<uint8_t*>(unit.data) : unit.GetInt32() != 0;
+        return SetPrintMargin(&at.vi, &margins);
+    }
+    if (unit.type.IsBoolean()) {
+        *static_cast<uint8_t*>(unit.data) = margins.isCentimetres;
+    } else {
+        unit.SetInt32(margins.isCentimetres);
+    }
+    return kErrNone;
+}
+
 // All others.
 
 struct Property {
@@ -496,6 +551,8 @@ constexpr Property kProperties[] = {
     {573, PanelRef, Write::kBad, false, kOfPanel},
     {576, Signature, Write::kYes, true},
     {580, RunTimeMenu},
+    {586, PrintOrientation, Write::kYes, false, kOfWindow},
+    {589, PrintMarginsOf, Write::kYes, false, kOfWindow},
     {597, KeptOpen},
     {598, ControlKind, Write::kNotServed},
     {601, Appearance},
@@ -552,6 +609,7 @@ MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
 }  // namespace
 
 uint32_t VIPropertyFlags(uint32_t property) {
+    if (Find(kPrintSwitches, property)) return kOfWindow;
     const Property* const found = Find(kProperties, property);
     return found ? found->flags : kPlain;
 }
@@ -569,6 +627,7 @@ MgErr AccessVIProperty(VIRef& ref, PropEntry& entry) {
     if (isAnswered) return refused;
     return TryMgErr([&]() -> MgErr {
         if (const Switch* const its = Find(kSwitches, id)) return AccessSwitch(at, *its);
+        if (const PrintSwitch* const its = Find(kPrintSwitches, id)) return AccessPrintSwitch(at, *its);
         const Property* const its = Find(kProperties, id);
         if (!its) return kErrNotServed;
         if (at.IsRead() || (its->write == Write::kYes && !its->isReadOnly)) return its->access(at);

@@ -6,9 +6,10 @@ class VirtualInstrument;
 
 // Gives a new VI a panel without controls. options: which parts of its window show, as saved with panels.
 MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);
-void UpdateVIWindowTitle(VirtualInstrument* vi);   // of its panel
-bool IsPanelOpen(const VirtualInstrument& vi);     // in a window of its own, or within another panel
-void ClosePanelsOf(VirtualInstrument& vi);         // the windows, also of its clones
-void EndCallsByReference(VirtualInstrument& vi);   // and that references reserve it for them
-void ForgetRefsOfVI(const VirtualInstrument* vi);  // which leaves memory: they stand for nothing any more
+void UpdateVIWindowTitle(VirtualInstrument* vi);       // of its panel
+bool IsPanelOpen(const VirtualInstrument& vi);         // in a window of its own, or within another panel
+void ShowPanelOf(VirtualInstrument& vi);               // opens it when that is possible
+void ClosePanelsOf(VirtualInstrument& vi);             // the windows, also of its clones
+void EndCallsByReference(VirtualInstrument& vi);       // and that references reserve it for them
+void ForgetRefsOfVI(const VirtualInstrument* vi);      // which leaves memory: they stand for nothing any more
 void ForgetProgramMenus(const VirtualInstrument* vi);  // which leaves memory

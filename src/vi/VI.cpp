@@ -17,6 +17,7 @@
 #include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
+#include "windows/UITasks.h"
 
 void ReportAutoFlagMisuse() {
     DbgMsg(kDWarn) << "misuse of AutoFlag";
@@ -34,6 +35,7 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
 
 VirtualInstrument::~VirtualInstrument() {
     StopNewsOf(*this);
+    RemoveVITasks(this);
     ForgetProgramMenus(this);
     ForgetClose(*this);
     UnregisterLoadedVI(*this);

@@ -83,7 +83,8 @@ public:
     AutoPath helpPath;  // null when there is none
     AutoDSHandle<LStrHandle> helpTag, helpDocument;
     uint8_t helpFlagA = 0, helpFlagB = 0;
-    int32_t icon = 0;  // an image of its own, when it has been read
+    int32_t icon = 0;            // an image of its own, when it has been read
+    AutoDSHandle<> printRecord;  // null until it has one; see panel/VIPrinting.h
     VIBindings bindings1, bindings2;
     std::unique_ptr<TagDataTable> tags;  // null until it has one
 

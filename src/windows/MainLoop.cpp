@@ -14,6 +14,7 @@
 #include "mgcore/ThEvent.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
+#include "windows/UITasks.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -61,6 +62,8 @@ bool WorkStep() {
         didSomething = true;
     }
     OccServiceCurrentThread();
+    constexpr int32_t kTasksAtATime = 4;
+    didSomething |= RunUITasks(kTasksAtATime) != 0;
     return RunUIPrograms() || didSomething;
 }
 

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
@@ -90,6 +91,31 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     EXPECT_EQ('p', callee->Settings().digest[0]);
     RunUntilIdle(*caller);
     EXPECT_EQ(42, gFound);
+}
+
+TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {
+    SavedImage image;
+    image.Save<TellsItsNumber>("main.vi", 1);
+    WriteProgramFile(folder / "bench", image.Bytes());
+    const PathRef program = P(folder / "bench"), item("main.vi", PathRefFormatUnix());
+    BIMGBoundFile file(program, *context, 5);
+    ArchivedFileInfo info{};
+    uint32_t kind = 0, type = 0, opened = 0;
+    EXPECT_EQ(0, file.GetItemFileInfo(item, nullptr, &info));
+    EXPECT_EQ(FourCC("QRNX"), info.creator);
+    EXPECT_EQ(0u, info.creationDate);
+    EXPECT_EQ(0, file.GetItemFileInfo(PathRef(PathRef::kRelative), nullptr, &info));
+    EXPECT_NE(0u, info.creationDate);
+    EXPECT_EQ(0, file.ItemExists(program, PathRef(program).Append(item), &kind, &type));
+    EXPECT_EQ(FourCC("QXZP"), kind);
+    EXPECT_EQ(1, file.ItemExists(program, P("/elsewhere/main.vi"), &kind, &type));
+    EXPECT_EQ(7, file.GetContainerItemInfo(PathRef("none.vi", PathRefFormatUnix()), &kind, &info));
+    ASSERT_EQ(0, file.OpenItemResourceFile(item, &opened));
+    int32_t count = 0;
+    EXPECT_EQ(0, RCountTypes(opened, &count));
+    EXPECT_LT(0, count);
+    EXPECT_EQ(0, RCloseFile(opened));
+    EXPECT_EQ(0, BIMGBoundFile(P(folder / "bench"), *context, 5).GetResFileRefnum());
 }
 
 TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {

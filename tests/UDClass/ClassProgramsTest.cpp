@@ -61,14 +61,6 @@ protected:
     std::unique_ptr<TestContext> context;
 };
 
-// As a method has it: the VI that runs depends on the value of the first terminal.
-TDImpPtr DynamicPane() {
-    const TDImpPtr pane = MakeEmptyFunctionTD();
-    EXPECT_EQ(0, pane.AppendEltTD(GetInt32TDR()));
-    EXPECT_EQ(0, AppendFunctionPtabEntry(pane, kPtabDynamic));
-    return pane.Canonical();
-}
-
 // Calls Speak.vi of the value that it has.
 int64_t Asks(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) {
@@ -185,42 +177,15 @@ int64_t Listens(DSHeader* program, QE* element, int64_t state) {
     if (method) gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
-int64_t Nothing(DSHeader* program, QE* element, int64_t state) {
-    return state == kDiagram ? kEndOfDiagram : LoadedVI::Run(program, element, state);
-}
-
-void AddClassLink(SavedLinks& links, const TempFolder& folder, const std::string& udClass, const char* item) {
-    links.AddBasic("VIPI", (udClass + item).c_str(), 0, (folder / udClass).c_str());
-    links.writer.Align(4);
-    for (int i = 0; i < 4; i++) links.writer.WriteUInt16(0xFFFF);
-    for (const uint8_t byte : {0, 1, 0}) links.writer.WriteUInt8(byte);
-    for (int i = 0; i < 2; i++) links.writer.WriteUInt32(0);
-    links.writer.WriteUInt8(0);
-    links.writer.WriteUInt32(0);
-}
-
 TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     const TempFolder folder;
-    for (const char* own : {"Animal-Speak", "Dog-Speak"}) std::filesystem::create_directory(folder / own);
-    // Each class has its method in a folder of its own.
-    const auto saveMethod = [&](const char* udClass, uint8_t number) {
-        const std::string library = std::string(udClass) + ".qxclass", path = folder / library;
-        const SavedMore more{
-            {}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); }, library};
-        SaveVI<Nothing>(folder, (std::string(udClass) + "-Speak/Speak.vi").c_str(), number, nullptr, 0, false, false,
-                        more);
-    };
-    saveMethod("Animal", 11);
-    saveMethod("Dog", 12);
+    SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", DynamicPane(), 11);
+    SaveMethod(folder, "Dog", "Dog-Speak/Speak.vi", DynamicPane(), 12);
     SaveClass(folder, "Animal", {.methods = {{.name = "Speak.vi", .folder = "Animal-Speak/"}}});
     SaveClass(folder, "Dog",
               {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
 
-    uint8_t packed[256];
-    QualifiedName dog;
-    EXPECT_EQ(0, dog.SetFromString("Dog.qxclass"));
-    EXPECT_EQ(0, QualifiedNameToPackedPStr(dog, packed));
-    const SavedMore uses{MakeUDClassInstTD(0, *context, packed, nullptr), 2, [&](SavedLinks& links) {
+    const SavedMore uses{InstanceOf("Dog.qxclass", *context), 2, [&](SavedLinks& links) {
                              AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi");
                              AddClassLink(links, folder, "Dog.qxclass", ":\x07");
                          }};

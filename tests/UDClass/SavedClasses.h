@@ -3,9 +3,22 @@
 #include "UDClass/MadeClasses.h"
 #include "libraries/ProjectDataProperty.h"
 #include "saveload/SavedVI.h"
+#include "tdcore/TDUDClassInst.h"
+
+// To a class in the folder, or to one of its items.
+inline void AddClassLink(SavedLinks& links, const TempFolder& folder, const std::string& udClass, const char* item) {
+    links.AddBasic("VIPI", (udClass + item).c_str(), 0, (folder / udClass).c_str());
+    links.writer.Align(4);
+    for (int i = 0; i < 4; i++) links.writer.WriteUInt16(0xFFFF);
+    for (const uint8_t byte : {0, 1, 0}) links.writer.WriteUInt8(byte);
+    for (int i = 0; i < 2; i++) links.writer.WriteUInt32(0);
+    links.writer.WriteUInt8(0);
+    links.writer.WriteUInt32(0);
+}
 
 // A control without code, whose type is the cluster.
-inline void SaveControl(const TempFolder& folder, const char* name, const TDImpPtr& type) {
+inline void SaveControl(const TempFolder& folder, const char* name, const TDImpPtr& type,
+                        const std::vector<std::string>& classes) {
     PathRef path = P(folder / name);
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXCC"), 0600));
@@ -22,7 +35,8 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     UHandle flat = nullptr;
     EXPECT_EQ(0, FlattenOneType(persist, type, &flat));
     add("CONP", flat);
-    SavedLinks links(0, &persist);
+    SavedLinks links(uint32_t(classes.size()), &persist);
+    for (const std::string& udClass : classes) AddClassLink(links, folder, udClass, ":\x07");
     add("LIvi", links.Release());
     EXPECT_EQ(0, FlattenListOfTypes(persist, {}, nullptr, &flat, false));
     add("DTHP", flat);
@@ -35,20 +49,53 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     EXPECT_EQ(0, RCloseFile(file));
 }
 
+// As a method has it: the VI that runs depends on the value of the first terminal.
+inline TDImpPtr DynamicPane() {
+    const TDImpPtr pane = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, pane.AppendEltTD(GetInt32TDR()));
+    EXPECT_EQ(0, AppendFunctionPtabEntry(pane, kPtabDynamic));
+    return pane.Canonical();
+}
+
+inline int64_t EndsAtOnce(DSHeader* program, QE* element, int64_t state) {
+    return state == kDiagram ? kEndOfDiagram : LoadedVI::Run(program, element, state);
+}
+
+// A method in the file, which may lie in a folder of its own. The class without its extension.
+inline void SaveMethod(const TempFolder& folder, const std::string& udClass, const std::string& file,
+                       const TDImpPtr& pane, uint8_t number = 0, bool hasCode = true) {
+    const std::string library = udClass + ".qxclass", path = folder / library;
+    std::filesystem::create_directories(std::filesystem::path(folder / file).parent_path());
+    const SavedMore more{
+        {}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); }, library, pane};
+    SaveVI<EndsAtOnce>(folder, file.c_str(), number, nullptr, hasCode ? 0 : FourCC("VCDD"), false, false, more);
+}
+
+inline TDImpPtr InstanceOf(const std::string& file, uint64_t context) {
+    uint8_t packed[256];
+    QualifiedName name;
+    EXPECT_EQ(0, name.SetFromString(file));
+    EXPECT_EQ(0, QualifiedNameToPackedPStr(name, packed));
+    return MakeUDClassInstTD(0, context, packed, nullptr);
+}
+
 struct SavedMethod {
     std::string name;
     bool isStatic = false;
     int scope = 1;
     bool mustOverride = false;
     std::string folder = {};
+    std::string property = {};  // that it reads or writes
+    TDImpPtr pane = {};         // null: as its kind has it
 };
 struct SavedClass {
     std::vector<std::string> parents = {};  // files in the same folder
     TDImpPtr data = {};                     // null: an empty cluster
     std::vector<SavedMethod> methods = {};
     bool isInterface = false;
-    std::string more = {};   // properties
-    bool hasControl = true;  // else the type itself is saved, as in built applications
+    std::string more = {};                  // properties
+    bool hasControl = true;                 // else the type itself is saved, as in built applications
+    std::vector<std::string> classes = {};  // files of those whose values the data hold
 };
 
 inline std::string SavedProperty(const char* name, const char* type, const std::string& value) {
@@ -79,16 +126,22 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
         text += SavedBytes("ZD.QXClass.PDCType", BytesOf(flat));
         DSDisposeHandle(flat);
     } else if (!its.isInterface) {
-        SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()));
+        SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()), its.classes);
         text += SavedBytes("ZD.QXClass.FlattenedPrivateDataCTL", folder.Read(control));
         std::filesystem::remove(folder / control);
     }
-    for (const SavedMethod& method : its.methods)
-        text += "<Item Name=\"" + method.name + "\" Type=\"VI\" URL=\"../" + method.folder + method.name + "\">" +
+    for (const SavedMethod& method : its.methods) {
+        const std::string file = (method.folder.empty() ? name + " methods/" : method.folder) + method.name;
+        const TDImpPtr pane = method.pane || method.isStatic ? method.pane : DynamicPane();
+        if (!std::filesystem::exists(folder / file)) SaveMethod(folder, name, file, pane, 0, false);
+        if (!method.property.empty()) text += "<Item Name=\"" + method.property + "\" Type=\"Property Definition\">\n";
+        text += "<Item Name=\"" + method.name + "\" Type=\"VI\" URL=\"../" + file + "\">" +
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
                 SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
                 "</Item>\n";
+        if (!method.property.empty()) text += "</Item>\n";
+    }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
     for (const std::string& parent : its.parents)
         text += "<Item Name=\"" + parent + "\" Type=\"Parent\" URL=\"../" + parent + "\"/>\n";

@@ -4,7 +4,9 @@
 
 #include "DebugCapture.h"
 #include "UDClass/ClassDataVisitor.h"
+#include "UDClass/ClassReplacement.h"
 #include "UDClass/MadeClasses.h"
+#include "UDClass/MutationHistory.h"
 #include "data/DataManager.h"
 #include "data/XMLDataReader.h"
 #include "data/XMLDataWriter.h"
@@ -13,9 +15,13 @@
 #include "mgcore/Strings.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/Variant.h"
+#include "tdcore/GCollection.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDUDClassInst.h"
+#include "typedesc/BuiltinTypes.h"
+#include "typedesc/Table.h"
 #include "wuq_shared/zd/pemso/TextEncoding.h"
 
 namespace {
@@ -176,6 +182,9 @@ struct SavedRecord {
     ClassVersion version;
     TDImpPtr type;
     std::vector<uint32_t> map;
+    uint8_t nameKey = 0, parentNameKey = 0;
+    uint16_t levelsAdded = 0, levelsRemoved = 0;
+    const char* parent = "Qarnix Object";
 };
 std::string SavedHistory(const LinkIdentity& udClass, const std::vector<SavedRecord>& records) {
     HandleOutputBuf out(64);
@@ -189,21 +198,23 @@ std::string SavedHistory(const LinkIdentity& udClass, const std::vector<SavedRec
         for (const uint16_t part :
              {record.version.major, record.version.minor, record.version.fix, record.version.build})
             writer.WriteUInt16(part);
-        writer.WriteUInt8(0);
+        writer.WriteUInt8(record.nameKey);
         writer.WriteTD(record.type);
         writer.WriteInt32(static_cast<int32_t>(record.map.size()));
         for (const uint32_t entry : record.map) writer.WriteUInt32(entry);
         MgErr err = 0;
         record.type.WriteData(writer, const_cast<Value&>(defaults).Data(), 1, &err);
         EXPECT_EQ(0, err);
-        EXPECT_EQ(0, LinkId("Qarnix Object", 0, nullptr).Flatten(writer, udClass));
+        EXPECT_EQ(0, LinkId(record.parent, 0, nullptr).Flatten(writer, udClass));
         writer.WriteUInt8(0);
         writer.WriteUInt32(kRunningVersion);
         writer.WriteInt32(0);
-        writer.WriteUInt8(0);
-        for (int i = 0; i < 2; i++) writer.WriteUInt16(0);
+        writer.WriteUInt8(record.parentNameKey);
+        writer.WriteUInt16(record.levelsAdded);
+        writer.WriteUInt16(record.levelsRemoved);
     }
-    writer.WriteUInt8(0);
+    writer.WriteUInt8(1);
+    writer.WriteLStrString("Former.qxclass");
     AutoDSHandle<> bytes(out.ReleaseHandle(true));
     const zd::pemso::NarrowString printable =
         zd::pemso::BytesToPrintable({*bytes, static_cast<uint32_t>(DSGetHandleSize(bytes.Get()))});
@@ -253,6 +264,85 @@ TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {
     EXPECT_EQ(1401, Load(b->InstanceTD(), saved, &of));
 }
 
+// Then:  Base 1 {number} <- Gone {text} <- C 1 {number}
+// Today: Base 2, which had another name then, {text, number} <- New {number} <- C 2 {number}
+TEST_F(UDClassInstTest, ClassesMayHaveComeAndGoneAboveIt) {
+    constexpr ClassVersion kThen{1, 0, 0, 0}, kNow{2, 0, 0, 0};
+    const TDImpPtr text = (MakeClusterTD("") << GetStringTDR()).Canonical(),
+                   textAndNumber = (MakeClusterTD("") << GetStringTDR() << GetInt64TDR()).Canonical();
+    std::string saved;
+    AutoDSHandle<LStrHandle> xml;
+    {
+        MadeClass base("Base.qxclass", {.data = Number()}), gone("Gone.qxclass", {.parents = {&base}, .data = text}),
+            c("C.qxclass", {.parents = {&gone}, .data = Number()});
+        Inst value(*c);
+        value.At<int64_t>(0) = 3;
+        SetText(value, 8, "gone");
+        value.At<int64_t>(16) = 4;
+        saved = Saved(c->InstanceTD(), &value);
+        EXPECT_EQ(0, FlattenToXML(xml.Var(), c->InstanceTD(), &value, 0, false));
+    }
+    MadeClass base("Base.qxclass",
+                   {.data = textAndNumber,
+                    .version = kNow,
+                    .genealogy = SavedHistory(LinkId("Base.qxclass"),
+                                              {{kThen, Number(), {}, 1}, {kNow, textAndNumber, {0xFFFFFFFF, 0}}})});
+    MadeClass added("New.qxclass", {.parents = {&base}, .data = Number()});
+    const auto historyOfC = [&](uint16_t levelsRemoved) {
+        return SavedHistory(LinkId("C.qxclass"), {{kThen, Number(), {}, 0, 1, 1, levelsRemoved, "Gone.qxclass"},
+                                                  {kNow, Number(), {0xFFFFFFFE}, 0, 0, 0, 0, "New.qxclass"}});
+    };
+    {
+        MadeClass c("C.qxclass", {.parents = {&added}, .data = Number(), .version = kNow, .genealogy = historyOfC(1)});
+        for (const bool asXML : {false, true}) {
+            SCOPED_TRACE(asXML);
+            Inst value(*c);
+            ASSERT_EQ(0, asXML ? UnFlattenFromXML(xml.Get(), c->InstanceTD(), &value, nullptr, 0)
+                               : Load(c->InstanceTD(), saved, &value));
+            EXPECT_EQ("", TextAt(value, 0));
+            EXPECT_EQ(3, value.At<int64_t>(8));
+            EXPECT_EQ(0, value.At<int64_t>(16));
+            EXPECT_EQ(4, value.At<int64_t>(24));
+        }
+
+        const OpenTable table;
+        UHandle history = nullptr;
+        Inst value(*c);
+        EXPECT_EQ(0, QXClassMyMutationHistoryToG(&value, &history));
+        const QXDataPtr records{GetMutationHistoryTDR(), &history};
+        ASSERT_EQ(2, records.ArrayElementCount());
+        const QXDataPtr first = records.Element(0), second = records.Element(1);
+        EXPECT_EQ(1, *static_cast<uint16_t*>(first.data));
+        EXPECT_EQ(1, first.Element(10).GetInt32()) << "levels added";
+        std::string parent;
+        EXPECT_EQ(0, second.Element(4).GetString(&parent));
+        EXPECT_EQ("New.qxclass", parent);
+        EXPECT_EQ(1, second.Element(3).ArrayElementCount());
+        records.type.DeflateDataEx(&history, true);
+    }
+    const DebugCapture capture;
+    for (const uint16_t wrong : {0, 2}) {
+        MadeClass c("C.qxclass",
+                    {.parents = {&added}, .data = Number(), .version = kNow, .genealogy = historyOfC(wrong)});
+        Inst value(*c);
+        EXPECT_NE(0, Load(c->InstanceTD(), saved, &value));
+        EXPECT_EQ(c->DefaultInst(), value.value);
+    }
+}
+
+TEST_F(UDClassInstTest, AHistoryIsWrittenAsItWasRead) {
+    const std::string text = SavedHistory(LinkId("A.qxclass"), {{{1, 0, 0, 0}, Number(), {}, 1, 0, 0, 7},
+                                                                {{1, 0, 0, 0}, NumberAndText(), {0, 0xFFFFFFFF}}});
+    MadeClass a("A.qxclass", {.data = NumberAndText(), .genealogy = text});
+    std::string again;
+    EXPECT_EQ(0, a->GetHistory()->Write(a->Identity(), &again));
+    const auto value = [](const std::string& xml) {
+        const size_t at = xml.find("<Val>");
+        return xml.substr(at, xml.find("</Val>") - at);
+    };
+    EXPECT_EQ(value(text), value(again));
+}
+
 // What a damaged history calls the data has elements, but not in a row.
 TEST_F(UDClassInstTest, OnlyClustersAreTakenApart) {
     const TDImpPtr numbers = (MakeClusterTD() << GetInt64TDR() << GetInt64TDR()).Canonical(),
@@ -292,6 +382,52 @@ TEST_F(UDClassInstTest, APlaceholderKeepsWhatItCannotRead) {
     Inst again(*a);
     ASSERT_EQ(0, Load(a->InstanceTD(), Saved(root, &kept), &again));
     EXPECT_EQ("kept", TextAt(again, 8));
+}
+
+std::string gSavedLate;
+void SetToSavedValue(void* level) {
+    EXPECT_EQ(0, Load(GetRootUDClassInstTD(), gSavedLate, level));
+}
+
+// Values of a class that comes later: in a variant and its attribute, in a set, and in the default of another class.
+TEST_F(UDClassInstTest, ValuesOfPlaceholdersBecomeThoseOfTheClassThatComes) {
+    const TDImpPtr root = GetRootUDClassInstTD();
+    {
+        MadeClass late("Late.qxclass", {.data = NumberAndText()});
+        Inst value(*late);
+        SetText(value, 8, "late");
+        gSavedLate = Saved(root, &value);
+    }
+    const TDImpPtr held = (MakeClusterTD() << GetVariantTDR() << MakeSetTD(root) << root).Canonical();
+    MadeClass box("Box.qxclass", {.data = (MakeClusterTD() << root).Canonical(), .setDefaults = SetToSavedValue});
+    Value all(held);
+    const auto at = [&](uint32_t i) { return ValueAt(all.Data(), held.EltOffset(i)); };
+    OMUDClassRef placeholder;
+    {
+        Inst kept;
+        ASSERT_EQ(0, Load(root, gSavedLate, &kept));
+        placeholder.Assign(&ClassOf(*kept.value));
+        EXPECT_EQ(0, QxVariantSetContents(reinterpret_cast<QxVariant**>(at(0)), &kept.value, &root));
+        EXPECT_EQ(0, QxVariant::SetAttributeInHolder(reinterpret_cast<QxVariant**>(at(0)), "too", &kept.value, root));
+        GSet*& set = *reinterpret_cast<GSet**>(at(1));
+        if (!set) set = NewGSet(0, root, 0);
+        EXPECT_EQ(0, set->Insert(&kept.value, kGCopy, nullptr));
+        EXPECT_EQ(0, AssignUDClassInst(kept.value, reinterpret_cast<UDClassInst**>(at(2))));
+    }
+    EXPECT_EQ(5, placeholder->CountInsts());
+    MadeClass late("Late.qxclass", {.data = NumberAndText()});
+    EXPECT_EQ(0, FindAndReplaceDataForUDClass(held, all.Data(), *placeholder));
+    EXPECT_EQ(1, placeholder->CountInsts());
+    EXPECT_FALSE(ContainsPlaceholderData(held, all.Data()));
+    EXPECT_EQ(&*late, &ClassOf(**reinterpret_cast<UDClassInst**>(at(2))));
+
+    EXPECT_TRUE(ContainsPlaceholderData(box->DataTD(), box->DefaultInst()->data));
+    ReplaceAllClassData();
+    const Inst ofDefault(*box);
+    const UDClassInst* const inside = *static_cast<UDClassInst**>(ofDefault.value->data);
+    ASSERT_EQ(&*late, &ClassOf(*inside));
+    const LStrHandle text = *reinterpret_cast<LStrHandle*>(ValueAt(inside->data, 8));
+    EXPECT_EQ("late", LStrHandleToStdString(text));
 }
 
 TEST_F(UDClassInstTest, BetweenContextsValuesKeepTheirData) {

@@ -1,12 +1,14 @@
 #include "UDClass/UDClassLibrary.h"
 
 #include "DebugCapture.h"
+#include "UDClass/ClassDataVisitor.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/VIToClassRefs.h"
 #include "context/Contexts.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
@@ -111,6 +113,136 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
     EXPECT_FALSE(sound->IsBad());
 }
 
+TEST_F(UDClassLibraryTest, ClassesMayHoldValuesOfOthersButNotOfThemselves) {
+    const auto holding = [&](const char* file) { return (MakeClusterTD() << InstanceOf(file, *context)).Canonical(); };
+    SaveClass(folder, "Inner", {.data = Number()});
+    SaveClass(folder, "Outer", {.data = holding("Inner.qxclass"), .classes = {"Inner.qxclass"}});
+    const UDClassLibrary* const outer = Load("Outer");
+    ASSERT_TRUE(outer && outer->GetClassObject());
+    EXPECT_FALSE(outer->IsBad());
+    EXPECT_FALSE(
+        ContainsPlaceholderData(outer->GetClassObject()->DataTD(), outer->GetClassObject()->DefaultInst()->data));
+    const DebugCapture capture;
+    SaveClass(folder, "A", {.data = holding("B.qxclass"), .classes = {"B.qxclass"}});
+    SaveClass(folder, "B", {.data = holding("A.qxclass"), .classes = {"A.qxclass"}});
+    const UDClassLibrary* const a = Load("A");
+    ASSERT_TRUE(a);
+    EXPECT_TRUE(a->IsBad());
+    EXPECT_FALSE(a->GetClassObject());
+}
+
+// The terminals of a method that reads a property of a number, or writes it.
+TDImpPtr AccessorPane(const TDImpPtr& object, bool writes) {
+    const TDImpPtr pane = MakeEmptyFunctionTD();
+    for (uint32_t i = 0; i < 12; i++) {
+        const bool isObject = i == 3 || i == 11, isError = i == 0 || i == 8, isValue = i == (writes ? 10u : 2u);
+        EXPECT_EQ(0, pane.AppendEltTD(isObject  ? object
+                                      : isError ? GetErrorIOTDR()
+                                      : isValue ? GetInt32TDR()
+                                                : GetVoidTDR()));
+        const uint32_t flags = (i < 4 ? uint32_t{kPtabOutput} : 0) | (isObject ? uint32_t{kPtabDynamic} : 0) |
+                               (i == 11 ? uint32_t{kPtabRequired} : 0);
+        EXPECT_EQ(0, AppendFunctionPtabEntry(pane, flags));
+    }
+    return pane.Canonical();
+}
+
+TEST_F(UDClassLibraryTest, PropertiesAreTheSameInAllClassesOfALine) {
+    const auto accessor = [&](const char* name, const char* property, const char* udClass, bool writes = false) {
+        return SavedMethod{
+            .name = name, .property = property, .pane = AccessorPane(InstanceOf(udClass, *context), writes)};
+    };
+    SaveClass(folder, "Base", {.methods = {accessor("Get.vi", "Size", "Base.qxclass"), {.name = "Plain.vi"}}});
+    const struct {
+        const char* rule;  // null: it breaks none
+        std::vector<SavedMethod> methods;
+    } cases[] = {
+        {nullptr, {accessor("Get.vi", "Size", "Case.qxclass"), accessor("Set.vi", "Other", "Case.qxclass", true)}},
+        {"overriding read prop has different name than an ancestor on ", {accessor("Read.vi", "Size", "Case.qxclass")}},
+        {"overriding member is property with different name on ", {accessor("Get.vi", "Other", "Case.qxclass")}},
+        {"overriding member has mismatching propertyness on ", {accessor("Plain.vi", "Other", "Case.qxclass")}},
+        {"ancestor has no write prop on ", {accessor("Get.vi", "Size", "Case.qxclass", true)}},
+        {"ancestor folder long name is qualified? on", {accessor("Set.vi", "A:B", "Case.qxclass")}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule);
+        SaveClass(folder, "Case", {.parents = {"Base.qxclass"}, .methods = c.methods});
+        DebugCapture capture;
+        const UDClassLibrary* const library = Load("Case");
+        ASSERT_TRUE(library);
+        EXPECT_EQ(c.rule != nullptr, library->IsBad());
+        EXPECT_EQ(c.rule != nullptr, library->GetParents()[0]->IsBad()) << "a call may run the method of a class below";
+        const auto messages = DebugCapture::Messages();
+        EXPECT_TRUE(!c.rule || std::any_of(messages.begin(), messages.end(), [&](const auto& message) {
+            return message.text.find(c.rule) != std::string::npos;
+        }));
+        TearDown();
+        std::filesystem::remove_all(folder / "Case methods");
+    }
+}
+
+// What a program was compiled for must be what the class has now.
+TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
+    SaveClass(folder, "Animal",
+              {.methods = {{.name = "Eat.vi"}, {.name = "Digest.vi", .scope = 2}},
+               .more = SavedProperty("ZD.QXClass.LowestCompatibleVersion", "Str", "1.0.0.2") +
+                       SavedProperty("ZD.QXClass.DataValRefToChildrenLimitedLibFlag", "Bool", "true")});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});
+    constexpr ClassVersion kNone = UDClassVIAPISaveInfo::kNotRecorded, kNow{1, 0, 0, 2}, kBefore{1, 0, 0, 1};
+    const TDImpPtr otherPane = MakeEmptyFunctionTD().Canonical();
+    const struct {
+        const char *accessor, *item;
+        ClassVersion version = kNone;
+        TDImpPtr type = {};
+        uint32_t kind = FourCC("VIPI");
+        bool hears = false;
+    } cases[] = {
+        {"x.vi", "Animal.qxclass:\x07"},
+        {"x.vi", "Animal.qxclass:\x07", kNow},
+        {"x.vi", "Animal.qxclass:\x07", kBefore, {}, FourCC("VIPI"), true},
+        {"x.vi",
+         "Animal.qxclass:\x01\x06"
+         "Eat.vi",
+         kNow, DynamicPane()},
+        {"x.vi",
+         "Animal.qxclass:\x01\x06"
+         "Eat.vi",
+         kNow, otherPane, FourCC("VIPI"), true},
+        {"x.vi",
+         "Animal.qxclass:\x01\x09"
+         "Digest.vi",
+         kNone,
+         {},
+         FourCC("VIPI"),
+         true},
+        {"Animal.qxclass:x.vi",
+         "Animal.qxclass:\x01\x09"
+         "Digest.vi"},
+        {"x.vi", "Dog.qxclass:\x07", kNone, {}, FourCC("RVPI"), true},
+        {"Animal.qxclass:x.vi", "Dog.qxclass:\x07", kNone, {}, FourCC("RVPI")},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.accessor) + " > " + c.item);
+        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+        MgErr err;
+        VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id(c.accessor, "x.vi"), nullptr);
+        ASSERT_EQ(0, err);
+        UDClassVIAPISaveInfo saved;
+        saved.refee = Id(c.item, std::string(c.item).substr(0, std::string(c.item).find(':')));
+        saved.version = c.version;
+        saved.type = c.type;
+        LoadState load(object->GetIdentity(), kLoadSearchesNot);
+        LinkRef* const ref = new VIToUDClassAPILinkRef(saved, *object, c.kind);
+        ref->Load(&load);
+        EXPECT_TRUE(ref->GetRefee());
+        EXPECT_EQ(c.hears, bool(vi.vi.flags & viCodeReleased));
+        const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
+        for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
+        RemoveLinkObjsOf(vi.vi);
+        TearDown();
+    }
+}
+
 TEST_F(UDClassLibraryTest, ProtectedMethodsAreForTheClassesBelow) {
     SaveClass(folder, "Animal", {.methods = {{.name = "Grow.vi", .isStatic = true, .scope = 3}}});
     SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});
@@ -174,7 +306,7 @@ TEST_F(UDClassLibraryTest, DamagedReferencesToClassesAreRefused) {
     const AutoDSHandle<> bytes(out.ReleaseHandle(true));
     MemInputBuf in(*bytes, size_t(DSGetHandleSize(bytes.Get())));
     QXDataReader reader(&in, kRunningVersion, *context, GetSwappingEndianizer());
-    EXPECT_NE(0, ClassLinkSaveInfo().Read(reader, *object));
+    EXPECT_NE(0, UDClassVIAPISaveInfo().Read(reader, *object));
     RemoveLinkObjsOf(vi.vi);
 }
 

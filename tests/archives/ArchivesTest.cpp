@@ -7,6 +7,8 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
+#include "archives/QXFileContainer.h"
+#include "context/BoundFile.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
@@ -74,6 +76,31 @@ protected:
     const TempFolder m_folder;
     PathRef m_path = P(m_folder / "a.vpk");
 };
+
+TEST_F(ArchivesTest, ApplicationsAskForWhatTheirFileHolds) {
+    AddNow("a.vi", "bytes of a");
+    const uint32_t archive = Open(kOpenArchiveToRead);
+    RsrcFileBoundFile file(archive, 5, m_path);
+    ArchivedFileInfo info{};
+    uint32_t date = 0, kind = 0, type = 0;
+    const PathRef item("a.vi", PathRefFormatUnix()), none("b.vi", PathRefFormatUnix());
+    EXPECT_EQ(0, file.GetItemFileInfo(item, &date, &info));
+    EXPECT_EQ(5u, date);
+    EXPECT_EQ(kOther, info.type);
+    EXPECT_EQ(7, file.GetItemFileInfo(none, nullptr, nullptr));
+    EXPECT_EQ(0, file.GetItemFileInfo(PathRef(PathRef::kRelative), nullptr, &info));
+    EXPECT_LT(5u, info.modDate);
+    EXPECT_EQ(0, file.ItemExists(m_path, PathRef(m_path).Append(item), &kind, &type));
+    EXPECT_EQ(kInArchive, kind);
+    EXPECT_EQ(1, file.ItemExists(m_path, item, &kind, &type));
+    AutoDSHandle<> bytes;
+    EXPECT_EQ(0, file.ExtractItemToHandle(item, bytes.Var()));
+    EXPECT_EQ("bytes of a", BytesOf(bytes.Get()));
+    const std::unique_ptr<IBoundFile> clone = file.Clone();
+    EXPECT_EQ(IBoundFile::kOthers, clone->GetKind());
+    EXPECT_EQ(archive, clone->GetResFileRefnum());
+    CloseArchive(archive, 0);
+}
 
 TEST_F(ArchivesTest, KeepsFiles) {
     const std::string large(3 << 20, 'x'), longName(255, 'n');

@@ -5,6 +5,7 @@
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "linker/VILinkObj.h"
@@ -124,6 +125,34 @@ TEST_F(QXContextTest, ApplicationsAreToldByTheirReferences) {
     EXPECT_EQ(53, TargetGetPPSymbol());
 }
 
+TEST_F(QXContextTest, MethodsUnderWayKeepThem) {
+    MgErr err = -1;
+    QXContext* const context = QXContext::Open(&err, "Called");
+    const uint64_t number = context->GetNumber();
+    EXPECT_TRUE(context->BeginMethod());
+    context->ReleaseRef();
+    WMainLoop(false);
+    ASSERT_EQ(context, QXContext::Find(number));
+    context->RefuseReferences();
+    EXPECT_FALSE(context->BeginMethod());
+    context->EndMethod();
+    WMainLoop(false);
+    EXPECT_EQ(nullptr, QXContext::Find(number));
+}
+
+TEST_F(QXContextTest, ObserversThatGoWithTheContextAreNotTold) {
+    Observer first, second;
+    {
+        const TestContext context;
+        context->InstallACntxtObserver(&first);
+        context->InstallACntxtObserver(&second);
+        first.removesAt = kContextGoes;
+        first.removes = &second;
+    }
+    EXPECT_EQ("1 3 ", first.heard);
+    EXPECT_EQ("1 ", second.heard);
+}
+
 TEST_F(QXContextTest, SomeGoWithTheirLastProgram) {
     MgErr err = -1;
     QXContext* const context = QXContext::Open(&err, "Passing", kAutoReleaseWhenEmpty | kAutoReleaseNoMoreAppRefs);
@@ -146,6 +175,11 @@ TEST_F(QXContextTest, TheServiceHasThoseOfTheEngine) {
     EXPECT_EQ("Main Application Instance", GetMainContext()->GetName());
     EXPECT_FALSE(GetMainContext()->IsPrivate());
     EXPECT_EQ("ZD.QX.Dialog", GetWellKnownContext(kDialogContext)->GetName());
+    const uint64_t main = GetMainContext()->GetNumber(), editor = GetWellKnownContext(kEditorContext)->GetNumber();
+    EXPECT_EQ(main, RouteMenuCommand(editor, 633, 0));
+    EXPECT_EQ(editor, RouteMenuCommand(editor, 25, 0));
+    EXPECT_EQ(main, RouteMenuCommand(editor, 0, 60));
+    EXPECT_EQ("localhost", FindTargetOf(main)->GetName());
     EXPECT_TRUE(GetWellKnownContext(kCallVIContext)->IsPrivate());
     MgErr err = -1;
     QXContext::Open(&err, MakeUniqueContextName());  // whose opener forgets it

@@ -260,16 +260,18 @@ TEST_F(ExecSystemThreadTest, ElementsThatNeverLetGoGetMoreThreads) {
 }
 
 TEST_F(ExecSystemThreadTest, ThreadNumbersComeFromTheSettings) {
-    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue7=0\nexecThreadsOfQueue3=9\n");
+    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue7=0\nexecThreadsOfQueue12=9\n");
     EXPECT_EQ(nullptr, OwnRunQ(7));
     EXPECT_EQ(OwnRunQ(2), RunQFromIndex(7));
     EXPECT_EQ(OwnRunQ(2), RunQFromIndex(6));  // in the background of the same system
-    EXPECT_EQ(9, OwnRunQ(3)->Contexts());
+    EXPECT_EQ(9, OwnRunQ(12)->Contexts());
+    EXPECT_EQ(nullptr, OwnRunQ(13)) << "the system knows one priority";
+    EXPECT_EQ(OwnRunQ(12), RunQFromIndex(13));
     UHandle array = nullptr;
     ASSERT_EQ(0, ConfigExec(&array, 0));
     auto* values = reinterpret_cast<int32_t*>(*array);
     EXPECT_EQ(27, values[0]);
-    EXPECT_EQ(9, values[3]);
+    EXPECT_EQ(9, values[12]);
     EXPECT_EQ(-1, values[26]);
     values[3] = -2;
     values[4] = 12;

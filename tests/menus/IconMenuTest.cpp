@@ -51,6 +51,85 @@ TEST_F(IconMenuTest, KeysGoRoundAndLeaveOutWhatCannotBeChosen) {
         EXPECT_EQ(c.to, Grid(3, c.cells)->NextItemPosFromKey(c.from, c.key)) << c.cells << " " << c.key;
 }
 
+// The cells, row by row.
+std::string Cells(const IconMenu& menu) {
+    std::string cells;
+    for (int32_t i = 1; i <= menu.Count(); i++) {
+        if (i > 1 && (i - 1) % menu.Columns() == 0) cells += '/';
+        cells += menu.IsCellEmpty(i) ? ' ' : char('a' + menu.At(i)->GetItemID());
+    }
+    return cells;
+}
+
+TEST_F(IconMenuTest, ItemsMakeRoomForNewOnes) {
+    const struct {
+        int32_t columns;
+        const char* cells;
+        int32_t row, column;
+        const char* result;
+    } kCases[] = {
+        {3, "ooo", 2, 5, "bbb  /    a"}, {3, "o o", 1, 1, "abb"}, {3, "oooooo", 1, 2, "babb/bbb"},
+        {3, "oooo", 2, 2, "bbb/ba"},     {1, "", 1, 1, "a"},      {2, "oo", 3, 1, "bb/  /a"},
+        {2, "oooo", 2, 3, "bb /bba"},
+    };
+    for (const auto& c : kCases) {
+        IconMenu* const menu = Grid(c.columns, c.cells);
+        for (int32_t i = 1; i <= menu->Count(); i++) menu->At(i)->SetItemID(1);
+        BaseMenuItem* item = nullptr;
+        ASSERT_EQ(0, NewIconMenuItem(&item, ShortText("new"), 0, 0));
+        EXPECT_EQ(0, MenuInsertItem(menu, item, {c.row, c.column}));
+        EXPECT_EQ(c.result, Cells(*menu)) << c.cells << " " << c.row << " " << c.column;
+    }
+    for (const MenuItemRef bad : {MenuItemRef(0, 1), MenuItemRef(1, -1), MenuItemRef(100000, 100000)}) {
+        BaseMenuItem* item = nullptr;
+        ASSERT_EQ(0, NewIconMenuItem(&item, ShortText("new"), 0, 0));
+        EXPECT_EQ(42, MenuInsertItem(Grid(2, "oo"), item, bad));
+    }
+}
+
+TEST_F(IconMenuTest, CellsRowsAndColumnsGo) {
+    IconMenu* const menu = Grid(3, "oooooo");
+    for (int32_t i = 1; i <= menu->Count(); i++) menu->At(i)->SetItemID(uint64_t(i) - 1);
+    menu->DeleteCell({1, 2}, true);
+    EXPECT_EQ("ac /def", Cells(*menu));
+    menu->DeleteCell(4, false);
+    EXPECT_EQ("ac / ef", Cells(*menu));
+    EXPECT_EQ(0, menu->InsertRow(2));
+    EXPECT_EQ("ac /   / ef", Cells(*menu));
+    EXPECT_EQ(0, menu->InsertRow(4));
+    EXPECT_EQ(0, menu->RemoveRow(1));
+    EXPECT_EQ("ac /   / ef", Cells(*menu)) << "not empty";
+    EXPECT_EQ(0, menu->RemoveRow(2));
+    EXPECT_EQ("ac / ef", Cells(*menu));
+    menu->DeleteCell({2, 2}, false);
+    menu->DeleteCell({1, 2}, false);
+    EXPECT_EQ(0, menu->RemoveColumn(2));
+    EXPECT_EQ("a / f", Cells(*menu));
+    EXPECT_NE(0, menu->RemoveColumn(3));
+    menu->DeleteCell(4, false);
+    menu->TrimEmptyCells();
+    EXPECT_EQ("a", Cells(*menu));
+}
+
+TEST_F(IconMenuTest, TallMenusScroll) {
+    IconMenu* const menu = Grid(2, std::string(20, 'o'));
+    Rect place = {};
+    menu->PlaceMenu({5, 5, 5, 5}, kMenuAtCorner, {0, 0, 300, 500}, &place, 0, false);
+    EXPECT_GE(300, place.bottom);
+    EXPECT_LE(0, place.top);
+    EXPECT_TRUE(menu->NeedsScrollBar());
+    const int32_t rows = menu->scMaxItem / 2;
+    EXPECT_EQ(5, rows);
+    menu->scTopItem = 5;  // the third row
+    Rect cell = {};
+    menu->GetItemRect(5, &cell);
+    EXPECT_EQ(5, menu->PosAtPoint({int16_t(cell.top + 1), int16_t(cell.left + 1)}));
+    menu->GetItemRect(5 + 2 * rows, &cell);
+    EXPECT_EQ(0, menu->PosAtPoint({int16_t(cell.top + 1), int16_t(cell.left + 1)})) << "below the menu";
+    menu->PlaceMenu({5, 5, 5, 5}, kMenuAtCorner, {0, 0, 1000, 500}, &place, 0, false);
+    EXPECT_FALSE(menu->NeedsScrollBar());
+}
+
 TEST_F(IconMenuTest, TheUserPicksAPicture) {
     IconMenu* const menu = Grid(3, "oooooo");
     Do([&] { Move(Over(menu, 5)); });

@@ -37,6 +37,7 @@ struct SavedMore {
     uint32_t links = 0;   // and references
     std::function<void(SavedLinks& links)> addLinks = {};
     std::string owner = {};  // the library that it belongs to
+    TDImpPtr methodPane = {};  // what callers see, of a method
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -124,6 +125,10 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     add("TM8D", flat);
     EXPECT_EQ(0, FlattenOneType(persist, pane, &flat));
     add("CONP", flat);
+    if (more.methodPane) {
+        EXPECT_EQ(0, FlattenOneType(persist, more.methodPane, &flat));
+        add("CPC2", flat);
+    }
     add("DFDD", HandleOf(std::string(reinterpret_cast<const char*>(info), sizeof info) + defaults));
     std::string calleeName = callee ? callee : "";  // of an item in a packed library it begins with that
     std::replace(calleeName.begin(), calleeName.end(), '/', ':');

@@ -1,0 +1,98 @@
+// What the sources share that write pages as PostScript.
+//
+// A page is an image that can only be drawn on. Its coordinates are points from its upper left corner, as on the
+// screen; the transform at the start of each page turns them over.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "QXManager/Pixels.h"
+#include "QXManager/PostScript.h"
+#include "QXManager/PrintManager.h"
+
+struct PrintPage {  // of the image table; the file and the record are borrowed
+    int32_t depth;  // 1: black and white
+    File file;
+    PrintRecordHandle record;
+    uint64_t copied = 0;  // what the user's file has got already
+};
+MgErr ICreatePSImage(WindHandle window, int32_t depth, File file, int32_t* image, PrintRecordHandle record);
+void PSFlushFileToPrinter(PrintPage& page);  // begins a page
+void PSClosePage(PrintPage& page);
+extern const char kPSProlog[];
+
+constexpr int32_t kExportAsEPS = 1, kExportAsEPSToo = 5;  // modes of DSetOutputMode
+
+// What has been written, which is what the printer knows.
+struct PSState {
+    PrintPage* page = nullptr;  // that is open
+    bool hasClip = false;       // there is one in force; else the next drawing writes it
+    Rect clip = {};
+    bool hasPen = false;  // these three were written
+    uint32_t color = 0;
+    uint32_t dashes = 0;
+    int32_t tenthsOfWidth = 0;
+    std::string pattern;  // what comes before "fillpat"; empty: shapes are solid
+    std::string font;
+    struct Scope {  // of another resolution
+        bool hasClip;
+        Rect clip;
+        PenSel pen;
+    };
+    std::vector<Scope> scopes;
+};
+extern PSState gPS;
+
+// Text for the page. It is written when there is enough; the first failure becomes the print error.
+class PSText {
+public:
+    PSText& operator<<(std::string_view text) {
+        if (text.size() > kRoom - m_length) return AddLong(text);
+        text.copy(m_text + m_length, text.size());
+        m_length += text.size();
+        return *this;
+    }
+    PSText& operator<<(const char* text) { return *this << std::string_view(text); }
+    PSText& operator<<(char c) { return *this << std::string_view(&c, 1); }
+    PSText& operator<<(int32_t number) {
+        Reserve(kLongestNumber);
+        m_length = size_t(AddNumber(m_text + m_length, number) - m_text);
+        return *this;
+    }
+    PSText& Fixed(double number, int decimals);  // never in the form that a locale has
+    // Room for text that its writer appends himself: then Took says where it ends.
+    char* Room(size_t size) {
+        Reserve(size);
+        return m_text + m_length;
+    }
+    void Took(const char* end) { m_length = size_t(end - m_text); }
+    void Flush();
+    void Forget() { m_length = 0; }
+    static char* AddNumber(char* to, int64_t number);
+
+private:
+    static constexpr size_t kRoom = 32000, kLongestNumber = 24;
+    void Reserve(size_t size) {
+        if (size > kRoom - m_length) Flush();
+    }
+    PSText& AddLong(std::string_view text);
+
+    size_t m_length = 0;
+    char m_text[kRoom];
+};
+extern PSText gPSText;
+
+void PSUpdateClip();  // before whatever draws
+float PSLineWidthScale();
+std::string PSColorOperator(uint32_t color);
+std::string PSEscapeString(std::string_view text);
+void PSSelectFont(int32_t font);
+
+// From a point on the base line; the size is that on the screen.
+enum class TextTurn;
+void PSDrawTextPiece(Point32 start, const uint8_t* text, int32_t length, int32_t font, Point32 size, TextTurn turn);
+
+// A part of a block. That of the mask, which may have no pixels, is as large.
+void PSCopyImage(const PixelBlock& block, const PixelArea& part, const PixelBlock& mask, const PixelArea& maskPart,
+                 bool alpha, const Rect& to, uint32_t fore, uint32_t back);

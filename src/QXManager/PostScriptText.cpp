@@ -1,0 +1,252 @@
+// Texts on pages. They are laid out as on the screen, and each piece is stretched to the width that it has there.
+//
+// The printer's fonts have the characters of Latin 1 and Windows. A piece with others is drawn as an image, in letters
+// that are larger than on the screen.
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <iterator>
+
+#include "QXManager/Colors.h"
+#include "QXManager/DrawProcs.h"
+#include "QXManager/FontsPriv.h"
+#include "QXManager/ImagePort.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pens.h"
+#include "QXManager/PostScriptPriv.h"
+#include "QXManager/TextRecord.h"
+#include "QXManager/support.h"
+#include "windows/Windows.h"
+
+namespace {
+
+struct FontFamily {
+    const char* name;
+    const char* suffixes[4];  // plain, bold, italic, both
+    bool ownCharacters = false;
+};
+constexpr FontFamily kFamilies[] = {
+    {"Helvetica", {"", "-Bold", "-Oblique", "-BoldOblique"}},
+    {"Times", {"-Roman", "-Bold", "-Italic", "-BoldItalic"}},
+    {"Courier", {"", "-Bold", "-Oblique", "-BoldOblique"}},
+    {"AvantGarde", {"-Book", "-Demi", "-BookOblique", "-DemiOblique"}},
+    {"Helvetica-Narrow", {"", "-Bold", "-Oblique", "-BoldOblique"}},
+    {"NewCenturySchlbk", {"-Roman", "-Bold", "-Italic", "-BoldItalic"}},
+    {"Bookman", {"-Light", "-Demi", "-LightItalic", "-DemiItalic"}},
+    {"Palatino", {"-Roman", "-Bold", "-Italic", "-BoldItalic"}},
+    {"Symbol", {"", "", "", ""}, true},
+    {"ZapfChancery", {"-MediumItalic", "-MediumItalic", "-MediumItalic", "-MediumItalic"}},
+    {"ZapfDingbats", {"", "", "", ""}, true},
+    {"Helvetica-Bold", {"", "", "Oblique", "Oblique"}},
+    {"Times-Bold", {"", "", "Italic", "Italic"}},
+};
+enum FamilyIndex : uint8_t {
+    kHelvetica,
+    kTimes,
+    kCourier,
+    kAvantGarde,
+    kNarrow,
+    kSchoolbook,
+    kBookman,
+    kPalatino,
+    kSymbol,
+    kChancery,
+    kDingbats,
+    kHelveticaBold,
+    kTimesBold,
+};
+constexpr struct {
+    const char* key;
+    FamilyIndex family;
+} kFontKeys[] = {
+    {"helvetica", kHelvetica},
+    {"times", kTimes},
+    {"courier", kCourier},
+    {"nhelveticanarrow", kNarrow},
+    {"avantgarde", kAvantGarde},
+    {"newcenturyschlbk", kSchoolbook},
+    {"newcenturyschoolbook", kSchoolbook},
+    {"bookman", kBookman},
+    {"palatino", kPalatino},
+    {"symbol", kSymbol},
+    {"zapfchancery", kChancery},
+    {"zapfdingbats", kDingbats},
+    {"geneva", kHelvetica},
+    {"chicago", kHelveticaBold},
+    {"monaco", kCourier},
+    {"centschbka", kSchoolbook},
+    {"newyork", kSchoolbook},
+    {"matrix", kCourier},
+    {"8x13", kHelvetica},
+    {"vt8x13", kHelvetica},
+    {"arial", kHelvetica},
+    {"arial-super", kHelvetica},
+    {"couriernew", kCourier},
+    {"fixedsys", kHelveticaBold},
+    {"mssansserif", kHelvetica},
+    {"msserif", kTimesBold},
+    {"modern", kNarrow},
+    {"roman", kTimes},
+    {"smallfonts", kHelveticaBold},
+    {"system", kHelveticaBold},
+    {"timesnewroman", kTimes},
+    {"lucidabright", kTimes},
+    {"lucidasans", kHelvetica},
+    {"lucida", kHelvetica},
+    {"lucidasanstypriter", kCourier},
+    {"lucidatypewriter", kCourier},
+};
+
+const FontFamily& FamilyOf(std::string name) {
+    if (const size_t dash = name.find('-'); dash != std::string::npos) name.erase(0, dash + 1);
+    std::erase(name, ' ');
+    for (char& c : name) c = char(std::tolower(uint8_t(c)));
+    for (const auto& known : kFontKeys)
+        if (name == known.key) return kFamilies[known.family];
+    return kFamilies[kHelvetica];
+}
+
+// Bytes 0x80 to 0x9F of the printer's encoding.
+constexpr uint16_t kWindowsCharacters[32] = {
+    0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
+    0x2039, 0x0152, 0,      0,      0,      0,      0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
+    0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0,      0,      0x0178,
+};
+constexpr uint32_t kEuro = 0x20AC;  // which the printer's fonts have no name for
+
+// The text's next character, and moves behind it. 0: it is not UTF-8.
+uint32_t NextCharacter(std::string_view& text) {
+    const auto first = uint8_t(text[0]);
+    const size_t length = first < 0x80 ? 1 : first >> 5 == 6 ? 2 : first >> 4 == 14 ? 3 : first >> 3 == 30 ? 4 : 0;
+    if (!length || length > text.size()) return 0;
+    uint32_t character = length == 1 ? first : first & (0xFF >> (length + 1));
+    for (size_t i = 1; i < length; i++) {
+        if ((uint8_t(text[i]) & 0xC0) != 0x80) return 0;
+        character = character << 6 | (uint8_t(text[i]) & 0x3F);
+    }
+    text.remove_prefix(length);
+    return character;
+}
+
+// False when the printer lacks one of its characters. What is no UTF-8 is in its encoding already.
+bool ToPrinterText(const std::string& text, std::string* out) {
+    if (!IsLocaleUTF8()) return *out = text, true;
+    std::string converted;
+    for (std::string_view left = text; !left.empty();) {
+        const uint32_t character = NextCharacter(left);
+        if (!character) return *out = text, true;
+        const auto* const found = std::find(kWindowsCharacters, std::end(kWindowsCharacters), character);
+        if (character < 0x80 || (character >= 0xA0 && character <= 0xFF)) {
+            converted += char(character);
+        } else if (found != std::end(kWindowsCharacters) && character != kEuro) {
+            converted += char(0x80 + (found - kWindowsCharacters));
+        } else {
+            return false;
+        }
+    }
+    return *out = converted, true;
+}
+
+// Letters of this many times their size are drawn into a bitmap, and that on the page.
+void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int32_t font, Point32 size, uint32_t color,
+                 TextTurn turn) {
+    constexpr int32_t kFiner = 4, kLongest = 8000;
+    int16_t points = 0, ascent = 0;
+    TGetFontInfo(font, nullptr, &points, nullptr, nullptr);
+    TGetFontMetrics(font, &ascent, nullptr, nullptr);
+    if (size.h * kFiner > kLongest || size.v * kFiner > kLongest) return;
+    const bool isLevel = turn == TextTurn::kNone;
+    const int32_t width = isLevel ? size.h : size.v, height = isLevel ? size.v : size.h;
+    const Rect fine = {0, 0, int16_t(height * kFiner), int16_t(width * kFiner)};
+    int32_t image = 0;
+    if (ICreatePixmap(gCurWind, &fine, 1, &image, 0)) return;
+    const int32_t large = TModifyFont(TRetainFont(font), nullptr, int16_t(points * kFiner), 0, 0, kChangeSize);
+    {
+        const ImagePort port(image);
+        DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+        DPaintRect(&fine);
+        const uint32_t flags = isLevel                        ? 0
+                               : turn == TextTurn::kDownwards ? uint32_t{kRotatedText1}
+                                                              : uint32_t{kRotatedText2};
+        DDrawTextInRect(&fine, flags, bytes, length, large, kBlackOnWhite);
+    }
+    TDisposeFont(large);
+    Rect to = {0, 0, int16_t(height), int16_t(width)};
+    switch (turn) {
+        case TextTurn::kNone:
+            DOffsetRect(&to, start.h, start.v - ascent);
+            break;
+        case TextTurn::kDownwards:
+            DOffsetRect(&to, start.h - (size.v - ascent), start.v);
+            break;
+        case TextTurn::kUpwards:
+            DOffsetRect(&to, start.h - ascent, start.v - size.h);
+            break;
+    }
+    IDraw(image, nullptr, &to, color | uint64_t{kNoColor} << 32, uint64_t{kNoColor} << 32);
+    IRelease(image);
+}
+
+}  // namespace
+
+void PSSelectFont(int32_t font) {
+    uint8_t name[256];
+    int16_t size = 0, weight = 0;
+    uint16_t style = 0;
+    GetRealName(font, name);
+    TGetFontInfo(font, nullptr, &size, &style, &weight);
+    const FontFamily& family = FamilyOf(std::string(reinterpret_cast<const char*>(name + 1), name[0]));
+    const int which = (weight > 0 ? 1 : 0) + (style & kItalic ? 2 : 0);
+    std::string selected = std::string("/") + family.name + family.suffixes[which];
+    if (!family.ownCharacters) selected += "-ISO";
+    selected += style & kOutline ? " (-Outline" + std::to_string(size) + ") " : " () ";
+    selected += std::to_string(size) + " AssignFont\n";
+    if (selected == gPS.font) return;
+    gPS.font = selected;
+    gPSText << selected;
+}
+
+std::string PSEscapeString(std::string_view text) {
+    std::string escaped;
+    escaped.reserve(text.size() + text.size() / 4);
+    for (const char c : text) {
+        const auto byte = uint8_t(c);
+        if (c == '\t') {
+            escaped += ' ';
+        } else if (byte >= 0x80) {
+            escaped += {'\\', char('0' + (byte >> 6)), char('0' + (byte >> 3 & 7)), char('0' + (byte & 7))};
+        } else {
+            if (c == '(' || c == ')' || c == '\\') escaped += '\\';
+            escaped += c;
+        }
+    }
+    return escaped;
+}
+
+void PSDrawTextPiece(Point32 start, const uint8_t* bytes, int32_t length, int32_t font, Point32 measured,
+                     TextTurn turn) {
+    const FontEntry* const entry = FindFont(font);
+    if (!entry || IsPenHidden() || measured.h < 1) return;
+    const int32_t size = gUsePixelFontSize ? entry->size : (entry->size * gFontResolution.v + 36) / 72;  // in pixels
+    const int32_t ascent = entry->ascent, height = entry->ascent + entry->descent;
+    const uint16_t style = entry->style;
+    std::string text;
+    if (!ToPrinterText(TextForX(*entry, bytes, length), &text)) {
+        const PenScope pen;
+        PenState state = {};
+        DGetPenState(kCurrentPen, kPenFore, &state);
+        return DrawAsImage(start, bytes, length, font, measured, state.fore, turn);
+    }
+    if (text.empty()) return;
+    PSUpdateClip();
+    PSSelectFont(font);
+    gPSText << '(' << PSEscapeString(text) << ") ";
+    const int32_t top = start.v - ascent, rotation = turn == TextTurn::kNone      ? 0
+                                                     : turn == TextTurn::kUpwards ? 90
+                                                                                  : -90;
+    for (const int32_t operand :
+         {size * measured.h, size, height, height, ascent, rotation ? start.h : 0, rotation ? start.v : 0, start.h, top,
+          start.h + measured.h, top + height, 0, style & kOutline, 0, rotation})
+        gPSText << operand << ' ';
+    gPSText << "drawText\n";
+}

@@ -1,0 +1,24 @@
+// The references of VIs and panels to classes, as files have them: with what the refer was compiled for.
+#pragma once
+#include "UDClass/AncestryAssumptions.h"
+#include "UDClass/ClassSource.h"
+#include "linker/LinkSaveInfo.h"
+
+struct UDClassVIAPISaveInfo : LinkSaveInfo {
+    static constexpr ClassVersion kNotRecorded{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+    ClassVersion version = kNotRecorded;  // the lowest one of the class that the refer fits
+    bool mayUse = true;                   // the refer is one whom the class lets use the item
+    uint8_t mode = 0;
+    TDImpPtr type;  // of the method's terminals; null for none
+    std::vector<AncestryAssumptions::Relation> relations;
+    bool isChain = false;
+    std::vector<AncestryAssumptions::Parents> hierarchy;
+
+    MgErr Read(QXDataReader& reader, const LinkObj& refer);
+};
+
+struct UDClassHeapAPISaveInfo : UDClassVIAPISaveInfo {
+    std::vector<int32_t> objects;  // that use the class, by their UIDs
+
+    MgErr Read(QXDataReader& reader, const LinkObj& refer);
+};

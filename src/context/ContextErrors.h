@@ -1,0 +1,22 @@
+// Error codes and messages that a context keeps for who asks about it later.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "mgcore/MgTypes.h"
+
+class QXContextErrors {
+public:
+    void Add(MgErr code, std::string message) { m_errors.push_back({code, std::move(message)}); }
+    void Clear() { m_errors.clear(); }
+    size_t Count() const { return m_errors.size(); }
+    MgErr GetCode(size_t index) const;                  // -1 for one that there is not,
+    const std::string& GetMessage(size_t index) const;  // and an empty text
+
+private:
+    struct Error {
+        MgErr code;
+        std::string message;
+    };
+    std::vector<Error> m_errors;
+};

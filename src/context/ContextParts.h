@@ -1,0 +1,23 @@
+// What contexts have beside their programs.
+#pragma once
+#include "context/CompNode.h"
+#include "context/ContextErrors.h"
+#include "context/MenuRoutes.h"
+#include "context/QXContext.h"
+
+enum ContextStateBits : uint32_t {  // others are for who asks
+    kForRunTimeEngine = 0x10,       // its programs are made for one
+};
+
+struct ContextParts {
+    explicit ContextParts(uint64_t context) : routes(context) {}
+    CompNode::Ptr node;  // null: nobody knows where it is
+    std::shared_ptr<QXContextBinding> binding;
+    SettingsPtr settings;  // its own; null: it has none
+    QXGuidType openId{};   // the item of a project that it was opened for
+    uint32_t stateBits = 0;
+    QXContextErrors errors;
+    MenuRoutes routes;
+    bool isDeploying = false;
+    int32_t keepsLibrariesPartial = 0;  // while above 0, libraries don't load what they refer to when they are complete
+};

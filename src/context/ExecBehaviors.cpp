@@ -1,0 +1,212 @@
+#include "context/ExecBehaviors.h"
+
+#include <map>
+
+#include "QXManager/Alerts.h"
+#include "context/QXContext.h"
+#include "execsys/DataSpace.h"
+#include "execsys/Resets.h"
+#include "execsys/SuspendedCalls.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ThMutex.h"
+#include "mgcore/Time.h"
+#include "vi/Above.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+constexpr MgErr kErrBroken = 1003, kErrRunsForOthers = 1035, kErrOffline = 64;
+constexpr int32_t kTargetTexts = 6001;
+
+constexpr uint32_t Bits(std::initializer_list<uint32_t> states) {
+    uint32_t bits = 0;
+    for (const uint32_t state : states) bits |= 1u << state;
+    return bits;
+}
+bool IsIn(const VirtualInstrument& vi, uint32_t states) {
+    return states >> vi.GetExecState() & 1;
+}
+constexpr uint32_t kRunning = Bits({2, 6, 14}), kStartable = Bits({1, 5, 13});
+
+MgErr Refuse(const VirtualInstrument& vi, const char* why, MgErr err) {
+    DbgMsg(kDPrintf) << "DoRunCommand: " << DbgStringVI(&vi).c_str() << why << DbgFmtHex("0x%08x", vi.GetExecState());
+    return err;
+}
+
+// The program at the top of those that called the VI; on the way only a run by hand stands for itself.
+VirtualInstrument* TopOfCallers(VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    for (DSHeader* program = space ? space->Header() : nullptr; program;) {
+        const QE* caller;
+        {
+            const ThMutexScope lock(program->entryMutex);
+            caller = program->caller;
+        }
+        if (!caller) return nullptr;
+        const bool isTop = caller == &program->topQE || caller == &program->auxQE;
+        if (isTop || program->vi->GetExecState() == kVIIsSuspended) return program->vi;
+        program = caller->owner;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+MgErr DefaultExecBehavior::Init(QXContext* owner, uint32_t) {
+    m_owner = owner;
+    return kErrNone;
+}
+MgErr DefaultExecBehavior::Uninit() {
+    return kErrNone;
+}
+bool DefaultExecBehavior::CanDownloadApp(VirtualInstrument&) {
+    return true;
+}
+MgErr DefaultExecBehavior::DownloadApp(VirtualInstrument&) {
+    return kErrNone;
+}
+
+MgErr DefaultExecBehavior::CheckRunCommand(VirtualInstrument& vi) {
+    constexpr uint64_t kShowsRecords = 0x400800;  // it is used to look at old data
+    if (IsIn(vi, Bits({2, 4, 6, 8, 14, 15}))) return Refuse(vi, " can not be run. eState=", kErrCannotRun);
+    if (vi.GetInstrState() & kShowsRecords) return kErrCannotRun;
+    const DataSpace* const space = vi.Execution().DataBlock();
+    const bool isPooled = space && space->Header()->sharesInvariant && vi.GetMasterVI()->flags & viUsesClonePool;
+    if (isPooled && vi.GetExecState() != kVIRunsTopLevel) return kErrRunsForOthers;
+    return vi.GetExecState() ? kErrNone : kErrBroken;
+}
+
+MgErr DefaultExecBehavior::RunVI(VirtualInstrument& vi, bool opensPanel) {
+    if (const MgErr err = CheckRunCommand(vi)) return err;
+    if (vi.GetExecState() == kVIRunsTopLevel) return Retry(vi);
+    if (!IsIn(vi, kStartable)) return Refuse(vi, " unknown eState=", kErrCannotRun);
+    if (!IsStandardLikeVI(vi.GetKind())) return kErrRunsForOthers;
+    if (opensPanel) ShowPanelOf(vi);
+    return Start(vi);
+}
+
+MgErr DefaultExecBehavior::RunVIContinuously(VirtualInstrument& vi) {
+    VIExecutionInterface& execution = vi.Execution();
+    if (!vi.GetExecState() || vi.GetExecState() == kVIIsReserved) return kErrNone;
+    if (IsIn(vi, kRunning)) {
+        execution.SetFreeRun(!execution.GetFreeRun());
+        return kErrNone;
+    }
+    if (IsIn(vi, kStartable)) {
+        if (const MgErr err = CheckRunCommand(vi)) return err;
+        execution.SetFreeRun(true);
+        const MgErr err = Start(vi);
+        if (err) execution.SetFreeRun(false);
+        return err;
+    }
+    execution.SetFreeRun(false);
+    return vi.GetExecState() == kVIIsSuspended    ? ResetChecked(vi, false)
+           : vi.GetExecState() == kVIRunsTopLevel ? Resume(vi)
+                                                  : MgErr{kErrNone};
+}
+
+MgErr DefaultExecBehavior::AbortVI(VirtualInstrument& vi, bool waits) {
+    VirtualInstrument* const top = TopOfCallers(vi);
+    return ResetChecked(top ? *top : vi, waits);
+}
+MgErr DefaultExecBehavior::PauseVI(VirtualInstrument&) {
+    return kErrNotSupported;
+}
+MgErr DefaultExecBehavior::ContinueVI(VirtualInstrument&) {
+    return kErrNotSupported;
+}
+
+MgErr DefaultExecBehavior::Start(VirtualInstrument& vi) {
+    return vi.Execution().Go();
+}
+MgErr DefaultExecBehavior::Resume(VirtualInstrument& vi) {
+    return ::Resume(vi);
+}
+MgErr DefaultExecBehavior::Retry(VirtualInstrument& vi) {
+    return ::Retry(vi);
+}
+
+MgErr DefaultExecBehavior::ResetChecked(VirtualInstrument& vi, bool waits) {
+    if (!IsIn(vi, kRunning | Bits({kVIIsSuspended}))) return kErrCannotRun;
+    Reset(vi, waits);
+    return kErrNone;
+}
+
+// Nobody waits for ever for a program that doesn't hear: it may be in a library.
+void DefaultExecBehavior::Reset(VirtualInstrument& vi, bool waits) {
+    constexpr uint32_t kMostMs = 10000;
+    constexpr int32_t kTurnMs = 10;
+    vi.Execution().Abort();
+    for (const uint32_t start = MilliSecs(); waits && !ProcessResetList() && MilliSecs() - start < kMostMs;)
+        if (!DoPostedWork()) WaitForWork(kTurnMs);
+}
+
+// Texts for the user: the machine is unknown, or off.
+static void TellOf(int32_t text) {
+    OneButtonAlertStd(GetAppIndString(kTargetTexts, text), "", "");
+}
+MgErr VirtualTargetExecBehavior::DownloadApp(VirtualInstrument&) {
+    TellOf(1);
+    return kErrBadArg;
+}
+MgErr VirtualTargetExecBehavior::CheckRunCommand(VirtualInstrument& vi) {
+    if (const MgErr err = DefaultExecBehavior::CheckRunCommand(vi)) return err;
+    DbgMsg(kDPrintf) << DbgStringVI(&vi).c_str() << " vi is asked to run on Virtual Target";
+    return kErrOffline;
+}
+MgErr VirtualTargetExecBehavior::Start(VirtualInstrument&) {
+    TellOf(2);
+    return kErrOffline;
+}
+
+static std::map<uint64_t, std::unique_ptr<TargetExecBehavior>>& Behaviors() {  // of contexts that have their own
+    static auto& behaviors = *new std::map<uint64_t, std::unique_ptr<TargetExecBehavior>>;
+    return behaviors;
+}
+TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi) {
+    static DefaultExecBehavior ofThisMachine;
+    const auto own = Behaviors().find(ContextOfVI(&vi));
+    return own == Behaviors().end() ? ofThisMachine : *own->second;
+}
+void ResetTestSet(uint64_t context) {
+    if (LoopNesting() > 1) DbgMsg(kDWarnInternal) << "Resetting the entire TestSet is only safe in RootLoop";
+    for (TestSetIterator all(context); VirtualInstrument* const vi = all.Next();)
+        if (IsVIInUse(*vi)) ExecBehaviorOf(*vi).ResetChecked(*vi, true);
+    for (TestSetIterator all(context); const VirtualInstrument* const vi = all.Next();)
+        if (IsVIInUse(*vi))
+            DbgMsg(kDPrintf) << DbgStringVI(vi).c_str() << "'s state =" << vi->GetExecState() << " is in invalid state";
+}
+
+MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavior> behavior, uint32_t flags) {
+    const uint64_t number = context.GetNumber();
+    const auto old = Behaviors().find(number);
+    if (old == Behaviors().end() && !behavior) return kErrNone;
+    MgErr answer = kErrNone;
+    bool isBusy = false;
+    for (TestSetIterator all(number); const VirtualInstrument* const vi = isBusy ? nullptr : all.Next();)
+        isBusy = IsVIInUse(*vi);
+    if (isBusy && !context.IsClosing()) {
+        const UserProc reset = [](uint64_t its, uint64_t, uint64_t, uint64_t) { ResetTestSet(its); };
+        const bool isNested = LoopNesting() > 1;
+        if (!isNested)
+            ResetTestSet(number);
+        else
+            answer = PostUserProcEvent(reset, number, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+        if (isNested && !answer) answer = kErrGoesOn;
+    }
+    if (const auto before = Behaviors().find(number); before != Behaviors().end()) {
+        const std::unique_ptr<TargetExecBehavior> gone = std::move(before->second);
+        Behaviors().erase(before);
+        TryMgErr([&] { return gone->Uninit(); });
+    }
+    if (!behavior) return answer;
+    const MgErr err = TryMgErr([&] { return behavior->Init(&context, flags); });
+    if (err && err != kErrGoesOn) return err;
+    Behaviors()[number] = std::move(behavior);
+    return err;
+}

@@ -1,0 +1,29 @@
+#include "context/MenuRoutes.h"
+
+#include "context/ContextParts.h"
+#include "context/ContextService.h"
+
+int32_t MenuRoutes::Set(Table& table, int32_t id, uint64_t to) {
+    if (to == kNoRoute || (to && to == m_owner)) {
+        table.erase(id);
+    } else {
+        if (to && !QXContext::Find(to)) return 1;
+        table[id] = to;
+    }
+    return 0;
+}
+
+uint64_t MenuRoutes::Find(const Table& table, int32_t id) const {
+    const auto route = table.find(id);
+    if (route == table.end()) return m_owner;
+    if (!route->second) return QXContextGetDefault();
+    return QXContext::Find(route->second) ? route->second : m_owner;
+}
+
+uint64_t RouteMenuCommand(uint64_t context, int32_t menu, int32_t item) {
+    QXContext* const from = QXContext::Find(context);
+    if (!from) return QXContextGetDefault();
+    const MenuRoutes& routes = from->Parts().routes;
+    const uint64_t found = menu ? routes.Find(routes.m_menus, menu) : context;
+    return found == context && item ? routes.Find(routes.m_items, item) : found;
+}

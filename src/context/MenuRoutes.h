@@ -1,0 +1,26 @@
+// Which context carries out a command that was chosen in a window of another one. Contexts do it themselves unless they
+// have a route.
+#pragma once
+#include <cstdint>
+#include <map>
+
+class MenuRoutes {
+public:
+    static constexpr uint64_t kNoRoute = UINT64_MAX;
+    explicit MenuRoutes(uint64_t owner) : m_owner(owner) {}
+    // to: a context; 0 for the default one; kNoRoute, or the owner, to remove the route. 1: there is no such context.
+    int32_t SetMenuRoute(int32_t menu, uint64_t to) { return Set(m_menus, menu, to); }
+    int32_t SetItemRoute(int32_t item, uint64_t to) { return Set(m_items, item, to); }
+
+private:
+    using Table = std::map<int32_t, uint64_t>;
+    friend uint64_t RouteMenuCommand(uint64_t context, int32_t menu, int32_t item);
+    int32_t Set(Table& table, int32_t id, uint64_t to);
+    uint64_t Find(const Table& table, int32_t id) const;
+
+    const uint64_t m_owner;
+    Table m_menus, m_items;
+};
+
+// A menu or item of 0 has no route.
+uint64_t RouteMenuCommand(uint64_t context, int32_t menu, int32_t item);

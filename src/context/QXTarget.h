@@ -1,0 +1,127 @@
+// A machine on which the programs of contexts run: this one, or another. Each belongs to a class of machines, which has
+// their libraries and settings. UI thread only.
+#pragma once
+#include "context/ExecutionTarget.h"
+#include "context/Symbols.h"
+#include "context/TargetClass.h"
+#include "context/TargetPlatform.h"
+#include "mgcore/QXGuid.h"
+
+class TargetExecBehavior;
+
+enum TargetErr : MgErr {
+    kErrOnlineStateBad = 1000,
+    kErrNoTargetClass = 1421,
+};
+// Numbers of what is made; others are refused.
+enum TargetCreationKind : uint32_t {
+    kMakeLocalDesktop = 0,
+    kMakeRealTime = 1,
+    kMakeRemotePanels = 6,
+    kMakeRealTimeHostSide = 10,
+};
+const char* GetTargetKindName(uint32_t creationKind);
+
+struct TargetOrigin {
+    std::string name;      // of machines on the network also their address
+    SettingsPtr settings;  // may be null
+    QXGuidType id{};
+};
+
+class QXTarget : public ExecutionTarget {
+public:
+    virtual ~QXTarget();
+    QXTarget(const QXTarget&) = delete;
+    QXTarget& operator=(const QXTarget&) = delete;
+
+    // Registers its class, with the folder when one is given, and makes it with the binding that its contexts have.
+    // Throws: 1421 without a class, 53 for a kind that is not made, 1 for remote panels without an address.
+    static std::shared_ptr<QXTarget> CreateQXTarget(const std::string& className, uint32_t creationKind,
+                                                    const TargetOrigin& origin, const PathRef& folder,
+                                                    std::shared_ptr<QXContextBinding>* binding);
+
+    const std::string& GetName() const { return m_name; }
+    virtual void SetName(const std::string& name) {
+        if (!name.empty()) m_name = name;
+    }
+    const std::string& GetClassName() const { return m_className; }
+    const QXGuidType& GetID() const { return m_id; }
+    TargetClassPtr GetClassConfiguration() const { return GetTargetClassConfiguration(m_className); }  // may be null
+    PathRef GetTargetDirPath() const;
+    const SettingsPtr& GetSettings() const { return m_settings; }
+    MgErr GetConfigString(const std::string& name, std::string* value) const;  // 20: there is none
+    MgErr SetConfigString(const std::string& name, const std::string& value, bool memoryOnly) const;
+    bool HasSameClass(const QXTarget& other) const { return !m_className.empty() && m_className == other.m_className; }
+    bool Equals(const QXTarget& other) const;  // whose name may differ in its case
+    bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
+    bool VIsDisabled() const { return m_disablesVIs; }
+    PPSymbolService& GetSymbolService() { return m_symbols; }
+
+    // Each context on it.
+    void RegisterContext(uint64_t context);
+    void UnregisterContext(uint64_t context);
+    // How programs are run in them; null: as on this machine.
+    virtual std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const;
+    // hostSide: programs run there from now on. 55: it has been so; 1000: the connection is in a bad state.
+    virtual MgErr GoOnline(uint64_t, bool) { return kErrNone; }
+    MgErr GoOffline(uint64_t) { return kErrNone; }
+
+    virtual uint32_t GetTargetKind() const = 0;
+    virtual uint32_t GetIPAddress() const { return 0; }
+    virtual bool IsCompatibleWithAliases() const { return true; }
+    virtual bool IsRealTime() const { return false; }
+    virtual bool AllowsOperations() const { return true; }
+    virtual TargetPlatform GetPlatform() const;
+    virtual std::string GetDescription() const { return m_className + " " + m_name; }
+
+    // All machines have these.
+    FloatLevel MostPreciseFloat() const override { return kFloatExtended; }
+    bool PreallocatesData() const override { return false; }
+
+protected:
+    QXTarget(const std::string& className, const TargetOrigin& origin);
+
+private:
+    bool ReadSwitch(const char* name) const;
+
+    const std::string m_className;
+    std::string m_name;
+    const SettingsPtr m_settings;
+    const QXGuidType m_id;
+    bool m_indicatorConstants, m_disablesVIs;
+    PPSymbolService m_symbols;
+};
+
+class LocalDesktop final : public QXTarget {
+public:
+    using QXTarget::QXTarget;
+    LocalDesktop(const std::string& className, const TargetOrigin& origin) : QXTarget(className, origin) {}
+    uint32_t GetTargetKind() const override { return 0; }
+    TargetPlatform GetPlatform() const override { return GetOwnPlatform(); }
+};
+
+// Both are found by their names when somebody asks for the address.
+class QXRTTarget final : public QXTarget {
+public:
+    QXRTTarget(const std::string& className, const TargetOrigin& origin) : QXTarget(className, origin) {}
+    uint32_t GetTargetKind() const override { return 2; }
+    uint32_t GetIPAddress() const override;
+    MgErr GoOnline(uint64_t context, bool hostSide) override;
+    bool IsRealTime() const override { return true; }
+    bool AllowsOperations() const override { return false; }
+    std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const override;
+    TargetPlatform GetPlatform() const override;
+    std::string GetDescription() const override { return GetName(); }
+};
+class QXFPTarget final : public QXTarget {
+public:
+    QXFPTarget(const std::string& className, const TargetOrigin& origin);
+    uint32_t GetTargetKind() const override { return 2; }
+    uint32_t GetIPAddress() const override;
+    bool IsCompatibleWithAliases() const override { return false; }
+    std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const override;
+};
+
+// "Desktop", "RT": what symbols and programs know the kind of a machine by.
+std::string GetDefaultTargetIDName(const QXTarget& target);
+QXTarget* FindTargetOf(uint64_t context);  // null when the context has gone, or has none

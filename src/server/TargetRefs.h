@@ -1,0 +1,22 @@
+// References by which programs know the machine that an application runs on. They stand for it as long as the
+// application has its contexts: 1055 afterwards. On the UI thread.
+#pragma once
+#include <memory>
+
+#include "server/References.h"
+
+class CompNode;
+
+constexpr int32_t kTargetClass = 91;  // of objects that programs refer to
+
+struct TargetRef final : ServerRef {
+    TargetRef(AppRefCore* itsOwner, std::weak_ptr<CompNode> itsNode)
+        : ServerRef(Kind::kTarget), owner(itsOwner), node(std::move(itsNode)) {}
+    const Held<AppRefCore> owner;
+    const std::weak_ptr<CompNode> node;
+    uint32_t refnum = 0;
+};
+Held<TargetRef> ResolveTargetRef(uint32_t refnum);
+uint32_t NewTargetRef(AppRefCore& application);  // 0 when its context has no machine, or memory runs out
+MgErr CloseTargetRef(uint32_t refnum);
+MgErr CloseTargetRefs(UHandle refnums);  // all of them; the first error

@@ -1,0 +1,220 @@
+#include <unistd.h>
+
+#include <cmath>
+#include <sstream>
+
+#include "DebugCapture.h"
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/Images.h"
+#include "QXManager/Pens.h"
+#include "QXManager/PostScriptPriv.h"
+#include "QXManager/PrintSettings.h"
+#include "QXManager/TextRecord.h"
+#include "TempFolder.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "windows/WindowsFixture.h"
+
+namespace {
+
+struct PrintingTest : WindowsFixture {
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        ASSERT_TRUE(WStartUserInterface());
+        PInit();
+        SetCommand("cat > " + Document());
+    }
+    void TearDown() override {
+        SetCommand("lpr");
+        WindowsFixture::TearDown();
+    }
+    static void SetCommand(const std::string& command) { PrintConfig().command.SetValue(&command); }
+    std::string Document() const { return folder / "document.ps"; }
+    std::string Printed() const { return folder.Read("document.ps"); }
+
+    template <class Draw>
+    void Print(Draw draw, int pages = 1) {
+        POpen(nullptr);
+        const AutoDSHandle<> record(reinterpret_cast<UHandle>(PDefault()));
+        const auto handle = reinterpret_cast<PrintRecordHandle>(record.Get());
+        WSetupSave save;
+        ASSERT_NE(nullptr, POpenDoc(handle, &save));
+        for (int page = 0; page < pages; page++) {
+            POpenPage(handle);
+            draw(page);
+            PClosePage(handle);
+        }
+        PCloseDoc(handle, &save);
+        PClose();
+    }
+
+    TempFolder folder;
+};
+
+void DrawSamples() {
+    const auto text = [](const char* t, Rect r, uint32_t flags, uint32_t color) {
+        DDrawTextInRect(&r, flags, reinterpret_cast<const uint8_t*>(t), int32_t(strlen(t)), gStandardFonts.application,
+                        color | uint64_t{kNoColor} << 32, kBlackOnWhite);
+    };
+    DSelectNormPen(0xFF0000, 0);
+    Rect r = {10, 10, 60, 110};
+    DPaintRect(&r);
+    DSelectNormPen(0x0000FF, 0);
+    DFrameRect(&r);
+    r = {10, 130, 60, 230};
+    DPaintOval(&r);
+    DSelectNormPen(0, 0);
+    DFrameOval(&r);
+    r = {10, 250, 60, 350};
+    DPaintRoundRect(&r, 20, 20);
+    DPaintArc(&(r = {70, 10, 120, 60}), 0, 90);
+    DFrameArc(&(r = {70, 70, 120, 120}), 90, 180);
+    const Point star[] = {{70, 150}, {120, 170}, {85, 135}, {85, 165}, {120, 130}, {70, 150}};
+    DPaintPoly(star, 5, 2);
+    DPolyLine(star, 5);
+    DSelectPen(gGrayPen, 0, 0xFFFFFF);
+    DPaintRect(&(r = {70, 200, 120, 250}));
+    PenState dashed = {};
+    dashed.fore = 0x008000;
+    dashed.width = 3;
+    dashed.style = 1;
+    const int32_t pen = DNewPen(-1, kPenFore | kPenWidth | kPenStyle, &dashed);
+    DSelectPen(pen, 0, 0xFFFFFF);
+    DMoveTo(260, 70);
+    DLineTo(350, 120);
+    DDestroyPen(pen);
+    text(
+        "Left (text) \\ of 20 \xC2\xB0"
+        "C",
+        {130, 10, 150, 180}, 0, 0);
+    text("Right", {130, 200, 150, 350}, kAlignRight, 0x800000);
+    text("\xCE\xA9 \xCE\xBC \xE2\x82\xAC", {150, 10, 170, 100}, 0, 0x0000FF);
+    text("Upwards", {130, 360, 230, 380}, kRotatedText2, 0);
+    text("Downwards", {130, 390, 230, 410}, kRotatedText1, 0);
+    text("Several words that have to be wrapped into lines, which lie below each other.", {180, 10, 260, 120},
+         kWrapWords, 0);
+    int32_t image = 0;
+    const Rect bounds = {0, 0, 20, 30};
+    if (!ICreatePixmap(gCurWind, &bounds, 0, &image, 0)) {
+        IPortSave save;
+        IOpen(image, &save);
+        for (int i = 0; i < 30; i++) {
+            DSelectNormPen(uint32_t(i * 8) << 16 | 0x40, 0);
+            DPaintRect(&(r = {0, int16_t(i), 20, int16_t(i + 1)}));
+        }
+        IClose(image, &save);
+        IDraw(image, nullptr, &(r = {180, 140, 220, 200}), kBlackOnWhite, kBlackOnWhite);
+        IRelease(image);
+    }
+}
+
+// A page as the printer shows it, a pixel for each point.
+struct PrintedPage {
+    explicit PrintedPage(const std::string& ppm) {
+        std::istringstream in(ppm);
+        std::string word;
+        in >> word >> std::ws;
+        if (in.peek() == '#') std::getline(in, word);
+        in >> width >> height >> word;
+        in.get();
+        pixels.assign(std::istreambuf_iterator<char>(in), {});
+    }
+    uint32_t At(int h, int v) const {  // from the corner of what can be printed on
+        const size_t at = (size_t(v + 36) * size_t(width) + size_t(h + 36)) * 3;
+        if (at + 2 >= pixels.size()) return 0xFFFFFFFF;
+        const auto part = [&](size_t i) { return uint32_t{uint8_t(pixels[at + i])}; };
+        return part(0) << 16 | part(1) << 8 | part(2);
+    }
+    int DarkPixels(Rect r) const {
+        int dark = 0;
+        for (int v = r.top; v < r.bottom; v++)
+            for (int h = r.left; h < r.right; h++) dark += (At(h, v) & 0xFF) < 0x80;
+        return dark;
+    }
+    int width = 0, height = 0;
+    std::string pixels;
+};
+
+TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
+    SetCommand("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -g612x792 -sOutputFile=" + (folder / "page%d.ppm") + " -");
+    Print([](int page) { page ? DSelectNormPen(0, 0) : DrawSamples(); }, 2);
+    ASSERT_EQ(0, PError());
+    const PrintedPage page(folder.Read("page1.ppm"));
+    ASSERT_EQ(612, page.width);
+    const struct {
+        const char* what;
+        int h, v;
+        uint32_t color;
+    } places[] = {
+        {"rectangle", 50, 30, 0xFF0000},     {"its frame", 10, 30, 0x0000FF},     {"oval", 180, 35, 0x0000FF},
+        {"beside it", 132, 12, 0xFFFFFF},    {"wedge", 40, 80, 0x000000},         {"the rest of it", 20, 80, 0xFFFFFF},
+        {"in the star", 150, 90, 0xFFFFFF},  {"image, left", 141, 200, 0x000040}, {"image, right", 198, 200, 0xE80040},
+        {"without ink", 400, 400, 0xFFFFFF},
+    };
+    for (const auto& place : places) EXPECT_EQ(place.color, page.At(place.h, place.v)) << place.what;
+    const Rect texts[] = {
+        {130, 10, 150, 180}, {130, 300, 150, 350}, {130, 360, 230, 380}, {130, 390, 230, 410}, {180, 10, 260, 120}};
+    for (const Rect& r : texts) EXPECT_GT(page.DarkPixels(r), 20) << r.top << " " << r.left;
+    EXPECT_EQ(0, page.DarkPixels({130, 200, 150, 290})) << "it stands on the right";
+    EXPECT_EQ(0, PrintedPage(folder.Read("page2.ppm")).DarkPixels({0, 0, 720, 540}));
+}
+
+TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {
+    const std::string list = folder / "files";
+    SetCommand("stat -L -c '%a %s' /dev/stdin > " + list + "; exit 1;");
+    Print([](int) { DrawSamples(); });
+    EXPECT_EQ(29, PError());
+    EXPECT_EQ("600 ", folder.Read("files").substr(0, 4)) << "nobody else reads it";
+    EXPECT_FALSE(std::filesystem::exists("/tmp/vipg" + std::to_string(getpid()) + ".000"));
+    EXPECT_EQ(0, PJobDialog(nullptr)) << "nobody is asked after an error";
+}
+
+TEST_F(PrintingTest, AFileOfTheUserGetsAllPagesOnce) {
+    const AutoPath path(PathRef(folder / "mine.ps", PathRefFormatUnix()));
+    ASSERT_EQ(0, FCreate(&gPSUserFile, path, 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    Print([](int page) { DSetPixel(page, 7); }, 3);
+    FMClose(gPSUserFile);
+    gPSUserFile = nullptr;
+    EXPECT_EQ(0, PError());
+    const std::string text = folder.Read("mine.ps");
+    const auto count = [&text](const std::string& word) {
+        int found = 0;
+        for (size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1)) found++;
+        return found;
+    };
+    EXPECT_EQ(1, count("%!PS-Adobe"));
+    EXPECT_EQ(3, count("SetPixel"));
+    EXPECT_EQ(3, count("showpage"));
+    EXPECT_FALSE(std::filesystem::exists(Document())) << "the printer gets nothing";
+}
+
+TEST_F(PrintingTest, MarginsLeaveRoomOrNone) {
+    POpen(nullptr);
+    const auto record = PDefault();
+    ASSERT_NE(nullptr, record);
+    const float kNaN = std::nanf("");
+    const struct {
+        uint32_t mode, landscape;
+        PrintMargins margins;
+        Rect printable;
+    } cases[] = {
+        {0, 0, {9, 9, 9, 9}, {0, 0, 720, 540}},
+        {2, 0, {2.54f, 2.54f, 2.54f, 2.54f}, {36, 36, 684, 504}},
+        {1, 1, {1, 0.5f, 0, 2}, {36, 0, 540, 612}},
+        {1, 0, {1e30f, 1, 1, 1}, {}},
+        {1, 0, {6, 1, 6, 1}, {}},
+        {1, 0, {kNaN, 1, 1, 1}, {0, 36, 684, 504}},
+    };
+    for (const auto& c : cases) {
+        (*record)->marginMode = c.mode;
+        (*record)->landscape = c.landscape;
+        (*record)->requested = c.margins;
+        PValidate(record);
+        EXPECT_TRUE(DEqualRect(&c.printable, &(*record)->printable))
+            << c.mode << " " << c.margins.top << " " << (*record)->printable.top << " " << (*record)->printable.bottom;
+    }
+    DSDisposeHandle(reinterpret_cast<UHandle>(record));
+}
+
+}  // namespace

@@ -1,0 +1,107 @@
+#include "panel/VIPrinting.h"
+
+#include "AppTexts.h"
+#include "QXManager/PrintSettings.h"
+#include "TempFolder.h"
+#include "graphs/GraphOnPanel.h"
+#include "heapobjs/PropCall.h"
+#include "panel/ObjectImages.h"
+#include "panel/UpdateQueue.h"
+
+namespace {
+
+class VIPrintingThreadTest : public GraphOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(GraphOnPanelTest::SetUp());
+        SetCommand("cat > " + (folder / "document.ps"));
+    }
+    void TearDown() override {
+        SetCommand("lpr");
+        GraphOnPanelTest::TearDown();
+    }
+    static void SetCommand(const std::string& command) { PrintConfig().command.SetValue(&command); }
+    void AddPlot() {
+        AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+        const std::vector<double> values = {0, 6, 6, 10, 3, 7};
+        ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), int32_t(values.size())));
+        graph->objFlags |= kGraphDisplayPending;
+    }
+    std::string Printed() const { return folder.Read("document.ps"); }
+    int Count(const std::string& word) const {
+        const std::string text = Printed();
+        int found = 0;
+        for (size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1)) found++;
+        return found;
+    }
+
+    TempFolder folder;
+    const AppTexts texts;
+};
+
+TEST_F(VIPrintingThreadTest, APanelGoesOntoAsManyPagesAsItNeeds) {
+    AddPlot();
+    Open();
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    EXPECT_EQ(1, Count("showpage"));
+    EXPECT_EQ(1, Count("(Page 1)"));
+    EXPECT_EQ(1, Count("(7.5)")) << "of the scale";
+    EXPECT_EQ(1, Count(" polyLine")) << "the plot";
+
+    // As wide as three pages, of which the middle one is all of the panel's ground.
+    HeapExtension(vi->GetFPHeap())->pBounds = {0, 0, 300, 1500};
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));
+    EXPECT_EQ(1, Count("showpage")) << "it is scaled to fit";
+    EXPECT_EQ(1, Count("scale this section"));
+    ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::options, kScalesToFit | kPageHeaders, 0));
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));
+    EXPECT_EQ(3, Count("showpage"));
+    EXPECT_EQ(0, Count("(Page 1)"));
+
+    PrintRecord& record = **GetPrintRecord(*vi);
+    record.allPages = 0;
+    record.firstPage = -5;
+    record.lastPage = 2;
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));
+    EXPECT_EQ(2, Count("showpage"));
+    EXPECT_EQ(1, record.firstPage);
+    const PrintMargin none = {{6, 0, 6, 0}, 0};
+    ASSERT_EQ(0, SetPrintMargin(vi.get(), &none));
+    EXPECT_EQ(35, VIDataPrint(vi.get(), window, true, nullptr, false)) << "no room";
+}
+
+TEST_F(VIPrintingThreadTest, AProgramPrintsItsPanelWhenItHasRun) {
+    constexpr uint64_t kPrints = 0x8000;
+    program = std::make_unique<LoadedVI>([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; });
+    program->vi.SetInstrState(program->vi.GetInstrState() | kPrints);
+    ServePanelsOfPrograms();
+    program->Init();
+    panel = MakeFullPanel(program->vi, {0, 0, 160, 280});
+    AddPlot();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(1, Count("showpage"));
+    EXPECT_EQ(1, Count(" polyLine"));
+}
+
+TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {
+    AddPlot();
+    Open();
+    int32_t type = 1;
+    AutoPath path(PathRef(folder / "document.ps", PathRefFormatUnix()));
+    Path target = path;
+    PropEntry parameters[4] = {};
+    parameters[1].type = GetInt32TDR();
+    parameters[1].data = &type;
+    parameters[3].type = GetPathTDR();
+    parameters[3].data = &target;
+    MethodCall call;
+    call.parameters = parameters;
+    call.count = 4;
+    HandleExportMethod(graph, call);
+    ASSERT_EQ(0, call.error);
+    EXPECT_EQ(1, Count("%%BoundingBox: 0 0 270 150\n"));
+    EXPECT_EQ(1, Count(" polyLine"));
+}
+
+}  // namespace
