@@ -213,6 +213,26 @@ void OMUDClassMgr::CollectUnused() {
     m_removed.erase(end, m_removed.end());
 }
 
+// Data from outside may name any number of classes. Who looks for one holds it from then on.
+void OMUDClassMgr::DropPlaceholdersLocked() {
+    std::vector<OMUDClass*> unused;
+    const std::shared_ptr<const Classes::Items> all = GetClasses();
+    m_placeholders = 0;
+    m_names->Write([&] {
+        for (const auto& one : *all) {
+            auto& udClass = static_cast<OMUDClass&>(*one);
+            if (!udClass.IsPlaceholder()) continue;
+            const bool isUsed = udClass.RefCount() > 1 || udClass.CountInsts();
+            m_placeholders += isUsed;
+            if (isUsed) continue;
+            m_names->Remove(udClass);
+            unused.push_back(&udClass);
+        }
+    });
+    for (OMUDClass* const udClass : unused) RemoveClass(udClass);
+    m_mostPlaceholders = std::max(kMostPlaceholders, 2 * m_placeholders);
+}
+
 MgErr OMUDClassMgr::MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made) {
     return TryMgErr([&]() -> MgErr {
         const std::lock_guard hold(m_names->mutex);
@@ -220,6 +240,7 @@ MgErr OMUDClassMgr::MakePlaceholder(const QualifiedName& name, uint64_t context,
             made->Assign(known);
             return kErrNone;
         }
+        if (m_placeholders++ >= m_mostPlaceholders) DropPlaceholdersLocked();
         OMUDClassRef udClass(
             new OMUDClass(OMUDClass::kPlaceholder, LinkIdentity::Intern(name, context, nullptr), nullptr));
         if (const MgErr err = udClass->Init()) return err;
