@@ -6,6 +6,7 @@
 #include "data/ArrayRoutines.h"
 #include "data/DataComponent.h"
 #include "data/DataManager.h"
+#include "execsys/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Path.h"
@@ -26,28 +27,43 @@ public:
         if (!type.ShapeCode()) return Add(0, type.DataSize());
         switch (type.TypeCode()) {
             case kTCSubString:
-            case kTCSubArray: return;
+            case kTCSubArray:
+                return;
             case kTCString:
             case kTCPict:
-            case kTCTag: return VisitText(type, Load<UHandle>(data));
-            case kTCArray: return VisitArray(type, Load<UHandle>(data));
+            case kTCTag:
+                return VisitText(type, Load<UHandle>(data));
+            case kTCArray:
+                return VisitArray(type, Load<UHandle>(data));
             case kTCCluster:
-                for (uint32_t i = 0; i < type.NumElts(); i++) VisitPart(GetEltTDR(type, i), data + type.EltOffset(i), end);
+                for (uint32_t i = 0; i < type.NumElts(); i++)
+                    VisitPart(GetEltTDR(type, i), data + type.EltOffset(i), end);
                 return;
-            case kTCMeasureData: return Visit(MeasureElementTD(type), data, end);
-            case kTCRepeatedBlock: return VisitRow(GetEltTDRFromContainer(type), data, type.RepeatCount(), end);
-            case kTCRefnum: return VisitInstance(type, Load<const UDClassInst*>(data));
-            case kTCSet: return VisitSet(type, Load<const GSet*>(data));
-            case kTCMap: return VisitMap(type, Load<const GMap*>(data));
-            case kTCVariant: return VisitVariant(type, Load<const QxVariant*>(data));
+            case kTCMeasureData:
+                return Visit(MeasureElementTD(type), data, end);
+            case kTCRepeatedBlock:
+                return VisitRow(GetEltTDRFromContainer(type), data, type.RepeatCount(), end);
+            case kTCRefnum:
+                return VisitInstance(type, Load<const UDClassInst*>(data));
+            case kTCSet:
+                return VisitSet(type, Load<const GSet*>(data));
+            case kTCMap:
+                return VisitMap(type, Load<const GMap*>(data));
+            case kTCVariant:
+                return VisitVariant(type, Load<const QxVariant*>(data));
             case kTCPath: {
                 const Path path = Load<Path>(data);
                 return Add(path != nullptr, type.DataSize() + FPathMemorySize(path));
             }
-            case kTCExtData: return Add(1, type.IsOleVariant() ? 12 : 8);
-            case kTCArrayInterface: DbgMsg(kDWarn) << "DSVisitProc : ???"; return Add(1, type.DataSize());
+            case kTCExtData:
+                return Add(1, type.IsOleVariant() ? 12 : 8);
+            case kTCArrayInterface:
+                DbgMsg(kDWarn) << "DSVisitProc : ???";
+                return Add(1, type.DataSize());
             case kTCFunction:
-            case kTCPolyVI: DbgMsg(kDWarn) << "DSVisitProc : what?"; return;
+            case kTCPolyVI:
+                DbgMsg(kDWarn) << "DSVisitProc : what?";
+                return;
             default:
                 DbgMsg(kDWarn) << "CalcDSStats: unrecognized non-flat type: typeCode=" << int32_t{type.TypeCode()};
                 return Add(1, type.DataSize());
@@ -142,6 +158,9 @@ private:
 
 }  // namespace
 
+size_t MemoryOfValue(const TDImpPtr& type, const void* value) {
+    return CalcDataSpaceStats(value, type.DataSize(), type).bytes;
+}
 DataSpaceStats CalcDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type) {
     if (!type.ShapeCode() || type.IsSubArrayOrSubString()) return {0, size};
     if (!data) {

@@ -9,6 +9,7 @@
 #include "events/UserEvents.h"
 #include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
+#include "execsys/LeakReport.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
@@ -33,6 +34,7 @@ void FreeWithProgram(void* argument) {
     const uint32_t refnum = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
     DynEventFreeRegInfo(nullptr, 1, &refnum, 1, 0, 0);
 }
+const LeakKind kRegistrationKind(FreeWithProgram, 10, "Dynamic Event");
 
 TDImpPtr TypeAt(const DynEventEntry& entry, int32_t index, int32_t first) {
     return entry.types && index >= first ? entry.types->Get(static_cast<uint32_t>(index)).type : TDImpPtr();

@@ -5,6 +5,7 @@
 
 #include "events/EventQueue.h"
 #include "execsys/ExecContext.h"
+#include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/MemoryManager.h"
 #include "objmgr/RefnumPredicates.h"
@@ -100,6 +101,7 @@ private:
 void DestroyWithProgram(void* refnum) {
     UserEventDestroy(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), 0);
 }
+const LeakKind kUserEventKind(DestroyWithProgram, 11, "User Event");
 void* ArgumentOf(uint32_t refnum) {
     return reinterpret_cast<void*>(uintptr_t{refnum});
 }

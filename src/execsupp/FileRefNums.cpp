@@ -7,6 +7,7 @@
 #include "execsupp/Datalog.h"
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
+#include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
@@ -151,6 +152,7 @@ void FileRefnumCleanupProc(void* refnum) {
     if (const MgErr err = CloseFileRefNum(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum))))
         DbgMsg(kDWarn) << "a file that a program left open could not be closed: error " << err;
 }
+static const LeakKind kFileKind(FileRefnumCleanupProc, 7, "File Reference");
 
 MgErr InitFileIO() {
     if (const MgErr err = gJar.Create()) return err;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "execsys/EContext.h"
+#include "execsys/LeakReport.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -16,6 +17,7 @@
 static void TCPUDPCleanup(void* connection) {
     NCClose(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(connection)));
 }
+static const LeakKind kConnectionKind(TCPUDPCleanup, 4, "TCP/IP Reference");
 // Outside of programs nobody closes for the caller.
 static int32_t SetCleanup(uint32_t connection, int32_t mode) {
     if (!GetCurrentQE()) return 0;

@@ -6,6 +6,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
+#include "execsys/SelectiveDeallocation.h"
 #include "execsys/SuspendedCalls.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/DebugStream.h"
@@ -194,7 +195,9 @@ void GiveBackMemory(DSHeader* program) {
     program->panelRequests &= static_cast<uint8_t>(~kIsPaused);
     const QE* const caller = program->caller;
     if (caller && caller->callSite) caller->callSite->flags &= ~kCallSiteWaits;
-    if (program->entryQE.rAction || !(program->recovery & kShrinks) || !program->dataSpace) return;
+    if (program->entryQE.rAction || !program->dataSpace) return;
+    if (program->recovery == kFreesLargeValues) FreeLargeValues(program);
+    if (!(program->recovery & kShrinks)) return;
     program->dataSpace->Shrink(false);
     program->recoveryRequested = 1;
     program->recovery &= static_cast<uint8_t>(~kOnce);

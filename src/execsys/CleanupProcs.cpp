@@ -9,6 +9,7 @@
 
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
+#include "execsys/LeakReport.h"
 #include "mgcore/DebugStream.h"
 
 namespace {
@@ -28,6 +29,7 @@ struct CleanupEntry {
     DataSpace* dataSpace;   // that registered it
     DataSpace* root;        // the top of its callers
     int32_t mode;
+    const VirtualInstrument* opener = nullptr;  // only compared
 
     bool operator<(const CleanupEntry& other) const {
         const auto key = [](const CleanupEntry& e) {
@@ -146,6 +148,8 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
         return gManager->SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument) ? kErrNone
                                                                                                  : kErrAborted;
     DSHeader* const header = element->owner;
+    constexpr int32_t kCallNow = 7;  // for the run of a clone that has a key of its own; none has
+    if (mode == kCallNow) return 0;
     if (mode == kCleanOnExit) {
         gManager->Add({procedure, argument, nullptr, header->dataSpace, header->dataSpace, mode});
         return 0;
@@ -155,7 +159,7 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
     VirtualInstrument* const vi = root->Header()->vi;
     const bool onlyForCallers = mode == kCleanOnIdleOfCaller || mode == kCleanOnResetOfCaller;
     if (onlyForCallers && vi == header->vi) return 0;
-    gManager->Add({procedure, argument, vi, header->dataSpace, root, mode});
+    gManager->Add({procedure, argument, vi, header->dataSpace, root, mode, header->vi});
     return 0;
 }
 
@@ -229,7 +233,15 @@ MgErr SetCleanupProcForVI(VirtualInstrument* vi, CleanupProc procedure, void* ar
 }
 
 void CallCleanupProcs(DataSpace* topLevel) {
-    if (gManager) CallAll(gManager->Take(topLevel, false));
+    if (!gManager) return;
+    const std::vector<CleanupEntry> entries = gManager->Take(topLevel, false);
+    if (topLevel && ReportsLeaks()) {
+        std::vector<LeftOpen> leaks;
+        for (const CleanupEntry& entry : entries)
+            leaks.push_back({reinterpret_cast<const void*>(entry.procedure), entry.argument, entry.opener});
+        ReportCleanupLeaks(*topLevel->Header()->vi, leaks, gManager->Count());
+    }
+    CallAll(entries);
 }
 void CallResetCleanupProcs(DataSpace* topLevel) {
     if (gManager && topLevel) CallAll(gManager->Take(topLevel, true));

@@ -12,6 +12,7 @@
 #include "execsys/ExtraSystems.h"
 #include "execsys/Parameters.h"
 #include "execsys/Resets.h"
+#include "execsys/VIRuns.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
@@ -467,6 +468,23 @@ static DSHeader* HeaderOf(VIEntry* entry) {
     return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
 }
 
+// A subroutine that calls itself would wait for itself. Nobody can let it go on: its run ends with an error.
+static bool CallsItself(const DSHeader* callee, const QE* caller) {
+    for (const DSHeader* program = caller->owner; program;) {
+        if (program == callee) return true;
+        const QE* const next = program->caller;
+        program = next && next->owner != program ? next->owner : nullptr;
+    }
+    return false;
+}
+int32_t StartCloneRun(DSHeader* callee, QE* caller) {
+    constexpr MgErr kErrNoClone = 1529;
+    QE* const outer = caller->context->subroutineCaller;
+    (outer ? outer : caller)->callState = outer ? kCallerWaitsForClone : kWaitsForCloneRun;
+    ReportRunError(caller->owner, caller->callSite->number, kErrNoClone, callee->vi);
+    return outer ? -1 : 0;
+}
+
 int32_t CallSubroutine(QE* caller, VIEntry* entry) {
     constexpr uint32_t kMayRunClone = 1 << 26;
     constexpr int32_t kRunsHere = 0x10000;
@@ -477,7 +495,7 @@ int32_t CallSubroutine(QE* caller, VIEntry* entry) {
     if (site && !site->vi && !site->cloneLink) site->vi = callee->vi;
     const bool waited = caller->callState == kWaitsForCallee;
     if (callee->isCalled.exchange(1)) {
-        if (site && site->flags & kMayRunClone) return StartCloneRun(callee, caller);
+        if (site && site->flags & kMayRunClone && CallsItself(callee, caller)) return StartCloneRun(callee, caller);
         if (!waited) {
             caller->savedState = caller->resumeState;
             caller->callState = kWaitsForCallee;

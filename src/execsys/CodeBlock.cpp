@@ -7,7 +7,8 @@
 #include "mgcore/Endianizer.h"
 
 // 0 u32 entry point | 4 platform | 8 u32 offset of the patch block | 12 u32 flags | 16 u32 version, big-endian |
-// 20 "code" | 32 the owning VI | 40 u32 offset of the names from 32. A name: its u32 length and its text, filled up to a multiple of 4.
+// 20 "code" | 32 the owning VI | 40 u32 offset of the names from 32. A name: its u32 length and its text, filled up to
+// a multiple of 4.
 constexpr size_t kPlatform = 4, kPatchBlock = 8, kVersion = 16, kMagic = 20, kOwner = 32, kNamesOffset = 40,
                  kHeaderSize = 48;
 constexpr MgErr kErrWrongCode = 22;

@@ -11,7 +11,9 @@
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
+#include "execsys/SelectiveDeallocation.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Time.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -248,6 +250,10 @@ void ApplyVIOptions(DSHeader* program) {
     const uint8_t shows = vi.flags & kShowsWhenCalled ? vi.flags & kClosesAfterCall ? kShows | kCloses : kShows : 0;
     program->viOptions[1] = uint8_t(shows | (vi.flags2 & kShowsValuesFirst ? kUpdates : 0));
     program->viOptions[2] = bool(vi.flags & viSuspendOnCall);
+    constexpr VIFlags2 kFreesAfterCalls = MakeVIFlags2(0x4000);
+    const bool frees = GetSetting("SelectiveDeallocation") &&
+                       (vi.flags2 & kFreesAfterCalls || GetSetting("SelectiveDeallocation.EnableForAllVIs"));
+    if (frees) SetFreesLargeValues(program);
     program->needsPanelService = NeedsPanelService(program);
 }
 

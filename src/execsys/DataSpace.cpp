@@ -12,6 +12,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/PostedProcedures.h"
+#include "execsys/SelectiveDeallocation.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/ClearMemory.h"
@@ -174,6 +175,7 @@ DataSpace::~DataSpace() {
     if (!m_main.size) return;
     delete panel.exchange(nullptr);
     ForgetPostedProcs(Header());
+    ForgetLargeValues(Header());
     DisposeVIDataSpace(Header());
     int64_t (*const deflate)(DSHeader*) = CodeOperationOf<int64_t(DSHeader*)>(Header(), kDeflate);
     if (!deflate || deflate(Header()) == kNotHandled) Deflate();

@@ -296,6 +296,7 @@ void CheckExecThreads() {
             added |= CheckQueue(queue);
         }
     }
+    CheckExtraSystems();
     if (breaksAll) ForEachExtraContext([](EContext& context) { context.breakCounter = 0; });
     if (added && gPrintsAddedThreads) DumpExecSystems();
 }

@@ -171,8 +171,7 @@ void EndContexts(RunQ* queue) {
     }
 }
 
-// Up to so many, within its capacity.
-static MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
+MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
     count = std::min(count, queue->capacity);
     for (int32_t i = queue->Contexts(); i < count; i++) {
         auto* context = new (std::nothrow) EContext;

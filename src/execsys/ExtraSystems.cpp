@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int32_t kHostPriority = kThTimeCritical, kOwnPriority = kThVeryHigh;
+constexpr int32_t kMostThreads = 4;  // the one that calls, and helpers
 
 std::mutex gMutex;  // guards the lists; queues stay where they are until all are disposed
 struct Systems {
@@ -37,7 +38,7 @@ RunQ* TakeQueue() try {
     if (!OwnRunQ(0) || all.made == kExtraQueues) return nullptr;
     all.free.reserve(static_cast<size_t>(all.made) + 1);  // giving it back needs no memory
     std::unique_ptr<RunQ> queue = NewRunQueue(kExtraQueueTag | static_cast<uint32_t>(kFirstExtraQueue + all.made),
-                                              kExtraSystem, kHostPriority, 1, 1);
+                                              kExtraSystem, kHostPriority, 1, kMostThreads);
     if (!queue) return nullptr;
     EContext* const context = queue->Context(0);
     context->threadGroup = OccAllocThreadGroup();
@@ -48,8 +49,42 @@ RunQ* TakeQueue() try {
     return nullptr;
 }
 void GiveBack(RunQ* queue) {
-    const std::lock_guard hold(gMutex);
+    std::unique_lock hold(gMutex);
+    EContext* const first = queue->Context(0);
+    first->threadStarted = 0;  // no more helpers
+    first->thread = nullptr;
+    if (queue->Contexts() > 1) {
+        hold.unlock();
+        EndContexts(queue);
+        for (int32_t i = 1; i < queue->Contexts(); i++) queue->Context(i)->threadStarted = 0;
+        hold.lock();
+    }
     All().free.push_back(queue);
+}
+
+// Its thread has not come back since it was asked to, while others wait.
+bool NeedsHelp(const RunQ& queue) {
+    if (!queue.queued.load(std::memory_order_relaxed) || !queue.Context(0)->threadStarted) return false;
+    bool isStuck = true;
+    for (int32_t i = 0; i < queue.Contexts(); i++) {
+        EContext& context = *queue.Context(i);
+        if (i && !context.threadStarted) continue;
+        isStuck &= context.executing && context.breakCounter.exchange(0) <= 0;
+    }
+    return isStuck;
+}
+void AddHelper(RunQ* queue) {
+    EContext* const first = queue->Context(0);
+    int32_t place = 1;
+    while (place < queue->Contexts() && queue->Context(place)->threadStarted) place++;
+    if (place == kMostThreads || AddEContexts(queue, kExtraSystem, kOwnPriority, place + 1)) return;
+    EContext* const helper = queue->Context(place);
+    helper->threadGroup = first->threadGroup;
+    helper->active = 1;
+    if (ThThreadCreate(&helper->thread, ExecWorkerMain, helper, "QX_ExtraESysHelper")) return;
+    OccSetThreadGroup(ThThreadGetIndex(helper->thread), helper->threadGroup);
+    helper->threadStarted = 1;
+    while (!helper->threadActive) ThSleep(1);
 }
 
 }  // namespace
@@ -79,14 +114,21 @@ HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_
 
 HostThreadScope::~HostThreadScope() {
     if (!m_queue) return;
-    const ThThread thread = std::exchange(m_context->thread, nullptr);
-    const uint32_t index = ThThreadGetIndex(thread);
+    const uint32_t index = ThThreadGetIndex(m_context->thread);
     OccSetThreadGroup(index, m_outer ? m_outer->threadGroup : index);
-    m_context->threadStarted = m_context->threadActive = 0;
+    m_context->threadActive = 0;
     m_context->parent = nullptr;
     SetCurrentEContext(m_outer);
     if (m_thread) ThThreadDestroy(m_thread);
     GiveBack(m_queue);
+}
+
+void CheckExtraSystems() {
+    const std::lock_guard hold(gMutex);
+    const Systems& all = All();
+    if (all.free.size() == static_cast<size_t>(all.made)) return;
+    for (int32_t i = 0; i < all.made; i++)
+        if (RunQ* const queue = all.queues[i]; NeedsHelp(*queue)) AddHelper(queue);
 }
 
 void ForEachExtraContext(void (*visit)(EContext& context)) {
@@ -127,7 +169,6 @@ MgErr StopExtraESystem(int32_t index) {
     if (!isOwn) return kErrBadArg;
     AskContextsToEnd(queue);
     EndContexts(queue);
-    queue->Context(0)->threadStarted = 0;
     GiveBack(queue);
     return kErrNone;
 }

@@ -24,6 +24,9 @@ private:
     ThThread m_thread = nullptr;  // made known for it
 };
 
+// Helps where a call runs a library that doesn't come back, and its program has more to do. On each tick of the countdown.
+void CheckExtraSystems();
+
 RunQ* ExtraRunQ(int32_t index);  // null for none
 void DisposeExtraSystems();      // when no thread uses them any more
 void ForEachExtraContext(void (*visit)(EContext& context));  // in use or not; any thread

@@ -15,6 +15,8 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
+#include "execsys/SelectiveDeallocation.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Slices.h"
@@ -252,6 +254,9 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
     if (element->stage == kStartOfProxyCall) {
         const MgErr missing = caller->ChooseMethod();
         if (missing) caller->m_error = missing;
+        // Calls in the background come in large numbers, and each clone would keep what it had.
+        if (caller->m_ended && GetSetting("UseSelectiveDeallocationForAsynchronousCallByRef"))
+            SetFreesLargeValues(caller->Callee());
         caller->BindTerminals();
         if (const int64_t state = StartProxyCall(proxy, element, missing)) return state;
     }

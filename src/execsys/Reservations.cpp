@@ -10,10 +10,13 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/SubVICalls.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/TDFunction.h"
+#include "vi/BadVI.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "vi/VIState.h"
 
 // One walk, which comes by each VI and each data space once, however many ways lead there.
 class VIReservation {
@@ -142,6 +145,52 @@ void ReserveUnreserveCloneDS(DataSpace* dataSpace, bool reserve) {
 
 bool CanReserveSubVIs(VirtualInstrument* vi) {
     return VIReservation(true, false).CanVisitCallees(vi);
+}
+
+static void SetNotReservable(VirtualInstrument& caller, bool on) {
+    VIExecutionInterface& execution = caller.Execution();
+    if (execution.IsSubVINotReservable() == on) return;
+    execution.SetSubVINotReservable(on);
+    if (caller.linkObj)
+        caller.linkObj->TestBroken();
+    else if (const uint32_t state = caller.GetExecState(); !state || state == kVIIsIdle)  // nothing depends on it
+        execution.SetExecState(IsVIBad(caller, kAnyBadReason) ? 0 : uint32_t{kVIIsIdle});
+}
+
+static bool HasCloneOf(const VirtualInstrument& caller, const VirtualInstrument& clone) {
+    const DataSpace* const space = caller.Execution().DataBlock();
+    const SubVICalls calls = space ? SubVICallsOf(space->Header()) : SubVICalls{};
+    return std::any_of(calls.begin(), calls.end(), [&clone](const SubVICall& call) {
+        return call.dataSpace && call.dataSpace->Header()->vi == &clone;
+    });
+}
+static bool AreCalleesReservable(const VirtualInstrument& caller) {
+    const auto& callees = caller.GetMasterVI()->Settings().callees.All();
+    return std::all_of(callees.begin(), callees.end(), [&caller](const VirtualInstrument* callee) {
+        if (!callee->IsReentrant()) return IsReservable(*callee);
+        for (const VirtualInstrument* clone = callee->NextClone(); clone; clone = clone->NextClone())
+            if (!IsReservable(*clone) && HasCloneOf(caller, *clone)) return false;
+        return true;
+    });
+}
+
+void MarkSubVINotReservable(VirtualInstrument& caller) {
+    SetNotReservable(caller, true);
+}
+void ClearSubVINotReservable(VirtualInstrument& caller) {
+    if (caller.Execution().IsSubVINotReservable() && AreCalleesReservable(caller)) SetNotReservable(caller, false);
+}
+
+void UpdateCallersReservability(VirtualInstrument& vi, bool mark) {
+    if (vi.IsReentrant() && !vi.IsClone()) return;
+    const std::vector<VirtualInstrument*> callers = vi.GetMasterVI()->Settings().callers.All();
+    for (VirtualInstrument* const caller : callers) {
+        if (caller == &vi || (vi.IsClone() && !HasCloneOf(*caller, vi))) continue;
+        if (mark)
+            MarkSubVINotReservable(*caller);
+        else
+            ClearSubVINotReservable(*caller);
+    }
 }
 
 MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument) try {

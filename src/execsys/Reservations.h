@@ -15,5 +15,11 @@ void ReserveUnreserveCloneDS(DataSpace* dataSpace, bool reserve);  // follows on
 // False while a program that would be called runs by itself.
 bool CanReserveSubVIs(VirtualInstrument* vi);
 
+// A VI that cannot be reserved breaks those that call it: they are marked, and so are told to the user, until all that
+// they call can be reserved again. To be called after the VI has changed.
+void MarkSubVINotReservable(VirtualInstrument& caller);
+void ClearSubVINotReservable(VirtualInstrument& caller);
+void UpdateCallersReservability(VirtualInstrument& vi, bool mark);
+
 // When the reservation under way has come to its end. 42: there is none.
 MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument);

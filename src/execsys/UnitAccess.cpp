@@ -35,13 +35,13 @@ constexpr uint8_t kWantsShared = 0x80;  // in the call state of what waits
 
 bool IsRecord(const UnitAccessRecord* record) {
     if (record && (record->tag == UnitAccessRecord::kActive || record->tag == UnitAccessRecord::kInactive)) return true;
-    DbgMsg(kDWarn) << "bad Unit Access Record pointer " << (record ? record->tag.load() : 0) << " (" << DbgFmtPtr(record)
-                   << ")";
+    DbgMsg(kDWarn) << "bad Unit Access Record pointer " << (record ? record->tag.load() : 0) << " ("
+                   << DbgFmtPtr(record) << ")";
     return false;
 }
 
-// Those at the front of the queue that only want to share. True when this one was among them. Those for whom there is no
-// memory go on waiting.
+// Those at the front of the queue that only want to share. True when this one was among them. Those for whom there is
+// no memory go on waiting.
 bool LetSharersIn(UnitAccessRecord& record, const QE* element) {
     bool isIn = false;
     while (record.waiting.Count()) {

@@ -82,6 +82,7 @@ MgErr VIExecutionInterface::LocalGoRights() {
         return kErrCannotRun;
     }
     SetVIRunning();
+    UpdateCallersReservability(*m_vi, true);
     if (program->paramTable) program->paramTable->site.flags = 0;
     UpdatePriority();
     ReserveUnreserveDS(m_dataBlock, true);
@@ -93,6 +94,7 @@ void VIExecutionInterface::EndRights() {
     ReserveUnreserveDS(m_dataBlock, false);
     SetVIIdle();
     ReserveUnreserveSubVIs(m_vi, false);
+    UpdateCallersReservability(*m_vi, false);
     NotifyContext(ContextOfVI(m_vi), kVIHasEnded, m_vi);
 }
 

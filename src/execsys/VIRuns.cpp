@@ -48,6 +48,16 @@ void RunAgain(DSHeader* program) {
     StartTopLevelElement(program, program->priority, true);
 }
 
+// Controls that don't show are not told of each value; they have the last one when the run is over.
+void ShowLastValues(DSHeader* program) {
+    constexpr uint8_t kHidden = 1;
+    IFrontPanelExec* const panels = GetFrontPanelExec();
+    for (int32_t i = 0; const FPDCOInfo* const control = panels ? GetFPDCOInfo(program, i) : nullptr; i++) {
+        const TransferBuffer& buffer = *GetTransferBuffer(program, *control);
+        if (buffer.pendingForPanel && buffer.opFlags & kHidden) panels->ScheduleDisplayUpdate(program, i);
+    }
+}
+
 // On the UI thread, as the next.
 void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     auto* const program = reinterpret_cast<DSHeader*>(header);
@@ -57,6 +67,7 @@ void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
         const ThMutexScope lock(program->entryMutex);
         wasAborted = program->topQE.rAction;
     }
+    ShowLastValues(program);
     if (wasAborted) CallResetCleanupProcs(program->dataSpace);
     CallCleanupProcs(program->dataSpace);
     IFrontPanelExec* const panels = GetFrontPanelExec();

@@ -2,6 +2,7 @@
 #include "UDClass/ClassRoutines.h"
 #include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
+#include "data/DataManager.h"
 #include "data/ErrorMerge.h"
 #include "data/InterfaceToDataGenCodeCallbacks.h"
 #include "data/MatrixRoutines.h"
@@ -14,9 +15,11 @@
 #include "execsupp/TimedLoops.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
+#include "execsys/DefaultLists.h"
 #include "execsys/EContext.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "execsys/PanelTransfer.h"
+#include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
 #include "gencode/SessionRoutines.h"
 #include "mdt/MeasurementData.h"
@@ -48,6 +51,7 @@
 #include "qxrt/TypedData.h"
 #include "qxrt/Types.h"
 #include "qxrt/Variant.h"
+#include "qxrt/Waveforms.h"
 #include "qxrt/Windows.h"
 #include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
@@ -57,6 +61,9 @@ namespace gencode {
 #define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
 
 static void DoNothing() {}
+static int32_t InitAllocProfStats() {
+    return 0;  // nobody counts allocations
+}
 
 // clang-format off
 static const Routine kRoutines[] = {
@@ -69,7 +76,7 @@ static const Routine kRoutines[] = {
     /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
-    /*  34 */ MISSING(InitAllocProfStats), NOTHING, ROUTINE(QueueUpdate), ROUTINE(CallSubroutine),
+    /*  34 */ ROUTINE(InitAllocProfStats), NOTHING, ROUTINE(QueueUpdate), ROUTINE(CallSubroutine),
     /*  38 */ ROUTINE(ReturnFromSubroutine), ROUTINE(RealWait),
     /*  40 */ ROUTINE(VINormalInitCProcsHelper), ROUTINE(WriteFlatTransferData), ROUTINE(WriteFlatHandleTransferData),
     /*  43 */ ROUTINE(ReadFlatTransferData), ROUTINE(ReadFlatHandleTransferData), ROUTINE(VICodeFailure),
@@ -79,20 +86,23 @@ static const Routine kRoutines[] = {
     /*  53 */ ROUTINE(WriteNonFlatVectChartHistoryData), ROUTINE(WriteVectStripChartHistoryDataUID),
     /*  55 */ ROUTINE(ReadDCOTransferData), ROUTINE(LatchedBoolTxDataHasBeenRead),
     /*  57 */ ROUTINE(InitDisposeProtectedStripChartRec), ROUTINE(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
-    /*  60 */ ROUTINE(NormalVIRunProc), ROUTINE(CopyToOperate), ROUTINE(CopyFromOperate), NOTHING, NOTHING, NOTHING,
-    /*  66 */ NOTHING, NOTHING, ROUTINE(GetCallChain), ROUTINE(SetErrorIOClust),
+    /*  60 */ ROUTINE(NormalVIRunProc), ROUTINE(CopyToOperate), ROUTINE(CopyFromOperate), ROUTINE(UsualDefaults),
+    /*  64 */ ROUTINE(UsualDefaults), ROUTINE(MarkWhenAnswered),
+    /*  66 */ ROUTINE(UnflattenDefaultList), ROUTINE(CopyDefaultList), ROUTINE(GetCallChain), ROUTINE(SetErrorIOClust),
     /*  70 */ ROUTINE(SetErrorIOClustFromRsrc), ROUTINE(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere),
     /*  74 */ NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(LockFlat), ROUTINE(UnlockUnflat),
     /*  80 */ NOTHING, ROUTINE(FlattenInLStrDSTM), ROUTINE(UnFlattenFromLStrDSTM), ROUTINE(TypeCast),
     /*  84 */ ROUTINE(FlatArrayResize), ROUTINE(FlatVectorResize), ROUTINE(FlatHandleResize), ROUTINE(ArrayResizeDSTM),
     /*  88 */ ROUTINE(VectorResizeRT), ROUTINE(SetArraySizeDSTM),
-    /*  90 */ ROUTINE(DeflateDataDSTM), NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DeflateSubDataDSTM),
-    /*  96 */ ROUTINE(InflateDefDataDSTM), NOTHING, NOTHING, NOTHING,
+    /*  90 */ ROUTINE(DeflateDataDSTM), ROUTINE(InflateDefDataListDSTM), ROUTINE(DeflateDataListDSTM),
+    /*  93 */ ROUTINE(NewEmptyPathList), ROUTINE(DisposePathList), ROUTINE(DeflateSubDataDSTM),
+    /*  96 */ ROUTINE(InflateDefDataDSTM), ROUTINE(DisposeHandleList), ROUTINE(DisposeVariantList),
+    /*  99 */ ROUTINE(InflateDataSpaceFromIndex),
     /* 100 */ ROUTINE(ConvertNum), ROUTINE(LStrToXStr), ROUTINE(XStrToLStr), ROUTINE(LStrToInnerLStrXStr),
     /* 104 */ ROUTINE(InnerLStrXStrToLStr), ROUTINE(CopyDataDSTM), ROUTINE(CopyLStr), ROUTINE(CopySString),
     /* 108 */ ROUTINE(CopyPath), ROUTINE(CopyFlatArray),
     /* 110 */ ROUTINE(CopyFlatPreallocArray), ROUTINE(CopyBndFixString), ROUTINE(CopySBndFixString),
-    /* 113 */ ROUTINE(CopyConvertMeasureData), MISSING(GetComVTable), ROUTINE(QxVariantCompare), ROUTINE(QxVariantCopy),
+    /* 113 */ ROUTINE(CopyConvertMeasureData), ROUTINE(GetComVTable), ROUTINE(QxVariantCompare), ROUTINE(QxVariantCopy),
     /* 117 */ ROUTINE(QxVariantIsEmpty), ROUTINE(QxVariantSetToEmpty), ROUTINE(ConvertFlatGDataToQxVariant),
     /* 120 */ ROUTINE(ConvertQxVariantToFlatGData), ROUTINE(ConvertGDataToQxVariantExec),
     /* 122 */ ROUTINE(SwapGDataWithQxVariant), ROUTINE(ConvertQxVariantToGDataExec), ROUTINE(SwapQxVariantWithGData),
@@ -186,7 +196,7 @@ static const Routine kRoutines[] = {
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel),
     /* 370 */ ROUTINE(GMRegisterClassDefTree), ROUTINE(GMRegisterClassDefNode), ROUTINE(ExtFuncResizeElementsInPlace),
     /* 373 */ ROUTINE(ExtFuncWarnTerminalCorruption), ROUTINE(GMOpenSesnForClassDef), MISSING(GetToProbeString),
-    /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), NOTHING,
+    /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
     /* 382 */ NOTHING, NOTHING, ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),

@@ -4,6 +4,7 @@
 
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/LeakReport.h"
 #include "linker/RenameVI.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Loading.h"
@@ -27,6 +28,8 @@ template <MgErr release(uint32_t)>
 static void CloseLeftOpen(void* refnum) {
     release(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)));
 }
+static const LeakKind kApplicationKind(CloseLeftOpen<QXAppRefRelease>, 1, "QX Application Reference"),
+    kVIKind(CloseLeftOpen<VIRefRelease>, 2, "VI Reference");
 template <MgErr release(uint32_t)>
 static MgErr ReleaseAll(UHandle refnums) {
     if (!refnums) return kErrNone;

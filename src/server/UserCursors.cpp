@@ -1,5 +1,6 @@
 // Cursors that programs show over their panels.
 #include "QXManager/Cursors.h"
+#include "execsys/LeakReport.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/PathRef.h"
@@ -42,6 +43,7 @@ static void RestoreUserCursor(void* window) {
     else
         PostUserProcEvent(RestoreWindow, reinterpret_cast<uintptr_t>(window), 0, 0, 0);
 }
+static const LeakKind kCursorKind(RestoreUserCursor, 9, "Cursor");
 
 static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
     if (!IIsValidCursorId(cursor)) return kErrNoCursor;

@@ -7,6 +7,7 @@
 #include "context/ContextIds.h"
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
+#include "execsys/LeakReport.h"
 #include "execsys/UnitAccess.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -44,6 +45,8 @@ void DVRInternalCleanup(void* refnum, VirtualInstrument* vi) {
 void DVRExternalCleanup(void* refnum, VirtualInstrument* vi) {
     if (DVRStores* const stores = FindStores(ContextOfVI(vi))) stores->external.End(RefnumOf(refnum));
 }
+const LeakKind kStoreKind(DVRInternalCleanup, 15, "Data Value Reference"),
+    kExternalStoreKind(DVRExternalCleanup, 16, "External Data Value Reference");
 template <class T>
 void SetCleanup(const DVRStoreValue<T>& entry, int32_t mode) {
     RTSetCleanupProcWithVI(DVRStore<T>::kIsExternal ? DVRExternalCleanup : DVRInternalCleanup,
@@ -51,10 +54,18 @@ void SetCleanup(const DVRStoreValue<T>& entry, int32_t mode) {
 }
 
 // What differs between the two kinds of values.
-bool HasCallback(QxVariant*) { return false; }
-bool HasCallback(const ExternalDataValueReferenceData& value) { return value.postLock || value.preUnlock; }
-bool NeedsLock(QxVariant*) { return true; }
-bool NeedsLock(const ExternalDataValueReferenceData& value) { return HasCallback(value) || !value.noLock; }
+bool HasCallback(QxVariant*) {
+    return false;
+}
+bool HasCallback(const ExternalDataValueReferenceData& value) {
+    return value.postLock || value.preUnlock;
+}
+bool NeedsLock(QxVariant*) {
+    return true;
+}
+bool NeedsLock(const ExternalDataValueReferenceData& value) {
+    return HasCallback(value) || !value.noLock;
+}
 void ReleaseValue(QxVariant* value) {
     if (value) QxVariantDestroy(value);
 }
@@ -93,7 +104,8 @@ IServiceObject* GetDataValueReferencesService() {
 
 template <class T>
 MgErr DVRStore<T>::Create() {
-    if constexpr (kIsExternal) m_cache.reset(gCacheSize ? new (std::nothrow) Slot[static_cast<size_t>(gCacheSize)] : nullptr);
+    if constexpr (kIsExternal)
+        m_cache.reset(gCacheSize ? new (std::nothrow) Slot[static_cast<size_t>(gCacheSize)] : nullptr);
     m_cacheSize = m_cache ? gCacheSize : 0;
     const MgErr err = ThMutexCreate(&m_mutex, "DVRStore");
     return err ? err : m_jar.Create();
@@ -181,7 +193,8 @@ typename DVRStore<T>::Entry* DVRStore<T>::AddRef(uint32_t refnum) {
     if (!entry) return nullptr;
     uint64_t word = entry->references;
     do {
-        if (word >> 32 != refnum || !static_cast<uint32_t>(word) || static_cast<uint32_t>(word) == UINT32_MAX) return nullptr;
+        if (word >> 32 != refnum || !static_cast<uint32_t>(word) || static_cast<uint32_t>(word) == UINT32_MAX)
+            return nullptr;
     } while (!entry->references.compare_exchange_weak(word, word + 1));
     return entry;
 }
@@ -271,7 +284,8 @@ template <class T>
 void DVRStore<T>::Unlock(uint32_t refnum, const QE* clump, bool waited) {
     if (FindCached(refnum)) return;
     Entry* const entry = LookUp(refnum);
-    // Who has the lock, or has waited for it, has a reference. What is another one's entry by now the clump has not locked.
+    // Who has the lock, or has waited for it, has a reference. What is another one's entry by now the clump has not
+    // locked.
     if (entry && (ReleaseUnit(entry->unit, clump) || waited)) Release(entry, refnum);
 }
 
@@ -404,7 +418,8 @@ bool HasDVRType(QxVariant* value, const TDImpPtr& expected) {
     if (!gChecksTypes) return true;
     const TDImpPtr& type = *QxVariantGetType(value);
     const uint32_t difference = expected.CmpTD(type);
-    return (difference <= kTDServes && HasSameLayout(expected, type)) || (difference == kTDValueDecides && expected.CmpTD(type, kCmpTellLosses) == kTDServes);
+    return (difference <= kTDServes && HasSameLayout(expected, type)) ||
+           (difference == kTDValueDecides && expected.CmpTD(type, kCmpTellLosses) == kTDServes);
 }
 
 bool HasDVRType(const ExternalDataValueReferenceData& value, const TDImpPtr& expected) {

@@ -17,6 +17,7 @@
 #include "events/UserEvents.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ExecContext.h"
+#include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -473,6 +474,7 @@ void ReleaseNotifier(void* refnum) {
         gNotifiers->ReleaseMech(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), false,
                                 GetNullTDR(), nullptr, nullptr, true);
 }
+const LeakKind kQueueKind(ReleaseQueue, 13, "Queue"), kNotifierKind(ReleaseNotifier, 14, "Notifier");
 
 template <bool (*kIsOne)(uint64_t, uint32_t)>
 MgErr RegisterPredicate(int32_t kind) {
@@ -675,8 +677,8 @@ MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* wait
 }
 MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* types, int32_t type, uint32_t) {
     // Event structures may wait for it, too. Sending takes the value away.
-    const bool isAwaited = refnum && types && type >= 0 && notification &&
-                           IsEventRegistered({kSourceNotifier, kUserEventCode, 0, refnum});
+    const bool isAwaited =
+        refnum && types && type >= 0 && notification && IsEventRegistered({kSourceNotifier, kUserEventCode, 0, refnum});
     const TDImpPtr sent = isAwaited ? types->Get(static_cast<uint32_t>(type)).type : TDImpPtr();
     MgErr copyErr = kErrNone;
     std::optional<QXLocalValue> copy;

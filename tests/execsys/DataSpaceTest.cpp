@@ -5,6 +5,7 @@
 #include "Texts.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
+#include "execsys/SelectiveDeallocation.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/Strings.h"
 #include "tdcore/QXData.h"
@@ -50,6 +51,28 @@ TEST_F(DataSpaceTest, ValuesLieBehindTheHeader) {
     EXPECT_LT(0, space->Deflate());
     EXPECT_EQ("(null)", String(*space, text));
     SetString(*space, text, "released with the data space");
+}
+
+// Calls on which values are looked at: each one costs as much as there are values.
+TEST_F(DataSpaceTest, LargeValuesAreFreedAfterCalls) {
+    const uint32_t small = Add(GetStringTDR(), 0), large = Add(GetStringTDR(), 0), kept = Add(GetStringTDR(), 0x40);
+    const auto space = DataSpace::Create(&err, nullptr, &types, nullptr);
+    const std::string text(300, 'x');
+    SelectiveDeallocation frees(space->Header(), 200, {5, 5, 10, 500});
+    const auto call = [&](bool fills) {
+        for (const uint32_t index : {small, large, kept})
+            SetString(*space, index, index == small ? "small" : fills ? text.c_str() : "");
+        return frees.Run(space->Header()) > 0;
+    };
+    EXPECT_TRUE(call(true));
+    EXPECT_EQ("small", String(*space, small));
+    EXPECT_EQ("(null)", String(*space, large));
+    EXPECT_EQ(text, String(*space, kept));
+    for (int32_t i = 2; i <= 6; i++) EXPECT_TRUE(call(true)) << i;
+    std::string found;  // when there was nothing at the time that it looked, it looks again five calls later
+    for (int32_t i = 7; i <= 10; i++) call(false);
+    for (int32_t i = 11; i <= 60; i++) found += call(i % 5 != 1) ? 'f' : '-';
+    EXPECT_EQ(std::string(50, '-'), found);
 }
 
 TEST_F(DataSpaceTest, RunsInTheContextOfItsVI) {

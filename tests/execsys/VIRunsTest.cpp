@@ -9,13 +9,21 @@
 #include "execsys/ClonePool.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeBlocks.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/ExtraSystems.h"
+#include "execsys/LeakReport.h"
 #include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
+#include "mgcore/MGAppInterface.h"
+#include "qxrt/ProgramTools.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 
 namespace {
+
+void Close(void*) {
+    gClosed++;
+}
 
 TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
     LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
@@ -31,6 +39,29 @@ TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
     }
     program.vi.SetExecState(0);  // it is broken
     EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go());
+}
+
+TEST_F(VIRunsThreadTest, AReportTellsWhatProgramsLeaveOpen) {
+    static const LeakKind kind(Close, 99, "Test Reference");
+    LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
+        LStrHandle path = nullptr;
+        EXPECT_EQ(0, GetCurrentExecutingVIPath(&path, 0));
+        DSDisposeHandle(reinterpret_cast<UHandle>(path));
+        RTSetCleanupProc(Close, header, kCleanOnIdle);
+        return kEndOfDiagram;
+    });
+    program.Init();
+    MGSetAppPath((folder / "engine").c_str());
+    ASSERT_EQ(1, EnableRefLeakReporting(1));
+    RunUntilIdle(program);
+    EXPECT_EQ(0, EnableRefLeakReporting(0));
+    RunUntilIdle(program);
+    MGSetAppPath(nullptr);
+    const std::string report = folder.Read("referenceLeaks.txt");
+    EXPECT_NE(report.npos, report.find("CleanupProc = 99;")) << report;
+    EXPECT_NE(report.npos, report.find("(Test Reference)"));
+    EXPECT_NE(report.npos, report.find("nLeaksThisCall = 1, nLeaksTotal = 1, cleanupTbl size = 0"));
+    EXPECT_EQ(2, gClosed);
 }
 
 constexpr uint32_t kOwnNumber = LoadedVI::kOwnNumber;
@@ -260,6 +291,33 @@ TEST_F(VIRunsThreadTest, ACallWithinACallRunsNothingElse) {
     EXPECT_EQ(0u, CountExtraSystems());
 }
 
+// The library that a program calls waits for what another part of it does.
+TEST_F(VIRunsThreadTest, ACallThatIsStuckGetsHelp) {
+    static Program* other;
+    EnableThreadCheck(true);
+    for (int32_t round = 1; round <= 3; round++) {
+        gDone = 0;
+        Program counts({[](DSHeader*, QE*, int64_t) -> int64_t {
+            gDone++;
+            return 0;
+        }});
+        other = &counts;
+        LoadedVI program([](DSHeader*, QE* element, int64_t) -> int64_t {
+            EnQOnRunQ(element->context->queue, &(*other)->topQE);
+            for (const uint32_t start = MilliSecs(); !gDone && MilliSecs() - start < 20000;) ThSleep(1);
+            EXPECT_EQ(1, gDone);
+            return kEndOfDiagram;
+        });
+        program.Init();
+        MgErr err = -1;
+        const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &program.vi);
+        ASSERT_EQ(0, err);
+        std::thread host([&proxy] { EXPECT_EQ(0, proxy->Call()); });
+        host.join();
+        EXPECT_EQ(0u, CountExtraSystems());
+    }
+}
+
 // A program that keeps room for slices is given views of its callers' arrays; its panel gets whole arrays.
 TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
     const TDImpPtr array = MakeArrayTD(1, GetInt32TDR());
@@ -400,9 +458,11 @@ TEST_F(VIRunsThreadTest, WhatRunsIsReserved) {
     caller.Init({&callee});
     ASSERT_EQ(0, callee.vi.Execution().Go());
     EXPECT_EQ(kErrCannotRun, caller.vi.Execution().Go()) << "what it calls runs by itself";
+    EXPECT_EQ(0u, caller.vi.GetExecState()) << "the user sees it";
     WaitFor(1);
     EnQRunQ(&callee->entryQE);
     WaitUntilIdle(callee);
+    EXPECT_EQ(kVIIsIdle, caller.vi.GetExecState());
     ASSERT_EQ(0, caller.vi.Execution().Go());
     WaitFor(2);
     EXPECT_EQ(kErrCannotRun, callee.vi.Execution().Go()) << "it is reserved";

@@ -1,0 +1,97 @@
+#include "execsys/SelectiveDeallocation.h"
+
+#include <new>
+#include <utility>
+
+#include "execsys/Above.h"
+#include "execsys/DataSpace.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
+#include "typedesc/DSTM.h"
+
+const DeallocationRules& DeallocationRules::OfSettings() {
+    static const DeallocationRules rules = [] {
+        DeallocationRules its{5, 5, 10, 500000};
+        const std::pair<const char*, int32_t*> settings[] = {{"RefreshCycle", &its.refreshCycle},
+                                                             {"MaxNumCallsWithEmptyCache", &its.mostEmptyScans},
+                                                             {"RefreshCycleMultiplier", &its.multiplier},
+                                                             {"MaxRefreshCycle", &its.longestCycle}};
+        for (const auto& [name, value] : settings)
+            CfgGetDefault(FourCC("I32 "), (std::string("SelectiveDeallocation.CacheRefreshStrategy.") + name).c_str(),
+                          value);
+        return its;
+    }();
+    return rules;
+}
+
+SelectiveDeallocation::SelectiveDeallocation(const DSHeader* program, size_t threshold, const DeallocationRules& rules)
+    : m_rules(rules), m_threshold(threshold), m_cycle(rules.refreshCycle) {
+    constexpr uint32_t kNeverShrinks = 0x9002;
+    const DSTM* const types = program->typeMap;
+    if (!types || types->SummaryFlags() & kNeverShrinks) return;
+    for (uint32_t i = 1; i < types->Count(); i++)
+        if (!(types->Get(i).flags & kDSKeepsRoom) && types->Get(i).type.ShapeCode()) m_candidates.push_back(i);
+}
+
+static int64_t FreeValue(DSHeader* program, uint32_t index) {
+    uint8_t* const value = program->dataSpace->Value(index);
+    const TDImpPtr& type = program->typeMap->Get(index).type;
+    return value ? type.ShrinkData(value, value + type.DataSize(), false) : 0;
+}
+
+int64_t SelectiveDeallocation::Run(DSHeader* program) {
+    if (m_candidates.empty()) return 0;
+    if (!m_isCached) return Scan(program);
+    int64_t released = 0;
+    for (const uint32_t index : m_cache) released += FreeValue(program, index);
+    m_isCached = ++m_calls < m_cycle;
+    return released;
+}
+
+int64_t SelectiveDeallocation::Scan(DSHeader* program) {
+    int64_t released = 0;
+    m_cache.clear();
+    for (const uint32_t index : m_candidates) {
+        const uint8_t* const value = program->dataSpace->Value(index);
+        if (!value || MemoryOfValue(program->typeMap->Get(index).type, value) < m_threshold) continue;
+        released += FreeValue(program, index);
+        m_cache.push_back(index);
+    }
+    m_calls = 1;
+    CountEmptyScan(m_cache.empty());
+    m_isCached = m_calls < m_cycle;
+    return released;
+}
+
+void SelectiveDeallocation::CountEmptyScan(bool isEmpty) {
+    if (!isEmpty) {
+        m_emptyScans = 0;
+        m_cycle = m_rules.refreshCycle;
+    } else if (++m_emptyScans >= m_rules.mostEmptyScans) {
+        m_emptyScans = 0;
+        const int64_t longer = int64_t{m_cycle} * m_rules.multiplier;
+        if (longer < m_rules.longestCycle) m_cycle = static_cast<int32_t>(longer);
+    }
+}
+
+// The word of the header that is kept for it. Only who holds the program runs this.
+static SelectiveDeallocation*& Its(DSHeader* program) {
+    return reinterpret_cast<SelectiveDeallocation*&>(program->reserved752[0]);
+}
+void SetFreesLargeValues(DSHeader* program) {
+    constexpr uint8_t kIsAsked = 1;
+    program->recovery |= kFreesLargeValues;
+    program->panelRequests |= kIsAsked;
+}
+int64_t FreeLargeValues(DSHeader* program) try {
+    if (!Its(program)) {
+        const int32_t threshold = GetSetting("SelectiveDeallocation.LargeBufferThreshold");
+        Its(program) = new SelectiveDeallocation(program, threshold > 0 ? static_cast<size_t>(threshold) : 0);
+    }
+    return Its(program)->Run(program);
+} catch (const std::bad_alloc&) {
+    return 0;
+}
+void ForgetLargeValues(DSHeader* program) {
+    delete std::exchange(Its(program), nullptr);
+}
