@@ -28,6 +28,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -81,6 +82,7 @@ static IServiceObject* (*const kServices[])() = {
     GetArchiveService,  // programs use these until they end, and then close what they left open
     GetDataValueReferencesService,
     GetRealTimeFIFOsService,
+    GetKVSFileAPIService,
     GetConnectionManagerService,
     GetServLocInterfaceService,
     GetEventService,
