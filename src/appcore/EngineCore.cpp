@@ -52,6 +52,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
@@ -73,6 +74,7 @@ static void RecordLibraryFolder() {
 static IServiceObject* (*const kServices[])() = {
     GetDBGService,
     GetDebugStringsService,
+    GetMemFullInfoStringsService,
     GetSupportManagerService,
     GetHardWaitBehaviorService,
     GetOccurrenceManagerService,

@@ -13,6 +13,8 @@
 #include "editor/RecentFiles.h"
 #include "editor/WindowList.h"
 #include "heapobjs/OHExtension.h"
+#include "help/ContextHelp.h"
+#include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
@@ -65,7 +67,7 @@ void ShowAbout(ObjectHeap*) {
     OneButtonAlertStd(text, {}, {});
 }
 
-constexpr uint32_t kUndoItem = 665, kRedoItem = 666;
+constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     UndoRedo(HeapGetVI(heap), mode);
@@ -75,6 +77,24 @@ bool CanTakeBack(ObjectHeap* heap) {
     std::string name;
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
     return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
+}
+
+void ToggleContextHelp(ObjectHeap*) {
+    ShowContextHelp(!IsContextHelpShown());
+}
+void ToggleHelpLock(ObjectHeap*) {
+    LockContextHelp(!IsContextHelpLocked());
+}
+bool IsHelpShown(ObjectHeap*) {
+    return IsContextHelpShown();
+}
+void OpenHelpForVI(ObjectHeap* heap) {
+    OnlineHelp help;
+    if (FindOnlineHelp(*HeapGetVI(heap), &help)) ErrDialog(OpenOnlineHelp(help));
+}
+bool HasHelpForVI(ObjectHeap* heap) {
+    OnlineHelp help;
+    return heap && HeapGetVI(heap) && FindOnlineHelp(*HeapGetVI(heap), &help);
 }
 
 bool Always(ObjectHeap*) {
@@ -100,12 +120,15 @@ constexpr struct {
     {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
     {646, HasVI, ShowProperties},
+    {kContextHelpItem, Always, ToggleContextHelp},
+    {kHelpLockItem, IsHelpShown, ToggleHelpLock},
+    {799, HasHelpForVI, OpenHelpForVI},
     {806, Always, ShowAbout},
     {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
     {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {643, 645, 739, 740, 741, 751, 793, 795, 799, 805};
+constexpr uint32_t kUnbuilt[] = {643, 645, 739, 740, 741, 751, 795, 805};
 
 }  // namespace
 
@@ -151,6 +174,13 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
     };
     for (const auto& command : kCommands) enable(command.number, command.isEnabled(heap));
     NameUndoItems(heap, bar);
+    const auto check = [bar](uint32_t number, bool isOn) {
+        BaseMenu* menu = nullptr;
+        const int32_t position = MenuFindItemByID(bar, number, true, &menu);
+        if (position) MenuGetItem(menu, position)->SetChecked(isOn);
+    };
+    check(kContextHelpItem, IsContextHelpShown());
+    check(kHelpLockItem, IsContextHelpLocked());
     for (const uint32_t number : kUnbuilt) enable(number, false);
     RebuildWindowsMenu();
 }

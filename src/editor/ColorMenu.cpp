@@ -18,11 +18,13 @@
 #include "menus/MenuManager.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/CoordSystems.h"
+#include "windows/Desktop.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/Windows.h"
@@ -96,8 +98,15 @@ int32_t ColorDialogProc(WEvent* event, ObjectHeap* dialog, void* data) {
 }
 bool AskForColor(uint32_t* color) {
     constexpr uint32_t kColorDialog = 1200;
+    constexpr int32_t kNoPicker = 1;
     uint32_t chosen = *color;
     DResolveColor(&chosen);
+    static LazyConfigValue_Bool32 usesDesktop("useDesktopColorPicker", 1, 0);
+    if (const int32_t answer = usesDesktop.Get() ? NativeColorPicker(nullptr, chosen, &chosen) : kNoPicker;
+        answer != kNoPicker) {
+        if (!answer) *color = chosen;
+        return !answer;
+    }
     ObjectHeap* const dialog = LoadEngineDialog(kColorDialog, ColorDialogProc, &chosen);
     if (!dialog) {
         DbgMsg(kDWarn) << "We failed to load the little rbg color dialog!";

@@ -9,11 +9,13 @@
 #include <utility>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
+#include "windows/MemFullNotice.h"
 #include "windows/UITasks.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
@@ -61,7 +63,9 @@ bool WorkStep() {
         Deliver(event);
         didSomething = true;
     }
+    if (MemFullPending()) MMShowMemFullInfo(kMemFullInGeneral);
     OccServiceCurrentThread();
+    if (MGApp()) MGApp()->DoPendingNetworkWork();
     constexpr int32_t kTasksAtATime = 4;
     didSomething |= RunUITasks(kTasksAtATime) != 0;
     return RunUIPrograms() || didSomething;
@@ -210,6 +214,7 @@ bool DoPostedWork() {
 void WaitForWork(int32_t mostMs) {
     if (gSignalled) return ForgetSignals();
     if (gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
+    if (MGApp() && MGApp()->HasPendingNetworkWork()) return;
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
     pollfd files[] = {{gWakeFile, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};

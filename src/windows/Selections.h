@@ -12,6 +12,10 @@ MgErr CopyTextToClipboard(const std::string& text);  // an empty one leaves the 
 MgErr WSetPrimarySelection(const char* bytes, int32_t length);
 MgErr WGetPrimarySelection(LStrHandle text);
 void WCheckClipboardChange();  // sends weNewClipData to the application's window when another program has changed it
+// What the clipboard holds, for those who keep their own: the image or the text is new and the caller's; else both are
+// 0.
+enum ClipboardContent : int32_t { kNoClipboard = 0, kClipboardText = 1, kClipboardImage = 2 };
+ClipboardContent WGetExternalClipboard(int32_t* image, LStrHandle* text);
 
 bool HasClipboard();  // anybody's
 enum : int32_t { kPrimarySelection = 0, kClipboardSelection = 1 };

@@ -7,13 +7,16 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/SystemColors.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/support.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "windows/Desktop.h"
 #include "windows/Display.h"
+#include "windows/GLContexts.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
 #include "windows/WindowsPriv.h"
@@ -107,6 +110,7 @@ enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
 
 void CloseUserInterface() {
     if (gState != Interface::kRunning) return;
+    UninitNativeDesktop();
     DisposeTip();
     ForgetSelections();
     TMgrFinish();
@@ -116,6 +120,7 @@ void CloseUserInterface() {
     DrawMgrExit();
     CloseInputMethod();
     if (gWM.topLevel) XDestroyWindow(gDisplay, gWM.topLevel);
+    GLXReleaseSupport();
     XSync(gDisplay, 0);
     XSetErrorHandler(gPreviousHandler);
     gPreviousHandler = gHostHandler = nullptr;
@@ -181,6 +186,7 @@ bool WStartUserInterface() {
         return false;
     }
     MakeTopLevel();
+    if (!InitNativeDesktop()) AdaptSystemColors();
     return true;
 }
 
