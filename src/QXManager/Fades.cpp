@@ -6,6 +6,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/Pens.h"
 #include "QXManager/RenderBuffers.h"
 #include "QXManager/qxpict.h"
 
@@ -40,6 +41,7 @@ void Blend(const Rect& r, Fill fill) {
 void DFadeRect(const Rect* r, uint32_t color, float kept) {
     if (!r || DEmptyRect(r)) return;
     if (gPort.recording) return IRecord(kOpFadeRect, r, color, double{kept});
+    if (gPort.kind == kPrintPageImage) return DGrayOutRect(r, color);
     DResolveColor(&color);
     const uint8_t pixel[] = {static_cast<uint8_t>(color >> 16), static_cast<uint8_t>(color >> 8),
                              static_cast<uint8_t>(color), AlphaOf(kept)};
@@ -52,12 +54,13 @@ void DFadeRect(const Rect* r, uint32_t color, float kept) {
 void DFadeImage(const Rect* r, int32_t image, float kept) {
     if (!r || DEmptyRect(r)) return;
     if (gPort.recording) return IRecord(kOpFadeImage, r, image, double{kept});
+    constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
+    if (gPort.kind == kPrintPageImage) return IDraw(image, nullptr, r, kPlain, kPlain);
     Blend(*r, [&](const Rect& piece, std::vector<uint8_t>& pixels) {
         const int32_t rowBytes = RectWidth(&piece) * 4;
         IMesaBuffer(&piece, pixels.data(), kReadBuffer, rowBytes, nullptr);
         int32_t pixmap = 0;
         if (!ICreatePixmap(nullptr, &piece, 0, &pixmap, 0)) {
-            constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
             IPortSave save;
             IOpen(pixmap, &save);
             IMesaBuffer(&piece, pixels.data(), kWriteBuffer, rowBytes, nullptr);

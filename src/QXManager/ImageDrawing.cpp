@@ -490,33 +490,6 @@ void IScreenDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha,
     Copy(from, to, fore, back, mask ? &stencil : nullptr);
 }
 
-static uint8_t AlphaOf(double opacity) {
-    return static_cast<uint8_t>(opacity > 0 ? std::min(opacity, 1.0) * 255 + 0.5 : 0);
-}
-void DFadeRect(const Rect* r, uint32_t color, double opacity) {
-    if (gPort.recording) return IRecord(kOpFadeRect, r, color, opacity);
-    if (gPort.kind == kPrintPageImage) return DGrayOutRect(r, color);
-    DResolveColor(&color);
-    const uint8_t pixel[] = {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16), AlphaOf(opacity)};
-    IDrawPixels({pixel, 1, 1, 32}, nullptr, true, r, 0, 0xFFFFFF);
-}
-void DFadeImage(const Rect* r, int32_t image, double opacity) {
-    if (gPort.recording) return IRecord(kOpFadeImage, r, image, opacity);
-    if (DEmptyRect(r)) return;
-    int32_t pixmap = 0, depth = 0;
-    if (IRenderImageToPixmap(image, nullptr, kBlackOnWhite, kBlackOnWhite, &pixmap, r, r)) return;
-    const size_t count = size_t(RectWidth(r)) * size_t(RectHeight(r));
-    const std::unique_ptr<uint32_t[]> pixels(new (std::nothrow) uint32_t[count]);
-    const Rect all = {0, 0, static_cast<int16_t>(RectHeight(r)), static_cast<int16_t>(RectWidth(r))};
-    const unsigned long host = pixels ? PixmapHostPixmap(pixmap, &depth) : 0;
-    if (host && ReadHostPixels(host, HostDepth(depth), all, pixels.get())) {
-        for (size_t i = 0; i < count; i++) pixels[i] |= uint32_t{AlphaOf(opacity)} << 24;
-        IDrawPixels({reinterpret_cast<const uint8_t*>(pixels.get()), RectWidth(r), RectHeight(r), 32}, nullptr, true, r,
-                    0, 0xFFFFFF);
-    }
-    IRelease(pixmap);
-}
-
 void IPaintIconMask(const uint8_t* mask, const Rect* r) {
     if (gPort.recording) return IRecord(kOpPaintIconMask, mask, r);
     if (!gDisplay || DEmptyRect(r)) return;

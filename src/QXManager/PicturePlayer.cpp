@@ -482,20 +482,6 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             m_source = m_sourceBefore;
             IRestoreDrawResolution(nullptr, nullptr);
             return;
-        case kOpGrayOutRect:
-        case kOpFadeRect: {
-            const Rect r = Mapped(m_in.ReadRect());
-            const uint32_t color = ReadColor(data);
-            if (DEmptyRect(&r)) return;
-            return opcode == kOpGrayOutRect ? DGrayOutRect(&r, color) : DFadeRect(&r, color, data.ReadFloat32());
-        }
-        case kOpFadeImage: {
-            const Rect r = Mapped(m_in.ReadRect());
-            const int32_t image = data.ReadInt32();
-            if (m_hasReferences && IIsImageInUse(image)) return DFadeImage(&r, image, data.ReadFloat32());
-            DbgMsg(kDWarnInternal) << "Bad image recorded in DFadeImage";
-            return;
-        }
         case kOpForceBW:
             return DSetForceBW(data.ReadInt32() != 0);
         default:

@@ -61,11 +61,6 @@ void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const
 void IScreenDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
                        uint32_t back, KeptPixmap* kept);  // what the screen does for it
 
-// Over what is there: a colour, or an image, that covers it from 0, not at all, to 1. Printers draw every other pixel
-// of the colour instead.
-void DFadeRect(const Rect* r, uint32_t color, double opacity);
-void DFadeImage(const Rect* r, int32_t image, double opacity);
-
 // A picture that is nothing but these pixels, which are copied.
 struct PictureBitmap {
     PixelBlock block;

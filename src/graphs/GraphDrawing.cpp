@@ -7,7 +7,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Images.h"
-#include "QXManager/Printing.h"
+#include "QXManager/PostScript.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "graphs/Charts.h"
