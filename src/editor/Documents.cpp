@@ -10,7 +10,9 @@
 #include "archives/QXFileContainer.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
+#include "editor/FileTypeRegistry.h"
 #include "editor/OpenInstrument.h"
+#include "events/PanelEvents.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
@@ -48,8 +50,32 @@ MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
                           kLoadOpensPanel | kLooksAgain | kByUser | (mode & kPrintDocument ? kPrints : 0));
 }
 
-MgErr OpenArchiveDocument(const PathRef& path, uint64_t context, uint16_t mode) {
-    return OpenTopLevelVIs(path, context, mode);
+class DocumentHandler : public FileTypeHandler {
+public:
+    using Open = MgErr (*)(const PathRef& path, uint64_t context, uint16_t mode);
+    DocumentHandler(uint32_t type, Open open) : FileTypeHandler(type), m_open(open) {}
+    MgErr OpenFile(const PathRef& path, uint64_t context, uint16_t mode) override {
+        return m_open(path, context, mode);
+    }
+
+private:
+    Open m_open;
+};
+
+// Programs may take what the engine doesn't know.
+MgErr OfferToPrograms(const PathRef& path, uint64_t, uint16_t mode) {
+    constexpr int32_t kTexts = 15000, kNobodyOpensIt = 12;
+    if (OpenDocumentApplicationEvent(AutoPath(path))) return kErrNone;
+    if (!(mode & kOnlyOfferDocument)) PathMessageAlertStd(kTexts, kNobodyOpensIt, path, true, {}, {}, 1);
+    return kErrNotSupported;
+}
+
+void RegisterDocuments() {
+    static DocumentHandler handlers[] = {{FourCC("QXIN"), OpenVIDocument}, {FourCC("sVIN"), OpenVIDocument},
+                                         {FourCC("QXCC"), OpenVIDocument}, {FourCC("sVCC"), OpenVIDocument},
+                                         {FourCC("VIMA"), OpenVIDocument}, {FourCC("QXAR"), OpenTopLevelVIs},
+                                         {kAnyFileType, OfferToPrograms}};
+    static_cast<void>(handlers);
 }
 
 // In the working folder, or else in the one of the application.
@@ -66,17 +92,11 @@ PathRef WithFolder(const PathRef& path) {
 }  // namespace
 
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
-    static constexpr struct {
-        uint32_t type;
-        MgErr (*open)(const PathRef& path, uint64_t context, uint16_t mode);
-    } kHandlers[] = {{FourCC("QXIN"), OpenVIDocument}, {FourCC("sVIN"), OpenVIDocument},
-                     {FourCC("QXCC"), OpenVIDocument}, {FourCC("sVCC"), OpenVIDocument},
-                     {FourCC("VIMA"), OpenVIDocument}, {FourCC("QXAR"), OpenArchiveDocument}};
+    RegisterDocuments();
     uint32_t type = 0;
     if (const MgErr err = GetDocumentFileType(path, &type)) return err;
-    for (const auto& handler : kHandlers)
-        if (handler.type == type) return TryMgErr([&] { return handler.open(path, context, mode); });
-    return kErrNotSupported;
+    FileTypeHandler* const handler = FindFileTypeHandler(type);
+    return handler ? TryMgErr([&] { return handler->OpenFile(path, context, mode); }) : MgErr{kErrNotSupported};
 }
 
 // The archive, or the zip in the file, marks those that begin its programs, and lists them first.
@@ -143,7 +163,7 @@ void OpenDocumentEvent(WEvent* event) {
     });
     if (!err) gHasOpened = true;
     if (!gFirstError) gFirstError = err;
-    if (err == kErrNotFound || err == kErrNotSupported) ErrDialog(err, &path);  // who opens files tells of the others
+    if (err == kErrNotFound) ErrDialog(err, &path);  // who opens files tells of the others
 }
 
 MgErr TakeDocumentError() {

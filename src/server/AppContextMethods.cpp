@@ -9,6 +9,7 @@
 #include "server/AppMethodsPriv.h"
 #include "server/Application.h"
 #include "tdcore/QxVariant.h"
+#include "tdutils/FunctionChanges.h"
 #include "vi/TagDataTable.h"
 
 namespace {
@@ -179,6 +180,18 @@ MgErr ClearTags(const AppCall& call) {
     return kErrNone;
 }
 
+// Whether a VI with the second connector pane can be called where the first is expected, or else why not.
+MgErr CompareConnectorPanes(const AppCall& call) {
+    constexpr MgErr kNoConnectorPane = 1088;
+    const QxVariant *const expected = call.given.Variant(3), *const target = call.given.Variant(4);
+    if (!expected || !target || !expected->Type() || !target->Type() || !expected->Type()->IsFunction() ||
+        !target->Type()->IsFunction())
+        return kNoConnectorPane;
+    std::string why;
+    call.given.Give(1, DescribeFunctionIncompatibility(expected->Type(), target->Type(), &why));
+    return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};
+}
+
 constexpr struct {
     uint32_t id;
     AppMethod run;
@@ -197,6 +210,7 @@ constexpr struct {
     {2142, GetOrDeleteTag},
     {2147, HoldItsContext},
     {2148, HoldItsContext},
+    {2392, CompareConnectorPanes},
     {2402, OpenVIInNewContext},
     {2467, ExchangeAddOnsRoot},
     {2468, SetSwitch},

@@ -79,7 +79,7 @@ MgErr OpenVIByName(const Call& call) {
 }
 MgErr OpenItsDocument(const Call& call) {
     const Path path = call.given.GetPath(1);
-    return path ? OpenDocument(PathRef(path), call.application.context, 0) : MgErr{kErrBadArg};
+    return path ? OpenDocument(PathRef(path), call.application.context, kOnlyOfferDocument) : MgErr{kErrBadArg};
 }
 MgErr GetRecent(const Call& call) {
     constexpr uint32_t kDocuments = 2076;
