@@ -40,6 +40,7 @@ public:
     uint32_t WireColor() const override;
     UDClassInst* DefaultInst() override { return m_default; }
     void CountDefaultInst() override { CountInst(); }
+    bool IsNameShownInProbes() const override;
 
     const LinkIdentity& Identity() const { return m_identity; }
     uint64_t Context() const { return m_identity.GetContext(); }
@@ -84,7 +85,6 @@ public:
     // Where it comes from; null for the root, for placeholders, and when the library has gone.
     ClassSource* GetSource() const { return m_source; }  // for the UI thread
     MgErr CheckInstantiable() const;
-    bool IsNameShownInProbes() const;
 
     // Of an interface its number, which calls through it name. 0 for classes.
     uint32_t DispatchId() const { return m_dispatchId; }

@@ -312,6 +312,15 @@ MgErr OMUDClassMgr::ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t 
                                 !(flags & 1));
 }
 
+const IUDClass& OMUDClassMgr::ClassToShow(const UDClassInst& inst, const IUDClass& declared) {
+    const auto* shown = static_cast<const OMUDClass*>(&declared);
+    std::vector<const OMUDClass*> below;  // the value's own first
+    for (const OMUDClass* at = &ClassOf(inst); at && at->IsDescendantOf(*shown); at = at->GetParentClass())
+        below.push_back(at);
+    for (; !below.empty() && shown->IsNameShownInProbes(); below.pop_back()) shown = below.back();
+    return *shown;
+}
+
 // Start and end.
 
 namespace {

@@ -38,6 +38,7 @@ public:
     size_t FlatInstSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) override;
     MgErr WriteInst(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) override;
     MgErr ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) override;
+    const IUDClass& ClassToShow(const UDClassInst& inst, const IUDClass& declared) override;
 
     // OMClassMgr
     MgErr Initialise() override;

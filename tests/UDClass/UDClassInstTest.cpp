@@ -5,6 +5,7 @@
 #include "DebugCapture.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassReplacement.h"
+#include "UDClass/ClassText.h"
 #include "UDClass/MadeClasses.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/SavedHistory.h"
@@ -118,6 +119,26 @@ TEST_F(UDClassInstTest, AnAssignmentMayTakeAValueOutOfItsDestination) {
     EXPECT_EQ(0, AssignUDClassInst(*held, &outer));
     EXPECT_EQ(7, outer.At<int64_t>(0));
     EXPECT_EQ(2, list->CountInsts());
+}
+
+TEST_F(UDClassInstTest, PeopleSeeTheNamesOfClasses) {
+    MadeClass a("A.qxclass", {}), b("B.qxclass", {.parents = {&a}}), c("C.qxclass", {.parents = {&b}});
+    const Inst value(*c);
+    const TDImpPtr probe = (MakeClusterTD() << GetStringTDR()).Canonical();
+    const auto shown = [&] {
+        Value text(probe);
+        EXPECT_EQ(0, a->InstanceTD().CopyDataConvert(probe, &value.value, text.Data(), kConvertProbe));
+        const std::string name = LStrHandleToStdString(text.As<LStrHandle>());
+        EXPECT_EQ("(" + name + ")", UDClassInstText(a->InstanceTD(), value.value));
+        return name;
+    };
+    EXPECT_EQ("C.qxclass", shown());
+    b.parts.isNameShown = false;
+    EXPECT_EQ("B.qxclass", shown());
+    a.parts.isNameShown = false;
+    EXPECT_EQ("A.qxclass", shown());
+    EXPECT_NE(0u, a->InstanceTD().CmpTD(probe, kCmpAsSaved));
+    EXPECT_EQ(0u, c->InstanceTD().CmpTD(probe, kCmpAsSaved));
 }
 
 TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
