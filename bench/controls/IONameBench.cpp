@@ -1,6 +1,8 @@
 // Needs a display: xvfb-run -a build/release/bench/qxrt_bench OpenIONames
 #include "controls/IOName.h"
 
+#include <gtest/gtest.h>
+
 #include "Bench.h"
 #include "IO/TagService.h"
 #include "context/Contexts.h"

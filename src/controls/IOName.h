@@ -49,7 +49,8 @@ protected:
 
 private:
     TDImpPtr NamedType();
-    NameQuery Query();
+    struct HeldQuery;
+    HeldQuery Query();
     void TakeAttributesFromType(const TDImpPtr& type);
     void TellChange(const std::string& from, const std::string& to);
     uint32_t Step(int32_t by);

@@ -96,14 +96,27 @@ void StdTag::TakeAttributesFromType(const TDImpPtr& type) {
     if (tagType == kTagIVI) SetTagFilterBits(*this, kWithInstruments, !StrNCaseEqual(className, "zd", 2));
 }
 
-NameQuery StdTag::Query() {
-    const TDImpPtr type = NamedType();
-    TakeAttributesFromType(type);
-    NameQuery query;
-    query.context = ContextOfVI(HeapGetVI(heap));
-    query.tagClass = tagType > 0 && tagType < int32_t{kTagKinds} ? GetTagClass(uint32_t(tagType), type) : "";
-    query.attributes = variantIndex < 0 ? nullptr : GetTagVariant(variantIndex);
-    return query;
+// What it asks for stays as it is while others answer, who may run programs that change the control.
+struct StdTag::HeldQuery : NameQuery {
+    explicit HeldQuery(StdTag& control) {
+        const TDImpPtr type = control.NamedType();
+        control.TakeAttributesFromType(type);
+        context = ContextOfVI(HeapGetVI(control.heap));
+        if (control.tagType > 0 && control.tagType < int32_t{kTagKinds}) tagClass = GetTagClass(uint32_t(control.tagType), type);
+        TransferTagVariant(control, m_held);
+        if (m_held.variantIndex >= 0) attributes = GetTagVariant(m_held.variantIndex);
+    }
+    ~HeldQuery() {
+        if (m_held.variantIndex >= 0) ReleaseTagVariant(m_held.variantIndex);
+    }
+    HeldQuery(const HeldQuery&) = delete;
+    HeldQuery& operator=(const HeldQuery&) = delete;
+
+private:
+    TagVariantUser m_held;
+};
+StdTag::HeldQuery StdTag::Query() {
+    return HeldQuery(*this);
 }
 
 // A reference to the control, for those who know the names.
@@ -132,7 +145,7 @@ private:
 MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
     constexpr MgErr kNothingAsked = 1;
     if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // it shows text, and no instrument
-    const NameQuery query = Query();
+    const HeldQuery query = Query();
     if (!query.context || query.tagClass.empty()) return kNothingAsked;
     uint32_t mode = NameProvider::kIfChanged;
     if (selLabFlags & kSearchesAgain)
@@ -183,7 +196,7 @@ static bool IsNumber(std::string_view text) {
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
     RequestNames(true);
-    const NameQuery query = Query();
+    const HeldQuery query = Query();
     if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
     constexpr std::string_view kBlanks = " \t\n\r\b\f";
     if (text.find_first_not_of(kBlanks) == std::string_view::npos) return false;
