@@ -142,7 +142,12 @@ constexpr struct {
     {"Toggle HeapPeek", nullptr, "simulates pressing the key to toggle heappeek display" NO_PARAMS},
     {"Toggle Sanity Checking", nullptr, "simulates pressing the key to toggle sanity checking" NO_PARAMS},
     {"Print OLE Variants", nullptr, "simulates pressing the key print OLE variants" NO_PARAMS},
-    {"Toggle Window Monitor", nullptr, "simulates pressing the key to show the window monitor" NO_PARAMS},
+    {"Toggle Window Monitor",
+     [](const Call&) {
+         PressDebugKey('W');
+         return MgErr{kErrNone};
+     },
+     "simulates pressing the key to show the window monitor" NO_PARAMS},
     {"Toggle File Debugging", nullptr, "simulates pressing the key to toggle file debugging" NO_PARAMS},
     {"Toggle Memory Debugging",
      [](const Call&) {

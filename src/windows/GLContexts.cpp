@@ -18,12 +18,13 @@
 
 namespace {
 
-#define GL_FUNCTIONS(F)                                                                                \
-    F(glXQueryExtension)                                                                               \
-    F(glXQueryVersion)                                                                                 \
-    F(glXChooseVisual)                                                                                 \
-    F(glXCreateContext) F(glXDestroyContext) F(glXMakeCurrent) F(glXSwapBuffers) F(glXCreateGLXPixmap) \
-        F(glXDestroyGLXPixmap) F(glGetError) F(glFlush) F(glFinish)
+#define GL_FUNCTIONS(F)                                                                                   \
+    F(glXQueryExtension)                                                                                  \
+    F(glXQueryVersion)                                                                                    \
+    F(glXChooseVisual)                                                                                    \
+    F(glXCreateContext)                                                                                   \
+    F(glXDestroyContext) F(glXMakeCurrent) F(glXSwapBuffers) F(glXCreateGLXPixmap) F(glXDestroyGLXPixmap) \
+        F(glGetError) F(glFlush) F(glFinish)
 struct GLLibrary {
 #define F(name) decltype(&::name) name;
     GL_FUNCTIONS(F)

@@ -143,6 +143,7 @@ unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t st
     if (!window) return 0;
     SetXTitle(window, title ? title : reinterpret_cast<ConstPStr>("\12Untitled 1"));
     SetHints(window, global, style);
+    SetWindowIcon(window);
     Atom protocols[] = {gAtoms.wmDeleteWindow, gAtoms.wmTakeFocus};
     XSetWMProtocols(gDisplay, window, protocols, 2);
     if (!gWM.topLevel) return window;

@@ -36,9 +36,15 @@ void (*gDesktopHandler)();
 bool gRunning;
 bool gWasSignalled;  // and nobody has looked for work since
 std::atomic<bool> gQuitRequested{false};
+bool
+    gQuitIsOver;  // it has ended the loop. Until the next one, windows get no events; what is posted is still delivered
 std::atomic<int32_t> gExitCode{0};
 bool gNestedLoopEnds;
 uint32_t gNesting;
+
+bool LoopsMustEnd() {
+    return gQuitRequested && !gQuitIsOver;
+}
 
 struct NestingScope {
     NestingScope() { gNesting++; }
@@ -95,7 +101,7 @@ class ManagerInterface final : public IQXManagerMinimal {
         return ThEventWaitWithProc(
             event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
     }
-    bool HasWindowEvent() override { return gQuitRequested || WEventAvail(); }
+    bool HasWindowEvent() override { return LoopsMustEnd() || WEventAvail(); }
     void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
 
@@ -116,7 +122,7 @@ class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service
         DisposeEventQueue();
         if (gWakeFile >= 0) close(gWakeFile);
         gWakeFile = -1;
-        gSignalled = false;
+        gSignalled = gQuitRequested = gQuitIsOver = false;
         return kErrNone;
     }
 };
@@ -133,11 +139,12 @@ int32_t RunMainLoop() {
         return gExitCode;
     }
     const ValueScope running(gRunning, true, false);
+    if (std::exchange(gQuitIsOver, false)) gQuitRequested = false;
     while (!gQuitRequested) {
         const EventStep step = StepEvents();
         if (!gQuitRequested && !WorkStep() && step == EventStep::kNothing && !gQuitRequested) WaitForWork(kIdleWait);
     }
-    gQuitRequested = false;
+    gQuitIsOver = true;
     return gExitCode;
 }
 void QuitMainLoop(int32_t code) {
@@ -155,9 +162,9 @@ bool IsQuitRequested() {
 }
 
 static void RunLoop(bool wait, bool takesEvents, const bool& hasEnded) {
-    while (!gQuitRequested && !hasEnded) {
+    while (!LoopsMustEnd() && !hasEnded) {
         const EventStep step = takesEvents ? StepEvents() : EventStep::kNothing;
-        if (gQuitRequested) break;
+        if (LoopsMustEnd()) break;
         const bool worked = WorkStep();
         if (step == EventStep::kTookEvent) continue;
         if (!wait) break;

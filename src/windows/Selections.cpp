@@ -10,9 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Images.h"
 #include "qxrt/Strings.h"
@@ -181,8 +179,8 @@ bool AskOwner(int32_t index, Atom target) {
     return false;
 }
 
-// Takes the text out of our property, all pieces of it. Its type is 0 when there is no text, or no end of it: texts
-// hold as much as a handle does, and another program may go on for ever.
+// Takes the text out of our property, all pieces of it. Its type is 0 when there is no text, or no end of it: texts hold
+// as much as a handle does, and another program may go on for ever.
 Atom TakeText(std::string* out) {
     constexpr int32_t kMostMs = 5000;  // for a piece, since the first one is there
     constexpr size_t kMostBytes = INT32_MAX - 4;
@@ -318,19 +316,6 @@ void WCheckClipboardChange() {
     gClipboardChanged = false;
     WEvent event = MakeEvent(weNewClipData, kApplicationWindow);
     WDispatchEvent(&event);
-}
-ClipboardContent WGetExternalClipboard(int32_t* image, LStrHandle* text) {
-    *image = 0;
-    *text = nullptr;
-    int32_t isTold = 0;
-    CfgGetDefault(FourCC("Bool"), "ClipboardDebugOutput", &isTold);
-    if (isTold) DbgMsg(kDPrintf) << "Reading OS clipboard";
-    if (!HasClipboard()) return kNoClipboard;
-    if (!IGetClipboard(image)) return kClipboardImage;
-    AutoDSHandle<LStrHandle> found(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
-    if (!found || TGetClipboard(found.Get())) return kNoClipboard;
-    *text = found.Release();
-    return kClipboardText;
 }
 void ForgetSelections() {
     for (Offer& offer : gOffers) Clear(&offer);
