@@ -13,6 +13,7 @@
 #include "QXManager/Pixels.h"
 #include "QXManager/PostScript.h"
 #include "mgcore/FileManager.h"
+#include "windows/Display.h"
 
 namespace {
 
@@ -35,6 +36,7 @@ void Print(Draw draw) {
 }
 void Start() {
     static const bool started = [] {
+        gVisualFormat.depth = 24;
         DrawMgrInit();
         return !InitImageTable(100);
     }();

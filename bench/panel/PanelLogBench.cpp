@@ -7,10 +7,12 @@
 #include "Bench.h"
 #include "execsupp/Datalog.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ServiceRegistry.h"
 #include "panel/PanelLog.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TypeManager.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VIFactory.h"
@@ -19,18 +21,18 @@ namespace {
 
 constexpr int kValues = 20, kRecords = 10000;
 
-Path PathOf(const char* name) {
+AutoPath PathOf(const char* name) {
     static const std::filesystem::path folder = std::filesystem::temp_directory_path();
     const std::string file = folder / (name + std::to_string(getpid()));
     std::filesystem::remove(file);
-    Path path = nullptr;
-    PathRef(file, PathRefFormatUnix()).CopyToPath(&path);
-    return path;
+    return AutoPath(PathRef(file, PathRefFormatUnix()));
 }
 
 }  // namespace
 
 BENCH(PanelLog, "10,000 records of what a panel with 20 numbers shows") {
+    GetTypeManagerService()->Acquire();
+    GetFileIOService()->Acquire();
     const std::shared_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
     const TDImpPtr all = MakeClusterTD();
     for (int i = 0; i < kValues; i++) {

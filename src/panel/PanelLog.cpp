@@ -139,14 +139,6 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values) {
 constexpr int32_t kLogTexts = 701;
 enum LogText : int32_t { kCannotLog = 5, kChooseFile = 6, kIsOtherFile = 7 };
 
-MgErr AskForFile(const VirtualInstrument& vi, PathRef* path) {
-    FileDialogRequest request;
-    request.options = kChoosesFiles | kChangesFolder | kForSaving | kChoosesOne;
-    request.prompt = GetAppIndString(kLogTexts, kChooseFile);
-    request.name = GetVIDisplayName(&vi) + ".log";
-    return WStartUserInterface() ? FileDialogSinglePath(request, path) : MgErr{kErrNotFound};
-}
-
 }  // namespace
 
 void LoadLogPath(VirtualInstrument& vi, RFReader& file) {
@@ -172,16 +164,24 @@ MgErr SetLogPath(VirtualInstrument& vi, Path path) {
     return kErrNone;
 }
 
+MgErr ChooseLogFile(VirtualInstrument& vi) {
+    if (!WStartUserInterface()) return kErrNotFound;
+    FileDialogRequest request;
+    request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
+    request.prompt = GetAppIndString(kLogTexts, kChooseFile);
+    request.name = GetVIDisplayName(&vi) + ".log";
+    PathRef chosen;
+    const MgErr err = FileDialogSinglePath(request, &chosen);
+    return err ? err : SetLogPath(vi, AutoPath(chosen));
+}
+
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     const PanelValues values(vi);
     if (values.Count() < 1) return kErrBadArg;
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
-    if (!FIsAPath(bound)) {
-        PathRef chosen;
-        if (const MgErr err = AskForFile(vi, &chosen)) return err;
-        SetLogPath(vi, AutoPath(chosen));
-    }
+    if (!FIsAPath(bound))
+        if (const MgErr err = ChooseLogFile(vi)) return err;
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
     const bool isOpen = log.refnum;
