@@ -10,6 +10,7 @@
 #include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/Pens.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"

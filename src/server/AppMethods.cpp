@@ -17,6 +17,7 @@
 #include "server/AppMethodsPriv.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
+#include "server/InternalCommands.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -189,6 +190,13 @@ MgErr MakeGuid(const Call& call) {
 }
 MgErr GiveNothing(const Call& call) {
     return call.given.Give(0, std::string());
+}
+
+MgErr RunInternalCommand(const Call& call) {
+    constexpr size_t kLongestName = 99;
+    const std::string name = call.given.Text(1);
+    if (!call.given.Has(1) || !call.given.Has(2) || name.size() > kLongestName) return kErrBadArg;
+    return ExecuteNamedAction(name.c_str(), call.given.Variant(2), call.given.VariantHolder(0), 0);
 }
 
 struct Method {
