@@ -4,11 +4,12 @@
 
 #include "Bench.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Strings.h"
 #include "qxrt/SystemExec.h"
 #include "qxrt/Time.h"
 
 BENCH(CommandPipe, "100 MB through a pipe from a command") {
-    constexpr char kCommand[] = "head -c 100000000 /dev/zero";
+    static constexpr char kCommand[] = "head -c 100000000 /dev/zero";
     constexpr size_t kBytes = 100000000;
     bench.Ours([] {
         AutoDSHandle<LStrHandle> command, data;

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
 constexpr int32_t kMostPixels = 511;  // of a side that are worked on at once
 
 uint8_t AlphaOf(float kept) {  // pictures may say anything
@@ -42,7 +41,7 @@ void Blend(const Rect& r, Fill fill) {
 void DFadeRect(const Rect* r, uint32_t color, float kept) {
     if (!r || DEmptyRect(r)) return;
     if (gPort.recording) return IRecord(kOpFadeRect, r, color, double{kept});
-    if (gPort.kind == kPrintPageImage) return DGrayOutRect(r, color);  // pages can't be read
+    if (gPort.kind == kPrintPageImage) return DGrayOutRect(r, color);
     DResolveColor(&color);
     const uint8_t pixel[] = {static_cast<uint8_t>(color >> 16), static_cast<uint8_t>(color >> 8),
                              static_cast<uint8_t>(color), AlphaOf(kept)};
@@ -55,10 +54,8 @@ void DFadeRect(const Rect* r, uint32_t color, float kept) {
 void DFadeImage(const Rect* r, int32_t image, float kept) {
     if (!r || DEmptyRect(r)) return;
     if (gPort.recording) return IRecord(kOpFadeImage, r, image, double{kept});
-    if (gPort.kind == kPrintPageImage) {
-        IDraw(image, nullptr, r, kPlain, kPlain);
-        return;
-    }
+    constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
+    if (gPort.kind == kPrintPageImage) return IDraw(image, nullptr, r, kPlain, kPlain);
     Blend(*r, [&](const Rect& piece, std::vector<uint8_t>& pixels) {
         const int32_t rowBytes = RectWidth(&piece) * 4;
         IMesaBuffer(&piece, pixels.data(), kReadBuffer, rowBytes, nullptr);

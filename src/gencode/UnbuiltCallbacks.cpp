@@ -23,13 +23,6 @@ static const Routine kPatchRoutines[] = {
 };
 MODULE(PatchQXRTRefCallbacks, 2, 8, kPatchRoutines, GetPatchCallbacks)
 
-static const Routine kHelpRoutines[] = {
-    /* 0 */ MISSING(ControlHelpWindow),
-    MISSING(GetHelpWindowStatus),
-    MISSING(ControlOnlineHelp),
-};
-MODULE(HelpCallbacks, 28, 3, kHelpRoutines, GetHelpCallbacks)
-
 static const Routine kSharedVariableRoutines[] = {
     /*  0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 11 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,

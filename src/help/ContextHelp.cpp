@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
@@ -383,6 +384,26 @@ void FollowContextHelp(ObjectHeap* heap, DoitStep path) {
 }
 void RefreshContextHelp(const BasicObject* object) {
     if (gHelp.isActive && gHelp.shown.Is(object)) Show(KeptObject(gHelp.shown));
+}
+
+// The shorter way up or down; sideways when that leads off the screen.
+void MakeRoomForDialog(WindHandle dialog) {
+    Rect help, covered, screen, both;
+    if (!gHelp.isActive || !dialog || !WGetFrameRect(gHelp.window, &help) || !WGetFrameRect(dialog, &covered) ||
+        !DSectRect(&help, &covered, &both))
+        return;
+    WGetScreenRect({covered.top, covered.left}, &screen);
+    const auto shorter = [](int32_t a, int32_t b) { return std::abs(a) > std::abs(b) ? b : a; };
+    int32_t down = shorter(covered.top - help.bottom, covered.bottom - help.top), across = 0;
+    Rect moved = help;
+    DOffsetRect(&moved, 0, int16_t(down));
+    if (moved.top < screen.top || moved.bottom > screen.bottom) {
+        down = 0;
+        across = shorter(covered.left - help.right, covered.right - help.left);
+    }
+    Rect place;
+    WGetContentRect(gHelp.window, &place);
+    WMove(gHelp.window, int16_t(place.left + across), int16_t(place.top + down));
 }
 
 void ControlHelpWindow(const Point* position, const uint8_t* show) {

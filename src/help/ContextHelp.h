@@ -9,3 +9,4 @@ bool IsContextHelpLocked();
 
 void FollowContextHelp(ObjectHeap* heap, DoitStep path);  // the mouse has moved to what the path leads to
 void RefreshContextHelp(const BasicObject* object);       // its texts have changed
+void MakeRoomForDialog(WindHandle dialog);                // it moves where it covers nothing of it

@@ -12,6 +12,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Images.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"
 #include "qxrt/Time.h"

@@ -1,61 +1,20 @@
 #include "controls/Array.h"
 
 #include "actions/ShortcutMenus.h"
+#include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
-#include "controls/NumberEditing.h"
-#include "controls/Numeric.h"
-#include "editor/osupport.h"
-#include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/ObjectData.h"
-#include "panel/PanelImages.h"
-#include "panel/TextOnPanel.h"
-#include "tdcore/TDArray.h"
 
 namespace {
 
 // A panel with an array of numbers at (10, 40), whose cells are 40 by 20 pixels. At its left are the index displays.
 class ArrayThreadTest : public TextOnPanelTest {
 protected:
-    static constexpr int kWidth = 40, kHeight = 20;
+    static constexpr int kWidth = kArrayCellWidth, kHeight = kArrayCellHeight;
 
-    StdNumeric* AddNumber(IndexArray* to, int16_t partID, int16_t order, Rect place, const TDImpPtr& type) {
-        StdNumeric* number;
-        if (partID) {
-            number = AddPart<StdNumeric>(to, kNumericClass, partID, place);
-            number->partOrder = order;
-        } else {
-            number = static_cast<StdNumeric*>(NewObject(to->heap, 0, kNumericClass));
-            number->owner = to;
-            number->bounds = place;
-            to->element = number;
-        }
-        number->typeDesc = AddTypeToVI(to->heap, type);
-        DInsetRect(&place, 1, 1);
-        auto* const label = static_cast<NumericLabel*>(
-            AddText(number, kNumberTextPart, place, kOneLine | kEditable, kNumericLabelClass));
-        EXPECT_EQ(0, LStrFromPtr(&label->format, 2, reinterpret_cast<const uint8_t*>("%d")));
-        AddPart<Cosmetic>(number, kCosmeticClass, kFramePart, number->bounds)->image = GetPanelImage(301);
-        EXPECT_EQ(0, number->InspectState());
-        return number;
-    }
     void AddArray(int32_t dimensions, int16_t rows, int16_t columns) {
-        const int16_t bottom = int16_t(10 + rows * kHeight), right = int16_t(50 + columns * kWidth);
-        const Rect cells = {10, 50, bottom, right};
-        const TDImpPtr type = MakeArrayTD(uint32_t(dimensions), GetInt32TDR());
-        array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, int16_t(bottom + 12), int16_t(right + 12)});
-        for (int16_t i = 0; i < dimensions; i++) {
-            const auto top = int16_t(10 + i * kHeight);
-            AddNumber(array, kIndexDisplayPart, i, {top, 10, int16_t(top + kHeight), 45}, GetInt32TDR());
-        }
-        AddPart<Cosmetic>(array, kCosmeticClass, kVerticalBarPart, {10, right, bottom, int16_t(right + 12)});
-        AddPart<Cosmetic>(array, kCosmeticClass, kHorizontalBarPart, {bottom, 50, int16_t(bottom + 12), right});
-        Part* const content = AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, cells);
-        content->masterPart = kFramePart;
-        content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
-        AddPart<Cosmetic>(array, kCosmeticClass, kFramePart, cells)->image = GetPanelImage(301);
-        AddNumber(array, 0, 0, {10, 50, 10 + kHeight, 50 + kWidth}, GetInt32TDR());
-        array->lastCell = {int16_t(rows - 1), int16_t(columns - 1)};
+        array = AddNumberArray(panel, dimensions, rows, columns);
     }
     QXDataPtr Value() { return {ObjGetTDR(array), array->owner->DataPtr(array, 0)}; }
     std::vector<int32_t> Numbers() {

@@ -52,6 +52,15 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
         WGetRect(help, &after);
         return !DEqualRect(&before, &after);
     })) << "it takes the size of its text";
+    Rect covered, moved, both;
+    WGetContentRect(help, &covered);
+    const WindHandle dialog = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &covered, 0, 1, 0, 0);
+    WindowsFixture::Pump();
+    MakeRoomForDialog(dialog);
+    WGetContentRect(help, &moved);
+    EXPECT_FALSE(DSectRect(&covered, &moved, &both));
+    WDestroy(dialog);
+    WindowsFixture::Pump();
     ClosePanel(Panel());  // what it explains has gone
     WindowsFixture::Pump();
     on = 0;
