@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "IO/Visa.h"
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
 #include "UDClass/OMUDClassMgr.h"
@@ -96,6 +97,7 @@ static IServiceObject* (*const kServices[])() = {
     GetFileIOService,
     GetDialogService,
     GetAppMenusService,
+    GetInstrumentsService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;

@@ -36,6 +36,7 @@
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
+#include "qxrt/Instruments.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/ObjectReferences.h"
@@ -73,7 +74,7 @@ static const Routine kRoutines[] = {
     /*  15 */ ROUTINE(CpyCvtUDRefnumArrayToSessionArrayDSTM), ROUTINE(CpyCvtStrArrayToUDRefnumArrayDSTM),
     /*  17 */ ROUTINE(CpyCvtUDRefnumArrayToStrArrayDSTM), ROUTINE(ResourceObjNameCmp), ROUTINE(RefObjCookieNameCmp),
     /*  20 */ ROUTINE(ResourceObjNameStrCmp), ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
-    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
+    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), ROUTINE(TevrinGetAttribute), ROUTINE(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ ROUTINE(InitAllocProfStats), NOTHING, ROUTINE(QueueUpdate), ROUTINE(CallSubroutine),
