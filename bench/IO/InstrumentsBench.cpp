@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <shared_mutex>
 #include <thread>
@@ -13,6 +15,7 @@ struct Laboratory : InstrumentTest {
     void TestBody() override {}
     using InstrumentTest::Instrument;
     using InstrumentTest::m_visa;
+    using InstrumentTest::types;
     ViSession Open(RefObject* refnum) {
         RefObject* out = nullptr;
         uint32_t session = 0;

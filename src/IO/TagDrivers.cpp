@@ -1,6 +1,7 @@
 #include "IO/TagDrivers.h"
 
 #include <deque>
+#include <mutex>
 
 #include "IO/Above.h"
 #include "mgcore/DebugStream.h"
@@ -24,11 +25,13 @@ struct TagDriver {
     void (*releasingNames)(uint32_t, ConstPStr, uint32_t);
     void (*releasingApplication)(uint32_t, ConstPStr, uint32_t);
 };
+static std::recursive_mutex gMutex;  // guards the table, whose entries stay as they are
 static std::deque<TagDriver>& Drivers() {
     static auto* const drivers = new std::deque<TagDriver>;
     return *drivers;
 }
 static TagDriver* FindDriver(const std::string& tagClass) {
+    const std::lock_guard hold(gMutex);
     for (TagDriver& driver : Drivers())
         if (driver.tagClass == tagClass) return &driver;
     return nullptr;
@@ -36,10 +39,8 @@ static TagDriver* FindDriver(const std::string& tagClass) {
 
 // Where the library of a class is: as its kind of sessions says, or where the makers of drivers put theirs.
 static std::string TagDriverLibraryPath(const std::string& tagClass) {
-    TDOMIdImpPtr id;
-    if (!OMGetIdForClassName(&id, tagClass, kRefnumUserDefinedTag) && id)
-        if (const OMRCGenTypeProps* const props = FindSesnProps(id))
-            if (const std::string path = props->Info().LibraryPath(); !path.empty()) return path;
+    if (const OMRCGenTypeProps* const props = FindSesnProps(MakeSesnKindId(kRefnumUserDefinedTag, tagClass, "")))
+        if (const std::string path = props->Info().LibraryPath(); !path.empty()) return path;
     static constexpr struct {
         const char *start, *folder, *file;
     } kLibraries[] = {
@@ -103,6 +104,7 @@ bool TagDriverNameProvider::Knows(uint64_t context, const std::string& tagClass)
         return false;
     }
     const MgErr err = TryMgErr([&] {
+        const std::lock_guard hold(gMutex);
         if (FindDriver(tagClass)) return;
         TagDriver driver{};
         driver.tagClass = tagClass;

@@ -1,5 +1,5 @@
 // Names that the libraries of drivers know: one library for each class of names. A library has functions with the names
-// of NameProvider's; what is missing is not offered. UI thread.
+// of NameProvider's; what is missing is not offered. Any thread may ask.
 #pragma once
 #include "IO/NameProvider.h"
 

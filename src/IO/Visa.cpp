@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "IO/DirectWindows.h"
 #include "IO/GpibBoards.h"
 #include "IO/IVIDrivers.h"
 #include "IO/TagVariants.h"
@@ -47,6 +48,7 @@ static DetachedRecords DetachLocked(IORefObject& object) {
     DetachedRecords records{std::unique_ptr<VISASessionRecord>(VisaRecordOf(object)),
                             std::unique_ptr<IVISessionRecord>(IVIRecordOf(object))};
     PublishOpenSession(object, 0);
+    if (records.visa && records.visa->isDirect) ForgetDirectWindows();
     object.visaSession = object.iviSession = nullptr;
     NoteOpenSesnsChange(KindOf(object));
     return records;

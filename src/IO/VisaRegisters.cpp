@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "IO/DirectWindows.h"
 #include "IO/Visa.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -116,6 +117,7 @@ MgErr VisaUnmapAddress(RefObject* refnum) {
     if (hold.status) return hold.status;
     VISASessionRecord& record = *hold.record;
     const bool wasMapped = record.isMapped;
+    if (record.isDirect) ForgetDirectWindows();
     record.window = nullptr;
     record.windowSize = record.windowBase = 0;
     record.windowSpace = 0;
@@ -130,71 +132,102 @@ static T Swapped(T value) {
     if constexpr (sizeof(T) == 8) return __builtin_bswap64(value);
     return value;
 }
+static MgErr CheckRange(uint64_t windowSize, uint32_t offset, size_t size) {
+    return offset + uint64_t{size} > windowSize ? MgErr{kViInvalidOffset} : kErrNone;
+}
 static MgErr CheckWindow(const VisaHold& hold, uint32_t offset, size_t size) {
     if (hold.status) return hold.status;
-    if (!hold.record->isMapped) return kViWindowNotMapped;
-    return offset + uint64_t{size} > hold.record->windowSize ? MgErr{kViInvalidOffset} : kErrNone;
+    return hold.record->isMapped ? CheckRange(hold.record->windowSize, offset, size) : MgErr{kViWindowNotMapped};
+}
+static DirectWindow DirectWindowOf(const VISASessionRecord& record) {
+    return {static_cast<uint8_t*>(record.window), record.windowSize, record.swapsBytes};
 }
 
-MgErr VisaPeekXX(RefObject* refnum, uint32_t offset, void* value, uint32_t width) {
-    const VisaHold hold(refnum);
-    const auto peek = [&](auto in, auto peekAt, auto number) {
-        MgErr status = CheckWindow(hold, offset, sizeof number);
-        if (!status) {
-            const VISASessionRecord& record = *hold.record;
-            auto* const at = static_cast<uint8_t*>(record.window) + offset;
-            if (record.isDirect) {
-                number = *reinterpret_cast<volatile decltype(number)*>(at);
-                if (record.swapsBytes) number = Swapped(number);
-            } else if (record.isRemote) {
-                status = VisaCall(Visa().*in, record.session, record.windowSpace, record.windowBase + offset, &number);
-            } else {
-                VisaCall(Visa().*peekAt, record.session, static_cast<void*>(at), &number);  // answers nothing
-            }
-        }
+template <class T>
+static MgErr PeekDirect(const DirectWindow& window, uint32_t offset, T* number) {
+    if (const MgErr err = CheckRange(window.size, offset, sizeof *number)) return err;
+    *number = *reinterpret_cast<volatile T*>(window.memory + offset);
+    if (window.swapsBytes) *number = Swapped(*number);
+    return kErrNone;
+}
+template <class T>
+static MgErr PokeDirect(const DirectWindow& window, uint32_t offset, T number) {
+    if (const MgErr err = CheckRange(window.size, offset, sizeof number)) return err;
+    *reinterpret_cast<volatile T*>(window.memory + offset) = window.swapsBytes ? Swapped(number) : number;
+    return kErrNone;
+}
+
+template <class T, class In, class PeekAt>
+static MgErr Peek(RefObject* refnum, uint32_t offset, void* value, In in, PeekAt peekAt) {
+    T number{};
+    MgErr status;
+    if (const DirectWindowScope window(refnum); window) {
+        status = PeekDirect(*window, offset, &number);
         Store(value, number);
         return status;
-    };
+    }
+    const VisaHold hold(refnum);
+    status = CheckWindow(hold, offset, sizeof number);
+    if (!status) {
+        const VISASessionRecord& record = *hold.record;
+        if (record.isDirect) {
+            RememberDirectWindow(refnum, DirectWindowOf(record));
+            status = PeekDirect(DirectWindowOf(record), offset, &number);
+        } else if (record.isRemote) {
+            status = VisaCall(Visa().*in, record.session, record.windowSpace, record.windowBase + offset, &number);
+        } else {  // answers nothing
+            VisaCall(Visa().*peekAt, record.session, static_cast<void*>(static_cast<uint8_t*>(record.window) + offset),
+                     &number);
+        }
+    }
+    Store(value, number);
+    return status;
+}
+MgErr VisaPeekXX(RefObject* refnum, uint32_t offset, void* value, uint32_t width) {
+    using F = VisaFunctions;
     switch (width) {
         case 5:
-            return peek(&VisaFunctions::viIn8, &VisaFunctions::viPeek8, uint8_t{});
+            return Peek<uint8_t>(refnum, offset, value, &F::viIn8, &F::viPeek8);
         case 6:
-            return peek(&VisaFunctions::viIn16, &VisaFunctions::viPeek16, uint16_t{});
+            return Peek<uint16_t>(refnum, offset, value, &F::viIn16, &F::viPeek16);
         case 7:
-            return peek(&VisaFunctions::viIn32, &VisaFunctions::viPeek32, uint32_t{});
+            return Peek<uint32_t>(refnum, offset, value, &F::viIn32, &F::viPeek32);
         case 8:
-            return peek(&VisaFunctions::viIn64, &VisaFunctions::viPeek64, uint64_t{});
+            return Peek<uint64_t>(refnum, offset, value, &F::viIn64, &F::viPeek64);
         default:
-            return hold.status;
+            return VisaHold(refnum).status;
     }
 }
-MgErr VisaPokeXX(RefObject* refnum, uint32_t offset, const void* value, uint32_t width) {
+
+template <class T, class Out, class PokeAt>
+static MgErr Poke(RefObject* refnum, uint32_t offset, const void* value, Out out, PokeAt pokeAt) {
+    const auto number = Load<T>(value);
+    if (const DirectWindowScope window(refnum); window) return PokeDirect(*window, offset, number);
     const VisaHold hold(refnum);
-    const auto poke = [&](auto out, auto pokeAt, auto number) {
-        const MgErr status = CheckWindow(hold, offset, sizeof number);
-        if (status) return status;
-        number = Load<decltype(number)>(value);
-        const VISASessionRecord& record = *hold.record;
-        auto* const at = static_cast<uint8_t*>(record.window) + offset;
-        if (record.isDirect)
-            *reinterpret_cast<volatile decltype(number)*>(at) = record.swapsBytes ? Swapped(number) : number;
-        else if (record.isRemote)
-            return VisaCall(Visa().*out, record.session, record.windowSpace, record.windowBase + offset, number);
-        else
-            VisaCall(Visa().*pokeAt, record.session, static_cast<void*>(at), number);
-        return MgErr{kErrNone};
-    };
+    if (const MgErr status = CheckWindow(hold, offset, sizeof number)) return status;
+    const VISASessionRecord& record = *hold.record;
+    if (record.isDirect) {
+        RememberDirectWindow(refnum, DirectWindowOf(record));
+        return PokeDirect(DirectWindowOf(record), offset, number);
+    }
+    if (record.isRemote)
+        return VisaCall(Visa().*out, record.session, record.windowSpace, record.windowBase + offset, number);
+    VisaCall(Visa().*pokeAt, record.session, static_cast<void*>(static_cast<uint8_t*>(record.window) + offset), number);
+    return kErrNone;
+}
+MgErr VisaPokeXX(RefObject* refnum, uint32_t offset, const void* value, uint32_t width) {
+    using F = VisaFunctions;
     switch (width) {
         case 5:
-            return poke(&VisaFunctions::viOut8, &VisaFunctions::viPoke8, uint8_t{});
+            return Poke<uint8_t>(refnum, offset, value, &F::viOut8, &F::viPoke8);
         case 6:
-            return poke(&VisaFunctions::viOut16, &VisaFunctions::viPoke16, uint16_t{});
+            return Poke<uint16_t>(refnum, offset, value, &F::viOut16, &F::viPoke16);
         case 7:
-            return poke(&VisaFunctions::viOut32, &VisaFunctions::viPoke32, uint32_t{});
+            return Poke<uint32_t>(refnum, offset, value, &F::viOut32, &F::viPoke32);
         case 8:
-            return poke(&VisaFunctions::viOut64, &VisaFunctions::viPoke64, uint64_t{});
+            return Poke<uint64_t>(refnum, offset, value, &F::viOut64, &F::viPoke64);
         default:
-            return hold.status;
+            return VisaHold(refnum).status;
     }
 }
 

@@ -49,8 +49,11 @@ protected:
 
 private:
     TDImpPtr NamedType();
-    NameQuery Query();
+    struct HeldQuery;
+    HeldQuery Query();
     void TakeAttributesFromType(const TDImpPtr& type);
+    void TellChange(const std::string& from, const std::string& to);
+    uint32_t Step(int32_t by);
     uint32_t TakeName(const std::string& name);
     uint32_t DoCommand(int32_t command);
     void GreyUnknownName();

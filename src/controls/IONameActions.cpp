@@ -27,6 +27,8 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/loaddata.h"
+#include "qxrt/ObjectReferences.h"
+#include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -94,22 +96,56 @@ void StdTag::TakeAttributesFromType(const TDImpPtr& type) {
     if (tagType == kTagIVI) SetTagFilterBits(*this, kWithInstruments, !StrNCaseEqual(className, "zd", 2));
 }
 
-NameQuery StdTag::Query() {
-    const TDImpPtr type = NamedType();
-    TakeAttributesFromType(type);
-    NameQuery query;
-    query.context = ContextOfVI(HeapGetVI(heap));
-    query.tagClass = tagType > 0 && tagType < int32_t{kTagKinds} ? GetTagClass(uint32_t(tagType), type) : "";
-    query.attributes = variantIndex < 0 ? nullptr : GetTagVariant(variantIndex);
-    return query;
+// What it asks for stays as it is while others answer, who may run programs that change the control.
+struct StdTag::HeldQuery : NameQuery {
+    explicit HeldQuery(StdTag& control) {
+        const TDImpPtr type = control.NamedType();
+        control.TakeAttributesFromType(type);
+        context = ContextOfVI(HeapGetVI(control.heap));
+        if (control.tagType > 0 && control.tagType < int32_t{kTagKinds}) tagClass = GetTagClass(uint32_t(control.tagType), type);
+        TransferTagVariant(control, m_held);
+        if (m_held.variantIndex >= 0) attributes = GetTagVariant(m_held.variantIndex);
+    }
+    ~HeldQuery() {
+        if (m_held.variantIndex >= 0) ReleaseTagVariant(m_held.variantIndex);
+    }
+    HeldQuery(const HeldQuery&) = delete;
+    HeldQuery& operator=(const HeldQuery&) = delete;
+
+private:
+    TagVariantUser m_held;
+};
+StdTag::HeldQuery StdTag::Query() {
+    return HeldQuery(*this);
 }
+
+// A reference to the control, for those who know the names.
+namespace {
+class ControlRefnum {
+public:
+    explicit ControlRefnum(StdTag* control) {
+        StdRefNum* const refnum = control->OwningRefnum();
+        if (GetObjRefnum(refnum ? static_cast<BasicObject*>(refnum) : control, 0, -1, 0, nullptr, &m_refnum))
+            m_refnum = 0;
+    }
+    ~ControlRefnum() {
+        if (m_refnum) QXObjRefRelease(m_refnum);
+    }
+    ControlRefnum(const ControlRefnum&) = delete;
+    ControlRefnum& operator=(const ControlRefnum&) = delete;
+    operator uint32_t() const { return m_refnum; }
+
+private:
+    uint32_t m_refnum = 0;
+};
+}  // namespace
 
 // Names.
 
 MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
     constexpr MgErr kNothingAsked = 1;
     if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // it shows text, and no instrument
-    const NameQuery query = Query();
+    const HeldQuery query = Query();
     if (!query.context || query.tagClass.empty()) return kNothingAsked;
     uint32_t mode = NameProvider::kIfChanged;
     if (selLabFlags & kSearchesAgain)
@@ -160,7 +196,7 @@ static bool IsNumber(std::string_view text) {
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
     RequestNames(true);
-    const NameQuery query = Query();
+    const HeldQuery query = Query();
     if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
     constexpr std::string_view kBlanks = " \t\n\r\b\f";
     if (text.find_first_not_of(kBlanks) == std::string_view::npos) return false;
@@ -205,9 +241,11 @@ void StdTag::GreyUnknownName() {
     if (!text || selLabFlags & kAllowsOtherNames || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
     const std::string_view shown = TextOf(text->GetText());
     if (shown.empty() || IsKnownName(shown) || ObjIsHidden(this, true)) return;
+    uint32_t color = 0, background = kNoColor;
+    if (text->textRec) TGetFontAndColor(text->textRec, &color, &background);
     Rect inside = text->bounds;
     DInsetRect(&inside, 1, 1);
-    PaintRectOrGreyOut(inside, text->bgColor == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : text->bgColor, true);
+    PaintRectOrGreyOut(inside, background == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : background, true);
 }
 void StdTag::Draw(void* data, int32_t mode) {
     StdString::Draw(data, mode);
@@ -229,10 +267,24 @@ static std::string ReplaceToken(Label& label, const std::string& name) {
     return text.substr(0, first) + name + text.substr(last);
 }
 
+// Those who know the names may want to know which one the control has.
+void StdTag::TellChange(const std::string& from, const std::string& to) {
+    enum : int32_t { kNameChanged = 1 };
+    QxVariant* answer = nullptr;
+    QxVariant change;
+    const AutoDSHandle<LStrHandle> before(StdStringToLStrHandle(from)), after(StdStringToLStrHandle(to));
+    const LStrHandle texts[] = {before.Get(), after.Get()};
+    change.SetAttribute("oldValue", &texts[0], GetStringTDR());
+    change.SetAttribute("newValue", &texts[1], GetStringTDR());
+    DoNameAction(Query(), ControlRefnum(this), kNameChanged, &change, &answer);
+    QxVariantDestroy(answer);
+}
+
 uint32_t StdTag::TakeName(const std::string& name) {
     Label* const label = TextPart();
     if (!label) return kReplyFailed;
     const std::string whole = selLabFlags & kHoldsList ? ReplaceToken(*label, name) : name;
+    TellChange(std::string(TextOf(label->GetText())), whole);
     if (StoreTyped(reinterpret_cast<const uint8_t*>(whole.data()), int32_t(whole.size()))) return kReplyFailed;
     label->objFlags &= ~uint32_t{kTextHasChanged};
     StdRefNum* const refnum = OwningRefnum();
@@ -245,7 +297,9 @@ uint32_t StdTag::DoCommand(int32_t command) {
     const std::string text(TextPart() ? TextOf(TextPart()->GetText()) : "");
     AutoDSHandle<LStrHandle> shown(StdStringToLStrHandle(text));
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (HandleNameMenuItem(Query(), 0, shown.Get(), command, vi && (vi->GetExecState() & 0xF) >= 2) || !self) return 0;
+    if (HandleNameMenuItem(Query(), ControlRefnum(this), shown.Get(), command, vi && (vi->GetExecState() & 0xF) >= 2) ||
+        !self)
+        return 0;
     if (command == kRefresh) {
         selLabFlags |= kSearchesAgain;
         RequestNames(false);
@@ -275,10 +329,28 @@ uint32_t StdTag::OpenMenu(int32_t menu, Point where) {
     return item.command ? DoCommand(item.command) : item.IsChoice() ? TakeName(item.name) : 0;
 }
 
+// To the next name, or the one before.
+uint32_t StdTag::Step(int32_t by) {
+    Label* const text = TextPart();
+    const ObjWatcher self(this);
+    if (text) RequestNames(true);
+    if (!by || !self || !text || text != TextPart() || selLabFlags & kHoldsList) return 0;
+    std::vector<TextItem> names = GetNameItems();
+    std::erase_if(names, [](const TextItem& item) { return item.command || !item.IsChoice(); });
+    if (names.empty()) return 0;
+    const std::string_view shown = TextOf(text->GetText());
+    const int32_t current = FindTextItemByPrefix(names, shown, 0, kMatchesCase).index;
+    const int32_t next = std::clamp(current < 0 ? 0 : current + by, 0, int32_t(names.size()) - 1);
+    return names[size_t(next)].name == shown ? 0 : TakeName(names[size_t(next)].name);
+}
+
 uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdString::Mouse(tool, at, record);
-    if (tool.kind == kHitTestTool || action != kTrackAction || record.partID != kDropDownPart) return action;
+    if (tool.kind == kHitTestTool) return action;
+    const bool isOnButton = action == kTrackAction && record.partID == kDropDownPart;
+    if (!isOnButton && action != kWheelAction) return action;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    if (action == kWheelAction) return action;
     record.popUp.menuID = kItemsMenu;
     return kPopUpClickAction;
 }
@@ -286,6 +358,11 @@ uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record
 uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const uint16_t key = record.event.input.virtualKey;
+    if (isForItself && PartIsOperable(this)) {
+        if (action == kWheelAction) return Step(-record.scroll.vertical);
+        if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
+    }
     const ObjWatcher self(this);
     const uint32_t reply = StdString::Doit(at, action, record);
     const bool isTyped =
@@ -316,7 +393,7 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
                                            : 0;
     }
     VariantArrayHandle items = nullptr;
-    const MgErr err = GetNameMenuItems(Query(), 0, MenuOptions(record), &items);
+    const MgErr err = GetNameMenuItems(Query(), ControlRefnum(this), MenuOptions(record), &items);
     for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
         uint32_t command = 0;
         QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);

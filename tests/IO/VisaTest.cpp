@@ -239,3 +239,29 @@ TEST_F(VisaThread, WhoIsSlowToOpenStopsNobody) {
     opening.join();
     EXPECT_EQ(0, opened);
 }
+
+TEST_F(VisaThread, WindowsGoWhileOthersLookIntoThem) {
+    RefObject* const refnum = Instrument("PXI0::1::INSTR");
+    std::atomic<bool> ends = false;
+    std::atomic<int> seen = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; i++)
+        threads.emplace_back([&] {
+            while (!ends) {
+                uint32_t value = 0;
+                if (!VisaPeekXX(refnum, 4, &value, 7)) seen++;
+            }
+        });
+    for (int i = 0; i < 300 || (!seen && i < 100000); i++) {
+        EXPECT_EQ(0, VisaMapAddress(refnum, 1, 0, 16, 0, nullptr, &types, 0));
+        std::this_thread::yield();
+        if (i % 2) {
+            EXPECT_EQ(0, VisaUnmapAddress(refnum));
+        } else {
+            EXPECT_EQ(0, VisaClose(refnum));  // which frees the memory
+        }
+    }
+    ends = true;
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_LT(0, seen);
+}

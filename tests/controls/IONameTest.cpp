@@ -72,6 +72,14 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     EXPECT_EQ("-", items[2].name);
     EXPECT_EQ(3, items[3].command);
 
+    ClickAt(50, 15);
+    Key(XK_Up);
+    EXPECT_EQ("dev1", TextIn(control));
+    Key(XK_Up);
+    Key(XK_Down);
+    EXPECT_EQ("dev2", TextIn(control));
+    Key(XK_KP_Enter);
+
     control->selLabFlags = StdTag::kHoldsList | StdTag::kHasRanges;
     const struct {
         const char* text;
