@@ -28,6 +28,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -51,6 +52,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
@@ -72,6 +74,7 @@ static void RecordLibraryFolder() {
 static IServiceObject* (*const kServices[])() = {
     GetDBGService,
     GetDebugStringsService,
+    GetMemFullInfoStringsService,
     GetSupportManagerService,
     GetHardWaitBehaviorService,
     GetOccurrenceManagerService,
@@ -81,6 +84,7 @@ static IServiceObject* (*const kServices[])() = {
     GetArchiveService,  // programs use these until they end, and then close what they left open
     GetDataValueReferencesService,
     GetRealTimeFIFOsService,
+    GetKVSFileAPIService,
     GetConnectionManagerService,
     GetServLocInterfaceService,
     GetEventService,

@@ -23,59 +23,10 @@ static const Routine kPatchRoutines[] = {
 };
 MODULE(PatchQXRTRefCallbacks, 2, 8, kPatchRoutines, GetPatchCallbacks)
 
-static const Routine kHelpRoutines[] = {
-    /* 0 */ MISSING(ControlHelpWindow),
-    MISSING(GetHelpWindowStatus),
-    MISSING(ControlOnlineHelp),
-};
-MODULE(HelpCallbacks, 28, 3, kHelpRoutines, GetHelpCallbacks)
-
 static const Routine kSharedVariableRoutines[] = {
     /*  0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 11 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
 };
 MODULE(SharedVariableCallbacks, 45, 17, kSharedVariableRoutines, GetSharedVariableCallbacks)
-
-static const Routine kKVSRoutines[] = {
-    /*  0 */ MISSING(KVSFileWrite),
-    MISSING(KVSFileRead),
-    MISSING(KVSFileOpen),
-    MISSING(KVSFileClose),
-    /*  4 */ MISSING(KVSFileSetProperties),
-    MISSING(KVSFileGetProperties),
-    MISSING(KVSFileListContents),
-    /*  7 */ MISSING(KVSFileFlush),
-    MISSING(KVSFileDefragment),
-    MISSING(KVSRefNumToPath),
-    /* 10 */ MISSING(KVSFileRefnumToFileID),
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    /* 19 */ NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    /* 30 */ NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-    NOTHING,
-};
-MODULE(KVSGencodeCallbacks, 46, 38, kKVSRoutines, GetKVSCallbacks)
 
 }  // namespace gencode
