@@ -336,6 +336,7 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
 void DisposeVIDataSpace(DSHeader* program) {
     if (program->entryTag != DSHeader::kEntryTag) return;
     delete program->clonePool;
+    ForgetClumpCleanupProcs(program);
     FlushQueuedEvents(
         [](const WEvent& event, uint64_t header) { return event.what == weUserProc && event.data[1] == header; },
         reinterpret_cast<uintptr_t>(program));
