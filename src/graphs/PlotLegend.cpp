@@ -416,7 +416,10 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoi
              },
              {true, !(choices.Plot()->flags & PlotData::kHidden)});
     const bool isBus = plot < kNoPlot;
-    isBus || choices.Plot()->mBits& PlotData::kShowsValues ? choices.AddDigitalLook(menu) : choices.AddLook(menu);
+    if (const bool isDigital = isBus || (choices.Plot()->mBits & PlotData::kShowsValues) != 0; isDigital)
+        choices.AddDigitalLook(menu);
+    else
+        choices.AddLook(menu);
     menu.AddSeparator();
     choices.AddScales(menu);
     menu.AddSeparator();
