@@ -27,6 +27,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/ObjectImages.h"
 #include "tdcore/SharedTDs.h"
+#include "windows/Selections.h"
 
 namespace {
 

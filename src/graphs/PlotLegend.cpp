@@ -31,6 +31,7 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"
+#include "windows/Selections.h"
 #include "windows/ClipScope.h"
 
 namespace {

@@ -7,10 +7,13 @@
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
 #include "archives/OpenArchives.h"
+#include "archives/ProgramZip.h"
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
+#include "context/QXTarget.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
+#include "libraries/LibraryLoading.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
@@ -91,6 +94,11 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     EXPECT_EQ('p', callee->Settings().digest[0]);
     RunUntilIdle(*caller);
     EXPECT_EQ(42, gFound);
+    AutoDSHandle<> bytes;
+    uint32_t file = 0;
+    EXPECT_EQ(0, FlattenVIForTarget(*caller, FourCC("ux64"), bytes.Var()));
+    ASSERT_EQ(0, ROpenFileNoCache(bytes.Release(), 1, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {
@@ -143,6 +151,61 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+// Also from one in the file of an application that was built without an image.
+TEST_F(BIMGLoaderThreadTest, VIsLoadFromZips) {
+    SaveVI<TellsItsNumber>(folder, "tool.vi", 9);
+    const std::string zip = MakeZip(folder, "sub/tool.vi", folder.Read("tool.vi"));
+    std::filesystem::remove(folder / "tool.vi");
+    folder.Write("p.zip", zip);
+    WriteProgramWithZip(folder / "program", zip);
+    uint32_t file = 0;
+    const AutoPath program(P(folder / "program"));
+    ASSERT_EQ(0, ROpenFile(program, 1, &file, nullptr, nullptr));
+    SetBoundFile(*context, std::make_shared<RsrcFileBoundFile>(file, 0, PathRef(program)));
+    for (const char* const holder : {"p.zip", "program"}) {
+        MgErr err = -1;
+        const LinkIdentity item = Id("tool.vi", (std::string(holder) + "/sub/tool.vi").c_str());
+        VirtualInstrument* const vi = LoadVIByIdentity(item, kLoadQuietly | kLoadSearchesNot, &err);
+        EXPECT_EQ(0, err) << holder;
+        ASSERT_TRUE(vi) << holder;
+        EXPECT_EQ(kInZipFile, vi->Identity().GetKind());
+        gFound = 0;
+        RunUntilIdle(*vi);
+        EXPECT_EQ(9, gFound);
+        EXPECT_TRUE(DisposeInstrument(*vi));
+    }
+    SetBoundFile(*context, nullptr);
+    EXPECT_EQ(0, RCloseFile(file));
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesOfOtherMachinesAreRefused) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("tool.vi", 7);
+    image.hasLibrary = true;
+    image.machine = "\x12\x09";
+    folder.Write("Tools.qxlibp", image.Bytes());
+    MgErr err = -1;
+    const AutoPath path(P(folder / "Tools.qxlibp"));
+    const LoadStateScope load(Id("Tools.qxlibp", "Tools.qxlibp"), kLoadQuietly | kLoadSearchesNot);
+    EXPECT_FALSE(LoadQXLibraryFromPath(&err, path, *context, load.Get()));
+    EXPECT_EQ(1573, err);
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesMayNeedEachOther) {
+    for (const auto& [name, other] : {std::pair("One.qxlibp", "Two.qxlibp"), std::pair("Two.qxlibp", "One.qxlibp")}) {
+        SavedImage image(name);
+        image.Save<TellsItsNumber>("tool.vi", 7);
+        image.hasLibrary = true;
+        image.refees = {folder / other};
+        folder.Write(name, image.Bytes());
+    }
+    bool fallback = true;
+    EXPECT_EQ(0, Load("One.qxlibp", &fallback));
+    EXPECT_FALSE(fallback);
+    EXPECT_TRUE(FindVIByIdentity(Id("One.qxlibp:tool.vi", "One.qxlibp/tool.vi")));
+    EXPECT_TRUE(FindVIByIdentity(Id("Two.qxlibp:tool.vi", "Two.qxlibp/tool.vi")));
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {

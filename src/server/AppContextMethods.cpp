@@ -1,0 +1,227 @@
+// Contexts that programs make, and the machine that theirs runs on.
+#include "archives/PseudoPaths.h"
+#include "context/AddOns.h"
+#include "context/ContextParts.h"
+#include "context/ContextService.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/StringUtils.h"
+#include "server/AppMethodsPriv.h"
+#include "server/Application.h"
+#include "tdcore/QxVariant.h"
+#include "tdutils/FunctionChanges.h"
+#include "vi/TagDataTable.h"
+
+namespace {
+
+MgErr GiveApplication(const AppCall& call, int32_t index, const QXContext& context) {
+    if (!call.given.Has(index)) return kErrNone;
+    const Held<AppRefCore> application = ApplicationOf(context.GetNumber());
+    const uint32_t refnum = application ? NewAppRef(*application) : 0;
+    call.given.Give(index, static_cast<int32_t>(refnum));
+    return refnum ? MgErr{kErrNone} : MgErr{kErrNoMemory};
+}
+
+MgErr NewApplicationContext(const AppCall& call) {
+    constexpr uint32_t kOfOwnContext = 2474, kAllowed = 0x2024000E, kAllowedToChildren = 0x04000000;
+    const bool isChild = call.request.id == kOfOwnContext;
+    const bool isHeld = !call.given.Bool(4, true);
+    const std::string name = call.given.Text(1);
+    if (!call.given.Has(0) && (!isHeld || name.empty())) return kErrNone;
+    const uint32_t allowed = kAllowed | (isChild ? kAllowedToChildren : 0);
+    const uint32_t flags = (static_cast<uint32_t>(call.given.Number(3)) & allowed) | kPrivateContext;
+    if (CheckContextFlags(flags) != flags) {
+        call.request.errorText =
+            "The combination of flags passed in as options are not valid. Look at SanityCheckConceptionFlags for more "
+            "information";
+        return kErrBadArg;
+    }
+    const Path settings = call.given.GetPath(2);
+    const QXContext* const parent = isChild ? QXContext::Find(call.application.context) : GetMainContext();
+    MgErr err = kErrNone;
+    QXContext* const context =
+        OpenAppInstanceFromConfig(&err, parent, name, FIsAbsPath(settings) ? PathRef(settings) : PathRef(), flags);
+    if (!context) return err;
+    err = GiveApplication(call, 0, *context);
+    if (!err && isHeld) context->BeginMethod();
+    context->ReleaseRef();
+    return err;
+}
+
+// The context goes when the VI has left memory.
+MgErr OpenVIInNewContext(const AppCall& call) {
+    constexpr uint32_t kForVI = kPrivateContext | kApplyChanges_ReaderContext | kBuildContext | kAutoReleaseWhenEmpty;
+    call.given.Give(1, 0);
+    call.given.Give(5, 0);
+    const Path path = call.given.GetPath(2);
+    if (!path) return kErrBadArg;
+    MgErr err = kErrNone;
+    QXContext* const context = OpenAppInstanceFromConfig(&err, QXContext::Find(call.application.context),
+                                                         MakeUniqueContextName(), PathRef(), kForVI);
+    if (!context) return err;
+    const uint64_t number = context->GetNumber();
+    const Held<AppRefCore> application = ApplicationOf(number);
+    OpenRequest open;
+    open.open = kOpenNoDialogsAtAll | static_cast<uint32_t>(call.given.Number(3));
+    err = application ? application->OpenVIRefByPath(path, open) : MgErr{kErrNoMemory};
+    QXContext* const now = QXContext::Find(number);
+    if (!err && now) err = GiveApplication(call, 5, *now);
+    if (err && now) now->ReleaseRef();
+    if (err) return err;
+    call.given.Give(1, static_cast<int32_t>(open.ref->refnum));
+    return kErrNone;
+}
+
+MgErr GetDefaultApplication(const AppCall& call) {
+    call.given.Give(0, static_cast<int32_t>(QXContextGetThisAppRefnum(QXContextGetDefault())));
+    return kErrNone;
+}
+
+MgErr HoldItsContext(const AppCall& call) {
+    constexpr uint32_t kHold = 2147;
+    QXContext* const context = QXContext::Find(call.application.context);
+    if (!context) return kErrNoContext;
+    if (call.request.id == kHold)
+        context->BeginMethod();
+    else
+        context->EndMethod();
+    call.given.Give(0, static_cast<int32_t>(context->CountMethods()));
+    return kErrNone;
+}
+
+MgErr GoOnline(const AppCall& call) {
+    if (!QXContext::Find(call.application.context)) return kErrNoContext;
+    QXTarget* const target = FindTargetOf(call.application.context);
+    return target ? target->GoOnline(call.application.context, true) : MgErr{kErrNone};
+}
+
+MgErr ResolveSymbolicPath(const AppCall& call) {
+    const Path path = call.given.GetPath(1);
+    if (!call.given.Has(2)) return kErrNone;
+    if (!path) return kErrBadArg;
+    return ResolvePseudoPath(*path, call.application.context).CopyToPath(static_cast<Path*>(call.given.Data(2)));
+}
+
+MgErr ExchangeAddOnsRoot(const AppCall& call) {
+    const Path path = call.given.GetPath(1);
+    if (!path) return kErrBadArg;
+    const PathRef before = SetAddOnsRoot(*path);
+    if (const QXTarget* const target = FindTargetOf(call.application.context))
+        RefreshTargetClassConfiguration(target->GetClassName());
+    return call.given.Has(2) ? before.CopyToPath(static_cast<Path*>(call.given.Data(2))) : MgErr{kErrNone};
+}
+
+// Its settings as texts.
+MgErr AccessItsSetting(const AppCall& call) {
+    const bool gets = call.request.id == 2083 || call.request.id == 2109;
+    const bool staysInMemory = call.request.id == 2110 && !call.given.Bool(3);
+    const QXContext* const context = QXContext::Find(call.application.context);
+    const std::string name = call.given.Text(1);
+    if (!context) return kErrNoContext;
+    if (name.empty() || !call.given.Has(2)) return kErrBadArg;
+    const SettingsPtr& settings = context->Parts().binding->GetTargetCfg();
+    if (!settings) return gets ? MgErr{kCfgNotFound} : MgErr{kErrNotFound};
+    std::string value = gets ? "" : call.given.Text(2);
+    if (!gets) return settings->Write(FourCC("NStr"), name, &value, staysInMemory);
+    const MgErr err = settings->Read(FourCC("NStr"), name, &value);
+    return err ? err : call.given.Give(2, value);
+}
+
+// Switches of the engine, which hold until it ends.
+MgErr GetSwitch(const AppCall& call) {
+    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
+    if (!found) return kErrBadArg;
+    call.given.Give(0, found->Get());
+    return kErrNone;
+}
+MgErr SetSwitch(const AppCall& call) {
+    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
+    if (!found) return kErrBadArg;
+    call.given.Give(3, found->Get());
+    found->SetValue(call.given.Bool(2));
+    return kErrNone;
+}
+
+// Values that programs keep with a context.
+MgErr SetTag(const AppCall& call) {
+    const QXContext* const context = QXContext::Find(call.application.context);
+    if (!context) return kErrNoContext;
+    std::unique_ptr<TagDataTable>& tags = context->Parts().tags;
+    if (!tags) tags = std::make_unique<TagDataTable>();
+    const QxVariant none;
+    const QxVariant* const value = call.given.Variant(2);
+    QxVariant previous;
+    MgErr err = tags->Set(call.given.Text(1), value ? *value : none, nullptr, &previous);
+    if (!err && call.given.Has(3)) err = QxVariant::CopyInto(&previous, call.given.VariantHolder(3));
+    call.given.Give(0, !err);
+    return err;
+}
+MgErr GetOrDeleteTag(const AppCall& call) {
+    constexpr uint32_t kDelete = 2142;
+    const QXContext* const context = QXContext::Find(call.application.context);
+    TagDataTable* const tags = context ? context->Parts().tags.get() : nullptr;
+    const std::string name = call.given.Text(1);
+    const bool deletes = call.request.id == kDelete;
+    const TagDataTable::Tag* const tag = tags ? tags->Find(name) : nullptr;
+    const QxVariant none;
+    if (call.given.Has(2))  // it stays when its value can't be given
+        if (const MgErr err = QxVariant::CopyInto(tag ? tag->value.get() : &none, call.given.VariantHolder(2)))
+            return err;
+    call.given.Give(0, tag != nullptr);
+    if (tag && deletes) tags->Delete(name);
+    return tags || deletes ? kErrNone : MgErr{kErrBadArg};
+}
+MgErr ClearTags(const AppCall& call) {
+    const QXContext* const context = QXContext::Find(call.application.context);
+    if (!context) return kErrNoContext;
+    std::unique_ptr<TagDataTable>& tags = context->Parts().tags;
+    call.given.Give(0, tags ? static_cast<int32_t>(tags->All().size()) : 0);
+    tags.reset();
+    return kErrNone;
+}
+
+// Whether a VI with the second connector pane can be called where the first is expected, or else why not.
+MgErr CompareConnectorPanes(const AppCall& call) {
+    constexpr MgErr kNoConnectorPane = 1088;
+    const QxVariant *const expected = call.given.Variant(3), *const target = call.given.Variant(4);
+    if (!expected || !target || !expected->Type() || !target->Type() || !expected->Type()->IsFunction() ||
+        !target->Type()->IsFunction())
+        return kNoConnectorPane;
+    std::string why;
+    call.given.Give(1, DescribeFunctionIncompatibility(expected->Type(), target->Type(), &why));
+    return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};
+}
+
+constexpr struct {
+    uint32_t id;
+    AppMethod run;
+} kMethods[] = {
+    {2019, GoOnline},
+    {2044, ResolveSymbolicPath},
+    {2069, NewApplicationContext},
+    {2078, GetDefaultApplication},
+    {2083, AccessItsSetting},
+    {2108, AccessItsSetting},
+    {2109, AccessItsSetting},
+    {2110, AccessItsSetting},
+    {2139, GetOrDeleteTag},
+    {2140, SetTag},
+    {2141, ClearTags},
+    {2142, GetOrDeleteTag},
+    {2147, HoldItsContext},
+    {2148, HoldItsContext},
+    {2392, CompareConnectorPanes},
+    {2402, OpenVIInNewContext},
+    {2467, ExchangeAddOnsRoot},
+    {2468, SetSwitch},
+    {2471, GetSwitch},
+    {2474, NewApplicationContext},
+};
+
+}  // namespace
+
+AppMethod FindContextMethod(uint32_t id) {
+    for (const auto& row : kMethods)
+        if (row.id == id) return row.run;
+    return nullptr;
+}
