@@ -155,7 +155,7 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
         mode = NameProvider::kAttributesAreNew;
     else if (onlyWhenNeeded && FindTagNames(query))
         return kNothingAsked;
-    const ObjWatcher self(this);  // who answers may run programs that close the panel
+    const ObjWatcher self(this);
     const MgErr reply = RequestTagNames(query, mode);
     if (!self) return reply;
     selLabFlags &= ~uint32_t{kSearchesAgain};
@@ -200,7 +200,7 @@ static bool IsNumber(std::string_view text) {
 bool StdTag::IsKnownName(std::string_view text) {
     const ObjWatcher self(this);
     RequestNames(true);
-    if (!self) return true;
+    if (!self) return false;
     const HeldQuery query = Query();
     if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
     constexpr std::string_view kBlanks = " \t\n\r\b\f";
@@ -244,8 +244,9 @@ std::vector<TextItem> StdTag::GetNameItems() {
 void StdTag::GreyUnknownName() {
     Label* const text = TextPart();
     if (!text || selLabFlags & kAllowsOtherNames || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
-    const std::string_view shown = TextOf(text->GetText());
-    if (shown.empty() || ObjIsHidden(this, true) || IsKnownName(std::string(shown))) return;
+    const std::string shown(TextOf(text->GetText()));  // who is asked may change it
+    const ObjWatcher self(this);
+    if (shown.empty() || IsKnownName(shown) || !self || text != TextPart() || ObjIsHidden(this, true)) return;
     uint32_t color = 0, background = kNoColor;
     if (text->textRec) TGetFontAndColor(text->textRec, &color, &background);
     Rect inside = text->bounds;
@@ -400,13 +401,14 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
                                            : 0;
     }
     VariantArrayHandle items = nullptr;
+    const uint32_t options = selLabFlags;  // the control may go while others answer
     const MgErr err = GetNameMenuItems(Query(), ControlRefnum(this), MenuOptions(record), &items);
     for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
         uint32_t command = 0;
         QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);
-        if (command == kAllowSeveral) AddShortcutItem(record, kSeveralNames, true, (selLabFlags & kHoldsList) != 0);
+        if (command == kAllowSeveral) AddShortcutItem(record, kSeveralNames, true, (options & kHoldsList) != 0);
         if (command == kAllowOthers || command == kAllowOthers2)
-            AddShortcutItem(record, kUndefinedNames, true, (selLabFlags & kAllowsOtherNames) != 0);
+            AddShortcutItem(record, kUndefinedNames, true, (options & kAllowsOtherNames) != 0);
     }
     VariantArraySetSize(&items, 0);
     return 0;
