@@ -3,6 +3,7 @@
 #define QXRT_AUTOMATION_H
 
 #include "qxrt/Arrays.h"
+#include "qxrt/ErrorClusters.h"
 
 /* types and type tell what the refnum is. 3001; 1 for what is no refnum, 0 for one of another class. */
 QX_EXPORT MgErr AutoOpen(const DSTM* types, uint32_t type, void* refnum, uint32_t classWord, uint32_t flag);
@@ -16,7 +17,11 @@ QX_EXPORT MgErr AutoPropGet(void);
 QX_EXPORT MgErr AutoPropSet(void);
 QX_EXPORT MgErr ConvertToOLEVariant(void); /* 1 */
 QX_EXPORT MgErr OleVariantCreateForAutoCall(void);
+/* As SetErrorIOClust; the source is always a C string. */
+QX_EXPORT MgErr SetOLEVariantErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
+                                          const void* source, DSHeader* dataSpace, uint32_t trace);
 QX_EXPORT MgErr ConvertToQXDataDSTM(void); /* 53, like all that follow */
+QX_EXPORT MgErr ConvertToQXData(void);
 QX_EXPORT MgErr DBConvertVarToData(void);
 QX_EXPORT MgErr PushDualArgFunc(void);
 QX_EXPORT MgErr PopDualArgFunc(void);

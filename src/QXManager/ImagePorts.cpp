@@ -6,6 +6,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
+#include "QXManager/Pixels.h"
 #include "QXManager/PostScriptPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"

@@ -108,7 +108,6 @@ void ITrimIconPixmaps();  // when there are too many
 // A pixmap of these pixels, which it takes, with their header; also when it fails. The colours are copied.
 MgErr ICreatePixmapOfBits(UHandle bits, const Rect& bounds, int32_t depth, const uint32_t* colors, int32_t colorCount,
                           int32_t* image);
-unsigned long PixmapHostPixmap(int32_t image, int32_t* depth);
 void ForgetPixmapBits(int32_t image);  // from now on only the host pixmap holds what it shows
 
 // For code that draws on images of its own at any time: sees to it that there is a port, as IOpen needs.

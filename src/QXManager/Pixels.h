@@ -37,6 +37,8 @@ struct PixelArea {
 };
 unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth,
                              const PixelArea* seen = nullptr);
+// Of a pixmap, made when it has none. 0: there is none.
+unsigned long PixmapHostPixmap(int32_t image, int32_t* depth);
 int32_t HostDepth(int32_t depth);  // of the host pixmap for an image of that depth
 bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height);
 unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // of undefined contents

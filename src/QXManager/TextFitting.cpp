@@ -2,8 +2,10 @@
 #include "QXManager/TextFitting.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "QXManager/TextRecordPriv.h"
+#include "mgcore/QXExcept.h"
 #include "qxrt/Texts.h"
 
 bool FontAndRectMeasurementStyle::IsTooLong(const PathRef::StringType& text) const {
@@ -19,6 +21,74 @@ bool FontAndRectMeasurementStyle::IsTooLong(const PathRef::StringType& text) con
     const bool tooLong = goesDown ? record->content.bottom > m_height : widest > m_width;
     TDispose(record);
     return tooLong && !text.empty();
+}
+
+static std::string PathTextOf(PathRef::RootKind kind, const std::vector<std::string>& names, const char* format) {
+    PathRef path(kind);
+    for (const std::string& name : names) path.Append(name);
+    return path.ToString(format);
+}
+
+std::string TrimFromCenterAbbreviationStyle::Shorten(PathRef::RootKind kind, std::vector<std::string> names,
+                                                     const PathRef::MeasurementStyle& measure) const {
+    const std::string dots = "...";
+    std::string text = PathTextOf(kind, names, m_format);
+    if (!measure.IsTooLong(text)) return text;
+
+    size_t middle = names.size() < 3 ? 0 : names.size() / 2;
+    names[middle] = dots;
+    std::string removed;
+    bool fromLeft = false;
+    do {
+        if (names.size() <= 3) {  // the end of the path alone
+            names.erase(names.begin());
+            if (names.size() <= 1) names.insert(names.begin(), dots);
+            for (const auto& few : {names, {dots, dots}, {dots}}) {
+                text = PathTextOf(PathRef::kRelative, few, m_format);
+                if (!measure.IsTooLong(text)) return text;
+            }
+            return {};
+        }
+        fromLeft = !fromLeft;
+        const auto next = names.begin() + std::ptrdiff_t(fromLeft ? --middle : middle + 1);
+        removed = std::move(*next);
+        names.erase(next);
+        text = PathTextOf(kind, names, m_format);
+    } while (measure.IsTooLong(text));
+
+    std::vector<int32_t> ends = {0};  // of the characters
+    const int32_t length = int32_t(removed.size());
+    while (ends.back() < length) {
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(removed.data());
+        ends.push_back(std::clamp(TCharToByteOffset(bytes, length, ends.back(), m_font), ends.back() + 1, length));
+    }
+    for (size_t kept = 1; kept + 1 < ends.size(); kept++) {
+        names[middle] = fromLeft ? removed.substr(0, size_t(ends[kept])) + dots
+                                 : dots + removed.substr(size_t(ends[ends.size() - 1 - kept]));
+        std::string longer = PathTextOf(kind, names, m_format);
+        if (measure.IsTooLong(longer)) break;
+        text = std::move(longer);
+    }
+    return text;
+}
+
+MgErr TrimFromCenterAbbreviationStyle::PerformAbbreviation(const std::list<PathRef>& paths,
+                                                           std::vector<PathRef::StringType>* texts,
+                                                           const PathRef::MeasurementStyle& measure) {
+    if (!texts) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        for (const PathRef& path : paths) {
+            if (path.GetRootKind() >= PathRef::kNotAPath) {
+                texts->emplace_back();
+                continue;
+            }
+            std::vector<std::string> names(path.Depth());
+            if (names.empty()) return kErrBadArg;
+            for (size_t i = 0; i < names.size(); i++) names[i] = path.ItemAt(int32_t(i));
+            texts->push_back(Shorten(path.GetRootKind(), std::move(names), measure));
+        }
+        return kErrNone;
+    });
 }
 
 MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32_t flags, int32_t size[2]) {

@@ -1,4 +1,4 @@
-// Whether a path fits where a control shows it.
+// Paths that have to fit where a control shows them.
 #pragma once
 #include "mgcore/PathAbbreviation.h"
 
@@ -12,4 +12,20 @@ private:
     int32_t m_font;  // borrowed
     int32_t m_height, m_width;
     uint32_t m_textFlags;  // of the record that shows it
+};
+
+// Puts "..." in the place of names in the middle, and as much of the last one of them as fits; without room for that,
+// in the place of the first ones.
+class TrimFromCenterAbbreviationStyle final : public PathRef::AbbreviationStyle {
+public:
+    TrimFromCenterAbbreviationStyle(const char* format, int32_t font) : m_format(format), m_font(font) {}
+    // 1 for a path without names; what follows it is left out.
+    MgErr PerformAbbreviation(const std::list<PathRef>& paths, std::vector<PathRef::StringType>* texts,
+                              const PathRef::MeasurementStyle& measure) override;
+
+private:
+    std::string Shorten(PathRef::RootKind kind, std::vector<std::string> names,
+                        const PathRef::MeasurementStyle& measure) const;
+    const char* m_format;
+    int32_t m_font;  // borrowed; its characters aren't cut
 };

@@ -3,7 +3,9 @@
 #include <iterator>
 
 #include "QXManager/Colors.h"
+#include "QXManager/SystemColors.h"
 #include "mgcore/DebugStream.h"
+#include "windows/Desktop.h"
 
 namespace {
 
@@ -23,7 +25,7 @@ uint32_t gSystemColors[65] = {
     0,        0,        0,        0xFFFF80, 0,
     0,        kFace,    0,        kFace,    kFace,  // 40
     kLight,   0,        kFace,    0,        kFace,
-    0,        0x0000FF, 0xCCFFFF, kWhite,   kGray,  // 50: 53 is as 3, 54 as 15
+    0,        0x0000FF, 0xCCFFFF, kWhite,   kGray,      // 50: 53 is as 3, 54 as 15
     0,        0,        kWhite,   kMarked,  kOnMarked,  // 60
 };
 
@@ -32,6 +34,11 @@ uint32_t gSystemColors[65] = {
 void InitSystemColors(uint32_t first, uint32_t second) {
     for (int entry : {8, 19, 63}) gSystemColors[entry] = first;
     for (int entry : {9, 64}) gSystemColors[entry] = second;
+}
+
+void AdaptSystemColors() {
+    int32_t metrics[] = {16, 16, 16, 16, 2};  // those of scroll bars and boxes, which the engine draws in one size only
+    NativeSystemUISettings(gSystemColors, metrics, 0);
 }
 
 int32_t DResolveColor(uint32_t* color) {

@@ -364,3 +364,59 @@ MgErr RemoveFileOrArchivedFile(Path path) {
                ? MoveOutOfArchive(path, nullptr, kDeleteFromArchive, nullptr, nullptr)
                : err;
 }
+
+MgErr RenameArchiveEntry(Path path, Path newPath) {
+    Parts parts;
+    uint8_t newName[256] = {};
+    if (!parts.archive.Get() || FDirName(path, parts.archive) || FNamePtr(path, parts.name) ||
+        FNamePtr(newPath, newName))
+        return kErrBadArg;
+    OpenedArchive archive(parts.archive, kOpenArchiveToWrite);
+    const uint32_t refNum = archive.RefNum();
+    ArchivedFileInfo info;
+    uint32_t version = 0;
+    UHandle contents = nullptr;
+    MgErr err = archive.Error();
+    if (!err) err = GetADEntryInfo(refNum, parts.name, nullptr, nullptr, &version);
+    if (err || PStrCmp(parts.name, newName) == 0) return err;
+    if (!GetADEntryInfo(refNum, newName, nullptr, nullptr, nullptr)) return kErrDuplicatePath;
+    err = GetADEntryFileInfo(refNum, parts.name, &info);
+    if (!err) err = ArchiveExtractResourceHandle(refNum, parts.name, &contents);
+    // Stored before the old one goes: whatever fails, the archive holds the file.
+    if (!err)
+        err = ArchiveAddMemoryFile(refNum, contents, info.modDate, info.creationDate, newName, info.type, version,
+                                   nullptr, 0, 0);
+    if (!err && (err = ArchiveRemoveFile(refNum, parts.name))) ArchiveRemoveFile(refNum, newName);
+    const MgErr closed = archive.Close();
+    return err ? err : closed;
+}
+
+MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move) {
+    constexpr int32_t kNothing = 0, kFile = 1, kFolder = 2;
+    const AutoPath from(FEmptyPath(nullptr)), to(FEmptyPath(nullptr));
+    if (!from.Get() || !to.Get()) return kErrNoMemory;
+    if (FDirName(source, from) || FDirName(destination, to)) return kErrBadArg;
+    const bool isArchived = FExists(from) == kFile;
+    if (!isArchived && FExists(source) != kFile) return kErrBadArg;
+    const int32_t target = FExists(to);
+    if (isArchived && target == kFile)
+        return move && from.Get()->Compare(*to.Get(), PathRef::kExact) ? RenameArchiveEntry(source, destination)
+                                                                       : MgErr{kErrBadArg};
+    const bool intoArchive = target == kFile || (target == kNothing && to.Get()->Extension() == "vpk");
+    if (isArchived == intoArchive) return kErrBadArg;
+
+    if (intoArchive) {
+        const MgErr err = SaveFileIntoArchive(destination, source, 0, nullptr);
+        if (err || !move) return err;
+        const MgErr kept = FRemove(source);
+        if (kept) MoveOutOfArchive(destination, nullptr, kDeleteFromArchive, nullptr, nullptr);
+        return kept;
+    }
+    if (target == kFolder && FExists(destination) == kFolder) return kErrBadArg;
+    if (target == kNothing)
+        if (const MgErr err = FNewDir(to, 0777)) return err;
+    const MgErr err =
+        MoveOutOfArchive(source, destination, move ? kMoveOutOfArchive : kCopyOutOfArchive, nullptr, nullptr);
+    if (err && target == kNothing) FRemove(to);
+    return err;
+}

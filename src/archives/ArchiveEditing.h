@@ -23,3 +23,8 @@ MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type
 MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message);  // paths into archives
 MgErr GetOrSetArchiveEntryInfo(Path path, ArchiveInfoRecord* info, bool set);  // 7 when the archive has no such file
 MgErr RemoveFileOrArchivedFile(Path path);
+// Within its archive; of the new path only the name counts. 10 when there is a file of that name.
+MgErr RenameArchiveEntry(Path path, Path newPath);
+// From a folder into an archive, which is made when there is none, or the other way round; within one archive it can
+// only be moved. 1 for anything else.
+MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move);

@@ -144,6 +144,10 @@ MgErr ArchiveListEntriesByPath(Path path, UHandle names, UHandle records, int32_
                            : ArchiveListEntries(archive.RefNum(), names, nullptr, records, order, options, pattern);
 }
 
+MgErr ListVIArchive(Path archive, UHandle names, UHandle entries) {
+    return ArchiveListEntriesByPath(archive, names, entries, kAsStored, 0, nullptr);
+}
+
 MgErr ArchiveExtractResourceHandle(uint32_t archive, ConstPStr name, UHandle* bytes) {
     const ArchiveLock lock;
     *bytes = nullptr;

@@ -177,23 +177,6 @@ MgErr StdPath::StorePath(const PathRef& path) {
     return path.CopyToPath(static_cast<Path*>(value));
 }
 
-// Its middle gives way to dots.
-static std::string Shortened(const std::string& text, const PathRef::MeasurementStyle& measure) {
-    if (!measure.IsTooLong(text)) return text;
-    std::vector<size_t> ends;  // of its characters
-    for (size_t at = 0; at < text.size();) ends.push_back(at += MBCharLength(text.data() + at, text.size() - at));
-    const auto with = [&](size_t kept) {
-        const size_t front = (kept + 1) / 2, back = kept / 2;
-        const size_t head = front ? ends[front - 1] : 0, tail = back < ends.size() ? ends[ends.size() - back - 1] : 0;
-        return text.substr(0, head) + "..." + text.substr(tail);
-    };
-    size_t fits = 0, tooMany = ends.size();
-    while (fits + 1 < tooMany) {
-        const size_t middle = (fits + tooMany) / 2;
-        (measure.IsTooLong(with(middle)) ? tooMany : fits) = middle;
-    }
-    return with(fits);
-}
 static std::string TextOfPath(const PathRef& path) {
     std::string text;
     const MgErr err = path.ToStringInFormat(&text, PathRefFormatDisplay());
@@ -210,8 +193,12 @@ void StdPath::ShowPath(const void* value) {
     if (isShort && path.IsAPath() && !LabelIsEdited(label)) {
         Rect room;
         TGetOuterRect(label->textRec, &room);
-        text = Shortened(
-            text, FontAndRectMeasurementStyle(TGetFont(label->textRec), RectHeight(&room), RectWidth(&room), flags));
+        const int32_t font = TGetFont(label->textRec);
+        TrimFromCenterAbbreviationStyle style(PathRefFormatDisplay(), font);
+        std::vector<std::string> texts;
+        PathRef::Abbreviate({path}, &texts, style,
+                            FontAndRectMeasurementStyle(font, RectHeight(&room), RectWidth(&room), flags));
+        if (!texts.empty()) text = texts[0];
     }
     LStrHandle shown = nullptr;
     if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) label->ShowText(**shown);

@@ -32,6 +32,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
 #include "qxrt/Files.h"
+#include "windows/MemFullNotice.h"
 
 DebugSwitches gDebugSwitches;
 DebugReportHooks gDebugReportHooks;
@@ -274,12 +275,8 @@ uint32_t DBPrintf(const char* format, ...) {
     Abort();
 }
 
-static void ShowPendingNotice() {
-    if (gDebugReportHooks.showMemoryFullInfo) gDebugReportHooks.showMemoryFullInfo();
-}
-
 void DBAssert(const char* file, int32_t line, const char* condition, const char* rcs) {
-    ShowPendingNotice();
+    MMShowMemFullInfo(kMemFullInGeneral);
     const char* format = gDebugStrings[1];
     char report[256];
     SPrintfN(report, sizeof report, !*format ? "Failure %s: \"%s\" line %ld" CONTACT : format,
@@ -289,7 +286,7 @@ void DBAssert(const char* file, int32_t line, const char* condition, const char*
 
 int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, const char* rcs) {
     if (!err) return 0;
-    ShowPendingNotice();
+    MMShowMemFullInfo(kMemFullInGeneral);
     const char* format = gDebugStrings[0];
     char report[256];
     SPrintfN(report, sizeof report, !*format ? "Error #%ld: %s \"%s\" line %ld" CONTACT : format, err, text ? text : "",

@@ -23,7 +23,6 @@ void ReadDebugSwitches();
 // What other components add to a report. Each is null while there is nobody to give it.
 struct DebugReportHooks {
     void (*describeExecContext)(char* text, size_t size);  // of the calling thread: "[ExecSys:..."
-    void (*showMemoryFullInfo)();                          // a notice that is still to be shown
 };
 extern DebugReportHooks gDebugReportHooks;
 

@@ -5,6 +5,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
+#include "help/ContextHelp.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelQueries.h"
 #include "panel/WindowAreas.h"
@@ -18,6 +19,7 @@ MgErr DlgShow(ObjectHeap* dialog, uint32_t drawNow) {
     const WindHandle window = WindowOf(dialog);
     if (!window) return kErrNone;
     WShow(window);
+    MakeRoomForDialog(window);
     if (drawNow) WUpdate(window);
     return kErrNone;
 }

@@ -13,11 +13,16 @@
 #include "editor/RecentFiles.h"
 #include "editor/WindowList.h"
 #include "heapobjs/OHExtension.h"
+#include "help/ContextHelp.h"
+#include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelLog.h"
+#include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
+#include "server/VIFlagWords.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -65,7 +70,32 @@ void ShowAbout(ObjectHeap*) {
     OneButtonAlertStd(text, {}, {});
 }
 
-constexpr uint32_t kUndoItem = 665, kRedoItem = 666;
+void SetUpPage(ObjectHeap* heap) {
+    VIPageSetup(HeapGetVI(heap), HeapGetWindow(heap));
+}
+void Print(ObjectHeap* heap) {
+    PrintWindow(HeapGetVI(heap), heap, 0);
+}
+constexpr MgErr kCancelled = 43;
+void LogNow(ObjectHeap* heap) {
+    if (const MgErr err = LogFrontPanelData(*HeapGetVI(heap), false); err != kCancelled) ErrDialog(err);
+}
+void ChangeLogFile(ObjectHeap* heap) {
+    if (const MgErr err = ChooseLogFile(*HeapGetVI(heap)); err != kCancelled) ErrDialog(err);
+}
+
+// What follows each run of the VI: bits of its state.
+constexpr uint32_t kPrintItem = 739, kLogItem = 740;
+constexpr uint64_t CompletionBit(uint32_t item) {
+    return item == kPrintItem ? 0x8000 : 0x20;
+}
+template <uint32_t item>
+void ToggleCompletion(ObjectHeap* heap) {
+    VirtualInstrument& vi = *HeapGetVI(heap);
+    SetVIFlagWord(vi, vi.GetInstrState() ^ CompletionBit(item), VIWord::kInstrState);
+}
+
+constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     UndoRedo(HeapGetVI(heap), mode);
@@ -77,6 +107,24 @@ bool CanTakeBack(ObjectHeap* heap) {
     return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
 }
 
+void ToggleContextHelp(ObjectHeap*) {
+    ShowContextHelp(!IsContextHelpShown());
+}
+void ToggleHelpLock(ObjectHeap*) {
+    LockContextHelp(!IsContextHelpLocked());
+}
+bool IsHelpShown(ObjectHeap*) {
+    return IsContextHelpShown();
+}
+void OpenHelpForVI(ObjectHeap* heap) {
+    OnlineHelp help;
+    if (FindOnlineHelp(*HeapGetVI(heap), &help)) ErrDialog(OpenOnlineHelp(help));
+}
+bool HasHelpForVI(ObjectHeap* heap) {
+    OnlineHelp help;
+    return heap && HeapGetVI(heap) && FindOnlineHelp(*HeapGetVI(heap), &help);
+}
+
 bool Always(ObjectHeap*) {
     return true;
 }
@@ -85,6 +133,9 @@ bool HasWindow(ObjectHeap*) {
 }
 bool HasVI(ObjectHeap* heap) {
     return heap && HeapGetVI(heap);
+}
+bool HasPanel(ObjectHeap* heap) {  // that shows values
+    return HasVI(heap) && IsStandardLikeVI(HeapGetVI(heap)->GetKind());
 }
 bool IsApplication(ObjectHeap*) {
     return MGApp()->IsTopLevel();
@@ -100,12 +151,21 @@ constexpr struct {
     {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
     {646, HasVI, ShowProperties},
+    {643, HasPanel, SetUpPage},
+    {645, HasPanel, Print},
+    {kPrintItem, HasPanel, ToggleCompletion<kPrintItem>},
+    {kLogItem, HasPanel, ToggleCompletion<kLogItem>},
+    {843, HasPanel, LogNow},
+    {846, HasPanel, ChangeLogFile},
+    {kContextHelpItem, Always, ToggleContextHelp},
+    {kHelpLockItem, IsHelpShown, ToggleHelpLock},
+    {799, HasHelpForVI, OpenHelpForVI},
     {806, Always, ShowAbout},
     {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
     {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {643, 645, 739, 740, 741, 751, 793, 795, 799, 805};
+constexpr uint32_t kUnbuilt[] = {751, 795, 805, 844, 845, 847};
 
 }  // namespace
 
@@ -151,6 +211,15 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
     };
     for (const auto& command : kCommands) enable(command.number, command.isEnabled(heap));
     NameUndoItems(heap, bar);
+    const auto check = [bar](uint32_t number, bool isOn) {
+        BaseMenu* menu = nullptr;
+        const int32_t position = MenuFindItemByID(bar, number, true, &menu);
+        if (position) MenuGetItem(menu, position)->SetChecked(isOn);
+    };
+    check(kContextHelpItem, IsContextHelpShown());
+    check(kHelpLockItem, IsContextHelpLocked());
+    for (const uint32_t number : {kPrintItem, kLogItem})
+        check(number, HasVI(heap) && HeapGetVI(heap)->GetInstrState() & CompletionBit(number));
     for (const uint32_t number : kUnbuilt) enable(number, false);
     RebuildWindowsMenu();
 }

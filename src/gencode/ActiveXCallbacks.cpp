@@ -35,46 +35,123 @@ MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum) {
     return kErrBadArg;
 }
 
-MgErr AutoInvoke() { return kErrNoAutomation; }
-MgErr AutoPropGet() { return kErrNoAutomation; }
-MgErr AutoPropSet() { return kErrNoAutomation; }
-MgErr ConvertToOLEVariant() { return kErrBadArg; }
-MgErr OleVariantCreateForAutoCall() { return kErrBadArg; }
-MgErr ConvertToQXDataDSTM() { return kErrNotSupported; }
-MgErr DBConvertVarToData() { return kErrNotSupported; }
+MgErr AutoInvoke() {
+    return kErrNoAutomation;
+}
+MgErr AutoPropGet() {
+    return kErrNoAutomation;
+}
+MgErr AutoPropSet() {
+    return kErrNoAutomation;
+}
+MgErr ConvertToOLEVariant() {
+    return kErrBadArg;
+}
+MgErr OleVariantCreateForAutoCall() {
+    return kErrBadArg;
+}
+MgErr ConvertToQXDataDSTM() {
+    return kErrNotSupported;
+}
+MgErr ConvertToQXData() {
+    return kErrNotSupported;
+}
+MgErr DBConvertVarToData() {
+    return kErrNotSupported;
+}
 
-MgErr PushDualArgFunc() { return kErrNotSupported; }
-MgErr PopDualArgFunc() { return kErrNotSupported; }
-MgErr FreeAllocDualArgFunc() { return kErrNotSupported; }
-MgErr ClearVariantCookie() { return kErrNotSupported; }
-MgErr ClearVariantBlock() { return kErrNotSupported; }
-MgErr OleGetDispatchPtrFromAutoRefNum() { return kErrNotSupported; }
-MgErr OleGetAutoRefNumFromDispatchPtr() { return kErrNotSupported; }
-MgErr OleQueryInterface() { return kErrNotSupported; }
-MgErr PropAutoPushArgFunc() { return kErrNotSupported; }
-MgErr InvokePushArgFunc() { return kErrNotSupported; }
-MgErr InvokeFreeAllocArgFunc() { return kErrNotSupported; }
-MgErr InvokePopArgFunc() { return kErrNotSupported; }
-MgErr OleFreeInterfacePtr() { return kErrNotSupported; }
-MgErr OleGetInterfacePtrFromTypeDescriptor() { return kErrNotSupported; }
+MgErr SetOLEVariantErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t, const void* source,
+                                DSHeader* dataSpace, uint32_t trace) {
+    return SetErrorIOClust(cluster, status, code, kSourceIsCStr, source, dataSpace, trace);
+}
 
-int32_t IsQxVariantOfOleVariantType() { return 0; }
-int32_t DoesQxVariantContainOleVariantType() { return 0; }
-int32_t TryCatchCOMWrapperFunction() { return 0; }
-int32_t OleCheckHresultStatus() { return 0; }
+MgErr PushDualArgFunc() {
+    return kErrNotSupported;
+}
+MgErr PopDualArgFunc() {
+    return kErrNotSupported;
+}
+MgErr FreeAllocDualArgFunc() {
+    return kErrNotSupported;
+}
+MgErr ClearVariantCookie() {
+    return kErrNotSupported;
+}
+MgErr ClearVariantBlock() {
+    return kErrNotSupported;
+}
+MgErr OleGetDispatchPtrFromAutoRefNum() {
+    return kErrNotSupported;
+}
+MgErr OleGetAutoRefNumFromDispatchPtr() {
+    return kErrNotSupported;
+}
+MgErr OleQueryInterface() {
+    return kErrNotSupported;
+}
+MgErr PropAutoPushArgFunc() {
+    return kErrNotSupported;
+}
+MgErr InvokePushArgFunc() {
+    return kErrNotSupported;
+}
+MgErr InvokeFreeAllocArgFunc() {
+    return kErrNotSupported;
+}
+MgErr InvokePopArgFunc() {
+    return kErrNotSupported;
+}
+MgErr OleFreeInterfacePtr() {
+    return kErrNotSupported;
+}
+MgErr OleGetInterfacePtrFromTypeDescriptor() {
+    return kErrNotSupported;
+}
+
+int32_t IsQxVariantOfOleVariantType() {
+    return 0;
+}
+int32_t DoesQxVariantContainOleVariantType() {
+    return 0;
+}
+int32_t TryCatchCOMWrapperFunction() {
+    return 0;
+}
+int32_t OleCheckHresultStatus() {
+    return 0;
+}
 
 namespace gencode {
 
 static const Routine kRoutines[] = {
-    /*  0 */ ROUTINE(AutoOpen), ROUTINE(AutoClose), ROUTINE(ClearVariantCookie), ROUTINE(IsQxVariantOfOleVariantType),
-    /*  4 */ ROUTINE(DoesQxVariantContainOleVariantType), ROUTINE(OleGetDispatchPtrFromAutoRefNum),
-    /*  6 */ ROUTINE(OleGetAutoRefNumFromDispatchPtr), ROUTINE(OleQueryInterface), ROUTINE(DBConvertVarToData),
-    /*  9 */ ROUTINE(ConvertToOLEVariant), ROUTINE(ConvertToQXDataDSTM), MISSING(SetOLEVariantErrorIOClust),
-    /* 12 */ ROUTINE(OleVariantCreateForAutoCall), ROUTINE(FreeAllocDualArgFunc), ROUTINE(PopDualArgFunc),
-    /* 15 */ ROUTINE(PropAutoPushArgFunc), ROUTINE(AutoPropGet), ROUTINE(AutoPropSet), ROUTINE(ClearVariantBlock),
-    /* 19 */ ROUTINE(PushDualArgFunc), ROUTINE(InvokePushArgFunc), ROUTINE(InvokeFreeAllocArgFunc),
-    /* 22 */ ROUTINE(InvokePopArgFunc), ROUTINE(TryCatchCOMWrapperFunction), ROUTINE(OleCheckHresultStatus),
-    /* 25 */ ROUTINE(OleFreeInterfacePtr), ROUTINE(OleGetInterfacePtrFromTypeDescriptor), ROUTINE(AutoInvoke),
+    /*  0 */ ROUTINE(AutoOpen),
+    ROUTINE(AutoClose),
+    ROUTINE(ClearVariantCookie),
+    ROUTINE(IsQxVariantOfOleVariantType),
+    /*  4 */ ROUTINE(DoesQxVariantContainOleVariantType),
+    ROUTINE(OleGetDispatchPtrFromAutoRefNum),
+    /*  6 */ ROUTINE(OleGetAutoRefNumFromDispatchPtr),
+    ROUTINE(OleQueryInterface),
+    ROUTINE(DBConvertVarToData),
+    /*  9 */ ROUTINE(ConvertToOLEVariant),
+    ROUTINE(ConvertToQXDataDSTM),
+    ROUTINE(SetOLEVariantErrorIOClust),
+    /* 12 */ ROUTINE(OleVariantCreateForAutoCall),
+    ROUTINE(FreeAllocDualArgFunc),
+    ROUTINE(PopDualArgFunc),
+    /* 15 */ ROUTINE(PropAutoPushArgFunc),
+    ROUTINE(AutoPropGet),
+    ROUTINE(AutoPropSet),
+    ROUTINE(ClearVariantBlock),
+    /* 19 */ ROUTINE(PushDualArgFunc),
+    ROUTINE(InvokePushArgFunc),
+    ROUTINE(InvokeFreeAllocArgFunc),
+    /* 22 */ ROUTINE(InvokePopArgFunc),
+    ROUTINE(TryCatchCOMWrapperFunction),
+    ROUTINE(OleCheckHresultStatus),
+    /* 25 */ ROUTINE(OleFreeInterfacePtr),
+    ROUTINE(OleGetInterfacePtrFromTypeDescriptor),
+    ROUTINE(AutoInvoke),
     /* 28 */ ROUTINE(AutoClose),
 };
 

@@ -5,7 +5,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
-#include "windows/Browser.h"
+#include "qxrt/Desktop.h"
 
 bool TakesLinks(const Label* label) {
     constexpr int32_t kNoLinksWithin = 22;

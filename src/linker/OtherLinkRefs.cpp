@@ -17,7 +17,7 @@ namespace {
 
 struct OtherType {
     char type[5];
-    char refee[5];  // empty for types that only old files use: they are read and dropped
+    char refee[5];  // empty for types that lead nowhere here: they are read and dropped
     // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
     // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes.
     char layout[8];
@@ -34,6 +34,7 @@ constexpr OtherType kOtherTypes[] = {
     {"TDCC", "QXCC", "Op"},
     {"VIXF", "", "4pa"},
     {"IVGV", "", "Bg"},
+    {"AXVT", "", "O88888"},  // a type library of other platforms' automation
 };
 
 class OtherLinkRef final : public LinkRef {

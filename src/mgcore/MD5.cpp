@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -16,36 +17,41 @@ constexpr uint32_t kSines[64] = {
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
 constexpr int kShifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 
-void Digest(uint32_t (&state)[4], const uint8_t* block) {
+// One of the 64. The value of the step before, b, comes last into each sum: all else is ready when it is.
+template <size_t i>
+inline void Step(uint32_t& a, uint32_t b, uint32_t c, uint32_t d, const uint32_t (&words)[16]) {
+    constexpr size_t round = i / 16, factors[] = {1, 5, 3, 7}, starts[] = {0, 1, 5, 0};
+    a += kSines[i] + words[(factors[round] * i + starts[round]) % 16];
+    if constexpr (round == 0)
+        a += d ^ (b & (c ^ d));
+    else if constexpr (round == 1)
+        a = a + (c & ~d) + (b & d);
+    else if constexpr (round == 2)
+        a += (c ^ d) ^ b;
+    else
+        a += c ^ (b | ~d);
+    a = b + std::rotl(a, kShifts[round][i % 4]);
+}
+template <size_t... fours>
+void Digest(uint32_t (&state)[4], const uint8_t* block, std::index_sequence<fours...>) {
     uint32_t words[16];
     std::memcpy(words, block, sizeof words);  // little-endian, as the machine
-    auto [a, b, c, d] = state;
-    for (uint32_t i = 0; i < 64; i++) {
-        uint32_t mix, word;
-        switch (i / 16) {
-            case 0:
-                mix = (b & c) | (~b & d), word = i;
-                break;
-            case 1:
-                mix = (d & b) | (~d & c), word = 5 * i + 1;
-                break;
-            case 2:
-                mix = b ^ c ^ d, word = 3 * i + 5;
-                break;
-            default:
-                mix = c ^ (b | ~d), word = 7 * i;
-                break;
-        }
-        const uint32_t sum = a + mix + kSines[i] + words[word % 16];
-        a = d;
-        d = c;
-        c = b;
-        b += std::rotl(sum, kShifts[i / 16][i % 4]);
-    }
+    uint32_t a = state[0], b = state[1], c = state[2], d = state[3];
+    (
+        [&] {
+            Step<4 * fours>(a, b, c, d, words);
+            Step<4 * fours + 1>(d, a, b, c, words);
+            Step<4 * fours + 2>(c, d, a, b, words);
+            Step<4 * fours + 3>(b, c, d, a, words);
+        }(),
+        ...);
     state[0] += a;
     state[1] += b;
     state[2] += c;
     state[3] += d;
+}
+void Digest(uint32_t (&state)[4], const uint8_t* block) {
+    Digest(state, block, std::make_index_sequence<16>());
 }
 
 }  // namespace

@@ -6,6 +6,8 @@
 // gOccMutex, a jar's own.
 #include "mgcore/OccurrenceManager.h"
 
+#include <atomic>
+
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/DueHeapPriv.h"
@@ -22,6 +24,7 @@ namespace {
 constexpr uint32_t kFirstGeneration = 2;  // of an occurrence that was never raised
 constexpr uint32_t kGroups = 4096;
 constexpr uint32_t kFirstDynamicGroup = kMaxThreads;  // below, each thread index has a group of its own
+constexpr uint32_t kTimerGroup = kGroups;             // of the timer's thread; nobody else can name it
 constexpr uint32_t kInterruptSlots = 1023;
 constexpr uint32_t kNearlyFullSlot = kInterruptSlots - 10;
 
@@ -79,10 +82,11 @@ DueHeap gTimedOccurrences;  // those of the same time: newest first
 DueHeap gTimedHandlers;     // those of the same time: in the order of arming
 int64_t gHandlerOrder;      // counts up
 int64_t gOccurrenceOrder;   // counts down
-occh* gFired[kGroups];      // heads are atomic: OccGroupHasWork looks without the lock
+occh* gFired[kGroups + 1];  // heads are atomic: OccGroupHasWork looks without the lock
 ThTmoEvent gTimerEvent;
 ThThread gTimerThread;
-bool gStopTimer;  // atomic; set under gTimerOccMutex
+bool gStopTimer;                          // atomic; set under gTimerOccMutex
+std::atomic<MagicCookie> gTimerCallback;  // the handler whose callback runs on the timer's thread; set under gOccMutex
 
 // Which group each thread services, and how a group learns that it has work.
 class ThreadGroupManager {
@@ -147,7 +151,7 @@ private:
         void* param = nullptr;
     };
     uint32_t m_groupOfThread[kMaxThreads];
-    Group m_groups[kGroups];
+    Group m_groups[kGroups + 1];
     uint32_t m_free[kGroups - kFirstDynamicGroup];  // the next one last
     uint32_t m_freeCount = 0;
 };
@@ -238,8 +242,11 @@ void OccTimerTick() {
     const DueEntry* next = occ && (!handler || occ->due < handler->due) ? occ : handler;
     uint32_t due = 0;
     if (next) due = static_cast<uint32_t>(next->due) ? static_cast<uint32_t>(next->due) : 1;
+    if (gFired[kTimerGroup]) due = static_cast<uint32_t>(now) | 1;  // another thread's tick may have fired them
     ThTmoEventChangeTmo(gTimerEvent, due);
 }
+
+void RunFiredHandlers(uint32_t group);
 
 void* RunTimer(void*) {
     ThThreadSetPriority(gTimerThread, GetHardWaitTimeCritical() ? kThVeryHigh : kThTimeCritical);
@@ -247,6 +254,7 @@ void* RunTimer(void*) {
         ThTmoEventWait(gTimerEvent);
         if (__atomic_load_n(&gStopTimer, __ATOMIC_ACQUIRE)) return nullptr;
         OccTimerTick();
+        RunFiredHandlers(kTimerGroup);
     }
 }
 
@@ -265,7 +273,7 @@ private:
 enum class Armed { kInvalid, kWaits, kWaitsFirst, kRaised, kGone };
 
 // kRaised and kGone leave a call to be made without the lock; kWaitsFirst, the timer to be told.
-Armed ArmLocked(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t timeoutMs, Call* call) {
+Armed ArmLocked(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t timeoutMs, bool byTimer, Call* call) {
     occh* handler = FindHandler(cookie);
     if (!handler) return Armed::kInvalid;
     if (handler->fired) return Armed::kWaits;
@@ -275,7 +283,7 @@ Armed ArmLocked(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t ti
         return Armed::kGone;
     }
     if (mayTimeOut) handler->flags &= ~kTimedOut;
-    handler->group = CurrentGroupLocked();
+    handler->group = byTimer ? kTimerGroup : CurrentGroupLocked();
     if (ignorePast) handler->seen = handler->occurrence->generation;
     if (handler->seen != handler->occurrence->generation) {
         See(handler);
@@ -292,12 +300,12 @@ Armed ArmLocked(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t ti
     return front.HasChanged() ? Armed::kWaitsFirst : Armed::kWaits;
 }
 
-MgErr Arm(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t timeoutMs) {
+MgErr Arm(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t timeoutMs, bool byTimer = false) {
     Call call;
     Armed armed;
     {
         ThMutexScope lock(gOccMutex);
-        armed = ArmLocked(cookie, ignorePast, mayTimeOut, timeoutMs, &call);
+        armed = ArmLocked(cookie, ignorePast, mayTimeOut, timeoutMs, byTimer, &call);
     }
     switch (armed) {
         case Armed::kInvalid:
@@ -371,6 +379,10 @@ void RunFiredHandlers(uint32_t group) {
         {
             ThMutexScope lock(gOccMutex);
             occh* handler = gFired[group];
+            if (group == kTimerGroup) {
+                gTimerCallback = handler ? handler->cookie : 0;
+                gTimerCallback.notify_all();
+            }
             if (!handler) return;
             Unfire(handler);
             gTimedHandlers.Remove(&handler->timeout);
@@ -492,6 +504,15 @@ MgErr OnOccurrence(MagicCookie hdlr, int32_t ignorePast) {
 }
 MgErr OnOccurrenceWithTimeout(MagicCookie hdlr, int32_t ignorePast, int32_t timeoutMs) {
     return Arm(hdlr, ignorePast, true, timeoutMs);
+}
+
+MgErr OnOccurrenceByTimer(MagicCookie hdlr) {
+    return Arm(hdlr, true, false, -1, true);
+}
+MgErr DeallocTimerOccurHdlr(MagicCookie hdlr) {
+    const MgErr err = DeallocOccurHdlr(hdlr);
+    if (ThGetCurrentThreadRec() != gTimerThread) gTimerCallback.wait(hdlr);
+    return err;
 }
 
 MgErr CancelOnOccur(MagicCookie hdlr) {

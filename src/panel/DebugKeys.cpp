@@ -10,6 +10,7 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/Input.h"
+#include "windows/MainLoop.h"
 
 static uint32_t gArmedUntilMs;  // 0: not armed
 
@@ -48,6 +49,8 @@ static constexpr struct {
     {'M', "check the memory all the time, or no longer",
      [] { DbgMsg(kDPrintf) << "Memory checking is " << OnOff(ToggleMemoryChecking()); }},
     {'P', "this list", ListKeys},
+    {'W', "the windows, from the front", DumpWindows},
+    {'Z', "the events that wait", DumpEventQueue},
     {'>', "the VIs in memory", ListVIs},
     {'{', "check the heap when that is on", [] { HeapCheckIfEnabled(); }},
     {'|', "echo every message, or no longer", [] { ToggleSwitch(&gDebugSwitches.debugging, "The echo of messages"); }},

@@ -67,20 +67,54 @@ std::vector<std::string> HelpParagraphs(std::string_view text) {
     return paragraphs;
 }
 
+// Authors write <B>important</B> words between marks, which go.
+struct TextRange {
+    int32_t start, end;
+};
+static std::vector<TextRange> TakeBoldMarks(std::string* text) {
+    constexpr size_t kOpening = 3, kClosing = 4;
+    const auto isMark = [text](size_t at, std::string_view wanted) {
+        return text->compare(at, wanted.size(), wanted) == 0;
+    };
+    std::vector<TextRange> bold;
+    bool isBold = false;
+    for (size_t at = text->find('<'); at != std::string::npos; at = text->find('<', at)) {
+        const bool opens = isMark(at, "<B>") || isMark(at, "<b>"), closes = isMark(at, "</B>") || isMark(at, "</b>");
+        if (!opens && !closes) {
+            at++;
+            continue;
+        }
+        text->erase(at, opens ? kOpening : kClosing);
+        if (opens && !isBold) bold.push_back({int32_t(at), int32_t(text->size())});
+        if (closes && isBold) bold.back().end = int32_t(at);
+        isBold = opens;
+    }
+    if (isBold) bold.back().end = int32_t(text->size());
+    return bold;
+}
+
 static bool HasTextBelow(std::string_view paragraph) {  // its first line
     return paragraph.substr(LineEnd(paragraph, 0)).find_first_not_of(" \t\r\n") != std::string_view::npos;
+}
+static void MakeBold(TextRecord* record, const TextRange& range) {
+    constexpr int16_t kBoldWeight = 700;
+    const int32_t font = TModifyFont(gStandardFonts.application, nullptr, 0, 0, kBoldWeight, kChangeWeight);
+    TSetRangeFont(record, font, range.start, range.end, kChangeWeight, false);
+    TDisposeFont(font);
 }
 std::vector<TextRecord*> LayoutHelpParagraphs(std::string_view text, int32_t width, Rect* all) {
     constexpr int32_t kGap = 8;
     std::vector<TextRecord*> records;
     Rect place = {PinnedAdd16(all->bottom, kGap), all->left, PinnedAdd16(all->bottom, kGap),
                   PinnedAdd16(all->left, width)};
-    for (const std::string& paragraph : HelpParagraphs(text)) {
+    for (std::string& paragraph : HelpParagraphs(text)) {
+        const std::vector<TextRange> bold = TakeBoldMarks(&paragraph);
         const uint32_t layout = HasTextBelow(paragraph) ? kUnwrapped : kWrapWords;
         records.reserve(records.size() + 1);
         TextRecord* const record = TNew(&place, layout, reinterpret_cast<const uint8_t*>(paragraph.data()),
                                         int32_t(paragraph.size()), gStandardFonts.application, 0, kNoColor);
         if (!record) continue;
+        for (const TextRange& one : bold) MakeBold(record, one);
         Rect content;
         TGetTextBounds(record, nullptr, &content);
         Rect view = place;

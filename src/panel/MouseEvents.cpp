@@ -6,6 +6,7 @@
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "help/ContextHelp.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectTips.h"
 #include "windows/EventQueue.h"
@@ -164,10 +165,12 @@ static bool MovesMayBeWanted() {
 }
 
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event) {
-    if (event.what == weMouseMove)
+    if (event.what == weMouseMove) {
         FollowTips(heap, path, event);
-    else
+        FollowContextHelp(heap, path);
+    } else {
         EndObjectTip();
+    }
     const bool isClick = event.what == weMouseDown || event.what == wePopupClick || HasAgreed(event);
     if (!isClick && event.what != weMouseUp && event.what != weMouseMove && event.what != weMouseWheel) return false;
     if (event.what == weMouseMove && !MovesMayBeWanted()) {

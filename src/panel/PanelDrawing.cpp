@@ -30,6 +30,7 @@
 #include "panel/PanelState.h"
 #include "qxrt/Images.h"
 #include "undo/Transactions.h"
+#include "windows/MemFullNotice.h"
 #include "windows/Windows.h"
 
 int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
@@ -375,6 +376,9 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     // The main loop sends what is drawn before it waits; sending each value on its own takes ten times as long.
     static LazyConfigValue_Bool32 flushes("flushAfterDisplay", 0, 1);
     if (isSeen && flushes.Get()) DFlush();
-    if (reply & kReplyFailed) DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
+    if (reply & kReplyFailed) {
+        DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
+        ClearMemFullNotice();
+    }
     return 0;
 }

@@ -13,33 +13,13 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "process/SystemExecPriv.h"
 #include "qxrt/SystemExec.h"
 
 extern char** environ;
 
-namespace {
-
-struct Pipe {
-    int read = -1, write = -1;
-    bool Open() {
-        int ends[2];
-        if (pipe2(ends, O_CLOEXEC)) return false;
-        read = ends[0];
-        write = ends[1];
-        return true;
-    }
-    static void Close(int* end) {
-        if (*end >= 0) close(*end);
-        *end = -1;
-    }
-    ~Pipe() {
-        Close(&read);
-        Close(&write);
-    }
-};
-
 // Its own process group, so that it can be ended with its children. No other file of the engine is left open in it.
-pid_t Start(const std::string& text, const Pipe* pipes) {
+pid_t StartCommand(const std::string& text, const Pipe* pipes) {
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
     posix_spawn_file_actions_init(&files);
@@ -67,8 +47,29 @@ pid_t Start(const std::string& text, const Pipe* pipes) {
     posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
     if (error) DbgMsg(kDPrintf) << "cannot start a command, errno=" << error;
+    if (error) errno = error;
     return error ? -1 : process;
 }
+
+BrokenPipeScope::BrokenPipeScope() {
+    sigset_t broken;
+    sigemptyset(&broken);
+    sigaddset(&broken, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &broken, &m_before);
+}
+BrokenPipeScope::~BrokenPipeScope() {
+    const int error = errno;
+    sigset_t broken;
+    sigemptyset(&broken);
+    sigaddset(&broken, SIGPIPE);
+    const timespec now = {};
+    while (sigtimedwait(&broken, nullptr, &now) > 0) {
+    }
+    pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
+    errno = error;
+}
+
+namespace {
 
 // Feeds the input and collects both outputs until the command has closed them.
 void Exchange(Pipe* pipes, std::string_view input, SystemCommandResult* result) {
@@ -124,23 +125,15 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     Pipe pipes[3];
     for (Pipe& one : pipes)
         if (command.wait && !one.Open()) return kErrGeneric;
-    const pid_t id = Start(text, command.wait ? pipes : nullptr);
+    const pid_t id = StartCommand(text, command.wait ? pipes : nullptr);
     if (id < 0) return kErrGeneric;
     if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);  // another thread may wait for it to end the command
     if (command.wait) {
         Pipe::Close(&pipes[0].read);
         Pipe::Close(&pipes[1].write);
         Pipe::Close(&pipes[2].write);
-        // A command that ends without reading its input must not end this process, too.
-        sigset_t broken, before;
-        sigemptyset(&broken);
-        sigaddset(&broken, SIGPIPE);
-        pthread_sigmask(SIG_BLOCK, &broken, &before);
+        const BrokenPipeScope scope;
         Exchange(pipes, command.input, result);
-        const timespec now = {};
-        while (sigtimedwait(&broken, nullptr, &now) > 0) {
-        }
-        pthread_sigmask(SIG_SETMASK, &before, nullptr);
     }
     int status = 0;
     while (waitpid(id, &status, 0) < 0 && errno == EINTR) {
@@ -149,12 +142,8 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     return kErrNone;
 }
 
-void SystemExecAbortProc(int32_t process) {
-    if (process > 0) kill(-process, SIGKILL);
-}
-
-MgErr SystemExec_Wrapper(LStrHandle command, Path* folder, LStrHandle input, uint32_t, LStrHandle* output,
-                         LStrHandle* errors, const uint8_t* wait, void*, int32_t* exitCode, int32_t* process) try {
+MgErr SystemExec_Unix(LStrHandle command, LStrHandle input, uint32_t, const uint8_t* wait, LStrHandle* output,
+                      LStrHandle* errors, int32_t* exitCode, Path* folder, int32_t* process) try {
     SystemCommand run;
     run.text = LStrHandleToStdString(command);
     run.wait = !wait || *wait;
@@ -174,4 +163,14 @@ MgErr SystemExec_Wrapper(LStrHandle command, Path* folder, LStrHandle input, uin
     return err;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
+}
+
+MgErr SystemExec_Wrapper(LStrHandle command, Path* folder, LStrHandle input, uint32_t leastOutput, LStrHandle* output,
+                         LStrHandle* errors, const uint8_t* wait, void*, int32_t* exitCode, int32_t* process) {
+    return SystemExec_Unix(command, input, leastOutput, wait, output, errors, exitCode, folder, process);
+}
+
+MgErr SystemExecAbortProc(const int32_t* process) {
+    if (process && *process > 0) kill(-*process, SIGKILL);
+    return kErrNone;
 }

@@ -18,6 +18,8 @@ struct SystemCommandResult {
 // 42 when it cannot be started. *process is that of its shell, which leads a group of its own; it is stored before the
 // wait.
 MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int32_t* process = nullptr);
-void SystemExecAbortProc(int32_t process);  // ends the command and all that it started
 
 std::string QuotedForShell(std::string_view text);  // one word, taken literally
+
+// As SetSignalHandler of the public header, also for the engine's own signal.
+MgErr AddProdProc(int32_t signal, void (*procedure)(int32_t signal), int32_t add);

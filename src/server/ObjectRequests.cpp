@@ -10,6 +10,7 @@
 #include "panel/UpdateQueue.h"
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
+#include "server/ObjectTagMethods.h"
 #include "server/ReferencesPriv.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "undo/Transactions.h"
@@ -159,6 +160,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     if (!row) return kPropUnknown;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
     if (request.id == kSetPropertyByIds || request.id == kGetPropertyByIds) return PropertyByIds(*this, ref, request);
+    if (IsObjectTagMethod(request.id)) return DoObjectTagMethod(*ref.GetVI(), ObjUID(object->heap, object), request);
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel
     MethodCall call;

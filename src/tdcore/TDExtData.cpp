@@ -1,7 +1,9 @@
 #include "tdcore/TDExtData.h"
 
 #include <algorithm>
+#include <iterator>
 #include <new>
+#include <vector>
 
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
@@ -14,6 +16,46 @@ constexpr uint32_t kFirstWithShortForm = 0x13002167;  // an empty variant is 4 b
 
 size_t EmptyVariantSize(uint32_t version) {
     return VersionShouldMutateToCurrent(version, kFirstWithShortForm) ? 16 : 4;
+}
+
+// Passes over the contents of a variant, which were made where there is automation:
+//
+//     u16  type; with the flag 0x2000 an array of it, with 0x4000 a reference to it, which is saved as what it refers
+//     to array: u16 dimensions; for each of them 4 unused bytes and u32 elements; then the elements a text is a u32
+//     count of characters of 16 bits, and these; a variant within is one like this
+void SkipVariantContents(QXDataReader& reader) {
+    constexpr uint16_t kArray = 0x2000, kReference = 0x4000, kEmpty = 0, kText = 8, kVariant = 12;
+    constexpr uint8_t kSizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 0, 0, 4, 2, 0, 0, 0, 0, 1, 1, 2, 4, 8, 8};  // by type
+    const auto skip = [&reader](uint64_t count, size_t size) {
+        if (size && reader.CheckCount(count, size)) reader.ReadBytes(nullptr, count * size);
+    };
+    std::vector<uint64_t> left = {1};  // variants, of each array that is being read
+    for (bool isFirst = true; !left.empty() && !reader.Status(); isFirst = false) {
+        if (!left.back()--) {
+            left.pop_back();
+            continue;
+        }
+        const uint16_t word = reader.ReadUInt16(), type = word & uint16_t(~(kArray | kReference));
+        if (isFirst && word == kEmpty) return skip(1, sizeof(uint16_t));
+        uint64_t count = 1;
+        if (word & kArray) {
+            const uint16_t dimensions = reader.ReadUInt16();
+            count = dimensions != 0;
+            for (uint16_t i = 0; i < dimensions && reader.CheckCount(count, 1); i++) {
+                reader.ReadBytes(nullptr, 4);
+                if (__builtin_mul_overflow(count, uint64_t{reader.ReadUInt32()}, &count)) count = SIZE_MAX;
+            }
+        }
+        if (type == kVariant) {
+            if (word & kArray && left.size() >= kMostNestedValues) return reader.SetStatus(kErrBadFlattened);
+            if (reader.CheckCount(count, sizeof(uint16_t))) left.push_back(count);
+        } else if (type == kText) {
+            if (!reader.CheckCount(count, sizeof(uint32_t))) return;
+            for (; count && !reader.Status(); count--) skip(reader.ReadUInt32(), sizeof(uint16_t));
+        } else if (type < std::size(kSizes)) {
+            skip(count, kSizes[type]);
+        }
+    }
 }
 
 }  // namespace
@@ -97,11 +139,10 @@ size_t TDOleVariantImp::FlatDataSize(QXDataWriter& writer, const void*) const {
 }
 
 size_t TDOleVariantImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
+    constexpr size_t kLongForm = 16;  // an address, which nobody can follow any more
     const size_t before = reader.BytesLeft(), size = EmptyVariantSize(reader.GetVersion());
     for (size_t i = 0; i < count && !reader.Status(); i++) {
-        uint32_t words[4] = {};
-        reader.ReadBytes(words, size);
-        if (words[0] | words[1] | words[2] | words[3]) reader.SetStatus(kErrNotSupported);  // it has contents
+        size == kLongForm ? reader.ReadBytes(nullptr, size) : SkipVariantContents(reader);
         if (data) static_cast<void**>(data)[i] = nullptr;
     }
     if (status) *status = reader.Status();

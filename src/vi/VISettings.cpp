@@ -7,7 +7,7 @@
 #include "mgcore/QXExcept.h"
 #include "qxrt/Images.h"
 #include "typedesc/InstrTypes.h"
-#include "vi/TagDataTable.h"
+#include "vi/ObjectTags.h"
 #include "vi/VI.h"
 
 int32_t VIList::Find(const VirtualInstrument* vi) const {

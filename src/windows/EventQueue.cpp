@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
 #include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -153,4 +154,18 @@ void SetEventQueueFilter(EventFilter filter) {
     if (gQueue->filter && filter && gQueue->filter != filter)
         DbgMsg(kDWarnInternal) << "A second filter really shouldn't be installed over the first";
     gQueue->filter = filter;
+}
+
+void DumpEventQueue() {
+    if (!gQueue) return;
+    std::deque<Entry> entries;
+    {
+        const ThMutexScope lock(gQueue->mutex);
+        entries = gQueue->entries;
+    }
+    for (const auto& [mask, event] : entries)
+        DbgMsg(kDPrintf) << "what(" << event.what << ") who(" << event.window << ") type(" << event.type << ") nest/CI("
+                         << DbgFmtNum("0x%x", mask) << "/" << event.nestLevel << ") ("
+                         << DbgFmtNum("0x%lx", event.data[0]) << "," << DbgFmtNum("0x%lx", event.data[1]) << ")";
+    DbgMsg(kDPrintf) << "nesting=" << LoopNesting() << " tracking=" << int32_t{WIsTracking()};
 }

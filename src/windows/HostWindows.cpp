@@ -10,6 +10,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "windows/Display.h"
+#include "windows/GLContexts.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -108,9 +109,10 @@ unsigned long ColormapFor(Visual* visual) {
 }  // namespace
 
 unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t style, WindHandle behind) {
+    GLWindowFormat render;
     if (style & kRenderStyle) {
-        DbgMsg(kDWarn) << "Render windows are not supported";
-        return 0;
+        if (!GetGLWindowFormat(&render)) return 0;
+        DbgMsg(kDPrintf) << "Building render window with render params";
     }
     const IgnoreXErrors ignore;
     Rect frame = {};
@@ -127,17 +129,21 @@ unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t st
     attributes.event_mask = kEventMask;
     attributes.override_redirect = IsFrameless(style);
     attributes.save_under = (style & kModalStyle) && (style & kFloaterStyle);
-    attributes.colormap = ColormapFor(count ? visual->visual : nullptr);
+    Visual* const shown = render.visual ? static_cast<Visual*>(render.visual)
+                          : count       ? visual->visual
+                                        : DefaultVisual(gDisplay, screen);
+    attributes.colormap = render.visual ? render.colormap : ColormapFor(shown);
     const unsigned long mask =
         CWBackPixel | CWBorderPixel | CWBitGravity | CWEventMask | CWOverrideRedirect | CWSaveUnder | CWColormap;
     const unsigned long window = XCreateWindow(
         gDisplay, RootWindow(gDisplay, screen), global.left - frame.left, global.top - frame.top,
         static_cast<unsigned>(global.right - global.left), static_cast<unsigned>(global.bottom - global.top), 0,
-        gVisualFormat.depth, InputOutput, count ? visual->visual : DefaultVisual(gDisplay, screen), mask, &attributes);
+        render.visual ? render.depth : gVisualFormat.depth, InputOutput, shown, mask, &attributes);
     if (visual) XFree(visual);
     if (!window) return 0;
     SetXTitle(window, title ? title : reinterpret_cast<ConstPStr>("\12Untitled 1"));
     SetHints(window, global, style);
+    SetWindowIcon(window);
     Atom protocols[] = {gAtoms.wmDeleteWindow, gAtoms.wmTakeFocus};
     XSetWMProtocols(gDisplay, window, protocols, 2);
     if (!gWM.topLevel) return window;

@@ -9,11 +9,13 @@
 #include <utility>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
+#include "windows/MemFullNotice.h"
 #include "windows/UITasks.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
@@ -34,9 +36,15 @@ void (*gDesktopHandler)();
 bool gRunning;
 bool gWasSignalled;  // and nobody has looked for work since
 std::atomic<bool> gQuitRequested{false};
+bool
+    gQuitIsOver;  // it has ended the loop. Until the next one, windows get no events; what is posted is still delivered
 std::atomic<int32_t> gExitCode{0};
 bool gNestedLoopEnds;
 uint32_t gNesting;
+
+bool LoopsMustEnd() {
+    return gQuitRequested && !gQuitIsOver;
+}
 
 struct NestingScope {
     NestingScope() { gNesting++; }
@@ -61,7 +69,9 @@ bool WorkStep() {
         Deliver(event);
         didSomething = true;
     }
+    if (MemFullPending()) MMShowMemFullInfo(kMemFullInGeneral);
     OccServiceCurrentThread();
+    if (MGApp()) MGApp()->DoPendingNetworkWork();
     constexpr int32_t kTasksAtATime = 4;
     didSomething |= RunUITasks(kTasksAtATime) != 0;
     return RunUIPrograms() || didSomething;
@@ -91,7 +101,7 @@ class ManagerInterface final : public IQXManagerMinimal {
         return ThEventWaitWithProc(
             event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
     }
-    bool HasWindowEvent() override { return gQuitRequested || WEventAvail(); }
+    bool HasWindowEvent() override { return LoopsMustEnd() || WEventAvail(); }
     void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
 
@@ -112,7 +122,7 @@ class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service
         DisposeEventQueue();
         if (gWakeFile >= 0) close(gWakeFile);
         gWakeFile = -1;
-        gSignalled = false;
+        gSignalled = gQuitRequested = gQuitIsOver = false;
         return kErrNone;
     }
 };
@@ -129,11 +139,12 @@ int32_t RunMainLoop() {
         return gExitCode;
     }
     const ValueScope running(gRunning, true, false);
+    if (std::exchange(gQuitIsOver, false)) gQuitRequested = false;
     while (!gQuitRequested) {
         const EventStep step = StepEvents();
         if (!gQuitRequested && !WorkStep() && step == EventStep::kNothing && !gQuitRequested) WaitForWork(kIdleWait);
     }
-    gQuitRequested = false;
+    gQuitIsOver = true;
     return gExitCode;
 }
 void QuitMainLoop(int32_t code) {
@@ -151,9 +162,9 @@ bool IsQuitRequested() {
 }
 
 static void RunLoop(bool wait, bool takesEvents, const bool& hasEnded) {
-    while (!gQuitRequested && !hasEnded) {
+    while (!LoopsMustEnd() && !hasEnded) {
         const EventStep step = takesEvents ? StepEvents() : EventStep::kNothing;
-        if (gQuitRequested) break;
+        if (LoopsMustEnd()) break;
         const bool worked = WorkStep();
         if (step == EventStep::kTookEvent) continue;
         if (!wait) break;
@@ -210,6 +221,7 @@ bool DoPostedWork() {
 void WaitForWork(int32_t mostMs) {
     if (gSignalled) return ForgetSignals();
     if (gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
+    if (MGApp() && MGApp()->HasPendingNetworkWork()) return;
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
     pollfd files[] = {{gWakeFile, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};

@@ -44,3 +44,7 @@ void WaitForWork(int32_t mostMs);  // until there is some, or an event of the di
 
 // Gets the events that are no calls. Who owns the windows sets it.
 void SetEventDispatcher(void (*dispatch)(const WEvent& event));
+
+// For developers, as messages.
+void DumpEventQueue();
+void DumpWindows();

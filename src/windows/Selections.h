@@ -1,14 +1,21 @@
 // Text and images that the engine and other programs give each other: the clipboard, and what is selected. For the UI
 // thread only.
 #pragma once
+#include <string>
+
 #include "qxrt/MgTypes.h"
 
 // Texts are in the engine's encoding. Without a display there is neither, and they answer 42.
 MgErr TSetClipboard(LStrHandle text);  // copied; null: an empty one
 MgErr TGetClipboard(LStrHandle text);
+MgErr CopyTextToClipboard(const std::string& text);  // an empty one leaves the clipboard as it is
 MgErr WSetPrimarySelection(const char* bytes, int32_t length);
 MgErr WGetPrimarySelection(LStrHandle text);
 void WCheckClipboardChange();  // sends weNewClipData to the application's window when another program has changed it
+// What the clipboard holds, for those who keep their own: the image or the text is new and the caller's; else both are
+// 0.
+enum ClipboardContent : int32_t { kNoClipboard = 0, kClipboardText = 1, kClipboardImage = 2 };
+ClipboardContent WGetExternalClipboard(int32_t* image, LStrHandle* text);
 
 bool HasClipboard();  // anybody's
 enum : int32_t { kPrimarySelection = 0, kClipboardSelection = 1 };

@@ -7,6 +7,7 @@
 #include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/HostWindows.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/TrackingLoop.h"
@@ -84,7 +85,9 @@ void MakeXWindow(WindHandle window, ConstPStr title, Rect global, WindHandle beh
     w.assimilated = adopted != 0;
     if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, w.xWindow, cursor);
     CreateInputContext(w);
-    if (adopted) WInvalRect(window, nullptr);
+    if (!adopted) return;
+    WInvalRect(window, nullptr);
+    WAssimilatedWindowAttached(window, adopted);
 }
 
 void DestroyXWindow(unsigned long xWindow) {
@@ -303,7 +306,10 @@ void DestroyInternals(WindHandle window) {
     for (Region* region :
          {&w.idleRegion, &w.visibleRegion, &w.drawingRegion, &w.clipRegion, &w.updateClip, &w.updateRegion})
         DestroyRegion(*region);
-    if (w.xWindow && !w.assimilated && gDisplay) DestroyXWindow(w.xWindow);
+    if (w.assimilated)
+        WAssimilatedWindowDetached(window);
+    else if (w.xWindow && gDisplay)
+        DestroyXWindow(w.xWindow);
     while (WKillTimer(window, -1)) continue;
     w = {};
     DSDisposeHandle(reinterpret_cast<UHandle>(window));

@@ -10,6 +10,7 @@
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
@@ -86,6 +87,18 @@ void Draw(WindHandle window) {
     WSendEvent(&event);
 }
 
+// For developers: shows at once what has become invalid, and leaves time to see it.
+LazyConfigValue_Bool32 gFlashes("flashInvalidRects", 0, 1);
+void FlashInvalid(WindHandle window, const Rect& r) {
+    static constexpr uint32_t kColors[] = {0xFF, 0xFF0000, 0xFF00, 0x660099, 0xFF3300, 0x666666, 0xFF6699};
+    static size_t next;
+    if (!gDisplay || !(*window)->xWindow) return;
+    const WSetupScope setup(window);
+    DSelectNormPen(kColors[next++ % std::size(kColors)], 0xFFFFFF);
+    DPaintRect(&r);
+    DResetCurPen();
+}
+
 }  // namespace
 
 void WInvalRect(WindHandle window, const Rect* r) {
@@ -94,7 +107,10 @@ void WInvalRect(WindHandle window, const Rect* r) {
         return;
     }
     window = WRealWind(window);
-    if (window && (*window)->idleRegion) Invalidate(window, r ? *r : (*window)->contentRect);
+    if (!window || !(*window)->idleRegion) return;
+    const Rect invalid = r ? *r : (*window)->contentRect;
+    Invalidate(window, invalid);
+    if (gFlashes.Get() && !gWM.updating) FlashInvalid(window, invalid);
 }
 WindHandle WExposeRect(unsigned long xWindow, int32_t x, int32_t y, int32_t width, int32_t height) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
@@ -124,6 +140,8 @@ void WUpdate(WindHandle window) {
     if (!otherWaits) WStyleUpdate(window, false);
     if (held.IsGone() || !(*window)->updateRegion) return;
     const ValueScope updating(gWM.updating, true, false);
+    constexpr uint32_t kSeenMs = 100;
+    if (gFlashes.Get()) ThSleep(kSeenMs);
     Draw(window);
 }
 bool WUpdateAll() {

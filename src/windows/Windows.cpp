@@ -5,6 +5,7 @@
 #include "QXManager/Images.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Display.h"
+#include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
@@ -248,4 +249,26 @@ void WNativeDialogRestore() {
 
 void WBeep() {
     if (gDisplay) XBell(gDisplay, 0);
+}
+
+// From the front: active, visible, with the keys, maximized, floater, disabled; then where it lies, and its title.
+void DumpWindows() {
+    for (WindHandle at = gWM.first; at; at = (*at)->next) {
+        const Wind_t& w = **at;
+        const char marks[] = {w.active ? 'A' : '_',
+                              w.visible ? 'V' : '_',
+                              at == gWM.focus ? 'F' : '_',
+                              w.maximized ? 'Z' : '_',
+                              !(w.style & kFloaterStyle) ? '_'
+                              : IsDocument(w)            ? 'I'
+                                                         : 'L',
+                              w.flags & kDisabled ? 'D' : '_',
+                              char('0' + w.deferState % 10),
+                              0};
+        uint8_t title[256];
+        WGetTitle(at, title);
+        DbgMsg(kDPrintf) << marks << " (" << w.globalPosition.h << ", " << w.globalPosition.v << ") "
+                         << RectWidth(&w.contentRect) << " x " << RectHeight(&w.contentRect)
+                         << " st:" << DbgFmtNum("%x", w.style) << " " << DbgFmtPStr(title);
+    }
 }

@@ -36,6 +36,7 @@ struct Atoms {
     unsigned long wmDeleteWindow, wmTakeFocus, wmProtocols, wmState, wmClientLeader, motifHints;
     unsigned long netState, netMaximizedVert, netMaximizedHorz, netStaysOnTop, netAbove, netSkipTaskbar, netName;
     unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, transfer, incremental;
+    unsigned long netIcon;
 
     unsigned long motifClients, olNone;  // the mark
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
@@ -66,6 +67,7 @@ struct XProperty {
     unsigned long type = 0, count = 0;
     int format = 0;
 };
+void SetWindowIcon(unsigned long xWindow);  // that the desktop shows for it
 void SetXProperty(unsigned long window, unsigned long name, unsigned long type, const unsigned long* values,
                   int32_t count);
 void SendToRoot(unsigned long window, unsigned long type, const unsigned long (&data)[5], bool redirect);

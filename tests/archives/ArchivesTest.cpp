@@ -9,7 +9,9 @@
 #include "archives/OpenArchives.h"
 #include "archives/QXFileContainer.h"
 #include "context/BoundFile.h"
+#include "mgcore/DirectoryIterator.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
@@ -76,6 +78,63 @@ protected:
     const TempFolder m_folder;
     PathRef m_path = P(m_folder / "a.vpk");
 };
+
+TEST_F(ArchivesTest, AreIteratedAsFolders) {
+    const std::string extensions = "\1\0\0\0QXARvpk\0\0\0\0\0"s;
+    SetExtensionLists(HandleOf(extensions), nullptr);
+    const uint32_t archive = Open(kOpenArchiveToWrite);
+    Add(archive, "one.vi", "1", kVi);
+    Add(archive, "..", "2");
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    std::filesystem::create_directory(m_folder / "sub");
+    m_folder.Write("text.txt", "");
+
+    PathRef folder = P(m_folder.Path()), path;
+    DirectoryIterator files(&m_path);
+    EXPECT_EQ(DirectoryIterator::kFile, files.GetType());
+    EXPECT_TRUE(files.Next(&path));
+    EXPECT_EQ(P(m_folder / "a.vpk/one.vi").ToString(), path.ToString());
+    EXPECT_FALSE(files.Next(&path));  // nothing leads out of an archive
+    EXPECT_FALSE(path.IsAPath());
+    EXPECT_EQ(DirectoryIterator::kNone, files.GetType());
+    EXPECT_FALSE(DirectoryIterator(&m_path, DirectoryIterator::kAsFolder).Next(&path));
+    PathRef missing = P(m_folder / "missing");
+    EXPECT_FALSE(DirectoryIterator(&missing).Next(&path));
+
+    std::vector<std::string> folders, others;
+    ListDirectoryNames(&folder, false, &folders, &others);
+    EXPECT_EQ((std::vector<std::string>{"sub"}), folders);
+    EXPECT_EQ((std::vector<std::string>{"a.vpk", "text.txt"}), others);
+    std::vector<PathRef> paths;
+    ListSubdirectoryPaths(&paths, &folder, true);
+    EXPECT_EQ(2, paths.size());
+    EXPECT_EQ(m_path.ToString(), paths.at(0).ToString());
+    DisposeExtensionLists();
+}
+
+TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {
+    AddNow("one", "1");
+    AddNow("two", "2");
+    const auto in = [this](const char* name) { return P(m_folder / name); };
+    PathRef one = in("a.vpk/one"), two = in("a.vpk/two"), three = in("a.vpk/three"), out = in("new/out");
+    EXPECT_EQ(10, RenameArchiveEntry(&one, &two));
+    EXPECT_EQ(0, RenameArchiveEntry(&one, &one));
+    EXPECT_EQ(7, RenameArchiveEntry(&three, &one));
+    EXPECT_EQ(1, MoveOrCopyArchiveEntry(&one, &three, false));
+    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&one, &three, true));
+    EXPECT_EQ("two three ", Names());
+    EXPECT_EQ("1", Stored("three"));
+
+    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&three, &out, true));  // into a folder that isn't there yet
+    EXPECT_EQ("1", m_folder.Read("new/out"));
+    EXPECT_EQ("two ", Names());
+    PathRef missing = in("other/x");
+    EXPECT_NE(0, MoveOrCopyArchiveEntry(&three, &missing, true));
+    EXPECT_FALSE(std::filesystem::exists(m_folder / "other"));
+    PathRef fresh = in("new.vpk/out");
+    EXPECT_EQ(1, MoveOrCopyArchiveEntry(&out, &fresh, true)) << "no type that archives take";
+    EXPECT_EQ("1", m_folder.Read("new/out"));
+}
 
 TEST_F(ArchivesTest, ApplicationsAskForWhatTheirFileHolds) {
     AddNow("a.vi", "bytes of a");

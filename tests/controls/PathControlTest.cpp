@@ -34,14 +34,12 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     Type(full);
     Key(XK_Return);
     EXPECT_EQ(full, Value().ToString());
-    EXPECT_NE(std::string::npos, Shown().find("..."));
-    EXPECT_EQ("/home", Shown().substr(0, 5));
-    EXPECT_EQ("txt", Shown().substr(Shown().size() - 3));
+    EXPECT_EQ(".../today.txt", Shown());
     ClickAt(20, 15);
     EXPECT_EQ(full, Shown());
     Key(XK_KP_Enter);
     EXPECT_EQ(full, Value().ToString());
-    EXPECT_NE(std::string::npos, Shown().find("..."));
+    EXPECT_EQ(".../today.txt", Shown());
 }
 
 TEST_F(PathControlThreadTest, ModesOfTheDialogAreCounted) {

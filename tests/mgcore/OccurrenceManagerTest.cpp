@@ -1,5 +1,6 @@
 #include "mgcore/OccurrenceManager.h"
 
+#include <atomic>
 #include <map>
 #include <string>
 #include <thread>
@@ -7,6 +8,7 @@
 
 #include "DebugCapture.h"
 #include "mgcore/DueHeapPriv.h"
+#include "mgcore/OccurrenceTimer.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
@@ -215,6 +217,75 @@ TEST_F(OccurrenceThreadTest, StopsWhileRaisesAreDue) {
         ASSERT_EQ(0, GetOccurrenceManagerService()->Acquire());
         occ = AllocOccur();
     }
+}
+
+// What embeds a timer: its callback counts, and may take its time.
+struct TimerOwner {
+    OccurrenceTimer timer;
+    std::atomic<int> calls{0}, returned{0};
+    int lastsMs = 0;
+    uint32_t calledMs = 0;
+    static void Call(void* arg) {
+        auto* const owner = static_cast<TimerOwner*>(arg);
+        owner->calledMs = MilliSecs();
+        owner->calls++;
+        if (owner->lastsMs) ThSleep(uint32_t(owner->lastsMs));
+        owner->returned++;
+    }
+    bool IsCalled(int times) const {
+        const uint32_t start = MilliSecs();
+        while (calls < times && MillisecCmp(MilliSecs(), start) < 10000) ThSleep(1);
+        return calls == times;
+    }
+};
+
+TEST_F(OccurrenceThreadTest, TimersCallOnceWhicheverThreadStartsThem) {
+    TimerOwner owner;
+    EXPECT_EQ(68, OccurrenceTimerStart(&owner.timer, 0));
+    EXPECT_EQ(0, OccurrenceTimerCancel(&owner.timer));
+    EXPECT_EQ(1, OccurrenceTimerSetup(&owner.timer, nullptr, nullptr));
+    EXPECT_EQ(0, OccurrenceTimerSetup(&owner.timer, TimerOwner::Call, &owner));
+    const MagicCookie occurrence = owner.timer.occurrence;
+    EXPECT_EQ(0, OccurrenceTimerSetup(&owner.timer, AddName, nullptr));
+    EXPECT_EQ(occurrence, owner.timer.occurrence);
+
+    EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 0));
+    EXPECT_TRUE(owner.IsCalled(1));
+    EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 100000));
+    const uint32_t start = MilliSecs();
+    std::thread([&] { EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 60)); }).join();  // a thread that is gone then
+    EXPECT_TRUE(owner.IsCalled(2));
+    EXPECT_GE(MillisecCmp(owner.calledMs, start), 60);
+    EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, 20));
+    EXPECT_EQ(0, OccurrenceTimerStart(&owner.timer, -1));
+    ThSleep(40);
+    EXPECT_EQ(2, owner.calls);
+    OccurrenceTimerDispose(&owner.timer);
+}
+
+TEST_F(OccurrenceThreadTest, DisposingOfATimerWaitsForItsCallback) {
+    auto owner = std::make_unique<TimerOwner>();
+    owner->lastsMs = 50;
+    EXPECT_EQ(0, OccurrenceTimerSetup(&owner->timer, TimerOwner::Call, owner.get()));
+    EXPECT_EQ(0, OccurrenceTimerStart(&owner->timer, 0));
+    EXPECT_TRUE(owner->IsCalled(1));
+    OccurrenceTimerDispose(&owner->timer);
+    EXPECT_EQ(1, owner->returned);
+
+    struct Suicide {
+        OccurrenceTimer timer;
+        std::atomic<bool>* gone;
+        static void Call(void* arg) {
+            std::unique_ptr<Suicide> self(static_cast<Suicide*>(arg));
+            OccurrenceTimerDispose(&self->timer);
+            *self->gone = true;
+        }
+    };
+    std::atomic<bool> gone{false};
+    auto* const suicide = new Suicide{{}, &gone};
+    EXPECT_EQ(0, OccurrenceTimerSetup(&suicide->timer, Suicide::Call, suicide));
+    EXPECT_EQ(0, OccurrenceTimerStart(&suicide->timer, 0));
+    gone.wait(false);
 }
 
 TEST(DueHeapTest, GivesTheNextWhateverLeaves) {

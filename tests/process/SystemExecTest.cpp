@@ -1,11 +1,16 @@
 #include "process/SystemExec.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <thread>
 
 #include "TempFolder.h"
 #include "Texts.h"
+#include "mgcore/PathRef.h"
 #include "qxrt/SystemExec.h"
 #include "qxrt/Threads.h"
 
@@ -62,7 +67,7 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     std::thread killer([&process] {
         while (!__atomic_load_n(&process, __ATOMIC_ACQUIRE)) ThSleep(1);
         ThSleep(20);
-        SystemExecAbortProc(process);
+        SystemExecAbortProc(&process);
     });
     EXPECT_EQ(0, SystemExec({"sleep 60 & sleep 60"}, &result, &process));
     killer.join();
@@ -77,6 +82,124 @@ TEST(SystemExecTest, ForPrograms) {
                                     nullptr, &exitCode, nullptr));
     EXPECT_EQ("in", output.Str());
     EXPECT_EQ(2, exitCode);
+}
+
+struct CommandPipe {
+    int32_t in = 0, out = 0, errors = 0, process = 0;
+    MgErr err = 0;
+    CommandPipe(const std::string& command, int32_t mode, bool wantsErrors = false) {
+        OpenSysCommandPipe_Unix(LongText(command.c_str()).Get(), mode, wantsErrors, &in, &out, &errors, &process, &err);
+    }
+    ~CommandPipe() {
+        for (int32_t end : {in, out, errors})
+            if (end >= 0) Close(&end);
+    }
+    static MgErr Close(int32_t* end) {
+        MgErr closed;
+        ClosePipe_Unix(std::exchange(*end, -1), &closed);
+        return closed;
+    }
+    static std::string ReadAll(int32_t end) {
+        std::string all;
+        LongText data;
+        for (uint8_t ended = 0; !ended;) {
+            uint32_t count;
+            MgErr error;
+            ReadFromPipe_Unix(end, 100000, data.Var(), &count, &ended, &error);
+            EXPECT_EQ(0, error);
+            EXPECT_EQ(count, data.Str().size());
+            all += data.Str();
+            if (!count) ThSleep(1);
+        }
+        return all;
+    }
+    static uint32_t Write(int32_t end, const std::string& text, MgErr* error) {
+        LongText data(text.c_str());
+        uint32_t count;
+        WriteToPipe_Unix(end, data.Var(), &count, error);
+        return count;
+    }
+};
+
+TEST(CommandPipesTest, ProgramsTalkToCommands) {
+    const std::string large(300000, 'x');
+    MgErr error;
+    CommandPipe both("cat; echo end >&2", kReadAndWrite, true);
+    ASSERT_EQ(0, both.err);
+    std::thread writer([&] {
+        MgErr written;
+        EXPECT_EQ(large.size(), CommandPipe::Write(both.out, large, &written));
+        EXPECT_EQ(0, CommandPipe::Close(&both.out));
+    });
+    EXPECT_TRUE(large == CommandPipe::ReadAll(both.in));
+    writer.join();
+    EXPECT_EQ("end\n", CommandPipe::ReadAll(both.errors));
+
+    CommandPipe gone("exec <&-; echo x", kReadAndWrite);
+    EXPECT_EQ("x\n", CommandPipe::ReadAll(gone.in));
+    EXPECT_EQ(0u, CommandPipe::Write(gone.out, "unread", &error)) << "and this process lives on";
+    EXPECT_NE(0, error);
+
+    CommandPipe reads("true", kReadFromCommand), writes("true", kWriteToCommand), refused(std::string(2048, 'x'), 2);
+    EXPECT_TRUE(reads.in >= 0 && reads.out == -1 && reads.errors == -1);
+    EXPECT_TRUE(writes.in == -1 && writes.out >= 0 && writes.errors == -1);
+    EXPECT_TRUE(refused.err == 1 && refused.in == -1 && refused.out == -1);
+    int32_t none = -1;
+    EXPECT_EQ(1, CommandPipe::Close(&none));
+}
+
+TEST(CommandPipesTest, NamedPipes) {
+    const TempFolder folder;
+    PathRef path(folder / "pipe", PathRefFormatUnix());
+    int32_t read, write;
+    MgErr error;
+    OpenPipe_Unix(&path, 1, &write, &error);
+    EXPECT_NE(0, error) << "nobody reads";
+    EXPECT_EQ(-1, write);
+    OpenPipe_Unix(&path, 0, &read, &error);
+    ASSERT_EQ(0, error) << "it was there already";
+    LongText data;
+    uint32_t count;
+    uint8_t ended;
+    ReadFromPipe_Unix(read, 10, data.Var(), &count, &ended, &error);
+    EXPECT_TRUE(!count && !ended && !error) << "somebody may still write";
+    OpenPipe_Unix(&path, 1, &write, &error);
+    ASSERT_EQ(0, error);
+    EXPECT_EQ(5u, CommandPipe::Write(write, "words", &error));
+    ReadFromPipe_Unix(read, 3, data.Var(), &count, &ended, &error);
+    EXPECT_EQ("wor", data.Str());
+    EXPECT_EQ(0, CommandPipe::Close(&write));
+    EXPECT_EQ("ds", CommandPipe::ReadAll(read));
+    EXPECT_EQ(0, CommandPipe::Close(&read));
+}
+
+std::string gSignals;
+template <char name>
+void NoteSignal(int32_t) {
+    gSignals += name;
+}
+
+TEST(SignalProcsTest, SeveralHearOfASignal) {
+    struct sigaction before = {};
+    before.sa_sigaction = [](int, siginfo_t* info, void*) { gSignals += info ? 'i' : 'n'; };
+    before.sa_flags = SA_SIGINFO;
+    sigaction(SIGUSR1, &before, nullptr);
+    gSignals.clear();
+    EXPECT_EQ(0, SetSignalHandler(SIGUSR1, NoteSignal<'a'>, 1));
+    EXPECT_EQ(0, SetSignalHandler(SIGUSR1, NoteSignal<'b'>, 1));
+    raise(SIGUSR1);
+    EXPECT_EQ("ba", gSignals);
+    EXPECT_EQ(1, SetSignalHandler(SIGUSR1, NoteSignal<'c'>, 0));
+    EXPECT_EQ(0, SetSignalHandler(SIGUSR1, NoteSignal<'a'>, 0));
+    for (int i = 0; i < 5; i++) EXPECT_EQ(0, SetSignalHandler(SIGUSR1, NoteSignal<'b'>, 1));
+    EXPECT_EQ(1, SetSignalHandler(SIGUSR1, NoteSignal<'b'>, 1)) << "six at most";
+    for (int i = 0; i < 6; i++) EXPECT_EQ(0, SetSignalHandler(SIGUSR1, NoteSignal<'b'>, 0));
+    gSignals.clear();
+    raise(SIGUSR1);
+    EXPECT_EQ("i", gSignals) << "as it was before";
+    signal(SIGUSR1, SIG_DFL);
+    for (const int32_t signal : {-1, 0, SIGALRM, SIGKILL, 65})
+        EXPECT_EQ(1, SetSignalHandler(signal, NoteSignal<'a'>, 1));
 }
 
 }  // namespace

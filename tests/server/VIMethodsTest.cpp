@@ -4,8 +4,10 @@
 #include "context/QXContext.h"
 #include "heapobjs/PropCall.h"
 #include "server/CalledVIs.h"
+#include "server/ObjectTagMethods.h"
 #include "tdcore/QxVariant.h"
 #include "vi/Above.h"
+#include "vi/ObjectTags.h"
 
 namespace {
 
@@ -93,6 +95,63 @@ TEST_F(VIMethodsThreadTest, ControlsAreSetAndReadByTheirNames) {
     EXPECT_EQ(0, VIRefRelease(refnum));
     delete value;
     name.Dispose();
+}
+
+TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
+    constexpr uint32_t kDeleteEverywhere = 1033, kSetWhereItIs = 1034, kUID = 7;
+    CalledVI program(ShowTwice, *context, {}, "Tagged.vi", Named());
+    VirtualInstrument& vi = program.vi;
+    const uint32_t refnum = Open(program, 0);
+    QXLocalValue name(GetStringTDR());
+    ASSERT_EQ(0, name.SetString("unit"));
+    const auto number = [](QxVariant* variant) {
+        int32_t value = -1;
+        return variant && !variant->GetContents(&value, GetInt32TDR()) ? value : -1;
+    };
+    QxVariant *value = QxVariant::Create(), *answer = nullptr;
+    uint8_t done = 0, persists = 1;
+    const auto call = [&](uint32_t method, uint32_t uid) {
+        const Parameter given[] = {
+            {GetBooleanTDR(), &done},
+            {GetStringTDR(), name.data},
+            method == kSetObjectTag ? Parameter{GetVariantTDR(), &value} : Parameter{GetBooleanTDR(), &persists},
+            method == kSetObjectTag ? Parameter{GetBooleanTDR(), &persists} : Parameter{GetVariantTDR(), &answer}};
+        PropEntry entries[4];
+        for (int i = 0; i < 4; i++) {
+            entries[i].type = given[i].type;
+            entries[i].data = given[i].data;
+        }
+        MethodRequest request;
+        request.id = method;
+        request.parameters = entries;
+        request.count = 4;
+        EXPECT_EQ(0, DoObjectTagMethod(vi, uid, request));
+        return done != 0;
+    };
+    const int32_t three = 3, four = 4;
+    EXPECT_FALSE(call(kGetObjectTag, kUID));
+    EXPECT_EQ(0, value->SetContents(&three, GetInt32TDR()));
+    persists = 1;
+    EXPECT_TRUE(call(kSetObjectTag, kUID));
+    persists = 0;
+    EXPECT_TRUE(call(kGetObjectTag, kUID));
+    EXPECT_EQ(3, number(answer));
+    EXPECT_EQ(1, persists);
+    EXPECT_FALSE(call(kGetObjectTag, kUID + 1));
+
+    int32_t count = -1;
+    EXPECT_EQ(0, value->SetContents(&four, GetInt32TDR()));
+    EXPECT_EQ(0, Do(refnum, kSetWhereItIs,
+                    {{GetInt32TDR(), &count}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}}));
+    EXPECT_EQ(1, count);
+    EXPECT_TRUE(call(kGetObjectTag, kUID));
+    EXPECT_EQ(4, number(answer));
+    EXPECT_EQ(0, Do(refnum, kDeleteEverywhere, {{GetInt32TDR(), &count}, {GetStringTDR(), name.data}}));
+    EXPECT_EQ(1, count);
+    EXPECT_EQ(nullptr, GetObjectTags(vi)->Find(kUID));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    delete value;
+    delete answer;
 }
 
 TEST_F(VIMethodsThreadTest, ValuesTravelAsTexts) {

@@ -400,4 +400,26 @@ TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     EXPECT_EQ("5 5 5 ", fired) << "a handler starts it again";
 }
 
+TEST_F(WindowsTest, NoWindowHearsAnythingWhileTheApplicationEnds) {
+    const WindHandle window = Make('a', kDecoratedStyle);
+    Pump();
+    s_wanted = {weUser};
+    const auto quit = [](uint64_t code, uint64_t, uint64_t, uint64_t) { QuitMainLoop(int32_t(code)); };
+    EXPECT_EQ(0, PostUserProcEvent(quit, 7, 0, 0, 0));
+    EXPECT_EQ(7, RunMainLoop());
+    WEvent event = {};
+    event.what = weUser;
+    event.window = window;
+    EXPECT_EQ(0, WSendEvent(&event));
+    EXPECT_EQ("", s_log);
+    static bool isCalled;
+    const auto call = [](uint64_t, uint64_t, uint64_t, uint64_t) { isCalled = true; };
+    EXPECT_EQ(0, PostUserProcEvent(call, 0, 0, 0, 0));
+    WMainLoop(0, 1);
+    EXPECT_TRUE(isCalled) << "others may wait for it";
+    EXPECT_EQ(0, PostUserProcEvent(quit, 3, 0, 0, 0));
+    EXPECT_EQ(0, PostEventToQueue(event, false));
+    EXPECT_EQ(3, RunMainLoop()) << "the next one runs as ever";
+}
+
 }  // namespace

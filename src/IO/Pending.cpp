@@ -1,6 +1,6 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "windows/Browser.h"
+#include "IO/TagTransfer.h"
 
-MgErr WWWOpenURLInBrowser(const char*) {
-    return kErrNotSupported;
+MgErr RequestRemoteTagNames(uint64_t, const TagListFilter&) {
+    return 64;
 }

@@ -1,0 +1,11 @@
+/* Objects of the engine for the libraries that it loads. */
+#ifndef QXRT_CLASSINSTANCES_H
+#define QXRT_CLASSINSTANCES_H
+
+#include "qxrt/MgTypes.h"
+
+/* Null for a kind that there is none of. What the words mean depends on the kind. */
+QX_EXPORT void* CreateQXClassInstance(uint32_t kind, uint64_t word1, uint64_t word2, uint64_t word3, uint64_t word4,
+                                      uint64_t word5);
+
+#endif

@@ -1,0 +1,10 @@
+/* What the user's desktop does for programs. */
+#ifndef QXRT_DESKTOP_H
+#define QXRT_DESKTOP_H
+
+#include "qxrt/MgTypes.h"
+
+/* Shows a page in the user's browser. 53 when there is none. From any thread. */
+QX_EXPORT MgErr WWWOpenURLInBrowser(const char* url);
+
+#endif

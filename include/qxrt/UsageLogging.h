@@ -1,0 +1,13 @@
+/* Kept for libraries that report which features are used. Nothing is recorded, and no argument is looked at. */
+#ifndef QXRT_USAGELOGGING_H
+#define QXRT_USAGELOGGING_H
+
+#include "qxrt/MgTypes.h"
+
+QX_EXPORT void LogFeatureUsage(void);
+QX_EXPORT void LogEveryFeatureUsage(void);
+QX_EXPORT void CountUsage(void);
+QX_EXPORT void LogHardwareData(void);
+QX_EXPORT void LogQXActionWithGAttributes(void);
+
+#endif

@@ -1,0 +1,425 @@
+#include "help/ContextHelp.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
+#include "events/EventRecords.h"
+#include "execsys/UIThreadCall.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjNames.h"
+#include "help/OnlineHelp.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "panel/HelpTexts.h"
+#include "panel/KeptObjects.h"
+#include "panel/VIDescription.h"
+#include "qxrt/Help.h"
+#include "qxrt/ScrollBars.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+#include "windows/EventQueue.h"
+#include "windows/ManagerSettings.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr int16_t kBar = 17, kMargin = 8, kLeastSize = 100;
+constexpr int32_t kTimer = 2;
+constexpr uint32_t kRestMs = 600;
+constexpr char kPlaceSetting[] = "contextHelpWindow";
+
+// A text, laid out at the page's corner. Below it, what has online help has a line that leads there.
+class Page {
+public:
+    ~Page() { Clear(); }
+    void Clear() {
+        for (TextRecord* const record : m_records) TDispose(record);
+        m_records.clear();
+        m_size = {};
+        m_linkTop = INT16_MAX;
+    }
+    void LayOut(const std::string& title, const std::string& text, bool hasLink, int32_t mostWidth);
+    void Draw(Point origin) const {
+        for (TextRecord* const record : m_records) {
+            TOffset(record, origin);
+            DDrawTextRecPlain(record);
+            TOffset(record, {int16_t(-origin.v), int16_t(-origin.h)});
+        }
+    }
+    Point Size() const { return m_size; }
+    bool IsLink(int32_t v) const { return v >= m_linkTop && v < m_size.v; }
+
+private:
+    void AddLine(const std::string& text, bool isLink);
+    std::vector<TextRecord*> m_records;
+    Point m_size = {};
+    int16_t m_linkTop = INT16_MAX;
+};
+
+void Page::AddLine(const std::string& text, bool isLink) {  // else it is the title
+    constexpr int16_t kBoldWeight = 700;
+    constexpr uint32_t kLinkColor = 0x0000FF;
+    const int32_t font = TModifyFont(gStandardFonts.application, nullptr, 0, isLink ? kUnderline : 0,
+                                     isLink ? 0 : kBoldWeight, isLink ? kAddStyle : kChangeWeight);
+    const Rect place = {m_size.v, 0, m_size.v, 1};
+    if (TextRecord* const record = TNew(&place, kUnwrapped, reinterpret_cast<const uint8_t*>(text.data()),
+                                        int32_t(text.size()), font, isLink ? kLinkColor : 0, kNoColor)) {
+        Rect outer;
+        TGetTextBounds(record, nullptr, &outer);
+        TSetRect(record, &outer);
+        m_records.push_back(record);
+        m_size.v = outer.bottom;
+        m_size.h = std::max(m_size.h, outer.right);
+    }
+    TDisposeFont(font);
+}
+
+// Broader than high, as far as there is room.
+void Page::LayOut(const std::string& title, const std::string& text, bool hasLink, int32_t mostWidth) {
+    constexpr int32_t kLinkTexts = 11118, kMore = 1;
+    constexpr double kShape = 1.62;
+    Clear();
+    if (!title.empty()) AddLine(title, false);
+    Point32 line;
+    TMeasureText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), gStandardFonts.application,
+                 &line);
+    const double shaped = std::sqrt(kShape * line.h * line.v);
+    const int32_t width = std::clamp(std::max(int32_t{m_size.h}, std::min(line.h + 1, int32_t(shaped))),
+                                     int32_t{kLeastSize}, std::max(mostWidth, int32_t{kLeastSize}));
+    Rect all = {0, 0, m_size.v, m_size.h};
+    if (!text.empty())
+        for (TextRecord* const record : LayoutHelpParagraphs(text, width, &all)) m_records.push_back(record);
+    m_size = {all.bottom, std::max(m_size.h, all.right)};
+    if (!hasLink) return;
+    m_linkTop = m_size.v;
+    AddLine(GetAppIndString(kLinkTexts, kMore), true);
+}
+
+struct HelpWindow {
+    WindHandle window = nullptr;
+    bool isActive = false, isLocked = false;
+    KeptObject shown, candidate;
+    Page page;
+    Point origin = {};                         // how far it is scrolled
+    Rect place = {};                           // that the engine gave it; the user may have moved it since
+    uint32_t keepsBottom = 0, keepsRight = 0;  // as that place lies on the screen
+};
+HelpWindow& gHelp = *new HelpWindow;
+
+const VirtualInstrument* OwnerOf(const BasicObject* object) {
+    return object ? HeapGetVI(object->heap) : nullptr;
+}
+bool IsPanelItself(const BasicObject* object) {
+    const OHExtension* const extension = HeapExtension(object->heap);
+    return extension && extension->root == object;
+}
+bool HasOwnDescription(const BasicObject* object) {
+    const LStr* const text = GetObjDescriptionString(object, kDescriptionText);
+    return text && text->cnt > 0;
+}
+
+// Of the controls that lie in each other, the innermost that its author has described.
+BasicObject* FindExplained(ObjectHeap* heap, DoitStep path) {
+    BasicObject *described = nullptr, *innermost = nullptr;
+    for (; path && path->kind; path = path.Peek()) {
+        BasicObject* const object = path->object;
+        if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
+        innermost = object;
+        if (HasOwnDescription(object)) described = object;
+    }
+    if (described || innermost) return described ? described : innermost;
+    const OHExtension* const extension = HeapExtension(heap);
+    return extension ? extension->root : nullptr;
+}
+
+struct Explanation {
+    std::string title, text;
+    OnlineHelp online;
+    bool hasOnline = false;
+};
+Explanation Explain(BasicObject* object) {
+    Explanation its;
+    if (!IsPanelItself(object)) {
+        its.title = DDOName(object);
+        DDOHelpMethAllocDesc(object, &its.text);
+    } else if (VirtualInstrument* const vi = HeapGetVI(object->heap)) {
+        GetVIIcon(*vi);  // reads the description as well
+        its.title = GetVIDisplayName(vi);
+        its.text = LStrHandleToStdString(vi->Settings().description.Get());
+    }
+    const VirtualInstrument* const vi = OwnerOf(object);
+    its.hasOnline = vi && FindOnlineHelp(*vi, &its.online);
+    return its;
+}
+
+Rect PageRect(WindHandle window) {
+    Rect r;
+    WGetRect(window, &r);
+    return {r.top, r.left, int16_t(std::max(r.top, int16_t(r.bottom - kBar))),
+            int16_t(std::max(r.left, int16_t(r.right - kBar)))};
+}
+// What a scroll bar is told: the first position that shows, how many do, and how many there are.
+struct BarState {
+    int32_t value, visible, total;
+};
+BarState StateOf(int16_t origin, int32_t size, int32_t room) {
+    const int32_t total = std::max(size + 2 * kMargin, room);
+    return {std::clamp<int32_t>(-origin, 0, total - room), room, total};
+}
+struct Bars {
+    Rect vertical, horizontal;
+    BarState down, across;
+};
+Bars BarsOf(const HelpWindow& help) {
+    const Rect page = PageRect(help.window);
+    const Point size = help.page.Size();
+    return {{page.top, page.right, page.bottom, int16_t(page.right + kBar)},
+            {page.bottom, page.left, int16_t(page.bottom + kBar), page.right},
+            StateOf(help.origin.v, size.v, RectHeight(&page)),
+            StateOf(help.origin.h, size.h, RectWidth(&page))};
+}
+
+void Draw() {
+    const WSetupScope setup(gHelp.window);
+    const Rect page = PageRect(gHelp.window);
+    Rect whole;
+    WGetRect(gHelp.window, &whole);
+    DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+    DPaintRect(&whole);
+    WClipSave clip;
+    WLimitClip(&page, &clip);
+    gHelp.page.Draw({int16_t(gHelp.origin.v + kMargin), int16_t(gHelp.origin.h + kMargin)});
+    WRestoreClip(&clip);
+    const Bars bars = BarsOf(gHelp);
+    DrawSBar(&bars.vertical, bars.down.value, bars.down.visible, bars.down.total, nullptr, nullptr, 1, 0);
+    DrawSBar(&bars.horizontal, bars.across.value, bars.across.visible, bars.across.total, nullptr, nullptr, 0, 0);
+}
+
+void TrackBar(Point where, bool isVertical) {
+    constexpr int32_t kStep = 32, kPosition = 0x3FFFFFFF;
+    enum Answer : int32_t { kNothing = 1, kBack = 2, kForth = 3, kLeft = 4, kRight = 5, kPageBack = 6 };
+    const PackedPoint start = PackPoint(where);
+    for (;;) {
+        const Bars bars = BarsOf(gHelp);
+        const BarState& state = isVertical ? bars.down : bars.across;
+        const int32_t answer = TrackSBar(isVertical ? &bars.vertical : &bars.horizontal, start, state.value,
+                                         state.visible, state.total, nullptr, nullptr, isVertical, 0, 1);
+        if (!answer || !gHelp.window) return;
+        int32_t value = state.value;
+        if (answer < 0)
+            value = answer & kPosition;
+        else if (answer != kNothing)
+            value += (answer % 2 ? 1 : -1) * (answer < kPageBack ? kStep : state.visible);
+        value = std::clamp(value, 0, state.total - state.visible);
+        (isVertical ? gHelp.origin.v : gHelp.origin.h) = int16_t(-value);
+        if (value == state.value) continue;
+        WInvalRect(gHelp.window, nullptr);
+        WUpdate(gHelp.window);
+    }
+}
+
+void Click(Point where) {
+    const Bars bars = BarsOf(gHelp);
+    if (DPtInRect(PackPoint(where), &bars.vertical)) return TrackBar(where, true);
+    if (DPtInRect(PackPoint(where), &bars.horizontal)) return TrackBar(where, false);
+    const VirtualInstrument* const vi = OwnerOf(gHelp.shown.Get());
+    OnlineHelp online;
+    if (vi && gHelp.page.IsLink(where.v - gHelp.origin.v - kMargin) && FindOnlineHelp(*vi, &online))
+        OpenOnlineHelp(online);
+}
+
+// Takes the size of its page, unless it is about right; the edges that lie near those of the screen stay.
+void SizeToPage() {
+    constexpr int32_t kSlack = 50;
+    const Rect now = PageRect(gHelp.window);
+    const int32_t width = std::max<int32_t>(gHelp.page.Size().h, kLeastSize),
+                  height = std::max<int32_t>(gHelp.page.Size().v, kLeastSize);
+    const auto fits = [](int32_t room, int32_t size) {
+        return room >= size && size >= room / 2 && size >= room - kSlack;
+    };
+    if (fits(RectWidth(&now) - kMargin, width) && fits(RectHeight(&now) - kMargin, height)) return;
+    Rect place, screen;
+    WGetContentRect(gHelp.window, &place);
+    if (!DEqualRect(&place, &gHelp.place)) WEdgeAnchors(&gHelp.keepsBottom, &gHelp.keepsRight, gHelp.window);
+    const Point size = {int16_t(height + 2 * kMargin + kBar), int16_t(width + 3 * kMargin + kBar)};
+    Point corner;
+    WAnchoredGlobalPoint(&corner, gHelp.keepsBottom, gHelp.keepsRight, gHelp.window, size);
+    WGetScreenRect(corner, &screen);
+    const Rect wanted = {corner.v, corner.h, int16_t(std::min<int32_t>(corner.v + size.v, screen.bottom)),
+                         int16_t(std::min<int32_t>(corner.h + size.h, screen.right))};
+    WSize(gHelp.window, &wanted, 0, 0);
+    WGetContentRect(gHelp.window, &gHelp.place);
+}
+
+void TellPrograms(const BasicObject* object, const Explanation& its) {
+    if (!IsEventRegistered(EventSource(), kContextHelpUpdatedEvent)) return;
+    const auto text = [](const std::string& words) { return EventText(words.data(), words.size()); };
+    const AutoPath document(its.online.document);
+    const bool isControl = !IsPanelItself(object);
+    RaiseEvent<ContextHelpUpdatedD>(EventSource(), kContextHelpUpdatedEvent, document.Get(), text(its.online.topic),
+                                    text(isControl ? DDOName(object) : ""),
+                                    text(isControl ? DDOName(object, true) : ""), text(its.text));
+}
+
+void Show(const KeptObject& what) {
+    BasicObject* const object = what.Get();
+    if (!object || !gHelp.window) return;
+    const Explanation its = Explain(object);
+    if (its.title.empty() && its.text.empty()) return;  // what shows stays
+    Rect screen;
+    WGetScreenRect({}, &screen);
+    gHelp.shown = what;
+    gHelp.origin = {};
+    gHelp.page.LayOut(its.title, its.text, its.hasOnline, RectWidth(&screen) / 3);
+    SizeToPage();
+    WInvalRect(gHelp.window, nullptr);
+    TellPrograms(object, its);
+}
+
+// What a key does, the panel decides that is in use.
+void PassKeyOn(const WEvent& key) {
+    const WindHandle panel = WActiveDocWind(0);
+    if (!panel || panel == gHelp.window) return;
+    WEvent event = key;
+    event.window = panel;
+    WSendEvent(&event);
+}
+
+void RememberPlace() {
+    uint8_t name[256];
+    CToPStr(kPlaceSetting, name);
+    Rect place;
+    WGetContentRect(gHelp.window, &place);
+    gHelp.isActive ? CfgWrite(FourCC("Rect"), name, &place) : CfgRemove(FourCC("Rect"), name);
+}
+
+int32_t HandleHelpWindow(WEvent* event, uint64_t, Wind_t*) {
+    switch (event->what) {
+        case weWindDestroy:
+            RememberPlace();
+            gHelp.page.Clear();
+            gHelp.window = nullptr;
+            gHelp.isActive = false;
+            gHelp.shown = gHelp.candidate = {};
+            break;
+        case weMouseDown:
+            Click(event->input.where);
+            break;
+        case weKey:
+            PassKeyOn(*event);
+            break;
+        case weWindSize:
+            WInvalRect(gHelp.window, nullptr);
+            break;
+        case weWindDraw:
+            Draw();
+            break;
+        case weCloseBox:
+            ShowContextHelp(false);
+            break;
+        case weTimer:
+            if (event->timer != kTimer) break;
+            WKillTimer(gHelp.window, kTimer);
+            Show(gHelp.candidate);
+            break;
+        default:
+            break;
+    }
+    return 0;
+}
+
+void Create() {
+    constexpr int32_t kTitles = 301, kTitle = 16;
+    constexpr uint32_t kStyle = kFloaterStyle | kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kOnTopStyle;
+    constexpr Point kSmallest = {kLeastSize, kLeastSize};
+    Rect screen, place = {};
+    WStartUserInterface();
+    WGetScreenRect({}, &screen);
+    const int32_t width = RectWidth(&screen);
+    place = {50, 0, 180, int16_t(screen.right - width / 100)};
+    place.left = int16_t(place.right - 260);
+    Rect kept = place, seen;
+    if (!CfgGetDefault(FourCC("Rect"), kPlaceSetting, &kept) && DSectRect(&kept, &screen, &seen)) place = kept;
+    gHelp.window = WCreateEx(kStyle, AsPStr(GetAppIndString(kTitles, kTitle)), HandleHelpWindow, &place, 0, 0, 0, 0);
+    if (!gHelp.window) return;
+    WSetMinMaxSize(gHelp.window, &kSmallest, nullptr);
+    WGetContentRect(gHelp.window, &gHelp.place);
+    WEdgeAnchors(&gHelp.keepsBottom, &gHelp.keepsRight, gHelp.window);
+}
+
+}  // namespace
+
+void ShowContextHelp(bool on) {
+    if (on && !gManagerSettings.showsWindows) return;
+    if (on && !gHelp.window) Create();
+    if (!gHelp.window) return;
+    gHelp.isActive = on;
+    if (!on) return WHide(gHelp.window);
+    WShowEx(gHelp.window, 0);
+    Show(gHelp.candidate);
+}
+bool IsContextHelpShown() {
+    return gHelp.isActive;
+}
+void LockContextHelp(bool on) {
+    gHelp.isLocked = on;
+}
+bool IsContextHelpLocked() {
+    return gHelp.isLocked;
+}
+
+void FollowContextHelp(ObjectHeap* heap, DoitStep path) {
+    if (!gHelp.isActive || gHelp.isLocked) return;
+    const BasicObject* const now = FindExplained(heap, path);
+    if (!now || gHelp.candidate.Is(now)) return;
+    gHelp.candidate = KeptObject(now);
+    WKillTimer(gHelp.window, kTimer);
+    WStartTimer(gHelp.window, kRestMs, kTimer);
+}
+void RefreshContextHelp(const BasicObject* object) {
+    if (gHelp.isActive && gHelp.shown.Is(object)) Show(KeptObject(gHelp.shown));
+}
+
+// The shorter way up or down; sideways when that leads off the screen.
+void MakeRoomForDialog(WindHandle dialog) {
+    Rect help, covered, screen, both;
+    if (!gHelp.isActive || !dialog || !WGetFrameRect(gHelp.window, &help) || !WGetFrameRect(dialog, &covered) ||
+        !DSectRect(&help, &covered, &both))
+        return;
+    WGetScreenRect({covered.top, covered.left}, &screen);
+    const auto shorter = [](int32_t a, int32_t b) { return std::abs(a) > std::abs(b) ? b : a; };
+    int32_t down = shorter(covered.top - help.bottom, covered.bottom - help.top), across = 0;
+    Rect moved = help;
+    DOffsetRect(&moved, 0, int16_t(down));
+    if (moved.top < screen.top || moved.bottom > screen.bottom) {
+        down = 0;
+        across = shorter(covered.left - help.right, covered.right - help.left);
+    }
+    Rect place;
+    WGetContentRect(gHelp.window, &place);
+    WMove(gHelp.window, int16_t(place.left + across), int16_t(place.top + down));
+}
+
+void ControlHelpWindow(const Point* position, const uint8_t* show) {
+    CallOnUIThread([&]() -> MgErr {
+        if (show) ShowContextHelp(*show != 0);
+        if (position && gHelp.window) WMove(gHelp.window, position->h, position->v);
+        return kErrNone;
+    });
+}
+void GetHelpWindowStatus(Point* position, uint8_t* isShown) {
+    CallOnUIThread([&]() -> MgErr {
+        if (isShown) *isShown = gHelp.isActive;
+        if (position && !gHelp.window) Create();
+        Rect place = {};
+        if (gHelp.window) WGetContentRect(gHelp.window, &place);
+        if (position) *position = {place.top, place.left};
+        return kErrNone;
+    });
+}

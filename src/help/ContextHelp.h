@@ -1,0 +1,12 @@
+// A window that explains what the mouse points at. For the UI thread.
+#pragma once
+#include "heapobjs/Actions.h"
+
+void ShowContextHelp(bool on);
+bool IsContextHelpShown();
+void LockContextHelp(bool on);  // it keeps showing what it shows
+bool IsContextHelpLocked();
+
+void FollowContextHelp(ObjectHeap* heap, DoitStep path);  // the mouse has moved to what the path leads to
+void RefreshContextHelp(const BasicObject* object);       // its texts have changed
+void MakeRoomForDialog(WindHandle dialog);                // it moves where it covers nothing of it

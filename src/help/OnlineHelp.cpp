@@ -1,0 +1,174 @@
+#include "help/OnlineHelp.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+
+#include "archives/PseudoPaths.h"
+#include "editor/Documents.h"
+#include "execsys/UIThreadCall.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "process/SystemExec.h"
+#include "qxrt/Desktop.h"
+#include "qxrt/Files.h"
+#include "qxrt/Help.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+constexpr std::string_view kLauncher = "zdhelplauncher:";  // URLs that the desktop gives to a program for them
+
+std::string TextOfHandle(const AutoDSHandle<LStrHandle>& text) {
+    return LStrHandleToStdString(text.Get());
+}
+
+// Without the place in it, which goes to *anchor with its "#".
+PathRef SplitAnchor(const PathRef& document, std::string* anchor) {
+    std::string name = document.ElementName();
+    const size_t mark = name.rfind('#');
+    if (mark == std::string::npos) return document;
+    *anchor = name.substr(mark);
+    PathRef file = document.Parent();
+    return file.AppendName(name.substr(0, mark)) ? document : file;
+}
+
+bool EndsWith(std::string name, std::initializer_list<std::string_view> endings) {
+    std::transform(name.begin(), name.end(), name.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    return std::any_of(endings.begin(), endings.end(), [&](std::string_view one) { return name.ends_with(one); });
+}
+bool IsPage(const std::string& name) {
+    return EndsWith(name, {".html", ".htm"});
+}
+
+std::string UrlOfFile(const PathRef& file) {
+    std::string url = "file://";
+    for (const char c : file.ToString(PathRefFormatUnix())) {
+        const bool isPlain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                             std::string_view("/-._~").find(c) != std::string_view::npos;
+        char code[4];
+        snprintf(code, sizeof code, "%%%02X", static_cast<unsigned char>(c));
+        isPlain ? url += c : url += code;
+    }
+    return url;
+}
+
+// A folder of pages may have one that shows them beside their contents: a file in it names it.
+PathRef IndexPageFor(const PathRef& document) {
+    constexpr size_t kLongestName = 255;
+    const PathRef folder = document.Parent();
+    PathRef list = folder;
+    if (list.AppendName("index.txt")) return {};
+    std::string name(kLongestName, 0);
+    std::ifstream file(list.ToString(PathRefFormatUnix()), std::ios::binary);
+    file.read(name.data(), kLongestName);
+    name.resize(size_t(file.gcount()));
+    name.erase(std::find_if(name.begin(), name.end(), [](char c) { return c == '\r' || c == '\n'; }), name.end());
+    if (name.empty()) return {};
+    PathRef page = folder.Parent();
+    const PathRef relative(name, PathRefFormatUnix());
+    if (!relative.IsOfRootKind(PathRef::kRelative)) return {};
+    page.Append(relative);
+    return page.IsFile() ? page : PathRef();
+}
+
+MgErr OpenWithDesktop(const std::string& url) {
+    SystemCommandResult result;
+    const std::string command = "exec xdg-open " + QuotedForShell(url) + " >/dev/null 2>&1";
+    return SystemExec({command}, &result) || result.exitCode ? MgErr{kErrBadArg} : MgErr{kErrNone};
+}
+
+// "Strings.html#Tables" becomes "_strings_tables".
+std::string WithTopic(std::string url, std::string topic) {
+    std::erase_if(topic, [](char c) { return c == '\n' || c == '\r'; });
+    if (const size_t page = topic.find(".html#"); page != std::string::npos) topic.replace(page, 6, "_");
+    topic.resize(std::min({topic.find('#'), topic.find(".html"), topic.size()}));
+    if (topic.starts_with("/")) topic.erase(0, 1);
+    if (!topic.empty()) url += "_" + topic;
+    for (char& c : url)
+        if (c >= 'A' && c <= 'Z') c = char(c + 32);
+    return url;
+}
+
+}  // namespace
+
+bool ResolveHelpPath(PathRef* document, const PathRef& base) {
+    if (!document->IsAPath()) return false;
+    if (GetPseudoPathType(*document) >= 0) {
+        *document = ResolvePseudoPath(*document, 0);
+    } else if (document->IsOfRootKind(PathRef::kRelative)) {
+        if (!base.IsAPath()) return false;
+        PathRef whole = base.Parent();
+        whole.Append(*document);
+        *document = whole;
+    }
+    std::string anchor;
+    return document->IsFile() || SplitAnchor(*document, &anchor).IsFile();
+}
+
+MgErr HelpOpenDocument(const PathRef& document, const std::string& topic) {
+    if (!document.IsAPath()) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        std::string anchor;
+        const PathRef file = SplitAnchor(document, &anchor);
+        const std::string name = file.ElementName();
+        if (EndsWith(name, {".vi"})) return PostOpenDocument(file, 0);
+        if (EndsWith(name, {".pdf"})) return OpenWithDesktop(UrlOfFile(file));
+        if (!IsPage(name)) return kErrNotSupported;
+        if (!file.IsFile()) return kErrNotFound;
+        std::string url = UrlOfFile(file);
+        if (const PathRef index = IndexPageFor(file); index.IsAPath()) {
+            const std::string whole = UrlOfFile(index);
+            const auto differs = std::mismatch(url.begin(), url.end(), whole.begin(), whole.end()).first;
+            url = whole + "?" + url.substr(url.rfind('/', size_t(differs - url.begin())) + 1);
+        } else if (!topic.empty()) {
+            url += "#" + topic;
+        }
+        return WWWOpenURLInBrowser((url + anchor).c_str());
+    });
+}
+
+bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help) {
+    const VISettingsRecord& its = vi.Settings();
+    *help = {};
+    help->topic = TextOfHandle(its.helpTag);
+    if (its.helpFlagB) {
+        help->url = TextOfHandle(its.helpDocument);
+        return !help->url.empty();
+    }
+    if (!its.helpPath) return false;
+    const PathRef named(its.helpPath);
+    help->document = named;
+    if (ResolveHelpPath(&help->document, PathRef(vi.Identity().GetPath()))) return true;
+    if (!IsPage(help->topic) && !IsPage(help->topic.substr(0, help->topic.find('#')))) return false;
+    // The topic is a page in a folder of the help folder.
+    const PathRef page(help->topic, PathRefFormatUnix());
+    if (!page.IsOfRootKind(PathRef::kRelative)) return false;
+    help->document = ResolvePseudoPath(CreatePseudoPath(kPseudoHelpDir, "html", named.ElementName().c_str()), 0);
+    help->document.Append(page);
+    help->topic.clear();
+    return ResolveHelpPath(&help->document, {});
+}
+
+MgErr OpenOnlineHelp(const OnlineHelp& help) {
+    if (help.url.starts_with(kLauncher)) return OpenWithDesktop(WithTopic(help.url, help.topic));
+    return help.url.empty() ? HelpOpenDocument(help.document, help.topic) : WWWOpenURLInBrowser(help.url.c_str());
+}
+
+MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base) {
+    enum Command : int32_t { kOpen = 0, kOpenTopic = 1, kOpenOther = 2 };
+    constexpr size_t kLongestTopic = 255;
+    if (command < kOpen || command > kOpenOther || !path) return kErrBadArg;
+    return CallOnUIThread([&]() -> MgErr {
+        return TryMgErr([&]() -> MgErr {
+            OnlineHelp help{PathRef(path), topic && command == kOpenTopic ? LStrHandleToStdString(*topic) : "", ""};
+            help.topic.resize(std::min(help.topic.size(), kLongestTopic));
+            const std::string text = help.document.ToString(PathRefFormatUnix());
+            if (text.starts_with(kLauncher)) return OpenWithDesktop(WithTopic(text, help.topic));
+            ResolveHelpPath(&help.document, base ? PathRef(base) : PathRef());
+            return HelpOpenDocument(help.document, help.topic);
+        });
+    });
+}

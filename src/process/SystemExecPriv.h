@@ -1,0 +1,42 @@
+// How commands are started, and their pipes.
+#pragma once
+#include <fcntl.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <string>
+
+struct Pipe {
+    int read = -1, write = -1;
+    bool Open() {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC)) return false;
+        read = ends[0];
+        write = ends[1];
+        return true;
+    }
+    static void Close(int* end) {
+        if (*end >= 0) close(*end);
+        *end = -1;
+    }
+    ~Pipe() {
+        Close(&read);
+        Close(&write);
+    }
+};
+
+// Pipes for input, output and errors, whose other ends stay the caller's; or null for a command without them. The
+// process, which leads a group of its own; -1 with errno.
+pid_t StartCommand(const std::string& text, const Pipe* pipes);
+
+// On this thread, writing to a command that has ended is an error, and doesn't end this process, too.
+class BrokenPipeScope {
+public:
+    BrokenPipeScope();
+    ~BrokenPipeScope();
+    BrokenPipeScope(const BrokenPipeScope&) = delete;
+    BrokenPipeScope& operator=(const BrokenPipeScope&) = delete;
+
+private:
+    sigset_t m_before;
+};

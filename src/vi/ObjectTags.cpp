@@ -1,0 +1,51 @@
+#include "vi/ObjectTags.h"
+
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+TagDataTable* ObjectTagRegistry::Find(uint32_t uid) {
+    const auto found = m_tables.find(uid);
+    return found == m_tables.end() ? nullptr : &found->second;
+}
+bool ObjectTagRegistry::Delete(uint32_t uid, const std::string& name) {
+    TagDataTable* const tags = Find(uid);
+    if (!tags || !tags->Delete(name)) return false;
+    if (tags->All().empty()) m_tables.erase(uid);
+    return true;
+}
+
+int32_t ObjectTagRegistry::SetWhereItIs(const std::string& name, const QxVariant& value) {
+    int32_t count = 0;
+    for (auto& [uid, tags] : m_tables) {
+        if (!tags.Find(name)) continue;
+        if (tags.Set(name, value)) break;
+        count++;
+    }
+    return count;
+}
+int32_t ObjectTagRegistry::SetAttributeWhereItIs(const std::string& name, uint32_t attribute) {
+    int32_t count = 0;
+    for (auto& [uid, tags] : m_tables) count += tags.SetAttribute(name, attribute);
+    return count;
+}
+int32_t ObjectTagRegistry::DeleteEverywhere(const std::string& name) {
+    int32_t count = 0;
+    for (auto& [uid, tags] : m_tables) count += tags.Delete(name);
+    std::erase_if(m_tables, [](const auto& one) { return one.second.All().empty(); });
+    return count;
+}
+int32_t ObjectTagRegistry::Clear() {
+    int32_t count = 0;
+    for (const auto& [uid, tags] : m_tables) count += int32_t(tags.All().size());
+    m_tables.clear();
+    return count;
+}
+
+ObjectTagRegistry* GetObjectTags(const VirtualInstrument& vi) {
+    return vi.Settings().objectTags.get();
+}
+ObjectTagRegistry& EnsureObjectTags(VirtualInstrument& vi) {
+    std::unique_ptr<ObjectTagRegistry>& tags = vi.Settings().objectTags;
+    if (!tags) tags = std::make_unique<ObjectTagRegistry>();
+    return *tags;
+}

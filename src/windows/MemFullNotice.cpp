@@ -1,0 +1,68 @@
+#include "windows/MemFullNotice.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "QXManager/Alert.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ServiceRegistry.h"
+
+namespace {
+
+constexpr int32_t kTexts = 6, kFirstAppString = 78;
+constexpr uint8_t kDefaultText[] = "\055Not enough memory to complete this operation.";
+static_assert(kDefaultText[0] == sizeof kDefaultText - 2);
+
+std::atomic<size_t> gWanted;  // 0: nothing is pending. Set wherever an allocation fails, so without a lock
+int32_t gOnlyLogs;
+uint8_t gTexts[kTexts][256];  // loaded in time: a notice needs no memory
+
+void NoticeFailure(size_t size) {
+    size_t none = 0;
+    gWanted.compare_exchange_strong(none, std::max(size, size_t{1}), std::memory_order_relaxed);
+}
+
+class MemFullInfoStringsService final : public RefcountedServiceObject_T<MemFullInfoStringsService> {
+    const char* GetName() const override { return "MemFullInfoStrings"; }
+    MgErr Initialize() override {
+        for (int32_t i = 0; i < kTexts; i++)
+            if (!MGApp() || MGApp()->GetAppString(kFirstAppString + i, gTexts[i], kDefaultText))
+                std::memcpy(gTexts[i], kDefaultText, sizeof kDefaultText);
+        gOnlyLogs = 0;
+        CfgGetDefault(FourCC("Bool"), "DWarnOnOutOfMemory", &gOnlyLogs);
+        SetOutOfMemoryProc(NoticeFailure);
+        return kErrNone;
+    }
+    MgErr Uninitialize() override {
+        SetOutOfMemoryProc(nullptr);
+        ClearMemFullNotice();
+        return kErrNone;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetMemFullInfoStringsService() {
+    return MemFullInfoStringsService::Instance();
+}
+
+bool MemFullPending(size_t* wanted) {
+    const size_t size = gWanted.load(std::memory_order_relaxed);
+    if (wanted) *wanted = size;
+    return size != 0;
+}
+void ClearMemFullNotice() {
+    gWanted = 0;
+}
+
+void MMShowMemFullInfo(int32_t text) {
+    if (!gWanted.exchange(0)) return;  // taken first: showing it may fail for want of memory as well
+    if (text < 0) DbgMsg(kDAbort) << "MMShowMemFullInfo : strID < 0";
+    const uint8_t* const shown = text < kTexts && gTexts[text][0] ? gTexts[text] : kDefaultText;
+    DbgMsg(gOnlyLogs ? kDWarnInternal : kDPrintf) << DbgFmtPStr(shown);
+    if (!gOnlyLogs) WAlert(shown, 1);
+}

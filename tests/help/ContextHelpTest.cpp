@@ -1,0 +1,100 @@
+#include "help/ContextHelp.h"
+
+#include "FakeDesktop.h"
+#include "heapobjs/ObjNames.h"
+#include "help/OnlineHelp.h"
+#include "mgcore/PathTexts.h"
+#include "panel/EventPanel.h"
+#include "qxrt/Help.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+class ContextHelpThreadTest : public EventPanelTest {
+protected:
+    void MoveTo(Point where) {
+        WEvent move = {};
+        move.what = weMouseMove;
+        move.window = window;
+        move.input.where = where;
+        WSendEvent(&move);
+    }
+    static WindHandle HelpWindow() {
+        for (WindHandle at = WFirstWindow(); at; at = WNextWindow(at)) {
+            uint8_t title[256];
+            WGetTitle(at, title);
+            if (WGetStyle(at) != kEventHandlerStyle && WGetStyle(at) & kOnTopStyle && WIsVisible(at)) return at;
+        }
+        return nullptr;
+    }
+};
+
+TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
+    const std::string text = "Stops the <B>measurement</B>.\n\n" + std::string(400, 'x');
+    std::vector<uint8_t> description(4 + text.size());
+    const auto length = int32_t(text.size());
+    std::memcpy(description.data(), &length, 4);
+    std::memcpy(description.data() + 4, text.data(), text.size());
+    ASSERT_EQ(0, SetObjDescriptionString(boolean, reinterpret_cast<const LStr*>(description.data()), kDescriptionText));
+
+    uint8_t on = 1, isShown = 0;
+    Point place = {40, 30};
+    ControlHelpWindow(&place, &on);
+    GetHelpWindowStatus(&place, &isShown);
+    EXPECT_EQ(1, isShown);
+    EXPECT_TRUE(place.v == 40 && place.h == 30) << place.v << ' ' << place.h;
+    const WindHandle help = HelpWindow();
+    ASSERT_TRUE(help);
+    Rect before, after;
+    WGetRect(help, &before);
+    MoveTo({20, 40});
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] {
+        WGetRect(help, &after);
+        return !DEqualRect(&before, &after);
+    })) << "it takes the size of its text";
+    Rect covered, moved, both;
+    WGetContentRect(help, &covered);
+    const WindHandle dialog = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &covered, 0, 1, 0, 0);
+    WindowsFixture::Pump();
+    MakeRoomForDialog(dialog);
+    WGetContentRect(help, &moved);
+    EXPECT_FALSE(DSectRect(&covered, &moved, &both));
+    WDestroy(dialog);
+    WindowsFixture::Pump();
+    ClosePanel(Panel());  // what it explains has gone
+    WindowsFixture::Pump();
+    on = 0;
+    ControlHelpWindow(nullptr, &on);
+    GetHelpWindowStatus(nullptr, &isShown);
+    EXPECT_EQ(0, isShown);
+    EndProgram();
+}
+
+TEST_F(ContextHelpThreadTest, VIsHaveDocuments) {
+    const FakeDesktop desktop;
+    const TempFolder folder;
+    folder.Write("a page.html", "");
+    folder.Write("notes.txt", "");
+    OnlineHelp help;
+    EXPECT_FALSE(FindOnlineHelp(program->vi, &help));
+    PathRef page = P(folder / "a page.html"), notes = P(folder / "notes.txt");
+    EXPECT_EQ(0, SetHelpPath(program->vi, &page));
+    ASSERT_TRUE(FindOnlineHelp(program->vi, &help));
+    EXPECT_EQ(0, OpenOnlineHelp(help));
+    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html\">")) << desktop.OpenedPage();
+    EXPECT_EQ(0, HelpOpenDocument(P(folder / "a page.html#there"), ""));
+    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html#there\">"));
+    EXPECT_EQ(53, HelpOpenDocument(notes, ""));
+    EXPECT_EQ(7, HelpOpenDocument(P(folder / "none.html"), ""));
+    EXPECT_EQ(1, ControlOnlineHelp(&page, nullptr, 3, nullptr));
+
+    PathRef relative("a page.html", PathRefFormatUnix());
+    LStrHandle topic = nullptr;
+    ASSERT_EQ(0, LStrFromPtr(&topic, 6, "topics"));
+    const AutoDSHandle<LStrHandle> owned(topic);
+    EXPECT_EQ(0, ControlOnlineHelp(&relative, &topic, 1, &notes));
+    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html#topics\">"));
+    EndProgram();
+}
+
+}  // namespace

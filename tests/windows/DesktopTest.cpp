@@ -1,0 +1,26 @@
+#include "windows/Desktop.h"
+
+#include <gtest/gtest.h>
+
+#include "DebugCapture.h"
+#include "FakeDesktop.h"
+
+namespace {
+
+TEST(DesktopTest, PagesOpenInTheUsersBrowser) {
+    const FakeDesktop desktop;
+    EXPECT_EQ(0, WWWOpenURLInBrowser("https://example.com/?a=1&b=\"'$(touch x)<c>"));
+    const std::string page = desktop.OpenedPage();
+    EXPECT_NE(std::string::npos,
+              page.find("content=\"0; url=https://example.com/?a=1&amp;b=&quot;'$(touch x)&lt;c&gt;\">"))
+        << page;
+    EXPECT_EQ(1, WWWOpenURLInBrowser(nullptr));
+}
+
+TEST(DesktopTest, SaysWhenThereIsNoBrowser) {
+    const FakeDesktop desktop("exit 3");
+    const DebugCapture messages;
+    EXPECT_EQ(53, WWWOpenURLInBrowser("x"));
+}
+
+}  // namespace
