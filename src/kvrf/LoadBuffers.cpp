@@ -60,8 +60,8 @@ uint32_t KVRFTypeOfChannel(uint64_t file, uint64_t channel) {
 
 void ReadKVRFLoadBuffers(uint64_t file, const KvsRange& range, loadBufsVect* buffers) {
     if (buffers->empty()) return;
-    // The library fills the channels from the first one that has values up to a null, and may have more than were asked
-    // for.
+    // The library fills the channels from the first one that has values up to a null, but for texts, and may have more
+    // than were asked for.
     uint64_t objects = 0;
     KvsFileBufGetObjCnt(&objects, file);
     std::vector<void*> targets;
@@ -69,8 +69,11 @@ void ReadKVRFLoadBuffers(uint64_t file, const KvsRange& range, loadBufsVect* buf
     std::vector<std::vector<uint8_t>> unwanted;
     for (uint64_t channel = FirstKvsChannel(file); channel != kKvsNone && channel != buffers->front().Channel();
          channel = NextKvsChannel(file, channel)) {
-        if (const uint64_t count = CountKVRFValues(range, file, channel))
-            targets.push_back(unwanted.emplace_back(count * KVRFDataTypeSize(KVRFTypeOfChannel(file, channel))).data());
+        const uint64_t count = CountKVRFValues(range, file, channel);
+        const uint32_t type = count ? KVRFTypeOfChannel(file, channel) : uint32_t{kKvsString};
+        if (type == kKvsString) continue;
+        if (count > INT32_MAX) ThrowKvsError(kErrBadArg);
+        targets.push_back(unwanted.emplace_back(count * KVRFDataTypeSize(type)).data());
     }
     for (const kvsLoadBuf& buffer : *buffers) targets.push_back(buffer.Target());
     targets.resize(std::max<uint64_t>(objects, targets.size()) + 1);

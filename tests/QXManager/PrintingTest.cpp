@@ -6,6 +6,7 @@
 
 #include "DebugCapture.h"
 #include "QXManager/Colors.h"
+#include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
@@ -106,8 +107,12 @@ void DrawSamples() {
         }
         IClose(image, &save);
         IDraw(image, nullptr, &(r = {180, 140, 220, 200}), kBlackOnWhite, kBlackOnWhite);
+        DFadeImage(&(r = {180, 220, 220, 280}), image, 0.5f);
         IRelease(image);
     }
+    DSelectNormPen(0, 0);
+    DPaintRect(&(r = {180, 300, 220, 350}));
+    DFadeRect(&r, 0xFFFFFF, 0.5f);
 }
 
 // A page as the printer shows it, a pixel for each point.
@@ -151,13 +156,14 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
         {"rectangle", 50, 30, 0xFF0000},     {"its frame", 10, 30, 0x0000FF},     {"oval", 180, 35, 0x0000FF},
         {"beside it", 132, 12, 0xFFFFFF},    {"wedge", 40, 80, 0x000000},         {"the rest of it", 20, 80, 0xFFFFFF},
         {"in the star", 150, 90, 0xFFFFFF},  {"image, left", 141, 200, 0x000040}, {"image, right", 198, 200, 0xE80040},
-        {"without ink", 400, 400, 0xFFFFFF},
+        {"faded image", 278, 200, 0xE80040}, {"without ink", 400, 400, 0xFFFFFF},
     };
     for (const auto& place : places) EXPECT_EQ(place.color, page.At(place.h, place.v)) << place.what;
     const Rect texts[] = {
         {130, 10, 150, 180}, {130, 300, 150, 350}, {130, 360, 230, 380}, {130, 390, 230, 410}, {180, 10, 260, 120}};
     for (const Rect& r : texts) EXPECT_GT(page.DarkPixels(r), 20) << r.top << " " << r.left;
     EXPECT_EQ(0, page.DarkPixels({130, 200, 150, 290})) << "it stands on the right";
+    EXPECT_NEAR(1000, page.DarkPixels({180, 300, 220, 350}), 300) << "what is faded shows";
     EXPECT_EQ(0, PrintedPage(folder.Read("page2.ppm")).DarkPixels({0, 0, 720, 540}));
 }
 

@@ -325,6 +325,36 @@ TEST_F(KvrfReadWriteTest, SeveralDigitalWaveformsStayApart) {
     KVSFileClose(file);
 }
 
+TEST_F(KvrfReadWriteTest, TextsBetweenDigitalWaveformsAreLeftOut) {
+    const uint32_t file = Open("mixed");
+    const TDImpPtr bytes = MakeArrayTD(1, GetUInt8TDR());
+    PlainArray<uint32_t> transitions({1}, {0});
+    PlainArray<uint8_t> line({1}, {1}), later({100}, std::vector<uint8_t>(100, 5));
+    TextArray text({1}, {"text"});
+    ASSERT_EQ(0, Write(file, MakeArrayTD(1, GetUInt32TDR()), transitions.Var(), {"transitions"}));
+    ASSERT_EQ(0, Write(file, bytes, line.Var(), {"line"}));
+    ASSERT_EQ(0, Write(file, MakeArrayTD(1, GetStringTDR()), text.Var(), {"text"}));
+    ASSERT_EQ(0, Write(file, bytes, later.Var(), {"later"}));
+    for (const auto& [of, property] : {std::pair("transitions", "ZD_DigitalCompression"),
+                                       std::pair("transitions", "ZD_DigitalNumberOfLines"),
+                                       std::pair("text", "ZD_DigitalLine")}) {
+        LongText group("group"), channel(of), name(property);
+        int32_t one = 1;
+        ASSERT_EQ(0, KVSFileSetProperties(file, group.Var(), channel.Var(), nullptr, nullptr, name.Var(), &one, &types,
+                                          Index(GetInt32TDR()), Index(GetStringTDR())));
+    }
+    const TDImpPtr array = MakeArrayTD(1, MakeDigitalWaveformTD());
+    Value read(array);
+    ASSERT_EQ(0, Read(file, array, read.Data()));
+    const UHandle got = *static_cast<UHandle*>(read.Data());
+    ASSERT_TRUE(got);
+    ASSERT_EQ(2, *reinterpret_cast<int32_t*>(*got));
+    const auto* second = reinterpret_cast<DigitalWaveform*>(ArrayElts(array, got) + MakeDigitalWaveformTD().DataSize());
+    ASSERT_EQ(100, *reinterpret_cast<int32_t*>(*second->y.data));
+    EXPECT_EQ(5, (*second->y.data)[8 + 99]);
+    KVSFileClose(file);
+}
+
 TEST_F(KvrfReadWriteTest, AFailedWriteLeavesNothing) {
     const uint32_t file = Open("failed");
     PlainArray<double> written({5}, kFive), read;
