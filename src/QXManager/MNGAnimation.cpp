@@ -8,7 +8,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include "QXManager/GIFAnimation.h"
@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint32_t kLongestSide = INT16_MAX;
 constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // files can claim any size
-constexpr size_t kMostMemory = size_t{1} << 30;      // for one block
+constexpr size_t kMostMemory = size_t{1} << 30;      // for one animation
 constexpr int32_t kForever = INT32_MAX;
 constexpr uint32_t kMostMs = 1000;  // of work for a frame: loops in a file need not have delays
 
@@ -31,7 +31,7 @@ public:
     ~MNGAnimation() override {
         s_current = this;
         if (m_mng) mng_cleanup(&m_mng);
-        for (void* const block : m_blocks) std::free(block);  // of a drawing that was left
+        for (const auto& [block, size] : m_blocks) std::free(block);  // of a drawing that was left
         s_current = nullptr;
     }
     MNGAnimation(const MNGAnimation&) = delete;
@@ -72,12 +72,25 @@ public:
 private:
     static MNGAnimation& Of(mng_handle mng) { return *static_cast<MNGAnimation*>(mng_get_userdata(mng)); }
     static mng_ptr MNG_DECL Allocate(mng_size_t size) {
-        void* const block = size > kMostMemory ? nullptr : std::calloc(1, size);
-        if (block) s_current->m_blocks.insert(block);
+        MNGAnimation& self = *s_current;
+        void* const block = size > kMostMemory - self.m_used ? nullptr : std::calloc(1, size);
+        if (!block) return nullptr;
+        try {
+            self.m_blocks.emplace(block, size);
+        } catch (const std::bad_alloc&) {
+            std::free(block);
+            return nullptr;
+        }
+        self.m_used += size;
         return block;
     }
+    // After a drawing that was left, the library may free a block again.
     static void MNG_DECL Free(mng_ptr block, mng_size_t) {
-        s_current->m_blocks.erase(block);
+        MNGAnimation& self = *s_current;
+        const auto found = self.m_blocks.find(block);
+        if (found == self.m_blocks.end()) return;
+        self.m_used -= found->second;
+        self.m_blocks.erase(found);
         std::free(block);
     }
     static mng_bool MNG_DECL Accept(mng_handle) { return MNG_TRUE; }
@@ -133,8 +146,9 @@ private:
         m_shownSince = MilliSecs();
     }
 
-    static inline MNGAnimation* s_current;  // that the library works for; all are the UI thread's
-    std::unordered_set<void*> m_blocks;
+    static inline MNGAnimation* s_current;       // that the library works for; all are the UI thread's
+    std::unordered_map<void*, size_t> m_blocks;  // with their sizes
+    size_t m_used = 0;                           // of memory, by them
     const std::string m_file;
     size_t m_next = 0;  // of its bytes
     mng_handle m_mng = nullptr;
