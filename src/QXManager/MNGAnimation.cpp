@@ -6,6 +6,7 @@
 #include <csetjmp>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <memory>
 #include <new>
 #include <unordered_map>
@@ -23,7 +24,30 @@ constexpr uint32_t kLongestSide = INT16_MAX;
 constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // files can claim any size
 constexpr size_t kMostMemory = size_t{1} << 30;      // for one animation
 constexpr int32_t kForever = INT32_MAX;
-constexpr uint32_t kMostMs = 1000;  // of work for a frame: loops in a file need not have delays
+constexpr uint32_t kMostMs = 1000;  // of work for a frame, or to read all: loops in a file need not have delays
+
+// The library crashes over damaged files that keep images, copy them and change them later. Few have any of that:
+// frames that follow each other are all that is read.
+bool HasOnlyFrames(const std::string& file) {
+    static constexpr char kKnown[][5] = {"MHDR", "MEND", "LOOP", "ENDL", "DEFI", "BACK", "FRAM", "TERM", "SAVE",
+                                         "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
+                                         "JDAA", "JSEP", "tRNS", "gAMA", "cHRM", "sRGB", "iCCP", "tEXt", "zTXt",
+                                         "iTXt", "bKGD", "pHYs", "sBIT", "sPLT", "hIST", "tIME"};
+    constexpr size_t kAround = 12;  // length, type and checksum
+    for (size_t at = 8; at < file.size();) {
+        if (file.size() - at < kAround) return false;
+        uint32_t length;
+        std::memcpy(&length, &file[at], sizeof length);
+        length = __builtin_bswap32(length);
+        if (length > file.size() - at - kAround) return false;
+        const char* const type = &file[at + 4];
+        if (std::none_of(std::begin(kKnown), std::end(kKnown),
+                         [type](const char* known) { return !std::memcmp(known, type, 4); }))
+            return false;
+        at += kAround + length;
+    }
+    return true;
+}
 
 class MNGAnimation final : public AnimatedImage {
 public:
@@ -38,6 +62,7 @@ public:
     MNGAnimation& operator=(const MNGAnimation&) = delete;
 
     MgErr Read() {
+        if (!HasOnlyFrames(m_file)) return 6;
         s_current = this;
         m_mng = mng_initialize(this, Allocate, Free, nullptr);
         if (!m_mng) return 17;
@@ -47,7 +72,7 @@ public:
                              !mng_setcb_refresh(m_mng, Refresh) && !mng_setcb_processheader(m_mng, Header) &&
                              !mng_setcb_settimer(m_mng, SetTimer);
         if (!isReady) return 17;
-        if (mng_read(m_mng) || m_canvas.empty()) return 6;
+        if (Work(mng_read) || m_canvas.empty()) return 6;
         Show(mng_display);  // the first frame
         return kErrNone;
     }
@@ -73,6 +98,7 @@ private:
     static MNGAnimation& Of(mng_handle mng) { return *static_cast<MNGAnimation*>(mng_get_userdata(mng)); }
     static mng_ptr MNG_DECL Allocate(mng_size_t size) {
         MNGAnimation& self = *s_current;
+        self.LeaveWhenLate();
         void* const block = size > kMostMemory - self.m_used ? nullptr : std::calloc(1, size);
         if (!block) return nullptr;
         try {
@@ -123,7 +149,7 @@ private:
     }
     static mng_ptr MNG_DECL Line(mng_handle mng, mng_uint32 line) {
         MNGAnimation& self = Of(mng);
-        if (MilliSecs() - self.m_drawsSince > kMostMs) std::longjmp(self.m_out, 1);
+        self.LeaveWhenLate();
         return &self.m_canvas[size_t{std::min(line, uint32_t(self.m_height) - 1)} * size_t(self.m_width)];
     }
     static mng_bool MNG_DECL Refresh(mng_handle, mng_uint32, mng_uint32, mng_uint32, mng_uint32) { return MNG_TRUE; }
@@ -133,16 +159,30 @@ private:
     }
 
     int32_t Delay() const { return m_delay == kForever ? kForever : std::max(m_delay, LeastFrameDelay()); }
-    // Until the library waits for its timer, or has come to the end. The only way out of a loop without delays is the
-    // one that its callbacks take; the file isn't drawn any further then.
-    void Show(mng_retcode(MNG_DECL* draw)(mng_handle)) {
+    static uint32_t WorkMs() {  // of this thread, however busy the machine is
+        timespec now = {};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+        return static_cast<uint32_t>(now.tv_sec * 1000 + now.tv_nsec / 1000000);
+    }
+    void LeaveWhenLate() {
+        if (m_isAtWork && WorkMs() - m_worksSince > kMostMs) std::longjmp(m_out, 1);
+    }
+    // The only way out of a loop without delays is the one that the callbacks take: -1.
+    mng_retcode Work(mng_retcode(MNG_DECL* work)(mng_handle)) {
         s_current = this;
-        m_drawsSince = MilliSecs();
+        m_worksSince = WorkMs();
+        m_isAtWork = true;
         if (setjmp(m_out)) {
-            m_delay = kForever;
-        } else if (draw(m_mng) != MNG_NEEDTIMERWAIT) {
-            m_delay = kForever;
+            m_isAtWork = false;
+            return mng_retcode(-1);
         }
+        const mng_retcode result = work(m_mng);
+        m_isAtWork = false;
+        return result;
+    }
+    // Until the library waits for its timer. Otherwise it has come to the end, or the file isn't drawn any further.
+    void Show(mng_retcode(MNG_DECL* draw)(mng_handle)) {
+        if (Work(draw) != MNG_NEEDTIMERWAIT) m_delay = kForever;
         m_shownSince = MilliSecs();
     }
 
@@ -157,7 +197,8 @@ private:
     int32_t m_delay = kForever;  // of the frame that shows
     uint32_t m_shownSince = 0;
     bool m_wasShown = false;
-    uint32_t m_drawsSince = 0;
+    uint32_t m_worksSince = 0;
+    bool m_isAtWork = false;
     std::jmp_buf m_out;
 };
 
