@@ -92,15 +92,20 @@ static bool Begin(const NodeCall& call, GPIBNodeRecord* record, int32_t descript
 
 // False while it goes on. Otherwise the transfer is the caller's again.
 static bool HasEnded(const NodeCall& call, const GPIBNodeRecord* record, GpibTransfer& transfer, GpibOutcome* outcome) {
+    // An error alone: somebody has closed the device meanwhile, and the driver knows of no transfer.
+    const auto hasEnded = [outcome] {
+        *outcome = GpibLast();
+        if (!(outcome->status & kGpibComplete)) outcome->count = 0;
+        return (outcome->status & (kGpibComplete | kGpibError)) != 0;
+    };
     GpibCall(&GpibFunctions::ibwait, transfer.descriptor, 0);
-    *outcome = GpibLast();
-    if (outcome->status & kGpibComplete) return true;
+    if (hasEnded()) return true;
     const bool isLate = record->phase == kAsksAgain && call.IsLate();
     if (isLate || record->phase == kEnds) {
         GpibCall(&GpibFunctions::ibstop, transfer.descriptor);
-        *outcome = GpibLast();
+        const bool isOver = hasEnded();
         if (isLate) outcome->status |= kGpibTimeout;
-        if (outcome->status & kGpibComplete) return true;
+        if (isOver) return true;
     }
     call.board->AddTransfer(std::move(transfer));
     return false;

@@ -7,6 +7,7 @@
 #include "IO/GpibBoards.h"
 #include "IO/IVIDrivers.h"
 #include "IO/TagVariants.h"
+#include "IO/VisaTransfers.h"
 #include "execsupp/RefObjectPtrValidityChecker.h"
 #include "execsupp/RsrcObjNames.h"
 #include "execsys/CleanupProcs.h"
@@ -285,11 +286,14 @@ MgErr VisaClose(RefObject* refnum) {
 
 static MgErr ForgetCore(RefObject* refnum, ViSession onlyThis) {
     DetachedRecords records;
-    const RefObjHold hold(refnum);
-    IORefObject* const object = hold ? AsIORefObject(refnum) : nullptr;
-    if (!object) return kViInvalidObject;
-    const auto has = [onlyThis](const IRefObjSessionRecord* record) { return record && record->HasSession(onlyThis); };
-    if (!onlyThis || has(object->visaSession) || has(object->iviSession)) records = DetachLocked(*object);
+    {
+        const RefObjHold hold(refnum);
+        IORefObject* const object = hold ? AsIORefObject(refnum) : nullptr;
+        if (!object) return kViInvalidObject;
+        const auto has = [onlyThis](const IRefObjSessionRecord* each) { return each && each->HasSession(onlyThis); };
+        if (!onlyThis || has(object->visaSession) || has(object->iviSession)) records = DetachLocked(*object);
+    }
+    if (records.visa) VisaTransfers::LeaveToLibrary(records.visa->session, records.visa->transfers);
     return kErrNone;
 }
 MgErr VDisposeSesn(RefObject* refnum) {
@@ -437,6 +441,7 @@ void VisaMgrShutdown() {
     for (const DetachedRecords& each : records)
         if (each.visa && each.visa->session && VisaDefaultSession()) VisaCall(Visa().viClose, each.visa->session);
     VisaUnloadLibrary();
+    VisaTransfers::FreeThoseLeft();
 }
 
 // A session or not: that is how refnums of these kinds are valid.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "IO/Visa.h"
 #include "mgcore/DebugStream.h"
@@ -170,6 +171,26 @@ void VisaTransfers::Forget(const void* owner) {
             m_transfers.erase(each);
         return;
     }
+}
+
+static std::mutex gLeftMutex;  // guards the chain of those that nobody uses
+static std::shared_ptr<VisaTransfers> gFirstLeft;
+
+void VisaTransfers::LeaveToLibrary(ViSession session, const std::shared_ptr<VisaTransfers>& transfers) {
+    std::vector<ViJobId> jobs;
+    const MgErr err = TryMgErr([&] {
+        const std::lock_guard hold(transfers->m_mutex);
+        for (const VisaTransfer& each : transfers->m_transfers)
+            if (each.isStarted && !each.isDone) jobs.push_back(each.job);
+    });
+    if (!err && jobs.empty()) return;
+    for (const ViJobId job : jobs) VisaCall(Visa().viTerminate, session, uint16_t{0}, job);
+    const std::lock_guard hold(gLeftMutex);
+    transfers->m_nextLeft = std::exchange(gFirstLeft, transfers);
+}
+void VisaTransfers::FreeThoseLeft() {
+    const std::lock_guard hold(gLeftMutex);
+    while (gFirstLeft) gFirstLeft = std::exchange(gFirstLeft->m_nextLeft, nullptr);
 }
 
 // What compiled code calls.

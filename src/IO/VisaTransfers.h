@@ -2,6 +2,7 @@
 // stays until it has finished or the session is closed, whatever becomes of the program.
 #pragma once
 #include <list>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -31,6 +32,11 @@ public:
     bool Has(const void* owner);
     void Forget(const void* owner);  // what still runs keeps its memory
 
+    // The session stays open, and nobody waits here any more: what runs is stopped, and keeps its memory until the
+    // library has gone, for some instruments write late.
+    static void LeaveToLibrary(ViSession session, const std::shared_ptr<VisaTransfers>& transfers);
+    static void FreeThoseLeft();
+
 private:
     struct Completion {
         ViJobId job;
@@ -46,4 +52,5 @@ private:
     std::list<VisaTransfer> m_transfers;
     std::vector<Completion> m_early;  // of transfers whose number is not known yet
     bool m_hasQueue = false;          // the session tells what has finished
+    std::shared_ptr<VisaTransfers> m_nextLeft;
 };

@@ -70,7 +70,8 @@ void GetOfstOfOneLvlDataOfstForOMUDClass(uint32_t* offset) {
 // Dispatch.
 
 static int32_t FindMethod(const UDClassInst* value, ConstPStr method) {
-    const DispatchTable* const table = value && method ? &ClassOf(*value).Dispatch() : nullptr;
+    if (!value || !method) return -1;
+    const auto table = ClassOf(*value).Dispatch();
     return table && !table->rows.empty()
                ? table->rows.front().Find({reinterpret_cast<const char*>(method + 1), method[0]})
                : -1;
@@ -93,8 +94,8 @@ void UDClassInstGetDispatchIndexInterfaceOrClass(UDClassInst* const* value, Cons
     if (word) *word = 0;
 }
 
-static MgErr FailDispatch(const UDClassInst* value, const DispatchEntry* entry, int32_t source, DSHeader* caller) {
-    if (!value || !value->udClass->IsPlaceholder()) return entry && entry->vi ? kErrNotReserved : kErrNoMethod;
+static MgErr FailDispatch(const UDClassInst* value, bool isFound, int32_t source, DSHeader* caller) {
+    if (!value || !value->udClass->IsPlaceholder()) return isFound ? kErrNotReserved : kErrNoMethod;
     DbgMsg(kDWarn) << "the class " << ClassOf(*value).Identity() << " of a value is not in memory";
     if (caller) ReportRunError(caller, source, kErrStopped, caller->vi);
     return kErrStopped;
@@ -105,16 +106,23 @@ MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value,
         DbgMsg(kDWarnInternal) << "Cannot pass NULL to UDClassInstGetDispatchDSH";
         return kErrNoNullHere;
     }
-    const DispatchEntry* const entry = *value ? ClassOf(**value).Dispatch().Find(interfaceId, index) : nullptr;
-    *program = entry ? entry->space : nullptr;
-    return *program ? MgErr{kErrNone} : FailDispatch(*value, entry, source, caller);
+    *program = nullptr;
+    bool isFound = false;
+    if (*value) {
+        const auto table = ClassOf(**value).Dispatch();
+        const DispatchEntry* const entry = table ? table->Find(interfaceId, index) : nullptr;
+        *program = entry ? entry->space : nullptr;
+        isFound = entry && entry->vi;
+    }
+    return *program ? MgErr{kErrNone} : FailDispatch(*value, isFound, source, caller);
 }
 // Short, as every call of a method passes here; the other one says why it fails.
 MgErr UDClassInstGetDispatchReservedDSH(UDClassInst* const* value, int32_t index, DataSpace** program, int32_t source,
                                         DSHeader* caller) {
     if (program && *value) {
-        const std::vector<DataSpace*>& spaces = ClassOf(**value).Dispatch().spaces;
-        DataSpace* const space = uint32_t(index) < spaces.size() ? spaces[uint32_t(index)] : nullptr;
+        const auto table = ClassOf(**value).Dispatch();
+        DataSpace* const space =
+            table && uint32_t(index) < table->spaces.size() ? table->spaces[uint32_t(index)] : nullptr;
         if (space) {
             *program = space;
             return kErrNone;
@@ -127,9 +135,10 @@ MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* v
     const UDClassInst* const inst = value ? *static_cast<UDClassInst* const*>(value) : nullptr;
     *target = nullptr;
     if (!inst || inst->udClass->IsPlaceholder()) return kErrStopped;
-    const DispatchTable& table = ClassOf(*inst).Dispatch();
-    const int32_t index = table.rows.empty() ? -1 : table.rows.front().Find(method.Identity().GetName());
-    const DispatchEntry* const entry = table.Find(0, index);
+    const auto table = ClassOf(*inst).Dispatch();
+    if (!table) return kErrNoMemory;
+    const int32_t index = table->rows.empty() ? -1 : table->rows.front().Find(method.Identity().GetName());
+    const DispatchEntry* const entry = table->Find(0, index);
     if (!entry) return kErrNoNullHere;
     if (!entry->vi) return kErrNoMethod;
     *target = entry->space;
@@ -141,8 +150,9 @@ std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& met
     const std::string& name = method.Identity().GetName();
     if (!library || !library->GetClassObject()) return all;
     library->GetClassObject()->VisitFamily([&](const OMUDClass& one) {
-        const DispatchTable& table = one.Dispatch();
-        const DispatchEntry* const entry = table.rows.empty() ? nullptr : table.Find(0, table.rows.front().Find(name));
+        const auto table = one.Dispatch();
+        const bool hasRows = table && !table->rows.empty();
+        const DispatchEntry* const entry = hasRows ? table->Find(0, table->rows.front().Find(name)) : nullptr;
         if (entry && entry->vi && std::find(all.begin(), all.end(), entry->vi) == all.end()) all.push_back(entry->vi);
     });
     return all;

@@ -40,11 +40,16 @@ struct Builder {
 
 }  // namespace
 
+static std::vector<DispatchRow> RowsOf(const OMUDClass& udClass) {
+    const auto table = udClass.Dispatch();
+    if (!table) throw std::bad_alloc();
+    return table->rows;
+}
 std::unique_ptr<const DispatchTable> MakeDispatchTable(const OMUDClass& udClass) {
     auto table = std::make_unique<DispatchTable>();
     std::vector<DispatchRow>& rows = table->rows;
     const OMUDClass* const parentClass = udClass.GetParentClass();
-    if (parentClass && !udClass.IsInterface()) rows = parentClass->Dispatch().rows;
+    if (parentClass && !udClass.IsInterface()) rows = RowsOf(*parentClass);
     if (rows.empty()) rows.push_back({udClass.DispatchId(), {}});
 
     std::vector<DispatchEntry> own = std::move(rows.front().entries);
@@ -52,7 +57,7 @@ std::unique_ptr<const DispatchTable> MakeDispatchTable(const OMUDClass& udClass)
     const size_t ofClass = own.size();
     for (const OMUDClassRef& parent : udClass.GetParentRefs()) {
         if (parent.Get() == parentClass) continue;
-        const std::vector<DispatchRow>& theirs = parent->Dispatch().rows;
+        const std::vector<DispatchRow> theirs = RowsOf(*parent);
         for (const DispatchRow& row : theirs)
             if (row.id && !table->FindRow(row.id)) rows.push_back(row);
         if (!theirs.empty())

@@ -10,7 +10,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
-#include "qxrt/Time.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDUDClassInst.h"
 
@@ -23,11 +22,11 @@ OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* sourc
       m_source(source),
       m_levelTD(GetEmptyClusterTDR()),
       m_dataTD(GetEmptyClusterTDR()) {
-    m_dispatchTables.push_back({std::make_unique<DispatchTable>(), 0});
-    m_dispatch = m_dispatchTables.back().table.get();
+    m_dispatch = new DispatchTable;
 }
 
 OMUDClass::~OMUDClass() {
+    delete m_dispatch.load();
     DropFormerDefaults();
     if (m_default) DisposeUDClassInst(m_default);
     for (const OMUDClassRef& parent : m_parentRefs) {
@@ -239,15 +238,8 @@ void OMUDClass::Detach() {
 // Dispatch.
 
 void OMUDClass::PublishDispatch() {
-    // A look-up takes no time that anybody could measure.
-    constexpr int32_t kLongestLookUpMs = 60000;
-    const uint32_t now = MilliSecs();
-    std::erase_if(m_dispatchTables, [&](const Table& one) {
-        return one.table.get() != m_dispatch && int32_t(now - one.replacedMs) > kLongestLookUpMs;
-    });
-    m_dispatchTables.back().replacedMs = now;
-    m_dispatchTables.push_back({MakeDispatchTable(*this), now});
-    m_dispatch.store(m_dispatchTables.back().table.get(), std::memory_order_release);
+    const DispatchTable* const old = m_dispatch.exchange(MakeDispatchTable(*this).release(), std::memory_order_acq_rel);
+    DisposeWhenUnused(const_cast<DispatchTable*>(old), [](void* table) { delete static_cast<DispatchTable*>(table); });
 }
 
 void OMUDClass::VisitFamily(const std::function<void(OMUDClass&)>& visit) {

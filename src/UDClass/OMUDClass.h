@@ -17,6 +17,7 @@
 
 #include "UDClass/ClassSource.h"
 #include "UDClass/DispatchTable.h"
+#include "mgcore/UseMarks.h"
 #include "objmgr/OMClass.h"
 #include "tdcore/IUDClass.h"
 #include "tdcore/QualifiedName.h"
@@ -88,7 +89,10 @@ public:
 
     // Of an interface its number, which calls through it name. 0 for classes.
     uint32_t DispatchId() const { return m_dispatchId; }
-    const DispatchTable& Dispatch() const { return *m_dispatch.load(std::memory_order_acquire); }
+    // The table of its methods, which stays as long as the answer lives; null when memory runs out. One at a time.
+    UseMark<const DispatchTable> Dispatch() const {
+        return UseMark<const DispatchTable>([this] { return m_dispatch.load(std::memory_order_acquire); });
+    }
     void RebuildDispatch();  // and those of its descendants: a method has come or gone
 
 private:
@@ -127,12 +131,7 @@ private:
     mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it
     mutable std::shared_ptr<const MutationHistory> m_history;
     uint32_t m_dispatchId = 0;
-    std::atomic<const DispatchTable*> m_dispatch;
-    struct Table {
-        std::unique_ptr<const DispatchTable> table;
-        uint32_t replacedMs;
-    };
-    std::vector<Table> m_dispatchTables;  // the last one is good; others may just be read still
+    std::atomic<const DispatchTable*> m_dispatch;  // owned
 };
 using OMUDClassRef = TDCountedRef<OMUDClass>;
 

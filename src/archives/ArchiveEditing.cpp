@@ -288,9 +288,9 @@ MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type
     MgErr err = archive.Error();
     const Message what = err ? kCannotOpen : kCannotRemove;
     if (!err) err = ArchiveRemoveFile(archive.RefNum(), parts.name);
-    const MgErr closed = archive.Close();
-    if (!err) err = closed;
     if (err && mode == kMoveOutOfArchive) FRemove(destination);  // it is in the archive still
+    const MgErr closed = archive.Close();                        // else it may be nowhere else
+    if (!err) err = closed;
     return Tell(err ? what : kNoMessage, err, message);
 }
 

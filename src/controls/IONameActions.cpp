@@ -102,7 +102,8 @@ struct StdTag::HeldQuery : NameQuery {
         const TDImpPtr type = control.NamedType();
         control.TakeAttributesFromType(type);
         context = ContextOfVI(HeapGetVI(control.heap));
-        if (control.tagType > 0 && control.tagType < int32_t{kTagKinds}) tagClass = GetTagClass(uint32_t(control.tagType), type);
+        if (control.tagType > 0 && control.tagType < int32_t{kTagKinds})
+            tagClass = GetTagClass(uint32_t(control.tagType), type);
         TransferTagVariant(control, m_held);
         if (m_held.variantIndex >= 0) attributes = GetTagVariant(m_held.variantIndex);
     }
@@ -154,7 +155,9 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
         mode = NameProvider::kAttributesAreNew;
     else if (onlyWhenNeeded && FindTagNames(query))
         return kNothingAsked;
+    const ObjWatcher self(this);
     const MgErr reply = RequestTagNames(query, mode);
+    if (!self) return reply;
     selLabFlags &= ~uint32_t{kSearchesAgain};
     refreshFilter = 0;
     return reply;
@@ -195,7 +198,9 @@ static bool IsNumber(std::string_view text) {
 
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
+    const ObjWatcher self(this);
     RequestNames(true);
+    if (!self) return false;
     const HeldQuery query = Query();
     if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
     constexpr std::string_view kBlanks = " \t\n\r\b\f";
@@ -239,8 +244,9 @@ std::vector<TextItem> StdTag::GetNameItems() {
 void StdTag::GreyUnknownName() {
     Label* const text = TextPart();
     if (!text || selLabFlags & kAllowsOtherNames || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
-    const std::string_view shown = TextOf(text->GetText());
-    if (shown.empty() || IsKnownName(shown) || ObjIsHidden(this, true)) return;
+    const std::string shown(TextOf(text->GetText()));  // who is asked may change it
+    const ObjWatcher self(this);
+    if (shown.empty() || IsKnownName(shown) || !self || text != TextPart() || ObjIsHidden(this, true)) return;
     uint32_t color = 0, background = kNoColor;
     if (text->textRec) TGetFontAndColor(text->textRec, &color, &background);
     Rect inside = text->bounds;
@@ -284,7 +290,9 @@ uint32_t StdTag::TakeName(const std::string& name) {
     Label* const label = TextPart();
     if (!label) return kReplyFailed;
     const std::string whole = selLabFlags & kHoldsList ? ReplaceToken(*label, name) : name;
+    const ObjWatcher self(this);
     TellChange(std::string(TextOf(label->GetText())), whole);
+    if (!self || label != TextPart()) return 0;
     if (StoreTyped(reinterpret_cast<const uint8_t*>(whole.data()), int32_t(whole.size()))) return kReplyFailed;
     label->objFlags &= ~uint32_t{kTextHasChanged};
     StdRefNum* const refnum = OwningRefnum();
@@ -393,13 +401,14 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
                                            : 0;
     }
     VariantArrayHandle items = nullptr;
+    const uint32_t options = selLabFlags;  // the control may go while others answer
     const MgErr err = GetNameMenuItems(Query(), ControlRefnum(this), MenuOptions(record), &items);
     for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
         uint32_t command = 0;
         QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);
-        if (command == kAllowSeveral) AddShortcutItem(record, kSeveralNames, true, (selLabFlags & kHoldsList) != 0);
+        if (command == kAllowSeveral) AddShortcutItem(record, kSeveralNames, true, (options & kHoldsList) != 0);
         if (command == kAllowOthers || command == kAllowOthers2)
-            AddShortcutItem(record, kUndefinedNames, true, (selLabFlags & kAllowsOtherNames) != 0);
+            AddShortcutItem(record, kUndefinedNames, true, (options & kAllowsOtherNames) != 0);
     }
     VariantArraySetSize(&items, 0);
     return 0;

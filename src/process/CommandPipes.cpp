@@ -53,6 +53,13 @@ MgErr OpenCommand(LStrHandle command, int32_t mode, bool wantsErrors, int32_t en
         if (!one.Open()) return ErrnoToMgErr(-1);
     int* const ours[] = {mode == kWriteToCommand ? nullptr : &pipes[1].read,
                          mode == kReadFromCommand ? nullptr : &pipes[0].write, wantsErrors ? &pipes[2].read : nullptr};
+    // Without a reader, a command that writes would be ended for it.
+    const bool isUnread[] = {false, !ours[0], !ours[2]};
+    for (int i = 1; i < 3; i++) {
+        if (!isUnread[i]) continue;
+        Pipe::Close(&pipes[i].write);
+        if ((pipes[i].write = open("/dev/null", O_WRONLY | O_CLOEXEC)) < 0) return ErrnoToMgErr(-1);
+    }
     const std::lock_guard hold(gMutex);
     AskForEndedLocked();
     gCommands.reserve(gCommands.size() + 1);

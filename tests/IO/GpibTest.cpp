@@ -106,6 +106,21 @@ TEST_F(GpibTest, WhoNeverAnswersIsStopped) {
     EXPECT_EQ(kGpibError, other.status);
 }
 
+TEST_F(GpibTest, AReadEndsWithItsDevice) {
+    LongText answer;
+    for (const int32_t phase : {2, 3}) {
+        record.phase = 1;
+        EXPECT_EQ(0, TradGPIBRead(0, 9, answer.Var(), 0, 0, 100, nullptr, &record));
+        EXPECT_EQ(1, record.callAgain);
+        EXPECT_EQ(0, GPIBCloseDevOrUnit(0, 9));
+        record.phase = phase;
+        EXPECT_EQ(0, TradGPIBRead(0, 9, answer.Var(), 0, 0, 100, nullptr, &record));
+        EXPECT_EQ(0, record.callAgain);
+        EXPECT_EQ(kGpibError, record.status);
+        EXPECT_EQ(nullptr, answer.Get());
+    }
+}
+
 TEST_F(GpibTest, SeventeenDevicesShareSixteenDescriptors) {
     const LongText text("x");
     for (uint16_t address = 1; address <= 16; address++) TradGPIBWrite(0, address, text.Get(), -1, 0, nullptr, &record);

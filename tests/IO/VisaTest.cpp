@@ -104,6 +104,21 @@ TEST_F(VisaTransfersTest, ReadsAndWritesOfASessionEachGetTheirOwn) {
     for (const Node* node : {&reading, &second, &writing}) EXPECT_EQ(0, node->record.status);
 }
 
+TEST_F(VisaTransfersTest, ASessionThatIsForgottenMayWriteLate) {
+    RefObject* const refnum = Instrument("TCPIP0::mute::INSTR");
+    Node node;
+    EXPECT_EQ(0, Call(node, refnum, true));
+    uint32_t session = 0;
+    VCookieToSesn(refnum, &session);
+    VDisposeSesn(refnum);
+    Finish(node, refnum, true);
+    EXPECT_EQ(kViAborted, node.record.status);
+    uint32_t count = 0;
+    const uint8_t question = '?';
+    EXPECT_EQ(0, VisaCall(Visa().viWrite, session, &question, 1u, &count));  // the answer goes where the read wanted it
+    EXPECT_EQ(0, VisaCall(Visa().viClose, session));
+}
+
 TEST_F(VisaTransfersTest, WhoNeverAnswersTimesOut) {
     RefObject* const refnum = Instrument("TCPIP0::mute::INSTR");
     EXPECT_EQ(0, VisaSetAttribute(refnum, kViTimeoutValue, 20, &types, 0));

@@ -32,6 +32,7 @@ protected:
     struct Provider final : NameProvider {
         MgErr GetIOControlNames(const NameQuery&, uint32_t mode, TagNames* out) override {
             searches += mode == kSearchAgain;
+            if (onAsked) std::exchange(onAsked, nullptr)();
             EXPECT_EQ(0, VariantArraySetSize(&out->attributes, 4));
             QxVariant** const entries = (*out->attributes)->elt;
             SetNameEntryAttributes(&entries[0], *LongText("dev1"), 0, 0);
@@ -40,6 +41,11 @@ protected:
             return SetNameEntryAttributes(&entries[3], nullptr, 0, 3);
         }
         MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
+        MgErr DoAction(const NameQuery&, uint32_t, int32_t, const QxVariant*, QxVariant**) override {
+            if (onAction) std::exchange(onAction, nullptr)();
+            return 0;
+        }
+        std::function<void()> onAsked, onAction;  // once
         int searches = 0;
     } provider;
 
@@ -89,6 +95,21 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
                  {"", false},        {" ", false},           {"dev3", false},
                  {"3:dev1", false},  {"dev1:3:4,dev2", true}};
     for (const auto& c : cases) EXPECT_EQ(c.isKnown, control->IsKnownName(c.text)) << c.text;
+}
+
+// Programs that know the names may do anything before they answer.
+TEST_F(IONameThreadTest, ThePanelMayGoWhileOthersAnswer) {
+    ClickAt(50, 15);
+    provider.onAction = [this] { vi.reset(); };
+    Key(XK_Down);
+    EXPECT_EQ(nullptr, vi);
+}
+TEST_F(IONameThreadTest, ThePanelMayGoWhileItAsks) {
+    ClickAt(50, 15);
+    control->selLabFlags |= StdTag::kSearchesAgain;
+    provider.onAsked = [this] { vi.reset(); };
+    Key(XK_Down);
+    EXPECT_EQ(nullptr, vi);
 }
 
 }  // namespace

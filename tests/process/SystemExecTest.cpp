@@ -140,6 +140,8 @@ TEST(CommandPipesTest, ProgramsTalkToCommands) {
     EXPECT_EQ(0u, CommandPipe::Write(gone.out, "unread", &error)) << "and this process lives on";
     EXPECT_NE(0, error);
 
+    CommandPipe warns("sleep 0.1; echo unread >&2; echo x", kReadFromCommand);
+    EXPECT_EQ("x\n", CommandPipe::ReadAll(warns.in)) << "its warnings go nowhere, and it goes on";
     CommandPipe reads("true", kReadFromCommand), writes("true", kWriteToCommand), refused(std::string(2048, 'x'), 2);
     EXPECT_TRUE(reads.in >= 0 && reads.out == -1 && reads.errors == -1);
     EXPECT_TRUE(writes.in == -1 && writes.out >= 0 && writes.errors == -1);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -12,6 +13,7 @@ static std::string gLog;
 static bool gIsSilent;
 static std::map<int32_t, std::map<int32_t, int32_t>> gOptions;  // by descriptor
 static std::map<int32_t, std::string> gAnswers;
+static std::set<int32_t> gClosed;
 static struct {
     int32_t descriptor;
     void* bytes;
@@ -51,6 +53,7 @@ GPIB(int32_t, Ibcnt)() {
 GPIB(int32_t, ibfindA)(const char* name) {
     const int32_t board = name[4] - '0';
     if (board > 1) return Answer(kGpibError), -1;
+    gClosed.erase(board);
     Answer(kGpibComplete);
     return board;
 }
@@ -90,6 +93,7 @@ GPIB(int32_t, ibrda)(int32_t ud, void* bytes, int64_t count) {
     return Answer(0);
 }
 GPIB(int32_t, ibwait)(int32_t ud, int32_t) {
+    if (gClosed.count(ud)) return Answer(kGpibError);
     if (!gReading.bytes || gReading.descriptor != ud) return Answer(kGpibComplete);
     if (gAnswers[ud].empty() || --gReading.waits) return Answer(0);
     return ibrd(ud, std::exchange(gReading.bytes, nullptr), gReading.count);
@@ -104,6 +108,8 @@ GPIB(int32_t, ibsic)(int32_t ud) {
     return Log("ibsic", ud), Answer(kGpibComplete | kGpibInCharge);
 }
 GPIB(int32_t, ibonl)(int32_t ud, int32_t) {
+    if (gReading.descriptor == ud) gReading = {};
+    gClosed.insert(ud);
     return Log("ibonl", ud), Answer(kGpibComplete);
 }
 GPIB(int32_t, ibrsp)(int32_t, uint8_t* byte) {
