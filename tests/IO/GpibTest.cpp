@@ -121,6 +121,18 @@ TEST_F(GpibTest, AReadEndsWithItsDevice) {
     }
 }
 
+TEST_F(GpibTest, AnotherRunGetsItsOwnAnswer) {
+    LongText answer;
+    record.phase = 1;
+    EXPECT_EQ(0, TradGPIBRead(0, 9, answer.Var(), 0, 0, 100, nullptr, &record));  // and the program is aborted
+    GPIBNodeRecord other{};
+    EXPECT_EQ(0, TradGPIBWrite(0, 5, LongText("hello").Get(), -1, 0, nullptr, &other));
+    EXPECT_EQ(0, TradGPIBRead(0, 5, answer.Var(), 0, 0, 100, nullptr, &record));
+    for (record.phase = 2; record.callAgain;)
+        EXPECT_EQ(0, TradGPIBRead(0, 5, answer.Var(), 0, 0, 100, nullptr, &record));
+    EXPECT_EQ("hello", answer.Str());
+}
+
 TEST_F(GpibTest, WhatABoardReadsEndsWhenItIsClosed) {
     LongText answer;
     record.phase = 1;
