@@ -312,7 +312,9 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     while (last.Peek() && last.Peek()->kind) last = last.Peek();
     if (!last->object || NewListMenu(&click->menu, nullptr, kObjectMenu)) return 0;
     record.popUp = {{click->menu, click->menu}, click->level, 0, kBuildMenuForRunning, -1, 0, record.popUp.object};
+    const ObjWatcher object(last->object);
     oInternalPopUp(last->object, record);
+    if (!object) return 0;  // who knows what the menu has may run programs
     MenuCleanUpSeparators(click->menu, false);
 
     ObjectHeap* innermost = nullptr;

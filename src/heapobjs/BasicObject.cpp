@@ -195,7 +195,9 @@ uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
     if (!control) return PopUpOf(object, record);
     const int32_t phase = record.popUp.phase, itemID = record.popUp.itemID;
     if (phase < kItemChosen) {
+        const ObjWatcher self(object);
         control->InternalPopUp(record);
+        if (!self) return 0;
         record.popUp.phase = kBuildMenuForRunning;
     } else {
         record.popUp.phase = kItemChosenInside;

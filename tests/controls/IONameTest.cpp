@@ -45,7 +45,11 @@ protected:
             if (onAction) std::exchange(onAction, nullptr)();
             return 0;
         }
-        std::function<void()> onAsked, onAction;  // once
+        MgErr GetIOControlRtClickMenuItems(const NameQuery&, uint32_t, uint32_t, VariantArrayHandle*) override {
+            if (onMenu) std::exchange(onMenu, nullptr)();
+            return 0;
+        }
+        std::function<void()> onAsked, onAction, onMenu;  // once
         int searches = 0;
     } provider;
 
@@ -102,6 +106,12 @@ TEST_F(IONameThreadTest, ThePanelMayGoWhileOthersAnswer) {
     ClickAt(50, 15);
     provider.onAction = [this] { vi.reset(); };
     Key(XK_Down);
+    EXPECT_EQ(nullptr, vi);
+}
+TEST_F(IONameThreadTest, ThePanelMayGoWhileItsMenuIsMade) {
+    provider.onMenu = [this] { vi.reset(); };
+    SendButton(window, ButtonPress, 50, 15, 3);
+    WindowsFixture::Pump();
     EXPECT_EQ(nullptr, vi);
 }
 TEST_F(IONameThreadTest, ThePanelMayGoWhileItAsks) {
