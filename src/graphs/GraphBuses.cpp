@@ -101,6 +101,7 @@ MgErr UngroupBus(StdGraph* graph, int32_t bus) {
 MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups) {
     const GraphList<BusRecord>& buses = graph->graphData->buses;
     const int32_t old = ItemCount(buses);
+    if (!buses && groups.empty()) return kErrNone;
     std::vector<int32_t> order;  // which record comes next
     for (const BusGroup& group : groups) {
         if (group.record < 0) {

@@ -40,7 +40,7 @@ uint32_t UnitLabelEdit::TakeOver() const {
                          : m_partID == kYUnitLabelPart ? kYScalePart
                                                        : kZScalePart;
     Scale* const scale = FindScale(m_graph, kind, m_number);
-    if (!scale || now == m_before) return 0;
+    if (!scale || !part || now == m_before) return 0;
     CompiledUnit before, unit;
     if (!Compile(m_before, &before) || !UnitTextMatches(now, before.exponents, &unit, nullptr) || unit.scale == 0) {
         static_cast<Label*>(part)->SetText(reinterpret_cast<const uint8_t*>(m_before.data()), int32_t(m_before.size()));

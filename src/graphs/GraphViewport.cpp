@@ -128,7 +128,9 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
 void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height) {
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     if (!area) return;
-    const int32_t wider = width - RectWidth(&area->bounds), higher = height - RectHeight(&area->bounds);
+    constexpr int32_t kFarthest = 30000;  // places beyond can't be told, and the parts there would not come back
+    const int32_t wider = std::min(width - RectWidth(&area->bounds), std::max(kFarthest - graph->bounds.right, 0)),
+                  higher = std::min(height - RectHeight(&area->bounds), std::max(kFarthest - graph->bounds.bottom, 0));
     if (higher) MovePlotAreaEdge(graph, plotArea, higher);
     const BarState at = StateOfViewport(graph);
     const int32_t room = at.visible - at.total;

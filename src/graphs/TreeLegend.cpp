@@ -247,7 +247,8 @@ uint32_t TreeLegendEdit::TakeOver() {
             AutoDSHandle<LStrHandle> name;
             if (SetText(name.Var(), now[i].name)) return kReplyFailed;
             const BusRow row = PlotAtRow(m_graph, m_plotArea, int32_t(i), false);
-            SetPlotOrBusName(m_graph, m_plotArea, int32_t(i), **name.Get());
+            constexpr LStr kNoName = {};
+            SetPlotOrBusName(m_graph, m_plotArea, int32_t(i), name ? **name.Get() : kNoName);
             CursorLegendPlotNameChanged(m_graph, EntryOf(row));
             reply = kReplyLookChanged;
         }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "QXManager/PrintSettings.h"
 #include "QXManager/support.h"
 #include "context/CompNode.h"
 #include "context/QXContext.h"
@@ -10,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
+#include "panel/VIPrinting.h"
 #include "qxrt/Application.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
@@ -174,6 +176,21 @@ MgErr Machine(const Access& at) {
     return refnum ? at.Give(refnum) : MgErr{kErrNotSupported};
 }
 
+// Printing.
+
+MgErr PrintsInColor(const Access& at) {
+    if (at.IsRead()) return at.Give(PrintConfig().colorPrinting.Value() != 0);
+    const uint32_t on = at.TakeBool();
+    SetColorPrinting(GetPrintMgrSettings(), &on);
+    return kErrNone;
+}
+MgErr PrinterName(const Access& at) {  // the command that prints knows it
+    return at.Give(std::string("unknown"));
+}
+MgErr PrinterKind(const Access& at) {
+    return at.IsRead() ? at.Give(GetPrinterKind()) : SetPrinterKind(static_cast<uint32_t>(at.TakeNumber()));
+}
+
 // What never changes.
 
 MgErr True(const Access& at) {
@@ -214,6 +231,9 @@ constexpr Property kProperties[] = {
     {46, False},
     {55, Version},
     {69, False},
+    {72, PrintsInColor},
+    {73, PrinterName},
+    {74, PrinterKind},
     {75, False},
     {79, Arguments},
     {84, MachineText},
@@ -262,5 +282,6 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    return at.IsRead() ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
+    const bool isWritable = id == 72 || id == 74;
+    return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

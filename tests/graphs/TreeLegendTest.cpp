@@ -90,6 +90,28 @@ TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
     EXPECT_EQ("clock", StrOf(ItemAt(graph->graphData->plots, 1)->plotName));
 }
 
+TEST_F(TreeLegendThreadTest, NamesCanBeTakenAway) {
+    AddDigitalGraph(1);
+    for (const char* name : {"clock", ""}) {
+        TreeLegendEdit edit(graph, tree);
+        tree->Data().texts.At(1, 0) = name;
+        edit.TakeOver();
+        const LStrHandle now = ItemAt(graph->graphData->plots, 0)->plotName;
+        EXPECT_EQ(name, now ? StrOf(now) : "");
+    }
+}
+
+// Rows come out of files, before there are data.
+TEST_F(TreeLegendThreadTest, RowsOfNothingChangeNothing) {
+    AddDigitalGraph(1);
+    TreeLegendEdit edit(graph, tree);
+    const auto buses = std::exchange(graph->graphData->buses, nullptr);
+    for (int32_t i = 0; i < tree->Items().Count(); i++) const_cast<TreeItem&>(tree->Items().At(i)).tag = "AREA";
+    edit.TakeOver();
+    EXPECT_EQ(0, ItemCount(graph->graphData->buses));
+    graph->graphData->buses = buses;
+}
+
 // Time may run to the left.
 TEST_F(TreeLegendThreadTest, DigitalPlotsAreMirroredOnAnInvertedScale) {
     AddDigitalGraph(1);
@@ -137,6 +159,12 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
     EXPECT_EQ(second->bounds.top, bar->bounds.bottom);
     ScrollViewport(graph, -5);
     EXPECT_EQ(116, second->bounds.top);
+
+    // However high they are, the graph stays where places can be told.
+    for (const int32_t height : {16000, 60})
+        for (const int32_t area : {0, 1}) SizeStackedPlotArea(graph, area, 200, height);
+    EXPECT_EQ(60, RectHeight(&second->bounds));
+    EXPECT_EQ(0, graph->bounds.top);
 }
 
 TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {

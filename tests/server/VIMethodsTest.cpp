@@ -154,6 +154,23 @@ TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
     delete answer;
 }
 
+TEST_F(VIMethodsThreadTest, RunsEndWithoutTheirReference) {
+    static std::atomic<bool> goesOn;
+    goesOn = false;
+    const Diagram waits = [](DSHeader*, QE*, int64_t state) -> int64_t { return goesOn ? kEndOfDiagram : -state; };
+    CalledVI called(waits, *context, {}, "Waits.vi", {});
+    ASSERT_EQ(0, MakeEmptyPanel(called.vi, 0));
+    const uint32_t refnum = Open(called, 0), other = Open(called, 0);
+    AsyncRef* pending = nullptr;
+    ASSERT_EQ(kErrInProgress, Do(refnum, kRun, {}, &pending)) << text;
+    pending->Release();
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    goesOn = true;
+    EXPECT_TRUE(PumpUntil([&] { return called.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0u, CountCleanupProcs()) << "the next abort would tell a run that has gone";
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
 TEST_F(VIMethodsThreadTest, ValuesTravelAsTexts) {
     constexpr uint32_t kSetFlat = 1009, kGetFlat = 1010, kGetDefault = 1130;
     CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
@@ -238,11 +255,13 @@ TEST_F(VIMethodsThreadTest, PropertiesAnswerAndSayWhatTheyCannot) {
 }
 
 TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
-    constexpr uint32_t kVersion = 55, kContextName = 122, kSetValue = 2111, kGetValue = 2112, kOpenVI = 2420;
+    constexpr uint32_t kVersion = 55, kPrintsInColor = 72, kPrinterKind = 74, kContextName = 122, kSetValue = 2111,
+                       kGetValue = 2112, kOpenVI = 2420;
     CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
     const Held<AppRefCore> application = ApplicationOf(*context);
-    const auto read = [&](uint32_t id, const TDImpPtr& type, void* data) {
+    const auto read = [&](uint32_t id, const TDImpPtr& type, void* data, uint32_t flags = PropEntry::kRead) {
         PropEntry entry;
+        entry.flags = flags;
         entry.id = id;
         entry.type = type;
         entry.data = data;
@@ -272,6 +291,15 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     EXPECT_EQ(0, read(kContextName, GetStringTDR(), name.data));
     EXPECT_EQ(0, name.GetString(&found));
     EXPECT_EQ(QXContext::Find(*context)->GetName(), found);
+    uint8_t inColor = 0;
+    EXPECT_EQ(0, read(kPrintsInColor, GetBooleanTDR(), &inColor, 0));
+    EXPECT_EQ(0, read(kPrintsInColor, GetBooleanTDR(), &(inColor = 7)));
+    EXPECT_EQ(0, inColor);
+    EXPECT_EQ(0, read(kPrintsInColor, GetBooleanTDR(), &(inColor = 1), 0));
+    uint16_t printer = 7;
+    EXPECT_EQ(0, read(kPrinterKind, GetUInt16TDR(), &printer));
+    EXPECT_EQ(1, printer) << "PostScript";
+    EXPECT_EQ(1029, read(kVersion, GetUInt32TDR(), &number, 0));
     EXPECT_EQ(1028, read(285, GetUInt32TDR(), &number));
     EXPECT_EQ(1043, read(9, GetUInt32TDR(), &number));
 
