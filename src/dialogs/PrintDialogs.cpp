@@ -94,7 +94,7 @@ MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window) {
         return err;
     }
     if (MgErr err = SetPrintWord(*vi, &PrintRecord::options, 0, 0)) return err;  // it has a record now
-    const PrintedVI printed(*vi);
+    const AskedVI asked(*vi);
     const PrintRecordHandle record = GetPrintRecord(*vi);
     ObjectHeap* const dialog = LoadEngineDialog(kPageSetup, PageSetup::HandleEvent, record);
     if (!dialog) return kErrNoMemory;
@@ -109,7 +109,7 @@ MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window) {
         SetNumber(dialog, kBottom, settings.margins.bottom);
         DlgSetRadioGroup(dialog, kInches, kCentimetres, settings.isInches ? kInches : kCentimetres);
         ChooseMargins(dialog, settings.isCustom);
-        if (RunDialog(dialog, kOK) && printed) {
+        if (RunDialog(dialog, kOK) && asked) {
             const auto margin = [dialog](int32_t item) { return static_cast<float>(Number(dialog, item)); };
             settings.isCustom = IsOn(dialog, kOwnMargins);
             settings.isInches = IsOn(dialog, kInches);

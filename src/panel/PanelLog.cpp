@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/VIPrinting.h"
 #include "qxrt/Files.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Time.h"
@@ -185,17 +186,20 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     request.prompt = GetAppIndString(kLogTexts, kChooseFile);
     request.name = GetVIDisplayName(&vi) + ".log";
     PathRef chosen;
+    const AskedVI asked(vi);
     const MgErr err = FileDialogSinglePath(request, &chosen);
+    if (!asked) return kErrCancelled;
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }
 
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
-    const PanelValues values(vi);
-    if (values.Count() < 1) return kErrBadArg;
+    if (PanelValues(vi).Count() < 1) return kErrBadArg;
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
+    const AskedVI asked(vi);
     if (!FIsAPath(bound))
         if (const MgErr err = ChooseLogFile(vi)) return err;
+    const PanelValues values(vi);  // not those from before the dialog: the program may have been unloaded
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
     MgErr err = OpenFor(log, values, true);
@@ -209,8 +213,9 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
 }
 
 void LogAtCompletion(VirtualInstrument& vi) {
+    const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, true);
-    if (!err) return;
+    if (!err || !asked) return;
     SetLogPath(vi, nullptr);
     if (err == kErrCancelled) return;
     ErrDialogStd(err, GetAppIndString(kLogTexts, err == kErrNotADatalog ? kIsOtherFile : kCannotLog));

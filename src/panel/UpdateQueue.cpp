@@ -271,8 +271,11 @@ class PanelsOfPrograms final : public IFrontPanelExec {
     }
     void RunCompleted(DSHeader* program) override {
         const uint8_t options = program->viOptions[0];
-        if (options & kLogsAtCompletion) LogAtCompletion(*program->vi);
-        if (options & kPrintsAtCompletion) PrintAtCompletion(*program->vi);
+        if (!(options & (kLogsAtCompletion | kPrintsAtCompletion))) return;
+        VirtualInstrument& vi = *program->vi;
+        const AskedVI asked(vi);
+        if (options & kLogsAtCompletion) LogAtCompletion(vi);
+        if (options & kPrintsAtCompletion && asked) PrintAtCompletion(vi);
     }
 } gPanels;
 

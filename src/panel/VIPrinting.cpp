@@ -85,12 +85,12 @@ public:
 
 class OptionsScope {  // the VI keeps its own
 public:
-    OptionsScope(VirtualInstrument& vi, const PrintedVI& printed, uint32_t options)
-        : m_vi(vi), m_printed(printed), m_kept((*GetPrintRecord(vi))->options) {
+    OptionsScope(VirtualInstrument& vi, const AskedVI& asked, uint32_t options)
+        : m_vi(vi), m_asked(asked), m_kept((*GetPrintRecord(vi))->options) {
         (*GetPrintRecord(vi))->options = options;
     }
     ~OptionsScope() {
-        if (!m_printed) return;
+        if (!m_asked) return;
         if (const PrintRecordHandle record = GetPrintRecord(m_vi)) (*record)->options = m_kept;
     }
     OptionsScope(const OptionsScope&) = delete;
@@ -98,7 +98,7 @@ public:
 
 private:
     VirtualInstrument& m_vi;
-    const PrintedVI& m_printed;
+    const AskedVI& m_asked;
     const uint32_t m_kept;
 };
 
@@ -369,15 +369,15 @@ void ReportPrintError() {
 static bool HasOpenPanel(VirtualInstrument& vi) {
     return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
 }
-PrintedVI::PrintedVI(VirtualInstrument& vi) : m_vi(&vi), m_isListed(IsValidVI(&vi)), m_isOpen(HasOpenPanel(vi)) {
+AskedVI::AskedVI(VirtualInstrument& vi) : m_vi(&vi), m_isListed(IsValidVI(&vi)), m_isOpen(HasOpenPanel(vi)) {
     SetPurgeability(vi, false);
 }
-PrintedVI::~PrintedVI() {
+AskedVI::~AskedVI() {
     if (!*this) return;
     SetPurgeability(*m_vi, true);
     if (m_isOpen && !HasOpenPanel(*m_vi)) PostCloseVI(*m_vi);  // it was to go with its panel
 }
-PrintedVI::operator bool() const {
+AskedVI::operator bool() const {
     return !m_isListed || IsValidVI(m_vi);
 }
 
@@ -432,12 +432,12 @@ MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly
     const PrintJob printing(window);
     const PrintRecordHandle record = PrintBindVI(*vi);
     if (!record) return kErrNoMemory;
-    const PrintedVI printed(*vi);
-    if (showDialog && (!PJobDialog(record) || !printed)) {
+    const AskedVI asked(*vi);
+    if (showDialog && (!PJobDialog(record) || !asked)) {
         PSetError(kErrCancelled);
         return kErrCancelled;
     }
-    const OptionsScope options(*vi, printed, ((*record)->options & kPanelOptions) | kPrintsPanel);
+    const OptionsScope options(*vi, asked, ((*record)->options & kPanelOptions) | kPrintsPanel);
     const MgErr err = PrintPanel(*vi, record, visibleAreaOnly, true);
     return err ? err : PError();
 }
@@ -448,17 +448,17 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
         return 0;
     }
     const PrintJob printing(HeapGetWindow(heap));
-    const PrintedVI printed(*vi);
+    const AskedVI asked(*vi);
     const PrintRecordHandle record = PrintBindVI(*vi);
     if (record) {
         const uint32_t wanted = (*record)->options;
         const bool isPanel = heap == vi->GetFPHeap();
-        const OptionsScope options(*vi, printed, isPanel ? (wanted & kPanelOptions) | kPrintsPanel : wanted);
+        const OptionsScope options(*vi, asked, isPanel ? (wanted & kPanelOptions) | kPrintsPanel : wanted);
         if (!((*record)->options & kPrintMask)) {
             OneButtonAlertStd(GetAppIndString(kPrintTexts, kNothingToPrint), "", "");
         } else if (!PError() && PJobDialog(record)) {
             WUpdate(kEveryWindow);
-            if (!printed) return 0;
+            if (!asked) return 0;
             if (destination) {
                 DbgMsg(kDWarn) << "PrintInstrument - printDestOption unsupported.";
             } else if (const MgErr err = PrintPanel(*vi, record, wanted & kVisibleAreaOnly, false)) {

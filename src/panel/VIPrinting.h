@@ -29,12 +29,12 @@ enum PrintHeaderItems : uint32_t {  // stored
 
 // A VI while the user is asked about it: programs may close its panel meanwhile, but it stays in memory until this
 // goes. False when the application has ended it all the same.
-class PrintedVI {
+class AskedVI {
 public:
-    explicit PrintedVI(VirtualInstrument& vi);
-    ~PrintedVI();
-    PrintedVI(const PrintedVI&) = delete;
-    PrintedVI& operator=(const PrintedVI&) = delete;
+    explicit AskedVI(VirtualInstrument& vi);
+    ~AskedVI();
+    AskedVI(const AskedVI&) = delete;
+    AskedVI& operator=(const AskedVI&) = delete;
     explicit operator bool() const;
 
 private:
