@@ -182,6 +182,7 @@ BENCH(UITasks, "a million tasks for the UI thread, from 8 threads") {
     const ExecServices services;
     GetMainLoopService()->Acquire();
     static int32_t done;
+    LimitUITasks(false);  // else eight threads wait for one
     bench.Ours([&] {
         done = 0;
         std::vector<std::jthread> posters;
@@ -215,6 +216,7 @@ BENCH(UITasks, "a million tasks for the UI thread, from 8 threads") {
             task();
         }
     });
+    LimitUITasks(true);
     GetMainLoopService()->Release();
 }
 

@@ -30,11 +30,18 @@ LStrHandle NewText(const uint8_t* bytes, int32_t length) {
     if (length) memcpy((*text)->str, bytes, size_t(length));
     return text;
 }
-MgErr ReplaceBytes(LStrHandle text, const uint8_t* bytes, int32_t length) {
+MgErr ReplaceBytes(LStrHandle text, const uint8_t* bytes, int32_t length, int32_t same = 0) {  // same: at the start
     if (MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(text), sizeof(int32_t) + size_t(length))) return err;
     (*text)->cnt = length;
-    if (length) memcpy((*text)->str, bytes, size_t(length));
+    if (length > same) memcpy((*text)->str + same, bytes + same, size_t(length - same));
     return kErrNone;
+}
+int32_t CommonStart(const uint8_t* a, const uint8_t* b, int32_t length) {
+    constexpr int32_t kBlock = 4096;
+    int32_t at = 0;
+    while (length - at >= kBlock && !memcmp(a + at, b + at, kBlock)) at += kBlock;
+    while (at < length && a[at] == b[at]) at++;
+    return at;
 }
 
 // Runs a change of style on a range, and leaves the selection as it was.
@@ -169,10 +176,13 @@ MgErr TSetText(TextRecord* text, const uint8_t* bytes, int32_t length) {
     if (!GivenText(text)) return kErrNone;
     TextRecord& r = *text;
     length = bytes ? std::max(length, 0) : 0;
-    const int32_t oldLength = r.Length();
-    if (r.text && length == oldLength && (!length || !memcmp(bytes, r.Bytes(), size_t(length)))) return kErrNone;
-    if (MgErr err = ReplaceBytes(r.text, bytes, length)) return err;
-    if (!r.runs.empty()) {
+    const int32_t oldLength = r.Length(), shorter = std::min(length, oldLength);
+    // Logs grow at their end: the lines before stay as they are.
+    const int32_t same = r.text && shorter ? CommonStart(bytes, r.Bytes(), shorter) : 0;
+    if (r.text && length == oldLength && same == length) return kErrNone;
+    if (MgErr err = ReplaceBytes(r.text, bytes, length, same)) return err;
+    const bool isPlain = r.runs.empty();
+    if (!isPlain) {
         ReplaceFont(&r.style.font, TRetainFont(r.runs[0].font));
         r.style.color = r.runs[0].color;
         ReleaseRuns(r);
@@ -180,7 +190,10 @@ MgErr TSetText(TextRecord* text, const uint8_t* bytes, int32_t length) {
     if (length > oldLength && r.selStart != r.selEnd && r.selEnd == oldLength) r.selEnd = length;
     r.selStart = std::clamp(r.selStart, 0, length);
     r.selEnd = std::clamp(r.selEnd, r.selStart, length);
-    NoteAll(r);
+    if (isPlain)
+        TNoteChange(r, same, oldLength - same, length - same);
+    else
+        NoteAll(r);
     r.ForgetColumn();
     r.Set(kHalfByte | kWordDrag, false);
     return kErrNone;

@@ -102,7 +102,8 @@ struct StdTag::HeldQuery : NameQuery {
         const TDImpPtr type = control.NamedType();
         control.TakeAttributesFromType(type);
         context = ContextOfVI(HeapGetVI(control.heap));
-        if (control.tagType > 0 && control.tagType < int32_t{kTagKinds}) tagClass = GetTagClass(uint32_t(control.tagType), type);
+        if (control.tagType > 0 && control.tagType < int32_t{kTagKinds})
+            tagClass = GetTagClass(uint32_t(control.tagType), type);
         TransferTagVariant(control, m_held);
         if (m_held.variantIndex >= 0) attributes = GetTagVariant(m_held.variantIndex);
     }

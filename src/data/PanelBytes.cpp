@@ -191,9 +191,11 @@ MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes,
     if (err) return err;
     UnflattenDataFromBuffer(bytes, size, value.type, value.data,
                             {.version = version, .context = DataSpaceContext(program)}, &err);
-    if (!err) err = shown->operate.CopyFrom(value);
-    if (!err)
-        err = WriteDCOTransferData(program, control, shown->operate.data, kWriteFromPanel, nullptr, nullptr, false);
+    if (!err) err = WriteDCOTransferData(program, control, value.data, kWriteFromPanel, nullptr, nullptr, false);
+    if (!err) {
+        auto* const now = static_cast<uint8_t*>(shown->operate.data);
+        std::swap_ranges(now, now + value.type.DataSize(), static_cast<uint8_t*>(value.data));
+    }
     value.Dispose();
     if (!err) BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, program->vi, uint32_t(control), 1));
     return err;

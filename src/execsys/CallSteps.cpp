@@ -139,6 +139,7 @@ void PanelStep(uint64_t header, uint64_t callCount, uint64_t state, uint64_t opt
 }
 
 bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
+    const ThMutexScope lock(program->entryMutex);  // an abort may let it go on at once, but cannot end it before
     program->entryQE.callState = state;
     if (!PostUserProcEvent(PanelStep, reinterpret_cast<uintptr_t>(program), program->callCount, state, options))
         return true;

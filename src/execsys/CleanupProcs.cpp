@@ -163,8 +163,11 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
     return 0;
 }
 
+// An abort comes before the end, which may free what both know.
 void CallAll(const std::vector<CleanupEntry>& entries) {
-    for (const CleanupEntry& entry : entries) entry.Call();
+    for (const bool isAbort : {true, false})
+        for (const CleanupEntry& entry : entries)
+            if (entry.EndsWithReset() == isAbort) entry.Call();
 }
 
 }  // namespace
@@ -252,6 +255,9 @@ void CallCleanupProcsOfVI(VirtualInstrument* vi) {
 void CallClumpCleanupProcs(const DSHeader* header) {
     if (!gManager) return;
     for (const auto& [procedure, argument] : gManager->TakeOfClumps(header)) procedure(argument);
+}
+void ForgetClumpCleanupProcs(const DSHeader* header) {
+    if (gManager) gManager->TakeOfClumps(header);
 }
 size_t CountCleanupProcs() {
     return gManager ? gManager->Count() : 0;

@@ -15,6 +15,7 @@ void CallCleanupProcs(DataSpace* topLevel);       // its program has ended; null
 void CallResetCleanupProcs(DataSpace* topLevel);  // it is being aborted
 void CallCleanupProcsOfVI(VirtualInstrument* vi);  // it leaves memory; those for aborts, too
 void CallClumpCleanupProcs(const DSHeader* header);
+void ForgetClumpCleanupProcs(const DSHeader* header);  // before its memory goes
 size_t CountCleanupProcs();
 
 // The data space at the top of the callers; null when one on the way has no caller any more.

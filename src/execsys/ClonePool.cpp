@@ -162,8 +162,7 @@ void ClonePool::Release(DSHeader* clone) {
 void ClonePool::ReportNoClone(QE* caller) const {
     DSHeader* const program = caller->owner;
     const int32_t source = caller->callSite ? caller->callSite->number : 0;
-    caller->callState = kWaitsForCloneRun;  // an abort lets it go on
-    ReportRunError(program, source, kErrNoClone, m_master->Header()->vi);
+    WaitForAbort(caller, false, {program, source, kErrNoClone, m_master->Header()->vi});
 }
 
 bool ClonePool::EndWait(QE* caller) {

@@ -482,8 +482,7 @@ static bool CallsItself(const DSHeader* callee, const QE* caller) {
 int32_t StartCloneRun(DSHeader* callee, QE* caller) {
     constexpr MgErr kErrNoClone = 1529;
     QE* const outer = caller->context->subroutineCaller;
-    (outer ? outer : caller)->callState = outer ? kCallerWaitsForClone : kWaitsForCloneRun;
-    ReportRunError(caller->owner, caller->callSite->number, kErrNoClone, callee->vi);
+    WaitForAbort(outer ? outer : caller, outer, {caller->owner, caller->callSite->number, kErrNoClone, callee->vi});
     return outer ? -1 : 0;
 }
 

@@ -154,13 +154,13 @@ bool IsReservabilityChanging() {
 static void SetNotReservable(VirtualInstrument& caller, bool on) {
     VIExecutionInterface& execution = caller.Execution();
     if (execution.IsSubVINotReservable() == on) return;
-    gIsReservabilityChanging = true;
+    const bool outer = std::exchange(gIsReservabilityChanging, true);  // callers of the caller may follow
     execution.SetSubVINotReservable(on);
     if (caller.linkObj)
         caller.linkObj->TestBroken();
     else if (const uint32_t state = caller.GetExecState(); !state || state == kVIIsIdle)  // nothing depends on it
         execution.SetExecState(IsVIBad(caller, kAnyBadReason) ? 0 : uint32_t{kVIIsIdle});
-    gIsReservabilityChanging = false;
+    gIsReservabilityChanging = outer;
 }
 
 static bool HasCloneOf(const VirtualInstrument& caller, const VirtualInstrument& clone) {

@@ -159,12 +159,13 @@ void AbortCallsOf(DSHeader* program) {
 
 void AbortCall(QE* element, DSHeader* callee) {
     DSHeader* const aborted = RemQEVIEntry(element, reinterpret_cast<VIEntry*>(&callee->entryMutex));
-    if (!aborted) return;
-    ThMutexRelease(aborted->queueMutex);
-    VIExecutionInterface& execution = aborted->vi->Execution();
-    if (element && (execution.GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
-        execution.SetExecState(kVIReservedRunning);  // nobody runs it by hand any more
-    AbortCallsOf(aborted);
+    if (aborted) ThMutexRelease(aborted->queueMutex);
+    // Nobody runs it by hand any more. The abort of such a run may have become that of the call.
+    VIExecutionInterface& execution = callee->vi->Execution();
+    if (element && (aborted || callee->caller == element) &&
+        (execution.GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
+        execution.SetExecState(kVIReservedRunning);
+    if (aborted) AbortCallsOf(aborted);
 }
 
 }  // namespace

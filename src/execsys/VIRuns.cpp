@@ -150,9 +150,7 @@ int64_t NoCompiledCode(DSHeader* program, QE* element, int64_t) {
     const int64_t state = waitsOutside ? element->resumeState : int64_t{kStops};
     DSHeader* const caller = element->owner;
     const int32_t source = element->callSite ? element->callSite->number : 0;
-    // From here on an abort may let it go on.
-    (waitsOutside ? outer : element)->callState = waitsOutside ? kCallerWaitsForClone : kWaitsForCloneRun;
-    ReportRunError(caller, source, kErrNotExecutable, program->vi);
+    WaitForAbort(waitsOutside ? outer : element, waitsOutside, {caller, source, kErrNotExecutable, program->vi});
     return state;
 }
 
@@ -181,8 +179,7 @@ int64_t ReportAndGoOn(DSHeader* program, QE* element) {
     const int32_t source = record.source;
     if (!program->isSubroutine) {  // it goes on when the run has been aborted
         element->resumeState = state;
-        element->callState = kWaitsForCloneRun;
-        ReportRunError(program, source, err, program->vi);
+        WaitForAbort(element, false, {program, source, err, program->vi});
         return kStops;
     }
     if (QE* const outer = element->context->subroutineCaller) outer->callState = kCallerWaitsForClone;
@@ -307,6 +304,12 @@ void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualIn
         DbgMsg(kDWarn) << "Error " << err << " in " << GetVIDisplayName(vi).c_str() << " cannot be told";
 }
 
+void WaitForAbort(QE* element, bool isOutside, const RunError& error) {
+    const ThMutexScope lock(error.program->entryMutex);  // an abort cannot end the program before all is told
+    element->callState = isOutside ? kCallerWaitsForClone : kWaitsForCloneRun;
+    ReportRunError(error.program, error.source, error.err, error.vi);
+}
+
 void ReportRunError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
     using Report = void(DSHeader*, int32_t, MgErr, VirtualInstrument*);
     for (;;) {
@@ -336,6 +339,7 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
 void DisposeVIDataSpace(DSHeader* program) {
     if (program->entryTag != DSHeader::kEntryTag) return;
     delete program->clonePool;
+    ForgetClumpCleanupProcs(program);
     FlushQueuedEvents(
         [](const WEvent& event, uint64_t header) { return event.what == weUserProc && event.data[1] == header; },
         reinterpret_cast<uintptr_t>(program));

@@ -62,6 +62,15 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element);
 // diagram, or minus the index of a control.
 void ReportRunError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi);
 void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi);  // which is at the top
+struct RunError {
+    DSHeader* program;
+    int32_t source;
+    MgErr err;
+    VirtualInstrument* vi;
+};
+// Reports it for an element that stops until the abort that follows; one outside of a subroutine, when that has come
+// back. Nothing of the program may be touched behind this.
+void WaitForAbort(QE* element, bool isOutside, const RunError& error);
 
 // Makes the memory of a VI ready to run it; once, when all that its code needs is linked. Its end undoes that.
 MgErr InitDataSpace(DataSpace* dataSpace);

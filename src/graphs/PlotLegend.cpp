@@ -353,11 +353,11 @@ private:
     }
 
     void DrawSample(PlotData* plot, const Rect& r) const {
-        constexpr int32_t kPoints = 4, kStep = 12;
+        constexpr int32_t kPoints = 4, kStep = 10;
         PlotData points = {};
         if (SetPointCount(&points, kPoints)) return;
         for (int32_t i = 0; i < kPoints; i++)
-            (*points.mapped)->items[i] = {i % 2 ? r.top + 4 : r.bottom - 4, r.left + 2 + i * kStep};
+            (*points.mapped)->items[i] = {i % 2 ? r.top + 4 : r.bottom - 4, r.left + 4 + i * kStep};
         plot->flags &= uint8_t(~PlotData::kHidden);
         const ClipScope clipped(r);
         const PanelColors colors(plot);
@@ -417,7 +417,10 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoi
              },
              {true, !(choices.Plot()->flags & PlotData::kHidden)});
     const bool isBus = plot < kNoPlot;
-    isBus || choices.Plot()->mBits& PlotData::kShowsValues ? choices.AddDigitalLook(menu) : choices.AddLook(menu);
+    if (const bool isDigital = isBus || (choices.Plot()->mBits & PlotData::kShowsValues) != 0; isDigital)
+        choices.AddDigitalLook(menu);
+    else
+        choices.AddLook(menu);
     menu.AddSeparator();
     choices.AddScales(menu);
     menu.AddSeparator();

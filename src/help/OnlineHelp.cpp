@@ -76,7 +76,8 @@ PathRef IndexPageFor(const PathRef& document) {
 
 MgErr OpenWithDesktop(const std::string& url) {
     SystemCommandResult result;
-    const std::string command = "exec xdg-open " + QuotedForShell(url) + " >/dev/null 2>&1";
+    constexpr int32_t kLongestStart = 3;
+    const std::string command = UnlessItLasts("exec xdg-open " + QuotedForShell(url), kLongestStart);
     return SystemExec({command}, &result) || result.exitCode ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }
 

@@ -10,7 +10,7 @@ enum LoadStep : uint32_t {
     kLoadsItem = 1,
     kSearchesFile = 2,
     kLoadsProjectItem = 5,
-    kLoadEnds = 7,  // for now: a further step goes on
+    kLoadEnds = 7,  // a step that comes later opens the window again
 };
 enum ProgressAnswer : int32_t {  // kNothingStops and what is not here: go on
     kNothingStops = -1,

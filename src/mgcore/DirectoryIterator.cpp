@@ -34,7 +34,8 @@ DirectoryIterator::DirectoryIterator(Path directory, Mode mode) {
             std::memcpy(entry, *entries + i * int32_t{sizeof entry}, sizeof entry);
             const Kind kind = !(entry[0] & kDirEntryNoFolder) ? kFolder : entry[1] == kArchiveFile ? kArchive : kFile;
             std::string text(reinterpret_cast<const char*>(name + 1), *name);
-            if (text.empty() || text == "." || text == "..") continue;  // a path with it would leave the archive
+            // A path with it would leave the archive.
+            if (text.empty() || text == "." || text == ".." || text.find('/') != std::string::npos) continue;
             found.emplace_back(std::move(text), kind);
         }
         m_directory = PathRef(directory);

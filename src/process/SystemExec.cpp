@@ -114,6 +114,11 @@ std::string QuotedForShell(std::string_view text) {
     return quoted + "'";
 }
 
+std::string UnlessItLasts(const std::string& command, int32_t seconds) {
+    return "trap 'exit 0' USR1\n(" + command + ") >/dev/null 2>&1 &\nstarted=$!\n(sleep " + std::to_string(seconds) +
+           "; kill -USR1 $$) >/dev/null 2>&1 &\nclock=$!\nwait $started\nstatus=$?\nkill $clock\nexit $status";
+}
+
 MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int32_t* process) {
     if (process) *process = 0;
     std::string text = command.text;

@@ -20,6 +20,8 @@ struct SystemCommandResult {
 MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int32_t* process = nullptr);
 
 std::string QuotedForShell(std::string_view text);  // one word, taken literally
+// The command for who only wants to know whether it fails at once: what runs longer than that goes on by itself.
+std::string UnlessItLasts(const std::string& command, int32_t seconds);
 
 // As SetSignalHandler of the public header, also for the engine's own signal.
 MgErr AddProdProc(int32_t signal, void (*procedure)(int32_t signal), int32_t add);

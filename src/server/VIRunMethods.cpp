@@ -48,10 +48,8 @@ private:
         std::string text;
         const Held<VIRef> ref = ResolveVIRef(its->refnum);
         if (ref) ref->ClearFlags(VIRef::kStartedRun);
-        if (ref && ref->VI()) {
-            SetCleanupProcForVI(ref->VI(), WasAborted, self, kCleanRemove);
-            if (its->m_wasAborted) AddServerText(&text, kTextAborted, GetVIDisplayName(ref->VI()));
-        }
+        SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);  // also when the reference was closed meanwhile
+        if (its->m_wasAborted && ref && ref->VI()) AddServerText(&text, kTextAborted, GetVIDisplayName(ref->VI()));
         its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
         if (its->m_closesRef) PostVIRefRelease(its->refnum);
     }

@@ -166,8 +166,8 @@ MgErr WWWOpenURLInBrowser(const char* url) {
             unlink(file);
             return kErrIO;
         }
-        // Its output goes nowhere: a browser that it starts keeps it open as long as it runs.
-        const std::string open = std::string("exec xdg-open file://") + file + " >/dev/null 2>&1";
+        constexpr int32_t kLongestStart = 3;  // without a desktop, it ends with the browser that it has started
+        const std::string open = UnlessItLasts(std::string("exec xdg-open file://") + file, kLongestStart);
         if (MgErr err = RunForBrowser(open, true, kDWarn)) return err;
         return RunForBrowser(std::string("sleep 60 && rm -f ") + file, false, kDWarnInternal);
     });

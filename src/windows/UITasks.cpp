@@ -4,6 +4,7 @@
 #include <deque>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "windows/Above.h"
 #include "windows/MainLoop.h"
@@ -23,6 +24,7 @@ struct UITaskQueue {
     std::condition_variable space;
     std::deque<UITask> tasks;
     bool isLimited = false;
+    bool isAwake = false;  // the UI thread has been told, or runs tasks now
     uint32_t waiting = 0;
 };
 UITaskQueue& Queue() {
@@ -35,7 +37,7 @@ UITaskQueue& Queue() {
 MgErr PostUITask(UITaskProc run, VirtualInstrument* vi, uint64_t argument1, uint64_t argument2) try {
     UITaskQueue& queue = Queue();
     const bool mayWait = !IsUIThreadContext();  // which alone makes space
-    bool isFirst;
+    bool isAsleep;
     {
         std::unique_lock hold(queue.mutex);
         if (mayWait && queue.isLimited && queue.tasks.size() >= kMost) {
@@ -43,10 +45,10 @@ MgErr PostUITask(UITaskProc run, VirtualInstrument* vi, uint64_t argument1, uint
             queue.space.wait(hold, [&] { return !queue.isLimited || queue.tasks.size() < kMost; });
             queue.waiting--;
         }
-        isFirst = queue.tasks.empty();
         queue.tasks.push_back({run, vi, {argument1, argument2}});
+        isAsleep = !std::exchange(queue.isAwake, true);
     }
-    if (isFirst) SignalBGTask();
+    if (isAsleep) SignalBGTask();
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
@@ -65,14 +67,20 @@ int32_t RunUITasks(int32_t most) {
         UITask task;
         {
             const std::lock_guard hold(queue.mutex);
-            if (queue.tasks.empty()) return done;
+            queue.isAwake = !queue.tasks.empty();
+            if (!queue.isAwake) return done;
             task = queue.tasks.front();
             queue.tasks.pop_front();
-            if (queue.waiting && queue.tasks.size() < kMost) queue.space.notify_one();
+            if (queue.waiting && queue.tasks.size() == kMost / 2) queue.space.notify_all();  // worth waking them for
         }
         task.run(task.vi, task.arguments[0], task.arguments[1]);
     }
-    if (HasUITasks()) SignalBGTask();
+    {
+        const std::lock_guard hold(queue.mutex);
+        queue.isAwake = !queue.tasks.empty();
+        if (!queue.isAwake) return most;
+    }
+    SignalBGTask();
     return most;
 }
 

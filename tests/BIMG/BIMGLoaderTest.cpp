@@ -11,8 +11,7 @@
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
-#include "execsys/CleanupProcs.h"
-#include "execsys/Programs.h"
+#include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
@@ -35,29 +34,9 @@ int64_t TellsItsNumber(DSHeader* program, QE* element, int64_t state) {
     return kEndOfDiagram;
 }
 
-class BIMGLoaderThreadTest : public ExecSystemThreadTest {
+class BIMGLoaderThreadTest : public LoadingProgramsThreadTest {
 protected:
-    BIMGLoaderThreadTest() {
-        EXPECT_EQ(0, GetMainLoopService()->Acquire());
-        EXPECT_EQ(0, InitCleanupProcManager());
-        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
-        EXPECT_EQ(0, GetArchiveService()->Acquire());
-        Start();
-        EXPECT_EQ(0, NewTypeManager());
-        context = std::make_unique<TestContext>();
-        gFound = 0;
-    }
-    ~BIMGLoaderThreadTest() override {
-        CleanUpTestSet(*context);
-        context.reset();
-        DeliverWhatIsPosted();
-        DisposeTypeManager();
-        GetArchiveService()->Release();
-        GetResourceManagerService()->Release();
-        FinishExec();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
+    BIMGLoaderThreadTest() { gFound = 0; }
 
     LinkIdentity Id(const char* name, const char* path) { return LinkId(name, *context, (folder / path).c_str()); }
     MgErr Load(const char* file, bool* fallback) {
@@ -65,17 +44,8 @@ protected:
         LoadState load(image, kLoadQuietly | kLoadSearchesNot);
         return LoadFromImage(image, image, load, fallback);
     }
-    static void RunUntilIdle(VirtualInstrument& vi) {
-        ASSERT_EQ(0, vi.Execution().Go());
-        for (const uint32_t start = MilliSecs(); vi.GetExecState() != kVIIsIdle;) {
-            ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
-            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-            RunMainLoop();
-        }
-    }
     StartTypes types;
     TempFolder folder;
-    std::unique_ptr<TestContext> context;
 };
 
 TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {

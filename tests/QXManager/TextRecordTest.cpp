@@ -111,7 +111,12 @@ TEST_F(TextRecordTest, LaysOutOnlyWhatChangedAndGetsTheSameLines) {
             Select(start, start + upTo(12));
             std::string inserted;
             for (int32_t n = upTo(10); n > 0; n--) inserted += "ab  -\n\rxyzcdefgh"[upTo(15)];
-            TInsert(m_text, Bytes(inserted), int32_t(inserted.size()));
+            if (upTo(2)) {
+                TInsert(m_text, Bytes(inserted), int32_t(inserted.size()));
+            } else {  // a program gives the whole text again
+                const std::string whole = Text(*m_text).replace(size_t(start), size_t(upTo(5)), inserted);
+                TSetText(m_text, Bytes(whole), int32_t(whole.size()));
+            }
             TextRecord* fresh = New(Text(*m_text), flags);
             const auto expected = LineStarts(*fresh);
             TDispose(fresh);

@@ -3,8 +3,7 @@
 #include "UDClass/UDClassLibrary.h"
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
-#include "execsys/CleanupProcs.h"
-#include "execsys/Programs.h"
+#include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
@@ -24,41 +23,19 @@ constexpr uint8_t kSpeak[] = "\x08Speak.vi";
 std::atomic<int32_t> gHeard;
 UDClassInst** gAnimal;
 
-class ClassProgramsThreadTest : public ExecSystemThreadTest {
+class ClassProgramsThreadTest : public LoadingProgramsThreadTest {
 protected:
     ClassProgramsThreadTest() {
-        EXPECT_EQ(0, GetMainLoopService()->Acquire());
-        EXPECT_EQ(0, InitCleanupProcManager());
-        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
-        EXPECT_EQ(0, GetArchiveService()->Acquire());
-        Start();
-        EXPECT_EQ(0, NewTypeManager());
         classes = std::make_unique<StartClasses>();
-        context = std::make_unique<TestContext>();
         gHeard = 0;
     }
     ~ClassProgramsThreadTest() override {
         CleanUpTestSet(*context);
         CloseUnusedLibraries();
-        context.reset();
+        CloseContext();
         classes.reset();
-        DisposeTypeManager();
-        GetArchiveService()->Release();
-        GetResourceManagerService()->Release();
-        FinishExec();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
-    static void RunUntilIdle(VirtualInstrument& vi) {
-        ASSERT_EQ(0, vi.Execution().Go());
-        for (const uint32_t start = MilliSecs(); vi.GetExecState() != kVIIsIdle;) {
-            ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
-            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-            RunMainLoop();
-        }
     }
     std::unique_ptr<StartClasses> classes;
-    std::unique_ptr<TestContext> context;
 };
 
 // Calls Speak.vi of the value that it has.

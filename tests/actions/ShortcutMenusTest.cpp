@@ -7,9 +7,15 @@
 #include "editor/AppMenusPriv.h"
 #include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/PlotLegend.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
 #include "menus/Menus.h"
 #include "panel/EventPanel.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/Table.h"
 #include "vi/FPDCODataInterface.h"
 
 namespace {
@@ -39,6 +45,7 @@ protected:
     }
 
 private:
+    const OpenTable m_table;  // of a graph's records
     AppTexts m_texts;
 
     void Press(KeySym first, KeySym second) {
@@ -117,6 +124,25 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAddItemsOfTheirOwn) {
     EXPECT_EQ("START", StrOf(events.Event<PopUpSelectedD>().tag.Get()));
     EXPECT_EQ(60, events.Event<PopUpSelectedD>().where.v);
     events.Done();
+    EndProgram();
+}
+
+TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfPlots) {
+    auto* const graph = AddControl<StdGraph>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kGraphClass,
+                                             MakeArrayTD(1, GetFloat64TDR()), {40, 10, 80, 80});
+    AddPart<Annex>(graph, kAnnexClass, kAnnexPart, {})->eventSource = 1;
+    ASSERT_EQ(0, EnsureGraphData(graph));
+    ASSERT_EQ(0, SetNumPlots(graph, 1));
+    EventStructure events(Header(), {{1, 0, kPlotMenuSelectionQuestion, kOfControl, graph->uid}});
+    const auto isHidden = [&] { return ((*graph->graphData->plots)->items[0].flags & PlotData::kHidden) != 0; };
+    for (const bool refuses : {true, false}) {
+        ChooseFirst();
+        ShowPlotMenu(graph, 0, {50, 20});
+        EXPECT_FALSE(isHidden());
+        ASSERT_EQ(1, Next(events));
+        events.Done(refuses);
+        EXPECT_EQ(!refuses, WindowsFixture::PumpUntil(isHidden, refuses ? 50 : 5000));
+    }
     EndProgram();
 }
 

@@ -85,6 +85,7 @@ TEST_F(ArchivesTest, AreIteratedAsFolders) {
     const uint32_t archive = Open(kOpenArchiveToWrite);
     Add(archive, "one.vi", "1", kVi);
     Add(archive, "..", "2");
+    Add(archive, "x/../../up.vi", "3", kVi);
     EXPECT_EQ(0, CloseArchive(archive, 0));
     std::filesystem::create_directory(m_folder / "sub");
     m_folder.Write("text.txt", "");

@@ -2,28 +2,16 @@
 
 #include <gtest/gtest.h>
 
-#include "../AppTexts.h"
 #include "../Texts.h"
-#include "../windows/WindowsFixture.h"
-#include "editor/AppMenusPriv.h"
 #include "editor/MenuItemText.h"
+#include "editor/MenuTexts.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/StringUtils.h"
-#include "windows/Input.h"
 
 namespace {
 
-class AppMenusTest : public WindowsFixture {
+class AppMenusTest : public MenuTextsTest {
 protected:
-    void SetUp() override {
-        WindowsFixture::SetUp();
-        ASSERT_TRUE(WStartUserInterface());
-        ShutDownQXMenuMgr();  // other tests have menus without texts
-    }
-    void TearDown() override {
-        ShutDownQXMenuMgr();
-        WindowsFixture::TearDown();
-    }
     static std::string Names(const BaseMenu* menu) {
         std::string names;
         for (int32_t i = 1; i <= MenuCountItems(menu); i++) {
@@ -36,9 +24,6 @@ protected:
         const int32_t position = FindMenuItemByName(menu, ShortText(name), false);
         return position ? menu->At(position)->GetSubMenu() : nullptr;
     }
-
-    TestApp m_app;
-    AppTexts m_texts;
 };
 
 TEST_F(AppMenusTest, TheBarShowsWhatRunningProgramsOffer) {

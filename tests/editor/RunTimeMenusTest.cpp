@@ -3,12 +3,11 @@
 #include <clocale>
 #include <fstream>
 
-#include "../AppTexts.h"
 #include "../Texts.h"
 #include "debugger/ErrorTools.h"
-#include "editor/AppMenusPriv.h"
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuRefs.h"
+#include "editor/MenuTexts.h"
 #include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
 #include "events/PanelEvents.h"
@@ -20,7 +19,6 @@
 #include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
 #include "vi/Above.h"
-#include "windows/Input.h"
 
 namespace {
 
@@ -48,20 +46,7 @@ std::string TagAt(const BaseMenu* menu, int32_t position) {
     return PStrToStdString(tag);
 }
 
-class MenuTreesTest : public WindowsFixture {
-protected:
-    void SetUp() override {
-        WindowsFixture::SetUp();
-        ASSERT_TRUE(WStartUserInterface());
-        ShutDownQXMenuMgr();  // other tests have menus without texts
-    }
-    void TearDown() override {
-        ShutDownQXMenuMgr();
-        WindowsFixture::TearDown();
-    }
-    TestApp m_app;
-    AppTexts m_texts;
-};
+using MenuTreesTest = MenuTextsTest;
 
 TEST_F(MenuTreesTest, FilesHoldTreesOfItems) {
     ProgramMenu menu = {Item(0, "Menubar"), Item(1, "Plant"), Item(2, "Start", "START"), Item(1, "Help")};

@@ -93,6 +93,9 @@ TEST_F(SuspendedCallsThreadTest, AnAbortEndsTheRunByHandOrTheCall) {
         if (round % 2) {  // with a run by hand under way
             Type(0, -1);
             EXPECT_EQ(0, ExecBehaviorOf(twice.vi).RunVI(twice.vi, false));
+            if (round % 4 == 3) {
+                EXPECT_EQ(0, ExecBehaviorOf(twice.vi).AbortVI(twice.vi, false));
+            }
             EXPECT_EQ(0, program.vi.Execution().Abort());
         } else {
             EXPECT_EQ(0, ExecBehaviorOf(twice.vi).AbortVI(twice.vi, true));

@@ -154,6 +154,23 @@ TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
     delete answer;
 }
 
+TEST_F(VIMethodsThreadTest, RunsEndWithoutTheirReference) {
+    static std::atomic<bool> goesOn;
+    goesOn = false;
+    const Diagram waits = [](DSHeader*, QE*, int64_t state) -> int64_t { return goesOn ? kEndOfDiagram : -state; };
+    CalledVI called(waits, *context, {}, "Waits.vi", {});
+    ASSERT_EQ(0, MakeEmptyPanel(called.vi, 0));
+    const uint32_t refnum = Open(called, 0), other = Open(called, 0);
+    AsyncRef* pending = nullptr;
+    ASSERT_EQ(kErrInProgress, Do(refnum, kRun, {}, &pending)) << text;
+    pending->Release();
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    goesOn = true;
+    EXPECT_TRUE(PumpUntil([&] { return called.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0u, CountCleanupProcs()) << "the next abort would tell a run that has gone";
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
 TEST_F(VIMethodsThreadTest, ValuesTravelAsTexts) {
     constexpr uint32_t kSetFlat = 1009, kGetFlat = 1010, kGetDefault = 1130;
     CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());

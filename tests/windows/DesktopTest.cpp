@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "DebugCapture.h"
 #include "FakeDesktop.h"
 
@@ -15,6 +17,13 @@ TEST(DesktopTest, PagesOpenInTheUsersBrowser) {
               page.find("content=\"0; url=https://example.com/?a=1&amp;b=&quot;'$(touch x)&lt;c&gt;\">"))
         << page;
     EXPECT_EQ(1, WWWOpenURLInBrowser(nullptr));
+}
+
+TEST(DesktopTest, DoesNotWaitUntilTheBrowserIsClosed) {
+    const FakeDesktop desktop("exec sleep 60");
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(0, WWWOpenURLInBrowser("x"));
+    EXPECT_GT(std::chrono::seconds(50), std::chrono::steady_clock::now() - start);
 }
 
 TEST(DesktopTest, SaysWhenThereIsNoBrowser) {
