@@ -191,10 +191,11 @@ uint32_t TreeLegendAction(StdGraph* graph, Part* tree, const ToolRecord& tool, D
 }  // namespace
 
 uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const DoitStep behind = at.Peek();
+    if (behind) behind->object = nullptr;  // no part may be hit
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (!action || !graphData || tool.kind == kHitTestTool) return action;
     // Where nothing is to be done the path ends here, but the step behind still tells which part was hit.
-    const DoitStep behind = at.Peek();
     BasicObject* const hit = behind ? behind->object : nullptr;
     if (!ObjIsKindOf(hit, kPartClass) || hit->owner != this || ObjIsDisabled(this, true)) return action;
     auto* const part = static_cast<Part*>(hit);

@@ -72,6 +72,7 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
 // Of a press on the text of a marker: whether it is to be edited.
 static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at,
                            ActionRecord& record) {
+    InitDoitRec(at, scale, FourCC("DDO "), kObjectItself, 0);
     Label* const label = LabelOf(scale);
     if (scale->activeMarker != Scale::kNoMarker &&
         scale->activeMarker != marker) {  // what was typed there counts first

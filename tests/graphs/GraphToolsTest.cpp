@@ -45,4 +45,17 @@ TEST_F(GraphToolsThreadTest, ADragZoomsPansOrDoesNothing) {
     }
 }
 
+// A path isn't cleared before objects are asked: what lies behind its end names nothing that lives.
+TEST_F(GraphToolsThreadTest, AnswersWithoutAPartThatWasHit) {
+    static const uintptr_t kGone[] = {0, ~uintptr_t{}, 0, 0};
+    for (int16_t v = 0; v < 150; v += 5)
+        for (int16_t h = 0; h < 270; h += 5)
+            for (const int32_t kind : {int32_t{kPressTool}, int32_t{kPopUpTool}, int32_t{kOtherTool}}) {
+                DoitPath path;
+                path.First().Peek()->object = reinterpret_cast<BasicObject*>(const_cast<uintptr_t*>(kGone + 2));
+                ActionRecord record;
+                graph->Mouse({kind, {v, h}, 0}, path.First(), record);
+            }
+}
+
 }  // namespace
