@@ -246,6 +246,7 @@ void GPIBBoardRecord::CloseDevice(uint16_t address) {
 void GPIBBoardRecord::Close(bool withBoard) {
     {
         const std::lock_guard hold(m_mutex);
+        for (const GpibTransfer& transfer : m_transfers) GpibCall(&GpibFunctions::ibstop, transfer.descriptor);
         for (const Device& device : m_devices)
             if (device.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, device.descriptor, 0);
         if (withBoard && m_board.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, m_board.descriptor, 0);

@@ -79,6 +79,8 @@ static bool Begin(const NodeCall& call, GPIBNodeRecord* record, int32_t descript
                   int32_t timeoutMs, int32_t (*GpibFunctions::*async)(int32_t, Bytes, int64_t),
                   int32_t (*GpibFunctions::*waiting)(int32_t, Bytes, int64_t)) {
     LStr* const text = *data;
+    GpibTransfer left;  // by a run that was aborted
+    if (call.board->TakeTransfer(record, &left)) GpibCall(&GpibFunctions::ibstop, left.descriptor);
     GpibCall(async, descriptor, static_cast<void*>(text->str), int64_t{text->cnt});
     if (GpibLast().status & kGpibError && GpibLast().error == kGpibNoCapability) {
         call.board->hasAsyncCalls = false;

@@ -6,9 +6,10 @@
 #include <csetjmp>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <memory>
 #include <new>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include "QXManager/GIFAnimation.h"
@@ -21,9 +22,32 @@ namespace {
 
 constexpr uint32_t kLongestSide = INT16_MAX;
 constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // files can claim any size
-constexpr size_t kMostMemory = size_t{1} << 30;      // for one block
+constexpr size_t kMostMemory = size_t{1} << 30;      // for one animation
 constexpr int32_t kForever = INT32_MAX;
-constexpr uint32_t kMostMs = 1000;  // of work for a frame: loops in a file need not have delays
+constexpr uint32_t kMostMs = 1000;  // of work for a frame, or to read all: loops in a file need not have delays
+
+// The library crashes over damaged files that keep images, copy them and change them later. Few have any of that:
+// frames that follow each other are all that is read.
+bool HasOnlyFrames(const std::string& file) {
+    static constexpr char kKnown[][5] = {"MHDR", "MEND", "LOOP", "ENDL", "DEFI", "BACK", "FRAM", "TERM", "SAVE",
+                                         "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
+                                         "JDAA", "JSEP", "tRNS", "gAMA", "cHRM", "sRGB", "iCCP", "tEXt", "zTXt",
+                                         "iTXt", "bKGD", "pHYs", "sBIT", "sPLT", "hIST", "tIME"};
+    constexpr size_t kAround = 12;  // length, type and checksum
+    for (size_t at = 8; at < file.size();) {
+        if (file.size() - at < kAround) return false;
+        uint32_t length;
+        std::memcpy(&length, &file[at], sizeof length);
+        length = __builtin_bswap32(length);
+        if (length > file.size() - at - kAround) return false;
+        const char* const type = &file[at + 4];
+        if (std::none_of(std::begin(kKnown), std::end(kKnown),
+                         [type](const char* known) { return !std::memcmp(known, type, 4); }))
+            return false;
+        at += kAround + length;
+    }
+    return true;
+}
 
 class MNGAnimation final : public AnimatedImage {
 public:
@@ -31,13 +55,14 @@ public:
     ~MNGAnimation() override {
         s_current = this;
         if (m_mng) mng_cleanup(&m_mng);
-        for (void* const block : m_blocks) std::free(block);  // of a drawing that was left
+        for (const auto& [block, size] : m_blocks) std::free(block);  // of a drawing that was left
         s_current = nullptr;
     }
     MNGAnimation(const MNGAnimation&) = delete;
     MNGAnimation& operator=(const MNGAnimation&) = delete;
 
     MgErr Read() {
+        if (!HasOnlyFrames(m_file)) return 6;
         s_current = this;
         m_mng = mng_initialize(this, Allocate, Free, nullptr);
         if (!m_mng) return 17;
@@ -47,7 +72,7 @@ public:
                              !mng_setcb_refresh(m_mng, Refresh) && !mng_setcb_processheader(m_mng, Header) &&
                              !mng_setcb_settimer(m_mng, SetTimer);
         if (!isReady) return 17;
-        if (mng_read(m_mng) || m_canvas.empty()) return 6;
+        if (Work(mng_read) || m_canvas.empty()) return 6;
         Show(mng_display);  // the first frame
         return kErrNone;
     }
@@ -72,12 +97,26 @@ public:
 private:
     static MNGAnimation& Of(mng_handle mng) { return *static_cast<MNGAnimation*>(mng_get_userdata(mng)); }
     static mng_ptr MNG_DECL Allocate(mng_size_t size) {
-        void* const block = size > kMostMemory ? nullptr : std::calloc(1, size);
-        if (block) s_current->m_blocks.insert(block);
+        MNGAnimation& self = *s_current;
+        self.LeaveWhenLate();
+        void* const block = size > kMostMemory - self.m_used ? nullptr : std::calloc(1, size);
+        if (!block) return nullptr;
+        try {
+            self.m_blocks.emplace(block, size);
+        } catch (const std::bad_alloc&) {
+            std::free(block);
+            return nullptr;
+        }
+        self.m_used += size;
         return block;
     }
+    // After a drawing that was left, the library may free a block again.
     static void MNG_DECL Free(mng_ptr block, mng_size_t) {
-        s_current->m_blocks.erase(block);
+        MNGAnimation& self = *s_current;
+        const auto found = self.m_blocks.find(block);
+        if (found == self.m_blocks.end()) return;
+        self.m_used -= found->second;
+        self.m_blocks.erase(found);
         std::free(block);
     }
     static mng_bool MNG_DECL Accept(mng_handle) { return MNG_TRUE; }
@@ -110,7 +149,7 @@ private:
     }
     static mng_ptr MNG_DECL Line(mng_handle mng, mng_uint32 line) {
         MNGAnimation& self = Of(mng);
-        if (MilliSecs() - self.m_drawsSince > kMostMs) std::longjmp(self.m_out, 1);
+        self.LeaveWhenLate();
         return &self.m_canvas[size_t{std::min(line, uint32_t(self.m_height) - 1)} * size_t(self.m_width)];
     }
     static mng_bool MNG_DECL Refresh(mng_handle, mng_uint32, mng_uint32, mng_uint32, mng_uint32) { return MNG_TRUE; }
@@ -120,21 +159,36 @@ private:
     }
 
     int32_t Delay() const { return m_delay == kForever ? kForever : std::max(m_delay, LeastFrameDelay()); }
-    // Until the library waits for its timer, or has come to the end. The only way out of a loop without delays is the
-    // one that its callbacks take; the file isn't drawn any further then.
-    void Show(mng_retcode(MNG_DECL* draw)(mng_handle)) {
+    static uint32_t WorkMs() {  // of this thread, however busy the machine is
+        timespec now = {};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+        return static_cast<uint32_t>(now.tv_sec * 1000 + now.tv_nsec / 1000000);
+    }
+    void LeaveWhenLate() {
+        if (m_isAtWork && WorkMs() - m_worksSince > kMostMs) std::longjmp(m_out, 1);
+    }
+    // The only way out of a loop without delays is the one that the callbacks take: -1.
+    mng_retcode Work(mng_retcode(MNG_DECL* work)(mng_handle)) {
         s_current = this;
-        m_drawsSince = MilliSecs();
+        m_worksSince = WorkMs();
+        m_isAtWork = true;
         if (setjmp(m_out)) {
-            m_delay = kForever;
-        } else if (draw(m_mng) != MNG_NEEDTIMERWAIT) {
-            m_delay = kForever;
+            m_isAtWork = false;
+            return mng_retcode(-1);
         }
+        const mng_retcode result = work(m_mng);
+        m_isAtWork = false;
+        return result;
+    }
+    // Until the library waits for its timer. Otherwise it has come to the end, or the file isn't drawn any further.
+    void Show(mng_retcode(MNG_DECL* draw)(mng_handle)) {
+        if (Work(draw) != MNG_NEEDTIMERWAIT) m_delay = kForever;
         m_shownSince = MilliSecs();
     }
 
-    static inline MNGAnimation* s_current;  // that the library works for; all are the UI thread's
-    std::unordered_set<void*> m_blocks;
+    static inline MNGAnimation* s_current;       // that the library works for; all are the UI thread's
+    std::unordered_map<void*, size_t> m_blocks;  // with their sizes
+    size_t m_used = 0;                           // of memory, by them
     const std::string m_file;
     size_t m_next = 0;  // of its bytes
     mng_handle m_mng = nullptr;
@@ -143,7 +197,8 @@ private:
     int32_t m_delay = kForever;  // of the frame that shows
     uint32_t m_shownSince = 0;
     bool m_wasShown = false;
-    uint32_t m_drawsSince = 0;
+    uint32_t m_worksSince = 0;
+    bool m_isAtWork = false;
     std::jmp_buf m_out;
 };
 

@@ -155,10 +155,10 @@ void PSCopyImage(const PixelBlock& block, const PixelArea& part, const PixelBloc
                  bool alpha, const Rect& to, uint32_t fore, uint32_t back) {
     if (!block.pixels || part.width < 1 || part.height < 1 || DEmptyRect(&to)) return;
     PSUpdateClip();
-    const int32_t rowBytes = block.depth == 1                         ? (part.width + 7) / 8
-                             : PrintConfig().postScriptLevel2.Value() ? part.width * 3
-                                                                      : part.width;
-    gPSText << "gsave\n/pictstr " << rowBytes << " string def\n"
+    constexpr int32_t kLongestString = 65535;  // that printers take; a row may need several of the same length
+    const bool hasThreeBytes = PrintConfig().postScriptLevel2.Value() && part.width <= kLongestString / 3;
+    const int32_t length = block.depth == 1 ? (part.width + 7) / 8 : hasThreeBytes ? part.width * 3 : part.width;
+    gPSText << "gsave\n/pictstr " << length << " string def\n"
             << to.left << ' ' << to.top << " translate " << RectWidth(&to) << ' ' << RectHeight(&to) << " scale\n";
     if (mask.pixels) {
         ClipToMask(mask, maskPart);

@@ -7,6 +7,7 @@
 #include "dialogs/Dialogs.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIPrinting.h"
@@ -93,6 +94,7 @@ MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window) {
         return err;
     }
     if (MgErr err = SetPrintWord(*vi, &PrintRecord::options, 0, 0)) return err;  // it has a record now
+    const PrintedVI printed(*vi);
     const PrintRecordHandle record = GetPrintRecord(*vi);
     ObjectHeap* const dialog = LoadEngineDialog(kPageSetup, PageSetup::HandleEvent, record);
     if (!dialog) return kErrNoMemory;
@@ -107,7 +109,7 @@ MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window) {
         SetNumber(dialog, kBottom, settings.margins.bottom);
         DlgSetRadioGroup(dialog, kInches, kCentimetres, settings.isInches ? kInches : kCentimetres);
         ChooseMargins(dialog, settings.isCustom);
-        if (RunDialog(dialog, kOK)) {
+        if (RunDialog(dialog, kOK) && printed) {
             const auto margin = [dialog](int32_t item) { return static_cast<float>(Number(dialog, item)); };
             settings.isCustom = IsOn(dialog, kOwnMargins);
             settings.isInches = IsOn(dialog, kInches);
@@ -172,7 +174,7 @@ int32_t RunPrintJobDialog(PrintRecordHandle record) {
     }
     DlgSetRadioGroup(dialog, kAll, kRange, kAll);
     const auto result = static_cast<int32_t>(RunDialog(dialog, kOK));
-    if (result) {
+    if (result && !DSCheckHandle(reinterpret_cast<UHandle>(record))) {  // unless its VI has been ended
         const auto from = static_cast<int32_t>(Number(dialog, kFrom)), to = static_cast<int32_t>(Number(dialog, kTo));
         (*record)->firstPage = std::min(from, to);
         (*record)->lastPage = std::max(from, to);

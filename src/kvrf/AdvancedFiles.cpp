@@ -77,7 +77,8 @@ MgErr CloseAdvanced(uint32_t refnum, uint32_t timeoutMs, uint8_t option, bool at
             KvsFileBufErrorSet(kErrNone, file);
         });
         if (result && !atEnd) return result;
-        const MgErr err = KvsAdvFileClose.Status(option != 0, timeoutMs, file);
+        const MgErr err =
+            CloseKVRFRefnum(refnum, file, atEnd, [&] { return KvsAdvFileClose.Status(option != 0, timeoutMs, file); });
         if (err && !atEnd) return err;
         ReleaseKVRFFile(lock, refnum, atEnd ? nullptr : CloseAdvancedKVRFFileAtEnd);
         return result ? result : err;

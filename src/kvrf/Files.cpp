@@ -79,7 +79,7 @@ MgErr KVSFileCloseWorker(uint32_t refnum, bool inMemory, const KvsDump& dump, bo
         const uint64_t file = lock.LockRefnum(refnum);
         MgErr result = TryKvs([&] { return SettleBeforeClose(file, inMemory, dump); });
         if (result && result != kErrKvsDumpIncomplete && !atEnd) return result;
-        if (const MgErr err = KvsFileClose.Status(file)) {
+        if (const MgErr err = CloseKVRFRefnum(refnum, file, atEnd, [&] { return KvsFileClose.Status(file); })) {
             if (!atEnd) return err;
             if (!result) result = err;
         }

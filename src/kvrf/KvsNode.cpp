@@ -30,6 +30,9 @@ uint64_t KVRFRefnumToFileId(MagicCookie refnum) {
         ThrowKvsError(kErrKvsBadRefnum);
     return file;
 }
+void SetKVRFRefnum(MagicCookie refnum, uint64_t file) {
+    gRefnums.SetCookieInfo(refnum, file);
+}
 void DisposeKVRFRefnum(MagicCookie refnum) {
     if (!gRefnums.DisposeCookie(refnum)) gLiveRefnums--;
 }

@@ -20,6 +20,7 @@ void UninitKVRFRefnums();
 MagicCookie NewKVRFRefnum(uint64_t file);         // throws 6
 uint64_t KVRFRefnumToFileId(MagicCookie refnum);  // throws -2501
 void DisposeKVRFRefnum(MagicCookie refnum);
+void SetKVRFRefnum(MagicCookie refnum, uint64_t file);
 bool IsKVRFRefnum(MagicCookie refnum);
 void GetKVRFRefnums(CookieList* list);
 
@@ -84,6 +85,16 @@ MgErr TryKvs(Work work) {
     } catch (...) {
         return kErrKvsGeneral;
     }
+}
+
+// While the library closes a file its refnum leads nowhere, since the id may be another file's before the close is
+// done. After a failure it has its file back, unless it goes in any case.
+template <class Close>
+MgErr CloseKVRFRefnum(MagicCookie refnum, uint64_t file, bool goesAnyway, Close close) {
+    SetKVRFRefnum(refnum, kKvsNone);
+    const MgErr err = close();
+    if (err && !goesAnyway) SetKVRFRefnum(refnum, file);
+    return err;
 }
 
 enum KvsBufferAtEnd { kLeaveKvsBuffer, kClearKvsBuffer, kClearKvsBufferAndError };

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 
+#include "QXManager/Fonts.h"
 #include "controls/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -17,6 +18,7 @@
 #include "linker/VILoad.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -94,6 +96,18 @@ static MgErr LoadObjectTypes(VirtualInstrument& vi, RFReader& file, int32_t id) 
     return err;
 }
 
+// Texts take other room here than where the panel was saved when the fonts differ.
+static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
+    constexpr int32_t kFontsHaveChanged = 21;
+    static LazyConfigValue_Bool32 always("checkFontSize", 0, 0);
+    const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (!root || !TIsValidFont(standard[0]) || TCheckStoredFonts(file.GetRefNum(), standard, 3)) return;
+    if (!gTextErr && !always.Get()) return;
+    ObjMessage message{};
+    oMessage(root, kFontsHaveChanged, message);
+}
+
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (vi.GetFPHeap()) return kErrNone;
     const uint32_t version = vi.Settings().savedVersion;
@@ -117,7 +131,10 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
     LoadLogPath(vi, file);
     if (!GetPrintRecord(vi)) SetPrintRecord(vi, LoadPrintInfo(file, id, version));
-    if (err) vi.SetFPHeap(nullptr);
+    if (err)
+        vi.SetFPHeap(nullptr);
+    else
+        FitTextsToFonts(file, heap);
     return err;
 }
 

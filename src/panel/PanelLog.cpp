@@ -44,7 +44,9 @@ struct PanelLog {
     MgErr Open(const TDImpPtr& created);
 };
 
-PanelLog& LogOf(VirtualInstrument& vi) {
+PanelLog& LogOf(VirtualInstrument& vi) {  // programs on any thread ask for it
+    static std::mutex making;
+    const std::lock_guard lock(making);
     std::shared_ptr<void>& log = vi.Settings().panelLog;
     if (!log) log = std::make_shared<PanelLog>();
     return *static_cast<PanelLog*>(log.get());
@@ -120,6 +122,18 @@ bool Fits(const TDImpPtr& record, const PanelValues& values) {
     return true;
 }
 
+// Only with records as the panel has them. A missing file is made when it is to be.
+MgErr OpenFor(PanelLog& log, const PanelValues& values, bool makesFile) {
+    const bool isOpen = log.refnum;
+    if (const MgErr err = isOpen ? kErrNone : log.Open(makesFile ? RecordTypeOf(values) : TDImpPtr())) return err;
+    if (isOpen ? log.controls != values.Count() : !Fits(log.type, values)) {
+        log.Close();
+        return kErrGeneric;
+    }
+    log.controls = values.Count();
+    return kErrNone;
+}
+
 MgErr FillRecord(const QXDataPtr& record, const PanelValues& values) {
     double now = 0, seconds = 0;
     GetFloat64Time(&now);
@@ -184,10 +198,7 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
         if (const MgErr err = ChooseLogFile(vi)) return err;
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    const bool isOpen = log.refnum;
-    MgErr err = isOpen ? kErrNone : log.Open(RecordTypeOf(values));
-    if (!err && (isOpen ? log.controls != values.Count() : !Fits(log.type, values))) err = kErrGeneric;
-    log.controls = values.Count();
+    MgErr err = OpenFor(log, values, true);
     if (!err) {
         const QXLocalValue record(log.type, &err);
         if (!err) err = FillRecord(record, values);
@@ -207,8 +218,8 @@ void LogAtCompletion(VirtualInstrument& vi) {
 
 // --- For programs
 
-static MgErr ReadRecord(PanelLog& log, int32_t number, void* time, void* values) {
-    if (const MgErr err = log.Open({})) return err;
+static MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, void* time, void* values) {
+    if (const MgErr err = OpenFor(log, panel, false)) return err;
     int64_t count = 0;
     if (const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &count)) return err;
     if (number < -count || number >= count) return kErrEOF;
@@ -227,10 +238,12 @@ void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, v
     if (invalid) *invalid = 0;
     PanelLog& log = LogOf(*vi);
     const std::lock_guard lock(log.mutex);
-    const MgErr err = TryMgErr([&] { return ReadRecord(log, number ? *number : 0, time, values); });
+    const PanelValues panel(*vi);
+    const MgErr err = TryMgErr([&] { return ReadRecord(log, panel, number ? *number : 0, time, values); });
     if (!err) return;
     DbgMsg(kDPrintf) << "ProgRetrieveRun failed w/ error " << err << ".";
     if (invalid) *invalid = 1;
-    if (log.type && time) GetEltTDR(log.type, 0).ResetToDefaultData(time);
-    if (log.type && values) GetEltTDR(log.type, 1).ResetToDefaultData(values);
+    const TDImpPtr type = RecordTypeOf(panel);  // the file's may be another
+    if (type && time) GetEltTDR(type, 0).ResetToDefaultData(time);
+    if (type && values) GetEltTDR(type, 1).ResetToDefaultData(values);
 }

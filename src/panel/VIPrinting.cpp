@@ -32,6 +32,8 @@
 #include "panel/VIPanelImage.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
@@ -83,10 +85,12 @@ public:
 
 class OptionsScope {  // the VI keeps its own
 public:
-    OptionsScope(VirtualInstrument& vi, uint32_t options) : m_vi(vi), m_kept((*GetPrintRecord(vi))->options) {
+    OptionsScope(VirtualInstrument& vi, const PrintedVI& printed, uint32_t options)
+        : m_vi(vi), m_printed(printed), m_kept((*GetPrintRecord(vi))->options) {
         (*GetPrintRecord(vi))->options = options;
     }
     ~OptionsScope() {
+        if (!m_printed) return;
         if (const PrintRecordHandle record = GetPrintRecord(m_vi)) (*record)->options = m_kept;
     }
     OptionsScope(const OptionsScope&) = delete;
@@ -94,6 +98,7 @@ public:
 
 private:
     VirtualInstrument& m_vi;
+    const PrintedVI& m_printed;
     const uint32_t m_kept;
 };
 
@@ -337,6 +342,7 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
     const OHExtension* const extension = HeapExtension(heap);
     const ObjWatcher lives(extension->root);
     ClearKeyFocus(heap);  // which takes over what is being typed
+    if (!lives) return kErrGeneric;
     if (DataSpace* const program = vi.Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (!lives) return kErrGeneric;
     BasicObject* const panel = extension->root;
@@ -359,6 +365,21 @@ void ReportPrintError() {
 }
 
 }  // namespace
+
+static bool HasOpenPanel(VirtualInstrument& vi) {
+    return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
+}
+PrintedVI::PrintedVI(VirtualInstrument& vi) : m_vi(&vi), m_isListed(IsValidVI(&vi)), m_isOpen(HasOpenPanel(vi)) {
+    SetPurgeability(vi, false);
+}
+PrintedVI::~PrintedVI() {
+    if (!*this) return;
+    SetPurgeability(*m_vi, true);
+    if (m_isOpen && !HasOpenPanel(*m_vi)) PostCloseVI(*m_vi);  // it was to go with its panel
+}
+PrintedVI::operator bool() const {
+    return !m_isListed || IsValidVI(m_vi);
+}
 
 PrintRecordHandle GetPrintRecord(VirtualInstrument& vi) {
     return reinterpret_cast<PrintRecordHandle>(vi.Settings().printRecord.Get());
@@ -411,11 +432,12 @@ MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly
     const PrintJob printing(window);
     const PrintRecordHandle record = PrintBindVI(*vi);
     if (!record) return kErrNoMemory;
-    if (showDialog && !PJobDialog(record)) {
+    const PrintedVI printed(*vi);
+    if (showDialog && (!PJobDialog(record) || !printed)) {
         PSetError(kErrCancelled);
         return kErrCancelled;
     }
-    const OptionsScope options(*vi, ((*record)->options & kPanelOptions) | kPrintsPanel);
+    const OptionsScope options(*vi, printed, ((*record)->options & kPanelOptions) | kPrintsPanel);
     const MgErr err = PrintPanel(*vi, record, visibleAreaOnly, true);
     return err ? err : PError();
 }
@@ -426,15 +448,17 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
         return 0;
     }
     const PrintJob printing(HeapGetWindow(heap));
+    const PrintedVI printed(*vi);
     const PrintRecordHandle record = PrintBindVI(*vi);
     if (record) {
         const uint32_t wanted = (*record)->options;
         const bool isPanel = heap == vi->GetFPHeap();
-        const OptionsScope options(*vi, isPanel ? (wanted & kPanelOptions) | kPrintsPanel : wanted);
+        const OptionsScope options(*vi, printed, isPanel ? (wanted & kPanelOptions) | kPrintsPanel : wanted);
         if (!((*record)->options & kPrintMask)) {
             OneButtonAlertStd(GetAppIndString(kPrintTexts, kNothingToPrint), "", "");
         } else if (!PError() && PJobDialog(record)) {
             WUpdate(kEveryWindow);
+            if (!printed) return 0;
             if (destination) {
                 DbgMsg(kDWarn) << "PrintInstrument - printDestOption unsupported.";
             } else if (const MgErr err = PrintPanel(*vi, record, wanted & kVisibleAreaOnly, false)) {

@@ -27,6 +27,21 @@ enum PrintHeaderItems : uint32_t {  // stored
     kHeaderIcon = 32,
 };
 
+// A VI while the user is asked about it: programs may close its panel meanwhile, but it stays in memory until this
+// goes. False when the application has ended it all the same.
+class PrintedVI {
+public:
+    explicit PrintedVI(VirtualInstrument& vi);
+    ~PrintedVI();
+    PrintedVI(const PrintedVI&) = delete;
+    PrintedVI& operator=(const PrintedVI&) = delete;
+    explicit operator bool() const;
+
+private:
+    VirtualInstrument* m_vi;
+    bool m_isListed, m_isOpen;
+};
+
 // Prints the panel. job: a print job that goes on; null for one of its own. 43 when the user cancels the dialog.
 MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly, PrintRecordHandle job,
                   bool showDialog);

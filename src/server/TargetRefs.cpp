@@ -10,6 +10,7 @@
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
 #include "server/Application.h"
+#include "server/InternalCommands.h"
 #include "server/PropertyAccess.h"
 #include "server/ReferencesPriv.h"
 #include "server/VIMethodsPriv.h"
@@ -43,7 +44,7 @@ MgErr ThisApp::ReleaseTargetRef(uint32_t refnum, bool) {
 
 namespace {
 
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrNoMethod = 1036;
+constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrNoMethod = 1036, kErrNoCommand = 1429;
 constexpr uint32_t kFirstProperty = 0x5D37C000;
 
 std::shared_ptr<CompNode> NodeOf(uint32_t refnum) {
@@ -132,6 +133,13 @@ MgErr DoMethod(QXTarget& target, const MethodRequest& request) {
         }
         case 0x5D37BC01:
             return kErrNotSupported;
+        case 0x5D37BC02: {
+            constexpr size_t kMost = 99;
+            const std::string name = given.Text(1);
+            if (!given.Has(1) || !given.Has(2)) return kErrBadArg;
+            if (name.empty() || name.size() > kMost) return kErrNoCommand;
+            return ExecuteNamedAction(name.c_str(), given.Variant(2), given.VariantHolder(0), 0);
+        }
         case 0x5D37C003: {
             PathRef found = path(1);
             TargetFileSearch search;

@@ -121,6 +121,34 @@ TEST_F(GpibTest, AReadEndsWithItsDevice) {
     }
 }
 
+TEST_F(GpibTest, AnotherRunGetsItsOwnAnswer) {
+    LongText answer;
+    record.phase = 1;
+    EXPECT_EQ(0, TradGPIBRead(0, 9, answer.Var(), 0, 0, 100, nullptr, &record));  // and the program is aborted
+    GPIBNodeRecord other{};
+    EXPECT_EQ(0, TradGPIBWrite(0, 5, LongText("hello").Get(), -1, 0, nullptr, &other));
+    EXPECT_EQ(0, TradGPIBRead(0, 5, answer.Var(), 0, 0, 100, nullptr, &record));
+    for (record.phase = 2; record.callAgain;)
+        EXPECT_EQ(0, TradGPIBRead(0, 5, answer.Var(), 0, 0, 100, nullptr, &record));
+    EXPECT_EQ("hello", answer.Str());
+}
+
+TEST_F(GpibTest, WhatABoardReadsEndsWhenItIsClosed) {
+    LongText answer;
+    record.phase = 1;
+    EXPECT_EQ(0, TradGPIBRead(0, kGpibBoardItself, answer.Var(), 0, 0, 100, nullptr, &record));
+    EXPECT_EQ(1, record.callAgain);
+    EXPECT_EQ(0, GPIBCloseDevOrUnit(0, kGpibBoardItself));
+    const LongText text("late");
+    GPIBNodeRecord other{};
+    EXPECT_EQ(0, TradGPIBWrite(0, kGpibBoardItself, text.Get(), -1, 0, nullptr, &other));
+    for (int i = 0; i < 3; i++) EXPECT_EQ(0, TradGPIBStatus(0, nullptr, &other));
+    record.phase = 2;
+    EXPECT_EQ(0, TradGPIBRead(0, kGpibBoardItself, answer.Var(), 0, 0, 100, nullptr, &record));
+    EXPECT_EQ(0, record.callAgain);
+    EXPECT_EQ(kGpibError, record.status);
+}
+
 TEST_F(GpibTest, SeventeenDevicesShareSixteenDescriptors) {
     const LongText text("x");
     for (uint16_t address = 1; address <= 16; address++) TradGPIBWrite(0, address, text.Get(), -1, 0, nullptr, &record);

@@ -60,9 +60,37 @@ TEST(MNGTest, FramesFollowWhenTheirTimeHasCome) {
 TEST(MNGTest, FilesThatClaimTooMuchOrLoopForEverAreRefusedOrStop) {
     DebugCapture ignored;
     AnimatedImage* made;
-    for (const std::string& file : {std::string(), Header(65536, 65536) + kEnd, Header(0, 1) + kEnd,
-                                    Header(2, 1).substr(0, 20), std::string("\x8AMNG but no more")})
+    for (const std::string& file :
+         {std::string(), Header(65536, 65536) + kEnd, Header(0, 1) + kEnd, Header(2, 1).substr(0, 20),
+          std::string("\x8AMNG but no more"), Header(2, 1) + Chunk("CLON", std::string("\0\1\0\2", 4)) + kEnd})
         EXPECT_NE(0, NewMNGAnimation(file, &made)) << file.size();
+
+    // Damaged ones, whose checksums are right.
+    const std::vector<std::pair<std::string, std::string>> chunks = {
+        {"MHDR", Number(2) + Number(1) + Number(1000) + Number(0) + Number(2) + Number(0) + Number(1)},
+        {"LOOP", std::string(1, '\0') + Number(3)},
+        {"DEFI", std::string("\0\1\0\0", 4) + Number(0) + Number(0)},
+        {"IHDR", Number(2) + Number(1) + std::string("\x08\x02\0\0\0", 5)},
+        {"IDAT", std::string("\x78\x9C\x63\x60\x60\x60\x60\x60\x60\0\0\0\7\0\1", 15)},
+        {"IEND", ""},
+        {"BACK", std::string("\1\2\3\4\5\6\1", 7)},
+        {"FRAM", std::string("\x01\0\x02\0\0\0", 6) + Number(20)},
+        {"IHDR", Number(2) + Number(1) + std::string("\x08\x02\0\0\0", 5)},
+        {"IDAT", std::string("\x78\x9C\x63\x60\x60\x60\x60\x60\x60\0\0\0\7\0\1", 15)},
+        {"IEND", ""},
+        {"ENDL", std::string(1, '\0')},
+        {"MEND", ""}};
+    EXPECT_LT(0u, Fuzz(60, [&](std::mt19937& random) {
+                  std::string file = "\x8AMNG\r\n\x1A\n";
+                  for (const auto& [type, data] : chunks) {
+                      const bool stays = data.empty() || random() % 4;
+                      const std::string one = Chunk(type, stays ? data : Damaged(data, random));
+                      for (uint32_t times = random() % 8 ? 1 : random() % 3; times; times--) file += one;
+                  }
+                  if (NewMNGAnimation(file, &made)) return;
+                  const std::unique_ptr<AnimatedImage> animation(made);
+                  for (uint32_t now = 1; now < 5; now++) animation->CurrentFrame(now * 100000);
+              }));
 
     // A loop of 2^31 times, without a delay.
     const std::string loop = Chunk("LOOP", std::string(1, '\0') + Number(0x7FFFFFFF));

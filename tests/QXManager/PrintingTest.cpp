@@ -144,7 +144,15 @@ struct PrintedPage {
 
 TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     SetCommand("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -g612x792 -sOutputFile=" + (folder / "page%d.ppm") + " -");
-    Print([](int page) { page ? DSelectNormPen(0, 0) : DrawSamples(); }, 2);
+    const std::vector<uint32_t> wide(25000 * 2, 0xFF204060);  // printers take no string as long as its rows
+    const auto drawWide = [&wide] {
+        const PixelBlock block = {reinterpret_cast<const uint8_t*>(wide.data()), 25000, 2, 32};
+        PSCopyImage(block, {0, 0, 25000, 2}, {}, {}, false, {100, 100, 200, 300}, 0, 0);
+        DSelectNormPen(0xFF0000, 0);
+        const Rect after = {210, 100, 230, 300};
+        DPaintRect(&after);
+    };
+    Print([&](int page) { page == 2 ? drawWide() : page ? DSelectNormPen(0, 0) : DrawSamples(); }, 3);
     ASSERT_EQ(0, PError());
     const PrintedPage page(folder.Read("page1.ppm"));
     ASSERT_EQ(612, page.width);
@@ -165,6 +173,9 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     EXPECT_EQ(0, page.DarkPixels({130, 200, 150, 290})) << "it stands on the right";
     EXPECT_NEAR(1000, page.DarkPixels({180, 300, 220, 350}), 300) << "what is faded shows";
     EXPECT_EQ(0, PrintedPage(folder.Read("page2.ppm")).DarkPixels({0, 0, 720, 540}));
+    const PrintedPage last(folder.Read("page3.ppm"));
+    EXPECT_EQ(0x204060, last.At(200, 150));
+    EXPECT_EQ(0xFF0000, last.At(200, 220));
 }
 
 TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {

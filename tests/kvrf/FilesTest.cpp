@@ -293,6 +293,24 @@ TEST_F(KvrfThreadTest, ClosedFilesAreNotMistakenForOthers) {
     EXPECT_EQ(0u, OpenFiles());
 }
 
+TEST_F(KvrfThreadTest, AFileThatIsBeingClosedIsNoOther) {
+    static uint32_t closing, next;
+    static MgErr err;
+    static Path path;
+    closing = Open("closing");
+    const AutoPath other(PathRef(folder / "next", PathRefFormatUnix()));
+    path = other;
+    Function<decltype(KvrfWhenClosed)>("KvrfWhenClosed")([] {
+        std::thread([] {
+            EXPECT_EQ(0, KVSFileOpen(path, &next, 1, 0, 0, 0, 0));  // gets the id
+            err = KVSFileFlush(closing);
+        }).join();
+    });
+    EXPECT_EQ(0, KVSFileClose(closing));
+    EXPECT_EQ(-2501, err);
+    EXPECT_EQ(0, KVSFileClose(next));
+}
+
 TEST(KvrfLibraryTest, WithoutTheLibraryNodesSaySo) {
     ASSERT_EQ(0, StartService(GetKVSFileAPIService()));
     uint32_t refnum = 0;

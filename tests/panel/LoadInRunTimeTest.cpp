@@ -6,9 +6,13 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "QXManager/Fonts.h"
+#include "actions/RunningPanel.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/SaveTags.h"
 #include "saveload/HeapStream.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VIFactory.h"
@@ -82,6 +86,55 @@ TEST(LoadInRunTimeTest, TheFirstFormOfAPanelThatAFileHasIsLoaded) {
         EXPECT_EQ(panel, vi->GetFPHeap());
     }
     DisposeTypeManager();
+}
+
+// The fonts of this display, but for the room that samples of theirs take.
+std::string FontTable(int16_t more) {
+    const auto big = [](int32_t value) { return HeapStream::Number(value).substr(2); };
+    const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
+    std::string entries, names;
+    for (const int32_t font : standard) {
+        uint8_t name[256];
+        int16_t size, weight;
+        uint16_t style;
+        int32_t samples[3];
+        TGetFontInfo(font, nullptr, &size, &style, &weight);
+        GetRealName(font, name);
+        TFontSampleWidths(font, &samples[0], &samples[1], &samples[2]);
+        entries += HeapStream::Number(int32_t(8 + 3 * 16 + names.size())) + big(size) + big(style) + big(weight);
+        for (const int32_t sample : samples) entries += big(sample + more);
+        names.append(reinterpret_cast<const char*>(name), name[0] + 1u);
+    }
+    return HeapStream::Number(0x10003) + big(3) + big(3) + entries + names;
+}
+
+// A label that fits its text.
+using PanelFontsThreadTest = PanelProgramsTest;
+TEST_F(PanelFontsThreadTest, TextsFitTheFontsOfThisDisplay) {
+    const auto load = [](int16_t more) {
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        out.Object(SaveTag("paneHierarchy"), kPaneClass, 3).Array(SaveTag("zPlaneList"), 1);
+        out.Object(kArrayElementTag, kLabelClass, 4).Int(SaveTag("objFlags"), kFitsWidth | kFitsHeight);
+        out.Shorts(SaveTag("bounds"), {10, 10, 20, 15}).Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0);
+        out.Value(3, "Temperature").Shorts(4, {10, 10, 20, 15}).Value(5, HeapStream::Number(0xFFFFFF));
+        out.Close(SaveTag("textRec")).Close(kArrayElementTag).Close(SaveTag("zPlaneList"));
+        out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+        OpenResFile resources;
+        EXPECT_EQ(0, resources.Add("FPHb", 7, Packed(Counted(out.Bytes()))));
+        EXPECT_EQ(0, resources.Add("DTHP", 7, std::string(6, '\0')));
+        EXPECT_EQ(0, resources.Add("FTAB", 128, FontTable(more)));
+        RFReader file(resources.operator->());
+        const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+        vi->Settings().savedVersion = 0x22308000;
+        EXPECT_EQ(0, LoadPanelHeap(*vi, file, 7));
+        const auto* const label = vi->GetFPHeap() ? static_cast<Label*>(HeapUIDToObj(vi->GetFPHeap(), 4)) : nullptr;
+        return label ? label->bounds.right - label->bounds.left : -1;
+    };
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    EXPECT_EQ(5, load(0));
+    EXPECT_LT(30, load(1));
+    GetResourceManagerService()->Release();
 }
 
 }  // namespace

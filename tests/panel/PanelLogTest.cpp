@@ -82,7 +82,8 @@ TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     EXPECT_EQ("-", Read(3));
     EXPECT_EQ("-", Read(-4));
 
-    Bind(folder / "runs.log");  // anew
+    Bind(folder / "runs.log");      // anew
+    EXPECT_EQ("1 run 1", Read(0));  // before this panel has written
     Run();
     EXPECT_EQ("4 run 4", Read(3));
 }
@@ -100,9 +101,13 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     MagicCookie refnum;
     ASSERT_EQ(0, CreateFileForRefnum(path, {false, kOpenReadWrite, kDenyWriteOnly},
                                      (MakeClusterTD() << time << values).Canonical(), &refnum));
+    QXLocalValue record((MakeClusterTD() << time << values).Canonical());
+    record.Element(1).Element(0).SetString("no number");
+    ASSERT_EQ(0, WriteDatalogRecords(refnum, record.type, record.data, record.type));
     CloseFileRefNum(refnum);
     const std::string empty = folder.Read("other.log");
     Bind(folder / "other.log");
+    EXPECT_EQ("-", Read(0));
     EXPECT_EQ(42, LogFrontPanelData(program->vi, false));
     EXPECT_EQ(empty, folder.Read("other.log"));
 }

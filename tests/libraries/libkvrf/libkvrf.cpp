@@ -15,6 +15,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "kvrf/KvsEntryPoints.h"
@@ -40,6 +41,7 @@ std::atomic<bool> gWatching;
 std::mutex gWatchMutex;
 std::map<std::string, Watched> gWatched;
 std::string gWorkFile;
+void (*gWhenClosed)();
 int32_t Enter(const char* function) {
     if (!gWatching) return 0;
     const std::lock_guard hold(gWatchMutex);
@@ -350,6 +352,9 @@ void KvrfFail(const char* function, int32_t status, int32_t times, int32_t first
     watched.times = times;
     watched.first = first;
 }
+void KvrfWhenClosed(void (*call)()) {
+    gWhenClosed = call;
+}
 const char* KvrfWorkFile() {
     return gWorkFile.c_str();
 }
@@ -439,7 +444,9 @@ int32_t KvsGetFilePathA_NT(char** path, uint64_t file) {
 int32_t KvsFileClose_NT(uint64_t file) {
     FILE_OF(file);
     if (const int32_t status = WriteToDisk(*f)) return status;
-    return Leave(file);
+    const int32_t status = Leave(file);
+    if (const auto call = std::exchange(gWhenClosed, nullptr)) call();
+    return status;
 }
 
 static int32_t Rewrite(const char* path, const char* work, const File& file) {

@@ -10,4 +10,5 @@ KVRF_EXPORT int32_t KvrfCalls(const char* function);
 // The next so many calls answer the status and do nothing; first lets some pass.
 KVRF_EXPORT void KvrfFail(const char* function, int32_t status, int32_t times, int32_t first);
 KVRF_EXPORT uint64_t KvrfOpenFiles();
-KVRF_EXPORT const char* KvrfWorkFile();  // that the last call got
+KVRF_EXPORT void KvrfWhenClosed(void (*call)());  // once, when the id of the next closed file is free
+KVRF_EXPORT const char* KvrfWorkFile();           // that the last call got
