@@ -105,16 +105,22 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
     return 1;
 }
 
+static bool IsValidLocked(const PostedProcRecord& record) {
+    return record.program && record.program->callCount == record.callCount;
+}
 bool PostedProcRecIsValid(const PostedProcRecord* record) {
     const std::lock_guard hold(gMutex);
-    return record->program && record->program->callCount == record->callCount;
+    return IsValidLocked(*record);
 }
 
 void PostedProcRecFire(PostedProcRecord* record) {
-    if (PostedProcRecIsValid(record) && record->block->done) {
-        const MgErr err = Occur(record->block->done);
-        if (err) DbgMsg(kDWarn) << "PostedProc's Occur failed. Error: " << err;
+    MagicCookie done = 0;
+    {
+        const std::lock_guard hold(gMutex);  // the block may go with its program
+        if (IsValidLocked(*record)) done = record->block->done;
     }
+    const MgErr err = done ? Occur(done) : MgErr{kErrNone};
+    if (err) DbgMsg(kDWarn) << "PostedProc's Occur failed. Error: " << err;
     Free(record);
 }
 

@@ -12,11 +12,12 @@
 #include "server/ObjectProperties.h"
 #include "server/ObjectTagMethods.h"
 #include "server/ReferencesPriv.h"
+#include "server/VIMethodsPriv.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 
-enum RequestErr : MgErr { kErrNoPanel = 1013, kErrNotWhileRunning = 1073 };
+constexpr MgErr kErrNotWhileRunning = 1073;
 
 namespace {
 
@@ -126,10 +127,10 @@ static const PropRows gGenericMethods(3, kGenericMethods, true);
 
 // The value is a variant.
 static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodRequest& request) {
-    if (request.count < 3 || !request.parameters[1].data || !request.parameters[2].data) return kErrBadArg;
+    const UHandle* const ids = MethodParameters(request).Numbers(1, sizeof(uint32_t));
+    if (request.count < 3 || !ids || !request.parameters[2].data) return kErrBadArg;
     const PropEntry& given = request.parameters[2];
-    const auto ids = *static_cast<const UHandle*>(request.parameters[1].data);
-    auto* const path = ids ? reinterpret_cast<PropPath*>(*ids) : nullptr;
+    auto* const path = *ids ? reinterpret_cast<PropPath*>(**ids) : nullptr;
     if (!given.type.IsVariant() || !path || path->count < 1 || path->count > kMostPropPathIds) return kErrBadArg;
     const bool reads = request.id == kGetPropertyByIds;
     PropEntry entry;

@@ -13,6 +13,7 @@
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
@@ -168,6 +169,11 @@ TEST_F(PropertyNodesThreadTest, PropertiesAreNamedByIdsInPrograms) {
     uint8_t visible = 5;
     EXPECT_EQ(0, value->GetContents(&visible, GetBooleanTDR()));
     EXPECT_EQ(0, visible);
+
+    double number = 1e300;  // no list
+    parameters[1].data = &number;
+    parameters[1].type = GetFloat64TDR();
+    EXPECT_EQ(kErrBadArg, ref->owner->ObjDoMethod(*ref, request));
     delete value;
     DSDisposeHandle(ids);
 }
