@@ -36,6 +36,10 @@ MgErr IndexArray::DataAsText(std::string* out) {
     const int32_t dimensions = Dimensions();
     const Span columns = ShownSpan(dimensions - 1, sizes[dimensions - 1]);
     const Span rows = dimensions > 1 ? ShownSpan(dimensions - 2, sizes[dimensions - 2]) : Span{0, 1};
+    // A selection may reach behind the elements, but there is no text for billions of empty cells.
+    constexpr int64_t kMostCells = INT32_MAX / 8;
+    const int64_t width = std::max(columns.end - columns.start, 0), height = std::max(rows.end - rows.start, 0);
+    if (height * (width + 1) > kMostCells) return kErrNoMemory;
     std::vector<int64_t> indices(View().first.begin(), View().first.end());
     std::string cell;
     for (int64_t row = rows.start; row < rows.end; row++) {

@@ -113,7 +113,8 @@ uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
     FinishKeyFocusEdit(heap);
     if (!self) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
-    value.data = owner->DataPtr(this, 0);
+    value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    if (!value.data) return kReplyFailed;
     MgErr err = kErrNone;
     if (inserts) {
         const TDImpPtr elementType = GetEltTDRFromContainer(value.type);

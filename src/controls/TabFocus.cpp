@@ -57,7 +57,8 @@ uint32_t FocusOnPage(TabControl* tabs, bool wrap, ActionRecord& record) {
     uint32_t reply = kReplyNotTaken;
     for (size_t tried = 0; tried < controls.size() && reply & kReplyNotTaken; tried++) {
         FinishKeyFocusEdit(tabs->heap);  // programs may change the panel then
-        BasicObject* const next = lives ? Neighbour(tabs, at, wrap, isBackward) : nullptr;
+        if (!lives) return 0;
+        BasicObject* const next = Neighbour(tabs, at, wrap, isBackward);
         if (!next) return kReplyNotTaken;
         reply = OfferKeyFocus(next, record);
         if (!lives) return 0;

@@ -124,12 +124,16 @@ int32_t IconMenu::StripHeight() const {
         std::any_of(items.begin(), items.end(), [](const auto& item) { return item && item->HasName(); });
     return hasNames ? GetMenuFontHeight(MenuFont()) + 2 : 0;
 }
+int32_t IconMenu::AroundCells() const {
+    return StripHeight() + kInsets.top + kInsets.bottom + 1;
+}
 void IconMenu::CalcSize(const Rect*) {
     int32_t widest = std::max(minWidth, TextWidth(MenuFont(), GetTitleText()));
     for (const auto& item : items) widest = std::max(widest, TextWidth(MenuFont(), NameOf(item.get())));
     const int32_t margins = kInsets.left + kInsets.right;
     const int32_t width = std::max(Columns() * CellWidth(), widest) + margins;
-    bounds = {0, 0, int16_t(Rows() * CellHeight() + StripHeight() + kInsets.top + kInsets.bottom + 1), int16_t(width)};
+    const int32_t height = Rows() * CellHeight() + AroundCells();
+    bounds = {0, 0, int16_t(std::min(height, INT16_MAX)), int16_t(std::min(width, INT16_MAX))};
 }
 void IconMenu::GetItemRect(int32_t position, Rect* out) {
     if (position < 1 || position > Count()) return;
@@ -144,7 +148,7 @@ void IconMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& scre
                          bool below) {
     hasScrollBar = false;
     CalcMenuDimensions(&screen);
-    const int32_t columns = Columns(), around = Height() - Rows() * CellHeight();
+    const int32_t columns = Columns(), around = AroundCells();
     const int32_t rows = std::clamp((RectHeight(&screen) - around) / CellHeight(), 1, std::max(Rows(), 1));
     const bool scrolls = rows < Rows();
     if (scrolls) {
@@ -391,6 +395,7 @@ MgErr IconMenu::PutItem(std::unique_ptr<BaseMenuItem> item, int32_t row, int32_t
     }
     return TryMgErr([&]() -> MgErr {
         int32_t columns = Columns(), rows = Rows();
+        if (std::max(row, rows) > kMostCells / std::max(column, columns)) return kBadCell;  // all between exist, too
         items.resize(size_t(rows) * size_t(columns));
         int32_t added = std::max(column - columns, 0);
         if (!added && row <= rows) {  // the next empty cell of the row makes room

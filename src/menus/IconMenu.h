@@ -65,6 +65,7 @@ private:
     int32_t CellWidth() const;
     int32_t CellHeight() const;
     int32_t StripHeight() const;  // 0: no item has a name
+    int32_t AroundCells() const;  // of the menu's height
     Rect IconRect(int32_t position) const;
     int32_t FirstRow() const;  // that shows
     int32_t VisibleRows() const;

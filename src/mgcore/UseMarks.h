@@ -41,13 +41,10 @@ public:
             m_object = find();
             if (m_object == found) return;
         }
-        Write(nullptr);
+        Drop();  // who disposed of what was marked for a moment may have left it to this thread
     }
     ~UseMark() {
-        if (!m_object) return;
-        Write(nullptr);
-        if (__atomic_load_n(&gDisposedCount, __ATOMIC_RELAXED)) [[unlikely]]
-            SweepDisposed();
+        if (m_object) Drop();
     }
     UseMark(const UseMark&) = delete;
     UseMark& operator=(const UseMark&) = delete;
@@ -55,6 +52,11 @@ public:
     explicit operator bool() const { return m_object; }
 
 private:
+    void Drop() {
+        Write(nullptr);
+        if (__atomic_load_n(&gDisposedCount, __ATOMIC_RELAXED)) [[unlikely]]
+            SweepDisposed();
+    }
     void Write(const void* object) {  // seen by all others before what is read next
         if (__atomic_load_n(&gMarksFence, __ATOMIC_RELAXED)) [[likely]] {
             __atomic_store_n(&m_mark->object, object, __ATOMIC_RELEASE);

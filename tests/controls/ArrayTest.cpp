@@ -214,6 +214,8 @@ TEST_F(ArrayThreadTest, ElementsBecomeText) {
     array->objFlags |= IndexArray::kShowsSelection;
     EXPECT_EQ(0, array->DataAsText(&text));
     EXPECT_EQ("4\t5\t\n\t\t\n", text);
+    array->View().selectionEnd = {INT32_MAX, INT32_MAX};
+    EXPECT_EQ(kErrNoMemory, array->DataAsText(&text));
 }
 
 }  // namespace

@@ -128,6 +128,14 @@ TEST_F(IconMenuTest, TallMenusScroll) {
     EXPECT_EQ(0, menu->PosAtPoint({int16_t(cell.top + 1), int16_t(cell.left + 1)})) << "below the menu";
     menu->PlaceMenu({5, 5, 5, 5}, kMenuAtCorner, {0, 0, 1000, 500}, &place, 0, false);
     EXPECT_FALSE(menu->NeedsScrollBar());
+    IconMenu* const tall = Grid(1, std::string(900, 'o'));  // more than coordinates reach
+    tall->PlaceMenu({5, 5, 5, 5}, kMenuAtCorner, {0, 0, 1000, 500}, &place, 0, false);
+    EXPECT_TRUE(tall->NeedsScrollBar());
+    EXPECT_GE(1000, place.bottom);
+    BaseMenuItem* far = nullptr;
+    ASSERT_EQ(0, NewIconMenuItem(&far, ShortText("far"), 0, 0));
+    EXPECT_NE(0, tall->PutItem(std::unique_ptr<BaseMenuItem>(far), 1, 10000)) << "every row would become as long";
+    EXPECT_EQ(900, tall->Count());
 }
 
 TEST_F(IconMenuTest, TheUserPicksAPicture) {

@@ -55,6 +55,15 @@ TEST(UseMarksThreadTest, WhatIsMarkedWaitsForItsUser) {
     EXPECT_EQ(1, gDisposed);
     DisposeWhenUnused(&thing, dispose);
     EXPECT_EQ(2, gDisposed);
+
+    int asked = 0;
+    const UseMark<Thing> late([&]() -> Thing* {  // it goes while it is being marked
+        if (!asked++) return &thing;
+        std::thread([&] { DisposeWhenUnused(&thing, dispose); }).join();
+        return nullptr;
+    });
+    EXPECT_FALSE(late);
+    EXPECT_EQ(3, gDisposed);
 }
 
 }  // namespace
