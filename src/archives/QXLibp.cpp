@@ -5,8 +5,10 @@
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveReading.h"
+#include "archives/QXZip.h"
 #include "execsys/CodeBlock.h"
 #include "libraries/LibraryLinkRefs.h"
+#include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/FileLocator.h"
 #include "mgcore/ConfigManager.h"
@@ -182,13 +184,31 @@ MgErr QXLibpGetConsolidatedTypes(const LinkIdentity& identity, std::shared_ptr<T
     return err;
 }
 
+// Older ones are resource files, with a zip that has the library's description.
+static MgErr VersionOfOlder(const PathRef& path, uint32_t* version) {
+    PathRef library;
+    if (const MgErr err = QXLibpDivideQXLibpPath(RealPath(path), &library, nullptr)) return err;
+    uint32_t file = 0;
+    if (const MgErr err = QXLibpOpenResFile(library, &file)) return err;
+    const PathRef description = PathRef(PathRef::kRelative).Append(kDescription);
+    ZipExtracted found;
+    MgErr err = ZipExtractEmbeddedFile(file, description, PathRef(), &found, true);
+    RCloseFile(file);
+    const AutoDSHandle<> bytes(found.bytes);
+    if (err || !bytes) return err ? err : kErrOlder;
+    std::shared_ptr<CProjectData> document;
+    const std::string_view text(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())));
+    err = LoadDomFromBuffer(library, text, &document);
+    if (!err) *version = document->GetVersion();
+    return err;
+}
 MgErr QXLibpGetSavedVersion(const PathRef& path, uint32_t* version) {
     if (!version) return kErrBadArg;
     const BIMGLoaderManagerUser user;
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(path, 0, &image);
     if (!err) *version = image->GetHeader().savedVersion;
-    return err;
+    return err == kErrOlder ? TryMgErr([&] { return VersionOfOlder(path, version); }) : err;
 }
 MgErr QXLibpGetLoadInCompatibleVersion(const PathRef& path, bool* loads) {
     constexpr uint32_t kFirstWithFlag = 0x16008000;

@@ -19,5 +19,4 @@ struct ContextParts {
     QXContextErrors errors;
     MenuRoutes routes;
     bool isDeploying = false;
-    int32_t keepsLibrariesPartial = 0;  // while above 0, libraries don't load what they refer to when they are complete
 };

@@ -66,8 +66,8 @@ void ShutdownContexts() {
 void RouteDocumentCommands() {
     for (const WellKnownContext one : {kEditorContext, kPlugInContext, kDialogContext}) {
         MenuRoutes& routes = GetWellKnownContext(one)->Parts().routes;
-        for (const int32_t menu : {632, 634, 633}) routes.SetMenuRoute(menu, 0);
-        for (const int32_t item : {60, 61}) routes.SetItemRoute(item, 0);
+        for (const int32_t command : {632, 634, 633}) routes.SetCommandRoute(command, 0);
+        for (const int32_t menu : {60, 61}) routes.SetMenuRoute(menu, 0);
     }
 }
 

@@ -20,10 +20,10 @@ uint64_t MenuRoutes::Find(const Table& table, int32_t id) const {
     return QXContext::Find(route->second) ? route->second : m_owner;
 }
 
-uint64_t RouteMenuCommand(uint64_t context, int32_t menu, int32_t item) {
+uint64_t RouteMenuCommand(uint64_t context, int32_t command, int32_t menu) {
     QXContext* const from = QXContext::Find(context);
     if (!from) return QXContextGetDefault();
     const MenuRoutes& routes = from->Parts().routes;
-    const uint64_t found = menu ? routes.Find(routes.m_menus, menu) : context;
-    return found == context && item ? routes.Find(routes.m_items, item) : found;
+    const uint64_t found = command ? routes.Find(routes.m_commands, command) : context;
+    return found == context && menu ? routes.Find(routes.m_menus, menu) : found;
 }

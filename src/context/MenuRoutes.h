@@ -9,18 +9,18 @@ public:
     static constexpr uint64_t kNoRoute = UINT64_MAX;
     explicit MenuRoutes(uint64_t owner) : m_owner(owner) {}
     // to: a context; 0 for the default one; kNoRoute, or the owner, to remove the route. 1: there is no such context.
+    int32_t SetCommandRoute(int32_t command, uint64_t to) { return Set(m_commands, command, to); }
     int32_t SetMenuRoute(int32_t menu, uint64_t to) { return Set(m_menus, menu, to); }
-    int32_t SetItemRoute(int32_t item, uint64_t to) { return Set(m_items, item, to); }
 
 private:
     using Table = std::map<int32_t, uint64_t>;
-    friend uint64_t RouteMenuCommand(uint64_t context, int32_t menu, int32_t item);
+    friend uint64_t RouteMenuCommand(uint64_t context, int32_t command, int32_t menu);
     int32_t Set(Table& table, int32_t id, uint64_t to);
     uint64_t Find(const Table& table, int32_t id) const;
 
     const uint64_t m_owner;
-    Table m_menus, m_items;
+    Table m_commands, m_menus;
 };
 
-// A menu or item of 0 has no route.
-uint64_t RouteMenuCommand(uint64_t context, int32_t menu, int32_t item);
+// Of a command by its number, else by the number of its menu. 0 has no route.
+uint64_t RouteMenuCommand(uint64_t context, int32_t command, int32_t menu);

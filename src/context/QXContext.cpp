@@ -39,7 +39,23 @@ std::vector<QXContext*>& Contexts() {
     return contexts;
 }
 
-uint32_t CheckFlags(uint32_t flags) {
+uint32_t SearchKeyFor(uint32_t flags) {
+    if (flags & kUserPriorityContext) return 0;
+    if (!(flags & kAtomicContext)) return flags & kPrivateContext ? kPrivateSearchKey : 0;
+    uint32_t key = kPrivateSearchKey + 1;
+    const auto isUsed = [&key](const QXContext* context) { return context->GetSearchKey() == key; };
+    while (std::any_of(Contexts().begin(), Contexts().end(), isUsed)) key++;
+    return key;
+}
+
+void CloseUnused(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    QXContext* const context = QXContext::Find(number);
+    if (context && !context->IsUsed()) context->CloseNow();
+}
+
+}  // namespace
+
+uint32_t CheckContextFlags(uint32_t flags) {
     const auto drop = [&flags](uint32_t flag, int32_t severity, const char* why) {
         DbgMsg(severity) << why;
         flags &= ~flag;
@@ -62,22 +78,6 @@ uint32_t CheckFlags(uint32_t flags) {
              "contradictory. Defaulting to kApplyChanges_NoParticipation");
     return flags;
 }
-
-uint32_t SearchKeyFor(uint32_t flags) {
-    if (flags & kUserPriorityContext) return 0;
-    if (!(flags & kAtomicContext)) return flags & kPrivateContext ? kPrivateSearchKey : 0;
-    uint32_t key = kPrivateSearchKey + 1;
-    const auto isUsed = [&key](const QXContext* context) { return context->GetSearchKey() == key; };
-    while (std::any_of(Contexts().begin(), Contexts().end(), isUsed)) key++;
-    return key;
-}
-
-void CloseUnused(uint64_t number, uint64_t, uint64_t, uint64_t) {
-    QXContext* const context = QXContext::Find(number);
-    if (context && !context->IsUsed()) context->CloseNow();
-}
-
-}  // namespace
 
 QXContext::QXContext(const std::string& name, uint32_t flags)
     : m_name(name), m_flags(flags), m_searchKey(SearchKeyFor(flags)) {
@@ -104,7 +104,7 @@ QXContext* QXContext::Make(MgErr* err, const ContextRequest& request, CompNode* 
     *err = TryMgErr([&]() -> MgErr {
         Contexts().reserve(Contexts().size() + 1);
         if (node) node->m_contexts.reserve(node->m_contexts.size() + 1);
-        context = new QXContext(request.name, CheckFlags(request.flags));
+        context = new QXContext(request.name, CheckContextFlags(request.flags));
         Contexts().push_back(context);
         context->m_number = gContexts.NewCookie({context, context->m_flags, context->m_searchKey, false});
         if (!context->m_number) return kErrNoMemory;

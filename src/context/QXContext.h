@@ -84,6 +84,7 @@ public:
     // Calls of its methods that are under way. False: it takes none any more. Each that began has to end.
     bool BeginMethod();
     void EndMethod();
+    uint32_t CountMethods() const { return m_methods; }
     void CloseNow();  // whoever has references; with all that is in it
 
     uint64_t GetNumber() const { return m_number; }
@@ -129,6 +130,8 @@ private:
     std::vector<CntxtObserver*> m_observers;
     ContextParts* m_parts = nullptr;  // owned
 };
+
+uint32_t CheckContextFlags(uint32_t flags);  // without those that others rule out
 
 // For who has only the number; nothing happens without a context.
 void NotifyContext(uint64_t context, ContextNews kind, VirtualInstrument* vi);

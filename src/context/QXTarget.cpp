@@ -1,14 +1,20 @@
 #include "context/QXTarget.h"
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
 #include "context/ContextParts.h"
 #include "context/ExecBehaviors.h"
 #include "context/TargetFolders.h"
+#include "execsys/CodeBlock.h"
+#include "linker/FileLocator.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Network.h"
+#include "vi/Above.h"
+#include "vi/VI.h"
 
 static constexpr int32_t kTargetIDNames = 10001;
 
@@ -147,6 +153,19 @@ std::string GetDefaultTargetIDName(const QXTarget& target) {
     static constexpr int32_t kEntries[] = {6, 4, 4, 2, 2, 2, 3, 3, 3, 7, 6, 6, 6, 6, 1, 8};
     const uint32_t kind = target.GetTargetKind();
     return GetAppIndString(kTargetIDNames, kind < std::size(kEntries) ? kEntries[kind] : 1);
+}
+
+MgErr FlattenVIForTarget(const VirtualInstrument& vi, uint32_t platform, UHandle* bytes) {
+    if (!platform || !bytes) return kErrBadArg;
+    if (!vi.GetExecState()) DbgMsg(kDPrintf) << DbgStringVI(&vi).c_str() << " is broken";
+    const LinkIdentity& item = vi.GetMasterVI()->Identity();
+    const PathRef path = RealPath(item);
+    if (const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path)) return image->ExtractItemToHandle(path, bytes);
+    const LoadStateScope load(item, kLoadQuietly);
+    XMLFileLocator file(item, load.Get());
+    const MgErr err = file.LookForFile();
+    if (!err) *bytes = file.TakeBytes();
+    return err;
 }
 
 QXTarget* FindTargetOf(uint64_t context) {

@@ -8,6 +8,7 @@
 #include "mgcore/QXGuid.h"
 
 class TargetExecBehavior;
+class VirtualInstrument;
 
 enum TargetErr : MgErr {
     kErrOnlineStateBad = 1000,
@@ -124,4 +125,7 @@ public:
 
 // "Desktop", "RT": what symbols and programs know the kind of a machine by.
 std::string GetDefaultTargetIDName(const QXTarget& target);
+// The file that a VI came from, with its code, for a machine that loads it. 1: there is no platform; bytes is a new
+// handle.
+MgErr FlattenVIForTarget(const VirtualInstrument& vi, uint32_t platform, UHandle* bytes);
 QXTarget* FindTargetOf(uint64_t context);  // null when the context has gone, or has none

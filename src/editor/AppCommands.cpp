@@ -1,6 +1,8 @@
 #include "editor/AppCommands.h"
+#include "context/MenuRoutes.h"
 
 #include "QXManager/Alerts.h"
+#include "context/MenuRoutes.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
@@ -134,7 +136,8 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     if (menuID == kWindowsMenu && ActivateWindowOfMenu(position)) return 1;
     if (menuID == kRecentFilesMenu || menuID == kRecentProjectsMenu) {
         const RecentFiles which = menuID == kRecentFilesMenu ? kRecentFiles : kRecentProjects;
-        ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, GetCommandContext(heap, nullptr)));
+        const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), 0, menuID);
+        ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, context));
         return 1;
     }
     const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();

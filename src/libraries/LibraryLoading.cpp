@@ -7,6 +7,7 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXLibp.h"
+#include "context/QXTarget.h"
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
@@ -23,7 +24,7 @@
 
 namespace {
 
-constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452;
+constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452, kErrOtherMachine = 1573;
 
 // Who needs a password to change a library signs it: the digest of the text, without its line ends, stands behind it.
 // A library without a password has none.
@@ -65,6 +66,13 @@ bool NeedsPassword(const CProjectDataItem& root) {
     return !std::string_view("locked").starts_with(text);
 }
 
+// Images that name no machine are for any.
+bool IsForMachineOf(uint64_t context, const ImageHeader& image) {
+    const uint32_t code = PlatformCodeFor(image.system, image.processor);
+    const QXTarget* const target = FindTargetOf(context);
+    return !code || code == (target ? target->GetPlatform() : GetOwnPlatform()).GetCode();
+}
+
 class LibraryReader {
 public:
     LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
@@ -97,6 +105,7 @@ MgErr LibraryReader::Read() {
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
     if (!m_document) return ReadFile();
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
+    if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
     const uint32_t version = m_document->GetVersion();
     if (version > kRunningVersion) return kErrTooNew;
     return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrOtherFormat;

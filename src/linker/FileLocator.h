@@ -67,6 +67,7 @@ class XMLFileLocator final : public FileLocator {
 public:
     using FileLocator::FileLocator;
     const AutoDSHandle<>& GetBytes() const { return m_bytes; }  // null until it has been found
+    UHandle TakeBytes() { return m_bytes.Release(); }
 
 private:
     MgErr CheckFile(bool isSearching) override;

@@ -194,6 +194,8 @@ constexpr uint32_t kFirst = 2005, kLast = 2474;
 }  // namespace
 
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
+    if (const AppMethod ofContexts = FindContextMethod(request.id))
+        return TryMgErr([&] { return ofContexts({application, request, MethodParameters(request)}); });
     const Method* const found =
         std::ranges::lower_bound(kMethods, request.id, {}, [](const Method& one) -> uint32_t { return one.id; });
     if (found != std::end(kMethods) && found->id == request.id)

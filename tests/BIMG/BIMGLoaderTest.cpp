@@ -9,8 +9,10 @@
 #include "archives/OpenArchives.h"
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
+#include "context/QXTarget.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
+#include "libraries/LibraryLoading.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
@@ -91,6 +93,11 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     EXPECT_EQ('p', callee->Settings().digest[0]);
     RunUntilIdle(*caller);
     EXPECT_EQ(42, gFound);
+    AutoDSHandle<> bytes;
+    uint32_t file = 0;
+    EXPECT_EQ(0, FlattenVIForTarget(*caller, FourCC("ux64"), bytes.Var()));
+    ASSERT_EQ(0, ROpenFileNoCache(bytes.Release(), 1, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {
@@ -143,6 +150,34 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesOfOtherMachinesAreRefused) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("tool.vi", 7);
+    image.hasLibrary = true;
+    image.machine = "\x12\x09";
+    folder.Write("Tools.qxlibp", image.Bytes());
+    MgErr err = -1;
+    const AutoPath path(P(folder / "Tools.qxlibp"));
+    const LoadStateScope load(Id("Tools.qxlibp", "Tools.qxlibp"), kLoadQuietly | kLoadSearchesNot);
+    EXPECT_FALSE(LoadQXLibraryFromPath(&err, path, *context, load.Get()));
+    EXPECT_EQ(1573, err);
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesMayNeedEachOther) {
+    for (const auto& [name, other] : {std::pair("One.qxlibp", "Two.qxlibp"), std::pair("Two.qxlibp", "One.qxlibp")}) {
+        SavedImage image(name);
+        image.Save<TellsItsNumber>("tool.vi", 7);
+        image.hasLibrary = true;
+        image.refees = {folder / other};
+        folder.Write(name, image.Bytes());
+    }
+    bool fallback = true;
+    EXPECT_EQ(0, Load("One.qxlibp", &fallback));
+    EXPECT_FALSE(fallback);
+    EXPECT_TRUE(FindVIByIdentity(Id("One.qxlibp:tool.vi", "One.qxlibp/tool.vi")));
+    EXPECT_TRUE(FindVIByIdentity(Id("Two.qxlibp:tool.vi", "Two.qxlibp/tool.vi")));
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {

@@ -43,7 +43,8 @@ public:
     std::vector<std::string> exports;
     std::vector<std::string> refees;  // paths of packed libraries, as texts
     uint32_t version = kRunningVersion;
-    bool hasLibrary = false;  // a packed library has one with its own name
+    std::string machine = "\x13\x09";  // a system and a processor
+    bool hasLibrary = false;           // a packed library has one with its own name
     // Changes the contents of the section at this place in the file, before it is compressed.
     std::map<int, std::function<void(std::string*)>> damage;
 
@@ -131,8 +132,8 @@ public:
         add(Block(std::string(1, '\0') + Word(4) + "menu"));
         for (uint32_t q = 2; q < 12; q++) add(Block(""));
         EXPECT_EQ(77, place);
-        return "BIMG" + Word(34) + std::string(2, '\0') + Word(static_cast<uint32_t>(34 + sections.size())) +
-               Word(version) + Word(34) + Word(libraries) + Word(count) + Word(1) + sections;
+        return "BIMG" + Word(34) + machine + Word(static_cast<uint32_t>(34 + sections.size())) + Word(version) +
+               Word(34) + Word(libraries) + Word(count) + Word(1) + sections;
     }
 
     static std::string Word(uint32_t value) {

@@ -1,0 +1,118 @@
+#include <gtest/gtest.h>
+
+#include "ConfigFixture.h"
+#include "DebugCapture.h"
+#include "context/CompNode.h"
+#include "context/ContextService.h"
+#include "heapobjs/PropCall.h"
+#include "server/TargetRefs.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/Values.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+class AppContextMethodsTest : public ConfigTest {
+protected:
+    AppContextMethodsTest() {
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+        EXPECT_EQ(0, GetContextService()->Acquire());
+        application = ApplicationOf(GetMainContext()->GetNumber());
+    }
+    ~AppContextMethodsTest() override {
+        application = {};
+        GetContextService()->Release();
+        GetMainLoopService()->Release();
+    }
+    struct Parameter {
+        TDImpPtr type;
+        void* data;
+    };
+    MgErr Call(uint32_t id, const std::vector<Parameter>& parameters) {
+        std::vector<PropEntry> entries(parameters.size());
+        for (size_t i = 0; i < entries.size(); i++) {
+            entries[i].type = parameters[i].type;
+            entries[i].data = parameters[i].data;
+        }
+        MethodRequest request;
+        request.id = id;
+        request.parameters = entries.data();
+        request.count = static_cast<int32_t>(entries.size());
+        return application->AppDoMethod(application->selfRefnum, request);
+    }
+    template <class Ask>
+    std::string Text(uint32_t id, Ask ask) {
+        QXLocalValue text(GetStringTDR());
+        PropEntry entry;
+        entry.id = id;
+        entry.flags = PropEntry::kRead;
+        entry.type = GetStringTDR();
+        entry.data = text.data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        const MgErr err = ask(request);
+        std::string found;
+        EXPECT_EQ(0, text.GetString(&found));
+        return err || request.error ? "error " + std::to_string(err ? err : request.error) : found;
+    }
+    const StartTypes types;
+    Held<AppRefCore> application;
+};
+
+TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
+    const uint32_t machine = NewTargetRef(*application);
+    ASSERT_NE(0u, machine);
+    const auto ofMachine = [&](VectorRequest& request) { return application->TargetAttrVector(machine, request); };
+    const auto ofApplication = [&](VectorRequest& request) {
+        return application->AppAttrVector(application->selfRefnum, request);
+    };
+    EXPECT_EQ("LocalHost", Text(0x5D37C000, ofMachine));
+    EXPECT_EQ("localhost", Text(0x5D37C001, ofMachine));
+    EXPECT_EQ("Linux x64", Text(0x5D37C005, ofMachine));
+    EXPECT_EQ("Linux x64", Text(6, ofApplication));
+    EXPECT_EQ("localhost", Text(139, ofApplication));
+    {
+        const DebugCapture messages;
+        EXPECT_EQ("error 53", Text(0x5D37C003, ofMachine));
+        EXPECT_TRUE(messages.Has(2, "DoQXTargetProperty : Deprecated property 0x5d37c003"));
+        EXPECT_EQ("error 1028", Text(0x5D37C00C, ofMachine));
+    }
+    EXPECT_EQ(0, CloseTargetRef(machine));
+    EXPECT_EQ(1055, CloseTargetRef(machine));
+    EXPECT_EQ("error 1055", Text(0x5D37C000, ofMachine));
+}
+
+TEST_F(AppContextMethodsTest, ProgramsMakeContexts) {
+    constexpr uint32_t kNew = 2069, kRelease = 2148;
+    QXLocalValue name(GetStringTDR());
+    EXPECT_EQ(0, name.SetString("Bench"));
+    uint32_t refnum = 0;
+    int32_t options = 0;
+    uint8_t noHold = 0;
+    const std::vector<Parameter> parameters = {{GetUInt32TDR(), &refnum},
+                                               {GetStringTDR(), name.data},
+                                               {},
+                                               {GetInt32TDR(), &options},
+                                               {GetBooleanTDR(), &noHold}};
+    ASSERT_EQ(0, Call(kNew, parameters));
+    const Held<AppRefCore> made = ResolveQXAppRef(refnum);
+    ASSERT_TRUE(made);
+    const uint64_t context = made->context;
+    const uint32_t first = refnum;  // failed calls clear it
+    EXPECT_TRUE(QXContext::Find(context)->IsPrivate());
+    EXPECT_EQ(1426, Call(kNew, parameters));
+    options = kApplyChanges_ReaderContext | kApplyChanges_NoParticipation;
+    EXPECT_EQ(1, Call(kNew, parameters));
+    EXPECT_EQ(0, made->ReleaseAppRef(first));
+    WMainLoop(false);
+    EXPECT_TRUE(QXContext::Find(context));
+    application = made;
+    EXPECT_EQ(0, Call(kRelease, {{GetInt32TDR(), &options}}));
+    EXPECT_EQ(0, options);
+    WMainLoop(false);
+    EXPECT_FALSE(QXContext::Find(context));
+}
+
+}  // namespace
