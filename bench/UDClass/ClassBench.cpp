@@ -10,10 +10,12 @@
 #include "Bench.h"
 #include "TempFolder.h"
 #include "UDClass/MadeClasses.h"
+#include "UDClass/SavedHistory.h"
 #include "UDClass/UDClassLibrary.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/ProxyCaller.h"
 #include "libraries/LibraryLoading.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/Strings.h"
 #include "qxrt/ClassValues.h"
 #include "tdcore/TDUDClassInst.h"
@@ -129,6 +131,76 @@ BENCH(ClassCopies, "copies of a million values with two levels and a text in eac
     });
     for (UDClassInst*& copy : copies) ReleaseUDClassInst(&copy);
     for (size_t i = 0; i < kValues; i++) plain.DeflateDataEx(&clusters[i * plain.DataSize()], true);
+}
+
+namespace {
+
+// A class {number, text}, and its next version {number, text, number}.
+constexpr size_t kSavedValues = 1000000;
+constexpr ClassVersion kFirst{1, 0, 0, 0}, kSecond{2, 0, 0, 0};
+TDImpPtr FirstData() {
+    return (MakeClusterTD() << GetInt64TDR() << GetStringTDR()).Canonical();
+}
+std::string Flat(const TDImpPtr& type, const void* data, size_t count) {
+    HandleOutputBuf out(1 << 20);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    MgErr err = 0;
+    type.WriteData(writer, data, count, &err);
+    MustBe(!err);
+    const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    return {reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))};
+}
+void ReadFlat(const TDImpPtr& type, const std::string& bytes, void* data, size_t count) {
+    MemInputBuf in(bytes.data(), bytes.size());
+    QXDataReader reader(&in, kRunningVersion, 1, GetSwappingEndianizer());
+    MgErr err = 0;
+    type.ReadData(reader, data, count, &err);
+    MustBe(!err);
+}
+std::string FlatValues(OMUDClass& udClass) {
+    Inst value(udClass);
+    value.At<int64_t>(0) = 7;
+    CToLHStr("some text", &value.At<LStrHandle>(8));
+    const std::vector<UDClassInst*> same(kSavedValues, value.value);
+    return Flat(udClass.InstanceTD(), same.data(), same.size());
+}
+
+}  // namespace
+
+BENCH(SavedClassData, "a million values of a class, written and read") {
+    const StartClasses start;
+    const TDImpPtr data = FirstData();
+    MadeClass udClass("Class.qxclass", {.data = data});
+    std::vector<UDClassInst*> values(kSavedValues);
+    std::vector<uint8_t> clusters(kSavedValues * data.DataSize());
+    bench.Ours([&] { ReadFlat(udClass->InstanceTD(), FlatValues(*udClass), values.data(), values.size()); });
+    bench.Against("equal clusters", [&] {
+        std::vector<uint8_t> same(clusters.size());
+        const auto* const value = static_cast<const uint8_t*>(values[0]->data);
+        for (size_t i = 0; i < same.size(); i += data.DataSize()) std::copy_n(value, data.DataSize(), &same[i]);
+        ReadFlat(data, Flat(data, same.data(), kSavedValues), clusters.data(), kSavedValues);
+    });
+    for (UDClassInst*& value : values) ReleaseUDClassInst(&value);
+    for (size_t i = 0; i < kSavedValues; i++) data.DeflateDataEx(&clusters[i * data.DataSize()], true);
+}
+
+BENCH(OldClassData, "a million values of a class's last version, read") {
+    const StartClasses start;
+    const TDImpPtr now = (MakeClusterTD() << GetInt64TDR() << GetStringTDR() << GetInt64TDR()).Canonical();
+    const LinkIdentity name = LinkId("Class.qxclass");
+    std::string old;
+    {
+        MadeClass before("Class.qxclass", {.data = FirstData(), .version = kFirst});
+        old = FlatValues(*before);
+    }
+    const std::string history = SavedHistory(name, {{kFirst, FirstData(), {}}, {kSecond, now, {0, 1, 0xFFFFFFFF}}});
+    MadeClass udClass("Class.qxclass", {.data = now, .version = kSecond, .genealogy = history});
+    const std::string current = FlatValues(*udClass);
+    std::vector<UDClassInst*> values(kSavedValues);
+    bench.Ours([&] { ReadFlat(udClass->InstanceTD(), old, values.data(), values.size()); });
+    bench.Against("of the present one",
+                  [&] { ReadFlat(udClass->InstanceTD(), current, values.data(), values.size()); });
+    for (UDClassInst*& value : values) ReleaseUDClassInst(&value);
 }
 
 BENCH(ClassOfType, "100000 times the class of a type, of 100, on each of 8 threads") {

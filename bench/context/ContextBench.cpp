@@ -1,4 +1,5 @@
 #include <dirent.h>
+#include <gtest/gtest.h>
 
 #include <shared_mutex>
 #include <thread>
@@ -9,10 +10,12 @@
 #include "context/Contexts.h"
 #include "context/LogicalFolders.h"
 #include "execsys/ExecServices.h"
+#include "execsys/LoadedVI.h"
 
 namespace {
 
 struct Settings final : ConfigTest {  // a settings file, and the services that read one
+    using ConfigTest::folder;
     void TestBody() override {}
 };
 PathRef P(const std::string& text) {
@@ -27,7 +30,8 @@ BENCH(TargetSetting, "100000 settings that only the last of 3 folders has, again
     for (const char* const name : {"a", "b", "c"}) {
         const std::string up = *name == 'c' ? "" : std::string("ParentDir=../") + char(*name + 1) + "\n";
         std::filesystem::create_directory(test.folder / name);
-        std::ofstream(test.folder / name + "/TargetInfo.ini") << "[Qarnix]\n" << up << (*name == 'c' ? "Found=7\n" : "");
+        std::ofstream(test.folder / name + "/TargetInfo.ini") << "[Qarnix]\n"
+                                                              << up << (*name == 'c' ? "Found=7\n" : "");
     }
     const TargetClassPtr target = BuildTargetClassConfiguration("", P(test.folder / "a"));
     MustBe(target && target->folders.size() == 3);

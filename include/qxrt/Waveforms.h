@@ -131,11 +131,18 @@ typedef struct { /* of one waveform that is seen as an array of one */
     int32_t (*setError)(void* object, int32_t code);
 } QXSingleWaveformOperations;
 
+/* Between measurement data of two flavors (as types have them). No source gives the destination its default value. For
+ * dynamic data a type outside measurement data is given as its negated type code. */
+QX_EXPORT MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor,
+                                       int16_t destinationFlavor, uint32_t flags);
+QX_EXPORT MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor,
+                                       int16_t destinationFlavor, uint32_t flags);
+
 QX_EXPORT const void* GetComVTable(int32_t number); /* 1 to 3, in the order of the tables above; else null */
 
 /* Between a value of a program and the object of a client. 1 for an object with samples that are not doubles, unless
  * the engine has made it, and for another direction. */
-enum { kOneWaveform = 0, kWaveforms = 1 };
+enum { kOneWaveform = 0, kArrayOfWaveforms = 1 };
 QX_EXPORT MgErr BldDllConvertQXDataToZDCOMTDR(const void* value, const TDImpPtr* type, void* object, int32_t direction);
 QX_EXPORT MgErr BldDllConvertZDCOMToQXDataTDR(void* object, void* value, const TDImpPtr* type, int32_t direction);
 

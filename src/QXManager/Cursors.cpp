@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "windows/Display.h"
+#include "windows/Selections.h"
 #include "windows/Windows.h"
 #include "windows/X11.h"
 
@@ -110,8 +111,10 @@ MgErr ICreateImageCursor(int32_t image, Point hotSpot, int32_t* cursor) {
     MgErr err = IIsSolid(image, &r, kPlain, kPlain, &opaque, &solid);
     if (!err && !opaque) {
         opaque = DSNewHandle(RowBytes(width, 1) * size_t(height));
-        if (opaque) std::memset(*opaque, 0xFF, RowBytes(width, 1) * size_t(height));
-        else err = kErrNoMemory;
+        if (opaque)
+            std::memset(*opaque, 0xFF, RowBytes(width, 1) * size_t(height));
+        else
+            err = kErrNoMemory;
     }
     const Rect all = {0, 0, int16_t(height), int16_t(width)};
     const Pixmap mask = err ? 0 : MakeHostPixmap({*opaque, width, height, 1}, all, width, height, 1);
@@ -195,6 +198,24 @@ int32_t ISetCursor(int32_t cursor, WindHandle window) {
     return 1;
 }
 
+MgErr ISetClipboard(int32_t image) {
+    const Image* found = ValidateImage(image);
+    int32_t depth = 0, width = 0, height = 0;
+    const Pixmap from = found && found->kind == kPixmapImage ? PixmapHostPixmap(image, &depth) : 0;
+    if (!from || !GetHostPixmapSize(from, &width, &height)) {
+        TSetClipboard(nullptr);
+        DbgMsg(kDPrintf) << "ISetClipboard: image not pixmap, not set";
+        return kErrBadArg;
+    }
+    const Pixmap copy = NewHostPixmap(width, height, HostDepth(depth));
+    if (!copy) return kErrNoMemory;
+    const GC context = XCreateGC(gDisplay, copy, 0, nullptr);
+    XCopyArea(gDisplay, from, copy, context, 0, 0, unsigned(width), unsigned(height), 0, 0);
+    XFreeGC(gDisplay, context);
+    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF);
+    if (err) XFreePixmap(gDisplay, copy);
+    return err;
+}
 MgErr IGetClipboard(int32_t* image) {
     *image = 0;
     return kErrNotFound;

@@ -12,13 +12,13 @@
 #include "QXManager/GIFReader.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
+#include "mgcore/ConfigManager.h"
 
 namespace {
 
 constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // of all frames; files can claim any size
 constexpr uint64_t kPixelsInByte = 2730;             // a code of 12 bits stands for up to 4095
 constexpr uint64_t kModestPixels = 1 << 22;          // of the screen, which a small frame need not fill
-constexpr uint32_t kLeastDelay = 100;                // ms; many files have shorter ones and were never shown faster
 constexpr int32_t kForever = INT32_MAX;
 enum Disposal : uint8_t { kClear = 2, kRestore = 3 };  // what becomes of a frame before the next one
 
@@ -81,7 +81,7 @@ struct Contents final : GIFStrategy {
     GIFScreen screen = {};
     uint32_t globalColors[256] = {};
     std::vector<Frame> frames;
-    int32_t loops = -1;  // after the first time; 0: for ever; -1: none
+    int32_t loops = 0;  // after the first time; 0, and a file that doesn't say: for ever
     Frame next;
     std::unique_ptr<GIFDecoder> decoder;
     uint64_t pixelCount = 0, fileSize = 0;
@@ -101,7 +101,8 @@ public:
 
     bool TimeToUpdate(uint32_t now) override { return Delay() != kForever && now - m_shownSince >= uint32_t(Delay()); }
     int32_t GetCurFrameDelay(uint32_t now) override {
-        return Delay() == kForever ? kForever : static_cast<int32_t>(m_shownSince - now + uint32_t(Delay()));
+        return Delay() == kForever ? kForever
+                                   : std::max(static_cast<int32_t>(m_shownSince - now + uint32_t(Delay())), 0);
     }
     int32_t GetFrameDelay() override { return Delay(); }
     void GetBounds(Rect* out) override { *out = {0, 0, static_cast<int16_t>(m_height), static_cast<int16_t>(m_width)}; }
@@ -124,7 +125,7 @@ private:
     int32_t Delay() const {
         const bool last = m_frame + 1 == m_contents->frames.size();
         if (m_contents->frames.size() == 1 || (last && m_loopsLeft < 0)) return kForever;
-        return static_cast<int32_t>(std::max(Current().control.delay * 10u, kLeastDelay));
+        return static_cast<int32_t>(std::max(Current().control.delay * 10, LeastFrameDelay()));
     }
     // Calls with each pixel of the canvas that the frame covers, and that of the frame.
     template <class F>
@@ -169,6 +170,16 @@ private:
 
 }  // namespace
 
+int32_t LeastFrameDelay() {
+    constexpr int32_t kUsual = 100, kLeast = 10;
+    static const int32_t least = [] {
+        int32_t configured = 0;
+        const bool isSet = !CfgGetDefault(FourCC("I32 "), "animationMinFrameDelay", &configured) && configured > 0;
+        return isSet ? std::max(configured, int32_t{kLeast}) : kUsual;
+    }();
+    return least;
+}
+
 MgErr NewGIFAnimation(Path path, AnimatedImage** animation) try {
     *animation = nullptr;
     auto contents = std::make_unique<Contents>();
@@ -179,8 +190,8 @@ MgErr NewGIFAnimation(Path path, AnimatedImage** animation) try {
     if (contents->error) return contents->error;
     if (contents->frames.empty()) return kErrBadArg;
     const uint64_t most = std::min(kMostPixels, std::max(kModestPixels, contents->fileSize * kPixelsInByte));
-    if (uint64_t{contents->screen.width} * contents->screen.height > most ||
-        contents->screen.width > INT16_MAX || contents->screen.height > INT16_MAX)
+    if (uint64_t{contents->screen.width} * contents->screen.height > most || contents->screen.width > INT16_MAX ||
+        contents->screen.height > INT16_MAX)
         return kErrBadArg;
     *animation = new GIFAnimation(std::move(contents));
     return kErrNone;

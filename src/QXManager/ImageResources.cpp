@@ -5,7 +5,7 @@
 //   DSIM   a recorded picture: Rect | u16 depth | u16 pens and fonts | u32 size | records
 //          or, in newer files:                  Rect | u16 depth | 4 bytes | u32 0 | records
 //   CURS   16 by 16 pixels of 1 bit | as many of a mask | the hot spot
-//   PNGI   a PNG file
+//   PNGI   a PNG file       MNGI   a MNG file
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -14,6 +14,7 @@
 
 #include "QXManager/ImageFiles.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/MNGAnimation.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -31,7 +32,7 @@ constexpr struct {
 } kTypes[] = {
     {kIcon1, FourCC("ICON")},       {kIcon4, FourCC("icl4")},       {kIcon8, FourCC("icl8")},
     {kIconMask, FourCC("ICN#")},    {kPixmapImage, FourCC("bmap")}, {kPictureImage, FourCC("DSIM")},
-    {kCursorImage, FourCC("CURS")}, {kPNGImage, FourCC("PNGI")},
+    {kCursorImage, FourCC("CURS")}, {kPNGImage, FourCC("PNGI")},    {kAnimatedImage, FourCC("MNGI")},
 };
 uint32_t TypeOf(int32_t kind) {
     for (const auto& t : kTypes)
@@ -176,6 +177,14 @@ MgErr PixmapFromPNG(UHandle data, int32_t* image) {
                                image);
 }
 
+MgErr AnimationFrom(UHandle data, int32_t* image) {
+    AnimatedImage* animation;
+    if (MgErr err = NewMNGAnimation({reinterpret_cast<const char*>(*data), Size(data)}, &animation)) return err;
+    const MgErr err = ICreateAnimatedImage(animation, image);
+    if (err) delete animation;
+    return err;
+}
+
 MgErr ImageFrom(int32_t kind, UHandle data, int32_t* image) {
     switch (kind) {
         case kPixmapImage:
@@ -186,6 +195,8 @@ MgErr ImageFrom(int32_t kind, UHandle data, int32_t* image) {
             return ICreateCursor(*data, Size(data), image);
         case kPNGImage:
             return PixmapFromPNG(data, image);
+        case kAnimatedImage:
+            return AnimationFrom(data, image);
         default:
             return kErrNotSupported;
     }

@@ -16,7 +16,9 @@
 
 namespace {
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+bool IsDigit(char c) {
+    return c >= '0' && c <= '9';
+}
 
 struct Cursor {
     std::string_view text;
@@ -37,7 +39,8 @@ struct Cursor {
         return at - start;
     }
     bool Word(const char* word) {  // of three letters
-        if (text.size() - at < 3 || (text[at] | 0x20) != word[0] || strncasecmp(text.data() + at, word, 3)) return false;
+        if (text.size() - at < 3 || (text[at] | 0x20) != word[0] || strncasecmp(text.data() + at, word, 3))
+            return false;
         at += 3;
         return true;
     }
@@ -65,7 +68,9 @@ long double Convert(std::string_view number, char decimalPoint) {
     return PackedDecimalToX87(decimal);
 }
 
-bool OnlyBlanks(std::string_view text) { return text.find_first_not_of(' ') == std::string_view::npos; }
+bool OnlyBlanks(std::string_view text) {
+    return text.find_first_not_of(' ') == std::string_view::npos;
+}
 
 int32_t BaseOf(int32_t code) {
     return code == kHexCode ? 16 : code == kOctalCode ? 8 : code == kBinaryCode ? 2 : 10;
@@ -108,7 +113,8 @@ size_t NumberLength(std::string_view text, char decimalPoint) {
 bool ReadDouble(std::string_view number, char decimalPoint, double* value) {
     const char* const whole = number.data() + number.size();
     if (decimalPoint == '.')  // most numbers are as the library wants them
-        if (const auto [end, error] = std::from_chars(number.data(), whole, *value); error == std::errc() && end == whole)
+        if (const auto [end, error] = std::from_chars(number.data(), whole, *value);
+            error == std::errc() && end == whole)
             return true;
     char plain[64];
     size_t length = 0;
@@ -133,7 +139,8 @@ int32_t PrefixExponent(std::string_view* text, char decimalPoint, bool anywhere)
         if (!text->starts_with(prefix.text)) continue;
         const std::string_view rest = text->substr(std::string_view(prefix.text).size());
         const char next = rest.empty() ? ' ' : rest[0];
-        const bool isMark = ispunct(static_cast<unsigned char>(next)) && next != '+' && next != '-' && next != decimalPoint;
+        const bool isMark =
+            ispunct(static_cast<unsigned char>(next)) && next != '+' && next != '-' && next != decimalPoint;
         if (!anywhere && !isspace(static_cast<unsigned char>(next)) && !isMark) continue;
         *text = rest;
         return prefix.exponent;
@@ -174,7 +181,8 @@ size_t ReadComplex(std::string_view text, char decimalPoint, long double out[2],
     }
     out[0] = first;
     const bool polar = rest.size() >= 3 && !strncasecmp(rest.data(), "arg", 3);
-    if (polar) rest.remove_prefix(3);
+    if (polar)
+        rest.remove_prefix(3);
     else if (!rest.starts_with('+') && !rest.starts_with('-')) {
         *complete = true;
         return afterFirst;
@@ -196,9 +204,12 @@ size_t ReadComplex(std::string_view text, char decimalPoint, long double out[2],
 bool StoreReal(long double value, int32_t type, void* out) {
     ConvertNum(kNumExtended, &value, type, out);
     switch (type & 15) {
-        case kNumSingle: return !std::isfinite(value) || std::fabs(value) <= std::numeric_limits<float>::max();
-        case kNumDouble: return !std::isfinite(value) || std::fabs(value) <= std::numeric_limits<double>::max();
-        default: break;
+        case kNumSingle:
+            return !std::isfinite(value) || std::fabs(value) <= std::numeric_limits<float>::max();
+        case kNumDouble:
+            return !std::isfinite(value) || std::fabs(value) <= std::numeric_limits<double>::max();
+        default:
+            break;
     }
     if (NumTypeClass(type) > kNumClassUnsigned) return true;
     long double back;
@@ -210,6 +221,9 @@ bool TextToNum(std::string_view text, int32_t type, void* out, int32_t code, cha
     type &= 15;
     const int32_t kind = NumTypeClass(type);
     const bool integerCode = code >= kDecimalCode && code <= kBinaryCode;
+    const bool isTime =
+        (code >= 200 && code < 300) || (code >= 512 && code < 16896);  // as durations and times are shown
+    if (isTime && kind != kNumClassComplex) return false;
     if (kind == kNumClassComplex) {
         long double parts[2];
         bool complete;
@@ -231,7 +245,8 @@ bool TextToNum(std::string_view text, int32_t type, void* out, int32_t code, cha
     std::string_view rest = text;
     const size_t length = NumberLength(text, decimalPoint);
     const bool found = length != 0;
-    if (type == kNumDouble && length && length == text.size() && ReadDouble(text, decimalPoint, static_cast<double*>(out)))
+    if (type == kNumDouble && length && length == text.size() &&
+        ReadDouble(text, decimalPoint, static_cast<double*>(out)))
         return true;
     const long double value = ReadRealWithPrefix(&rest, decimalPoint, kPrefix);
     if (found && OnlyBlanks(rest)) return StoreReal(value, type, out);

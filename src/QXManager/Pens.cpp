@@ -11,6 +11,8 @@
 
 #include "QXManager/ColorPixels.h"
 #include "QXManager/DrawProcs.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/RenderControl.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Display.h"
@@ -307,6 +309,8 @@ void DrawMgrInit() {
 }
 
 void DrawMgrExit() {
+    RMFlushCache();
+    FreeImageContexts();
     for (size_t id = 2; id < gPens.size(); id++) Free(gPens[id].context);
     gPens = {};
     for (ColorGC& entry : gColorGCs) {
@@ -385,6 +389,7 @@ void DSetPenTransparent(int32_t id) {
 }
 
 void DGrayOutRect(const Rect* r, uint32_t color) {
+    if (gPort.recording) return IRecord(kOpGrayOutRect, r, color);
     PenState state = {};
     state.fore = color;
     const PenScope saved;

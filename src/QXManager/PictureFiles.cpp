@@ -8,6 +8,7 @@
 #include "QXManager/GIFAnimation.h"
 #include "QXManager/ImageFiles.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/MNGAnimation.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -65,11 +66,22 @@ MgErr ReadGIF(Path path, int32_t* image) {
     return err;
 }
 
+MgErr ReadMNG(Path path, int32_t* image) {
+    std::string file;
+    AnimatedImage* animation;
+    if (MgErr err = ReadImageFile(path, &file)) return err;
+    if (MgErr err = NewMNGAnimation(std::move(file), &animation)) return err;
+    const MgErr err = ICreateAnimatedImage(animation, image);
+    if (err) delete animation;
+    return err;
+}
+
 MgErr ReadAny(Path path, File file, int32_t* image) {
     uint8_t start[8] = {};
     if (!FMRead(file, sizeof start, nullptr, start) && IsWindowDump(start))
         return FMSeek(file, 0, kFromStart) ? kErrIO : ReadWindowDump(file, image);
     if (start[0] == 0xFF && start[1] == 0xD8) return ReadJPEG(path, image);
+    if (IsMNG(start)) return ReadMNG(path, image);
     return memcmp(start, "GIF8", 4) ? ReadPNGFile(path, image) : ReadGIF(path, image);
 }
 
@@ -156,8 +168,7 @@ int32_t IIsAnimatedImageFile(Path path) {
     char start[6] = {};
     const MgErr err = FMRead(file, sizeof start, nullptr, start);
     FMClose(file);
-    return !err &&
-           (!memcmp(start, "GIF87a", 6) || !memcmp(start, "GIF89a", 6) || !memcmp(start, "\x8AMNG", 4));
+    return !err && (!memcmp(start, "GIF87a", 6) || !memcmp(start, "GIF89a", 6) || !memcmp(start, "\x8AMNG", 4));
 }
 
 void IGetQXPictBits(int32_t picture, UHandle bits) {

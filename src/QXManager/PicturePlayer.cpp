@@ -1,14 +1,16 @@
 // Playing recorded pictures: every coordinate is mapped from the picture's frame to the place where it is drawn.
 //
-// Fading, gray-out and 3-D scenes are not played yet.
+// 3-D scenes are not played yet.
 #include <algorithm>
 #include <map>
 #include <new>
 #include <vector>
 
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/Pens.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
@@ -412,6 +414,21 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
         case kOpPolyPattern:
             NeedPen(true, true);
             return PlayPattern(data);
+        case kOpGrayOutRect: {
+            const Rect r = Mapped(m_in.ReadRect());
+            return DGrayOutRect(&r, ReadColor(data));
+        }
+        case kOpFadeRect: {
+            const Rect r = Mapped(m_in.ReadRect());
+            const uint32_t color = ReadColor(data);
+            return DFadeRect(&r, color, static_cast<float>(data.ReadFloat64()));
+        }
+        case kOpFadeImage: {
+            const Rect r = Mapped(m_in.ReadRect());
+            const int32_t image = data.ReadInt32();
+            if (m_hasReferences && IIsImageInUse(image)) DFadeImage(&r, image, static_cast<float>(data.ReadFloat64()));
+            return;
+        }
         case kOpFrameRgn:
         case kOpPaintRgn:
             NeedPen(true, true);

@@ -204,6 +204,9 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
             case 'i':
                 out.Write(IReferenceForPicture(picture, va_arg(arguments, int32_t)));
                 break;
+            case 'f':
+                out.WriteFloat64(va_arg(arguments, double));
+                break;
             case 'C':
                 WriteColors(out, va_arg(arguments, ColorPair));
                 break;

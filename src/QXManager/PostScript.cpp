@@ -106,8 +106,7 @@ void WritePen(uint32_t color, uint32_t dashes, int32_t tenthsOfWidth) {
     const bool newWidth = all || gPS.tenthsOfWidth != tenthsOfWidth;
     if (newColor) gPSText << PSColorOperator(color);
     if (newDashes) WriteDashes(dashes);
-    if (newWidth && tenthsOfWidth) gPSText.Fixed(tenthsOfWidth / 10.0, 1) << " setlinewidth ";
-    if (newWidth && !tenthsOfWidth) gPSText << ".2 setlinewidth ";
+    if (newWidth) gPSText.Fixed(tenthsOfWidth / 10.0, 1) << " setlinewidth ";
     if (newColor || newDashes || newWidth) gPSText << '\n';
     gPS.hasPen = true;
     gPS.color = color;
@@ -115,7 +114,8 @@ void WritePen(uint32_t color, uint32_t dashes, int32_t tenthsOfWidth) {
     gPS.tenthsOfWidth = tenthsOfWidth;
 }
 int32_t TenthsOfWidth(int32_t width) {
-    return static_cast<int32_t>(std::lround(width * PSLineWidthScale() * 10));
+    constexpr int32_t kThinLine = 2;
+    return static_cast<int32_t>(std::lround((width ? width * 10 : kThinLine) * PSLineWidthScale()));
 }
 
 // --- Shapes
@@ -405,7 +405,7 @@ public:
         gPSText << "gsave 72 " << horizontal << " div 72 " << vertical << " div scale % set res\n";
         PenSel pen;
         DSavePen(&pen);
-        gPS.scopes.push_back({gPS.hasClip, gPS.clip, pen});
+        gPS.scopes.push_back({gPS.hasClip, gPS.clip, pen, gPort.originH, gPort.originV});
         WriteOutPenAgain();
     }
     void DEndResolution() override {
@@ -413,6 +413,8 @@ public:
         const PSState::Scope outer = gPS.scopes.back();
         gPS.scopes.pop_back();
         gPSText << "grestore % restore res\n";
+        gPort.originH = outer.originH;
+        gPort.originV = outer.originV;
         gPS.hasClip = outer.hasClip;
         gPS.clip = outer.clip;
         gPS.hasPen = false;

@@ -102,6 +102,18 @@ void ClipToMask(const PixelBlock& mask, const PixelArea& part) {
     gPSText << "clip newpath\n";
 }
 
+// What alpha leaves out altogether shows what lies below.
+void ClipToVisible(const PixelBlock& block, const PixelArea& part) {
+    const size_t rowBytes = RowBytes(part.width, 1);
+    std::vector<uint8_t> bits(rowBytes * size_t(part.height));
+    for (int32_t v = 0; v < part.height; v++) {
+        const uint8_t* pixel = block.pixels + (size_t(part.top + v) * size_t(block.width) + size_t(part.left)) * 4;
+        for (int32_t h = 0; h < part.width; h++, pixel += 4)
+            if (pixel[3]) bits[size_t(v) * rowBytes + size_t(h / 8)] |= static_cast<uint8_t>(0x80 >> (h & 7));
+    }
+    ClipToMask({bits.data(), part.width, part.height, 1}, {0, 0, part.width, part.height});
+}
+
 uint32_t Gray(uint32_t color) {
     const uint32_t red = color >> 16 & 0xFF, green = color >> 8 & 0xFF, blue = color & 0xFF;
     return (red >> 3) + (red >> 2) + (green >> 1) + (blue >> 3);
@@ -148,7 +160,11 @@ void PSCopyImage(const PixelBlock& block, const PixelArea& part, const PixelBloc
                                                                       : part.width;
     gPSText << "gsave\n/pictstr " << rowBytes << " string def\n"
             << to.left << ' ' << to.top << " translate " << RectWidth(&to) << ' ' << RectHeight(&to) << " scale\n";
-    if (mask.pixels) ClipToMask(mask, maskPart);
+    if (mask.pixels) {
+        ClipToMask(mask, maskPart);
+    } else if (alpha) {
+        ClipToVisible(block, part);
+    }
     if (block.depth == 1) {
         if (back != kNoColor) gPSText << PSColorOperator(back) << "0 0 1 1 rect fill\n";
         if (fore != kNoColor) WriteStencil(block, part, fore);

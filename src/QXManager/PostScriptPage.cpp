@@ -23,10 +23,11 @@ struct {
 
 struct {
     WClipSave clip;
+    Point origin;
 } gSection;
 
 bool IsExport() {
-    return DGetOutputMode() == kExportAsEPS || DGetOutputMode() == kExportAsEPSToo;
+    return DGetOutputMode() == kPlainEPS || DGetOutputMode() == kFullEPS;
 }
 int32_t Points(double value) {
     return static_cast<int32_t>(std::clamp(std::isnan(value) ? 0 : value, -1e6, 1e6));
@@ -97,7 +98,8 @@ EPSDrawing::EPSDrawing(File file, int32_t width, int32_t height) {
     const PrintRecordHandle record = PNewRecordFromRect(&all);
     m_record = reinterpret_cast<UHandle>(record);
     m_status = record ? ICreatePSImage(gCurWind, 24, file, &m_image, record) : MgErr{kErrNoMemory};
-    DSetOutputMode(kExportAsEPS);
+    DSetOutputMode(kFullEPS);
+    PSSetPrinterResolution(300, 300);
 }
 EPSDrawing::~EPSDrawing() {
     DSetOutputMode(-1);
@@ -157,12 +159,15 @@ void PSBeginSectionScale(const float* scale, int32_t v, int32_t h) {
     };
     const Rect clip = {back(all.top, tv), back(all.left, th), back(all.bottom, tv), back(all.right, th)};
     WSetClipRect(&clip, &gSection.clip);
+    DGetOrigin(&gSection.origin);
     gPS.hasClip = false;
 }
 void PSEndSectionScale() {
     gPSText << "grestore   % reset the section scale\n";
     gPS.hasClip = false;
     gPS.hasPen = false;
+    gPort.originH = gSection.origin.h;  // which comes back with the rest
+    gPort.originV = gSection.origin.v;
     WRestoreClip(&gSection.clip);
 }
 

@@ -22,7 +22,7 @@ void PSFlushFileToPrinter(PrintPage& page);  // begins a page
 void PSClosePage(PrintPage& page);
 extern const char kPSProlog[];
 
-constexpr int32_t kExportAsEPS = 1, kExportAsEPSToo = 5;  // modes of DSetOutputMode
+constexpr int32_t kPlainEPS = 1, kFullEPS = 5;  // modes of DSetOutputMode; the first one has no backgrounds
 
 // What has been written, which is what the printer knows.
 struct PSState {
@@ -39,6 +39,7 @@ struct PSState {
         bool hasClip;
         Rect clip;
         PenSel pen;
+        int32_t originH, originV;
     };
     std::vector<Scope> scopes;
 };

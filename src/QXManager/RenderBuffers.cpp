@@ -83,6 +83,24 @@ MgErr Write(const Rect& to, const uint8_t* buffer, int32_t operation, int32_t ro
     return kErrNone;
 }
 
+MgErr Print(const Rect& r, const uint8_t* buffer, int32_t operation, int32_t rowBytes) {
+    const int32_t width = RectWidth(&r), height = RectHeight(&r);
+    const std::unique_ptr<uint32_t[]> pixels(new (std::nothrow) uint32_t[size_t(width) * size_t(height)]);
+    if (!pixels) return kErrNoMemory;
+    uint32_t* pixel = pixels.get();
+    for (int32_t v = 0; v < height; v++) {
+        const uint8_t* from = buffer + int64_t{height - 1 - v} * rowBytes;
+        for (int32_t h = 0; h < width; h++, from += 4) {
+            const uint32_t alpha = operation == kWriteBlended  ? from[3]
+                                   : operation == kWriteMasked ? (from[3] ? 255u : 0u)
+                                                               : 255u;
+            *pixel++ = (ColorOf(from, operation == kWriteNative) & 0xFFFFFF) | alpha << 24;
+        }
+    }
+    IDrawPixels({reinterpret_cast<const uint8_t*>(pixels.get()), width, height, 32}, nullptr, true, &r, 0, 0xFFFFFF);
+    return kErrNone;
+}
+
 }  // namespace
 
 MgErr IMesaBuffer(const Rect* r, uint8_t* buffer, int32_t operation, int32_t rowBytes, RenderBuffer* record) {
@@ -98,6 +116,7 @@ MgErr IMesaBuffer(const Rect* r, uint8_t* buffer, int32_t operation, int32_t row
     }
     if (!r || DEmptyRect(r)) return kErrNone;
     const bool reads = operation == kReadBuffer || operation == kReadNative;
+    if (gPort.kind == kPrintPageImage && !reads) return Print(*r, buffer, operation, rowBytes);
     if (!gPort.drawable) {
         DbgMsg(kDPrintf) << "IMesaBuffer called with no gPort.drawable";
         for (int32_t v = 0; reads && v < RectHeight(r); v++)

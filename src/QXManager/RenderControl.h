@@ -30,6 +30,7 @@ struct RenderRequest {
     uint8_t shadowDepth;
     const Point* hitPoint;  // asks whether it is hit there, and draws nothing
 };
-bool RMCanRender();  // else callers draw something flat
+bool RMCanRender();  // into the current port; else callers draw something flat
 // 0: nothing was drawn, or hit; 1: it was; 2: its shadow was hit. Of a question: the answer.
 int32_t RMRenderControl(RenderRequest* request);
+int32_t RMFlushCache();  // drops the images that are kept, before the display is closed; the bytes they had

@@ -43,7 +43,7 @@ public:
         bool hasControl = false;
         for (const LinkRef* const ref : m_library.GetHeldLinkRefs()) {
             if (!ref->IsKindOf(kClassToMember)) continue;
-            if (ref->LoadFailed() && !static_cast<const ClassMemberRef*>(ref)->IsUnsupported())
+            if (static_cast<const ClassMemberRef*>(ref)->IsMissing())
                 return Break("missing ref on", "missing ref ident is " + ref->GetIdentity().GetDisplayString());
             hasControl |= ref->GetType() == kClassToPrivateData;
         }

@@ -69,6 +69,7 @@ static void CheckMethods(const UDClassLibrary& library) {
             ref->GetType() == kClassToMemberVI && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
         const LibraryItem* const item = vi ? static_cast<const LibraryToItemRef*>(ref)->GetItem() : nullptr;
         if (item && !(vi->flags & viCodeReleased)) CheckMethod(*item, *vi);
+        if (vi) ref->GetRefee()->TestBroken();  // those above it are there now
     }
 }
 

@@ -54,7 +54,7 @@ LinkObj* ClassMemberRef::LoadRefee(LoadState& load, MgErr* err) {
     const AutoFlag<uint64_t, LoadState*> member(&load, kLoadMember);
     constexpr MgErr kErrUnsupported = 1553;
     LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), kVILink, load);
-    m_isUnsupported = *err == kErrUnsupported;
+    m_isNotFound = !vi && *err != kErrUnsupported && !load.isCancelled;
     return vi;
 }
 

@@ -23,18 +23,19 @@ public:
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
     bool IsFriendRef() const override { return !GetRefee(); }  // what is there stays with the class
-    bool IsUnsupported() const { return m_isUnsupported; }     // a kind of VI that does not run here: nobody misses it
+    virtual bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
 protected:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
 
 private:
-    bool m_isUnsupported = false;
+    bool m_isNotFound = false;  // when somebody last tried; not for a kind of VI that does not run here
 };
 
 class PrivateDataRef final : public ClassMemberRef {
 public:
     using ClassMemberRef::ClassMemberRef;
+    bool IsMissing() const override { return LoadFailed(); }
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;

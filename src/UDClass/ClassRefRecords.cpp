@@ -28,9 +28,7 @@ MgErr UDClassVIAPISaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
         reader.Align(4);
         for (uint16_t* part : {&version.major, &version.minor, &version.fix, &version.build})
             *part = reader.ReadUInt16();
-        reader.ReadBool();
-        mayUse = reader.ReadBool();
-        mode = reader.ReadUInt8();
+        reader.ReadBytes(nullptr, 3);  // of the first two the linker asks the class
         const int32_t size = reader.ReadInt32();
         if (const MgErr err = reader.Status()) return err;
         if (size < 0 || size_t(size) > reader.BytesLeft()) return kErrBadFlattened;

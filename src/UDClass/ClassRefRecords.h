@@ -7,9 +7,7 @@
 struct UDClassVIAPISaveInfo : LinkSaveInfo {
     static constexpr ClassVersion kNotRecorded{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
     ClassVersion version = kNotRecorded;  // the lowest one of the class that the refer fits
-    bool mayUse = true;                   // the refer is one whom the class lets use the item
-    uint8_t mode = 0;
-    TDImpPtr type;  // of the method's terminals; null for none
+    TDImpPtr type;                        // of the method's terminals; null for none
     std::vector<AncestryAssumptions::Relation> relations;
     bool isChain = false;
     std::vector<AncestryAssumptions::Parents> hierarchy;

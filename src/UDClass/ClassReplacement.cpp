@@ -40,9 +40,7 @@ namespace {
 
 class Replacement final : public ClassDataVisitor {
 public:
-    // kept: gets the old values, which other threads may just be reading; null when nobody does.
-    explicit Replacement(const OMUDClass& placeholder, std::vector<UDClassInst*>* kept = nullptr)
-        : m_placeholder(placeholder), m_kept(kept) {}
+    explicit Replacement(const OMUDClass& placeholder) : m_placeholder(placeholder) {}
     MgErr Result() const { return m_result; }
 
     void Replace(const TDImpPtr& type, void* data) {
@@ -62,18 +60,14 @@ private:
         const bool fits =
             err || !declared || made->udClass == declared.Get() || ClassOf(*made).IsDescendantOf(*declared);
         if (!fits) SetToClassDefault(&made, *declared);
-        if (!err) made = std::atomic_ref(*value).exchange(made);
-        if (!err && m_kept)
-            m_kept->push_back(made);
-        else
-            ReleaseUDClassInst(&made);
+        if (!err) std::swap(made, *value);
+        ReleaseUDClassInst(&made);
         if (err && !m_result) m_result = err;
         return kErrNone;  // the others have their turn
     }
-    bool ReplacesValues() const override { return !m_kept; }
+    bool ReplacesValues() const override { return true; }
 
     const OMUDClass& m_placeholder;
-    std::vector<UDClassInst*>* const m_kept;
     MgErr m_result = kErrNone;
 };
 
@@ -107,16 +101,26 @@ MgErr FindAndReplaceDataForUDClassInVI(VirtualInstrument& vi, const OMUDClass& p
     return replacement.Result();
 }
 
-// The default of a class is read on any thread.
+// Other threads may just be reading the default: it gets new data, and the old ones stay as long as the class.
 MgErr OMUDClass::TakeUpPlaceholders(const OMUDClass& placeholder) {
     {
         const std::lock_guard hold(m_historyMutex);
         m_history.reset();  // the defaults in it are read anew
     }
-    if (!m_default || m_kind != kRegular) return kErrNone;
-    Replacement replacement(placeholder, &m_formerValues);
-    replacement.Replace(m_dataTD, m_default->data);
-    return replacement.Result();
+    if (m_kind != kRegular || !ContainsPlaceholderData(m_dataTD, m_default->data)) return kErrNone;
+    UDClassInst* fresh = m_default;
+    if (const MgErr err = SeparateFromDefaultDefault(&fresh)) return err;
+    const MgErr err = FindAndReplaceDataForUDClass(m_dataTD, fresh->data, placeholder);
+    fresh->data = std::atomic_ref(m_default->data).exchange(fresh->data);
+    m_formerDefaults.push_back(fresh);
+    return err;
+}
+// Each pair has the data of the other one.
+void OMUDClass::DropFormerDefaults() {
+    for (; !m_formerDefaults.empty(); m_formerDefaults.pop_back()) {
+        std::swap(m_default->data, m_formerDefaults.back()->data);
+        DisposeUDClassInst(m_formerDefaults.back());
+    }
 }
 
 static MgErr ReplaceEverywhere(const OMUDClass& placeholder, uint64_t context) {

@@ -6,13 +6,9 @@
 
 std::string UDClassInstText(const TDImpPtr& type, const UDClassInst* inst) {
     const OMUDClassRef declared = OMUDClassMgr::Get() ? FindClassOfType(type) : OMUDClassRef();
-    const OMUDClass* shown = inst ? declared.Get() : nullptr;
-    std::vector<const OMUDClass*> below;  // the type's class, the value's own first
-    if (shown)
-        for (const OMUDClass* at = &ClassOf(*inst); at && at->IsDescendantOf(*shown); at = at->GetParentClass())
-            below.push_back(at);
-    for (; !below.empty() && shown->IsNameShownInProbes(); below.pop_back()) shown = below.back();
-    return "(" + (shown ? shown->Identity().GetDisplayString() : "???") + ")";
+    std::string name = "???";
+    if (inst && declared) OMUDClassMgr::Get()->ClassToShow(*inst, *declared).Name().ToString(&name);
+    return "(" + name + ")";
 }
 
 namespace {

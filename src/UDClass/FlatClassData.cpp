@@ -1,9 +1,13 @@
 #include "UDClass/FlatClassData.h"
 
-#include "UDClass/OMUDClassMgr.h"
+#include <cstring>
+
+#include "UDClass/ClassTypes.h"
 #include "UDClass/ReadClassData.h"
 #include "UDClass/UDClassInst.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUDClassInst.h"
@@ -15,7 +19,7 @@ constexpr MgErr kErrInconsistent = 42, kErrCorrupt = 1403, kErrTooLarge = 1726;
 
 // The level's data, or null where they are those of the class.
 const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst) {
-    if (udClass.LevelIndex() < 0 || IsDefaultDefault(&inst) || !udClass.LevelTD().IsValid()) return nullptr;
+    if (udClass.LevelIndex() < 0 || IsDefaultDefault(&inst) || !udClass.IsLevelValid()) return nullptr;
     const auto offset = size_t(udClass.LevelOffset());
     const void *mine = ValueAt(inst.data, offset),
                *usual = ValueAt(const_cast<OMUDClass&>(udClass).DefaultInst()->data, offset);
@@ -38,18 +42,25 @@ MgErr WriteBlocks(QXDataWriter& writer, const OMUDClass& udClass, const UDClassI
     return err ? err : writer.Status();
 }
 
-OMUDClassRef ClassToWrite(const UDClassInst* inst, const TDImpPtr& type) {
-    if (inst) return OMUDClassRef(&ClassOf(*inst));
-    const TDUDClassInstOMIdRef id(GetOMIdPtr(type));
-    OMUDClassRef found;
-    if (id) OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &found);
-    return found;
+// What all values of the class begin with that are not its default.
+void WriteHead(QXDataWriter& writer, const OMUDClass& udClass) {
+    writer.WriteUInt32(udClass.CountLevels());
+    writer.WritePStrString(udClass.PackedName(), 4);
+    for (const OMUDClass* at = &udClass; !at->IsRoot(); at = at->GetParentClass()) WriteVersion(writer, at->Version());
+}
+
+// The value's own, or that of the type; then found holds it.
+const OMUDClass* ClassToWrite(const UDClassInst* inst, const TDImpPtr& type, OMUDClassRef* found) {
+    if (inst) return &ClassOf(*inst);
+    *found = FindClassOfType(type);
+    return found->Get();
 }
 
 }  // namespace
 
 MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) {
-    const OMUDClassRef udClass = ClassToWrite(inst, type);
+    OMUDClassRef found;
+    const OMUDClass* const udClass = ClassToWrite(inst, type, &found);
     if (!udClass) {
         DbgMsg(kDWarn) << "Cannot flatten data... user defined class is not loaded.";
         return kErrInconsistent;
@@ -58,31 +69,41 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
         writer.WriteBytes((*kept)->str, size_t((*kept)->cnt));
         return writer.Status();
     }
-    const bool isDefault = IsDefaultDefault(inst);
-    const uint32_t levels = isDefault ? uint32_t{!udClass->IsRoot()} : udClass->CountLevels();
-    writer.WriteUInt32(levels);
-    if (!levels) return writer.Status();
-    uint8_t name[256];
-    if (const MgErr err = QualifiedNameToPackedPStr(udClass->Name(), name)) return err;
-    writer.WritePStr(name, 4);
-    if (isDefault) {
+    if (udClass->IsRoot()) {
+        writer.WriteUInt32(0);
+    } else if (IsDefaultDefault(inst)) {
+        writer.WriteUInt32(1);
+        writer.WritePStrString(udClass->PackedName(), 4);
         WriteVersion(writer, {});
-        return writer.Status();
+    } else {
+        if (udClass->FlatHead().empty()) return kErrPastEnd;  // it would be read as the default
+        if (writer.GetEndianizer()->IsSwapping())
+            writer.WriteBytes(udClass->FlatHead().data(), udClass->FlatHead().size());
+        else
+            WriteHead(writer, *udClass);
+        return WriteBlocks(writer, *udClass, *inst);
     }
-    if (levels == 1 && udClass->Version().IsNone()) return kErrPastEnd;  // it would be read as the default
-    for (const OMUDClass* at = udClass.Get(); !at->IsRoot(); at = at->GetParentClass())
-        WriteVersion(writer, at->Version());
-    return WriteBlocks(writer, *udClass, *inst);
+    return writer.Status();
+}
+
+std::string MakeFlatHead(const OMUDClass& udClass) {
+    if (udClass.CountLevels() == 1 && udClass.Version().IsNone()) return {};
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    WriteHead(writer, udClass);
+    const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    return bytes ? std::string(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())))
+                 : std::string();
 }
 
 size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) {
     if (const LStrHandle kept = inst ? GetPlaceholderFlatData(*inst) : nullptr) return size_t((*kept)->cnt);
-    const OMUDClassRef udClass = ClassToWrite(inst, type);
-    uint8_t name[256];
-    if (!udClass || udClass->IsRoot() || QualifiedNameToPackedPStr(udClass->Name(), name)) return 4;
-    size_t size = 4 + ((size_t{name[0]} + 4) & ~size_t{3});
+    OMUDClassRef found;
+    const OMUDClass* const udClass = ClassToWrite(inst, type, &found);
+    if (!udClass || udClass->IsRoot()) return 4;
+    size_t size = 4 + ((udClass->PackedName().size() + 4) & ~size_t{3});
     if (IsDefaultDefault(inst)) return size + 8;
-    for (const OMUDClass* at = udClass.Get(); !at->IsRoot(); at = at->GetParentClass()) {
+    for (const OMUDClass* at = udClass; !at->IsRoot(); at = at->GetParentClass()) {
         const void* const level = ChangedLevel(*at, *inst);
         size += 12 + (level ? at->LevelTD().FlatDataSize(writer, level) : 0);
     }
@@ -114,6 +135,15 @@ class UDClassReader_Bin final : public UDClassReader {
 public:
     explicit UDClassReader_Bin(QXDataReader& reader) : m_reader(reader) {}
 
+    bool TakeFlatHead(const std::string& head) override {
+        MgErr err = kErrNone;
+        size_t got = 0;
+        if (head.empty() || !m_reader.GetEndianizer()->IsSwapping() || m_reader.Status()) return false;
+        const uint8_t* const next = m_reader.GetInputBuf()->GetBytes(head.size(), &err, &got, true);
+        if (err || got < head.size() || std::memcmp(next, head.data(), head.size())) return false;
+        m_reader.ReadBytes(nullptr, head.size());
+        return true;
+    }
     uint32_t ReadNumLevels() override {
         const uint32_t levels = m_reader.ReadUInt32();
         if (levels > m_reader.BytesLeft() / 8 && !m_reader.Status()) m_reader.SetStatus(kErrCorrupt);

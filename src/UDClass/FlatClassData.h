@@ -11,6 +11,7 @@
 
 // Without a value: the default of the type's class. 42: that is not in memory.
 MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
+std::string MakeFlatHead(const OMUDClass& udClass);  // the first line above, of what is no default; empty for none
 size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
 
 // See ReadClassData.h.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "UDClass/FlatClassData.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
@@ -27,7 +28,7 @@ OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* sourc
 }
 
 OMUDClass::~OMUDClass() {
-    for (UDClassInst*& old : m_formerValues) ReleaseUDClassInst(&old);
+    DropFormerDefaults();
     if (m_default) DisposeUDClassInst(m_default);
     for (const OMUDClassRef& parent : m_parentRefs) {
         if (parent->IsRoot()) continue;
@@ -78,10 +79,8 @@ MgErr OMUDClass::TakeNames() {
 }
 
 MgErr OMUDClass::MakeDataTypes() {
-    if (m_kind == kRoot) {
-        m_areLevelsValid = true;
-        return kErrNone;
-    }
+    m_isLevelPlain = m_kind == kRoot;
+    if (m_kind == kRoot) return kErrNone;
     TDImpPtr own;
     if (m_kind == kPlaceholder) {  // the value as it was saved
         own = (MakeClusterTD("mOneLvlTDR") << MakeStringTD("flatData").Canonical()).Canonical();
@@ -100,7 +99,7 @@ MgErr OMUDClass::MakeDataTypes() {
     }
     const bool hasLevel = own.NumElts();
     if (own) m_levelTD = own;
-    m_areLevelsValid = m_kind != kPlaceholder && (!hasLevel || own.IsValid()) && m_parentClass->m_areLevelsValid;
+    m_isLevelPlain = !hasLevel || (!own.ContainsVariantOrClass() && own.IsValid());
     m_dataTD = m_isInterface ? GetEmptyClusterTDR() : m_parentClass->m_dataTD;
     if (hasLevel) {
         TDWMultiContainer all = MakeClusterTDFromTD(m_dataTD);
@@ -111,6 +110,7 @@ MgErr OMUDClass::MakeDataTypes() {
         m_levelOffset = int32_t(m_dataTD.EltOffset(uint32_t(m_levelIndex)));
     }
     m_holdsInsts = m_dataTD.ContainsVariantOrClass();
+    if (m_kind == kRegular) m_flatHead = MakeFlatHead(*this);
     return kErrNone;
 }
 
@@ -144,6 +144,12 @@ bool OMUDClass::MatchesId(const TDOMIdImpPtr& id) const {
 
 bool OMUDClass::IsDescendantOf(const OMUDClass& other) const {
     return std::binary_search(m_ancestors.begin(), m_ancestors.end(), &other);
+}
+
+bool OMUDClass::IsValid() const {
+    for (const OMUDClass* at = this; at; at = at->m_parentClass)
+        if (at->IsPlaceholder() || !at->IsLevelValid()) return false;
+    return true;
 }
 
 const OMUDClass* OMUDClass::FindCommonAncestor(const OMUDClass& a, const OMUDClass& b) {
@@ -220,8 +226,7 @@ uint32_t OMUDClass::WireColor() const {
 
 void OMUDClass::ClearDefault() {
     m_history.reset();
-    for (UDClassInst*& old : m_formerValues) ReleaseUDClassInst(&old);
-    m_formerValues.clear();
+    DropFormerDefaults();
     if (!m_default) return;
     m_dataTD.DeflateDataEx(m_default->data, true);
     std::memset(m_default->data, 0, m_dataTD.DataSize());

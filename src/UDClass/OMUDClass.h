@@ -32,7 +32,7 @@ public:
     void ReleaseRef() const override { OMClass::ReleaseRef(); }
     const QualifiedName& Name() const override { return m_identity.GetQualifiedName(); }
     const TDImpPtr& InstanceTD() const override { return m_instanceTD; }
-    bool IsValid() const override { return m_areLevelsValid; }
+    bool IsValid() const override;  // while the classes are in memory whose values its data hold
     bool IsPlaceholder() const override { return m_kind == kPlaceholder; }
     bool IsAncestorOf(const IUDClass& other) const override {
         return static_cast<const OMUDClass&>(other).IsDescendantOf(*this);
@@ -40,6 +40,7 @@ public:
     uint32_t WireColor() const override;
     UDClassInst* DefaultInst() override { return m_default; }
     void CountDefaultInst() override { CountInst(); }
+    bool IsNameShownInProbes() const override;
 
     const LinkIdentity& Identity() const { return m_identity; }
     uint64_t Context() const { return m_identity.GetContext(); }
@@ -63,7 +64,10 @@ public:
     int32_t LevelOffset() const { return m_levelOffset; }
     static uint32_t
     LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
-    bool HoldsInsts() const { return m_holdsInsts; }  // values of classes, maybe in variants
+    bool IsLevelValid() const { return m_isLevelPlain || m_levelTD.IsValid(); }  // classes in it may come and go
+    const std::string& PackedName() const { return Names().dataName; }           // as in saved data
+    const std::string& FlatHead() const { return m_flatHead; }                   // see FlatClassData.h
+    bool HoldsInsts() const { return m_holdsInsts; }                             // values of classes, maybe in variants
     const ClassVersion& Version() const { return m_version; }
     // Of its data in earlier versions; null for none, and while this thread is reading it.
     std::shared_ptr<const MutationHistory> GetHistory() const;
@@ -81,7 +85,6 @@ public:
     // Where it comes from; null for the root, for placeholders, and when the library has gone.
     ClassSource* GetSource() const { return m_source; }  // for the UI thread
     MgErr CheckInstantiable() const;
-    bool IsNameShownInProbes() const;
 
     // Of an interface its number, which calls through it name. 0 for classes.
     uint32_t DispatchId() const { return m_dispatchId; }
@@ -99,11 +102,12 @@ private:
     MgErr TakeNames();
     void Detach();  // from its library; its values stay good
     void ClearDefault();
+    void DropFormerDefaults();
     void PublishDispatch();
 
     const LinkIdentity m_identity;
     const Kind m_kind;
-    bool m_isInterface = false, m_areLevelsValid = false, m_holdsInsts = false;
+    bool m_isInterface = false, m_isLevelPlain = false, m_holdsInsts = false;
     ClassSource* m_source;
     mutable std::mutex m_sourceMutex;  // the source stays as long as another thread asks it something
     TDImpPtr m_instanceTD, m_levelTD, m_dataTD;
@@ -112,14 +116,14 @@ private:
     static constexpr int64_t kOneInst = 2;
     std::atomic<int64_t> m_insts{0};
     UDClassInst* m_default = nullptr;
-    std::vector<UDClassInst*> m_formerValues;  // that were in it; other threads may have looked at them
-    OMUDClass* m_parentClass = nullptr;        // m_parents hold it
+    std::vector<UDClassInst*> m_formerDefaults;  // other threads may have looked at them
+    OMUDClass* m_parentClass = nullptr;          // m_parents hold it
     std::vector<TDCountedRef<OMUDClass>> m_parentRefs;
     std::vector<const OMUDClass*> m_ancestors;  // all of them, by their addresses
     std::vector<OMUDClass*> m_children;         // none of the root
     static std::mutex s_family;  // guards those lists: the last reference to a class may go on any thread
     ClassVersion m_version;
-    std::string m_genealogy;
+    std::string m_genealogy, m_flatHead;
     mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it
     mutable std::shared_ptr<const MutationHistory> m_history;
     uint32_t m_dispatchId = 0;

@@ -213,6 +213,26 @@ void OMUDClassMgr::CollectUnused() {
     m_removed.erase(end, m_removed.end());
 }
 
+// Data from outside may name any number of classes. Who looks for one holds it from then on.
+void OMUDClassMgr::DropPlaceholdersLocked() {
+    std::vector<OMUDClass*> unused;
+    const std::shared_ptr<const Classes::Items> all = GetClasses();
+    m_placeholders = 0;
+    m_names->Write([&] {
+        for (const auto& one : *all) {
+            auto& udClass = static_cast<OMUDClass&>(*one);
+            if (!udClass.IsPlaceholder()) continue;
+            const bool isUsed = udClass.RefCount() > 1 || udClass.CountInsts();
+            m_placeholders += isUsed;
+            if (isUsed) continue;
+            m_names->Remove(udClass);
+            unused.push_back(&udClass);
+        }
+    });
+    for (OMUDClass* const udClass : unused) RemoveClass(udClass);
+    m_mostPlaceholders = std::max(kMostPlaceholders, 2 * m_placeholders);
+}
+
 MgErr OMUDClassMgr::MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made) {
     return TryMgErr([&]() -> MgErr {
         const std::lock_guard hold(m_names->mutex);
@@ -220,6 +240,7 @@ MgErr OMUDClassMgr::MakePlaceholder(const QualifiedName& name, uint64_t context,
             made->Assign(known);
             return kErrNone;
         }
+        if (m_placeholders++ >= m_mostPlaceholders) DropPlaceholdersLocked();
         OMUDClassRef udClass(
             new OMUDClass(OMUDClass::kPlaceholder, LinkIdentity::Intern(name, context, nullptr), nullptr));
         if (const MgErr err = udClass->Init()) return err;
@@ -289,6 +310,15 @@ MgErr OMUDClassMgr::WriteInst(QXDataWriter& writer, const UDClassInst* inst, con
 MgErr OMUDClassMgr::ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) {
     return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass), static_cast<UDClassInst**>(data), count,
                                 !(flags & 1));
+}
+
+const IUDClass& OMUDClassMgr::ClassToShow(const UDClassInst& inst, const IUDClass& declared) {
+    const auto* shown = static_cast<const OMUDClass*>(&declared);
+    std::vector<const OMUDClass*> below;  // the value's own first
+    for (const OMUDClass* at = &ClassOf(inst); at && at->IsDescendantOf(*shown); at = at->GetParentClass())
+        below.push_back(at);
+    for (; !below.empty() && shown->IsNameShownInProbes(); below.pop_back()) shown = below.back();
+    return *shown;
 }
 
 // Start and end.

@@ -38,6 +38,7 @@ public:
     size_t FlatInstSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) override;
     MgErr WriteInst(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) override;
     MgErr ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) override;
+    const IUDClass& ClassToShow(const UDClassInst& inst, const IUDClass& declared) override;
 
     // OMClassMgr
     MgErr Initialise() override;
@@ -54,11 +55,14 @@ private:
     MgErr Enter(OMUDClass& udClass);  // it is whole: others may find it
     MgErr MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made);
     void ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t context);
+    void DropPlaceholdersLocked();  // those without values
     void CollectUnused();
 
     const std::unique_ptr<Names> m_names;
     OMUDClassRef m_root;
     std::vector<OMUDClassRef> m_removed;  // with values that are still there; guarded by the mutex of m_names
     std::vector<Replaced> m_replaced;     // guarded like those
+    static constexpr size_t kMostPlaceholders = 256;
+    size_t m_placeholders = 0, m_mostPlaceholders = kMostPlaceholders;  // made since the last look at them
     uint32_t m_lastDispatchId = 0;
 };

@@ -44,6 +44,13 @@ public:
     InstReader(UDClassReader& reader, OMUDClass& expected) : m_reader(reader), m_expected(expected) {}
 
     MgErr Read(UDClassInst** value) {
+        if (value && !m_classes.empty() && m_reader.TakeFlatHead(m_classes[0]->FlatHead())) {  // as most do
+            if (m_reader.ReadsForProgram())
+                if (const MgErr err = m_class->CheckInstantiable()) return err;
+            SetToClassDefault(value, *m_class);
+            m_direct = m_classes.size();
+            return ReadLevels(uint32_t(m_direct), value);
+        }
         const uint32_t levels = m_reader.ReadNumLevels();
         if (const MgErr err = m_reader.Status()) return err;
         if (!levels) return !value || m_expected.IsRoot() ? MgErr{kErrNone} : IsOther(OMUDClassMgr::Get()->Root());
@@ -57,7 +64,11 @@ public:
         bool isDefault = false;
         if (const MgErr err = PlanLevels(levels, &isDefault)) return err;
         SetToClassDefault(value, *m_class);
-        if (isDefault) return kErrNone;
+        return isDefault ? MgErr{kErrNone} : ReadLevels(levels, value);
+    }
+
+private:
+    MgErr ReadLevels(uint32_t levels, UDClassInst** value) {
         m_blocksLeft = levels;
         MgErr err = kErrNone;
         for (size_t i = m_classes.size(); i-- && !err;)
@@ -68,7 +79,6 @@ public:
         return IsCorrupt();
     }
 
-private:
     MgErr IsOther(const OMUDClass& found) const {
         DbgMsg(kDWarn) << "a value of " << found.Identity() << " cannot be one of " << m_expected.Identity();
         return kErrOtherClass;
@@ -84,6 +94,7 @@ private:
         if (!m_class || m_name != m_lastName) {
             QualifiedName name;
             m_class = {};
+            m_classes.clear();
             if (m_reader.ReadQualifiedName(m_name, &name)) return kErrCorrupt;
             const uint64_t context = m_reader.Context() ? m_reader.Context() : m_expected.Context();
             const MgErr err =
@@ -108,8 +119,10 @@ private:
 
     // The saved levels, the class's own first, beside the classes of today from it upwards.
     MgErr PlanLevels(uint32_t levels, bool* isDefault) {
-        m_classes.clear();
-        for (OMUDClass* at = m_class.Get(); !at->IsRoot(); at = at->GetParentClass()) m_classes.push_back(at);
+        if (m_classes.empty() || m_classes[0] != m_class.Get()) {
+            m_classes.clear();
+            for (OMUDClass* at = m_class.Get(); !at->IsRoot(); at = at->GetParentClass()) m_classes.push_back(at);
+        }
         m_plan.clear();
         m_direct = 0;
         size_t at = 0;

@@ -9,6 +9,8 @@
 // and then a block of data for each, the root-most first.
 class UDClassReader {
 public:
+    // Whether the value begins as those of a class do now, see FlatClassData.h: then only the blocks are left.
+    virtual bool TakeFlatHead(const std::string&) { return false; }
     virtual uint32_t ReadNumLevels() = 0;  // not more than can follow
     virtual void ReadClassNameText(std::string* text) = 0;
     virtual MgErr ReadQualifiedName(const std::string& text, QualifiedName* name) const = 0;

@@ -211,24 +211,48 @@ VirtualInstrument* UDClassLibrary::GetPrivateDataControl() const {
     return nullptr;
 }
 
-// Where the method was declared first, on each line upwards, says who may use it: a class below cannot change that.
-ItemScope UDClassLibrary::GetEffectiveScope(const LibraryItem& item) {
-    if (IsStatic(item)) return item.GetScope();
-    const auto& library = static_cast<const UDClassLibrary&>(item.library);
-    const std::string& name = item.GetName();
-    ItemScope scope = ItemScope::kNone;
-    for (const UDClassLibrary* const one : library.ListRelated(&UDClassLibrary::GetParents)) {
-        const LibraryToItemRef* const member = one == &library ? nullptr : one->FindMemberVILinkRef(name);
+std::vector<const LibraryToItemRef*> UDClassLibrary::FindRootMemberVILinkRefs(const std::string& name) const {
+    std::vector<const LibraryToItemRef*> roots;
+    for (const UDClassLibrary* const one : ListRelated(&UDClassLibrary::GetParents)) {
+        const LibraryToItemRef* const member = one == this ? nullptr : one->FindMemberVILinkRef(name);
         const std::vector<UDClassLibrary*> above = member ? one->GetParents() : std::vector<UDClassLibrary*>();
-        const bool isFirst = member && std::none_of(above.begin(), above.end(), [&](const UDClassLibrary* parent) {
-                                 return parent->FindInheritedMemberVILinkRef(name);
-                             });
-        if (!isFirst) continue;
-        const ItemScope its = member->GetItem()->GetScope();
-        if (its == ItemScope::kPublic) return its;
-        if (its == ItemScope::kProtected || scope == ItemScope::kNone) scope = its;
+        if (member && std::none_of(above.begin(), above.end(), [&](const UDClassLibrary* parent) {
+                return parent->FindInheritedMemberVILinkRef(name);
+            }))
+            roots.push_back(member);
     }
+    return roots;
+}
+
+// Who may use a method, its first declaration says: a class below cannot change that.
+ItemScope UDClassLibrary::GetScopeOfMember(const LibraryItem& item) const {
+    ItemScope scope = ItemScope::kNone;
+    if (!IsStatic(item))
+        for (const LibraryToItemRef* const member : FindRootMemberVILinkRefs(item.GetName())) {
+            const ItemScope its = member->GetItem()->GetScope();
+            if (its == ItemScope::kPublic) return its;
+            if (its == ItemScope::kProtected || scope == ItemScope::kNone) scope = its;
+        }
     return scope == ItemScope::kNone ? item.GetScope() : scope;
+}
+
+// Calls go by what the first declaration has: so all methods that they may run have the same.
+MgErr UDClassLibrary::FindMemberError(const VirtualInstrument& vi) const {
+    constexpr MgErr kErrOtherThanInherited = 16;
+    constexpr uint32_t kSameForCallers = kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
+    const LibraryItem* const item = FindMember(*vi.linkObj);
+    if (vi.GetKind() != kStandardVI || !item || IsStatic(*item)) return kErrNone;
+    const VISettingsRecord& mine = vi.Settings();
+    for (const LibraryToItemRef* const root : FindRootMemberVILinkRefs(item->GetName())) {
+        const VirtualInstrument* const other = VIOf(*root);
+        if (!other) continue;
+        const VISettingsRecord& its = other->Settings();
+        if (root->GetItem()->GetScope() != item->GetScope() || other->IsReentrant() != vi.IsReentrant() ||
+            its.execSystem != mine.execSystem || its.priority != mine.priority ||
+            its.interfaceType.CmpTD(mine.interfaceType, kSameForCallers))
+            return kErrOtherThanInherited;
+    }
+    return kErrNone;
 }
 
 std::vector<const LibraryToItemRef*> UDClassLibrary::GetMissingOverrides() const {

@@ -41,7 +41,8 @@ public:
     static AccessorKind GetAccessorKind(const LibraryItem& item);  // of a property, by its terminals
     static TDImpPtr GetMethodPane(const LibraryItem& item);        // null when nobody knows them
     static TDImpPtr GetSavedPane(const LibraryItem& item);         // those that the class's file says
-    static ItemScope GetEffectiveScope(const LibraryItem& item);
+    // Where the classes above it declare a method first, one on each line upwards.
+    std::vector<const LibraryToItemRef*> FindRootMemberVILinkRefs(const std::string& name) const;
     VirtualInstrument* GetPrivateDataControl() const;
     bool HoldsItself();                                                // among its data, or in values there
     std::vector<const LibraryToItemRef*> GetMissingOverrides() const;  // that its parents demand
@@ -60,6 +61,8 @@ public:
     LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item) override;
     void FinishLoading(LoadState& load) override;
     void MemberChanged(const LibraryToItemRef& member) override;
+    ItemScope GetScopeOfMember(const LibraryItem& item) const override;
+    MgErr FindMemberError(const VirtualInstrument& vi) const override;
     bool IsKeptForValues() const;
 
     // ClassSource

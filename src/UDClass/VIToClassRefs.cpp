@@ -8,6 +8,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "linker/LinkInfo.h"
+#include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
@@ -24,7 +25,6 @@ ToUDClassAPILinkRef::ToUDClassAPILinkRef(const UDClassVIAPISaveInfo& saved, Link
     : LinkRef(saved.refee, refer),
       m_type(type),
       m_version(type == kPanelCast || type == kPanelNamesClass ? UDClassVIAPISaveInfo::kNotRecorded : saved.version),
-      m_mayUse(saved.mayUse),
       m_referType(saved.type) {
     if (type == kVIToInterface || type == kPanelCast) AddAssumptions(saved);
 }
@@ -65,22 +65,11 @@ void ToUDClassAPILinkRef::CheckRefee() {
     TakeRefee(*interface, *vi);
 }
 
-static bool MayUse(const LinkObj& refer, const UDClassAPILinkObj& interface) {
-    const LibraryToItemRef* const member = interface.GetMemberLinkRef();
-    const LibraryItem* const item = member ? member->GetItem() : nullptr;
-    const VirtualInstrument* const vi = refer.GetVI();
-    return interface.GetOwnerClass()->MayUse(item ? UDClassLibrary::GetEffectiveScope(*item) : ItemScope::kPublic,
-                                             vi ? vi->GetMasterVI()->linkObj : nullptr);
-}
-
 bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {
-    const bool mayUse = MayUse(GetRefer(), interface);
-    bool hasChanged = mayUse != std::exchange(m_mayUse, mayUse);
-
     const VirtualInstrument* const member = interface.GetMemberVI();
-    if (!member && interface.GetKind() != APIKind::kClass) return hasChanged;  // it comes later
+    if (!member && interface.GetKind() != APIKind::kClass) return false;  // it comes later
     const bool byAncestry = GetSetting("EnableInheritanceLinkRefs");
-    if (byAncestry && m_ancestry) hasChanged |= m_ancestry->HaveChanged();
+    bool hasChanged = byAncestry && m_ancestry && m_ancestry->HaveChanged();
 
     const ClassVersion now = interface.GetOwnerClass()->lowestCompatibleVersion;
     const ClassVersion then = std::exchange(m_version, now);
@@ -101,12 +90,15 @@ bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
 
 // Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
 // be reserved as often.
-static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method) {
+static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, const LinkIdentity& interface) {
     if (caller.Settings().callees.Find(&method) >= 0) return;
     if (const MgErr err = LinkVIs(caller, method)) {
         DbgOutVI(DbgMsg(kDWarn) << "nobody knows that it calls a method (" << err << "): ", &caller);
         return;
     }
+    const LoadState* const load = LoadState::Current();
+    if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // it ran when it was built
+        RefuseIllegalRecursion(caller, method, interface);
     for (uint32_t count = caller.Execution().ReservedCount(); count; count--) ReserveUnreserveVI(&method, true);
     const DataSpace* const memory = caller.Execution().DataBlock();
     if (!memory || FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
@@ -132,7 +124,7 @@ void VIToUDClassAPILinkRef::TakeRefee(const UDClassAPILinkObj& interface, Virtua
     if (GetRefer().GetRealLinkObj() != &GetRefer()) return;
     const std::vector<VirtualInstrument*> methods = interface.GetImplementations();
     if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return;  // a method that calls its like
-    for (VirtualInstrument* const method : methods) AddCallee(vi, *method);
+    for (VirtualInstrument* const method : methods) AddCallee(vi, *method, GetIdentity());
 }
 
 // Those of panels.

@@ -32,7 +32,6 @@ private:
 
     const uint32_t m_type;
     ClassVersion m_version;
-    bool m_mayUse;
     TDImpPtr m_referType;                             // of the terminals
     std::unique_ptr<AncestryAssumptions> m_ancestry;  // null for those that assume nothing
 };

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "IO/Visa.h"
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
 #include "UDClass/OMUDClassMgr.h"
@@ -27,6 +28,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -82,6 +84,7 @@ static IServiceObject* (*const kServices[])() = {
     GetArchiveService,  // programs use these until they end, and then close what they left open
     GetDataValueReferencesService,
     GetRealTimeFIFOsService,
+    GetKVSFileAPIService,
     GetConnectionManagerService,
     GetServLocInterfaceService,
     GetEventService,
@@ -98,6 +101,7 @@ static IServiceObject* (*const kServices[])() = {
     GetFileIOService,
     GetDialogService,
     GetAppMenusService,
+    GetInstrumentsService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;

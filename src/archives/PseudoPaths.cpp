@@ -226,6 +226,20 @@ PathRef ResolvePseudoPath(const PathRef& path, uint64_t context) {
     return err ? path : real;
 }
 
+std::vector<PathRef> ResolvePseudoFolder(const PathRef& path, uint64_t context) {
+    const std::shared_ptr<const LibraryDirectoryList> libraries = GetLibraryDirectories(context);
+    std::vector<PathRef> folders;
+    if (IsPseudoPath(path, false)) {
+        for (const PathRef& library : *libraries) {
+            PathRef folder = path;
+            const auto isIt = [&](const PathRef& one) { return one.Compare(folder, PathRef::kExact); };
+            if (Resolve(&folder, &library) && folder.IsAPath() && std::none_of(folders.begin(), folders.end(), isIt))
+                folders.push_back(folder);
+        }
+    }
+    return folders.empty() ? std::vector<PathRef>{ResolvePseudoPath(path, context)} : folders;
+}
+
 MgErr GetDialogPseudoPath(PathRef* path) {
     return TryMgErr([&] { *path = CreatePseudoPath(kPseudoResource, "dialog"); });
 }

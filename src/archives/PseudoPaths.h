@@ -31,6 +31,8 @@ bool PseudoPathToPathIn(PathRef* path, const PathRef& library);
 // Where the programs of a context have it: see context/LogicalFolders.h. Other paths, and those that begin with an
 // unknown symbol, stay. Any thread.
 PathRef ResolvePseudoPath(const PathRef& path, uint64_t context);
+// The real folders behind one that begins with a symbol: each library may have it. Others are themselves.
+std::vector<PathRef> ResolvePseudoFolder(const PathRef& path, uint64_t context);
 // The symbolic folder that holds an absolute path, and the real one.
 bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder);
 bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b);

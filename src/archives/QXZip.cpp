@@ -10,6 +10,7 @@
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXZipPriv.h"
+#include "context/BoundFile.h"
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
@@ -310,7 +311,12 @@ MgErr FileInZip(const PathRef& path) {
 MgErr ZipFGetInfo(const PathRef& path, ArchivedFileInfo* info, int32_t* isReadOnly) {
     if (!path.IsOfRootKind(PathRef::kAbsolute) || !info) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
-        if (!ZipPathInZip(AutoPath(path))) return kErrNotFound;
+        if (!ZipPathInZip(AutoPath(path))) {
+            PathRef inner;
+            const std::shared_ptr<IBoundFile> own = FindBoundZip(path, &inner);
+            if (own && isReadOnly) *isReadOnly = 1;
+            return own ? ZipEmbeddedFileInfo(own->GetResFileRefnum(), inner, info) : MgErr{kErrNotFound};
+        }
         const DividedPath parts(path);
         const OpenedZip zip(parts.zip);
         const MgErr err = zip.Error() ? zip.Error() : ZipFileInfo(zip.Reader(), parts.inner, info);
@@ -325,7 +331,12 @@ MgErr ZipExtractFileByPath(const PathRef& path, const PathRef& destination, ZipE
     *out = {};
     if (!path.IsOfRootKind(PathRef::kAbsolute)) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
-        if (!ZipPathInZip(AutoPath(path))) return kErrNotFound;
+        if (!ZipPathInZip(AutoPath(path))) {
+            PathRef inner;
+            const std::shared_ptr<IBoundFile> own = FindBoundZip(path, &inner);
+            return own ? ZipExtractEmbeddedFile(own->GetResFileRefnum(), inner, destination, out, false)
+                       : MgErr{kErrNotFound};
+        }
         const DividedPath parts(path);
         const OpenedZip zip(parts.zip);
         return zip.Error() ? zip.Error() : ZipExtractFile(zip.Reader(), parts.inner, destination, out, false);

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <vector>
 
 #include "archives/QXFileContainer.h"
 #include "mgcore/MemoryManager.h"
@@ -94,6 +95,21 @@ void SetBoundFile(uint64_t context, BoundFilePtr file) {
         file.swap(found->second);  // it ends when the lock is free again
         BoundFiles().erase(found);
     }
+}
+BoundFilePtr FindBoundZip(const PathRef& path, PathRef* inner) {
+    std::vector<BoundFilePtr> files;
+    {
+        const std::lock_guard hold(gMutex);
+        for (const auto& [context, file] : BoundFiles()) files.push_back(file);
+    }
+    for (const BoundFilePtr& file : files) {
+        PathRef its;
+        if (!file->GetResFileRefnum() || file->GetPath(&its) || !its.Depth() || path.Depth() <= its.Depth()) continue;
+        if (!path.IsWithin(its) || file->GetKind() != IBoundFile::kWithItems) continue;
+        *inner = its.GetRelativePathFromThisToThat(path, PathRef::kExact);
+        return file;
+    }
+    return nullptr;
 }
 int32_t GetBoundFileKind(uint64_t context, const PathRef& path) {
     const BoundFilePtr file = context ? GetBoundFile(context) : nullptr;

@@ -9,8 +9,11 @@ enum ContextStateBits : uint32_t {  // others are for who asks
     kForRunTimeEngine = 0x10,       // its programs are made for one
 };
 
+class TagDataTable;
+
 struct ContextParts {
-    explicit ContextParts(uint64_t context) : routes(context) {}
+    explicit ContextParts(uint64_t context);
+    ~ContextParts();
     CompNode::Ptr node;  // null: nobody knows where it is
     std::shared_ptr<QXContextBinding> binding;
     SettingsPtr settings;  // its own; null: it has none
@@ -19,4 +22,5 @@ struct ContextParts {
     QXContextErrors errors;
     MenuRoutes routes;
     bool isDeploying = false;
+    std::unique_ptr<TagDataTable> tags;  // values that programs keep with it; null: none has yet
 };

@@ -41,6 +41,19 @@ static std::vector<std::string> NamesInArchive(const PathRef& archive) {
     return names;
 }
 
+// Most files of a folder have the same extension.
+static bool IsArchiveName(const std::string& name) {
+    static thread_local std::string last;
+    static thread_local bool isArchive;
+    const size_t dot = name.rfind('.');
+    if (dot == name.npos) return false;
+    if (name.compare(dot, name.npos, last)) {
+        last = name.substr(dot);
+        isArchive = PathStringTypeFromExtension(last) == kArchiveType;
+    }
+    return isArchive;
+}
+
 void LogicalDirectory::Populate() {
     if (m_isPopulated) return;
     m_isPopulated = true;
@@ -50,8 +63,7 @@ void LogicalDirectory::Populate() {
         if (names.folders.empty() && names.files.empty()) names.files = NamesInArchive(m_paths[i]);
         m_files.reserve(m_files.size() + names.files.size());
         for (std::string& name : names.files) {
-            const size_t dot = name.rfind('.');
-            if (dot != name.npos && PathStringTypeFromExtension(name.substr(dot)) == kArchiveType)
+            if (IsArchiveName(name))
                 names.folders.push_back(std::move(name));
             else
                 m_files.try_emplace(std::move(name), i);

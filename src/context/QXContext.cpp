@@ -14,6 +14,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "tdutils/Above.h"
+#include "vi/TagDataTable.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
@@ -83,6 +84,9 @@ QXContext::QXContext(const std::string& name, uint32_t flags)
     : m_name(name), m_flags(flags), m_searchKey(SearchKeyFor(flags)) {
     CToPStr(m_name.c_str(), m_shortName);
 }
+ContextParts::ContextParts(uint64_t context) : routes(context) {}
+ContextParts::~ContextParts() = default;
+
 QXContext::~QXContext() {
     if (CompNode* const node = m_parts ? m_parts->node.get() : nullptr) {
         if (QXTarget* const target = node->GetTarget()) target->UnregisterContext(m_number);

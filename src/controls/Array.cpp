@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Pens.h"
 #include "controls/ArrayView.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
@@ -174,18 +175,24 @@ int64_t IndexArray::IndexInCell(int32_t dimension, Point at) const {
     if (last == 0) return first + (at.v ? at.v : at.h);
     return first + (dimension == last ? at.h : dimension == last - 1 ? at.v : 0);
 }
-void* IndexArray::ElementInCell(const void* array, Point at) const {
-    const TDImpPtr type = ObjGetTDR(this);
+template <class IndexOf>
+static void* FindElement(const TDImpPtr& type, const void* array, IndexOf indexOf) {
     const UHandle value = array && type.IsArray() ? *static_cast<const UHandle*>(array) : nullptr;
     if (!value) return nullptr;
     const auto* const sizes = reinterpret_cast<const int32_t*>(*value);
     int64_t place = 0;
-    for (int32_t i = 0; i < Dimensions(); i++) {
-        const int64_t index = IndexInCell(i, at);
-        if (index >= sizes[i]) return nullptr;
+    for (int32_t i = 0; i < ArrayNumDims(type); i++) {
+        const int64_t index = indexOf(i);
+        if (index < 0 || index >= sizes[i]) return nullptr;
         place = place * sizes[i] + index;
     }
     return ArrayElts(type, value) + place * int64_t(GetEltTDRFromContainer(type).DataSize());
+}
+void* IndexArray::ElementInCell(const void* array, Point at) const {
+    return FindElement(ObjGetTDR(this), array, [&](int32_t dimension) { return IndexInCell(dimension, at); });
+}
+void* IndexArray::ElementAt(const void* array, const std::vector<int64_t>& indices) const {
+    return FindElement(ObjGetTDR(this), array, [&](int32_t dimension) { return indices[size_t(dimension)]; });
 }
 // The one where the element is. The array becomes so large that it has that.
 void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
@@ -270,10 +277,23 @@ void IndexArray::DrawCell(const void* array, Point at, int32_t mode) {
     GoToCell(at);
     void* const value = ElementInCell(array, at);
     its->Draw(value ? value : const_cast<void*>(DefaultElement()), mode);
-    if (value || ObjOrOwnerIsGreyed(this, true)) return;
     Rect place = its->bounds;
     if (objFlags & kCellsHaveFrames) DInsetRect(&place, -1, -1);
-    PaintRectOrGreyOut(place, GetObjCanvasColor(its, kCanvasColor), true);
+    if (!value && !ObjOrOwnerIsGreyed(this, true))
+        PaintRectOrGreyOut(place, GetObjCanvasColor(its, kCanvasColor), true);
+    if (!(objFlags & kShowsSelection) || !IsSelected(at)) return;
+    constexpr uint32_t kSelected = 0x3060C0;
+    const PenScope pen;
+    DSelectNormPen(kSelected, 0);
+    for (int32_t i = 0; i < 2; i++, DInsetRect(&place, 1, 1)) DFrameRect(&place);
+}
+bool IndexArray::IsSelected(Point at) {
+    const ArrayView& its = View();
+    for (size_t i = 0; i < its.first.size(); i++) {
+        const int64_t index = IndexInCell(int32_t(i), at);
+        if (index < its.selectionStart[i] || index >= its.selectionEnd[i]) return false;
+    }
+    return true;
 }
 // The cell that the user works in is the last one: only there does the element look as he has left it.
 void IndexArray::DrawCells(const void* array, int32_t mode) {

@@ -5,6 +5,7 @@
 //                  | 1.0 | 2.0 | ...   |   the content is what the cells need
 //                  +-------------------+
 #pragma once
+#include <string>
 #include <vector>
 
 #include "heapobjs/DDO.h"
@@ -35,6 +36,7 @@ public:
     void GoToCell(Point to);
     int64_t IndexInCell(int32_t dimension, Point at) const;
     void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
+    void* ElementAt(const void* array, const std::vector<int64_t>& indices) const;
     const void* DefaultElement();
     void SetFirstIndices(const std::vector<int32_t>& indices);
 
@@ -61,10 +63,28 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;  // for the cell where the element is
     uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+    MgErr DataAsText(std::string* out);  // see ArrayExport.cpp
 
 private:
+    struct Span {
+        int32_t start, end;
+    };
+    Span ShownSpan(int32_t dimension, int32_t size);  // what is selected, where that shows; else all
+    MgErr CopyDataAsText();
+    bool TakesKey(DoitStep at, const ActionRecord& record) const;
+    uint32_t DoKey(ActionRecord& record, bool* isDone);
+    uint32_t GoByKey(uint16_t key, ActionRecord& record);
+    uint32_t ChangeByKey(bool inserts, ActionRecord& record);
+    enum FocusPlace { kOutside, kInDisplay, kInElement };
+    uint32_t MoveFocusInside(FocusPlace place, int32_t display, ActionRecord& record);  // to the next or previous place
+    uint32_t MoveFocusOn(uint32_t reply, FocusPlace place, int32_t display, ActionRecord& record);
+    uint32_t FocusCell(Point to, ActionRecord& record);
+    uint32_t KeepFocusIn(Point to, ActionRecord& record);
+    bool IsSelected(Point at);
     uint32_t ChangeElements(int32_t item);
     void ShowLastElement();
+    void SelectAll();
     void PlaceElement();  // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void DrawCells(const void* array, int32_t mode);

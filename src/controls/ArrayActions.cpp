@@ -17,9 +17,11 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
+#include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
@@ -91,10 +93,17 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     }
     const ObjWatcher self(this);
     if (!EnterCell({int16_t(number / columns), int16_t(number % columns)})) return kReplyFailed;
+    if (action == kEventAction && TakesKey(at, record)) {
+        bool isDone = false;
+        const uint32_t done = DoKey(record, &isDone);
+        if (isDone) return done;
+    }
     const bool wasThere = DataPtr(element, 3);
     uint32_t reply = element->Doit(next, action, record);
     if (!self || reply & kReplyFailed) return reply;
     if (!wasThere && DataPtr(element, 3)) oUpdate(this, 0);
+    if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
+    if (!self) return reply;
     if (!(reply & kReplyResized)) return reply;
     reply = (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged;
     return reply | ArraySizeContentToElement(this);
@@ -114,8 +123,17 @@ uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!self || reply & kReplyFailed) return reply;
     if (action == kTrackAction && (id == kVerticalBarPart || id == kHorizontalBarPart))
         return TrackScrollBar(id == kVerticalBarPart, record);
+    const int32_t order = object ? static_cast<Part*>(object)->partOrder : 0;
     if (id == kIndexDisplayPart && reply & kReplyValueChanged)
-        return (reply & ~uint32_t{kReplyValueChanged}) | IndicesHaveChanged();
+        reply = (reply & ~uint32_t{kReplyValueChanged}) | IndicesHaveChanged();
+    if (!self) return reply;
+    if (id == kIndexDisplayPart && action == kEventAction && reply & kReplyNotTaken)
+        return MoveFocusOn(reply, kInDisplay, order, record);
+    if (at->part == kObjectItself && action == kEventAction && record.event.input.virtualKey == vkFocusInto &&
+        CanOperateForAction(this, action, record)) {
+        record.event.input.virtualKey = vkFocusForward;
+        return MoveFocusInside(kOutside, 0, record);
+    }
     if (at->part != kObjectItself || action != kScrollAction) return reply;
     for (const bool vertical : {true, false}) {
         if (!self) break;  // scrolling ends an edit, and with it what programs do then
@@ -256,7 +274,8 @@ uint32_t IndexArray::Property(PropCall& call) {
         kSelectionSize,
         kElement,
         kDimensions,
-        kVerticalBar = 0x6338C0A,
+        kDeclaredSizes,
+        kVerticalBar,
         kHorizontalBar,
         kIndexPlace,
         kBarsByArray,
@@ -301,12 +320,27 @@ uint32_t IndexArray::Property(PropCall& call) {
             return PropertyOfSubObject(element, 0, call);
         case kDimensions:
             return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kPropNotReadable);
+        case kDeclaredSizes: {  // of a dimension that isn't fixed below 0
+            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            std::vector<int32_t> sizes;
+            for (int32_t i = 0; i < Dimensions(); i++) sizes.push_back(ObjGetTDR(this).DimSize(uint32_t(i)));
+            const MgErr err = call.Value().SetNumericArray(kTCInt32, sizes.data(), int32_t(sizes.size()));
+            return err ? call.Fail(err) : 0;
+        }
         case kVerticalBar:
         case kHorizontalBar: {
             const int32_t barID = id == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
             const Part* const bar = FindPart(this, barID);
             if (!bar) return call.Fail(kPropNoPart);
             return call.IsRead() ? call.Give(!bar->IsHidden()) : showParts({barID});
+        }
+        case kIndexPlace: {
+            const Part* const area = FindPart(this, kIndexAreaPart);
+            if (!area) return call.Fail(kPropNoPart);
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            Rect place = area->bounds;
+            ObjRectToOutermostPane(this, &place);
+            return GivePair(call, kWholePair, place.left, place.top);
         }
         case kBarsByArray:
             if (call.IsRead()) return call.Give(!(objFlags & kHidesBarsItself));

@@ -4,11 +4,22 @@
 #include "actions/EventContexts.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
+#include "controls/ArrayView.h"
 #include "panel/DoitPaths.h"
 #include "tdcore/QXDataPtr.h"
 #include "undo/Backups.h"
 
-enum ArrayItem : int32_t { kShowLast = 24, kEmpty = 25, kDeleteElement = 376, kInsertElement = 377 };
+enum ArrayItem : int32_t {
+    kShowLast = 24,
+    kEmpty = 25,
+    kGoToStart = 129,
+    kGoToEnd = 130,
+    kShowSelection = 160,
+    kSelectAll = 219,
+    kDeleteElement = 376,
+    kInsertElement = 377,
+    kToClipboard = 1501,
+};
 
 static QXDataPtr ValueOf(IndexArray* array) {
     return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, 0) : nullptr};
@@ -25,6 +36,17 @@ void IndexArray::ShowLastElement() {
     if (first.size() == 1 && !lastCell.h)  // in a column
         first[0] = array ? std::max(*reinterpret_cast<const int32_t*>(*array) - 1 - lastCell.v, 0) : 0;
     SetFirstIndices(first);
+}
+
+void IndexArray::SelectAll() {
+    const QXDataPtr value = ValueOf(this);
+    const UHandle array = value.data && value.type.IsArray() ? value.GetHandle() : nullptr;
+    ArrayView& its = View();
+    for (size_t i = 0; i < its.first.size(); i++) {
+        its.selectionStart[i] = 0;
+        its.selectionEnd[i] = array ? std::max(reinterpret_cast<const int32_t*>(*array)[i], 0) : 0;
+    }
+    oUpdate(this, 0);
 }
 
 uint32_t IndexArray::ChangeElements(int32_t item) {
@@ -62,10 +84,32 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
             AddShortcutItem(record, kEmpty, value.data);
         }
         AddShortcutItem(record, kShowLast, value.data);
+        AddShortcutItem(record, kShowSelection, true, objFlags & kShowsSelection);
+        for (const int32_t item : {kGoToStart, kGoToEnd, kSelectAll}) AddShortcutItem(record, item, value.data);
+        AddShortcutItem(record, kToClipboard, value.data);
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
-    if (item != kShowLast) return item ? ChangeElements(item) : 0;
-    ShowLastElement();
-    return kReplyRedrawn;
+    switch (item) {
+        case 0:
+            return 0;
+        case kShowLast:
+            ShowLastElement();
+            return kReplyRedrawn;
+        case kGoToStart:
+        case kGoToEnd:
+            SetFirstIndices(std::vector<int32_t>(item == kGoToStart ? View().selectionStart : View().selectionEnd));
+            return kReplyRedrawn;
+        case kShowSelection:
+            objFlags ^= kShowsSelection;
+            oUpdate(this, 0);
+            return kReplyRedrawn;
+        case kSelectAll:
+            SelectAll();
+            return kReplyRedrawn;
+        case kToClipboard:
+            return CopyDataAsText() ? uint32_t{kReplyFailed} : 0;
+        default:
+            return ChangeElements(item);
+    }
 }

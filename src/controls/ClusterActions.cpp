@@ -49,13 +49,7 @@ uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
 // An element doesn't want the key that moves the focus: the next one gets it, or the cluster itself.
 uint32_t StdCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
     const ObjWatcher self(this);
-    if (reply & kReplyKeyUsed) {
-        const MgErr refused = SetKeyFocus(heap, this, 0, nullptr);
-        if (!self) return 0;
-        objFlags |= kObjHasFocus;
-        UpdateAndInvalObj(this);
-        return reply & ~(kReplyKeyUsed | kReplyNotTaken | (refused ? 0u : 1u));
-    }
+    if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
     if (reply & kReplyValueChanged) {
         if (BasicObject* const controller = FindDCOOwner(this)) DCOCheckReply(controller, reply);
         if (!self) return 0;

@@ -1,22 +1,30 @@
 #include "controls/IOName.h"
 
+#include "IO/TagCompatibility.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
 #include "editor/osupport.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"
+#include "vi/VI.h"
 
 static HeapClassRegistration<StdTag> gClass(kTagClass, "Tag", kStringClass, "DDO ");
 
 static const SaveField kFields[] = {
-    Saved<&StdTag::selLabFlags>("selLabFlags", kSaveInt32), Saved<&StdTag::selLabData>("selLabData", kSaveInt32),
-    Saved<&StdTag::tagType>("tagType", kSaveInt32),         Saved<&StdTag::tagDLLPath>("tagDLLPath", kSavePath),
-    Saved<&StdTag::tagDLLName>("tagDLLName", kSaveLStr),    Saved<&StdTag::OMRCFlags>("OMRCFlags", kSaveInt32),
+    Saved<&StdTag::selLabFlags>("selLabFlags", kSaveInt32),
+    Saved<&StdTag::selLabData>("selLabData", kSaveInt32),
+    Saved<&StdTag::tagType>("tagType", kSaveInt32),
+    Saved<&StdTag::tagDLLPath>("tagDLLPath", kSavePath),
+    Saved<&StdTag::tagDLLName>("tagDLLName", kSaveLStr),
+    Saved<&StdTag::OMRCFlags>("OMRCFlags", kSaveInt32),
+    SavedByClass("variantIndex"),
 };
 const HeapObjSaveTable& StdTag::SaveTable() const {
     static const HeapObjSaveTable table(kFields, &DDO::Table());
@@ -48,9 +56,15 @@ MgErr StdTag::StoreTyped(const uint8_t* text, int32_t length) {
     return refnum ? refnum->StoreName(text, length) : StdString::StoreTyped(text, length);
 }
 uint32_t StdTag::DisplayVal(const void* old, const void* value, int32_t form) {
-    if (!OwningRefnum()) return StdString::DisplayVal(old, value, form);
+    if (!OwningRefnum()) {
+        const uint32_t reply = StdString::DisplayVal(old, value, form);
+        GreyUnknownName();
+        return reply;
+    }
     Label* const text = TextPart();
-    return text ? text->DisplayVal(nullptr, &NameOfValue({}), 0) : 0;
+    const uint32_t reply = text ? text->DisplayVal(nullptr, &NameOfValue({}), 0) : 0;
+    GreyUnknownName();
+    return reply;
 }
 
 // Properties.
@@ -126,10 +140,17 @@ uint32_t StdTag::Property(PropCall& call) {
             return OptionProperty(kAllowsOtherNames, call);
         case kSeveralNames:
             return OptionProperty(kHoldsList, call);
-        case kNames: {  // none are known
-            QXDataPtr names = call.Value();
+        case kNames: {
+            QXDataPtr to = call.Value();
             if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            const MgErr err = names.data && names.type.IsArray() ? names.SetArraySize(0) : kErrNone;
+            if (!to.data || !to.type.IsArray()) return 0;
+            LStrArrayHandle names = nullptr;
+            TagListNamesForControl(ContextOfVI(HeapGetVI(heap)), uint32_t(tagType), *this, true, &names);
+            const int32_t count = names ? (*names)->cnt : 0;
+            MgErr err = to.SetArraySize(count);
+            for (int32_t i = 0; !err && i < count; i++)
+                err = to.Element(i).SetString(LStrHandleToStdString((*names)->elt[i]));
+            LStrArraySetSize(&names, 0);
             return err ? call.Fail(err) : 0;
         }
         case kName:

@@ -1,14 +1,22 @@
 // The name of a resource of an instrument: a string with a list of the names that there are. In the control of a refnum
 // it shows and changes the name of what that refers to.
 #pragma once
+#include "IO/TagRequests.h"
+#include "IO/TagVariants.h"
 #include "controls/String.h"
+#include "heapobjs/SelectionLabels.h"
 #include "mgcore/Path.h"
 
 class StdRefNum;
 
-class StdTag final : public StdString {
+class StdTag final : public StdString, public TagVariantUser {
 public:
-    enum SelLabFlags : uint32_t { kAllowsOtherNames = 0x10, kHoldsList = 0x80 };
+    enum SelLabFlags : uint32_t {
+        kAllowsOtherNames = 0x10,
+        kHoldsList = 0x80,       // of names, with ":" or "," between them,
+        kHasRanges = 0x800,      // and numbers in the place of names that end with one
+        kSearchesAgain = 0x4000  // the next time that names are needed
+    };
     uint32_t selLabFlags, selLabData;
     int32_t tagType;
     Path tagDLLPath;  // saved for the engine's editor: nothing is loaded from there
@@ -17,7 +25,19 @@ public:
 
     StdRefNum* OwningRefnum() const;  // null for one of its own
 
+    // The names to choose from, as those who know them gave them: see IO/TagRequests.h.
+    MgErr RequestNames(bool onlyWhenNeeded);
+    bool IsKnownName(std::string_view text);
+    std::vector<TextItem> GetNameItems();
+
     const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
+    void Draw(void* data, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Property(PropCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
@@ -25,9 +45,21 @@ public:
 protected:
     const LStr& NameOfValue(const LStr& value) override;
     MgErr StoreTyped(const uint8_t* text, int32_t length) override;
+    uint32_t OpenMenu(int32_t menu, Point where) override;
 
 private:
+    TDImpPtr NamedType();
+    struct HeldQuery;
+    HeldQuery Query();
+    void TakeAttributesFromType(const TDImpPtr& type);
+    void TellChange(const std::string& from, const std::string& to);
+    uint32_t Step(int32_t by);
+    uint32_t TakeName(const std::string& name);
+    uint32_t DoCommand(int32_t command);
+    void GreyUnknownName();
+    uint32_t MenuOptions(const ActionRecord& record) const;
     uint32_t ShowBrowsePart(bool show);
     uint32_t OptionProperty(uint32_t option, PropCall& call);
+    const TDImp* m_attributesOf;  // the type that they were taken from
     uint32_t RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call);
 };

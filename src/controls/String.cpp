@@ -215,7 +215,8 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
         return kPopUpClickAction;
     }
     if (action == kTrackAction && record.partID == kPathValidityPart) return kSwallowedAction;
-    if (action == kWheelAction && ObjClassId(this) != kComboBoxClass) return TextBoxWheelAction(this, at, record);
+    const bool hasItems = ObjClassId(this) == kComboBoxClass || ObjClassId(this) == kTagClass;
+    if (action == kWheelAction && !hasItems) return TextBoxWheelAction(this, at, record);
     if (action == kEventAction && record.partID == kTextPart) PutTextEventTarget(this, at, record);
     return action;
 }

@@ -15,6 +15,8 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/loaddata.h"
+#include "qxrt/Images.h"
+#include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
 
 static HeapClassRegistration<TabArray> gClass(kTabArrayClass, "Tab Array", kDDOClass, "DDO ");
@@ -74,9 +76,37 @@ static int32_t SideMargin(const TabArray* tabs, const Label* caption) {
     constexpr int32_t kLeast = 10;
     return std::max(kLeast, SizeOfText(caption, "Wg").v * tabs->tInset.h / 100);
 }
-int32_t TabArray::LengthOf(const PageInfo& page) const {
+// Images lie in a part of the row, one for each page.
+const MultiCosmetic::Entry* TabArray::ImageOf(int32_t page) const {
+    constexpr uint32_t kShowsImages = kImagesOnly | kImageBehind | kImageBefore;
+    const Part* const part = objFlags & kShowsImages ? FindPart(this, kTabImagesPart) : nullptr;
+    if (!ObjIsKindOf(part, kMultiCosmeticClass) && !ObjIsKindOf(part, kBigMultiCosmeticClass)) return nullptr;
+    const auto* const images = static_cast<const MultiCosmetic*>(part);
+    return page >= 0 && page < images->count && images->entries[page].image ? &images->entries[page] : nullptr;
+}
+int32_t TabArray::LengthOf(int32_t page) const {
+    constexpr int32_t kGap = 4;
     const Label* const caption = CaptionPart(this);
-    return SizeOfText(caption, page.caption).h + 2 * SideMargin(this, caption);
+    const MultiCosmetic::Entry* const image = ImageOf(page);
+    const int32_t margins = 2 * SideMargin(this, caption);
+    const int32_t ofImage = !image ? 0 : objFlags & kLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds);
+    if (objFlags & kImagesOnly) return ofImage + margins;
+    const int32_t ofText = SizeOfText(caption, (*Owner()->pages)[size_t(page)].caption).h;
+    return ofText + margins + (image ? ofImage + kGap : 0);
+}
+Rect TabArray::PlaceOfImage(const Rect& tab, int32_t page) const {
+    constexpr int32_t kGap = 4;
+    const Rect& image = ImageOf(page)->bounds;
+    const Label* const caption = CaptionPart(this);
+    const bool isLevel = objFlags & kLevel;
+    int32_t along = SideMargin(this, caption);
+    if (objFlags & kImageBehind) along += SizeOfText(caption, (*Owner()->pages)[size_t(page)].caption).h + kGap;
+    const int32_t width = RectWidth(&image), height = RectHeight(&image);
+    const int32_t left = isLevel ? tab.left + along : (tab.left + tab.right - width) / 2;
+    const int32_t top = isLevel              ? (tab.top + tab.bottom - height) / 2
+                        : objFlags & kAtLeft ? tab.bottom - along - height  // captions read upwards there
+                                             : tab.top + along;
+    return {int16_t(top), int16_t(left), PinnedAdd16(top, height), PinnedAdd16(left, width)};
 }
 // One beside the other from the row's beginning on. What is spare is shared among them.
 void TabArray::PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const {
@@ -107,7 +137,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
     for (size_t i = 0; i < pages.size(); i++) {
         if (pages[i].flags & PageInfo::kHidden && int32_t(i) != current) continue;
         if (int32_t(i) == current) selected = tabs.size();
-        const int32_t length = std::clamp(objFlags & kFixedTabs ? tabWidth : LengthOf(pages[i]), 1, INT16_MAX / 2);
+        const int32_t length = std::clamp(objFlags & kFixedTabs ? tabWidth : LengthOf(int32_t(i)), 1, INT16_MAX / 2);
         longest = std::max(longest, length);
         tabs.push_back({int32_t(i), {0, 0, int16_t(length), int16_t(length)}});
     }
@@ -172,6 +202,83 @@ int32_t TabArray::TabAt(Point p) {
     return -1;
 }
 
+// The side of the pages where the row lies, and how thick it is there.
+
+void TabArray::SetFlags(uint32_t flags) {
+    if (flags == objFlags) return;
+    oUpdate(owner ? owner : this, 0);
+    objFlags = flags;
+    oUpdate(owner ? owner : this, 0);
+}
+Point TabArray::SizeOfTab(int32_t page) {
+    for (const Tab& tab : Layout())
+        if (tab.page == page) return {int16_t(RectHeight(&tab.place)), int16_t(RectWidth(&tab.place))};
+    return {};
+}
+void TabArray::FitThickness() {
+    const Label* const caption = CaptionPart(this);
+    const bool isLevel = objFlags & kLevel;
+    const Point32 letter = SizeOfText(caption, "Wg");
+    int32_t thick = letter.v;
+    for (int32_t i = 0; Owner() && i < Owner()->PageCount(); i++)
+        if (const MultiCosmetic::Entry* const image = ImageOf(i))
+            thick = std::max(thick, isLevel ? RectHeight(&image->bounds) : RectWidth(&image->bounds));
+    thick += 2 * std::max(2, letter.v * tInset.v / 100);
+    Rect row = frontRow;
+    if (objFlags & kOnTop)
+        row.top = PinnedAdd16(row.bottom, -thick);
+    else if (objFlags & kAtLeft)
+        row.left = PinnedAdd16(row.right, -thick);
+    else if (objFlags & kAtBottom)
+        row.bottom = PinnedAdd16(row.top, thick);
+    else
+        row.right = PinnedAdd16(row.left, thick);
+    frontRow = row;
+    PlaceArrows();
+}
+// At the end of the row, the one that goes forwards last.
+void TabArray::PlaceArrows() {
+    const bool isLevel = objFlags & kLevel;
+    int32_t end = isLevel ? frontRow.right : frontRow.bottom;
+    for (const int32_t id : {kIncrementPart, kDecrementPart}) {
+        Part* const arrow = FindPart(this, id);
+        if (!arrow) continue;
+        const int32_t size = std::min(RectWidth(&arrow->bounds), RectHeight(&arrow->bounds));
+        Rect place = frontRow;
+        (isLevel ? place.right : place.bottom) = int16_t(end);
+        (isLevel ? place.left : place.top) = PinnedAdd16(end, -size);
+        end -= size;
+        arrow->Size(&place, 0);
+    }
+}
+void TabArray::MoveTo(uint32_t side) {
+    const Part* const content = Owner() ? FindPart(Owner(), kContentPart) : nullptr;
+    if (!content || (objFlags & kSides) == side) return;
+    oUpdate(owner, 0);
+    const Rect& page = content->bounds;
+    const int32_t thick = objFlags & kLevel ? RectHeight(&frontRow) : RectWidth(&frontRow);
+    objFlags = (objFlags & ~uint32_t{kSides}) | side;
+    Rect row = page;
+    if (side == kOnTop)
+        row.bottom = page.top, row.top = PinnedAdd16(page.top, -thick);
+    else if (side == kAtLeft)
+        row.right = page.left, row.left = PinnedAdd16(page.left, -thick);
+    else if (side == kAtBottom)
+        row.top = page.bottom, row.bottom = PinnedAdd16(page.bottom, thick);
+    else
+        row.left = page.right, row.right = PinnedAdd16(page.right, thick);
+    frontRow = row;
+    if (Label* const caption = CaptionPart(this)) {
+        const uint32_t turned = side == kAtLeft    ? uint32_t{kRotatedText2}
+                                : side == kAtRight ? uint32_t{kRotatedText1}
+                                                   : 0u;
+        TSetFlags(caption->textRec, (TGetFlags(caption->textRec) & ~uint32_t{kRotatedText}) | turned, false);
+    }
+    FitThickness();
+    bounds = frontRow;
+    oUpdate(owner, 0);
+}
+
 // Drawing.
 
 void TabArray::DrawTab(const Tab& tab, int32_t mode) {
@@ -182,22 +289,37 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     constexpr int32_t kOverlap = 2, kLooks = 6;
     Rect place = tab.place;
     if (isSelected) DInsetRect(&place, -kOverlap, -kOverlap);
-    if (Part* const face = FindPart(this, kTabStripPart)) {
+    Part* const part = FindPart(this, kTabStripPart);
+    if (auto* const face = ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr) {
         const Rect before = face->bounds;
         face->bounds = place;
+        const bool hasOwn = objFlags & kOwnColors;
+        face->fgColor = hasOwn ? page.textColor : tabArrayFg;
+        face->bgColor = hasOwn ? page.backColor : tabArrayBg;
         int16_t look = int16_t(side * kLooks + (isGreyed ? 2 : 0) + !isSelected);
         const bool hasFaces = face->IsKindOf(kMultiCosmeticClass) || face->IsKindOf(kBigMultiCosmeticClass);
         face->Draw(hasFaces ? &look : nullptr, mode);
         face->bounds = before;
     }
-    if (Label* const caption = CaptionPart(this)) {
+    const MultiCosmetic::Entry* const image = ImageOf(tab.page);
+    if (Label* const caption = objFlags & kImagesOnly ? nullptr : CaptionPart(this)) {
         const Rect before = caption->bounds;
         Rect inner = tab.place;
         DInsetRect(&inner, 1, 1);
+        if (image && objFlags & kLevel) {  // the caption has what the image leaves
+            const int16_t room = int16_t(RectWidth(&image->bounds) + 4);
+            (objFlags & kImageBefore ? inner.left : inner.right) += objFlags & kImageBefore ? room : -room;
+        }
         caption->Size(&inner, 0);
         caption->SetText(reinterpret_cast<const uint8_t*>(page.caption.data()), int32_t(page.caption.size()));
         caption->Draw(nullptr, mode);
         caption->Size(&before, 0);
+    }
+    if (image) {
+        const Rect place = PlaceOfImage(tab.place, tab.page);
+        const uint64_t colors = image->fgColor | uint64_t{image->bgColor} << 32;
+        const ClipScope clip(tab.place);
+        IDraw(image->image, nullptr, &place, colors, colors);
     }
     if (isGreyed) PaintRectOrGreyOut(tab.place, GetObjCanvasColor(this, kCanvasColor), true);
 }
@@ -216,6 +338,24 @@ void TabArray::Draw(void*, int32_t mode) {
         if (id == kFramePart || (isArrow && HasArrows(tabs))) DrawPart(this, nullptr, object, mode, true);
     });
     drawAll(true);
+}
+
+static bool CanBeChosen(TabControl* control, int32_t page) {
+    constexpr uint32_t kNot = PageInfo::kHidden | PageInfo::kDisabled | PageInfo::kGreyed;
+    const std::vector<PageInfo>& pages = control->Pages();
+    return page >= 0 && size_t(page) < pages.size() &&
+           (HeapTakesAllInput(control->heap) || !(pages[size_t(page)].flags & kNot));
+}
+int32_t TabArray::NextPage(int32_t step, bool wrap) {
+    TabControl* const control = Owner();
+    const int32_t current = control ? control->CurrentPage() : -1, count = control ? control->PageCount() : 0;
+    for (int32_t i = 1; i < count; i++) {
+        int32_t page = current + i * step;
+        if (!wrap && (page < 0 || page >= count)) break;
+        page = (page % count + count) % count;
+        if (CanBeChosen(control, page)) return page;
+    }
+    return current;
 }
 
 // A press on a tab shows its page, one on an arrow the next page that can be chosen.
@@ -247,18 +387,10 @@ uint32_t TabArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     TabControl* const control = Owner();
     if (!at || at->part != kObjectItself || action != kTrackAction || !control) return DDO::Doit(at, action, record);
     if (record.event.what != weMouseDown) return 0;
-    const std::vector<PageInfo>& pages = control->Pages();
-    const auto canBeChosen = [&](int32_t page) {
-        constexpr uint32_t kNot = PageInfo::kHidden | PageInfo::kDisabled | PageInfo::kGreyed;
-        return page >= 0 && size_t(page) < pages.size() &&
-               (HeapTakesAllInput(heap) || !(pages[size_t(page)].flags & kNot));
-    };
     int32_t page = TabAt(record.where);
     if (page < 0) {
         const Part* const up = FindPart(this, kIncrementPart);
-        const int32_t by = up && DPtInRect(PackPoint(record.where), &up->bounds) ? 1 : -1;
-        page = control->CurrentPage() + by;
-        while (page >= 0 && size_t(page) < pages.size() && !canBeChosen(page)) page += by;
+        page = NextPage(up && DPtInRect(PackPoint(record.where), &up->bounds) ? 1 : -1, false);
     }
-    return canBeChosen(page) ? control->SelectPage(page) : 0;
+    return CanBeChosen(control, page) ? control->SelectPage(page) : 0;
 }

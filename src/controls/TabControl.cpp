@@ -5,6 +5,7 @@
 
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
+#include "controls/TabFocus.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/OHExtension.h"
@@ -23,6 +24,8 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDAttributes.h"
 #include "windows/ClipScope.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static HeapClassRegistration<TabControl> gClass(kTabControlClass, "Tab Control", kDDOClass, "DDO ");
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
@@ -275,7 +278,17 @@ uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
 }
 uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
-    if (at->part != kElementOfList) return DDO::Doit(at, action, record);
+    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    if (at->part != kElementOfList) {
+        const uint16_t key = record.event.input.virtualKey;
+        TabArray* const row = isKey && at->part == kObjectItself ? Selector() : nullptr;
+        if (!row || !CanOperateForAction(this, action, record)) return DDO::Doit(at, action, record);
+        if (key == vkLeft || key == vkRight)
+            return SelectPage(row->NextPage(key == vkRight ? 1 : -1, true)) | kReplyTrackOn;
+        if (key != vkFocusInto) return DDO::Doit(at, action, record);
+        record.event.input.virtualKey = vkFocusForward;
+        return FocusOnPage(this, true, record);
+    }
     Page* const page = PageAt(int32_t(at->index));
     const DoitStep next = at.Peek();
     if (!page || !next || next->object != page) {
@@ -284,7 +297,11 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     // The values and sizes of what lies there aren't its own.
     constexpr uint32_t kOfOthers = kReplyValueChanged | kReplyResized | kReplyNewPageBounds;
-    return page->Doit(next, action, record) & ~kOfOthers;
+    const ObjWatcher self(this);
+    const uint32_t reply = page->Doit(next, action, record) & ~kOfOthers;
+    if (!self || !isKey || !(reply & kReplyNotTaken)) return reply;
+    if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
+    return FocusOnPage(this, !(objFlags & kPassesFocusOn), record);
 }
 uint32_t TabControl::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "heapobjs/DDO.h"
+#include "heapobjs/MultiCosmetic.h"
 
 class TabControl;
 
@@ -53,11 +54,18 @@ public:
         kFixedTabs = 0x20000,  // or have the length tabWidth
         kFillsRow = 0x40000,
         kSeveralRows = 0x80000,
+        kCaptionsOnly = 0x200000,  // what tabs show; without any of these, too
+        kImagesOnly = 0x400000,
+        kImageBehind = 0x800000,  // the caption
+        kImageBefore = 0x1000000,
+        kContents = 0x1E00000,
+        kOwnColors = 0x2000000,  // each tab has those of its page
         kOnTop = 0x4000000,
         kAtLeft = 0x8000000,
         kAtBottom = 0x10000000,
         kAtRight = 0x40000000,
         kLevel = kOnTop | kAtBottom,
+        kSides = kOnTop | kAtLeft | kAtBottom | kAtRight,
     };
     int32_t tabWidth, tdOffset;
     Rect frontRow;
@@ -70,7 +78,12 @@ public:
         Rect place;  // empty when it doesn't show
     };
     std::vector<Tab> Layout();
-    int32_t TabAt(Point p);  // its page; -1 for none
+    int32_t TabAt(Point p);                     // its page; -1 for none
+    int32_t NextPage(int32_t step, bool wrap);  // that the user may choose; the current one when there is none
+    Point SizeOfTab(int32_t page);
+    void SetFlags(uint32_t flags);
+    void FitThickness();  // of the row, to the captions and images
+    void MoveTo(uint32_t side);
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -82,13 +95,17 @@ public:
 
 private:
     TabControl* Owner() const;
-    int32_t LengthOf(const PageInfo& page) const;
+    int32_t LengthOf(int32_t page) const;
+    const MultiCosmetic::Entry* ImageOf(int32_t page) const;  // null: none shows
+    Rect PlaceOfImage(const Rect& tab, int32_t page) const;
+    void PlaceArrows();
     void DrawTab(const Tab& tab, int32_t mode);
     void PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const;
 };
 
 class TabControl final : public DDO {
 public:
+    enum TabControlFlags : uint32_t { kFitsPages = 0x10000, kPassesFocusOn = 0x8000000 };
     ObjList* pageList;  // null for none
     int32_t tdOffset;
     std::vector<PageInfo>* pages;  // as many as there are in the list; owned: see Pages

@@ -6,6 +6,7 @@
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
 #include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/ObjectRefArrays.h"
 #include "panel/PartProperties.h"
 #include "tdcore/TDAttributes.h"
@@ -108,22 +109,72 @@ uint32_t Page::Property(PropCall& call) {
     }
 }
 
+// Which of four flags the row has. What is none of them stands for the first.
+template <class Set>
+static uint32_t OneOfFlagsProperty(const TabArray* row, const uint32_t (&flags)[4], PropCall& call, Set set) {
+    int32_t now = 0;
+    for (int32_t i = 3; i > 0; i--)
+        if (row->objFlags & flags[i]) now = i;
+    if (call.IsRead()) return call.Give(now);
+    int32_t wanted = call.TakeInt32();
+    if (wanted < 0 || wanted > 3) wanted = 0;
+    if (wanted == now) return 0;
+    set(flags[wanted]);
+    return kReplyLookChanged | kReplyRedrawn | kReplyResized;
+}
+// Only tabs that all have one size can get another one.
+static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call) {
+    TabArray* const row = tabs->Selector();
+    const Point size = row->SizeOfTab(tabs->CurrentPage());
+    const bool isLevel = row->objFlags & TabArray::kLevel;
+    int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
+    if (call.IsRead()) return GivePair(call, which, length, thick);
+    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kPropBadValue);
+    TakePair(call, which, &length, &thick);
+    const int32_t room = isLevel ? RectWidth(&row->frontRow) : RectHeight(&row->frontRow);
+    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kPropBadValue);
+    oUpdate(tabs, 0);
+    row->tabWidth = std::min(length, room);
+    Rect& place = row->frontRow;
+    if (row->objFlags & TabArray::kOnTop)
+        place.top = PinnedAdd16(place.bottom, -thick);
+    else if (row->objFlags & TabArray::kAtLeft)
+        place.left = PinnedAdd16(place.right, -thick);
+    else if (row->objFlags & TabArray::kAtBottom)
+        place.bottom = PinnedAdd16(place.top, thick);
+    else
+        place.right = PinnedAdd16(place.left, thick);
+    oUpdate(tabs, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+
 uint32_t TabControl::Property(PropCall& call) {
     enum Id : uint32_t {
         kShowsSelector = 0x3E91000,
         kPages,
         kSizing = 0x24DEB400,
-        kSeveralRows = 0x24DEB402,
+        kTabSize,
+        kSeveralRows,
         kFillsRow,
         kContentSize,
         kContentWidth,
         kContentHeight,
-        kTextColor = 0x24DEB40A,
+        kTabWidth,
+        kTabHeight,
+        kColors,
+        kTextColor,
         kBackColor,
+        kOwnColors,
+        kFitsContent,
+        kShowsTabs,
+        kShowsValue,
+        kTabContents,
+        kSide,
+        kPassesFocus,
     };
     const uint32_t id = call.Id();
     TabArray* const row = Selector();
-    const bool isOwn = id == kShowsSelector || id == kPages || (id >= kSizing && id <= kBackColor);
+    const bool isOwn = id == kShowsSelector || id == kPages || (id >= kSizing && id <= kPassesFocus);
     if (!isOwn) return DDO::Property(call);
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
     if (id == kPages) {
@@ -144,8 +195,8 @@ uint32_t TabControl::Property(PropCall& call) {
             const int32_t mode = call.TakeInt32();
             if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
             if (kModes[mode] == now) return 0;
-            row->objFlags = (row->objFlags & ~now) | kModes[mode];
-            oUpdate(this, 0);
+            if (mode == 2) row->tabWidth = row->SizeOfTab(CurrentPage()).h;  // as they are now
+            row->SetFlags((row->objFlags & ~now) | kModes[mode]);
             return kReplyLookChanged | kReplyRedrawn;
         }
         case kSeveralRows:
@@ -156,6 +207,52 @@ uint32_t TabControl::Property(PropCall& call) {
         case kContentWidth:
         case kContentHeight:
             return PartSizeProperty(this, kContentPart, 0, PropPair(id - kContentSize), call);
+        case kTabSize:
+        case kTabWidth:
+        case kTabHeight:
+            return TabSizeProperty(this,
+                                   id == kTabSize    ? kWholePair
+                                   : id == kTabWidth ? kFirstOfPair
+                                                     : kSecondOfPair,
+                                   call);
+        case kColors: {
+            auto fore = int32_t(row->tabArrayFg), back = int32_t(row->tabArrayBg);
+            if (call.IsRead()) return GivePair(call, kWholePair, fore, back);
+            TakePair(call, kWholePair, &fore, &back);
+            if (!IsPenColor(uint32_t(fore)) || !IsPenColor(uint32_t(back))) return call.Fail(kPropBadValue);
+            if (uint32_t(fore) == row->tabArrayFg && uint32_t(back) == row->tabArrayBg) return 0;
+            row->tabArrayFg = uint32_t(fore);
+            row->tabArrayBg = uint32_t(back);
+            oUpdate(this, 0);
+            return kReplyRecolored | kReplyRedrawn;
+        }
+        case kOwnColors:
+            return FlagProperty(this, &row->objFlags, TabArray::kOwnColors, false, call);
+        case kFitsContent:
+            return FlagProperty(this, &objFlags, kFitsPages, false, call);
+        case kPassesFocus:
+            return FlagProperty(this, &objFlags, kPassesFocusOn, false, call);
+        case kShowsTabs:
+            return FlagProperty(this, &row->objFlags, kObjHidden, true, call);
+        case kShowsValue: {
+            const Part* const display = FindPart(this, kValueDisplayPart);
+            if (!display) return call.Fail(kPropNoPart);
+            if (call.IsRead()) return call.Give(!display->IsHidden());
+            return SetPartVisibleProperty(this, kValueDisplayPart, call.TakeBool());
+        }
+        case kTabContents: {
+            constexpr uint32_t kModes[] = {TabArray::kCaptionsOnly, TabArray::kImagesOnly, TabArray::kImageBehind,
+                                           TabArray::kImageBefore};
+            return OneOfFlagsProperty(row, kModes, call, [row](uint32_t mode) {
+                row->SetFlags((row->objFlags & ~uint32_t{TabArray::kContents}) | mode);
+                row->FitThickness();
+            });
+        }
+        case kSide: {
+            constexpr uint32_t kSides[] = {TabArray::kOnTop, TabArray::kAtBottom, TabArray::kAtLeft,
+                                           TabArray::kAtRight};
+            return OneOfFlagsProperty(row, kSides, call, [row](uint32_t side) { row->MoveTo(side); });
+        }
         case kTextColor:
             return ColorProperty(this, &row->tabArrayFg, call);
         case kBackColor:

@@ -7,6 +7,7 @@
 
 #include "data/ArrayRoutines.h"
 #include "data/JSONText.h"
+#include "data/PlainTypes.h"
 #include "data/SavedNumbers.h"
 #include "dataformats/JSONTree.h"
 #include "mgcore/DebugStream.h"
@@ -253,14 +254,6 @@ private:
     const Plan* m_lastPlan = nullptr;
 };
 
-bool HasStrings(const TDImpPtr& type) {
-    if (type.TypeCode() == kTCArray) return HasStrings(GetEltTDRFromContainer(type));
-    if (type.TypeCode() != kTCCluster) return !type.IsNumeric() && type.TypeCode() != kTCBoolean;
-    for (uint32_t i = 0; i < type.NumElts(); i++)
-        if (HasStrings(GetEltTDR(type, i))) return true;
-    return false;
-}
-
 const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step, JSONNode* number) {
     const string_view text = step && (*step)->cnt > 0 ? string_view(reinterpret_cast<char*>((*step)->str), static_cast<size_t>((*step)->cnt)) : string_view();
     std::string buffer;
@@ -281,6 +274,14 @@ const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step
 
 }  // namespace
 
+bool HoldsOnlyNumbers(const TDImpPtr& type) {
+    if (type.TypeCode() == kTCArray) return HoldsOnlyNumbers(GetEltTDRFromContainer(type));
+    if (type.TypeCode() != kTCCluster) return type.IsNumeric() || type.TypeCode() == kTCBoolean;
+    for (uint32_t i = 0; i < type.NumElts(); i++)
+        if (!HoldsOnlyNumbers(GetEltTDR(type, i))) return false;
+    return true;
+}
+
 void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type, void* data) {
     Reader(options, tree).Read(node, type, data);
 }
@@ -296,7 +297,7 @@ MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStr
         const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(index))->type;
         string_view source(reinterpret_cast<const char*>((**text)->str), static_cast<size_t>((**text)->cnt));
         std::string copy;
-        if (HasStrings(type)) source = copy = source;  // the text may lie in the value that is read
+        if (!HoldsOnlyNumbers(type)) source = copy = source;  // the text may lie in the value that is read
         JSONTree tree;
         if (source.find('\0') != string_view::npos || !tree.Parse(source)) return kJSONDamaged;
         const JSONNode* node = tree.Root();

@@ -8,6 +8,7 @@
 #include "InterfaceToData/ArrayInterface.h"
 #include "UDClass/UDClassXML.h"
 #include "data/ArrayRoutines.h"
+#include "data/PlainTypes.h"
 #include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataWriter.h"
@@ -61,12 +62,14 @@ Pointer Behind(Pointer data, size_t offset) {
 }
 
 // Without comments. What a comment leaves on both sides of it may begin another one.
-MgErr CopyWithoutComments(string_view text, std::string* copy) {
-    constexpr string_view kOpen = "<!--", kClose = "-->";
+constexpr string_view kOpen = "<!--", kClose = "-->";
+size_t FindComment(string_view text) {  // or its end
     // The second character is much rarer than the first one.
     size_t at = text.find('!');
     while (at != string_view::npos && (!at || text.substr(at - 1, kOpen.size()) != kOpen)) at = text.find('!', at + 1);
-    at = at == string_view::npos ? text.size() : at - 1;
+    return at == string_view::npos ? text.size() : at - 1;
+}
+MgErr CopyWithoutComments(string_view text, size_t at, std::string* copy) {
     copy->assign(text.substr(0, at));
     while (at < text.size()) {
         copy->push_back(text[at++]);
@@ -135,8 +138,14 @@ std::string DecodeXMLEntities(string_view text) {
 
 static_assert(std::size(kXMLElementNames) <= 64);
 
-XMLDataReader::XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context) : m_version(version), m_context(context) {
-    m_error = CopyWithoutComments({static_cast<const char*>(text), count}, &m_text);
+XMLDataReader::XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context, bool staysAsItIs)
+    : m_version(version), m_context(context) {
+    const string_view given(static_cast<const char*>(text), count);
+    const size_t comment = FindComment(given);
+    if (staysAsItIs && comment == count)
+        m_given = given;
+    else
+        m_error = CopyWithoutComments(given, comment, &m_text);
 }
 XMLDataReader::~XMLDataReader() {
     if (m_error) DbgMsg(kDPrintf) << "XMLDataReader finished with " << m_error << " error";
@@ -275,7 +284,7 @@ uint32_t XMLDataReader::ElementLength() {
     m_cursor = start;
     return found ? static_cast<uint32_t>(length) : 0;
 }
-void XMLDataReader::Skip(uint32_t byteCount) { m_cursor += std::min<size_t>(byteCount, m_text.size() - m_cursor); }
+void XMLDataReader::Skip(uint32_t byteCount) { m_cursor += std::min<size_t>(byteCount, Text().size() - m_cursor); }
 
 bool XMLDataReader::SkipToEnd(string_view name) {
     if (m_error) return false;
@@ -345,7 +354,8 @@ struct PlainText {
 }  // namespace
 
 bool XMLDataReader::ReadPlainNumber(uint16_t code, void* data) {
-    PlainText text{m_text.data() + m_cursor, m_text.data() + m_text.size()};
+    const string_view all = Text();
+    PlainText text{all.data() + m_cursor, all.data() + all.size()};
     const auto read = [&] {
         switch (code) {
             case kTCInt8: return text.Read<int8_t>("<I8>", "</I8>", data);
@@ -363,7 +373,7 @@ bool XMLDataReader::ReadPlainNumber(uint16_t code, void* data) {
         }
     };
     if (!read()) return false;
-    m_cursor = static_cast<size_t>(text.at - m_text.data());
+    m_cursor = static_cast<size_t>(text.at - all.data());
     return true;
 }
 
@@ -472,7 +482,7 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
     int32_t overflow = 0;
     const int64_t count = NArrayElts(static_cast<int32_t>(nDims), sizes.data(), &overflow);
     if (overflow || count > INT32_MAX) return SetError(kErrPastEnd);
-    if (static_cast<uint64_t>(count) > (m_text.size() - m_cursor) / kLeastElement) return SetError(kNoElement);  // they aren't there
+    if (static_cast<uint64_t>(count) > (Text().size() - m_cursor) / kLeastElement) return SetError(kNoElement);  // they aren't there
 
     const MgErr err = SizeArrayToRead(type, array, sizes.data(), static_cast<size_t>(count), true);
     if (err) return SetError(err == kErrGeneric ? MgErr{kBadNumber} : err);
@@ -615,7 +625,7 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
             }
         }
     }
-    if (type.IsDotNetRefnum() || type.IsAutoRefnum()) m_cursor = std::min(Find("<Val>"), m_text.size());  // behind their class
+    if (type.IsDotNetRefnum() || type.IsAutoRefnum()) m_cursor = std::min(Find("<Val>"), Text().size());  // behind their class
     if (!ReadVal(&text, "Refnum")) return;
     if (XMLRefnumHasName(kind)) {
         if (text.empty() && !GetReferenceManagerForTDCore()) return;
@@ -683,7 +693,8 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
 
 MgErr ReadValueFromXML(LStrHandle text, const TDImpPtr& type, void* data, const void* prototype, uint64_t context) {
     return TryMgErr([&] {
-        XMLDataReader reader(text ? (*text)->str : nullptr, text ? static_cast<size_t>(std::max((*text)->cnt, 0)) : 0, kRunningVersion, context);
+        XMLDataReader reader(text ? (*text)->str : nullptr, text ? static_cast<size_t>(std::max((*text)->cnt, 0)) : 0, kRunningVersion, context,
+                             HoldsOnlyNumbers(type));
         return reader.ReadData(type, data, prototype);
     });
 }

@@ -28,7 +28,8 @@ public:
     };
     static constexpr uint32_t kMostNested = 256;  // elements in elements
 
-    XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context);
+    // staysAsItIs: nothing that is read changes the text; then it is read where it lies, unless it has comments.
+    XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context, bool staysAsItIs = false);
     XMLDataReader(const XMLDataReader&) = delete;
     XMLDataReader& operator=(const XMLDataReader&) = delete;
 
@@ -74,7 +75,7 @@ private:
 
     // Positions in the text; npos when there is none.
     static constexpr size_t npos = std::string_view::npos;
-    std::string_view Text() const { return m_text; }
+    std::string_view Text() const { return m_given.data() ? m_given : m_text; }
     size_t Find(std::string_view what) const { return Text().find(what, m_cursor); }
 
     bool Fail(MgErr err) {
@@ -120,7 +121,8 @@ private:
     TDImpPtr ReadTypeBody(const XMLElementName& element, const std::string& name);
     TDImpPtr ReadClusterType(const std::string& name);
 
-    std::string m_text;  // without comments
+    std::string_view m_given;  // when it is read where it lies; else a copy without comments
+    std::string m_text;
     size_t m_cursor = 0;
     MgErr m_error = kErrNone;
     uint32_t m_version;

@@ -7,6 +7,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "controls/Boolean.h"
+#include "controls/ColorBox.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
 #include "dialogs/DialogText.h"
@@ -33,6 +34,7 @@ enum Image : int32_t {
     kRadioImage = 292,
     kCheckImage = 296,
     kFieldImage = 300,
+    kSwatchImage = 346,
     kBackgroundImage = 365,
     kGroupImage = 363,
     kPullDownImage = 366,
@@ -113,6 +115,7 @@ private:
     BasicObject* AddBoolean(const DialogItemText& item);
     BasicObject* AddString(const DialogItemText& item);
     BasicObject* AddNumber(const DialogItemText& item);
+    BasicObject* AddColor(const DialogItemText& item);
     BasicObject* AddRing(const DialogItemText& item);
     BasicObject* AddList(const DialogItemText& item);
 
@@ -193,9 +196,16 @@ BasicObject* PanelMaker::AddNumber(const DialogItemText& item) {
     auto* const text =
         NewText<NumericLabel>(number, kNumericLabelClass, kNumberTextPart, Inset(item.place, 2), kEditable);
     text->bgColor = kFieldColor;
-    Check(SetText(&text->format, item.text.empty() ? "%g" : item.text));
+    Check(SetText(&text->format, item.text.empty() ? "%#g" : item.text));
     NewPicture(number, kFramePart, item.place, kFieldImage);
     return number;
+}
+
+BasicObject* PanelMaker::AddColor(const DialogItemText& item) {
+    auto* const box = NewControl<StdColor>(kColorBoxClass, GetUInt32TDR(), item.place);
+    NewPicture(box, kColorSwatchPart, Inset(item.place, 2), kSwatchImage);
+    NewPicture(box, kFramePart, item.place, kFieldImage);
+    return box;
 }
 
 BasicObject* PanelMaker::AddRing(const DialogItemText& item) {
@@ -253,6 +263,9 @@ void PanelMaker::AddItem(const DialogItemText& item) {
             break;
         case Kind::kNumber:
             control = AddNumber(item);
+            break;
+        case Kind::kColor:
+            control = AddColor(item);
             break;
         case Kind::kRing:
             control = AddRing(item);

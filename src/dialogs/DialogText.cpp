@@ -10,13 +10,13 @@ struct Kind {
     DialogItemKind kind;
 };
 constexpr Kind kKinds[] = {
-    {"label", DialogItemKind::kLabel},         {"frame", DialogItemKind::kFrame},
-    {"button", DialogItemKind::kButton},       {"checkbox", DialogItemKind::kCheckBox},
-    {"radio", DialogItemKind::kRadioButton},   {"string", DialogItemKind::kString},
-    {"text", DialogItemKind::kText},           {"password", DialogItemKind::kPassword},
-    {"number", DialogItemKind::kNumber},       {"path", DialogItemKind::kPath},
-    {"ring", DialogItemKind::kRing},           {"list", DialogItemKind::kList},
-    {"several", DialogItemKind::kSeveralList},
+    {"label", DialogItemKind::kLabel},       {"frame", DialogItemKind::kFrame},
+    {"button", DialogItemKind::kButton},     {"checkbox", DialogItemKind::kCheckBox},
+    {"radio", DialogItemKind::kRadioButton}, {"string", DialogItemKind::kString},
+    {"text", DialogItemKind::kText},         {"password", DialogItemKind::kPassword},
+    {"color", DialogItemKind::kColor},       {"number", DialogItemKind::kNumber},
+    {"path", DialogItemKind::kPath},         {"ring", DialogItemKind::kRing},
+    {"list", DialogItemKind::kList},         {"several", DialogItemKind::kSeveralList},
 };
 
 class Line {

@@ -24,6 +24,7 @@ enum class DialogItemKind {
     kText,
     kPassword,
     kNumber,
+    kColor,
     kPath,
     kRing,
     kList,

@@ -19,7 +19,10 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelLog.h"
+#include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
+#include "server/VIFlagWords.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -67,6 +70,31 @@ void ShowAbout(ObjectHeap*) {
     OneButtonAlertStd(text, {}, {});
 }
 
+void SetUpPage(ObjectHeap* heap) {
+    VIPageSetup(HeapGetVI(heap), HeapGetWindow(heap));
+}
+void Print(ObjectHeap* heap) {
+    PrintWindow(HeapGetVI(heap), heap, 0);
+}
+constexpr MgErr kCancelled = 43;
+void LogNow(ObjectHeap* heap) {
+    if (const MgErr err = LogFrontPanelData(*HeapGetVI(heap), false); err != kCancelled) ErrDialog(err);
+}
+void ChangeLogFile(ObjectHeap* heap) {
+    if (const MgErr err = ChooseLogFile(*HeapGetVI(heap)); err != kCancelled) ErrDialog(err);
+}
+
+// What follows each run of the VI: bits of its state.
+constexpr uint32_t kPrintItem = 739, kLogItem = 740;
+constexpr uint64_t CompletionBit(uint32_t item) {
+    return item == kPrintItem ? 0x8000 : 0x20;
+}
+template <uint32_t item>
+void ToggleCompletion(ObjectHeap* heap) {
+    VirtualInstrument& vi = *HeapGetVI(heap);
+    SetVIFlagWord(vi, vi.GetInstrState() ^ CompletionBit(item), VIWord::kInstrState);
+}
+
 constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
@@ -106,6 +134,9 @@ bool HasWindow(ObjectHeap*) {
 bool HasVI(ObjectHeap* heap) {
     return heap && HeapGetVI(heap);
 }
+bool HasPanel(ObjectHeap* heap) {  // that shows values
+    return HasVI(heap) && IsStandardLikeVI(HeapGetVI(heap)->GetKind());
+}
 bool IsApplication(ObjectHeap*) {
     return MGApp()->IsTopLevel();
 }
@@ -120,6 +151,12 @@ constexpr struct {
     {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
     {646, HasVI, ShowProperties},
+    {643, HasPanel, SetUpPage},
+    {645, HasPanel, Print},
+    {kPrintItem, HasPanel, ToggleCompletion<kPrintItem>},
+    {kLogItem, HasPanel, ToggleCompletion<kLogItem>},
+    {843, HasPanel, LogNow},
+    {846, HasPanel, ChangeLogFile},
     {kContextHelpItem, Always, ToggleContextHelp},
     {kHelpLockItem, IsHelpShown, ToggleHelpLock},
     {799, HasHelpForVI, OpenHelpForVI},
@@ -128,7 +165,7 @@ constexpr struct {
     {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {643, 645, 739, 740, 741, 751, 795, 805};
+constexpr uint32_t kUnbuilt[] = {751, 795, 805, 844, 845, 847};
 
 }  // namespace
 
@@ -181,6 +218,8 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
     };
     check(kContextHelpItem, IsContextHelpShown());
     check(kHelpLockItem, IsContextHelpLocked());
+    for (const uint32_t number : {kPrintItem, kLogItem})
+        check(number, HasVI(heap) && HeapGetVI(heap)->GetInstrState() & CompletionBit(number));
     for (const uint32_t number : kUnbuilt) enable(number, false);
     RebuildWindowsMenu();
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <tuple>
 #include <utility>
 
 #include "QXManager/Colors.h"
@@ -61,8 +62,8 @@ void LoadStandardColors(ColorHistory* colors) {
     }
 }
 
-// The dialog for more colors. Its numbers and its text say the same.
-enum ColorItem : int32_t { kOK = 1, kCancel = 2, kRed = 3, kGreen = 4, kBlue = 5, kCode = 6 };
+// The dialog for more colors. Its numbers and its color box say the same.
+enum ColorItem : int32_t { kOK = 1, kCancel = 2, kRed = 3, kGreen = 4, kBlue = 5, kSample = 6 };
 
 void ShowNumbers(ObjectHeap* dialog, uint32_t color) {
     for (int32_t i = 0; i < 3; i++) {
@@ -70,10 +71,9 @@ void ShowNumbers(ObjectHeap* dialog, uint32_t color) {
         DlgSetCtrlVal(dialog, kRed + i, kNumberValue, &value);
     }
 }
-void ShowCode(ObjectHeap* dialog, uint32_t color) {
-    char text[8];
-    snprintf(text, sizeof(text), "%06X", color & 0xFFFFFF);
-    SetDialogItemText(dialog, kCode, text);
+void ShowSample(ObjectHeap* dialog, uint32_t color) {
+    const double value = color & 0xFFFFFF;
+    DlgSetCtrlVal(dialog, kSample, kNumberValue, &value);
 }
 int32_t ColorDialogProc(WEvent* event, ObjectHeap* dialog, void* data) {
     auto& color = *static_cast<uint32_t*>(data);
@@ -87,10 +87,12 @@ int32_t ColorDialogProc(WEvent* event, ObjectHeap* dialog, void* data) {
             DlgGetCtrlVal(dialog, i, kNumberValue, &value);
             color = color << 8 | uint32_t(std::clamp(value, 0.0, 255.0));
         }
-        ShowCode(dialog, color);
-    } else if (item == kCode) {
-        const uint32_t typed = ParseHex(DialogItemText(dialog, kCode));
-        if (typed != ColorHistory::kUnused) ShowNumbers(dialog, color = typed);
+        ShowSample(dialog, color);
+    } else if (item == kSample) {
+        double value = 0;
+        DlgGetCtrlVal(dialog, kSample, kNumberValue, &value);
+        color = uint32_t(std::clamp(value, 0.0, 16777215.0));
+        ShowNumbers(dialog, color);
     }
     return 0;
 }
@@ -111,7 +113,7 @@ bool AskForColor(uint32_t* color) {
         return false;
     }
     ShowNumbers(dialog, chosen);
-    ShowCode(dialog, chosen);
+    ShowSample(dialog, chosen);
     DlgSetKbdFocus(dialog, kRed, 0, 32767);
     const DialogKey enter = {vkReturn, 0, 0};
     DlgSetHotKey(dialog, kOK, &enter, -1);
@@ -125,7 +127,10 @@ void PickMoreColors(uint32_t* flags) {
     constexpr uint32_t kSides = kPicksForeground | kPicksBackground;
     ColorPick& pick = GetColorPick();
     uint32_t color = *flags & kPicksForeground ? pick.initialFore : *flags & kPicksBackground ? pick.initialBack : 0;
-    if (AskForColor(&color)) {
+    const auto before = std::pair(pick.fore, pick.back);  // the dialog's color box picks colors itself
+    const bool isChosen = AskForColor(&color);
+    std::tie(pick.fore, pick.back) = before;
+    if (isChosen) {
         *flags |= kColorWasShown;
         if (*flags & kNotTransparent) color = ReduceToDisplay(color);
         if (*flags & kPicksForeground) pick.fore = color;
@@ -181,6 +186,7 @@ void ColorHistoryAdd(uint32_t color) {
 }
 
 void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context) {
+    MenuResetBounds(MenuMgrGetMenu(kColorMenu));  // first: its making sets the flags
     ColorPick& pick = GetColorPick();
     pick.callback = callback;
     pick.context = context;
@@ -189,7 +195,6 @@ void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallb
     pick.startFlags = pick.flags = flags & ~(kColorFinal | kColorWasShown | kColorFirst);
     pick.part = kNoColorPart;
     pick.swatch = -1;
-    MenuResetBounds(MenuMgrGetMenu(kColorMenu));
 }
 void ColorMenuGetColors(uint32_t* fore, uint32_t* back) {
     *fore = GetColorPick().fore;

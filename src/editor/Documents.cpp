@@ -7,9 +7,12 @@
 
 #include "QXManager/Alerts.h"
 #include "archives/ArchiveReading.h"
+#include "archives/QXFileContainer.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
+#include "editor/FileTypeRegistry.h"
 #include "editor/OpenInstrument.h"
+#include "events/PanelEvents.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
@@ -47,8 +50,32 @@ MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
                           kLoadOpensPanel | kLooksAgain | kByUser | (mode & kPrintDocument ? kPrints : 0));
 }
 
-MgErr OpenArchiveDocument(const PathRef& path, uint64_t context, uint16_t mode) {
-    return OpenTopLevelVIs(path, context, mode);
+class DocumentHandler : public FileTypeHandler {
+public:
+    using Open = MgErr (*)(const PathRef& path, uint64_t context, uint16_t mode);
+    DocumentHandler(uint32_t type, Open open) : FileTypeHandler(type), m_open(open) {}
+    MgErr OpenFile(const PathRef& path, uint64_t context, uint16_t mode) override {
+        return m_open(path, context, mode);
+    }
+
+private:
+    Open m_open;
+};
+
+// Programs may take what the engine doesn't know.
+MgErr OfferToPrograms(const PathRef& path, uint64_t, uint16_t mode) {
+    constexpr int32_t kTexts = 15000, kNobodyOpensIt = 12;
+    if (OpenDocumentApplicationEvent(AutoPath(path))) return kErrNone;
+    if (!(mode & kOnlyOfferDocument)) PathMessageAlertStd(kTexts, kNobodyOpensIt, path, true, {}, {}, 1);
+    return kErrNotSupported;
+}
+
+void RegisterDocuments() {
+    static DocumentHandler handlers[] = {{FourCC("QXIN"), OpenVIDocument}, {FourCC("sVIN"), OpenVIDocument},
+                                         {FourCC("QXCC"), OpenVIDocument}, {FourCC("sVCC"), OpenVIDocument},
+                                         {FourCC("VIMA"), OpenVIDocument}, {FourCC("QXAR"), OpenTopLevelVIs},
+                                         {kAnyFileType, OfferToPrograms}};
+    static_cast<void>(handlers);
 }
 
 // In the working folder, or else in the one of the application.
@@ -65,28 +92,26 @@ PathRef WithFolder(const PathRef& path) {
 }  // namespace
 
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
-    static constexpr struct {
-        uint32_t type;
-        MgErr (*open)(const PathRef& path, uint64_t context, uint16_t mode);
-    } kHandlers[] = {{FourCC("QXIN"), OpenVIDocument}, {FourCC("sVIN"), OpenVIDocument},
-                     {FourCC("QXCC"), OpenVIDocument}, {FourCC("sVCC"), OpenVIDocument},
-                     {FourCC("VIMA"), OpenVIDocument}, {FourCC("QXAR"), OpenArchiveDocument}};
+    RegisterDocuments();
     uint32_t type = 0;
     if (const MgErr err = GetDocumentFileType(path, &type)) return err;
-    for (const auto& handler : kHandlers)
-        if (handler.type == type) return TryMgErr([&] { return handler.open(path, context, mode); });
-    return kErrNotSupported;
+    FileTypeHandler* const handler = FindFileTypeHandler(type);
+    return handler ? TryMgErr([&] { return handler->OpenFile(path, context, mode); }) : MgErr{kErrNotSupported};
 }
 
-// The archive marks those that begin its programs, and lists them first.
+// The archive, or the zip in the file, marks those that begin its programs, and lists them first.
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
     constexpr uint32_t kIsTopLevel = 16;
     struct Record {
-        uint32_t attributes, type;
+        uint32_t attributes, type, id;
     };
     const AutoDSHandle<> names(DSNewHClr(sizeof(int32_t))), records(DSNewHClr(0));
     if (!names.Get() || !records.Get()) return kErrNoMemory;
-    MgErr err = ArchiveListEntriesByPath(AutoPath(archive), names.Get(), records.Get(), kFlaggedFirst, 0, nullptr);
+    uint32_t file = 0;
+    MgErr err = ROpenFile(AutoPath(archive), 1, &file, nullptr, nullptr);
+    if (err) return err;
+    err = ListContainerFileContents(file, names.Get(), records.Get(), kFlaggedFirst, 0);
+    RCloseFile(file);
     if (err) return err;
     bool hasOpened = false;
     const auto list = reinterpret_cast<CPStrHandle>(names.Get());
@@ -95,8 +120,10 @@ MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
         Record record;
         memcpy(&record, *records.Get() + size_t(i) * sizeof record, sizeof record);
         if (!(record.attributes & kIsTopLevel)) break;
-        const std::string name = PStrToStdString(CPStrIndex(list, i));
-        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(name), context, mode); });
+        const std::string name = PStrToStdString(CPStrIndex(list, i));  // in a zip with its folders
+        const PathRef inner = record.id ? PathRef(PathRef::kRelative).Append(name) : PathRef(name, PathRefFormatUnix());
+        if (!inner.IsOfRootKind(PathRef::kRelative)) continue;
+        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(inner), context, mode); });
         hasOpened |= !failed;
         if (!err) err = failed;
     }
@@ -136,7 +163,7 @@ void OpenDocumentEvent(WEvent* event) {
     });
     if (!err) gHasOpened = true;
     if (!gFirstError) gFirstError = err;
-    if (err == kErrNotFound || err == kErrNotSupported) ErrDialog(err, &path);  // who opens files tells of the others
+    if (err == kErrNotFound) ErrDialog(err, &path);  // who opens files tells of the others
 }
 
 MgErr TakeDocumentError() {

@@ -6,9 +6,10 @@
 class PathRef;
 struct WEvent;
 
-enum DocumentMode : uint16_t { kPrintDocument = 1, kSourceOnlyDocument = 8 };
+enum DocumentMode : uint16_t { kPrintDocument = 1, kSourceOnlyDocument = 8, kOnlyOfferDocument = 16 };
 
-// 53: nobody opens files of this type.
+// Files of types that the engine doesn't know are offered to programs that have registered for that event. 53: nobody
+// opens it, and the user has been told, but with kOnlyOfferDocument.
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 
 // Of an archive, or of the file of a built application: the programs that begin it. 7: there is none.

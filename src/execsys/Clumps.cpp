@@ -12,6 +12,7 @@
 #include "execsys/ExtraSystems.h"
 #include "execsys/Parameters.h"
 #include "execsys/Resets.h"
+#include "execsys/SelectiveDeallocation.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -65,6 +66,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
         return;
     }
     if (!site->vi && !site->cloneLink) site->vi = header->vi;
+    if (caller->owner->recovery & kFreesLargeValues && caller->owner->proxyCaller) SetFreesLargeValues(header);
     header->suspendsCall = 0;  // the code asks when the panel is served
     header->mayRunTopLevel = site->flags != 0;
     if (site->flags >> 16)

@@ -253,6 +253,7 @@ void ApplyVIOptions(DSHeader* program) {
     constexpr VIFlags2 kFreesAfterCalls = MakeVIFlags2(0x4000);
     const bool frees = GetSetting("SelectiveDeallocation") &&
                        (vi.flags2 & kFreesAfterCalls || GetSetting("SelectiveDeallocation.EnableForAllVIs"));
+    program->recovery &= static_cast<uint8_t>(~kFreesLargeValues);
     if (frees) SetFreesLargeValues(program);
     program->needsPanelService = NeedsPanelService(program);
 }

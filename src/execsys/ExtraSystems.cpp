@@ -1,6 +1,7 @@
 #include "execsys/ExtraSystems.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <mutex>
 #include <new>
 #include <utility>
@@ -15,7 +16,9 @@ namespace {
 constexpr int32_t kHostPriority = kThTimeCritical, kOwnPriority = kThVeryHigh;
 constexpr int32_t kMostThreads = 4;  // the one that calls, and helpers
 
-std::mutex gMutex;  // guards the lists; queues stay where they are until all are disposed
+std::mutex gMutex;                // guards the lists; queues stay where they are until all are disposed
+std::condition_variable gIsFree;  // one of them, or there is room again
+int32_t gWaiting;
 struct Systems {
     std::atomic<RunQ*> queues[kExtraQueues] = {};
     int32_t made = 0;
@@ -26,10 +29,15 @@ Systems& All() {
     return systems;
 }
 
-// Null when there are too many.
-RunQ* TakeQueue() try {
-    const std::lock_guard hold(gMutex);
+// Null when there are too many, unless the caller waits for one.
+RunQ* TakeQueue(bool waits) try {
+    std::unique_lock hold(gMutex);
     Systems& all = All();
+    if (waits && all.free.empty() && all.made == kExtraQueues) {
+        gWaiting++;
+        gIsFree.wait(hold, [&all] { return !all.free.empty() || all.made < kExtraQueues; });
+        gWaiting--;
+    }
     if (!all.free.empty()) {
         RunQ* const queue = all.free.back();
         all.free.pop_back();
@@ -60,11 +68,12 @@ void GiveBack(RunQ* queue) {
         hold.lock();
     }
     All().free.push_back(queue);
+    if (gWaiting) gIsFree.notify_one();
 }
 
 // Its thread has not come back since it was asked to, while others wait.
 bool NeedsHelp(const RunQ& queue) {
-    if (!queue.queued.load(std::memory_order_relaxed) || !queue.Context(0)->threadStarted) return false;
+    if (!queue.queued.load(std::memory_order_relaxed) || !queue.synchronousRuns) return false;
     bool isStuck = true;
     for (int32_t i = 0; i < queue.Contexts(); i++) {
         EContext& context = *queue.Context(i);
@@ -93,7 +102,7 @@ void AddHelper(RunQ* queue) {
 // queue might wait, too.
 HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_context) {
     if (m_outer && IsUIThreadContext()) return;
-    m_queue = TakeQueue();
+    m_queue = TakeQueue(true);
     if (!m_queue) return;
     ThThread thread = ThGetCurrentThreadRec();
     if (!thread) {
@@ -148,7 +157,7 @@ size_t CountExtraSystems() {
 }
 
 int32_t StartNewExtraESystem() {
-    RunQ* const queue = TakeQueue();
+    RunQ* const queue = TakeQueue(false);
     if (!queue) return -1;
     EContext* const context = queue->Context(0);
     context->priority = kOwnPriority;
@@ -184,4 +193,5 @@ void DisposeExtraSystems() {
     }
     all.made = 0;
     all.free.clear();
+    gIsFree.notify_all();
 }

@@ -64,6 +64,7 @@ void ReportCleanupLeaks(const VirtualInstrument& top, std::span<const LeftOpen> 
 int32_t EnableRefLeakReporting(int32_t enable) {
     const std::lock_guard hold(gMutex);
     if (gReport) std::fclose(gReport);
+    gLeaks = 0;
     gReport = nullptr;
     const MgErr err = !enable ? kErrNone : TryMgErr([] {
         const char* const engine = MGGetAppPath();

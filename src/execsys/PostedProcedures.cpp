@@ -10,6 +10,7 @@
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
 
 struct PostedProcRecord {
     ExecPostedProc procedure;
@@ -45,12 +46,13 @@ void Run(uint64_t argument, uint64_t, uint64_t, uint64_t) {
         PostedProcRecFire(record);
 }
 
-// On the UI thread, unless the operation has to wait for a loop to end.
+// On the UI thread, unless the operation has to wait for a loop to end, or the user holds the mouse.
 bool MayRunNow(const QE* caller, int32_t loop) {
     const auto kind = static_cast<LoopKind>(loop);
     const bool needsRoot =
         kind == LoopKind::kRoot || kind == LoopKind::kRootNotTracking || kind == LoopKind::kRootForCode;
-    return loop >= 0 && IsUIThreadContext() && GetCurrentQE() == caller && !(needsRoot && LoopNesting() > 1);
+    return loop >= 0 && IsUIThreadContext() && !WIsTracking() && GetCurrentQE() == caller &&
+           !(needsRoot && LoopNesting() > 1);
 }
 
 }  // namespace

@@ -232,6 +232,8 @@ MgErr ProxyCaller::Start(Ended ended, void* argument) {
     m_error = kErrNone;
     m_ended = ended;
     m_argument = argument;
+    // Calls in the background come in large numbers, and each clone would keep what it had.
+    if (GetSetting("UseSelectiveDeallocationForAsynchronousCallByRef")) proxy->recovery = kFreesLargeValues;
     proxy->paramTable->site.flags |= kAllOptions;
     return static_cast<MgErr>(StartTopLevelElement(proxy, proxy->priority, true));
 }
@@ -254,9 +256,6 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
     if (element->stage == kStartOfProxyCall) {
         const MgErr missing = caller->ChooseMethod();
         if (missing) caller->m_error = missing;
-        // Calls in the background come in large numbers, and each clone would keep what it had.
-        if (caller->m_ended && GetSetting("UseSelectiveDeallocationForAsynchronousCallByRef"))
-            SetFreesLargeValues(caller->Callee());
         caller->BindTerminals();
         if (const int64_t state = StartProxyCall(proxy, element, missing)) return state;
     }

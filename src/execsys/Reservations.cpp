@@ -147,14 +147,20 @@ bool CanReserveSubVIs(VirtualInstrument* vi) {
     return VIReservation(true, false).CanVisitCallees(vi);
 }
 
+static bool gIsReservabilityChanging;
+bool IsReservabilityChanging() {
+    return gIsReservabilityChanging;
+}
 static void SetNotReservable(VirtualInstrument& caller, bool on) {
     VIExecutionInterface& execution = caller.Execution();
     if (execution.IsSubVINotReservable() == on) return;
+    gIsReservabilityChanging = true;
     execution.SetSubVINotReservable(on);
     if (caller.linkObj)
         caller.linkObj->TestBroken();
     else if (const uint32_t state = caller.GetExecState(); !state || state == kVIIsIdle)  // nothing depends on it
         execution.SetExecState(IsVIBad(caller, kAnyBadReason) ? 0 : uint32_t{kVIIsIdle});
+    gIsReservabilityChanging = false;
 }
 
 static bool HasCloneOf(const VirtualInstrument& caller, const VirtualInstrument& clone) {

@@ -20,6 +20,7 @@ bool CanReserveSubVIs(VirtualInstrument* vi);
 void MarkSubVINotReservable(VirtualInstrument& caller);
 void ClearSubVINotReservable(VirtualInstrument& caller);
 void UpdateCallersReservability(VirtualInstrument& vi, bool mark);
+bool IsReservabilityChanging();  // what breaks now, or no more, does so for a run only
 
 // When the reservation under way has come to its end. 42: there is none.
 MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument);

@@ -94,4 +94,6 @@ bool IsSuspendOnCall(const VirtualInstrument& vi) {
 void SetSuspendOnCall(VirtualInstrument& vi, bool on) {
     vi.flags = on ? vi.flags | viSuspendOnCall : vi.flags & ~viSuspendOnCall;
     if (DataSpace* const space = vi.Execution().DataBlock()) ApplyVIOptions(space->Header());
+    for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone())
+        SetSuspendOnCall(*clone, on);
 }

@@ -17,8 +17,10 @@
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
@@ -54,7 +56,12 @@ void ShowLastValues(DSHeader* program) {
     IFrontPanelExec* const panels = GetFrontPanelExec();
     for (int32_t i = 0; const FPDCOInfo* const control = panels ? GetFPDCOInfo(program, i) : nullptr; i++) {
         const TransferBuffer& buffer = *GetTransferBuffer(program, *control);
-        if (buffer.pendingForPanel && buffer.opFlags & kHidden) panels->ScheduleDisplayUpdate(program, i);
+        bool isOld;
+        {
+            const ThMutexScope lock(buffer.mutex);
+            isOld = buffer.pendingForPanel && buffer.opFlags & kHidden;
+        }
+        if (isOld) panels->ScheduleDisplayUpdate(program, i);
     }
 }
 
@@ -89,6 +96,7 @@ void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t c
         if (!later) EndProxyCall(program, err);
         return;
     }
+    if (!later && err == kErrNoMemory) program->dataSpace->Shrink(false);
     if (!later) CallGoHooks(failed);
     if (later <= 1) program->vi->Execution().Abort();
 }
@@ -238,6 +246,11 @@ MgErr NormalVILoadProc(DSHeader* program) {
         if (!result) result = err;
     }
     ForgetPanelInput(program);
+    int32_t readsAll = 0;
+    CfgGetDefault(FourCC("Bool"), "readAllOpDataInLoadProc", &readsAll);
+    for (int32_t i = 0; readsAll && GetFPDCOInfo(program, i); i++)
+        if (FPDCOData* const shown = program->vi ? program->vi->FPData().GetDCORecord(i) : nullptr)
+            ReadDCOTransferData(program, i, shown->operate.data, kReadForPanel, nullptr, nullptr);
     return result;
 }
 

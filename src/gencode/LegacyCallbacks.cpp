@@ -26,6 +26,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Random.h"
+#include "panel/PanelLog.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/Charts.h"
 #include "qxrt/DataInterfaces.h"
@@ -36,6 +37,7 @@
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
+#include "qxrt/Instruments.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/ObjectReferences.h"
@@ -73,8 +75,8 @@ static const Routine kRoutines[] = {
     /*  15 */ ROUTINE(CpyCvtUDRefnumArrayToSessionArrayDSTM), ROUTINE(CpyCvtStrArrayToUDRefnumArrayDSTM),
     /*  17 */ ROUTINE(CpyCvtUDRefnumArrayToStrArrayDSTM), ROUTINE(ResourceObjNameCmp), ROUTINE(RefObjCookieNameCmp),
     /*  20 */ ROUTINE(ResourceObjNameStrCmp), ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
-    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
-    /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
+    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), ROUTINE(TevrinGetAttribute), ROUTINE(TevrinSetAttribute),
+    /*  26 */ ROUTINE(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ ROUTINE(InitAllocProfStats), NOTHING, ROUTINE(QueueUpdate), ROUTINE(CallSubroutine),
     /*  38 */ ROUTINE(ReturnFromSubroutine), ROUTINE(RealWait),

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "editor/osupport.h"
+#include "graphs/ChartDisplays.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
@@ -51,13 +52,6 @@ uint32_t HistoryProperty(StdGraph* chart, PropCall& call) {
     return RedrawGraphAfterAttr(chart, call, true);
 }
 
-int32_t PlotsOfChart(StdGraph* chart) {
-    const int32_t count = ChartHistory(chart).PlotCount();
-    const TDImpPtr type = ObjGetTDR(chart);
-    const TDImpPtr element = type.IsArray() ? TDImpPtr(GetEltTDRFromContainer(type)) : type;
-    return std::max(count, element.IsCluster() ? int32_t(element.NumElts()) : 1);
-}
-
 uint32_t CurrentPlotProperty(StdGraph* chart, PropCall& call) {
     if (!chart->graphData) return FailWithoutData("Missing multi plot private data", call);
     if (!call.IsRead() && SetNumPlots(chart, std::max(PlotsOfChart(chart), ItemCount(chart->graphData->plots))))
@@ -83,12 +77,8 @@ uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
 }
 uint32_t DisplaysShowProperty(StdGraph* chart, PropCall& call) {
     if (call.IsRead()) return call.Give(!PartIsHidden(chart, kValueDisplayPart));
-    const uint32_t reply = PartShowsProperty(chart, kValueDisplayPart, call);
-    if (!call.TakeBool()) return reply;
-    const int32_t plots = PlotsOfChart(chart);  // beyond them there is nothing to show
-    for (int32_t i = plots; FindPart(chart, kValueDisplayPart, i); i++)
-        ShowHidePart(chart, kValueDisplayPart, false, i);
-    return reply;
+    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kPropNoPart);
+    return ShowChartDisplays(chart, call.TakeBool());
 }
 
 // Of the scale that shows the colours.

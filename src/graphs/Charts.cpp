@@ -32,8 +32,8 @@
 #include "windows/ClipScope.h"
 #include "windows/Scrolling.h"
 
-// The pixmap of a strip chart is a ring of columns: what shows at the left end lies in column `offset`. So scrolling
-// draws only what comes in.
+// The pixmap of a strip chart is twice as wide as what shows, which begins at column `offset`. So scrolling draws only
+// what comes in; at the pixmap's end what remains is copied back to its beginning.
 struct ChartPicture {
     bool isValid = false;
     uint64_t look = 0;  // of all that it was drawn with, but the range of the x scale
@@ -381,25 +381,29 @@ public:
     MgErr PaintColumns(int32_t left, int32_t right) {
         left = std::max<int32_t>(left, m_inner.left);
         right = std::min<int32_t>(right, m_inner.right);
-        const int32_t seam = m_inner.right - m_picture.offset;  // from there on the ring's beginning shows
-        MgErr err = kErrNone;
-        if (left < std::min(right, seam)) err = Paint(left, std::min(right, seam), m_picture.offset, false);
-        if (!err && std::max(left, seam) < right)
-            err = Paint(std::max(left, seam), right, m_picture.offset - Width(), false);
-        return err;
+        return left < right ? Paint(left, right, m_picture.offset, false) : MgErr{kErrNone};
     }
     void Show(int32_t left, int32_t right) const {
         if (!m_pixmap) return;
         left = std::max<int32_t>(left, m_inner.left);
         right = std::min<int32_t>(right, m_inner.right);
-        const int32_t seam = m_inner.right - m_picture.offset;
-        const auto copy = [&](int32_t from, int32_t to, int32_t shift) {
-            if (from < to) ShowGraphPixmap(m_chart, {m_inner.top, int16_t(from), m_inner.bottom, int16_t(to)}, shift);
-        };
-        copy(left, std::min(right, seam), m_picture.offset);
-        copy(std::max(left, seam), right, m_picture.offset - Width());
+        if (left < right)
+            ShowGraphPixmap(m_chart, {m_inner.top, int16_t(left), m_inner.bottom, int16_t(right)}, m_picture.offset);
     }
-    void Scroll(int32_t pixels) { m_picture.offset = ((m_picture.offset + pixels) % Width() + Width()) % Width(); }
+    void Scroll(int32_t pixels) {  // by less than its width
+        const int32_t old = m_picture.offset, next = old + pixels;
+        m_picture.offset = next < 0 ? Width() : next > Width() ? 0 : next;
+        if (m_picture.offset == next) return;
+        const auto columns = [&](int32_t from, int32_t to) {
+            return Rect{m_inner.top, int16_t(m_inner.left + from), m_inner.bottom, int16_t(m_inner.left + to)};
+        };
+        const int32_t first = std::max(old, next), end = std::min(old, next) + Width(), by = m_picture.offset - next;
+        const Rect source = columns(first, end), destination = columns(first + by, end + by);
+        IPortSave save;
+        IOpen(m_pixmap, &save);
+        IDraw(m_pixmap, &source, &destination, 0, 0);
+        IClose(m_pixmap, &save);
+    }
     int32_t Width() const { return std::max(m_inner.right - m_inner.left, 1); }
 
 private:
@@ -433,7 +437,7 @@ private:
         PaintPlotAreaBackgrounds(m_chart, &r, false, shift);
         if (!m_history.PlotCount()) return kErrNone;
         if (const MgErr err = MapPlots(m_chart, m_history, from, to, shift)) return err;
-        DrawPlotsOfAllAreas(m_chart);
+        DrawPlotsOfAllAreas(m_chart, shift);
         return kErrNone;
     }
 
@@ -501,6 +505,11 @@ bool ScrollWindow(const StdGraph* chart, const Rect& inner, int32_t pixels) {
 bool ScrollsThroughPixmap(const StdGraph* chart) {
     return IsStrip(chart) && !ScrollsInWindow();
 }
+bool PlaceChartPixmap(const StdGraph* chart, Rect* bounds) {
+    const int32_t right = IsStrip(chart) ? 2 * bounds->right - bounds->left : bounds->right;
+    bounds->right = int16_t(std::min<int32_t>(right, INT16_MAX));
+    return right <= INT16_MAX;
+}
 
 uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     Scale* const x = FindScale(chart, kXScalePart);
@@ -552,7 +561,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
         const int32_t reach = ReachOfSamples(chart, history, map);
         int32_t from = PixelAt(map, picture->newest), to = PixelAt(map, span.last + (history.IsTimed() ? 0 : 1));
         if (isIntensity) to = std::max(to, PixelAt(map, double(history.End())));
-        painter.Scroll(hasPixmap ? move.pixels : 0);
+        if (hasPixmap) painter.Scroll(move.pixels);
         const bool isWrapped = IsSweep(chart) && picture->newest < XRange(x).lower;
         if (isWrapped) {  // the end of the sweep before, and the beginning of this one
             const int32_t old = PixelAt(map, picture->newest + XRange(x).Width());

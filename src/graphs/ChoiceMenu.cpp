@@ -4,10 +4,18 @@
 
 #include "editor/AppMenus.h"
 #include "editor/ColorMenu.h"
+#include "editor/osupport.h"
+#include "events/Above.h"
+#include "events/EventQueue.h"
+#include "events/EventRecords.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
 #include "panel/CoordSystems.h"
+#include "panel/KeptObjects.h"
 
 ChoiceMenu::ChoiceMenu(int32_t menuID) {
     NewListMenu(&m_menu, nullptr, menuID);
@@ -53,9 +61,10 @@ void ChoiceMenu::AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checke
     Append(position, nullptr, {});
     if (position) MenuSetItemSubMenu(m_menu, position, pictures);
 }
-void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action) {
+void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews) {
     const int32_t position = InsertAppMenuItem(0, m_menu, appItem);
     Append(position, nullptr, {});
+    m_previewsColor = previews;
     if (position) AddHMenu(MenuMgrGetMenu(kColorMenu), m_menu, position);
     m_color = color;
     m_colorAction = std::move(action);
@@ -79,34 +88,92 @@ bool ChoiceMenu::Choose(int32_t menuID, int32_t item) {
 
 namespace {
 
+constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;  // as the question of the same menus
+
 struct PickedColor {
-    const std::function<void(uint32_t)>* action;
-    bool isChosen = false;
+    uint32_t color;
+    const std::function<void(uint32_t)>* preview;  // or null
+    const ObjWatcher* lives;
 };
 int32_t TakeColor(uint32_t fore, uint32_t, uint32_t flags, void* context) {
     auto* const picked = static_cast<PickedColor*>(context);
-    if (flags & kColorFinal && picked->isChosen) (*picked->action)(fore);
+    if (flags & kColorFinal) picked->color = fore;
+    if (picked->preview && *picked->lives) (*picked->preview)(fore);
     return 0;
 }
 
+class HeldMenuChoice final : public FilterEventData {
+public:
+    HeldMenuChoice(const BasicObject* object, const MenuChoice& choice, const MenuPrograms& programs)
+        : m_object(object), m_choice(choice), m_again(programs.again) {}
+    void CarryOut(EventD&) override {
+        if (BasicObject* const object = m_object.Get()) m_again(object, m_choice);
+    }
+
+private:
+    const KeptObject m_object;
+    const MenuChoice m_choice;
+    const std::function<void(BasicObject*, const MenuChoice&)> m_again;
+};
+
 }  // namespace
 
-bool ChoiceMenu::PopUp(BasicObject* object, Point where) {
+std::string ChoiceMenu::TagOf(const MenuChoice& choice) const {
+    BaseMenu* const owner =
+        choice.menuID == MenuGetID(m_menu) ? m_menu : MenuFindSubMenuByID(m_menu, choice.menuID, true);
+    uint8_t tag[256] = {};
+    if (owner) MenuGetItemTag(owner, choice.item, tag);
+    return PStrToStdString(tag);
+}
+
+bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made, const MenuPrograms& programs) {
     const ObjWatcher lives(object);
     // Only one of the menus has colors.
     const ChoiceMenu* colored = m_colorAction ? this : nullptr;
     for (const auto& below : m_menus)
         if (below->m_colorAction) colored = below.get();
-    PickedColor picked = {colored ? &colored->m_colorAction : nullptr};
-    if (colored) ColorMenuSetup(colored->m_color, colored->m_color, kPicksForeground, TakeColor, &picked);
-    int32_t menuID = 0, item = 0;
-    bool chosen;
-    {
-        const ObjCoordSystemScope port(object);
-        chosen = MenuPopUp(m_menu, where, &menuID, &item);
+    MenuChoice choice = made;
+    if (!made) {
+        const uint32_t old = colored ? colored->m_color : 0;
+        const bool previews = colored && colored->m_previewsColor;
+        PickedColor picked = {old, previews ? &colored->m_colorAction : nullptr, &lives};
+        if (colored) ColorMenuSetup(old, old, kPicksForeground, TakeColor, &picked);
+        bool chosen;
+        {
+            const ObjCoordSystemScope port(object);
+            chosen = MenuPopUp(m_menu, where, &choice.menuID, &choice.item);
+        }
+        if (colored) ColorMenuFinish(choice.menuID, choice.item);
+        choice.color = picked.color;
+        if (lives && previews && choice.menuID != kColorMenu) colored->m_colorAction(old);
+        if (!lives || !chosen) return false;
     }
-    picked.isChosen = lives && chosen && menuID == kColorMenu;
-    if (colored) ColorMenuFinish(menuID, item);
-    if (!lives || !chosen) return false;
-    return picked.isChosen || Choose(menuID, item);
+    const std::string tag = programs.again ? TagOf(choice) : std::string();
+    const uint32_t question = programs.isOfAnnotation ? kCursorMenuSelectionQuestion : kPlotMenuSelectionQuestion,
+                   event = programs.isOfAnnotation ? kCursorMenuSelectionEvent : kPlotMenuSelectionEvent;
+    const bool hears = !tag.empty() && FPHeapHasEventHandling(object->heap) && DDOGetEventSourceId(object);
+    const EventSource source = hears ? EventsOfControl(object) : EventSource();
+    const auto raise = [&](const auto& function) {
+        Rect r = {where.v, where.h, where.v, where.h};
+        ObjLocalToGlobalRect(object, &r);
+        const EventText text = {tag.data(), tag.size()};
+        return function(text, PointForSource(source, {r.top, r.left}),
+                        RefOfPanelObject(HeapGetVI(object->heap), object->uid));
+    };
+    if (hears && !made) {
+        const auto hold = [&] { return std::make_unique<HeldMenuChoice>(object, choice, programs); };
+        const bool isAsked = raise([&](const EventText& text, Point place, uint32_t ref) {
+            return RaiseQuestion<PopUpSelectedD>(source, question, hold, 0u, text, text, place, ref);
+        });
+        if (isAsked) return false;
+    }
+    const bool isColor = choice.menuID == kColorMenu && colored;
+    if (isColor) colored->m_colorAction(choice.color);
+    if (!isColor && !Choose(choice.menuID, choice.item)) return false;
+    if (!lives || !hears || !IsEventRegistered(source, event)) return bool(lives);
+    raise([&](const EventText& text, Point place, uint32_t ref) {
+        RaiseEvent<PopUpSelectedD>(source, event, 0u, text, text, place, ref);
+        return true;
+    });
+    return bool(lives);
 }

@@ -17,6 +17,18 @@ class BasicObject;
 struct ItemState {
     bool enabled = true, checked = false;
 };
+// Programs may forbid what was chosen. While one is asked the menu is gone; when it has agreed, whoever opened the menu
+// makes it again, and hands over what was chosen.
+struct MenuChoice {
+    int32_t menuID = 0, item = 0;  // item 0: none yet
+    uint32_t color = 0;
+    explicit operator bool() const { return item != 0; }
+};
+struct MenuPrograms {             // without a way to come back they aren't asked, nor told
+    bool isOfAnnotation = false;  // else of a plot or a cursor
+    std::function<void(BasicObject* object, const MenuChoice& made)> again;
+};
+
 class ChoiceMenu {
 public:
     using Action = std::function<void()>;
@@ -33,14 +45,16 @@ public:
     ChoiceMenu& AddMenu(int32_t appItem, int32_t menuID, ItemState state = {});
     // One whose items are alike. It is the menu's from then on; checked: an item, or 0.
     void AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checked, std::function<void(int32_t item)> action);
-    // The user picks a color there.
-    void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action);
+    // The user picks a color there. previews: the action gets every one that he passes, and in the end that which
+    // stays.
+    void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews = false);
 
     // At a point in the object's coordinates. False: nothing was chosen, or the object has gone.
-    bool PopUp(BasicObject* object, Point where);
+    bool PopUp(BasicObject* object, Point where, const MenuChoice& made = {}, const MenuPrograms& programs = {});
     bool Choose(int32_t menuID, int32_t item);  // carries it out
 
 private:
+    std::string TagOf(const MenuChoice& choice) const;
     void Append(int32_t position, Action action, ItemState state);
     struct Pictures {
         BaseMenu* menu;
@@ -51,5 +65,6 @@ private:
     std::vector<std::unique_ptr<ChoiceMenu>> m_menus;
     std::vector<Pictures> m_pictures;
     uint32_t m_color = 0;
+    bool m_previewsColor = false;
     std::function<void(uint32_t)> m_colorAction;
 };

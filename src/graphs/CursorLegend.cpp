@@ -26,6 +26,7 @@
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "tdcore/SharedTDs.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
@@ -162,6 +163,10 @@ void RebuildCursorLegend(StdGraph* graph) {
     for (int32_t i = 0; i < ItemCount(graph->graphData->cursors); i++)
         blocks.push_back(RowsOfCursor(graph, plots.get(), i).Make());
     SetLegendRows(legend, blocks);
+    for (int32_t item = 0; item < legend->Items().Count(); item++) {  // a cursor's plots have its font
+        const int32_t cursor = legend->Items().ParentOf(item);
+        if (cursor >= 0) legend->Cells().looks.ShareFont({cursor, kNameColumn}, {item, kNameColumn});
+    }
     ShowSelectedCursors(graph);
     oUpdate(legend, 0);
 }
@@ -269,15 +274,41 @@ void Rename(StdGraph* graph, int32_t index, const std::string& name) {
 
 }  // namespace
 
-CursorLegendEdit::CursorLegendEdit(StdGraph* graph) : m_graph(graph) {
-    const Tree* const legend = LegendOf(graph);
-    if (!legend || !legend->IsCellEdited()) return;
+// Names and values, but those of snapped cursors' own row.
+static bool MayEditCell(const StdGraph* graph, Point where) {
+    Tree* const legend = LegendOf(graph);
+    CellIndex at;
+    CellZone zone;
+    if (!legend || !legend->GetGrid() || !legend->GetGrid()->CellAt(where, &at, &zone)) return false;
+    const CellIndex cell = legend->FromGrid(at);
+    const int32_t item = legend->Items().ItemInRow(cell.row);
+    if (!legend->Items().Has(item)) return false;
+    const std::string& tag = legend->Items().At(item).tag;
+    const bool isPlace = cell.col == kXColumn || cell.col == kYColumn;
+    const CursorData* const cursor = ItemAt(MarksOf(graph, kCursorMarks), NumberIn(tag, "CURSOR_"));
+    if (!cursor) return tag.ends_with("_VAL") && isPlace;
+    if (cell.col == kNameColumn) return true;
+    if (cursor->flags & CursorData::kOfSeveralPlots) return cell.col == kXColumn;
+    return !(cursor->flags & CursorData::kSnaps) && isPlace;
+}
+
+CursorLegendEdit::CursorLegendEdit(StdGraph* graph, const ActionRecord& record) : m_graph(graph), m_lives(graph) {
+    Tree* const legend = LegendOf(graph);
+    if (!legend) return;
+    m_isRefused = record.event.what == weMouseDown && legend->listboxFlags & BaseListbox::kEditsItems &&
+                  !MayEditCell(graph, record.where);
+    if (m_isRefused) legend->listboxFlags &= ~uint32_t{BaseListbox::kEditsItems};
+    if (!legend->IsCellEdited()) return;
     const CellIndex cell = legend->EditedCell();
     const int32_t item = legend->Items().ItemInRow(cell.row);
     if (!legend->Items().Has(item)) return;
     m_tag = legend->Items().At(item).tag;
     m_column = cell.col;
     m_text = legend->CellText(cell);
+}
+CursorLegendEdit::~CursorLegendEdit() {
+    Tree* const legend = m_isRefused && m_lives ? LegendOf(m_graph) : nullptr;
+    if (legend) legend->listboxFlags |= BaseListbox::kEditsItems;
 }
 void CursorLegendEdit::TakeOver() {
     Tree* const legend = LegendOf(m_graph);

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "graphs/GraphData.h"
+#include "heapobjs/ObjWatcher.h"
 
 class BasicObject;
 class GraphTypeObject;
@@ -26,13 +27,18 @@ void ShowSelectedCursors(StdGraph* graph);  // as their records say
 // Around what the user does to the legend: he types a name or a place, selects a row, opens or closes one.
 class CursorLegendEdit {
 public:
-    explicit CursorLegendEdit(StdGraph* graph);
+    CursorLegendEdit(StdGraph* graph, const ActionRecord& record);
+    ~CursorLegendEdit();
+    CursorLegendEdit(const CursorLegendEdit&) = delete;
+    CursorLegendEdit& operator=(const CursorLegendEdit&) = delete;
     void TakeOver();
 
 private:
     StdGraph* const m_graph;
+    const ObjWatcher m_lives;
     std::string m_tag, m_text;  // of the cell that is being edited; no tag: none is
     int32_t m_column = 0;
+    bool m_isRefused = false;  // a press on a cell that the user can't edit
 };
 void DrawCursorLegendSamples(StdGraph* graph, BasicObject* legend);  // how each cursor looks
 int32_t CursorOfLegendRow(const StdGraph* graph, int32_t row);       // -1: none

@@ -104,8 +104,8 @@ PointStatus DigitalBaseType::FindNearestPoint(const PixelSearch& search, int32_t
     if (!search.allPlots) return status;
     Nearest nearest;
     const auto add = [&](int32_t candidate, const Scale* scale) {
-        if (!scale) return;
         const double row = RowOfDigitalPlot(candidate);
+        if (!scale || !row) return;  // it is in a bus that the user has closed
         int32_t pixel;
         ScaleMapValuesToPixels32(scale->map, kNumDouble, &row, 0, 1, &pixel, 0);
         nearest.Add(candidate, std::fabs(double(pixel) - search.point.v));
@@ -128,7 +128,7 @@ PointStatus DigitalBaseType::FindPointAtValue(const ValueSearch& search, int32_t
     if (search.plotArea == -1) return status;
     Nearest nearest;
     const auto add = [&](int32_t candidate) {
-        nearest.Add(candidate, std::fabs(RowOfDigitalPlot(candidate) - search.y));
+        if (const int32_t row = RowOfDigitalPlot(candidate)) nearest.Add(candidate, std::fabs(row - search.y));
     };
     for (int32_t i = m_firstPlot; i < m_firstPlot + m_plotCount; i++) {
         if (IsInPlotArea(i, search.plotArea)) add(i);

@@ -39,7 +39,7 @@ DigitalLevel ClassifyDigitalLevel(const DigitalSamples& samples, int32_t sample)
 }
 
 double DigitalRowHeight(const ScaleMap& yScale) {
-    const double height = (double(yScale.pixelStart) - yScale.pixelEnd) / (yScale.maximum - yScale.minimum);
+    const double height = std::fabs((double(yScale.pixelStart) - yScale.pixelEnd) / (yScale.maximum - yScale.minimum));
     return std::isfinite(height) ? height : 0;
 }
 
@@ -53,6 +53,7 @@ namespace {
 
 constexpr int32_t kSlant = 3;  // pixels from the foot of an edge to its top
 
+// Traces are drawn from left to right. Where time runs the other way, all of them is mirrored.
 class Trace {
 public:
     Trace(int32_t top, int32_t bottom, bool slanted, const PlotData& plot, const DigitalFormat& format, bool highlight)
@@ -68,6 +69,10 @@ public:
         SelectPen(m_color);
     }
 
+    void Mirror(int32_t sum) {  // of a place and the one that it gets
+        m_sum = sum;
+        m_isMirrored = true;
+    }
     void Start(int32_t x, DigitalLevel level) {
         m_x = x;
         m_halfEdge = 0;
@@ -110,11 +115,17 @@ private:
         return dark;
     }
 
-    static void Line(int32_t fromX, int32_t fromY, int32_t toX, int32_t toY) {
-        DMoveTo(fromX, fromY);
-        DLineTo(toX, toY);
+    int32_t Place(int32_t x) const { return m_isMirrored ? m_sum - x : x; }
+    void Line(int32_t fromX, int32_t fromY, int32_t toX, int32_t toY) const {
+        DMoveTo(Place(fromX), fromY);
+        DLineTo(Place(toX), toY);
     }
-    static void Fill(int32_t left, int32_t top, int32_t right, int32_t bottom) {
+    void Fill(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
+        if (m_isMirrored) {
+            const int32_t other = Place(left) + 1;
+            left = Place(right) + 1;
+            right = other;
+        }
         const Rect r = {static_cast<int16_t>(top), static_cast<int16_t>(left), static_cast<int16_t>(bottom),
                         static_cast<int16_t>(right)};
         DPaintRect(&r);
@@ -147,7 +158,8 @@ private:
         if (x - m_x <= 2 * m_digit.h) return;  // not even for one digit
         Rect clip;
         DGetClip(&clip);
-        const int32_t left = std::max<int32_t>(m_x, clip.left), right = std::min<int32_t>(x, clip.right);
+        const auto [first, last] = std::minmax({Place(m_x), Place(x)});
+        const int32_t left = std::max<int32_t>(first, clip.left), right = std::min<int32_t>(last, clip.right);
         const std::string text = FormatDigitalStates(states, count, m_format);
         if (text.empty() || (static_cast<int64_t>(text.size()) + 1) * m_digit.h >= right - left) return;
         const int32_t top = m_top + (m_bottom - m_top - m_digit.v) / 2;
@@ -165,22 +177,31 @@ private:
     DigitalFormat m_format;
     const Point32 m_digit = DigitSize();
     const PenScope m_pen;
+    bool m_isMirrored = false;
+    int32_t m_sum = 0;
     int32_t m_x = 0, m_halfEdge = 0;  // where the last segment ended
     DigitalLevel m_level = DigitalLevel::Low;
 };
 
-// Where samples lie along the x scale.
+// Where samples lie along the x scale, in the order of time from left to right.
 struct Columns {
     double width = 0, first = 0;  // of a sample; the pixel of position 0
     int32_t left = 0, right = 0;
+    bool isMirrored = false;
 
-    Columns(const ScaleMap& scale, const DigitalBaseType& plots, int32_t alignment)
-        : left(std::clamp(scale.pixelStart, -kPixelLimit, kPixelLimit)),
-          right(std::clamp(scale.pixelEnd, -kPixelLimit, kPixelLimit)) {
+    Columns(const ScaleMap& scale, const DigitalBaseType& plots, int32_t alignment) {
         const double perUnit = (double(scale.pixelEnd) - scale.pixelStart) / (scale.maximum - scale.minimum);
+        const auto [one, other] = std::minmax({scale.pixelStart, scale.pixelEnd});
+        left = std::clamp(one, -kPixelLimit, kPixelLimit);
+        right = std::clamp(other, -kPixelLimit, kPixelLimit);
         width = perUnit * plots.Dx();
-        const double shift = alignment == 0 ? std::trunc(width) : alignment == 1 ? std::trunc(width * 0.5) : 0;
-        first = (plots.X0() - scale.minimum) * perUnit + scale.pixelStart + 0.5 - shift;
+        first = (plots.X0() - scale.minimum) * perUnit + scale.pixelStart;
+        if (width < 0) {
+            isMirrored = true;
+            width = -width;
+            first = left + right - first;
+        }
+        first += 0.5 - (alignment == 0 ? std::trunc(width) : alignment == 1 ? std::trunc(width * 0.5) : 0);
     }
     bool IsSound() const { return std::isfinite(first) && std::isfinite(width) && width > 0 && left < right; }
     double XOf(int64_t position) const { return static_cast<double>(position) * width + first; }
@@ -220,6 +241,7 @@ int32_t NextChange(const DigitalSamples& samples, int32_t reference, int32_t fro
 template <class Source>
 void DrawTrace(Trace& trace, const Columns& columns, const DigitalBaseType& plots, int32_t slant,
                const Source& source) {
+    if (columns.isMirrored) trace.Mirror(columns.left + columns.right);
     const auto xOf = [&](int32_t sample) { return columns.XOf(plots.PositionOfSample(sample)); };
     const int32_t count = plots.SampleCount();
     // Begin with the last sample that lies before the area.

@@ -8,6 +8,8 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/PlotAreas.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
 #include "heapobjs/ObjTrees.h"
 #include "mgcore/DebugStream.h"
 #include "panel/HeapObjSaveTable.h"
@@ -147,6 +149,17 @@ uint32_t StdGraph::OffsetBy(Point offset) {
     if (cachedImage) objFlags |= kGraphRedrawAll;
     ReleaseGraphPixmap(this);
     return 0;
+}
+// The scales of a chart have the background of its frame.
+uint32_t StdGraph::SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) {
+    constexpr uint32_t kBackground = 0x200;
+    if (!IsChart() || partID != kFramePart || !(mask & kBackground))
+        return DDO::SetColors(partID, partOrder, fore, back, mask);
+    if (objFlags & kGraphStacked) objFlags |= kGraphRedrawAll;
+    uint32_t reply = 0;
+    for (int32_t i = 0; Scale* const scale = FindScale(this, kXScalePart, i); i++)
+        reply |= scale->SetColors(0, 0, fore, back, kBackground);
+    return reply;
 }
 uint32_t StdGraph::MarkForRedraw() {
     objFlags |= kGraphRedrawAll;

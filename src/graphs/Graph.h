@@ -34,6 +34,8 @@ public:
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t MarkForRedraw() override;

@@ -9,12 +9,14 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphUnits.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/MarkTracking.h"
 #include "graphs/PlotLegend.h"
 #include "graphs/ScaleLegend.h"
 #include "graphs/ScaleRangeEvents.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ConfigManager.h"
@@ -23,6 +25,7 @@
 #include "tables/BaseTable.h"
 #include "tables/Grid.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 TrackPhase PhaseOf(const ActionRecord& record) {
     switch (record.event.what) {
@@ -167,6 +170,24 @@ uint32_t LegendMenuAction(StdGraph* graph, Part* legend, const ToolRecord& tool,
     return open(kCursorRowStep, isOnCell ? rows->FromGrid(cell).row : -1, kCursorLegendMenuAction);
 }
 
+// A click on the sample of a plot opens its menu, or begins to move the plot to another plot area. Everything else the
+// tree does itself.
+uint32_t TreeLegendAction(StdGraph* graph, Part* tree, const ToolRecord& tool, DoitStep at, ActionRecord& record,
+                          uint32_t action) {
+    if ((tool.kind != kPopUpTool && tool.kind != kPressTool) || ObjIsDisabled(tree, true)) return action;
+    const Rect area = TreeLegendArea(graph);
+    if (!DPtInRect(PackPoint(tool.where), &area)) return 0;
+    bool onSample;
+    const int32_t entry = LegendEntryAt(graph, tree, tool.where, &onSample);
+    if (entry == kNoPlot || (tool.kind == kPressTool && !onSample)) return action;
+    const bool isDragged = tool.kind == kPressTool && graph->graphType == kMixedSignalGraph;
+    InitDoitRec(at, graph, FourCC("DDO "), kObjectItself, 0);
+    InitDoitRec(at.Next(), tree, isDragged ? kLegendEntryStep : kPlotStep, kObjectItself, entry);
+    if (!isDragged) return kLegendMenuAction;
+    record.track = {graph->heap, graph, tool.where, 0};
+    return kTrackAction;
+}
+
 }  // namespace
 
 uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
@@ -188,6 +209,8 @@ uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     }
     if (part->partID == kPlotLegendPart || part->partID == kCursorLegendPart)
         return LegendMenuAction(this, part, tool, at, action);
+    if (part->partID == kTreeLegendPart) return TreeLegendAction(this, part, tool, at, record, action);
+    if (part->partID == kPlotSplitBarPart && !IsVisibleThere(this, tool.where)) return 0;
     if (part->partID != kContentPart) return action;
     if (!IsVisibleThere(this, tool.where)) return 0;
     return PlotAreaClick(this, part, tool, at, record).Answer(action);
@@ -199,11 +222,23 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         const uint32_t kind = next->kind;
         if (kind == kToolStep) return action == kTrackAction ? TrackGraphTool(this, int32_t(next->index), record) : 0;
         if (kind == kLegendEdgeStep) return action == kTrackAction ? TrackLegendEdge(this, record) : 0;
+        if (kind == kLegendEntryStep)
+            return action == kTrackAction ? DragLegendEntry(this, int32_t(next->index), record) : 0;
         if (kind == kPlotStep)
             return action == kLegendMenuAction ? ShowPlotMenu(this, int32_t(next->index), record.where) : 0;
         if (kind == kCursorRowStep)
-            return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record) : 0;
+            return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record.where) : 0;
+        if (IsMarkStep(kind) && action == kTrackAction && PhaseOf(record) == TrackPhase::Begin) TakeFocusAfterClick();
         if (IsMarkStep(kind)) return DoitMark(this, GraphStep(kind), int32_t(next->index), action, record);
+    }
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    if (action == kEventAction && isKey && at && at->part == kObjectItself && HasSelectedCursor(this)) {
+        const uint16_t key = record.event.input.virtualKey;
+        const Point by = {int16_t((key == vkDown) - (key == vkUp)), int16_t((key == vkRight) - (key == vkLeft))};
+        if (by.h || by.v) {
+            NudgeSelectedCursors(this, by);
+            return kReplyTrackOn;
+        }
     }
     const ObjWatcher lives(this);
     std::optional<ScaleRangeEvents> ranges;  // an end may be typed
@@ -212,16 +247,19 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     std::optional<PlotLegendEdit> plots;
     std::optional<ScaleLegendEdit> scales;
     std::optional<UnitLabelEdit> unit;
+    std::optional<TreeLegendEdit> tree;
     if (part && action == kEventAction && part->IsKindOf(kScaleClass)) ranges.emplace(this);
-    if (part && part->partID == kCursorLegendPart) cursors.emplace(this);
+    if (part && part->partID == kCursorLegendPart) cursors.emplace(this, record);
     if (part && part->partID == kPlotLegendPart) plots.emplace(this);
     if (part && part->partID == kScaleLegendPart) scales.emplace(this);
+    if (part && part->partID == kTreeLegendPart) tree.emplace(this, part);
     if (part && IsUnitLabel(part->partID)) unit.emplace(this, part);
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     if (ranges && reply & kReplyResized) ranges->Raise();
     if (lives && cursors) cursors->TakeOver();
     if (lives && plots) return reply | plots->TakeOver();
+    if (lives && tree) return reply | tree->TakeOver();
     if (lives && scales) return reply | scales->TakeOver(record);
     if (lives && unit && reply & kReplyTextEdited) return (reply & ~uint32_t{kReplyTextEdited}) | unit->TakeOver();
     if (!lives || action != kTrackAction || !graphData) return reply;
@@ -232,6 +270,9 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             return (reply & ~uint32_t{kReplyTrackOn}) | PressPaletteButton(this, record.partID, record);
         case kHorizontalBarPart:
             return (reply & ~uint32_t{kReplyTrackOn}) | TrackGraphBar(this, record.partID, record);
+        case kLegendVerticalBarPart:
+        case kLegendHorizontalBarPart:
+            return (reply & ~uint32_t{kReplyTrackOn}) | TrackViewportBar(this, record.partID, record);
         case kPlotSplitBarPart:
             return (reply & ~uint32_t{kReplyTrackOn}) | TrackSplitBar(this, record.partOrder, record);
         case kCursorButtonsPart:

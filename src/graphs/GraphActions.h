@@ -13,9 +13,10 @@ enum GraphStep : uint32_t {
     kCursorLabelStep = FourCC("GCLB"),
     kAnnotationStep = FourCC("GANN"),
     kAnnotationLabelStep = FourCC("GALB"),
-    kPlotStep = FourCC("GPLT"),        // in the plot legend
-    kCursorRowStep = FourCC("GROW"),   // a row of the cursor legend; -1: beside all
-    kLegendEdgeStep = FourCC("GEDG"),  // between the trees and the plot areas of a mixed-signal graph
+    kPlotStep = FourCC("GPLT"),         // in the plot legend
+    kCursorRowStep = FourCC("GROW"),    // a row of the cursor legend; -1: beside all
+    kLegendEntryStep = FourCC("GENT"),  // of a tree: a plot, or from -2 down a bus
+    kLegendEdgeStep = FourCC("GEDG"),   // between the trees and the plot areas of a mixed-signal graph
 };
 constexpr bool IsMarkStep(uint32_t kind) {
     return kind == kCursorStep || kind == kCursorLabelStep || kind == kAnnotationStep || kind == kAnnotationLabelStep;

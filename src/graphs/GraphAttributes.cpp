@@ -100,8 +100,8 @@ public:
                 m_named |= NamePlot(m_graph, i, name);
             ApplyToXScale(i, *attributes);
         }
-        Part* const legend = m_named ? FindPart(m_graph, kPlotLegendPart) : nullptr;
-        if (legend && !FitPlotLegend(m_graph)) oUpdate(legend, 0);
+        Part* const legend = FindPart(m_graph, kPlotLegendPart);
+        if (m_named && !FitPlotLegend(m_graph) && legend) oUpdate(legend, 0);
         return m_rescaled;
     }
 

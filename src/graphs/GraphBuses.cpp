@@ -12,6 +12,7 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScales.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/LegendRows.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotBuses.h"
@@ -26,7 +27,7 @@
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
 
-static bool HasTrees(const StdGraph* graph) {
+bool HasTreeLegend(const StdGraph* graph) {
     return graph->graphType == kMixedSignalGraph ||
            (graph->graphType == kDigitalGraph && graph->objFlags & kGraphTreeLegend);
 }
@@ -37,6 +38,13 @@ static Tree* TreeOf(const StdGraph* graph, int32_t plotArea) {
 
 // Buses.
 
+static MgErr SetBusPlots(BusRecord* bus, const std::vector<int32_t>& plots) {
+    const size_t size = offsetof(GraphArray<int32_t>, items) + plots.size() * sizeof(int32_t);
+    if (MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(&bus->plotIndexes), size)) return err;
+    (*bus->plotIndexes)->count = int32_t(plots.size());
+    std::copy(plots.begin(), plots.end(), (*bus->plotIndexes)->items);
+    return kErrNone;
+}
 static MgErr ResizeBuses(StdGraph* graph, int32_t count) {
     constexpr int32_t kGraphDataType = 452, kBusesElement = 13;
     auto* const handle = reinterpret_cast<UHandle*>(&graph->graphData->buses);
@@ -87,6 +95,38 @@ MgErr UngroupBus(StdGraph* graph, int32_t bus) {
     const MgErr err = ResizeBuses(graph, ItemCount(buses) - 1);
     SyncLegendTrees(graph);
     oUpdate(graph, 0);
+    return err;
+}
+
+MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups) {
+    const GraphList<BusRecord>& buses = graph->graphData->buses;
+    const int32_t old = ItemCount(buses);
+    std::vector<int32_t> order;  // which record comes next
+    for (const BusGroup& group : groups) {
+        if (group.record < 0) {
+            if (MgErr err = InsertBusRecord(graph, INT32_MAX, group.isBus)) {
+                ResizeBuses(graph, old);
+                return err;
+            }
+        }
+        order.push_back(group.record < 0 ? ItemCount(buses) - 1 : group.record);
+        if (!ItemAt(buses, order.back()) || std::count(order.begin(), order.end(), order.back()) > 1) {
+            ResizeBuses(graph, old);
+            return kErrBadArg;
+        }
+    }
+    const std::vector<BusRecord> all((*buses)->items, (*buses)->items + ItemCount(buses));
+    auto next = (*buses)->items;
+    for (const int32_t record : order) *next++ = all[size_t(record)];
+    for (int32_t i = 0; i < int32_t(all.size()); i++)
+        if (std::find(order.begin(), order.end(), i) == order.end()) *next++ = all[size_t(i)];
+    MgErr err = ResizeBuses(graph, int32_t(groups.size()));
+    for (size_t i = 0; !err && i < groups.size(); i++) {
+        BusRecord& bus = (*buses)->items[i];
+        bus.isBus = groups[i].isBus;
+        err = SetBusPlots(&bus, groups[i].plots);
+    }
+    SyncLegendTrees(graph);
     return err;
 }
 
@@ -173,7 +213,7 @@ bool IsGroupedSo(const StdGraph* graph, GraphTypeObject& plots) {
 }  // namespace
 
 MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
-    if (!HasTrees(graph) || !plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
+    if (!HasTreeLegend(graph) || !plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
     GraphPrivateData& data = *graph->graphData;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
     for (int32_t i = 0; i < std::min(plots.PlotCount(), ItemCount(data.plots)); i++) {
@@ -197,10 +237,7 @@ MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
         const Group& group = groups[size_t(i)];
         BusRecord& bus = (*data.buses)->items[i];
         bus.isBus = group.isBus;
-        const size_t size = offsetof(GraphArray<int32_t>, items) + group.plots.size() * sizeof(int32_t);
-        if (MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(&bus.plotIndexes), size)) return err;
-        (*bus.plotIndexes)->count = int32_t(group.plots.size());
-        std::copy(group.plots.begin(), group.plots.end(), (*bus.plotIndexes)->items);
+        if (MgErr err = SetBusPlots(&bus, group.plots)) return err;
         const PlotData* const first = group.plots.empty() ? nullptr : ItemAt(data.plots, group.plots[0]);
         if (first) bus.pData.yScale = first->yScale;
     }
@@ -220,7 +257,7 @@ void SyncLegendTrees(StdGraph* graph) {
             row.level = isMixed && (plot || bus) ? 1 : 0;
             if (plot && bus && bus->isBus) row.level++;
             const bool isArea = !plot && !bus;
-            row.tag = isArea ? "AREA" : plot ? "PLOT_" + std::to_string(at.plot) : "BUS_" + std::to_string(at.bus);
+            row.tag = TagOfLegendRow(at);
             if (isArea && tree->Items().Count())
                 row.texts = {tree->Data().texts.At(0, 0)};  // the plot area keeps its name
             else
@@ -237,6 +274,36 @@ void SyncLegendTrees(StdGraph* graph) {
         SetLegendRows(tree, blocks);
         oUpdate(tree, 0);
     }
+    FitLegendTrees(graph, false);
+}
+
+void OpenUnlistedBuses(StdGraph* graph) {
+    int32_t scales;
+    ScaleAttrEntry* last;
+    CountScalesByKind(graph, nullptr, &scales, nullptr);
+    FindPlotAttrEntry(graph, kYScalePart, scales - 1, &last);
+    if (graph->objFlags & kGraphShowsBuses || (last && last->flags & ScaleAttrEntry::kLinesApart)) return;
+    if (Tree* const tree = TreeOf(graph, 0)) tree->SetAllOpen(true);
+}
+void UseBusList(StdGraph* graph, bool uses) {
+    graph->objFlags = uses ? graph->objFlags | kGraphShowsBuses : graph->objFlags & ~uint32_t{kGraphShowsBuses};
+    ScaleAttrEntry* first;
+    FindPlotAttrEntry(graph, kYScalePart, 0, &first);
+    if (uses && first) first->flags |= ScaleAttrEntry::kLinesApart;
+    OpenUnlistedBuses(graph);
+}
+void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
+    const ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, FindYScaleEntry(graph, plotArea));
+    if (!entry || entry->scaleFlavor != ScaleAttrEntry::kDigital || !GraphListsBuses(graph)) return;
+    Scale* const y = FindScale(graph, kYScalePart, entry->partOrder);
+    if (!y) return;
+    const Rect oldBounds = y->bounds;
+    y->map.minimum += more;
+    y->map.maximum += more;
+    y->map.start = std::floor(y->map.minimum);
+    FitLegendTrees(graph, false);
+    ScaleCalcBounds(y);
+    AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);
 }
 
 // The y scale of digital plots names them: the first row has the highest number, and the last one 1.
@@ -246,7 +313,7 @@ bool StdGraph::HasItemScale(const Scale* scale, int32_t marker, std::string* tex
     if (!entry || entry->scaleFlavor != ScaleAttrEntry::kDigital) return false;
     if (marker < kFirstInnerMarker || !text || !value) return true;
     std::vector<BusRow> rows;
-    if (HasTrees(this)) {
+    if (GraphListsBuses(this)) {
         rows = RowsOfPlotArea(this, entry->port, true);
         std::erase_if(rows, [](const BusRow& row) { return row.plot < 0 && row.bus < 0; });
     } else {
@@ -287,7 +354,7 @@ static void ForEachPartWithId(const StdGraph* graph, std::initializer_list<int32
 static void Resize(Part* part, Rect r) {
     part->Size(&r, 0);
 }
-static void SettleAreas(StdGraph* graph) {
+void SettlePlotAreas(StdGraph* graph) {
     PlaceGraphScales(graph);
     LayoutMixedSignalLegend(graph);
     ReleaseGraphPixmap(graph);
@@ -315,7 +382,7 @@ void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by) {
                                                                                              : part->bounds.top >= edge;
         if (part != area && isBelow) part->OffsetBy({int16_t(by), 0});
     });
-    SettleAreas(graph);
+    SettlePlotAreas(graph);
 }
 void MoveLegendEdge(StdGraph* graph, int32_t by) {
     constexpr int32_t kLeastLegend = 6, kLeastArea = 3;
@@ -334,7 +401,7 @@ void MoveLegendEdge(StdGraph* graph, int32_t by) {
         Resize(part, place);
     });
     ForEachPartWithId(graph, {kYScalePart}, [&](Part* part) { part->OffsetBy({0, int16_t(by)}); });
-    SettleAreas(graph);
+    SettlePlotAreas(graph);
 }
 
 void LayoutMixedSignalLegend(StdGraph* graph) {
@@ -360,20 +427,27 @@ void LayoutMixedSignalLegend(StdGraph* graph) {
 }
 
 void FitLegendTrees(StdGraph* graph, bool widen) {
-    constexpr int32_t kMargin = 16;
-    int32_t widest = 0;
+    constexpr int32_t kMargin = 16, kSampleWidth = 16;
+    int32_t widest = 0, narrowest = INT32_MAX;
     for (int32_t i = 0; const Tree* const tree = TreeOf(graph, i); i++) {
+        narrowest = std::min<int32_t>(narrowest, RectWidth(&tree->bounds));
         for (int32_t item = 0; item < tree->Items().Count(); item++) {
             const std::string& text = tree->Data().texts.At(item, 0);
             const int32_t width = MeasureCellText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()),
                                                   gStandardFonts.application)
                                       .h;
-            widest = std::max(widest, width + tree->Items().At(item).level * TreeCell::kStep);
+            widest = std::max(widest, width + tree->Items().At(item).level * TreeCell::kStep + kSampleWidth);
         }
     }
-    const Part* const legend = FindPart(graph, kLegendAreaPart);
+    CellLook column;  // as wide as all names need, so that they can be scrolled
+    column.cells = {kEveryIndex, 0};
+    column.attributes = kCellWidth;
+    column.width = std::max(widest + 2, narrowest);
+    for (int32_t i = 0; Tree* const tree = TreeOf(graph, i); i++) tree->SetCellLook(column);
+    Part *const legend = FindPart(graph, kLegendAreaPart), *const bar = FindPart(graph, kLegendHorizontalBarPart);
     if (widen && legend && widest + kMargin >= RectWidth(&legend->bounds))
         MoveLegendEdge(graph, widest + kMargin + 1 - RectWidth(&legend->bounds));
+    if (bar) oUpdate(bar, 0);
 }
 uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show) {
     if (graph->graphType != kMixedSignalGraph) {
@@ -388,6 +462,6 @@ uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show) {
     Rect r = viewport->bounds;
     r.left = show ? int16_t(legend->bounds.right + 1) : legend->bounds.left;
     Resize(viewport, r);
-    SettleAreas(graph);
+    SettlePlotAreas(graph);
     return kReplyResized;
 }

@@ -1,6 +1,8 @@
 // Digital and mixed-signal graphs: how their plots are grouped into buses, and the trees that list them beside the plot
 // areas. See PlotBuses.h for the rows that follow from the groups. For the UI thread.
 #pragma once
+#include <vector>
+
 #include "graphs/GraphData.h"
 
 class GraphTypeObject;
@@ -14,12 +16,23 @@ MgErr InsertBusRecord(StdGraph* graph, int32_t position, bool isBus);  // withou
 MgErr AddBus(StdGraph* graph);
 MgErr UngroupBus(StdGraph* graph, int32_t bus);  // its plots come to those of no bus
 void DisposeBusList(StdGraph* graph);
+struct BusGroup {
+    int32_t record;  // of the present list; -1: a new one
+    bool isBus;
+    std::vector<int32_t> plots;
+};
+MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups);  // the new list, in this order
+void UseBusList(StdGraph* graph, bool uses);  // rows for buses, too, which the user opens and closes
+void OpenUnlistedBuses(StdGraph* graph);      // without it all plots show
+void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more);  // of digital plots: so many have come
 
 // A plot area shows digital lines or curves, as its y scale says.
 void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale);
 void MakeAnalogPlotArea(StdGraph* graph, int32_t yScale);
 
 // The places of the plot areas and of the trees.
+bool HasTreeLegend(const StdGraph* graph);
+void SettlePlotAreas(StdGraph* graph);                       // they have moved: what belongs to them follows
 bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // in which the plot areas of a mixed-signal graph are
 void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight);
 void LayoutMixedSignalLegend(StdGraph* graph);

@@ -9,11 +9,14 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotLegend.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleLegend.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Blinking.h"
@@ -57,8 +60,22 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
             part->Draw(graph->DataPtr(nullptr, 0), kDrawAll);
             return;
         }
+        case kContentPart:
+        case kPlotSplitBarPart: {
+            const ClipScope clipped(inside);
+            part->Draw(nullptr, kDrawAll);
+            return;
+        }
+        case kTreeLegendPart: {
+            const ClipScope clipped(TreeLegendArea(graph));
+            if (void* const data = graph->DataPtr(part, 0)) part->Draw(data, kDrawAll);
+            return DrawTreeLegendSamples(graph, part);
+        }
         case kHorizontalBarPart:
             return DrawGraphBar(graph, part);
+        case kLegendVerticalBarPart:
+        case kLegendHorizontalBarPart:
+            return DrawViewportBar(graph, part);
         case kPanToolPart:
         case kZoomToolPart:
         case kOperateToolPart: {
@@ -70,6 +87,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
             void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 0) : nullptr;
             if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
             if (part->partID == kPlotLegendPart && data) DrawPlotLegendSamples(graph, part);
+            if (part->partID == kScaleLegendPart && data) DrawScaleLegendImages(graph, part);
             if (part->partID == kCursorLegendPart && data && part->IsKindOf(kTreeClass))
                 DrawCursorLegendSamples(graph, part);
         }

@@ -2,9 +2,12 @@
 #include "graphs/GraphDrawing.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Images.h"
+#include "QXManager/PostScript.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "graphs/Charts.h"
@@ -29,6 +32,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
 #include "panel/PanelDrawing.h"
+#include "windows/ClipScope.h"
 
 namespace {
 
@@ -105,6 +109,15 @@ void SetBlinkingPlot(const StdGraph* graph, int32_t blink) {
     gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(data.plots, data.activePlot) : nullptr;
 }
 
+// Their groups, and which of them have rows.
+MgErr SyncDigitalPlots(StdGraph* graph, GraphTypeObject& plots) {
+    const bool hasRows = graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph;
+    if (!hasRows || !plots.HasData()) return kErrNone;
+    if (const MgErr err = SyncPlotGroups(graph, plots)) return err;
+    UpdateDigitalPlotFlags(graph, plots);
+    return kErrNone;
+}
+
 uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blink, uint32_t options,
                    PlotAreaLook look) {
     TDImpPtr plotted = ObjGetTDR(graph);
@@ -120,10 +133,7 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
     MarkReferencedPlots(graph->graphData);
     const bool hasData = plots->HasData();
-    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph)) {
-        if (SyncPlotGroups(graph, *plots)) return kReplyFailed;
-        UpdateDigitalPlotFlags(graph, *plots);
-    }
+    if (SyncDigitalPlots(graph, *plots)) return kReplyFailed;
 
     if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
         ApplyWaveformAttributes(graph, *plots))
@@ -147,6 +157,38 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     return rescaled ? reply | kReplyRedrawn : reply;
 }
 
+// Pages have many more pixels than windows. While a graph is printed their number is limited, so that its plots stay
+// within what can be drawn.
+class PrintScaleLimit {
+public:
+    explicit PrintScaleLimit(const StdGraph* graph) {
+        const Part* const area = DrawingToPrinter() ? FindPart(graph, kContentPart) : nullptr;
+        int32_t h, v, screenH, screenV;
+        if (!area) return;
+        PSGetPrinterResolution(&h, &v);
+        IGetResolution(&screenV, &screenH, kScreenResolution);
+        const Rect& r = area->bounds;
+        const auto most = [](int32_t now, int32_t screen, int32_t one, int32_t other) {
+            const int32_t farthest = std::max({std::abs(one), std::abs(other), 1});
+            return std::min(now, int32_t(int64_t{kPixelLimit} * std::max(screen, 1) / farthest));
+        };
+        const int32_t allowed =
+            std::max(std::min(most(h, screenH, r.left, r.right), most(v, screenV, r.top, r.bottom)), 1);
+        if (h <= 0 || v <= 0 || allowed >= std::max(h, v)) return;
+        m_h = h;
+        m_v = v;
+        PSSetPrinterResolution(allowed, allowed);
+    }
+    ~PrintScaleLimit() {
+        if (m_h) PSSetPrinterResolution(m_h, m_v);
+    }
+    PrintScaleLimit(const PrintScaleLimit&) = delete;
+    PrintScaleLimit& operator=(const PrintScaleLimit&) = delete;
+
+private:
+    int32_t m_h = 0, m_v = 0;  // 0: it is as it was
+};
+
 }  // namespace
 
 uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options) {
@@ -155,12 +197,20 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
         DbgMsg(kDWarn) << "graph private data not allocated for draw";
         return 0;
     }
+    const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
+    std::optional<ClipScope> inView;
+    if (viewport) inView.emplace(viewport->bounds);
     const PlotAreaLook look = LookAtPlotAreas(graph);
+    const PrintScaleLimit limit(graph);
     const bool isChart = graph->IsChart();
     const bool isOpen = HeapGetWindow(graph->heap) != nullptr;
     if (!redraw && isOpen && look.drawing) return InvalidateGraph(graph, look.inner);
-    if (DDrawsPixels() && isOpen && !look.drawing && (WantsPixmap(graph) || (isChart && ScrollsThroughPixmap(graph)))) {
-        if (!graph->cachedImage) CreateGraphPixmap(graph, &look.all);
+    Rect pixmap = look.all;
+    const bool wantsPixmap =
+        isChart ? (WantsPixmap(graph) || ScrollsThroughPixmap(graph)) && PlaceChartPixmap(graph, &pixmap)
+                : WantsPixmap(graph);
+    if (DDrawsPixels() && isOpen && !look.drawing && wantsPixmap) {
+        if (!graph->cachedImage) CreateGraphPixmap(graph, &pixmap);
     } else {
         ReleaseGraphPixmap(graph);
     }
@@ -186,6 +236,7 @@ void FitGraphToData(StdGraph* graph, const void* value) {
     const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
     const AutoPlotTypes plots = New_GraphTypeObject(graph, data, 0, kind, 0);
     if (!plots || (plots->PlotCount() && SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))) return;
+    if (SyncDigitalPlots(graph, *plots)) return;
     bool changed = false;
     FitScales(graph, *plots, axes, &changed);
 }

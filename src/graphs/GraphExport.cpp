@@ -246,12 +246,3 @@ MgErr PlotDataAsText(StdGraph* graph, int32_t plot, std::string* text) {
     *text = exporter.Text();
     return kErrNone;
 }
-
-MgErr CopyTextToClipboard(const std::string& text) {
-    if (text.empty()) return kErrNone;
-    LStrHandle handle = nullptr;
-    MgErr err = LStrFromPtr(&handle, int32_t(std::min<size_t>(text.size(), INT32_MAX)), text.data());
-    if (!err) err = TSetClipboard(handle);
-    DSDisposeHandle(reinterpret_cast<UHandle>(handle));
-    return err;
-}

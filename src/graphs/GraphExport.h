@@ -10,4 +10,3 @@ class StdGraph;
 std::string GraphDataAsText(StdGraph* graph);
 constexpr MgErr kErrNoSuchPlot = 1088;
 MgErr PlotDataAsText(StdGraph* graph, int32_t plot, std::string* text);
-MgErr CopyTextToClipboard(const std::string& text);  // an empty one leaves the clipboard as it is

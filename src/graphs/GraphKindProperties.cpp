@@ -4,7 +4,6 @@
 #include <cmath>
 #include <optional>
 
-#include "QXManager/TimeFormat.h"
 #include "editor/osupport.h"
 #include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
@@ -14,9 +13,11 @@
 #include "graphs/GraphProperties.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/TreeLegend.h"
 #include "panel/PartProperties.h"
 #include "qxrt/MemoryManager.h"
 #include "server/ObjectProperties.h"
@@ -137,31 +138,6 @@ std::optional<GraphProp> Find(const PropOfClass (&props)[N], uint32_t id) {
 }
 
 // The x scales show numbers, not the time of day.
-uint32_t IgnoresX0Property(StdGraph* graph, PropCall& call) {
-    const bool ignores = graph->objFlags & kGraphIgnoresX0;
-    if (call.IsRead()) return call.Give(ignores);
-    if (call.TakeBool() == ignores) return 0;
-    graph->objFlags ^= kGraphIgnoresX0;
-    const int16_t type = graph->graphType;
-    const bool hasTimes = type == kMixedSignalGraph ||
-                          ((type == kWaveformGraph || type == kDigitalGraph) && GraphDataIsWaveform(graph, false));
-    if (!hasTimes) return 0;
-    const std::string format = ignores ? "%<" + DefaultTimeFormat(-1) + ">T" : "%#g";
-    RedrawGraph(graph, {});
-    Scale* scale;
-    uint32_t reply = 0;
-    for (int32_t i = 0; (scale = FindScale(graph, kXScalePart, i)); i++) {
-        if (scale->Format() == format) continue;
-        SetScaleFormatString(scale, format);
-        oUpdate(scale, 0);
-        reply |= CalcScaleMarkers(scale, kNewIncrement);
-        ScaleCalcBounds(scale);
-        reply |= UpdateScaleLayouts(graph);
-        oUpdate(scale, 0);
-    }
-    return reply | RedrawWhole(graph);
-}
-
 // Flattened pictures of the current plot area: behind the grid, before it, and before the plots.
 uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
     constexpr int32_t kGraphDataType = 452, kImagesElement = 6;
@@ -222,7 +198,8 @@ uint32_t KnownProperty(StdGraph* graph, GraphProp what, PropCall& call) {
             if (call.IsRead()) return call.Give(!PartIsHidden(graph, kCursorLegendPart));
             return ShowGraphLegendPart(graph, kCursorLegendItem, call.TakeBool());
         case GraphProp::IgnoresX0:
-            return IgnoresX0Property(graph, call);
+            if (call.IsRead()) return call.Give((graph->objFlags & kGraphIgnoresX0) != 0);
+            return SetGraphIgnoresX0(graph, call.TakeBool());
         case GraphProp::IgnoresAttributes:
             return FlagProperty(graph, kGraphUsesAttributes, call, true, true);
         case GraphProp::FreeMarks:
@@ -272,7 +249,7 @@ uint32_t ActiveBusProperty(StdGraph* graph, bool ignoresNegative, PropCall& call
 // Whether the plots of the active bus are listed, too. A digital y scale has a row for each one that is.
 uint32_t BusRowProperty(StdGraph* graph, bool trueIfOpen, PropCall& call) {
     const int32_t bus = NthBusRecord(graph->graphData->buses, graph->activeBus, false);
-    const std::string tag = "BUS_" + std::to_string(bus);
+    const std::string tag = TagOfLegendRow({bus, -1});
     Tree* tree = nullptr;
     int32_t item = -1, area = 0;
     for (; item < 0; area++) {
@@ -286,21 +263,7 @@ uint32_t BusRowProperty(StdGraph* graph, bool trueIfOpen, PropCall& call) {
     if ((call.TakeBool() == trueIfOpen) == isOpen) return 0;
     const int32_t before = tree->Items().RowCount();
     tree->SetOpen(item, !isOpen);
-    const int32_t more = tree->Items().RowCount() - before;
-    const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
-    const ScaleAttrEntry* const entry = ItemAt(scales, FindYScaleEntry(graph, area - 1));
-    Scale* const y = entry && entry->scaleFlavor == ScaleAttrEntry::kDigital
-                         ? FindScale(graph, kYScalePart, entry->partOrder)
-                         : nullptr;
-    if (y) {
-        const Rect oldBounds = y->bounds;
-        y->map.minimum += more;
-        y->map.maximum += more;
-        y->map.start = std::floor(y->map.minimum);
-        FitLegendTrees(graph, false);
-        ScaleCalcBounds(y);
-        AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);
-    }
+    YScaleFollowsRows(graph, area - 1, tree->Items().RowCount() - before);
     return RedrawWhole(graph);
 }
 
@@ -309,18 +272,16 @@ uint32_t DigitalGraphProperty(StdGraph* graph, PropCall& call) {
         case 0x1EE9D000:
             return FlagProperty(graph, kMark27, call);
         case 0x1EE9D007: {
-            const bool before = graph->objFlags & kGraphTreeLegend;
-            const uint32_t reply = FlagProperty(graph, kGraphTreeLegend, call, false, true);
-            const bool now = graph->objFlags & kGraphTreeLegend;
-            if (before == now) return reply;
-            for (const int32_t part : {kTreeLegendPart, kLegendAreaPart, kLegendHorizontalBarPart, kLegendFramePart})
-                ShowHidePart(graph, part, now);
-            ShowHidePart(graph, kPlotLegendPart, !now);
-            GraphBoundsFromParts(graph);
-            return reply | kReplyResized;
+            const bool uses = graph->objFlags & kGraphTreeLegend;
+            if (call.IsRead()) return call.Give(uses);
+            if (call.TakeBool() == uses) return RedrawWhole(graph);
+            UseTreeLegend(graph, !uses);
+            return RedrawWhole(graph) | kReplyResized;
         }
         case 0x1EE9D008:
-            return FlagProperty(graph, kGraphShowsBuses, call, false, true);
+            if (call.IsRead()) return call.Give((graph->objFlags & kGraphShowsBuses) != 0);
+            UseBusList(graph, call.TakeBool());
+            return RedrawWhole(graph);
         case 0x1EE9D009:
             return ActiveBusProperty(graph, false, call);
         case 0x1EE9D00B:
@@ -333,8 +294,7 @@ uint32_t DigitalGraphProperty(StdGraph* graph, PropCall& call) {
 uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 10, kMost = 16000;
     const Part* const viewport = FindPart(graph, kViewportPart);
-    Part* const frame = FindPart(graph, kFramePart);
-    if (!viewport || !frame) return call.Fail(kPropNoPart);
+    if (!viewport) return call.Fail(kPropNoPart);
     const int32_t oldWidth = RectWidth(&viewport->bounds), oldHeight = RectHeight(&viewport->bounds);
     int32_t width = oldWidth, height = oldHeight;
     if (call.IsRead()) return GivePair(call, which, width, height);
@@ -342,12 +302,7 @@ uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     if (which != kSecondOfPair) width = std::clamp(width, kLeast, kMost);
     if (which != kFirstOfPair) height = std::clamp(height, kLeast, kMost);
     if (width == oldWidth && height == oldHeight) return 0;
-    Rect place = frame->bounds;
-    place.right = int16_t(std::min(place.right + width - oldWidth, int32_t{INT16_MAX}));
-    place.bottom = int16_t(std::min(place.bottom + height - oldHeight, int32_t{INT16_MAX}));
-    oUpdate(graph, 0);
-    if (frame->Size(&place, 0) || graph->Size(nullptr, kFramePart)) return call.Fail(kErrNoMemory);
-    oUpdate(graph, 0);
+    GrowViewport(graph, width - oldWidth, height - oldHeight);
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 

@@ -90,7 +90,10 @@ void RefreshMarks(StdGraph* graph, GraphTypeObject* plots);
 
 // Drawing: over the plots, in the current port.
 Rect MarkLabelRect(const CursorData& mark);
-void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots);
+// Where a setting wants it, marks that the user can't move belong to the picture of the plots, under all others.
+enum class MarkPass { All, Fixed, Movable };
+bool FixedMarksLieBehind();
+void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots, MarkPass pass = MarkPass::All);
 void DrawMarkGlyph(int32_t h, int32_t v, int32_t glyph);  // with the current pen
 void DrawMarkSample(const CursorData& mark, const Rect& r);
 // Of a mark that is about to change, or has changed: its place is drawn again, as far as the window can be.
@@ -103,4 +106,5 @@ public:
 private:
     StdGraph* const m_graph;
     std::vector<Rect> m_places;
+    bool m_isInPicture = false;  // one of them: the plots are drawn again
 };

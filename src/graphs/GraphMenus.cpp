@@ -7,21 +7,27 @@
 #include "editor/AppMenus.h"
 #include "editor/osupport.h"
 #include "graphs/Annotations.h"
+#include "graphs/ChartDisplays.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphExport.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleMenus.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "panel/ObjectImages.h"
 #include "tdcore/SharedTDs.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -57,6 +63,16 @@ enum Item : int32_t {
     kDeleteAnnotationsItem = 1242,
     kToClipboardItem = 1501,
     kExportItem = 1504,
+    kDisplaysItem = 28,
+    kFitsNamesItem = 615,
+    kLinesApartItem = 618,  // of a digital y scale
+    kIgnoresX0Item = 454,
+    kIgnoresAttributesItem = 536,
+    kLegendBarItem = 1181,  // of mixed-signal graphs, as the next
+    kViewportBarItem = 1182,
+    kTreeLegendItem = 1402,
+    kPlainLegendItem = 1425,  // the text of the last one for a graph with a tree
+    kBusListItem = 1405,
     kStripItem = 1700,  // charts go on in one of three ways
     kScopeItem,
     kSweepItem,
@@ -123,6 +139,7 @@ public:
             AddUpdateModes();
         else
             AddShortcutItem(m_record, kOffScreenItem, true, m_graph->objFlags & kGraphOffScreen);
+        AddWaveformItems();
         if (m_graph->graphType == kXYGraph || IsSpecialXYType(m_graph->graphType)) {
             BaseMenu* const planes = AddBelow(kPlaneItem, kPlaneMenu);
             for (int32_t item = kFirstPlaneItem; item <= kLastPlaneItem; item++)
@@ -133,6 +150,9 @@ public:
         Add(exports, kImageItem, true, false);
     }
     uint32_t Do(int32_t item) const {
+        uint32_t reply;
+        Scale* const scale = ScaleThere();
+        if (scale && DoScaleMenuItem(scale, item, m_record, &reply)) return reply;
         if (item >= kFirstPlaneItem && item <= kLastPlaneItem) {
             m_graph->graphType = TypeOfPlane(item);
             m_graph->graphData->flags |=
@@ -159,9 +179,38 @@ public:
             case kZScaleItem:
                 return ToggleScales(kZScalePart);
             case kPlotLegendItem:
+                if (m_graph->graphType == kMixedSignalGraph) return ShowMixedSignalLegend(m_graph, !ShowsLegend());
+                if (HasTreeLegend(m_graph))
+                    return ShowDigitalLegend(m_graph, !ShowsLegend()) ? uint32_t{kReplyResized} : 0;
                 return TogglePart(kPlotLegendPart);
             case kScrollBarItem:
-                return TogglePart(kHorizontalBarPart);
+            case kLegendBarItem:
+            case kViewportBarItem: {
+                const int32_t bar = item == kScrollBarItem   ? kHorizontalBarPart
+                                    : item == kLegendBarItem ? kLegendHorizontalBarPart
+                                                             : kLegendVerticalBarPart;
+                return m_graph->graphType == kMixedSignalGraph ? ShowViewportBar(m_graph, bar, !Shows(m_graph, bar))
+                                                               : TogglePart(bar);
+            }
+            case kDisplaysItem:
+                return ShowChartDisplays(m_graph, !Shows(m_graph, kValueDisplayPart));
+            case kFitsNamesItem:
+                m_graph->objFlags ^= kGraphLegendFitsNames;
+                return FitPlotLegend(m_graph) ? uint32_t{kReplyResized} : 0;
+            case kLinesApartItem:
+                return ToggleScaleEntryFlag(ScaleThere(), ScaleAttrEntry::kLinesApart);
+            case kIgnoresX0Item:
+                return SetGraphIgnoresX0(m_graph, !(m_graph->objFlags & kGraphIgnoresX0));
+            case kIgnoresAttributesItem:
+                m_graph->objFlags ^= kGraphUsesAttributes;
+                return 0;
+            case kTreeLegendItem:
+                UseTreeLegend(m_graph, !(m_graph->objFlags & kGraphTreeLegend));
+                return kReplyResized;
+            case kBusListItem:
+                UseBusList(m_graph, !(m_graph->objFlags & kGraphShowsBuses));
+                oUpdate(m_graph, 0);
+                return 0;
             case kCursorLegendItem:
             case kScaleLegendItem:
                 return ToggleGraphLegendPart(m_graph, item);
@@ -235,6 +284,12 @@ private:
         AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
         const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
         AddShortcutItem(m_record, kNames[kind], hasName, hasName && !PartIsHidden(scale, kTextRingPart));
+        ScaleAttrEntry* entry;
+        FindPlotAttrEntry(m_graph, scale->partID, scale->partOrder, &entry);
+        const bool isDigital = kind == 1 && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital;
+        if (isDigital && !(m_graph->objFlags & (kGraphShowsBuses | kGraphTreeLegend)))
+            AddShortcutItem(m_record, kLinesApartItem, true, entry->flags & ScaleAttrEntry::kLinesApart);
+        if (!isDigital) AddScaleMenuItems(scale, m_record);
         AddShortcutSeparator(m_record);
     }
     uint32_t DoWithScale(int32_t item) const {
@@ -261,17 +316,48 @@ private:
         const auto add = [&](int32_t item, int32_t part) {
             Add(parts, item, FindPart(m_graph, part) != nullptr, Shows(m_graph, part));
         };
-        if (!isImage) add(kPlotLegendItem, kPlotLegendPart);
+        if (!isImage) Add(parts, kPlotLegendItem, FindPart(m_graph, LegendPart()) != nullptr, ShowsLegend());
         add(kScaleLegendItem, kScaleLegendPart);
         add(kPaletteItem, kPalettePart);
         if (!isChart) add(kCursorLegendItem, kCursorLegendPart);
+        if (isChart && !isImage) add(kDisplaysItem, kValueDisplayPart);
         add(kScrollBarItem, kHorizontalBarPart);
+        if (m_graph->graphType == kMixedSignalGraph) {
+            add(kViewportBarItem, kLegendVerticalBarPart);
+            add(kLegendBarItem, kLegendHorizontalBarPart);
+        }
         for (const auto& [item, kind] :
              {PartItem{kXScalesItem, kXScalePart}, {kYScalesItem, kYScalePart}, {kZScaleItem, kZScalePart}})
             if (FindScale(m_graph, kind)) Add(parts, item, true, ShowsAnyScale(m_graph, kind));
         const bool hasUnits = std::any_of(std::begin(kUnitLabelParts), std::end(kUnitLabelParts),
                                           [&](int32_t part) { return FindPart(m_graph, part) != nullptr; });
         Add(parts, kUnitLabelsItem, hasUnits, ShowsAnyUnit(m_graph));
+    }
+    int32_t LegendPart() const {
+        return m_graph->graphType == kMixedSignalGraph ? kLegendAreaPart
+               : HasTreeLegend(m_graph)                ? kLegendFramePart
+                                                       : kPlotLegendPart;
+    }
+    bool ShowsLegend() const { return Shows(m_graph, LegendPart()); }
+    void AddWaveformItems() const {
+        const uint32_t flags = m_graph->objFlags;
+        const int16_t type = m_graph->graphType;
+        const bool isMixed = type == kMixedSignalGraph, isDigital = type == kDigitalGraph;
+        if (!IsIntensityType(type) && !HasTreeLegend(m_graph) && ShowsLegend())
+            AddShortcutItem(m_record, kFitsNamesItem, true, flags & kGraphLegendFitsNames);
+        if (isMixed || GraphDataIsWaveform(m_graph, true)) {
+            AddShortcutSeparator(m_record);
+            if (isMixed || isDigital || type == kWaveformGraph)
+                AddShortcutItem(m_record, kIgnoresX0Item, true, flags & kGraphIgnoresX0);
+            AddShortcutItem(m_record, kIgnoresAttributesItem, true, !(flags & kGraphUsesAttributes));
+        }
+        if (!isMixed && !isDigital) return;
+        if (isDigital) {
+            uint8_t text[256];
+            GetAppMenuItemName(flags & kGraphTreeLegend ? kPlainLegendItem : kTreeLegendItem, text);
+            InsertAppMenuItem(m_record.popUp.section, m_record.popUp.menus[0], text, kTreeLegendItem);
+        }
+        AddShortcutItem(m_record, kBusListItem, true, flags & kGraphShowsBuses);
     }
     void AddUpdateModes() const {
         constexpr int32_t kUpdateModeMenu = 88;

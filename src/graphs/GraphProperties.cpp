@@ -15,6 +15,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/PlotKinds.h"
@@ -95,6 +96,19 @@ int32_t CurrentPlotArea(const StdGraph* graph) {
 }
 
 uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
+    const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
+    if (graph->graphType == kMixedSignalGraph && area && !call.IsRead()) {
+        constexpr int32_t kLeast = 5, kMost = 16000;
+        const int32_t oldWidth = RectWidth(&area->bounds), oldHeight = RectHeight(&area->bounds);
+        int32_t width = oldWidth, height = oldHeight;
+        TakePair(call, which, &width, &height);
+        width = std::clamp(width, kLeast, kMost);
+        height = std::clamp(height, kLeast, kMost);
+        if (width == oldWidth && height == oldHeight) return 0;
+        SizeStackedPlotArea(graph, CurrentPlotArea(graph), width, height);
+        SetHeapDocMod(graph->heap, kSizeChanged);
+        return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+    }
     const uint32_t reply = PartSizeProperty(graph, kContentPart, CurrentPlotArea(graph), which, call);
     if (!call.IsRead() && reply && graph->Size(nullptr, kContentPart)) return call.Fail(kErrNoMemory);
     return reply;

@@ -7,11 +7,14 @@
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphSplitBar.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
+#include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
@@ -84,6 +87,34 @@ MgErr SetScalePixelSpan(Scale* scale, const Rect& plotArea, bool vertical) {
     return kErrNone;
 }
 
+// Stacked plot areas have bars between them, and a tree beside each.
+static void PlaceBesidePlotAreas(StdGraph* graph) {
+    constexpr int32_t kBarHeight = 6;  // of the last one
+    graph->ForEachPart([&](BasicObject* part) {
+        if (part->IsKindOf(kGraphSplitBarClass)) {
+            auto* const bar = static_cast<GraphSplitBar*>(part);
+            const Part *const above = FindPart(graph, kContentPart, bar->cRectAbove), *const below =
+                                                                                          bar->cRectBelow < 0
+                                                                                              ? nullptr
+                                                                                              : FindPart(
+                                                                                                    graph, kContentPart,
+                                                                                                    bar->cRectBelow);
+            if (!above) return;
+            const Rect& r = above->bounds;
+            const Rect place = {r.bottom, r.left, below ? below->bounds.top : PinnedAdd16(r.bottom, kBarHeight),
+                                r.right};
+            if (!DEqualRect(&place, &bar->bounds)) bar->Size(&place, 0);
+        } else if (part->IsKindOf(kTreeClass) && graph->graphType == kMixedSignalGraph) {
+            auto* const tree = static_cast<Part*>(part);
+            const Part* const area =
+                tree->partID == kTreeLegendPart ? FindPart(graph, kContentPart, tree->partOrder) : nullptr;
+            if (!area || (area->bounds.top == tree->bounds.top && area->bounds.bottom == tree->bounds.bottom)) return;
+            const Rect place = {area->bounds.top, tree->bounds.left, area->bounds.bottom, tree->bounds.right};
+            tree->Size(&place, 0);
+        }
+    });
+}
+
 MgErr PlaceGraphScales(StdGraph* graph) {
     MgErr err = kErrNone;
     graph->ForEachPart([&](BasicObject* part) {
@@ -96,6 +127,7 @@ MgErr PlaceGraphScales(StdGraph* graph) {
         if (const Part* const area = FindPart(graph, kContentPart, entry ? entry->port : 0))
             err = SetScalePixelSpan(scale, area->bounds, isVertical);
     });
+    PlaceBesidePlotAreas(graph);
     InvalScaleLegend(graph);
     return err;
 }

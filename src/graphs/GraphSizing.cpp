@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "controls/Array.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -99,4 +100,24 @@ uint32_t StdGraph::Size(const Rect* r, int32_t changedPart) {
     gPanelState.lastRect = last;
     objFlags |= kGraphRedrawAll;
     return 0;
+}
+
+// Legends grow by whole rows, and plot areas stay in the graph.
+uint32_t StdGraph::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    constexpr int16_t kMargin = 2;
+    const uint32_t reply = DDO::GrowLimits(options, grow, passUp);
+    const auto* const part = ObjIsKindOf(grow.growPart, kPartClass) && grow.growPart->owner == this
+                                 ? static_cast<const Part*>(grow.growPart)
+                                 : nullptr;
+    if (!part) return reply;
+    if (part->partID == kPlotLegendPart && part->IsKindOf(kArrayClass)) {
+        const int16_t height = static_cast<const IndexArray*>(part)->CellSize().v;
+        if (height <= 0) return reply;
+        grow.verticalStep = grow.minHeight = height;
+        grow.modifiers |= GrowRecord::kDiscreteVertical;
+    } else if (part->partID == kContentPart) {
+        grow.maxHeight = std::min<int16_t>(grow.maxHeight, int16_t(RectHeight(&bounds) - 2 * kMargin - 1));
+        grow.maxWidth = std::min<int16_t>(grow.maxWidth, int16_t(RectWidth(&bounds) - 2 * kMargin - 1));
+    }
+    return reply;
 }

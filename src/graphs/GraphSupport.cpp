@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "QXManager/TimeFormat.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
@@ -163,6 +164,30 @@ bool GraphDataIsWaveform(const StdGraph* graph, bool ofCharts) {
         default:
             return false;
     }
+}
+
+uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores) {
+    if (ignores == ((graph->objFlags & kGraphIgnoresX0) != 0)) return 0;
+    graph->objFlags ^= kGraphIgnoresX0;
+    const int16_t type = graph->graphType;
+    const bool hasTimes = type == kMixedSignalGraph ||
+                          ((type == kWaveformGraph || type == kDigitalGraph) && GraphDataIsWaveform(graph, false));
+    if (!hasTimes) return 0;
+    const std::string format = ignores ? "%#g" : "%<" + DefaultTimeFormat(-1) + ">T";
+    RedrawGraph(graph, {});
+    uint32_t reply = 0;
+    for (int32_t i = 0; Scale* const scale = FindScale(graph, kXScalePart, i); i++) {
+        if (scale->Format() == format) continue;
+        SetScaleFormatString(scale, format);
+        oUpdate(scale, 0);
+        reply |= CalcScaleMarkers(scale, kNewIncrement);
+        ScaleCalcBounds(scale);
+        reply |= UpdateScaleLayouts(graph);
+        oUpdate(scale, 0);
+    }
+    graph->objFlags |= kGraphRedrawAll;
+    oUpdate(graph, 0);
+    return reply | kReplyRedrawn | kReplyLookChanged;
 }
 
 // Bit 0: the plot has a row among the digital ones. Bit 15: the waveform has no such line.

@@ -31,6 +31,7 @@ int32_t InterpToMenuIndex(int32_t interp);
 
 bool GraphDataIsWaveform(const StdGraph* graph, bool ofCharts);  // ofCharts: theirs, too
 void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots);
+uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores);              // of waveforms: they begin at 0. Reply bits
 MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number);  // from -2 down: bus -2 - plot, with its plots
 
 // Where the x scale's range lies within the data, in pixels, for the scroll bar of the plot area.

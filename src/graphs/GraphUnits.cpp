@@ -20,6 +20,15 @@ static bool Compile(std::string_view text, CompiledUnit* unit) {
     return !CompileUnitText(&text, unit, false) && unit->scale != 0;
 }
 
+// The digital display of a chart's plot names the same unit.
+static void CopyUnitToDisplay(const StdGraph* graph, int32_t number, const std::string& text) {
+    Part* const display = graph->IsChart() ? FindPart(graph, kValueDisplayPart, number) : nullptr;
+    Part* const unit = display ? FindPart(display, kUnitLabelPart) : nullptr;
+    if (!ObjIsKindOf(unit, kLabelClass)) return;
+    static_cast<Label*>(unit)->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    oUpdate(display, 1);
+}
+
 UnitLabelEdit::UnitLabelEdit(StdGraph* graph, const Part* label)
     : m_graph(graph), m_partID(label->partID), m_number(label->partOrder), m_before(TextOfLabel(label)) {}
 
@@ -39,6 +48,7 @@ uint32_t UnitLabelEdit::TakeOver() const {
         return kReplyResized;
     }
     if (oPrivateDataBackup(scale, kScaleData, 0) & kReplyFailed) return kReplyFailed;
+    if (m_partID == kYUnitLabelPart) CopyUnitToDisplay(m_graph, m_number, now);
     const Rect place = scale->bounds;
     oUpdate(scale, 0);
     scale->map.multiplier *= before.scale / unit.scale;

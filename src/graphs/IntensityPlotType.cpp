@@ -4,17 +4,29 @@
 #include <cmath>
 
 #include "QXManager/Pens.h"
+#include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelQueries.h"
 #include "qxrt/Numerics.h"
+#include "windows/ClipScope.h"
+
+static bool KeepsImages() {
+    static LazyConfigValue_Bool32 setting("keepIntensityBitmaps", 0, 1);
+    return setting.Get();
+}
 
 IntensityPlotType::IntensityPlotType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind,
                                      int32_t element)
@@ -75,9 +87,23 @@ void IntensityPlotType::Render(int32_t) {
     }
     DrawIntensityBitmap(ColorTableOf(m_graph), kIntensityColors, place, record->bitmap);
     DrawGraphGrids(m_graph, &area, kEveryPlotArea);
-    // The next drawing makes another one.
-    DSDisposeHandle(record->bitmap);
+    if (KeepsImages()) return;
+    DSDisposeHandle(record->bitmap);  // the next drawing makes another one
     record->bitmap = nullptr;
+}
+
+bool RecolorIntensityImage(StdGraph* graph) {
+    const IntensityData* const record = graph->intensity;
+    if (!KeepsImages() || graph->IsChart() || !record || !record->bitmap || !ColorTableOf(graph)) return false;
+    if (graph->cachedImage || graph->objFlags & kGraphDisplayPending || !HeapGetWindow(graph->heap) ||
+        !ObjIsShown(graph) || ObjOrOwnerIsGreyed(graph, true))
+        return false;
+    const ObjCoordSystemScope port(graph);
+    const ClipScope clipped(record->bounds);
+    DrawIntensityBitmap(ColorTableOf(graph), kIntensityColors, record->bounds, record->bitmap);
+    DrawGraphGrids(graph, &record->bounds, kEveryPlotArea);
+    DrawGraphMarks(graph, nullptr);
+    return true;
 }
 
 void IntensityPlotType::GetDataRange(PlotDataRange& range) {

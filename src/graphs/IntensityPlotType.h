@@ -28,3 +28,7 @@ private:
     const bool m_isTransposed;
     ArrayView m_values;
 };
+
+// Only its colours have changed. False: it must be drawn again, since the image of its cells isn't kept. A setting has
+// it kept, which takes memory for as long as the panel is open.
+bool RecolorIntensityImage(StdGraph* graph);

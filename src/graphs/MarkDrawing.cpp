@@ -16,6 +16,7 @@
 #include "graphs/PlotLines.h"
 #include "graphs/Scale.h"
 #include "heapobjs/OHExtension.h"
+#include "mgcore/Settings.h"
 #include "panel/CoordSystems.h"
 #include "windows/ClipScope.h"
 
@@ -223,7 +224,10 @@ void DrawMarkSample(const CursorData& mark, const Rect& r) {
 }
 
 // The first one of a list lies on top, and cursors over annotations.
-void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots) {
+bool FixedMarksLieBehind() {
+    return GetSetting("#200");
+}
+void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots, MarkPass pass) {
     if (!MarksOf(graph, kCursorMarks) && !MarksOf(graph, kAnnotationMarks)) return;
     const PenScope pen;
     const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
@@ -233,7 +237,8 @@ void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots) {
         const GraphList<CursorData> marks = MarksOf(graph, type);
         for (int32_t i = ItemCount(marks); i-- > 0;) {
             const CursorData& mark = (*marks)->items[i];
-            if (!IsDrawn(mark)) continue;
+            const bool isFixed = mark.flags & CursorData::kFixed;
+            if (!IsDrawn(mark) || (pass != MarkPass::All && isFixed != (pass == MarkPass::Fixed))) continue;
             if (!(mark.flags & CursorData::kOfSeveralPlots)) {
                 DrawMark(graph, type, i);
                 continue;
@@ -247,6 +252,7 @@ void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots) {
 // Only what it covers: copying all of the plot area would take as long for a point as for a line across it.
 void MarkRedraw::Add(const CursorData& mark) {
     if (!IsDrawn(mark)) return;
+    m_isInPicture |= mark.flags & CursorData::kFixed && FixedMarksLieBehind();
     const int32_t before = (std::min<int32_t>(mark.lineWidth, 5) + 1) / 2 + 1, after = std::max(before - 1, 1) + 1;
     const auto add = [&](const Part* area, Rect r) {
         const Rect inner = InsetRect(area->bounds, 1);
@@ -277,10 +283,14 @@ void MarkRedraw::Add(const CursorData& mark) {
 void MarkRedraw::Draw() {
     const std::vector<Rect> places = std::exchange(m_places, {});
     if (places.empty() || !HeapGetWindow(m_graph->heap) || ObjIsHidden(m_graph, true)) return;
-    if (m_graph->cachedImage && !ObjOrOwnerIsGreyed(m_graph, true)) {
+    if (std::exchange(m_isInPicture, false)) {
+        m_graph->objFlags |= kGraphRedrawAll;
+        return oUpdate(m_graph, 0);
+    }
+    if (m_graph->cachedImage && !m_graph->IsChart() && !ObjOrOwnerIsGreyed(m_graph, true)) {
         const ObjCoordSystemScope port(m_graph);
         for (const Rect& r : places) IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0);
-        DrawGraphMarks(m_graph, nullptr);
+        DrawGraphMarks(m_graph, nullptr, FixedMarksLieBehind() ? MarkPass::Movable : MarkPass::All);
         return;
     }
     const ObjCoordSystemScope coordinates(m_graph, kNoPort);

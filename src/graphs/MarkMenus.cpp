@@ -271,6 +271,30 @@ private:
     const int32_t m_index;
 };
 
+// What shows of the legend itself.
+void AddLegendItems(ChoiceMenu& menu, const StdGraph* graph) {
+    constexpr int32_t kVisibleItemsItem = 191, kVisibleItemsMenu = 127, kVerticalBarItem = 165, kLevelBarItem = 166,
+                      kHeadersItem = 168;
+    Part* const part = FindPart(graph, kCursorLegendPart);
+    if (!ObjIsKindOf(part, kTreeClass)) return;
+    auto* const legend = static_cast<BaseTable*>(part);
+    ChoiceMenu& parts = menu.AddMenu(kVisibleItemsItem, kVisibleItemsMenu);
+    for (const bool isVertical : {true, false}) {
+        const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
+        const bool shows = !PartIsHidden(legend, bar);
+        parts.Add(isVertical ? kVerticalBarItem : kLevelBarItem, [=] { legend->ShowScrollBar(isVertical, !shows); },
+                  {FindPart(legend, bar) != nullptr, shows});
+    }
+    parts.Add(kHeadersItem,
+              [=] {
+                  legend->objFlags ^= BaseTable::kShowsColumnHeaders;
+                  legend->LayoutScrollBars();
+                  oUpdate(legend, 0);
+              },
+              {true, legend->HasHeader(false)});
+    menu.AddSeparator();
+}
+
 void AddNewCursorItems(ChoiceMenu& menu, StdGraph* graph) {
     ChoiceMenu& kinds = menu.AddMenu(kCreateItem, kNewCursorMenu);
     const auto add = [&](int32_t item, NewCursor kind) {
@@ -288,7 +312,7 @@ void AddNewCursorItems(ChoiceMenu& menu, StdGraph* graph) {
 
 }  // namespace
 
-uint32_t ShowAnnotationMenu(StdGraph* graph, int32_t annotation, ActionRecord& record) {
+uint32_t ShowAnnotationMenu(StdGraph* graph, int32_t annotation, Point where, const MenuChoice& made) {
     const ObjWatcher lives(graph);
     FinishKeyFocusEdit(graph->heap);
     const MarkChoices choices(graph, kAnnotationMarks, annotation);
@@ -305,17 +329,21 @@ uint32_t ShowAnnotationMenu(StdGraph* graph, int32_t annotation, ActionRecord& r
     attributes.Add(kArrowItem, choices.Toggle(CursorData::kHasArrow), {true, (flags & CursorData::kHasArrow) != 0});
     menu.AddSeparator();
     menu.Add(kDeleteAnnotationItem, [=] { DeleteAnnotation(graph, annotation); });
-    menu.PopUp(graph, record.where);
+    const auto again = [=](BasicObject* object, const MenuChoice& choice) {
+        ShowAnnotationMenu(static_cast<StdGraph*>(object), annotation, where, choice);
+    };
+    menu.PopUp(graph, where, made, {true, again});
     return 0;
 }
 
-uint32_t ShowCursorMenu(StdGraph* graph, int32_t row, ActionRecord& record) {
+uint32_t ShowCursorMenu(StdGraph* graph, int32_t row, Point where, const MenuChoice& made) {
     const ObjWatcher lives(graph);
     FinishKeyFocusEdit(graph->heap);
     if (!lives) return 0;
     const int32_t cursor = CursorOfLegendRow(graph, row), plot = PlotOfLegendRow(graph, row);
     const MarkChoices choices(graph, kCursorMarks, cursor);
     ChoiceMenu menu(kCursorMenu);
+    AddLegendItems(menu, graph);
     if (const CursorData* const mark = choices.Mark()) {
         const bool isFixed = mark->flags & CursorData::kFixed, watches = mark->flags & CursorData::kOfSeveralPlots;
         ChoiceMenu& attributes = menu.AddMenu(kAttributesItem, kAttributesMenu);
@@ -335,6 +363,9 @@ uint32_t ShowCursorMenu(StdGraph* graph, int32_t row, ActionRecord& record) {
     }
     AddNewCursorItems(menu, graph);
     menu.Add(kDeleteItem, [=] { DeleteGraphCursor(graph, cursor); }, {choices.Mark() != nullptr});
-    menu.PopUp(graph, record.where);
+    const auto again = [=](BasicObject* object, const MenuChoice& choice) {
+        ShowCursorMenu(static_cast<StdGraph*>(object), row, where, choice);
+    };
+    menu.PopUp(graph, where, made, {false, again});
     return 0;
 }

@@ -308,7 +308,7 @@ uint32_t DoitMark(StdGraph* graph, GraphStep step, int32_t index, uint32_t actio
         case kTrackAction:
             return MarkDrag(graph, step, index, record).Follow();
         case kAnnotationMenuAction:
-            return ShowAnnotationMenu(graph, index, record);
+            return ShowAnnotationMenu(graph, index, record.where);
         case kColorAction:
             if (record.colors.mask & 0x100)
                 SetMarkColor(graph, isAnnotation ? kAnnotationMarks : kCursorMarks, index, record.colors.fore, true);

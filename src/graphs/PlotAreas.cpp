@@ -7,17 +7,21 @@
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "editor/osupport.h"
+#include "graphs/DigitalTraces.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
+#include "graphs/PlotBuses.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
+#include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/SpecialGrids.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
 #include "windows/ClipScope.h"
@@ -32,6 +36,13 @@ uint32_t ColorOfArea(const StdGraph* graph, int32_t plotArea) {
     return area ? area->bgColor : kNoColor;
 }
 
+Rect InnerRect(const Part& area, int32_t shift) {  // of a pixmap that has more columns than the window
+    Rect r = InsetRect(area.bounds, 1);
+    r.left = PinnedAdd16(r.left, shift);
+    r.right = PinnedAdd16(r.right, shift);
+    return r;
+}
+
 // From the back. Drawing makes no parts and takes none away.
 template <class Function>
 void ForEachPlotArea(const StdGraph* graph, const Function& function) {
@@ -44,7 +55,7 @@ void ForEachPlotArea(const StdGraph* graph, const Function& function) {
 enum class GridLines { Minor, Major };
 void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rect* clip, int32_t scaleKind,
                    int32_t offset) {
-    Rect place = InsetRect(area.bounds, 1);
+    Rect place = InnerRect(area, offset);
     if (clip && !DSectRect(&place, clip, &place)) return;
     const ClipScope clipped(place);
     Rect seen;  // plot areas may be far larger than their window
@@ -93,9 +104,20 @@ void DrawSpecialGridOf(const StdGraph* graph, const Part& area) {
                         flags & GraphPrivateData::kSpecialGridLabels);
 }
 
-// Of one plot area: behind everything else, its own plots from the last to the first.
-void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types) {
+void DrawBusesOf(StdGraph* graph, const Part& area, GraphTypeObject& plots) {
+    if (!GraphListsBuses(graph) || (graph->graphType != kDigitalGraph && !IsDigitalPlotArea(graph, area.partOrder)))
+        return;
     const ClipScope clipped(InsetRect(area.bounds, 1));
+    const GraphList<BusRecord> buses = graph->graphData->buses;
+    for (int32_t i = 0; i < ItemCount(buses); i++) {
+        const BusRecord& bus = (*buses)->items[i];
+        if (bus.isBus && PlotAreaOfBus(graph, bus) == area.partOrder) RenderDigitalBus(graph, i, plots);
+    }
+}
+
+// Of one plot area: behind everything else, its own plots from the last to the first.
+void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types, int32_t shift = 0) {
+    const ClipScope clipped(InnerRect(area, shift));
     const GraphPrivateData* const data = graph->graphData;
     for (int32_t i = ItemCount(data->plots); i-- > 0;) {
         PlotData* const plot = ItemAt(data->plots, i);
@@ -119,6 +141,7 @@ void DrawAllPlots(StdGraph* graph, GraphTypeObject* types) {
     }
     ForEachPlotArea(graph, [&](Part* area) {
         DrawSpecialGridOf(graph, *area);
+        if (types) DrawBusesOf(graph, *area, *types);
         DrawPlotsOf(graph, *area, types);
     });
 }
@@ -161,10 +184,10 @@ void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle pic
     IRelease(image);
 }
 
-void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t gridOffset) {
+void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t shift) {
     if (clip && DEmptyRect(clip)) return;
     const auto paint = [&](const Cosmetic& part) {
-        Rect r = InsetRect(part.bounds, 1);
+        Rect r = InnerRect(part, shift);
         if (clip && !DSectRect(&r, clip, &r)) return;
         const PenScope pen;
         DSelectNormPen(part.bgColor, 0xFFFFFF);
@@ -178,13 +201,13 @@ void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, i
         asParts ? part->Draw(nullptr, 4) : paint(*part);
         const PlotImages* const images = graph->graphData ? ItemAt(graph->graphData->images, part->partOrder) : nullptr;
         if (images) DrawPlotAreaPicture(graph, part->partOrder, images->plotPicBg);
-        DrawGraphGrids(graph, clip, part->partOrder, gridOffset);
+        DrawGraphGrids(graph, clip, part->partOrder, shift);
         if (images) DrawPlotAreaPicture(graph, part->partOrder, images->plotPicMg);
     });
 }
 
-void DrawPlotsOfAllAreas(StdGraph* graph) {
-    ForEachPlotArea(graph, [&](Part* area) { DrawPlotsOf(graph, *area, nullptr); });
+void DrawPlotsOfAllAreas(StdGraph* graph, int32_t shift) {
+    ForEachPlotArea(graph, [&](Part* area) { DrawPlotsOf(graph, *area, nullptr, shift); });
 }
 
 void ShowGraphPixmap(const StdGraph* graph, const Rect& r, int32_t shift) {
@@ -237,6 +260,8 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
         DrawGraphGrids(graph, &changed, kEveryPlotArea);
     if (drawing & kHasPlots) DrawAllPlots(graph, plots);
     const PlotImages* const images = ItemAt(graph->graphData->images, 0);
+    const bool isLayered = FixedMarksLieBehind();
+    if (isLayered) DrawGraphMarks(graph, plots, MarkPass::Fixed);
     if (images) DrawPlotAreaPicture(graph, 0, images->plotPicFg);
     if (pixmap) {
         IClose(pixmap, &save);
@@ -244,7 +269,7 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
         GetPlotAreaBounds(graph, &all);
         ShowGraphPixmap(graph, all, 0);
     }
-    DrawGraphMarks(graph, plots);
+    DrawGraphMarks(graph, plots, isLayered ? MarkPass::Movable : MarkPass::All);
     if (DDrawsPixels()) DrawToolFeedback(graph);
     return 0;
 }

@@ -19,10 +19,11 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
 
 constexpr int32_t kEveryPlotArea = -1;
 // Colours, pictures and grids. asParts: the frame and the plot areas draw themselves, too: for a new pixmap.
-void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t gridOffset = 0);
+// shift: all of it so many pixels further right, as the next ones.
+void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t shift = 0);
 void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t offset = 0);
 void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture);
-void DrawPlotsOfAllAreas(StdGraph* graph);  // from their points
+void DrawPlotsOfAllAreas(StdGraph* graph, int32_t shift = 0);  // from their points, which are there already
 // What lies in the rectangle, from so many pixels further right in its pixmap.
 void ShowGraphPixmap(const StdGraph* graph, const Rect& r, int32_t shift);
 int32_t CreateGraphPixmap(StdGraph* graph, const Rect* bounds = nullptr);  // 0 when there is none to be had

@@ -1,10 +1,12 @@
 #include "graphs/PlotBuses.h"
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotTypes.h"
@@ -111,6 +113,12 @@ bool IsDigitalPlotArea(const StdGraph* graph, int32_t plotArea) {
 
 // Rows.
 
+std::string TagOfLegendRow(const BusRow& row) {
+    return row.plot >= 0  ? "PLOT_" + std::to_string(row.plot)
+           : row.bus >= 0 ? "BUS_" + std::to_string(row.bus)
+                          : "AREA";
+}
+
 static const Tree* TreeOfPlotArea(const StdGraph* graph, int32_t plotArea) {
     Part* const part = FindPart(graph, kTreeLegendPart, plotArea);
     return ObjIsKindOf(part, kTreeClass) ? static_cast<const Tree*>(part) : nullptr;
@@ -156,6 +164,21 @@ std::vector<BusRow> RowsOfPlotArea(const StdGraph* graph, int32_t plotArea, bool
     return rows;
 }
 
+bool IsRowShown(const StdGraph* graph, const BusRow& row) {
+    const std::string tag = TagOfLegendRow(row);
+    for (int32_t area = 0; const Tree* const tree = TreeOfPlotArea(graph, area); area++) {
+        const int32_t item = tree->Items().Find(tag);
+        if (item >= 0) return tree->Items().IsShown(item);
+    }
+    return true;
+}
+int32_t PlotAreaOfBus(const StdGraph* graph, const BusRecord& bus) {
+    if (graph->graphType != kMixedSignalGraph) return 0;
+    const int32_t* const first = ItemAt(bus.plotIndexes, 0);
+    const PlotData* const plot = first ? ItemAt(graph->graphData->plots, *first) : nullptr;
+    return PlotAreaOfPlot(graph, plot ? *plot : bus.pData);
+}
+
 template <class Match>
 static int32_t FindRow(const StdGraph* graph, int32_t plotArea, bool visibleOnly, const Match& match) {
     const std::vector<BusRow> rows = RowsOfPlotArea(graph, plotArea, visibleOnly);
@@ -188,10 +211,8 @@ MgErr SetPlotOrBusName(StdGraph* graph, int32_t plotArea, int32_t row, const LSt
     const GraphList<PlotData> plots = graph->graphData->plots;
     if (!ItemCount(plots)) return kErrBadArg;
     const auto set = [&](LStrHandle* to) { return LStrFromPtr(to, name.cnt, name.str); };
-    const bool hasTree = graph->graphType == kMixedSignalGraph ||
-                         (graph->graphType == kDigitalGraph && graph->objFlags & kGraphTreeLegend);
     int32_t plot = -1;
-    if (hasTree) {
+    if (HasTreeLegend(graph)) {
         const BusRow at = PlotAtRow(graph, plotArea, row, false);
         BusRecord* const bus = at.plot < 0 ? ItemAt(BusesOf(graph), at.bus) : nullptr;
         if (bus) return set(&bus->pData.plotName);

@@ -1,6 +1,7 @@
 // Digital graphs and mixed-signal graphs group their plots into buses, which the trees of their plot areas list: a row
 // for a bus, then one for each of its plots.
 #pragma once
+#include <string>
 #include <vector>
 
 #include "graphs/GraphData.h"
@@ -21,7 +22,10 @@ bool IsDigitalPlotArea(const StdGraph* graph, int32_t plotArea);
 struct BusRow {
     int32_t bus = -1, plot = -1;  // plot -1: the row of a bus, or without a bus that of the plot area
 };
+std::string TagOfLegendRow(const BusRow& row);  // by which its tree knows it
 std::vector<BusRow> RowsOfPlotArea(const StdGraph* graph, int32_t plotArea, bool visibleOnly);
+bool IsRowShown(const StdGraph* graph, const BusRow& row);  // no bus and no plot area around it is closed
+int32_t PlotAreaOfBus(const StdGraph* graph, const BusRecord& bus);
 int32_t RowOfBus(const StdGraph* graph, int32_t bus, bool visibleOnly);  // -1: it has none
 int32_t RowOfPlot(const StdGraph* graph, int32_t plot, bool visibleOnly);
 BusRow PlotAtRow(const StdGraph* graph, int32_t plotArea, int32_t row, bool visibleOnly);

@@ -8,6 +8,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/PostScript.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
 #include "mgcore/DebugStream.h"
@@ -117,8 +118,8 @@ bool ClipSegment(const Rect32& r, Point32* from, Point32* to) {
     return true;
 }
 
-// Dashes and smooth edges are drawn one by one, also where nothing shows: for noise that has been zoomed into that takes
-// minutes. So only what lies near the plot area is drawn.
+// Dashes and smooth edges are drawn one by one, also where nothing shows: for noise that has been zoomed into that
+// takes minutes. So only what lies near the plot area is drawn.
 void DrawNearArea(const Point32* points, int32_t last, bool smooth) {
     constexpr int32_t kNear = 100;
     const Rect& clip = gPort.clip;
@@ -279,10 +280,10 @@ void DrawPlot(PlotData* plot, GraphList<MappedPoint> points) {
     const Point32* const first = (*points)->items;
     if (plot->interp != kPointsOnly && color != kNoColor) {
         const Fineness finer;
-        if (DIsOutputModeActive() && finer.horizontal != finer.vertical)
+        const bool widens = DIsOutputModeActive() && !DrawingToPrinter();  // which does it itself
+        if (widens && finer.horizontal != finer.vertical)
             DbgMsg(kDWarnInternal) << "Warning: scaling factors do not match in export";
-        SelectPlotPen(color, std::clamp<int32_t>(plot->width, 0, 5) * (DIsOutputModeActive() ? finer.vertical : 1),
-                      plot->lineStyle);
+        SelectPlotPen(color, std::clamp<int32_t>(plot->width, 0, 5) * (widens ? finer.vertical : 1), plot->lineStyle);
         if (plot->interp > kStepInMiddleOfY) {
             DbgMsg(kDWarn) << "bad interp style";
         } else {

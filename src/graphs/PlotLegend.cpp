@@ -4,11 +4,11 @@
 #include <iterator>
 #include <string>
 
-#include "controls/Array.h"
-#include "controls/Cluster.h"
+#include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
+#include "graphs/ArrayLegend.h"
 #include "graphs/ChoiceMenu.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/DigitalFormatDialog.h"
@@ -31,34 +31,19 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"
+#include "windows/Selections.h"
 #include "windows/ClipScope.h"
 
 namespace {
 
-IndexArray* AsLegend(BasicObject* part) {
-    return ObjIsKindOf(part, kArrayClass) ? static_cast<IndexArray*>(part) : nullptr;
-}
-BasicObject* SampleOf(const IndexArray& legend) {
-    constexpr int32_t kSampleElement = 1;
-    const DDO* const row = legend.Element();
-    const ObjList* const elements =
-        ObjIsKindOf(row, kClusterClass) ? static_cast<const StdCluster*>(row)->ddoList : nullptr;
-    return elements && elements->count > kSampleElement ? elements->At(kSampleElement) : nullptr;
-}
 // With the one element of the array in the row of each plot: function(plot, sample). False ends it.
 template <class Function>
 void ForEachSample(const StdGraph* graph, IndexArray* legend, const Function& function) {
-    BasicObject* const sample = SampleOf(*legend);
-    if (!sample) return;
-    const Point saved = legend->cell;
-    for (int16_t i = 0; i <= std::max(legend->lastCell.v, legend->lastCell.h); i++) {
-        const Point cell = legend->lastCell.h ? Point{0, i} : Point{i, 0};
-        const int64_t plot = legend->IndexInCell(0, cell);
-        if (!ItemAt(graph->graphData->plots, plot)) break;
-        legend->GoToCell(cell);
-        if (!function(int32_t(plot), sample)) break;
-    }
-    legend->GoToCell(saved);
+    constexpr int32_t kSampleElement = 1;
+    BasicObject* const sample = ElementOfLegendRow(*legend, kSampleElement);
+    if (sample)
+        ForEachArrayRow(legend, ItemCount(graph->graphData->plots),
+                        [&](int32_t plot) { return function(plot, sample); });
 }
 
 std::string NameOf(LStrHandle name) {
@@ -68,7 +53,7 @@ std::string NameOf(LStrHandle name) {
 }  // namespace
 
 void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
-    IndexArray* const legend = AsLegend(part);
+    IndexArray* const legend = AsArrayLegend(part);
     const AutoPlotTypes plots = legend && graph->graphData ? GraphTypeObjectForGraph(graph) : nullptr;
     if (!plots) return;
     const Part* const area = FindPart(graph, kContentPart);
@@ -85,8 +70,20 @@ void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
         return true;
     });
 }
+void InvalPlotLegendRow(StdGraph* graph, int32_t plot) {
+    IndexArray* const legend = AsArrayLegend(FindPart(graph, kPlotLegendPart));
+    if (!legend || !graph->graphData || !HeapGetWindow(graph->heap) || ObjIsHidden(legend, true)) return;
+    ForEachSample(graph, legend, [&](int32_t row, BasicObject* sample) {
+        if (row != plot) return true;
+        Rect r = {};
+        sample->GetBounds(&r);
+        const ObjCoordSystemScope coordinates(sample, kNoPort);
+        InvalObj(graph->heap, &r);
+        return false;
+    });
+}
 int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {
-    IndexArray* const legend = AsLegend(part);
+    IndexArray* const legend = AsArrayLegend(part);
     int32_t found = -1;
     if (!legend || !graph->graphData) return found;
     ForEachSample(graph, legend, [&](int32_t plot, BasicObject* sample) {
@@ -209,7 +206,10 @@ constexpr int32_t kSampleWidth = 40;
 class PlotChoices {
 public:
     PlotChoices(StdGraph* graph, int32_t plot) : m_graph(graph), m_plot(plot) {}
-    PlotData* Plot() const { return ItemAt(m_graph->graphData->plots, m_plot); }
+    PlotData* Plot() const {
+        BusRecord* const bus = m_plot < kNoPlot ? ItemAt(m_graph->graphData->buses, -2 - int64_t{m_plot}) : nullptr;
+        return bus ? &bus->pData : ItemAt(m_graph->graphData->plots, m_plot);
+    }
     template <class Function>
     void Change(const Function& change) const {
         if (!Plot()) return;
@@ -403,7 +403,7 @@ private:
 
 }  // namespace
 
-uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where) {
+uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoice& made) {
     const ObjWatcher lives(graph);
     FinishKeyFocusEdit(graph->heap);
     const PlotChoices choices(graph, plot);
@@ -416,14 +416,18 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where) {
                  if (row && choices.Plot()) row->visBool = !(choices.Plot()->flags & PlotData::kHidden);
              },
              {true, !(choices.Plot()->flags & PlotData::kHidden)});
-    choices.Plot()->mBits& PlotData::kShowsValues ? choices.AddDigitalLook(menu) : choices.AddLook(menu);
+    const bool isBus = plot < kNoPlot;
+    isBus || choices.Plot()->mBits& PlotData::kShowsValues ? choices.AddDigitalLook(menu) : choices.AddLook(menu);
     menu.AddSeparator();
     choices.AddScales(menu);
     menu.AddSeparator();
-    ChoiceMenu& exports = menu.AddMenu(kExportItem, kExportMenuOfPlot);
+    ChoiceMenu& exports = menu.AddMenu(kExportItem, kExportMenuOfPlot, {!isBus});
     exports.Add(kToClipboardItem, [=] {
         std::string text;
         if (!PlotDataAsText(graph, plot, &text)) CopyTextToClipboard(text.empty() ? "\n" : text);
     });
-    return menu.PopUp(graph, where) ? uint32_t{kReplyLookChanged} : 0;
+    const auto again = [=](BasicObject* object, const MenuChoice& choice) {
+        ShowPlotMenu(static_cast<StdGraph*>(object), plot, where, choice);
+    };
+    return menu.PopUp(graph, where, made, {false, again}) ? uint32_t{kReplyLookChanged} : 0;
 }

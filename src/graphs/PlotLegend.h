@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "graphs/ChoiceMenu.h"
 #include "graphs/GraphData.h"
 #include "heapobjs/Actions.h"
 
@@ -11,6 +12,7 @@ class Part;
 class StdGraph;
 
 void DrawPlotLegendSamples(StdGraph* graph, Part* legend);
+void InvalPlotLegendRow(StdGraph* graph, int32_t plot);            // it looks different now
 int32_t PlotSampleAt(StdGraph* graph, Part* legend, Point where);  // whose sample is there; -1: none
 // Around what the user does there: he types a name, or hides a plot, and the plots follow.
 class PlotLegendEdit {
@@ -26,7 +28,7 @@ private:
     StdGraph* const m_graph;
     std::vector<Row> m_before;
 };
-uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where);
+uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoice& made = {});  // from -2 down: a bus
 
 // Tells programs what the user has changed about a plot.
 class PlotChange {

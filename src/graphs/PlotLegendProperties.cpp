@@ -8,9 +8,11 @@
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/Label.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PartProperties.h"
@@ -146,8 +148,11 @@ uint32_t ColorProperty(IndexArray* legend, PropCall& call) {
 bool FitPlotLegend(StdGraph* graph) {
     constexpr int32_t kLeastWidth = 8, kMostWidth = 2000;
     Part* const part = FindPart(graph, kPlotLegendPart);
-    const bool hasTrees = graph->graphType == kDigitalGraph && graph->objFlags & kGraphTreeLegend;
-    if (!(graph->objFlags & kGraphLegendFitsNames) || hasTrees || graph->graphType == kMixedSignalGraph) return false;
+    if (HasTreeLegend(graph)) {
+        if (graph->graphData) SyncLegendTrees(graph);
+        return false;
+    }
+    if (!(graph->objFlags & kGraphLegendFitsNames)) return false;
     if (!graph->graphData || !ObjIsKindOf(part, kArrayClass)) return false;
     auto* const legend = static_cast<IndexArray*>(part);
     StdCluster* const row = RowOf(legend);
@@ -175,6 +180,9 @@ bool FitPlotLegend(StdGraph* graph) {
 uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     constexpr uint32_t kPlace = 0x632A800, kVerticalBar = 0x6338C0A, kHorizontalBar = 0x6338C0B;
     if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
+    const bool hasRows = which == LegendProp::Checkboxes || which == LegendProp::Color;
+    if (graph->graphType == kDigitalGraph && HasTreeLegend(graph) && !hasRows)
+        return TreeLegendProperty(graph, which, call);
     Part* const part = FindPart(graph, kPlotLegendPart);
     if (which == LegendProp::Visible) return PartShowsProperty(graph, kPlotLegendPart, call);
     if (!part || !part->IsKindOf(kArrayClass)) return call.Fail(kPropNoPart);

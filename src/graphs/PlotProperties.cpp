@@ -3,12 +3,14 @@
 
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/PlotDrawing.h"
+#include "graphs/PlotLegend.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/ScaleAttributes.h"
 #include "panel/PartProperties.h"
@@ -177,7 +179,8 @@ Written StoreNumber(const PlotTarget& target, uint32_t field, int32_t value) {
 uint32_t AfterChange(const PlotTarget& target, const PropCall& call) {
     target.graph->objFlags |= kGraphRedrawAll;
     const uint32_t reply = RedrawGraphAfterAttr(target.graph, call, true);
-    if (Part* const legend = FindPart(target.graph, kPlotLegendPart)) oUpdate(legend, 0);
+    if (!target.isBus) InvalPlotLegendRow(target.graph, target.index);
+    if (HasTreeLegend(target.graph)) SyncLegendTrees(target.graph);
     return reply | kReplyLookChanged;
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "graphs/Graph.h"
+#include "graphs/PlotBuses.h"
 #include "graphs/PlotTypesPriv.h"
 #include "graphs/ScaleAttributes.h"
 #include "mgcore/DebugStream.h"
@@ -51,18 +52,19 @@ const GraphTypeObject::DigitalRows& GraphTypeObject::Rows() {
         }
         return *m_rows;
     }
-    // In the order of the list: a bus, then the plots in it.
+    // In the order of the list: a bus, then the plots in it, unless the user has closed it.
     m_rows->buses.resize(static_cast<size_t>(ItemCount(buses)));
     for (int32_t i = 0; i < ItemCount(buses); i++) {
         const BusRecord& bus = (*buses)->items[i];
         const int32_t count = ItemCount(bus.plotIndexes);
         const PlotData* const first = count ? ItemAt(plots, (*bus.plotIndexes)->items[0]) : nullptr;
-        if (bus.isBus) m_rows->Add(&m_rows->buses[static_cast<size_t>(i)], first ? first->yScale : bus.pData.yScale);
+        if (bus.isBus && IsRowShown(m_graph, {i, -1}))
+            m_rows->Add(&m_rows->buses[static_cast<size_t>(i)], first ? first->yScale : bus.pData.yScale);
         for (int32_t k = 0; k < count; k++) {
             const int32_t index = (*bus.plotIndexes)->items[k];
-            if (const PlotData* const plot = ItemAt(plots, index)) {
+            const PlotData* const plot = ItemAt(plots, index);
+            if (plot && IsRowShown(m_graph, {i, index}))
                 m_rows->Add(&m_rows->plots[static_cast<size_t>(index)], plot->yScale);
-            }
         }
     }
     return *m_rows;

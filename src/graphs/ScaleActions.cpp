@@ -1,11 +1,14 @@
 // What the user does with a scale: he types another value over the text of a marker.
 #include <algorithm>
+#include <limits>
 #include <string>
 #include <utility>
 
 #include "QXManager/TextRecord.h"
 #include "controls/ObjectState.h"
+#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
@@ -13,7 +16,10 @@
 #include "heapobjs/ObjWatcher.h"
 #include "panel/DisplayText.h"
 #include "panel/KeyFocus.h"
+#include "panel/TrackedObject.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDKinds.h"
+#include "windows/EventQueue.h"
 
 ScaleHit ScaleHitTest(Scale* scale, Point where) {
     ScaleHit hit;
@@ -64,9 +70,11 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
 }
 
 // Of a press on the text of a marker: whether it is to be edited.
-static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at,
+                           ActionRecord& record) {
     Label* const label = LabelOf(scale);
-    if (scale->activeMarker != Scale::kNoMarker && scale->activeMarker != marker) {  // what was typed there counts first
+    if (scale->activeMarker != Scale::kNoMarker &&
+        scale->activeMarker != marker) {  // what was typed there counts first
         FinishKeyFocusEdit(scale->heap);
         return kSwallowedAction;
     }
@@ -79,6 +87,78 @@ static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const Too
     record.partID = label->partID;
     record.partOrder = label->partOrder;
     return kEventAction;
+}
+
+// Dragging a marker by its tick: that of a list goes where the mouse is, else the distance between all of them changes.
+// One is held at a time.
+static struct {
+    int32_t marker;
+    double start, increment;  // of the scale, as they were
+    double value;             // the last one
+} gHeld;
+
+double ScaleValueAt(const Scale* scale, Point where) {
+    double value = 0;
+    if (scale->IsCircular()) {
+        double angle;
+        ScaleMapPointToAngle(scale->map, where, &angle);
+        ScaleMapAngleToValue(scale->map, kNumDouble, &value, angle);
+        return value;
+    }
+    int16_t pixel = scale->IsHorizontal() ? where.h : where.v;
+    ScaleMapPinnedPixelToValue(scale->map, kNumDouble, &pixel, &value);
+    return value;
+}
+
+static void HoldMarker(Scale* scale, int32_t marker, bool copies) {
+    const bool isEnd = marker == kUpperMarker || marker == kLowerMarker;
+    if (!(scale->objFlags & Scale::kHasMarkers)) {
+        marker = kFirstInnerMarker;
+    } else if (isEnd || copies) {  // a new one comes out of it
+        const double* const old = ScaleMarkerValuePtr(scale, marker);
+        const double value = old ? *old : scale->map.LowerEnd();
+        const uint32_t* const color = ScaleMarkerColorPtr(scale, marker);
+        const ScaleMarker made = {value, color ? *color : 0};
+        marker = ScaleMarkerInsert(scale, marker);
+        if (marker >= kFirstInnerMarker) (*scale->map.markers)->markers[marker - kFirstInnerMarker] = made;
+    }
+    gHeld = {marker, scale->map.start, scale->map.increment, std::numeric_limits<double>::quiet_NaN()};
+}
+static uint32_t DragMarker(Scale* scale, Point where) {
+    const double value = scale->map.Shown(ScaleValueAt(scale, where));
+    if (value == gHeld.value || gHeld.marker < 0) return kReplyTrackOn;
+    gHeld.value = value;
+    const Rect before = scale->bounds;
+    oUpdate(scale, 0);
+    const uint32_t reply = CalcScaleMarkers(scale, gHeld.marker, value, &gHeld.marker);
+    if (reply & kReplyFailed) return reply;
+    if (!reply && !(scale->objFlags & Scale::kHasMarkers)) {  // there can't be such a distance
+        scale->map.increment = gHeld.increment;
+        scale->map.start = gHeld.start;
+    }
+    ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
+    if (scale->objFlags & Scale::kColorScale) RebuildColorTable(scale);
+    if (reply) OwnerFollowsScale(scale, before);
+    return kReplyTrackOn;
+}
+static uint32_t TrackMarker(Scale* scale, const ActionRecord& record) {
+    constexpr uint32_t kCopies = 0x1;  // a modifier
+    switch (record.event.what) {
+        case weMouseDown:
+            SetTrackedObj(scale);
+            HoldMarker(scale, ScaleHitTest(scale, record.where).marker, record.event.input.modifiers & kCopies);
+            return kReplyTrackOn;
+        case weMouseMove:
+        case weMouseIdle:
+            return DragMarker(scale, record.where);
+        case weMouseUp:
+        case weAbortTrack:
+            SetTrackedObj(nullptr);
+            return 0;
+        default:
+            return kReplyTrackOn;
+    }
 }
 
 uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
@@ -97,8 +177,15 @@ uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
             const bool isText = id == kScaleLabelPart && canEdit;
             if (isText && tool.kind == kPressTool) return PressLabel(this, hit.marker, i, tool, at, record);
             InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+            const bool canDrag = id == kMajorTicksPart && canEdit;
+            if (tool.kind == kPressTool && canDrag) {
+                record.track = {heap, this, tool.where, 0};
+                return kTrackAction;
+            }
             if (tool.kind != kOtherTool) return kSwallowedAction;
-            record.cursor = isText ? kIBeam : 0;
+            constexpr int32_t kSideways = 46, kUpAndDown = 47, kAround = 64;
+            const int32_t dragged = IsCircular() ? kAround : IsHorizontal() ? kSideways : kUpAndDown;
+            record.cursor = isText ? kIBeam : canDrag ? dragged : 0;
             return kIdleAction;
         }
         if (const uint32_t action = object->Mouse(tool, next, record)) {
@@ -128,6 +215,7 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (at && at->part == kObjectItself) {
         if (action == kPropertyAction) return record.property ? Property(*record.property) : 0;
         if (action == kMethodAction) return record.method ? Method(*record.method) : 0;
+        if (action == kTrackAction) return TrackMarker(this, record);
         return 0;
     }
     Label* const label = LabelOf(this);

@@ -6,6 +6,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/IntensityColors.h"
+#include "graphs/IntensityPlotType.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
@@ -62,7 +63,9 @@ MgErr RebuildColorTable(Scale* scale) {
     return kErrNone;
 }
 void RedrawOwnerOfColors(Scale* scale) {
-    if (StdGraph* const graph = GraphOfScale(scale)) graph->objFlags |= kGraphRedrawAll;
+    StdGraph* const graph = GraphOfScale(scale);
+    if (graph && RecolorIntensityImage(graph)) return oUpdate(scale, 0);
+    if (graph) graph->objFlags |= kGraphRedrawAll;
     if (scale->owner) oUpdate(scale->owner, 1);
 }
 

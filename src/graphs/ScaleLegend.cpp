@@ -3,9 +3,14 @@
 #include <string>
 #include <vector>
 
+#include "QXManager/DrawProcs.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
 #include "controls/NumberFormats.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "graphs/ArrayLegend.h"
 #include "graphs/ChoiceMenu.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -16,6 +21,7 @@
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjWatcher.h"
+#include "panel/CoordSystems.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
@@ -142,6 +148,54 @@ uint32_t ShowScaleFormatMenu(StdGraph* graph, int32_t which, Point where) {
     const ObjWatcher lives(graph);
     if (menu.PopUp(graph, where) && lives) InvalScaleLegend(graph);
     return 0;
+}
+
+// A button to fit a scale shows its axis between two arrows, the one for its format some digits.
+void DrawScaleLegendImages(StdGraph* graph, Part* part) {
+    constexpr int32_t kFitElement = 2, kFormatElement = 3, kArm = 5, kHead = 2;
+    IndexArray* const legend = AsArrayLegend(part);
+    BasicObject *const fit = legend ? ElementOfLegendRow(*legend, kFitElement) : nullptr, *const format =
+                                                                                              legend
+                                                                                                  ? ElementOfLegendRow(
+                                                                                                        *legend,
+                                                                                                        kFormatElement)
+                                                                                                  : nullptr;
+    if (!fit || !format || !graph->graphData) return;
+    const PenScope pen;
+    const auto middleOf = [](BasicObject* element) {
+        Rect r = {};
+        element->GetBounds(&r);
+        return Point32{(r.top + r.bottom) / 2, (r.left + r.right) / 2};
+    };
+    ForEachArrayRow(legend, ItemCount(graph->graphData->scales), [&](int32_t row) {
+        const int32_t kind = (*graph->graphData->scales)->items[row].partID;
+        const ObjCoordSystemScope port(fit, kUseCurrentPort | kClipToOld);
+        DSelectNormPen(0, 0xFFFFFF);
+        const auto line = [](int32_t h, int32_t v, int32_t toH, int32_t toV) {
+            DMoveTo(h, v);
+            DLineTo(toH, toV);
+        };
+        const Point32 at = middleOf(fit);
+        const auto arrows = [&](bool isUpright) {  // their heads point outwards
+            const auto draw = [&](int32_t along, int32_t across, int32_t toAlong, int32_t toAcross) {
+                isUpright ? line(at.h + across, at.v + along, at.h + toAcross, at.v + toAlong)
+                          : line(at.h + along, at.v + across, at.h + toAlong, at.v + toAcross);
+            };
+            draw(-kArm, 0, kArm, 0);
+            for (const int32_t end : {-kArm, kArm}) {
+                const int32_t back = end < 0 ? end + kHead : end - kHead;
+                draw(end, 0, back, -kHead);
+                draw(end, 0, back, kHead);
+            }
+        };
+        if (kind != kYScalePart) arrows(false);
+        if (kind != kXScalePart) arrows(true);
+        constexpr uint8_t kDigits[] = {'x', '.', 'x'};
+        Rect r = {};
+        format->GetBounds(&r);
+        DDrawTextInRect(&r, kAlignCenter, kDigits, 3, gStandardFonts.application, uint64_t{0x1000000} << 32);
+        return true;
+    });
 }
 
 ScaleLegendEdit::ScaleLegendEdit(StdGraph* graph) : m_graph(graph) {

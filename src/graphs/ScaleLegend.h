@@ -6,7 +6,10 @@
 
 #include "heapobjs/Actions.h"
 
+class Part;
 class StdGraph;
+
+void DrawScaleLegendImages(StdGraph* graph, Part* legend);  // on its buttons
 
 // Around what the user does there: the scales follow.
 class ScaleLegendEdit {

@@ -17,17 +17,19 @@ inline Part* PartOfKind(const BasicObject* object, int32_t partID, int32_t heapC
 class Scale;
 class StdGraph;
 
-bool ScaleShowsItems(const Scale* scale);                   // its markers stand for its owner's items
-uint32_t ColorOfScale(const Scale* scale, double value);    // also one that has its colours from the graph
+bool ScaleShowsItems(const Scale* scale);                 // its markers stand for its owner's items
+uint32_t ColorOfScale(const Scale* scale, double value);  // also one that has its colours from the graph
+uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto);  // it finds them itself, or has a list. Reply bits
+double ScaleValueAt(const Scale* scale, Point where);     // between its ends
 MgErr StoreScaleFormat(Scale* scale, std::string_view format);
 
 // What concerns the graph that a scale belongs to. Nothing without one.
 StdGraph* GraphOfScale(const Scale* scale);
 const Part* PlotAreaOfScale(const Scale* scale);
-bool ScaleNotFixedByGraphStyle(const Scale* scale);                 // it may be logarithmic
-MgErr RebuildColorTable(Scale* scale);                              // of an intensity graph, after other colours
-void RedrawOwnerOfColors(Scale* scale);                             // which shows its values in them
-void OwnerFollowsScale(Scale* scale, const Rect& oldBounds);        // the user has changed its range or its markers
-bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);          // true: the graph is to be drawn whole
+bool ScaleNotFixedByGraphStyle(const Scale* scale);           // it may be logarithmic
+MgErr RebuildColorTable(Scale* scale);                        // of an intensity graph, after other colours
+void RedrawOwnerOfColors(Scale* scale);                       // which shows its values in them
+void OwnerFollowsScale(Scale* scale, const Rect& oldBounds);  // the user has changed its range or its markers
+bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);    // true: the graph is to be drawn whole
 // A range that is fitted to the data may have to wait before it shrinks: then an end stays that would.
 void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* moveUpper);

@@ -19,6 +19,7 @@
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Label.h"
 #include "panel/PartProperties.h"
+#include "panel/SystemLook.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/SharedTDs.h"
 
@@ -86,18 +87,9 @@ uint32_t TextColorsProperty(Scale* scale, PropPair which, PropCall& call) {
     return call.IsRead() || call.error ? reply : reply | Redrawn(scale, call);
 }
 
-// Markers that the scale finds itself, or those of its list.
 uint32_t AutoMarkersProperty(Scale* scale, PropCall& call) {
-    const bool isAuto = !(scale->objFlags & Scale::kHasMarkers);
-    if (call.IsRead()) return call.Give(isAuto);
-    if (call.TakeBool() == isAuto) return 0;
-    oUpdate(scale, 0);
-    scale->objFlags ^= Scale::kHasMarkers;
-    if (isAuto && !scale->IsHidden()) SetScaleStyle(scale, 1);
-    ScaleCalcBounds(scale);
-    oUpdate(scale, 0);
-    SetHeapDocMod(scale->heap, kLooksChanged);
-    return kReplyLookChanged | kReplyNewRange;
+    if (call.IsRead()) return call.Give(!(scale->objFlags & Scale::kHasMarkers));
+    return SetScaleMarkersAuto(scale, call.TakeBool());
 }
 
 uint32_t VisibleProperty(Scale* scale, PropCall& call) {
@@ -120,8 +112,8 @@ uint32_t FormatStringProperty(Scale* scale, PropCall& call) {
     const int32_t code = scale->typeCode;
     const bool isNumber = code >= 1 && code <= 30;
     if (!isNumber && code != kTimeStampCode) {
-        DbgMsg(kDPrintf) << "HandleScaleProperty (kSclFormatStringAttr) : Need to handle format string validity for type "
-                         << code;
+        DbgMsg(kDPrintf)
+            << "HandleScaleProperty (kSclFormatStringAttr) : Need to handle format string validity for type " << code;
         return call.Fail(kPropBadValue);
     }
     const TDImpPtr type = isNumber ? MakeNumericTD(uint16_t(code & 0xF)) : GetTimestampTDR();
@@ -315,8 +307,10 @@ uint32_t PropertyOfRotaryScale(Scale* scale, PropCall& call) {
     double arc[] = {map.arcStart, map.arcSpan};
     for (int32_t i = 0; i < 2; i++) {
         if (id != kArc && id != kArcStart + uint32_t(i)) continue;
-        if (call.IsRead()) place(i).SetDouble(arc[i]);
-        else arc[i] = place(i).GetDouble();
+        if (call.IsRead())
+            place(i).SetDouble(arc[i]);
+        else
+            arc[i] = place(i).GetDouble();
     }
     if (call.IsRead()) return 0;
     if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kPropBadValue);
@@ -378,10 +372,26 @@ uint32_t NameLabelProperty(Scale* scale, MgErr without, PropCall& call) {
 
 uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
     enum Id : uint32_t {
-        kFit = 0x6330800, kOffsetPair, kOffset, kMultiplier, kLooseFit, kMarkers, kName, kGridColors, kMajorGrid,
-        kMinorGrid, kUnitLabel, kApart,
-        kColorFit = 0x6331400, kColorMultiplier = 0x6331403, kColorLooseFit, kColorAttrs, kLastColorAttr = 0x6331408,
-        kRampVisible, kColorName, kColorUnitLabel,
+        kFit = 0x6330800,
+        kOffsetPair,
+        kOffset,
+        kMultiplier,
+        kLooseFit,
+        kMarkers,
+        kName,
+        kGridColors,
+        kMajorGrid,
+        kMinorGrid,
+        kUnitLabel,
+        kApart,
+        kColorFit = 0x6331400,
+        kColorMultiplier = 0x6331403,
+        kColorLooseFit,
+        kColorAttrs,
+        kLastColorAttr = 0x6331408,
+        kRampVisible,
+        kColorName,
+        kColorUnitLabel,
     };
     const uint32_t id = call.Id();
     const bool isColor = id >= kColorFit;
@@ -409,7 +419,7 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
             return RampVisibleProperty(scale, call);
         case kUnitLabel:
         case kColorUnitLabel: {
-            const int32_t unit = scale->partID == kXScalePart ? kXUnitLabelPart
+            const int32_t unit = scale->partID == kXScalePart   ? kXUnitLabelPart
                                  : scale->partID == kYScalePart ? kYUnitLabelPart
                                                                 : kZUnitLabelPart;
             BasicObject* const label = FindPart(graph, unit, scale->partOrder);
@@ -436,14 +446,14 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
 }
 
 constexpr PropRow kRows[] = {
-    {0x632F000, 0x632F000, kPropI32, kPropLookFlags},     {0x632F001, 0x632F001, kPropAnyType, kPropLookFlags},
-    {0x632F002, 0x632F003, kPropI16, kPropLookFlags},     {0x632F004, 0x632F004, kPropAnyType, kPropStateFlags},
-    {0x632F005, 0x632F009, kPropDouble, kPropStateFlags}, {0x632F00A, 0x632F00A, kPropBool, kPropLookFlags},
-    {0x632F00B, 0x632F00B, kPropI16, kPropLookFlags},     {0x632F00C, 0x632F00C, kPropBool, kPropLookFlags},
-    {0x632F00D, 0x632F00E, kPropU32, kPropLookFlags},     {0x632F00F, 0x632F010, kPropBool, kPropStateFlags},
+    {0x632F000, 0x632F000, kPropI32, kPropLookFlags},      {0x632F001, 0x632F001, kPropAnyType, kPropLookFlags},
+    {0x632F002, 0x632F003, kPropI16, kPropLookFlags},      {0x632F004, 0x632F004, kPropAnyType, kPropStateFlags},
+    {0x632F005, 0x632F009, kPropDouble, kPropStateFlags},  {0x632F00A, 0x632F00A, kPropBool, kPropLookFlags},
+    {0x632F00B, 0x632F00B, kPropI16, kPropLookFlags},      {0x632F00C, 0x632F00C, kPropBool, kPropLookFlags},
+    {0x632F00D, 0x632F00E, kPropU32, kPropLookFlags},      {0x632F00F, 0x632F010, kPropBool, kPropStateFlags},
     {0x632F011, 0x632F011, kPropAnyType, kPropStateFlags}, {0x632F012, 0x632F012, kPropAnyType, kPropLookFlags},
-    {0x632F013, 0x632F014, kPropU32, kPropLookFlags},     {0x632F015, 0x632F015, kPropTextRef, kPropRefFlags},
-    {0x632F016, 0x632F016, kPropString, kPropLookFlags},  {0x632F018, 0x632F018, kPropDouble, kPropLookFlags},
+    {0x632F013, 0x632F014, kPropU32, kPropLookFlags},      {0x632F015, 0x632F015, kPropTextRef, kPropRefFlags},
+    {0x632F016, 0x632F016, kPropString, kPropLookFlags},   {0x632F018, 0x632F018, kPropDouble, kPropLookFlags},
 };
 constexpr PropRow kColorRows[] = {
     {0x632FC00, 0x632FC00, kPropBool, kPropLookFlags},
@@ -476,6 +486,17 @@ const PropRows gProperties[] = {
 
 }  // namespace
 
+uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto) {
+    if (isAuto != ((scale->objFlags & Scale::kHasMarkers) != 0)) return 0;
+    oUpdate(scale, 0);
+    scale->objFlags ^= Scale::kHasMarkers;
+    if (!isAuto && !scale->IsHidden()) SetScaleStyle(scale, 1);
+    ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
+    SetHeapDocMod(scale->heap, kLooksChanged);
+    return kReplyLookChanged | kReplyNewRange;
+}
+
 int32_t Scale::RefClass() const {
     if (IsCircular()) return kRotaryScaleClass;
     const bool hasColors = objFlags & kColorScale;
@@ -484,9 +505,15 @@ int32_t Scale::RefClass() const {
     return hasColors ? kColorScaleClass : kPlainScale;
 }
 
+// The scale of a slide that looks like those of the desktop has the desktop's texts, colours and markers.
+static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
+    const bool isLook = id == 0x632F00A || (id >= 0x632F00D && id <= 0x632F00F) || (id >= 0x632F012 && id <= 0x632F014);
+    return isLook && ObjClassId(scale->owner) == kSlideClass && ObjIsSystemControl(scale->owner);
+}
 uint32_t Scale::Property(PropCall& call) {
     constexpr uint32_t kMarkersOfSlide = 0xF159C00;
     uint32_t reply;
+    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
     switch (RefClass()) {
         case kRotaryScaleClass:
             reply = PropertyOfRotaryScale(this, call);

@@ -72,6 +72,7 @@ enum PartId : int32_t {
     kTabCaptionPart = 92,
     kTabEditPart = 93,
     kTextRingPart = 94,
+    kTabImagesPart = 99,
     kGridPart = 100,
     kLegendVerticalBarPart = 103,  // of mixed-signal graphs, to the next but one
     kViewportPart = 104,

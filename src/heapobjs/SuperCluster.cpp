@@ -1,6 +1,7 @@
 #include "heapobjs/SuperCluster.h"
 
 #include "actions/EventContexts.h"
+#include "dialogs/Dialogs.h"
 #include "editor/DocMods.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/FPDCO.h"
@@ -187,7 +188,10 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
         reply = control->Doit(at.Peek(), action, record);
     }
     if (self && !(reply & kReplyFailed)) reply = ClusterCheckReply(this, &paneHierarchy, reply);
-    if (self && action == kEventAction && reply & kReplyNotTaken && IsFocusKey(record.event))
+    const bool movesFocus = self && action == kEventAction && reply & kReplyNotTaken && IsFocusKey(record.event);
+    if (movesFocus && reply & kReplyValueChanged)  // dialogs hear of it first
+        DlgDispatchEvent(heap, CurrentDoEventContext(), reply, &record, action);
+    if (movesFocus && self)
         reply = (reply & ~uint32_t{kReplyNotTaken | kReplyValueChanged}) | ChooseNewKbdFocus(this, record);
     if (self && reply & kReplyRecolored) SetHeapDocMod(heap, 0x80000200);
     return reply;

@@ -135,7 +135,8 @@ QXLibrary* GetOwningLibrary(const VirtualInstrument& vi) {
 bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi) {
     const QXLibrary* const library = GetOwningLibrary(vi);
     const LibraryItem* const item = library ? library->FindMember(*vi.GetMasterVI()->linkObj) : nullptr;
-    return item && !library->MayUse(item->GetScope(), accessor ? accessor->GetMasterVI()->linkObj : nullptr);
+    return item &&
+           !library->MayUse(library->GetScopeOfMember(*item), accessor ? accessor->GetMasterVI()->linkObj : nullptr);
 }
 
 // What its library says of a VI.
@@ -156,7 +157,8 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
         const LinkObj* const coming = FindMatchingLinkObj(ref->GetIdentity(), kLibraryLink, false);
         return coming && coming->GetFlags() & kLinkObjIncomplete ? MgErr{kErrNone} : kErrMissing;
     }
-    return static_cast<const QXLibrary*>(library)->FindMember(*vi.linkObj) ? MgErr{kErrNone} : kErrNotListed;
+    const auto* const its = static_cast<const QXLibrary*>(library);
+    return its->FindMember(*vi.linkObj) ? its->FindMemberError(vi) : kErrNotListed;
 }
 
 static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {

@@ -50,6 +50,8 @@ public:
     virtual LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item);
     virtual void FinishLoading(LoadState&) {}               // it is in memory, with what it belongs to
     virtual void MemberChanged(const LibraryToItemRef&) {}  // one has come, or gone
+    virtual ItemScope GetScopeOfMember(const LibraryItem& item) const { return item.GetScope(); }
+    virtual MgErr FindMemberError(const VirtualInstrument&) const { return kErrNone; }  // why a member cannot be used
 
 protected:
     ~QXLibrary() override;

@@ -139,8 +139,7 @@ MgErr FileLocator::Search() {
     }
     for (const PathRef& entry : std::vector<PathRef>(m_load.GetSearchPaths())) {
         const bool isFound = entry.Depth() && entry.ItemAt(0) == kFoundFolders;
-        for (PathRef folder :
-             isFound ? m_load.GetFoundFolders() : std::vector<PathRef>{RealPath(entry, m_wanted.GetContext())}) {
+        for (PathRef folder : isFound ? m_load.GetFoundFolders() : ResolvePseudoFolder(entry, m_wanted.GetContext())) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
             const bool isDeep = entry.ElementName() == kWithSubfolders;
             if (isDeep && !isFound) folder = folder.Parent();

@@ -1,6 +1,7 @@
 #include "linker/VILinkObj.h"
 
 #include "execsys/DataSpace.h"
+#include "execsys/Reservations.h"
 #include "linker/BrokenVILog.h"
 #include "linker/InstanceVIs.h"
 #include "mgcore/QXExcept.h"
@@ -55,6 +56,7 @@ void VILinkObj::BadStateChanged() {
     if (IsBad() == !state || (IsBad() && state != kVIIsIdle)) return;
     m_vi.Execution().SetExecState(IsBad() ? 0 : uint32_t{kVIIsIdle});
     if (IsAnyLoadInProgress()) return;  // its end tells of all that it has brought
+    if (IsReservabilityChanging()) return;
     const bool isBad = IsBad();
     BrokenVILogEntry(&m_vi, isBad ? kVIBroken : kVINoLongerBroken, isBad ? kVIIsBadSite : "VI no longer broken")
         .AddText("misc", BrokenVIFlagsText(m_vi));

@@ -64,9 +64,8 @@ void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {
     callee.Settings().callers.Remove(&caller);
 }
 
-// A call that comes back to its caller would wait for itself, unless there is another clone for it. All that the call
-// has closed a circle for, and that cannot run in it, hear of it.
-static void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee) {
+// A call that comes back to its caller finds another clone, if there are any.
+void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee) {
     const auto mayRecur = [](const VirtualInstrument& vi) { return vi.IsReentrant() && vi.flags & viUsesClonePool; };
     if (!CallsLeadTo(callee, caller)) return;
     for (VirtualInstrument* const vi : FindRecursiveCycle(caller))

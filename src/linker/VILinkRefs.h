@@ -92,6 +92,8 @@ private:
 // Who calls whom, as reservations and priorities follow it.
 MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee);
 void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee);
+// After a new call: when it closes a circle in which a VI would wait for itself, the VIs in it cannot run.
+void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee);
 
 // Something that the VI uses is not what it was compiled for: it cannot run any more. Others cannot run either way.
 void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee);

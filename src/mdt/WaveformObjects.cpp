@@ -546,7 +546,7 @@ MgErr ConvertAll(void* value, const TDImpPtr& type, void* object, bool toObject)
 MgErr Convert(void* value, const TDImpPtr* type, void* object, int32_t direction, bool toObject) {
     if (!value || !type || !object) return kErrBadArg;
     if (direction == kOneWaveform) return ConvertOne(value, *type, object, toObject);
-    if (direction == kWaveforms) return ConvertAll(value, *type, object, toObject);
+    if (direction == kArrayOfWaveforms) return ConvertAll(value, *type, object, toObject);
     DbgMsg(kDWarnInternal) << (toObject ? "BldDllConvertQXDataToZDCOMTDR" : "BldDllConvertZDCOMToQXDataTDR")
                            << " : No support for this waveform object";
     return kErrBadArg;

@@ -291,9 +291,11 @@ MgErr ThPseudoThreadCreate(ThThread* out) {
     if (!IsRunning()) return kErrNoMemory;
     AutoDSPtr<ThThreadRec> thread(NewRecord());
     if (!thread) return kErrNoMemory;
+    // A host's thread gets a record for each of its calls; only the first asks the kernel.
+    static thread_local const int64_t kernelId = syscall(SYS_gettid);
     thread->pseudo = 1;
     thread->system = pthread_self();
-    thread->kernelId = syscall(SYS_gettid);
+    thread->kernelId = kernelId;
 
     ThMutexScope lock(gCreateThread);
     const uint32_t index = FreeIndexLocked();

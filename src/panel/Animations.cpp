@@ -13,7 +13,6 @@
 #include "qxrt/Time.h"
 #include "windows/Windows.h"
 
-constexpr int16_t kTabImagesPart = 99;  // shows all of its images
 
 static bool IsAnimated(int32_t image) {
     return image && IGetImageType(image) == kAnimatedImage;

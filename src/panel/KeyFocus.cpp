@@ -178,7 +178,7 @@ MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t, BasicObject* 
 static BasicObject* ControlOf(BasicObject* element) {  // of a panel they are data controllers
     return ObjIsKindOf(element, kFPDCOClass) ? static_cast<FPDCO*>(element)->ddo : element;
 }
-static uint32_t Offer(BasicObject* control, ActionRecord& record) {
+uint32_t OfferKeyFocus(BasicObject* control, ActionRecord& record) {
     NewDoEventContext context;
     bool isHidden = false;
     if (!control || !ObjBuildDoitPath(control, {.hidden = &isHidden}) || isHidden || ObjIsDisabled(control, true))
@@ -210,10 +210,19 @@ uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record) {
         if (!lives || !root->ddoList || !root->ddoList->count) return 0;
         const int32_t now = root->ddoList->count;  // a program may have changed the panel
         index = isBackward ? (index <= 0 || index > now ? now - 1 : index - 1) : (index + 1) % now;
-        reply = Offer(ControlOf(root->ddoList->At(index)), record);
+        reply = OfferKeyFocus(ControlOf(root->ddoList->At(index)), record);
         if (!lives) return 0;
     }
     return reply;
+}
+
+uint32_t TakeFocusFromInside(BasicObject* container, uint32_t reply) {
+    const ObjWatcher lives(container);
+    const MgErr refused = SetKeyFocus(container->heap, container, 0, nullptr);
+    if (!lives) return 0;
+    container->objFlags |= kObjHasFocus;
+    UpdateAndInvalObj(container);
+    return reply & ~(kReplyKeyUsed | kReplyNotTaken | (refused ? 0u : 1u));
 }
 
 // Keys from the keyboard.

@@ -3,8 +3,8 @@
 #include "QXManager/Alerts.h"
 #include "QXManager/Colors.h"
 #include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
-#include "QXManager/Pixels.h"
 #include "QXManager/Port.h"
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintManager.h"
@@ -19,10 +19,7 @@
 #include "qxrt/Files.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
-#include "windows/Display.h"
-#include "windows/Selections.h"
 #include "windows/Windows.h"
-#include "windows/X11.h"
 
 static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) {
     {
@@ -34,7 +31,8 @@ static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) 
     const ObjCoordSystemScope coordinates(object, kUseCurrentPort | kKeepClip);
     object->Draw(object->owner ? object->owner->DataPtr(object, 2) : nullptr, kDrawAll);
 }
-MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data) {
+// A pixmap, whose bounds are those of the object in its window.
+static MgErr RenderObject(BasicObject* object, uint32_t ground, int32_t* image) {
     constexpr uint32_t kUnset = kNoColor + 2;
     if (ground == kUnset) ground = GetObjCanvasColor(object->owner, 0xFFFFFF);
     Rect place = {};
@@ -42,12 +40,16 @@ MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageD
     ObjLocalToGlobalRect(object, &place);
     if (DEmptyRect(&place)) return kErrBadArg;
     const WSetupScope anyWindow(CurDrawWindow());
+    if (const MgErr err = ICreatePixmap(gCurWind, &place, 0, image, 0)) return err;
+    const ImagePort port(*image);
+    DrawObject(place, object, ground);
+    return kErrNone;
+}
+MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data) {
     int32_t image = 0;
-    if (const MgErr err = ICreatePixmap(gCurWind, &place, 0, &image, 0)) return err;
-    {
-        const ImagePort port(image);
-        DrawObject(place, object, ground);
-    }
+    if (const MgErr err = RenderObject(object, ground, &image)) return err;
+    Rect place = {};
+    IGetRect(image, &place);
     const MgErr err = IImageToImageData(image, depth, data);
     IRelease(image);
     if (err) return err;
@@ -132,15 +134,11 @@ static MgErr SaveImage(const ImageData& image, PathRef path, bool mayReplace) {
     return WriteWholeFile(path.ToString(PathRefFormatUnix()), BitmapFile(image));
 }
 
-static MgErr CopyToClipboard(const ImageData& image) {
-    const int32_t width = image.right - image.left, height = image.bottom - image.top;
-    const auto* const pixels = reinterpret_cast<const uint8_t*>(*image.image) + sizeof(int32_t);
-    const PixelBlock block = {pixels, width, height, 24};
-    const Rect all = {0, 0, int16_t(height), int16_t(width)};
-    const Pixmap copy = MakeHostPixmap(block, all, width, height, 24);
-    if (!copy) return kErrNoMemory;
-    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF);
-    if (err) XFreePixmap(gDisplay, copy);
+static MgErr CopyToClipboard(BasicObject* control) {
+    int32_t image = 0;
+    if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
+    const MgErr err = ISetClipboard(image);
+    IRelease(image);
     return err;
 }
 
@@ -212,19 +210,13 @@ uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
     const bool isForClipboard = isTrue(2);
     if (!isForClipboard && !(path.data && path.type.IsPath())) return call.Fail(kErrBadArg);
     if (isDrawing && isForClipboard) return call.Fail(kErrNotSupported);
+    const HiddenBars hidden(control);
+    if (isForClipboard) return call.Fail(CopyToClipboard(control));
+    const PathRef file(*static_cast<const Path*>(path.data));
+    if (isDrawing) return call.Fail(SaveDrawing(control, file, isTrue(4)));
     ImageData image = {};
-    MgErr err;
-    if (isDrawing) {
-        const HiddenBars hidden(control);
-        return call.Fail(SaveDrawing(control, PathRef(*static_cast<const Path*>(path.data)), isTrue(4)));
-    }
-    {
-        const HiddenBars hidden(control);
-        err = GetObjectImage(control, 24, kNoColor + 2, &image);
-    }
-    if (!err)
-        err = isForClipboard ? CopyToClipboard(image)
-                             : SaveImage(image, PathRef(*static_cast<const Path*>(path.data)), isTrue(4));
+    MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);
+    if (!err) err = SaveImage(image, file, isTrue(4));
     IDisposeImageData(&image);
     return call.Fail(err);
 }

@@ -83,6 +83,9 @@ void PaintShape(Point middle, std::initializer_list<Point> shape, uint32_t color
 void DrawArrow(Point middle, uint32_t color) {
     PaintShape(middle, {{-2, -7}, {-2, 0}, {-6, 0}, {0, 7}, {6, 0}, {2, 0}, {2, -7}}, color);
 }
+void DrawArrowBack(Point middle, uint32_t color) {
+    PaintShape(middle, {{-2, 7}, {-2, 0}, {-6, 0}, {0, -7}, {6, 0}, {2, 0}, {2, 7}}, color);
+}
 void DrawTurningArrows(Point middle, uint32_t color) {
     DSelectNormPen(color, 0);
     const Rect ring = {int16_t(middle.v - 6), int16_t(middle.h - 6), int16_t(middle.v + 6), int16_t(middle.h + 6)};
@@ -118,6 +121,8 @@ void DrawButton(ObjectHeap* heap, const Rect& band, Button button, bool isPresse
     if (button == kRun) {
         DrawArrow(middle, isGrey ? kFaded : look == Look::kOn ? kGreen : look == Look::kBroken ? kFaded : kDark);
         if (look == Look::kBroken) DrawCrack(middle);
+    } else if (button == kFreeRun && HeapGetVI(heap)->GetExecState() == kVIRunsTopLevel) {
+        DrawArrowBack(middle, kDark);
     } else if (button == kFreeRun) {
         DrawTurningArrows(middle, look == Look::kOn ? kGreen : kDark);
     } else {

@@ -19,6 +19,7 @@
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
 #include "panel/TrackedObject.h"
 #include "panel/VIPrinting.h"
@@ -270,6 +271,7 @@ class PanelsOfPrograms final : public IFrontPanelExec {
     }
     void RunCompleted(DSHeader* program) override {
         const uint8_t options = program->viOptions[0];
+        if (options & kLogsAtCompletion) LogAtCompletion(*program->vi);
         if (options & kPrintsAtCompletion) PrintAtCompletion(*program->vi);
     }
 } gPanels;

@@ -290,10 +290,10 @@ private:
         PersistTDData types = TypesOfData();
         const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), 0, &settings.conPaneType);
         if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
-        TDImpPtr seenByCallers;  // methods of classes have it, and accessors
+        TDImpPtr seenByCallers;  // of methods; images of built applications have none
         const MgErr none = m_source.GetTypeResource(types, FourCC("CPC2"), 0, &seenByCallers);
         if (none != kErrResNotFound) Check(none, kLoadConnectorPane);
-        settings.interfaceType = seenByCallers.Canonical();
+        settings.interfaceType = (none ? settings.conPaneType : seenByCallers).Canonical();
     }
 
     void LoadClasses() {

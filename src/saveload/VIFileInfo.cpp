@@ -6,6 +6,7 @@
 
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
+#include "archives/QXZip.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
@@ -91,6 +92,15 @@ MgErr OpenVIResFile(Path path, uint32_t* file) {
         const uint32_t archive = opened;
         err = OpenEntryAsResFile(archive, id, &nowhere, &opened);
         CloseArchive(archive, 0);
+    }
+    if (err) {
+        ZipExtracted inZip;
+        const MgErr failed = ZipExtractFileByPath(PathRef(path), PathRef(), &inZip);
+        DSDisposeHandle(inZip.bytes);
+        if (!failed && inZip.file) {
+            err = kErrNone;
+            opened = inZip.file;
+        }
     }
     if (!err) *file = opened;
     return err;

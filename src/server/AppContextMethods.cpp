@@ -4,9 +4,13 @@
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/StringUtils.h"
 #include "server/AppMethodsPriv.h"
 #include "server/Application.h"
+#include "tdcore/QxVariant.h"
+#include "tdutils/FunctionChanges.h"
+#include "vi/TagDataTable.h"
 
 namespace {
 
@@ -107,46 +111,117 @@ MgErr ExchangeAddOnsRoot(const AppCall& call) {
     return call.given.Has(2) ? before.CopyToPath(static_cast<Path*>(call.given.Data(2))) : MgErr{kErrNone};
 }
 
-// Settings of the context as texts.
+// Its settings as texts.
 MgErr AccessItsSetting(const AppCall& call) {
-    constexpr uint32_t kGet = 2083;
+    const bool gets = call.request.id == 2083 || call.request.id == 2109;
+    const bool staysInMemory = call.request.id == 2110 && !call.given.Bool(3);
     const QXContext* const context = QXContext::Find(call.application.context);
     const std::string name = call.given.Text(1);
     if (!context) return kErrNoContext;
     if (name.empty() || !call.given.Has(2)) return kErrBadArg;
     const SettingsPtr& settings = context->Parts().binding->GetTargetCfg();
-    const bool gets = call.request.id == kGet;
     if (!settings) return gets ? MgErr{kCfgNotFound} : MgErr{kErrNotFound};
     std::string value = gets ? "" : call.given.Text(2);
-    if (!gets) return settings->Write(FourCC("NStr"), name, &value, false);
+    if (!gets) return settings->Write(FourCC("NStr"), name, &value, staysInMemory);
     const MgErr err = settings->Read(FourCC("NStr"), name, &value);
     return err ? err : call.given.Give(2, value);
 }
 
+// Switches of the engine, which hold until it ends.
+MgErr GetSwitch(const AppCall& call) {
+    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
+    if (!found) return kErrBadArg;
+    call.given.Give(0, found->Get());
+    return kErrNone;
+}
+MgErr SetSwitch(const AppCall& call) {
+    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
+    if (!found) return kErrBadArg;
+    call.given.Give(3, found->Get());
+    found->SetValue(call.given.Bool(2));
+    return kErrNone;
+}
+
+// Values that programs keep with a context.
+MgErr SetTag(const AppCall& call) {
+    const QXContext* const context = QXContext::Find(call.application.context);
+    if (!context) return kErrNoContext;
+    std::unique_ptr<TagDataTable>& tags = context->Parts().tags;
+    if (!tags) tags = std::make_unique<TagDataTable>();
+    const QxVariant none;
+    const QxVariant* const value = call.given.Variant(2);
+    QxVariant previous;
+    MgErr err = tags->Set(call.given.Text(1), value ? *value : none, nullptr, &previous);
+    if (!err && call.given.Has(3)) err = QxVariant::CopyInto(&previous, call.given.VariantHolder(3));
+    call.given.Give(0, !err);
+    return err;
+}
+MgErr GetOrDeleteTag(const AppCall& call) {
+    constexpr uint32_t kDelete = 2142;
+    const QXContext* const context = QXContext::Find(call.application.context);
+    TagDataTable* const tags = context ? context->Parts().tags.get() : nullptr;
+    const std::string name = call.given.Text(1);
+    const bool deletes = call.request.id == kDelete;
+    const TagDataTable::Tag* const tag = tags ? tags->Find(name) : nullptr;
+    const QxVariant none;
+    if (call.given.Has(2))  // it stays when its value can't be given
+        if (const MgErr err = QxVariant::CopyInto(tag ? tag->value.get() : &none, call.given.VariantHolder(2)))
+            return err;
+    call.given.Give(0, tag != nullptr);
+    if (tag && deletes) tags->Delete(name);
+    return tags || deletes ? kErrNone : MgErr{kErrBadArg};
+}
+MgErr ClearTags(const AppCall& call) {
+    const QXContext* const context = QXContext::Find(call.application.context);
+    if (!context) return kErrNoContext;
+    std::unique_ptr<TagDataTable>& tags = context->Parts().tags;
+    call.given.Give(0, tags ? static_cast<int32_t>(tags->All().size()) : 0);
+    tags.reset();
+    return kErrNone;
+}
+
+// Whether a VI with the second connector pane can be called where the first is expected, or else why not.
+MgErr CompareConnectorPanes(const AppCall& call) {
+    constexpr MgErr kNoConnectorPane = 1088;
+    const QxVariant *const expected = call.given.Variant(3), *const target = call.given.Variant(4);
+    if (!expected || !target || !expected->Type() || !target->Type() || !expected->Type()->IsFunction() ||
+        !target->Type()->IsFunction())
+        return kNoConnectorPane;
+    std::string why;
+    call.given.Give(1, DescribeFunctionIncompatibility(expected->Type(), target->Type(), &why));
+    return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};
+}
+
+constexpr struct {
+    uint32_t id;
+    AppMethod run;
+} kMethods[] = {
+    {2019, GoOnline},
+    {2044, ResolveSymbolicPath},
+    {2069, NewApplicationContext},
+    {2078, GetDefaultApplication},
+    {2083, AccessItsSetting},
+    {2108, AccessItsSetting},
+    {2109, AccessItsSetting},
+    {2110, AccessItsSetting},
+    {2139, GetOrDeleteTag},
+    {2140, SetTag},
+    {2141, ClearTags},
+    {2142, GetOrDeleteTag},
+    {2147, HoldItsContext},
+    {2148, HoldItsContext},
+    {2392, CompareConnectorPanes},
+    {2402, OpenVIInNewContext},
+    {2467, ExchangeAddOnsRoot},
+    {2468, SetSwitch},
+    {2471, GetSwitch},
+    {2474, NewApplicationContext},
+};
+
 }  // namespace
 
 AppMethod FindContextMethod(uint32_t id) {
-    switch (id) {
-        case 2019:
-            return GoOnline;
-        case 2044:
-            return ResolveSymbolicPath;
-        case 2069:
-        case 2474:
-            return NewApplicationContext;
-        case 2078:
-            return GetDefaultApplication;
-        case 2083:
-        case 2108:
-            return AccessItsSetting;
-        case 2147:
-        case 2148:
-            return HoldItsContext;
-        case 2402:
-            return OpenVIInNewContext;
-        case 2467:
-            return ExchangeAddOnsRoot;
-        default:
-            return nullptr;
-    }
+    for (const auto& row : kMethods)
+        if (row.id == id) return row.run;
+    return nullptr;
 }

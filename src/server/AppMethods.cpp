@@ -2,6 +2,7 @@
 #include <iterator>
 #include <map>
 
+#include "IO/TagService.h"
 #include "context/QXContext.h"
 #include "editor/Documents.h"
 #include "editor/RecentFiles.h"
@@ -10,11 +11,13 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/QXGuid.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
 #include "server/AppMethodsPriv.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
+#include "server/InternalCommands.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -76,7 +79,7 @@ MgErr OpenVIByName(const Call& call) {
 }
 MgErr OpenItsDocument(const Call& call) {
     const Path path = call.given.GetPath(1);
-    return path ? OpenDocument(PathRef(path), call.application.context, 0) : MgErr{kErrBadArg};
+    return path ? OpenDocument(PathRef(path), call.application.context, kOnlyOfferDocument) : MgErr{kErrBadArg};
 }
 MgErr GetRecent(const Call& call) {
     constexpr uint32_t kDocuments = 2076;
@@ -90,6 +93,22 @@ MgErr GetRecent(const Call& call) {
     if (!call.given.Has(2)) return kErrNone;
     const MgErr err = list.GetDisplayNames(false, &names);
     return err ? err : GiveTexts(call.given.Value(2), names);
+}
+// Of resources of a class, as those who know them list them.
+MgErr ListIONames(const Call& call) {
+    constexpr uint32_t kWithFilter = 2092;
+    const uint32_t server = call.request.id == kWithFilter ? 4 : 3;
+    if (!call.given.Has(0)) return kErrNone;
+    QxVariant options;
+    if (call.given.Has(server)) {
+        const AutoDSHandle<LStrHandle> name(StdStringToLStrHandle(call.given.Text(server)));
+        const LStrHandle text = name.Get();
+        if (MgErr err = options.SetAttribute("appVIServer", &text, GetStringTDR())) return err;
+    }
+    TagNames names;
+    const MgErr err = RequestNames({call.application.context, call.given.Text(1), &options}, 0, &names);
+    const MgErr given = GiveTexts(call.given.Value(0), err ? std::vector<std::string>() : ListNames(names));
+    return given ? given : err ? MgErr{kErrBadArg} : kErrNone;
 }
 MgErr OpenRecent(const Call& call) {
     constexpr uint32_t kDocuments = 2096;
@@ -173,21 +192,32 @@ MgErr GiveNothing(const Call& call) {
     return call.given.Give(0, std::string());
 }
 
+MgErr RunInternalCommand(const Call& call) {
+    constexpr size_t kLongestName = 99;
+    const std::string name = call.given.Text(1);
+    if (!call.given.Has(1) || !call.given.Has(2) || name.size() > kLongestName) return kErrBadArg;
+    return ExecuteNamedAction(name.c_str(), call.given.Variant(2), call.given.VariantHolder(0), 0);
+}
+
 struct Method {
     uint16_t id;
     MgErr (*run)(const Call& call);
 };
 // In their order. What stands nowhere here is for editors, or not built yet.
 constexpr Method kMethods[] = {
-    {2014, BringToFront},    {2019, DoNothing},        {2039, DoNothing},           {2041, GetFileVersion},
-    {2046, IsSameObject},    {2053, GetFileText},      {2054, GetFileText},         {2066, OpenByName},
-    {2076, GetRecent},       {2077, DoNothing},        {2096, OpenRecent},          {2111, SetNamedValue},
-    {2112, GetNamedValue},   {2113, DeleteNamedValue}, {2127, CompareVariantTypes}, {2129, GetClipboard},
-    {2130, SetClipboard},    {2131, GetRecent},        {2132, OpenRecent},          {2156, GetClassName},
-    {2182, GetFileRevision}, {2207, MakeGuid},         {2305, OpenVIByPath},        {2316, OpenItsDocument},
-    {2317, OpenVIByPath},    {2328, DoNothing},        {2355, DoNothing},           {2358, ConvertVariant},
-    {2375, GetFileVersion},  {2384, GetFileHelp},      {2399, DoNothing},           {2409, NotYet},
-    {2418, DoNothing},       {2419, GiveNothing},      {2420, OpenVIByName},        {2448, GetFileHelp},
+    {2014, BringToFront},   {2019, DoNothing},        {2022, RunInternalCommand},
+    {2039, DoNothing},      {2041, GetFileVersion},   {2046, IsSameObject},
+    {2053, GetFileText},    {2054, GetFileText},      {2066, OpenByName},
+    {2076, GetRecent},      {2077, DoNothing},        {2091, ListIONames},
+    {2092, ListIONames},    {2096, OpenRecent},       {2111, SetNamedValue},
+    {2112, GetNamedValue},  {2113, DeleteNamedValue}, {2127, CompareVariantTypes},
+    {2129, GetClipboard},   {2130, SetClipboard},     {2131, GetRecent},
+    {2132, OpenRecent},     {2156, GetClassName},     {2182, GetFileRevision},
+    {2207, MakeGuid},       {2305, OpenVIByPath},     {2316, OpenItsDocument},
+    {2317, OpenVIByPath},   {2328, DoNothing},        {2355, DoNothing},
+    {2358, ConvertVariant}, {2375, GetFileVersion},   {2384, GetFileHelp},
+    {2399, DoNothing},      {2409, NotYet},           {2418, DoNothing},
+    {2419, GiveNothing},    {2420, OpenVIByName},     {2448, GetFileHelp},
 };
 constexpr uint32_t kFirst = 2005, kLast = 2474;
 

@@ -94,6 +94,11 @@ uint32_t QXContextGetThisAppRefnum(uint64_t context) {
     return application ? application->selfRefnum : 0;
 }
 
+uint64_t ContextOfAppRefnum(uint32_t application) {
+    const Held<AppRefCore> found = ResolveQXAppRef(application);
+    return found ? found->context : 0;
+}
+
 void ForgetApplication(uint64_t context) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);

@@ -16,6 +16,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "panel/PaneHierarchy.h"
+#include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
@@ -456,6 +457,13 @@ MgErr AccessSwitch(const Access& at, const Switch& its) {
     return kErrNone;
 }
 
+MgErr LogFile(const Access& at) {
+    if (!IsStandardLikeVI(at.vi.GetKind())) return at.IsRead() ? at.GivePath(nullptr) : MgErr{kErrBadArg};
+    if (!at.HasPath()) return kErrBadArg;
+    if (!at.IsRead()) return SetLogPath(at.vi, *static_cast<const Path*>(at.entry.data));
+    return GetLogPath(at.vi, static_cast<Path*>(at.entry.data));
+}
+
 // How it is printed.
 
 struct PrintSwitch {
@@ -540,6 +548,7 @@ constexpr Property kProperties[] = {
     {541, DataSize, Write::kYes, true},
     {544, Relatives, Write::kYes, true},
     {545, Relatives, Write::kYes, true},
+    {549, LogFile, Write::kYes, false, kOfWindow},
     {552, Origin, Write::kYes, false, kOfPanel},
     {553, Title},
     {554, Refnum, Write::kNotServed},

@@ -248,6 +248,22 @@ void CellLooks::Set(const CellLook& given) {
 }
 
 // Cells that lie in several sets keep what each of them gives of the font.
+void CellLooks::ShareFont(CellIndex from, CellIndex to) {
+    const int32_t font = At(from).font;
+    if (At(to).font == font) return;
+    const auto own = std::find_if(m_list.begin(), m_list.end(), [&](const CellLook& look) { return look.cells == to; });
+    if (own != m_list.end()) {
+        if (own->attributes & kCellFont) Release(own->font);
+        own->font = Retained(font);
+        own->attributes |= kCellFont;
+        return;
+    }
+    CellLook look;
+    look.cells = to;
+    look.attributes = kCellFont;
+    look.font = Retained(font);
+    Append(look);
+}
 void CellLooks::SetFont(CellIndex cells, const FontChange& change) {
     m_places.clear();
     for (size_t i = m_list.size(); i-- > 0;) {

@@ -62,6 +62,7 @@ public:
     // Those that it names, but no font. Sizes are kept within what can be drawn.
     void Set(const CellLook& look);
     void SetFont(CellIndex cells, const FontChange& change);
+    void ShareFont(CellIndex from, CellIndex to);
     // Rows or columns come before a cell, or go, from that one on: what is stored for the others moves.
     void Move(CellIndex at, int32_t rows, int32_t cols);
     void Reorder(int32_t firstRow, const std::vector<int32_t>& places);  // where each row from there on is now

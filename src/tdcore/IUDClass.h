@@ -14,7 +14,7 @@ struct UDClassInst {
 class IUDClass {
 public:
     virtual void AddRef() const = 0;
-    virtual void ReleaseRef() const = 0;  // the last one destroys the object
+    virtual void ReleaseRef() const = 0;            // the last one destroys the object
     virtual const QualifiedName& Name() const = 0;  // the present one: types may still have an earlier one
     virtual const TDImpPtr& InstanceTD() const = 0;
     virtual bool IsValid() const = 0;
@@ -22,7 +22,8 @@ public:
     virtual bool IsAncestorOf(const IUDClass& other) const = 0;  // not of itself
     virtual uint32_t WireColor() const = 0;
     virtual UDClassInst* DefaultInst() = 0;
-    virtual void CountDefaultInst() = 0;  // one more value holds it
+    virtual void CountDefaultInst() = 0;                       // one more value holds it
+    virtual bool IsNameShownInProbes() const { return true; }  // else that of a class above it
 
 protected:
     ~IUDClass() = default;
@@ -40,6 +41,8 @@ public:
     virtual size_t FlatInstSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) = 0;
     virtual MgErr WriteInst(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type) = 0;
     virtual MgErr ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) = 0;
+    // Whose name people see: that of the type's class, or of one below it.
+    virtual const IUDClass& ClassToShow(const UDClassInst&, const IUDClass& declared) { return declared; }
 
 protected:
     ~IUDClassMgr() = default;

@@ -4,11 +4,13 @@
 #include <new>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -140,8 +142,38 @@ MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, uint32_t
     return InstOf(source) || InstOf(destination) ? kErrNotFound : kErrNone;
 }
 
+// A probe is a cluster with the name of the class. The data are the class's own business.
+MgErr TDUDClassInstImp::ShowInProbe(const UDClassInst* inst, const TDImpPtr& cluster, void* destination) const {
+    constexpr MgErr kErrNoProbe = 42;
+    UDClassPtr declared;
+    if (const MgErr err = Find(IUDClassMgr::kLoaded, &declared)) return err;
+    if (!cluster.NumElts()) {
+        DbgMsg(kDWarnInternal) << "Someone passed a non-cluster or empty cluster to PopulateUDClassProbe";
+        return kErrNoProbe;
+    }
+    if (!inst || !GetEltTDR(cluster, 0).IsString()) return kErrNone;
+    std::string name;
+    const MgErr err = GetUDClassMgr()->ClassToShow(*inst, *declared).Name().ToString(&name);
+    return err ? err
+               : StdStringToLStrHandleSafe(name,
+                                           reinterpret_cast<LStrHandle*>(ValueAt(destination, cluster.EltOffset(0))));
+}
+uint32_t TDUDClassInstImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const {
+    if (!(options & kCmpAsSaved) || !other.IsCluster()) return TDRefnumImp::CmpTD(other, options, bits);
+    UDClassPtr declared;
+    if (Find(IUDClassMgr::kLoaded, &declared)) {
+        DbgMsg(kDWarnInternal) << "Cannot find UDClass";
+        return kTDDifferent;
+    }
+    const TDImpPtr cluster(const_cast<TDImp*>(&other));
+    const bool isProbe = declared->IsNameShownInProbes() && cluster.NumElts() == 1 && GetEltTDR(cluster, 0).IsString();
+    return isProbe ? 0 : uint32_t{kTDDifferent};
+}
+
 MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                             uint32_t options) const {
+    if (options & kConvertProbe && destinationType.IsCluster())
+        return ShowInProbe(InstOf(source), destinationType, destination);
     const TDUDClassInstImp* to = AsClassInst(destinationType);
     if (!to) return kErrNotSupported;
     UDClassPtr found;
@@ -163,7 +195,8 @@ uint32_t TDUDClassInstImp::CmpOMId(const TDRefnumImp& other, uint32_t options) c
     if (!OMId() || !other.OMId()) return kTDDifferent;
     if (OMId().IsSame(other.OMId()) || options & kCmpSkipIds) return 0;
     if (options & kCmpAncestorsServe) return kTDServes;
-    const uint32_t result = OMId()->Compare(other.OMId().Get(), options & (kCmpTellLosses | kCmpIgnoreTypedefs) ? 3 : 1);
+    const uint32_t result =
+        OMId()->Compare(other.OMId().Get(), options & (kCmpTellLosses | kCmpIgnoreTypedefs) ? 3 : 1);
     return options & kCmpIgnoreTypedefs ? result & ~kTDServes : result;
 }
 

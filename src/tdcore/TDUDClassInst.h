@@ -73,8 +73,10 @@ class TDUDClassInstImp final : public TDRefnumOfKind<TDUDClassInstImp, TDRefnumI
     uint32_t RefineCmpResult(uint32_t result, const void* value, const TDImpPtr& other,
                              TDImpPtr* resolved) const override;
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+    uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
 
 private:
+    MgErr ShowInProbe(const UDClassInst* inst, const TDImpPtr& cluster, void* destination) const;
     const TDUDClassInstOMIdImp* Id() const;  // null when the type has none
     MgErr Find(IUDClassMgr::Find how, UDClassPtr* found) const;
 };

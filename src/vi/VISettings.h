@@ -84,8 +84,9 @@ public:
     AutoPath helpPath;  // null when there is none
     AutoDSHandle<LStrHandle> helpTag, helpDocument;
     uint8_t helpFlagA = 0, helpFlagB = 0;
-    int32_t icon = 0;            // an image of its own, when it has been read
-    AutoDSHandle<> printRecord;  // null until it has one; see panel/VIPrinting.h
+    int32_t icon = 0;                // an image of its own, when it has been read
+    AutoDSHandle<> printRecord;      // null until it has one; see panel/VIPrinting.h
+    std::shared_ptr<void> panelLog;  // see panel/PanelLog.h
     VIBindings bindings1, bindings2;
     std::unique_ptr<TagDataTable> tags;             // null until it has one
     std::unique_ptr<ObjectTagRegistry> objectTags;  // the same

@@ -12,6 +12,9 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Images.h"
+#include "qxrt/MemoryManager.h"
+#include "qxrt/Strings.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
 #include "windows/WindowsPriv.h"
@@ -225,6 +228,14 @@ MgErr GetText(int32_t index, LStrHandle out) try {
 MgErr TSetClipboard(LStrHandle text) {
     return text ? OfferText(kClipboardSelection, reinterpret_cast<const char*>((*text)->str), (*text)->cnt)
                 : OfferText(kClipboardSelection, "", 0);
+}
+MgErr CopyTextToClipboard(const std::string& text) {
+    if (text.empty()) return kErrNone;
+    LStrHandle handle = nullptr;
+    MgErr err = LStrFromPtr(&handle, int32_t(std::min<size_t>(text.size(), INT32_MAX)), text.data());
+    if (!err) err = TSetClipboard(handle);
+    DSDisposeHandle(reinterpret_cast<UHandle>(handle));
+    return err;
 }
 MgErr TGetClipboard(LStrHandle text) {
     return GetText(kClipboardSelection, text);

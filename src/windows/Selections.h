@@ -1,11 +1,14 @@
 // Text and images that the engine and other programs give each other: the clipboard, and what is selected. For the UI
 // thread only.
 #pragma once
+#include <string>
+
 #include "qxrt/MgTypes.h"
 
 // Texts are in the engine's encoding. Without a display there is neither, and they answer 42.
 MgErr TSetClipboard(LStrHandle text);  // copied; null: an empty one
 MgErr TGetClipboard(LStrHandle text);
+MgErr CopyTextToClipboard(const std::string& text);  // an empty one leaves the clipboard as it is
 MgErr WSetPrimarySelection(const char* bytes, int32_t length);
 MgErr WGetPrimarySelection(LStrHandle text);
 void WCheckClipboardChange();  // sends weNewClipData to the application's window when another program has changed it

@@ -7,6 +7,7 @@
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
 #include "archives/OpenArchives.h"
+#include "archives/ProgramZip.h"
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
@@ -150,6 +151,33 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+// Also from one in the file of an application that was built without an image.
+TEST_F(BIMGLoaderThreadTest, VIsLoadFromZips) {
+    SaveVI<TellsItsNumber>(folder, "tool.vi", 9);
+    const std::string zip = MakeZip(folder, "sub/tool.vi", folder.Read("tool.vi"));
+    std::filesystem::remove(folder / "tool.vi");
+    folder.Write("p.zip", zip);
+    WriteProgramWithZip(folder / "program", zip);
+    uint32_t file = 0;
+    const AutoPath program(P(folder / "program"));
+    ASSERT_EQ(0, ROpenFile(program, 1, &file, nullptr, nullptr));
+    SetBoundFile(*context, std::make_shared<RsrcFileBoundFile>(file, 0, PathRef(program)));
+    for (const char* const holder : {"p.zip", "program"}) {
+        MgErr err = -1;
+        const LinkIdentity item = Id("tool.vi", (std::string(holder) + "/sub/tool.vi").c_str());
+        VirtualInstrument* const vi = LoadVIByIdentity(item, kLoadQuietly | kLoadSearchesNot, &err);
+        EXPECT_EQ(0, err) << holder;
+        ASSERT_TRUE(vi) << holder;
+        EXPECT_EQ(kInZipFile, vi->Identity().GetKind());
+        gFound = 0;
+        RunUntilIdle(*vi);
+        EXPECT_EQ(9, gFound);
+        EXPECT_TRUE(DisposeInstrument(*vi));
+    }
+    SetBoundFile(*context, nullptr);
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesOfOtherMachinesAreRefused) {

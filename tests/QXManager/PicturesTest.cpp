@@ -1,4 +1,6 @@
 #include "ImagesFixture.h"
+#include "QXManager/Fades.h"
+#include "QXManager/RenderBuffers.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/MemoryManager.h"
 
@@ -81,6 +83,33 @@ TEST_F(PicturesTest, KeepTheImagesThatTheyDraw) {
 }
 
 // Anyone may have made a stream.
+TEST_F(PicturesTest, LetThroughWhatTheyFade) {
+    const Rect one = {0, 0, 1, 1}, two = {0, 1, 1, 2}, three = {0, 2, 1, 3}, all = {0, 0, 4, 4};
+    int32_t pixmap;
+    ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &one, 0, &pixmap, 0));
+    IPortSave save;
+    IOpen(pixmap, &save);
+    Paint(one, 0x0000FF);
+    IClose(pixmap, &save);
+    const int32_t picture = NewPicture(all);
+    IOpen(picture, &save);
+    DFadeRect(&one, 0xFF0000, 0.4f);
+    DFadeImage(&two, pixmap, 0);
+    DFadeRect(&three, 0xFF0000, 7);  // no part of a whole
+    IClose(picture, &save);
+    IRelease(pixmap);
+    IDraw(picture, nullptr, &all, kPlain, kPlain);
+    uint8_t pixels[12] = {};
+    const Rect row = {0, 0, 1, 3};
+    ASSERT_EQ(0, IMesaBuffer(&row, pixels, kReadBuffer, 12, nullptr));
+    EXPECT_EQ(0xFF, pixels[0]);
+    EXPECT_NEAR(0x66, pixels[1], 1);
+    EXPECT_EQ(0, pixels[4]);
+    EXPECT_EQ(0xFF, pixels[6]);
+    EXPECT_EQ(0xFF, pixels[9]);
+    IRelease(picture);
+}
+
 TEST_F(PicturesTest, StreamsFromOutsideAreReadWithCare) {
     using namespace std::string_literals;
     const std::string red = "\0\1\0\0\0\x8\0\xFF\0\0\0\0\0\0"s, box = "\0\xA\0\0\0\x8\0\0\0\0\0\1\0\1"s;

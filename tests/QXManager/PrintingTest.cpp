@@ -1,3 +1,4 @@
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cmath>
@@ -187,6 +188,29 @@ TEST_F(PrintingTest, AFileOfTheUserGetsAllPagesOnce) {
     EXPECT_EQ(3, count("SetPixel"));
     EXPECT_EQ(3, count("showpage"));
     EXPECT_FALSE(std::filesystem::exists(Document())) << "the printer gets nothing";
+}
+
+// Another program converts them, of which this one only does what the test needs.
+TEST_F(PrintingTest, WithoutPostScriptPagesAreBitmaps) {
+    const std::string converter = folder.Write("xpr", "#!/bin/sh\n[ $1 = -portrait ] && cat $4 >> $3\n");
+    chmod(converter.c_str(), 0700);
+    const std::string path = getenv("PATH");
+    setenv("PATH", (folder.Path().string() + ":" + path).c_str(), 1);
+    const int32_t off = 0, on = 1;
+    PrintConfig().postScriptPrinting.SetValue(&off);
+    Print([](int) { DrawSamples(); }, 2);
+    PrintConfig().postScriptPrinting.SetValue(&on);
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_EQ(0, PError());
+    EXPECT_FALSE(std::filesystem::exists(PGetPrintFileName()));
+
+    int32_t page = 0;
+    ASSERT_EQ(0, IGetFile(AutoPath(PathRef(Document(), PathRefFormatUnix())), &page, 0)) << "the first one";
+    Rect bounds = {};
+    IGetRect(page, &bounds);
+    EXPECT_EQ(540, RectWidth(&bounds));
+    EXPECT_EQ(720, RectHeight(&bounds));
+    IRelease(page);
 }
 
 TEST_F(PrintingTest, MarginsLeaveRoomOrNone) {

@@ -32,6 +32,7 @@ public:
         uint64_t context = 1;
         void (*setDefaults)(void* level) = nullptr;
         std::string genealogy = {};
+        bool isNameShown = true;
     };
     MadeClass(const char* name, Parts its) : parts(std::move(its)), m_identity(LinkId(name, parts.context)) {
         EXPECT_EQ(0, OMUDClassMgr::Get()->RegisterUDClass(*this, &object));
@@ -61,6 +62,7 @@ public:
         return kErrNone;
     }
     std::string GetGenealogy() const override { return parts.genealogy; }
+    bool IsNameShownInProbes() const override { return parts.isNameShown; }
     std::vector<ClassMethod> GetMethods() const override { return parts.methods; }
 
     Parts parts;

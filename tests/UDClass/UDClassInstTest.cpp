@@ -5,8 +5,10 @@
 #include "DebugCapture.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassReplacement.h"
+#include "UDClass/ClassText.h"
 #include "UDClass/MadeClasses.h"
 #include "UDClass/MutationHistory.h"
+#include "UDClass/SavedHistory.h"
 #include "data/DataManager.h"
 #include "data/XMLDataReader.h"
 #include "data/XMLDataWriter.h"
@@ -119,6 +121,26 @@ TEST_F(UDClassInstTest, AnAssignmentMayTakeAValueOutOfItsDestination) {
     EXPECT_EQ(2, list->CountInsts());
 }
 
+TEST_F(UDClassInstTest, PeopleSeeTheNamesOfClasses) {
+    MadeClass a("A.qxclass", {}), b("B.qxclass", {.parents = {&a}}), c("C.qxclass", {.parents = {&b}});
+    const Inst value(*c);
+    const TDImpPtr probe = (MakeClusterTD() << GetStringTDR()).Canonical();
+    const auto shown = [&] {
+        Value text(probe);
+        EXPECT_EQ(0, a->InstanceTD().CopyDataConvert(probe, &value.value, text.Data(), kConvertProbe));
+        const std::string name = LStrHandleToStdString(text.As<LStrHandle>());
+        EXPECT_EQ("(" + name + ")", UDClassInstText(a->InstanceTD(), value.value));
+        return name;
+    };
+    EXPECT_EQ("C.qxclass", shown());
+    b.parts.isNameShown = false;
+    EXPECT_EQ("B.qxclass", shown());
+    a.parts.isNameShown = false;
+    EXPECT_EQ("A.qxclass", shown());
+    EXPECT_NE(0u, a->InstanceTD().CmpTD(probe, kCmpAsSaved));
+    EXPECT_EQ(0u, c->InstanceTD().CmpTD(probe, kCmpAsSaved));
+}
+
 TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
     MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()}),
         stranger("S.qxclass", {.data = Number()});
@@ -175,52 +197,6 @@ TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
     EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &usual.value, 0, false));
     EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0)) << LStrHandleToStdString(text.Get());
     EXPECT_EQ(b->DefaultInst(), read.value);
-}
-
-// As class files have it.
-struct SavedRecord {
-    ClassVersion version;
-    TDImpPtr type;
-    std::vector<uint32_t> map;
-    uint8_t nameKey = 0, parentNameKey = 0;
-    uint16_t levelsAdded = 0, levelsRemoved = 0;
-    const char* parent = "Qarnix Object";
-};
-std::string SavedHistory(const LinkIdentity& udClass, const std::vector<SavedRecord>& records) {
-    HandleOutputBuf out(64);
-    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
-    EXPECT_EQ(0, udClass.Flatten(writer, udClass));
-    writer.Align(4);
-    writer.WriteInt32(static_cast<int32_t>(records.size()));
-    for (const SavedRecord& record : records) {
-        const Value defaults(record.type);
-        writer.Align(4);
-        for (const uint16_t part :
-             {record.version.major, record.version.minor, record.version.fix, record.version.build})
-            writer.WriteUInt16(part);
-        writer.WriteUInt8(record.nameKey);
-        writer.WriteTD(record.type);
-        writer.WriteInt32(static_cast<int32_t>(record.map.size()));
-        for (const uint32_t entry : record.map) writer.WriteUInt32(entry);
-        MgErr err = 0;
-        record.type.WriteData(writer, const_cast<Value&>(defaults).Data(), 1, &err);
-        EXPECT_EQ(0, err);
-        EXPECT_EQ(0, LinkId(record.parent, 0, nullptr).Flatten(writer, udClass));
-        writer.WriteUInt8(0);
-        writer.WriteUInt32(kRunningVersion);
-        writer.WriteInt32(0);
-        writer.WriteUInt8(record.parentNameKey);
-        writer.WriteUInt16(record.levelsAdded);
-        writer.WriteUInt16(record.levelsRemoved);
-    }
-    writer.WriteUInt8(1);
-    writer.WriteLStrString("Former.qxclass");
-    AutoDSHandle<> bytes(out.ReleaseHandle(true));
-    const zd::pemso::NarrowString printable =
-        zd::pemso::BytesToPrintable({*bytes, static_cast<uint32_t>(DSGetHandleSize(bytes.Get()))});
-    std::string text = "<String><Name></Name><Val>";
-    AppendEscaped(&text, std::string(printable.begin(), printable.end()), "&<>");
-    return text + "</Val></String>";
 }
 
 TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {
@@ -387,6 +363,19 @@ TEST_F(UDClassInstTest, APlaceholderKeepsWhatItCannotRead) {
 std::string gSavedLate;
 void SetToSavedValue(void* level) {
     EXPECT_EQ(0, Load(GetRootUDClassInstTD(), gSavedLate, level));
+}
+
+TEST_F(UDClassInstTest, PlaceholdersWithoutValuesGo) {
+    Inst kept(OMUDClassMgr::Get()->Root());
+    for (int i = 0; i < 2000; i++) {
+        const std::string name = "C" + std::to_string(i) + ".qxclass";
+        OMUDClassRef found;
+        EXPECT_EQ(0, OMUDClassMgr::Get()->FindUDClassByName(LinkId(name.c_str()).GetQualifiedName(), 1,
+                                                            IUDClassMgr::kLoad, &found));
+        if (!i) SetToClassDefault(&kept, *found);
+    }
+    EXPECT_GT(600u, OMUDClassMgr::Get()->GetClasses()->size());
+    EXPECT_EQ("C0.qxclass", kept.value->udClass->Name().Last());
 }
 
 // Values of a class that comes later: in a variant and its attribute, in a set, and in the default of another class.

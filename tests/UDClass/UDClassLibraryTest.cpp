@@ -7,11 +7,13 @@
 #include "UDClass/VIToClassRefs.h"
 #include "context/Contexts.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
+#include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -93,6 +95,7 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
         {"interface inherits from a class", {.parents = {"A.qxclass"}, .isInterface = true}},
         {"parent has must overrides that aren't overriden on ", {.parents = {"I.qxclass"}}, true},
         {"missing parent on ", {.parents = {"Case.qxclass"}}},
+        {"missing ref on", {.more = "<Item Name=\"Gone.vi\" Type=\"VI\" URL=\"../Gone.vi\"/>"}, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule);
@@ -181,6 +184,27 @@ TEST_F(UDClassLibraryTest, PropertiesAreTheSameInAllClassesOfALine) {
     }
 }
 
+// Calls go by what the class above says of a method.
+TEST_F(UDClassLibraryTest, AMethodIsLikeTheOneThatItTakesThePlaceOf) {
+    const TDImpPtr other = MakeEmptyFunctionTD();
+    for (const uint32_t flags : {uint32_t{kPtabDynamic}, uint32_t{kPtabRequired}}) {
+        EXPECT_EQ(0, other.AppendEltTD(GetStringTDR()));
+        EXPECT_EQ(0, AppendFunctionPtabEntry(other, flags));
+    }
+    SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}, {.name = "Speak.vi"}}});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"},
+               .methods = {{.name = "Eat.vi"}, {.name = "Speak.vi", .pane = other.Canonical()}}});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog);
+    for (const auto& [name, fits] : {std::pair{"Eat.vi", true}, {"Speak.vi", false}}) {
+        const LinkObj* const method = dog->FindMemberVILinkRef(name)->GetRefee();
+        ASSERT_TRUE(method);
+        EXPECT_EQ(fits ? 0 : 16, FindLibraryError(*method->GetVI())) << name;
+        EXPECT_EQ(!fits, bool(method->GetVI()->flags & viBadVILibrary)) << name;
+    }
+}
+
 // What a program was compiled for must be what the class has now.
 TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
     SaveClass(folder, "Animal",
@@ -235,7 +259,8 @@ TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
         LinkRef* const ref = new VIToUDClassAPILinkRef(saved, *object, c.kind);
         ref->Load(&load);
         EXPECT_TRUE(ref->GetRefee());
-        EXPECT_EQ(c.hears, bool(vi.vi.flags & viCodeReleased));
+        object->TestBroken();
+        EXPECT_EQ(c.hears, bool(vi.vi.flags & (viCodeReleased | viBadVILibrary)));
         const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
         for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
         RemoveLinkObjsOf(vi.vi);
@@ -286,28 +311,73 @@ TEST_F(UDClassLibraryTest, WhatCanBeReachedInManyWaysIsLookedAtOnce) {
     EXPECT_TRUE(last->FindInheritedMemberVILinkRef("L0.vi"));
 }
 
-// The type of the terminals claims to be longer than the data.
-TEST_F(UDClassLibraryTest, DamagedReferencesToClassesAreRefused) {
-    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
-    MgErr err;
-    const LinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
-    const LinkIdentity animal = Id("Animal.qxclass", "Animal.qxclass");
+// A reference as files have it: of a VI, or with objects of a panel.
+std::string SavedReference(const LinkIdentity& refee, uint32_t typeSize, const std::vector<int32_t>& objects) {
     HandleOutputBuf out(64);
     QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
-    EXPECT_EQ(0, animal.GetQualifiedName().Flatten(writer));
+    EXPECT_EQ(0, refee.GetQualifiedName().Flatten(writer));
     writer.Align(2);
-    writer.WritePath(animal.GetPath());
+    writer.WritePath(refee.GetPath());
     writer.WriteUInt32(0);
     writer.Align(4);
     for (int i = 0; i < 4; i++) writer.WriteUInt16(0xFFFF);
     for (const uint8_t byte : {0, 1, 0}) writer.WriteUInt8(byte);
-    writer.WriteUInt32(0x10000);
-    writer.WriteUInt32(0);
+    writer.WriteUInt32(typeSize);
+    writer.WriteUInt32(0);  // relations
+    writer.WriteUInt8(0);
+    writer.WriteUInt32(0);  // classes above
+    writer.Align(4);
+    writer.WriteInt32(int32_t(objects.size()));
+    for (const int32_t uid : objects) writer.WriteInt32(uid);
     const AutoDSHandle<> bytes(out.ReleaseHandle(true));
-    MemInputBuf in(*bytes, size_t(DSGetHandleSize(bytes.Get())));
-    QXDataReader reader(&in, kRunningVersion, *context, GetSwappingEndianizer());
-    EXPECT_NE(0, UDClassVIAPISaveInfo().Read(reader, *object));
+    return {reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))};
+}
+
+TEST_F(UDClassLibraryTest, APanelHasOneReferenceToAClassForAllItsObjects) {
+    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+    MgErr err;
+    VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+    const LinkIdentity animal = Id("Animal.qxclass:\x07", "Animal.qxclass");
+    const auto read = [&](const std::string& bytes) {
+        MemInputBuf in(bytes.data(), bytes.size());
+        QXDataReader reader(&in, kRunningVersion, *context, GetSwappingEndianizer());
+        return LookupLinkRefCreator(FourCC("FPPI"))(reader, 0, *object, nullptr);
+    };
+    const DebugCapture capture;
+    EXPECT_EQ(0, read(SavedReference(animal, 0, {3, 5})));
+    EXPECT_EQ(0, read(SavedReference(animal, 0, {5, 9})));
+    EXPECT_NE(0, read(SavedReference(animal, 0x10000, {1}))) << "its type claims to be longer than the data";
+    const std::string whole = SavedReference(animal, 0, {3, 5});
+    EXPECT_NE(0, read(whole.substr(0, whole.size() - 4)));
+    ASSERT_EQ(1u, object->GetHeldLinkRefs().size());
+    EXPECT_EQ((std::vector<int32_t>{3, 5, 9}),
+              static_cast<HeapToUDClassAPILinkRef*>(object->GetHeldLinkRefs()[0])->GetObjects());
     RemoveLinkObjsOf(vi.vi);
+}
+
+TEST_F(UDClassLibraryTest, CodeMayRelyOnTheClassesAboveAClass) {
+    SaveClass(folder, "I", {.isInterface = true});
+    SaveClass(folder, "J", {.isInterface = true});
+    SaveClass(folder, "Animal", {});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass", "I.qxclass", "J.qxclass"}});
+    ASSERT_TRUE(Load("Dog"));
+    const auto id = [&](const char* name) { return Id(name, name); };
+    const LinkIdentity dog = id("Dog.qxclass"), animal = id("Animal.qxclass"), i = id("I.qxclass"), j = id("J.qxclass");
+    AncestryAssumptions relations(dog);
+    relations.AddRelation({animal, true});
+    EXPECT_FALSE(relations.HaveChanged());
+    relations.AddRelation({i, false});
+    EXPECT_TRUE(relations.HaveChanged());
+    EXPECT_FALSE(relations.HaveChanged()) << "since the last time";
+
+    AncestryAssumptions chain(dog);
+    chain.isChain = true;
+    chain.AddRelation({animal, true});
+    EXPECT_TRUE(chain.HaveChanged());
+    chain.AddHierarchyEntry({dog, {j, animal, i}});
+    EXPECT_FALSE(chain.HaveChanged()) << "the order of the parents is no matter";
+    chain.AddRelation({i, true});
+    EXPECT_TRUE(chain.HaveChanged());
 }
 
 }  // namespace

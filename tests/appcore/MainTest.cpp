@@ -10,6 +10,7 @@
 #include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
+#include "archives/ProgramZip.h"
 #include "execsys/LoadedVI.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
@@ -120,6 +121,20 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
     StopEngineCore();
     std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    WriteProgramWithZip(program, MakeZip(folder, "sub/a.vi", folder.Read("a.vi")));
+    StopEngineCore();
     std::thread user([] {
         while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
         PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);

@@ -8,6 +8,7 @@
 #include "archives/OpenArchives.h"
 #include "archives/PathUtils.h"
 #include "archives/QXFileContainer.h"
+#include "context/BoundFile.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/QXExcept.h"
@@ -192,6 +193,13 @@ TEST_F(QXZipTest, ReadsZipsInResourceFiles) {
         const AutoDSHandle<> got(out.bytes);
         EXPECT_EQ("one", BytesOf(out.bytes));
     }
+    ArchivedFileInfo info = {};  // by their paths only while an application is bound to it
+    EXPECT_EQ(7, ZipFGetInfo(In("f.rsc/Sub/A.vi"), &info, nullptr));
+    SetBoundFile(1, std::make_shared<RsrcFileBoundFile>(file, 0, In("f.rsc")));
+    EXPECT_EQ(0, ZipFGetInfo(In("f.rsc/Sub/A.vi"), &info, nullptr));
+    EXPECT_EQ(7, ZipFGetInfo(In("f.rsc/Sub/B.vi"), &info, nullptr));
+    EXPECT_EQ(IBoundFile::kWithItems, GetBoundFileKind(1, In("f.rsc/Sub")));
+    SetBoundFile(1, nullptr);
     const AutoDSHandle<> names(DSNewHandle(0)), records(DSNewHandle(0));
     EXPECT_EQ(0, ZipListEmbeddedDir(file, names.Get(), records.Get(), kZipCommentedFirst));
     EXPECT_EQ("b:16 Sub/A.vi:0 ", Listed(names.Get(), records.Get(), 12));

@@ -57,10 +57,13 @@ TEST_F(TargetClassTest, ItemsAreFoundInTheSecondLibrary) {
     EXPECT_EQ("app more ", Below(*GetLibraryDirectories(0)));
     const struct {
         const char *symbolic, *real;
-    } cases[] = {{"/<vilib>/u/a.vi", "app/vi.lib/u/a.vi"}, {"/<vilib>/u/b.vi", "more/vi.lib/u/b.vi"},
+    } cases[] = {{"/<vilib>/u/a.vi", "app/vi.lib/u/a.vi"},  {"/<vilib>/u/b.vi", "more/vi.lib/u/b.vi"},
                  {"/<vilib>/u/c.vi", "more/vi.lib/u/c.vi"}, {"/<LIBDIR>/vi.lib/u/b.vi", "more/vi.lib/u/b.vi"},
-                 {"/<nothing>/b.vi", "/<nothing>/b.vi"},   {"/plain/b.vi", "/plain/b.vi"}};
+                 {"/<nothing>/b.vi", "/<nothing>/b.vi"},    {"/plain/b.vi", "/plain/b.vi"}};
     for (const auto& c : cases) EXPECT_EQ(c.real, Below(ResolvePseudoPath(P(c.symbolic), 0))) << c.symbolic;
+
+    const std::vector<PathRef> folders = ResolvePseudoFolder(P("/<vilib>/*"), 0);
+    EXPECT_EQ("app/vi.lib/* more/vi.lib/* ", Below(folders));
 
     PathRef symbolic, real;
     ASSERT_TRUE(AbsPathIsInPseudoPathDir(P(folder / "more/vi.lib/u/b.vi"), 1, &symbolic, &real));

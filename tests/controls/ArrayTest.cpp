@@ -1,61 +1,20 @@
 #include "controls/Array.h"
 
 #include "actions/ShortcutMenus.h"
+#include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
-#include "controls/NumberEditing.h"
-#include "controls/Numeric.h"
-#include "editor/osupport.h"
-#include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/ObjectData.h"
-#include "panel/PanelImages.h"
-#include "panel/TextOnPanel.h"
-#include "tdcore/TDArray.h"
 
 namespace {
 
 // A panel with an array of numbers at (10, 40), whose cells are 40 by 20 pixels. At its left are the index displays.
 class ArrayThreadTest : public TextOnPanelTest {
 protected:
-    static constexpr int kWidth = 40, kHeight = 20;
+    static constexpr int kWidth = kArrayCellWidth, kHeight = kArrayCellHeight;
 
-    StdNumeric* AddNumber(IndexArray* to, int16_t partID, int16_t order, Rect place, const TDImpPtr& type) {
-        StdNumeric* number;
-        if (partID) {
-            number = AddPart<StdNumeric>(to, kNumericClass, partID, place);
-            number->partOrder = order;
-        } else {
-            number = static_cast<StdNumeric*>(NewObject(to->heap, 0, kNumericClass));
-            number->owner = to;
-            number->bounds = place;
-            to->element = number;
-        }
-        number->typeDesc = AddTypeToVI(to->heap, type);
-        DInsetRect(&place, 1, 1);
-        auto* const label = static_cast<NumericLabel*>(
-            AddText(number, kNumberTextPart, place, kOneLine | kEditable, kNumericLabelClass));
-        EXPECT_EQ(0, LStrFromPtr(&label->format, 2, reinterpret_cast<const uint8_t*>("%d")));
-        AddPart<Cosmetic>(number, kCosmeticClass, kFramePart, number->bounds)->image = GetPanelImage(301);
-        EXPECT_EQ(0, number->InspectState());
-        return number;
-    }
     void AddArray(int32_t dimensions, int16_t rows, int16_t columns) {
-        const int16_t bottom = int16_t(10 + rows * kHeight), right = int16_t(50 + columns * kWidth);
-        const Rect cells = {10, 50, bottom, right};
-        const TDImpPtr type = MakeArrayTD(uint32_t(dimensions), GetInt32TDR());
-        array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, int16_t(bottom + 12), int16_t(right + 12)});
-        for (int16_t i = 0; i < dimensions; i++) {
-            const auto top = int16_t(10 + i * kHeight);
-            AddNumber(array, kIndexDisplayPart, i, {top, 10, int16_t(top + kHeight), 45}, GetInt32TDR());
-        }
-        AddPart<Cosmetic>(array, kCosmeticClass, kVerticalBarPart, {10, right, bottom, int16_t(right + 12)});
-        AddPart<Cosmetic>(array, kCosmeticClass, kHorizontalBarPart, {bottom, 50, int16_t(bottom + 12), right});
-        Part* const content = AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, cells);
-        content->masterPart = kFramePart;
-        content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
-        AddPart<Cosmetic>(array, kCosmeticClass, kFramePart, cells)->image = GetPanelImage(301);
-        AddNumber(array, 0, 0, {10, 50, 10 + kHeight, 50 + kWidth}, GetInt32TDR());
-        array->lastCell = {int16_t(rows - 1), int16_t(columns - 1)};
+        array = AddNumberArray(panel, dimensions, rows, columns);
     }
     QXDataPtr Value() { return {ObjGetTDR(array), array->owner->DataPtr(array, 0)}; }
     std::vector<int32_t> Numbers() {
@@ -192,6 +151,69 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     choose(kEmpty);
     EXPECT_EQ(std::vector<int32_t>{}, Numbers());
     EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
+}
+
+TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {
+    AddArray(1, 3, 1);
+    std::vector<int32_t> numbers(10);
+    for (int32_t i = 0; i < 10; i++) numbers[size_t(i)] = i;
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers.data(), 10));
+    Open();
+    const auto where = [this] { return std::pair(array->View().first[0], int32_t(array->cell.v)); };
+    using At = std::pair<int32_t, int32_t>;
+    ClickCell(0, 0);
+    Key(XK_Tab);
+    EXPECT_EQ(At(0, 1), where());
+    EXPECT_EQ("1", TextInCell());
+    Type("7");
+    Key(XK_Tab);
+    EXPECT_EQ(At(0, 2), where());
+    numbers[1] = 7;
+    EXPECT_EQ(numbers, Numbers());
+    Key(XK_Tab);  // to the index display, and back to the cells
+    EXPECT_EQ(At(0, 2), where());
+    Type("2");
+    Key(XK_Tab);
+    EXPECT_EQ(At(2, 0), where());
+    EXPECT_EQ("2", TextInCell());
+
+    const struct {
+        KeySym key;
+        At to;
+    } kCases[] = {{XK_End, {7, 2}},       {XK_Home, {0, 0}},    {XK_Page_Down, {3, 0}}, {XK_Page_Down, {6, 0}},
+                  {XK_Page_Down, {9, 0}}, {XK_Page_Up, {6, 0}}, {XK_Page_Up, {3, 0}}};
+    for (const auto& c : kCases) {
+        Key(c.key, ControlMask);
+        EXPECT_EQ(c.to, where()) << c.key;
+    }
+    EXPECT_EQ("3", TextInCell());
+
+    Key(XK_Delete, ControlMask);
+    numbers.erase(numbers.begin() + 3);
+    EXPECT_EQ(numbers, Numbers());
+    EXPECT_EQ("4", TextInCell());
+    Key(XK_KP_Enter, ControlMask);
+    numbers.insert(numbers.begin() + 4, 0);
+    EXPECT_EQ(numbers, Numbers());
+    EXPECT_EQ(At(3, 1), where());
+    Key(XK_Delete, ControlMask | ShiftMask);
+    numbers.erase(numbers.begin() + 3);
+    EXPECT_EQ(numbers, Numbers());
+}
+
+TEST_F(ArrayThreadTest, ElementsBecomeText) {
+    AddArray(2, 2, 2);
+    ASSERT_EQ(0, Value().SetArraySize2D(2, 3));
+    for (int i = 0; i < 6; i++) Value().Element(i).SetInt32(i);
+    Open();
+    std::string text;
+    EXPECT_EQ(0, array->DataAsText(&text));
+    EXPECT_EQ("0\t1\t2\t\n3\t4\t5\t\n", text);
+    array->View().selectionStart = {1, 1};
+    array->View().selectionEnd = {3, 3};
+    array->objFlags |= IndexArray::kShowsSelection;
+    EXPECT_EQ(0, array->DataAsText(&text));
+    EXPECT_EQ("4\t5\t\n\t\t\n", text);
 }
 
 }  // namespace

@@ -3,9 +3,12 @@
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
 #include "controls/String.h"
+#include "controls/TabFocus.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
@@ -160,6 +163,70 @@ TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
         if (tab.page != 7) continue;
         EXPECT_EQ(kRow.top, tab.place.top);  // that of the page that shows lies at it
     }
+}
+
+TEST_F(TabControlThreadTest, KeysChoosePagesAndGoRoundOnThem) {
+    StdBool* const first = AddPage("one");
+    AddPage("two");
+    AddPage("three");
+    auto* const second = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {65, 20, 85, 60});
+    AddPart<MultiCosmetic>(second, kMultiCosmeticClass, kButtonPart, second->bounds);
+    MoveTo(tabs->PageAt(0), second);
+    tabs->Pages()[1].flags = PageInfo::kDisabled;
+    Open();
+    const auto focus = [this] { return HeapExtension(tabs->heap)->keyFocus; };
+    EXPECT_EQ(first, TCPageNextDDO(tabs, nullptr, false));
+    EXPECT_EQ(nullptr, TCPageNextDDO(tabs, second, false));
+    EXPECT_EQ(second, TCPagePrevDDO(tabs, first, true));
+
+    ASSERT_EQ(0, SetKeyFocus(tabs->heap, first, 0, nullptr));
+    Key(XK_Tab);
+    EXPECT_EQ(second, focus());
+    Key(XK_Tab);
+    EXPECT_EQ(first, focus());
+
+    ASSERT_EQ(0, SetKeyFocus(tabs->heap, tabs, 0, nullptr));
+    Key(XK_Right);
+    EXPECT_EQ(2, Value(tabs)) << "the second one is disabled";
+    Key(XK_Right);
+    EXPECT_EQ(0, Value(tabs));
+    Key(XK_Left);
+    EXPECT_EQ(2, Value(tabs));
+}
+
+TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
+    enum { kSizing = 0x24DEB400, kTabWidth = 0x24DEB407, kContents = 0x24DEB410, kSide };
+    for (const char* const caption : {"one", "two"}) AddPage(caption);
+    auto* const images = AddPart<BigMultiCosmetic>(row, kBigMultiCosmeticClass, 99, {});
+    images->entries = new MultiCosmetic::Entry[2]();
+    images->count = 2;
+    images->entries[1] = {{0, 0, 12, 30}, 0x00FF00, 0x00FF00, GetPanelImage(346)};
+    row->objFlags |= TabArray::kCaptionsOnly;
+    Open();
+    PropRequest number(GetInt32TDR());
+    const auto write = [&](uint32_t id, int32_t value) {
+        number.value.SetInt32(value);
+        number.Write(tabs, {id});
+        WindowsFixture::Pump();
+        return number.error;
+    };
+    const Point plain = row->SizeOfTab(1);
+    EXPECT_EQ(0, write(kContents, 3));  // the image, then the caption
+    EXPECT_EQ(plain.h + 34, row->SizeOfTab(1).h);
+    const Rect tab = row->Layout()[1].place;
+    EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, tab.left + 14, (tab.top + tab.bottom) / 2));
+
+    EXPECT_EQ(1077, write(kTabWidth, 50)) << "they have no common size";
+    EXPECT_EQ(0, write(kSizing, 2));
+    EXPECT_EQ(0, write(kTabWidth, 50));
+    EXPECT_EQ(50, row->SizeOfTab(0).h);
+
+    EXPECT_EQ(0, write(kSide, 1));
+    EXPECT_EQ(kContent.bottom, row->frontRow.top);
+    EXPECT_EQ(0, write(kSide, 2));
+    EXPECT_EQ(kContent.left, row->frontRow.right);
+    EXPECT_LT(row->SizeOfTab(0).h, row->SizeOfTab(0).v);
+    EXPECT_EQ(2, (number.Read(tabs, {kSide}), number.value.GetInt32()));
 }
 
 }  // namespace

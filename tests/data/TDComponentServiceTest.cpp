@@ -140,7 +140,7 @@ TEST(TDExtData, OnlyVariantsHaveValues) {
     EXPECT_EQ(std::string(12, '\0'), Saved(variant, values, 3));
     EXPECT_EQ(std::string(16, '\0'), Saved(variant, values, 1, 0x13002166));
     EXPECT_EQ(0, Load(variant, std::string(12, '\0'), values, 3));
-    EXPECT_EQ(kErrNotSupported, Load(variant, "abcd", values));
+    EXPECT_EQ(74, Load(variant, "abcd", values));
     EXPECT_EQ(74, Load(dispatch, "abcd", values));
     EXPECT_EQ(0x100u, variant.CmpTD(dispatch));
 }

@@ -3,6 +3,8 @@
 #include "AppTexts.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/TimeDialog.h"
+#include "editor/AppMenusPriv.h"
+#include "editor/ColorMenu.h"
 #include "heapobjs/DDO.h"
 #include "vi/VIDisposal.h"
 
@@ -153,6 +155,30 @@ TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
     EXPECT_EQ(ATime128GetFraction(&before), ATime128GetFraction(&time));
     Answer([](WindHandle window) { Press(window, vkEscape); });
     EXPECT_EQ(43, PickTimeDialog(&time));
+}
+
+TEST_F(DialogThreadTest, ColorsAreMixed) {
+    constexpr int32_t kMoreColors = 1000, kSample = 6;
+    static uint32_t chosen;
+    const auto take = [](uint32_t fore, uint32_t, uint32_t, void*) {
+        chosen = fore;
+        return 0;
+    };
+    ColorMenuSetup(0x102030, 0, kPicksForeground, take, nullptr);
+    Answer([](WindHandle window) {
+        double sample = 0;
+        auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        EXPECT_EQ(0, DlgGetCtrlVal(shown, kSample, kNumberValue, &sample));
+        EXPECT_EQ(0x102030, sample);
+        for (const KeySym key : {XK_2, XK_5, XK_5, XK_Tab}) SendKey(window, key), WindowsFixture::Pump();
+        DlgGetCtrlVal(shown, kSample, kNumberValue, &sample);
+        EXPECT_EQ(0xFF2030, sample);
+        SendKey(window, XK_Return);
+    });
+    ColorMenuFinish(kColorMenu, kMoreColors);
+    EXPECT_EQ(0xFF2030u, chosen);
+    ColorMenuShutdown();
+    ShutDownQXMenuMgr();
 }
 
 }  // namespace

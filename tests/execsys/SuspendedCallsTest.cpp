@@ -2,7 +2,7 @@
 #include "context/ExecBehaviors.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/RunningVIs.h"
-#include "execsys/SuspendedCalls.h"
+#include "execsys/SuspendingVI.h"
 
 namespace {
 
@@ -10,18 +10,9 @@ class SuspendedCallsThreadTest : public VIRunsThreadTest, public IFrontPanelExec
 protected:
     SuspendedCallsThreadTest() {
         SetFrontPanelExec(this);
-        auto* const info = reinterpret_cast<uint32_t*>(twice.space->Value(DSTM::kSecondTable | 1));
-        info[49] = kReturnsToCaller;
-        info[50] = kDiagram;
-        twice.code->runProcs[0] = RunAndSuspend;
-        SetSuspendOnCall(twice.vi, true);
+        MakeSuspending(twice, {1});
         twice.Init();
         program.Init({&twice});
-        for (int32_t i = 0; i < 2; i++) {
-            FPDCOInfo* const control = GetFPDCOInfo(twice.Get(), i);
-            control->subtype = i == 1;
-            control->copyProcIdx = 3;
-        }
     }
     ~SuspendedCallsThreadTest() override { SetFrontPanelExec(nullptr); }
     MgErr ScheduleDisplayUpdate(DSHeader*, int32_t) override { return kErrNone; }
@@ -50,19 +41,6 @@ protected:
         WaitForState(twice, kVIRunsTopLevel);
     }
 
-    // As compiled code that asks before each run and after it.
-    enum : int64_t { kEntry = 3, kReturnsToCaller = 6 };
-    static int64_t RunAndSuspend(DSHeader* own, QE* element, int64_t state) {
-        const auto ask = [element](RunStage stage) {
-            element->stage = stage;
-            element->resumeState = 2;
-            return int64_t{2};
-        };
-        if (state == kReturnsToCaller) return LoadedVI::Run(own, element, kEndOfDiagram);
-        if (state == kEndOfDiagram && own->suspendsCall) return ask(kCallShowsPanel);
-        const int64_t next = LoadedVI::Run(own, element, state);
-        return state == kEntry && own->viOptions[2] ? ask(kCallOptions) : next;
-    }
     static int64_t Twice(DSHeader* own, QE*, int64_t state) {
         if (Param<int32_t>(own, 0) < 0) return -state;  // until the abort
         Param<int32_t>(own, 1) = 2 * Param<int32_t>(own, 0);

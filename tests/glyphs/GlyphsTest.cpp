@@ -85,9 +85,9 @@ TEST_F(GlyphsTest, StatesLookDifferent) {
     }
 }
 
-// Shadows need the renderer, and some signs are images of the resource file.
-TEST_F(GlyphsTest, AllButShadowsAndMissingImagesShowSomething) {
-    const std::set<int32_t> empty = {417, 418, 442, 443, 444, 458, 459, 494, 495, 496, 531, 548, 549};
+// Some signs are images of the resource file.
+TEST_F(GlyphsTest, AllButMissingImagesShowSomething) {
+    const std::set<int32_t> empty = {494, 495, 496};
     std::set<int32_t> found;
     const std::vector<unsigned long> nothing(60 * 50, 0xFFFFFF);
     for (int32_t glyph = kFirstGlyph; glyph <= kLastGlyph; glyph++)

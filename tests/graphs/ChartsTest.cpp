@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "editor/osupport.h"
+#include "graphs/ChartDisplays.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/ChartOnPanel.h"
 #include "graphs/GraphActions.h"
@@ -392,6 +393,23 @@ TEST_F(ChartsThreadTest, HistoriesOfOtherTypesAreRefused) {
     record->elementSize = 1;  // out of a damaged program
     EXPECT_FALSE(GetChartXRange(graph, &first, &last));
     record->elementSize = sizeof(double);
+}
+
+TEST_F(ChartsThreadTest, EachPlotHasADigitalDisplay) {
+    AddChart(kStripChart, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    Part* const first = AddPart<Cosmetic>(graph, kCosmeticClass, kValueDisplayPart, {10, 255, 20, 270});
+    first->objFlags |= kObjHidden;
+    OpenChart();
+    EXPECT_NE(0u, ShowChartDisplays(graph, true));
+    for (int32_t i = 0; i < 3; i++) {
+        const Part* const display = FindPart(graph, kValueDisplayPart, i);
+        ASSERT_TRUE(display) << i;
+        EXPECT_FALSE(display->IsHidden());
+        EXPECT_EQ(10 + 12 * i, display->bounds.top);
+    }
+    EXPECT_EQ(nullptr, FindPart(graph, kValueDisplayPart, 3));
+    EXPECT_NE(0u, ShowChartDisplays(graph, false));
+    EXPECT_EQ(0u, ShowChartDisplays(graph, false));
 }
 
 }  // namespace

@@ -77,10 +77,10 @@ TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {
     const std::vector<KeySym> showIt = {XK_End, XK_Up, XK_Up, XK_Return};
     ActionRecord record;
     KeysInMenu(showIt);
-    ShowCursorMenu(graph, 0, record);
+    ShowCursorMenu(graph, 0, record.where);
     EXPECT_EQ(98.5, x->map.minimum);
     KeysInMenu(showIt, [&] { ResizeMarks(graph, kCursorMarks, 0); });
-    ShowCursorMenu(graph, 0, record);
+    ShowCursorMenu(graph, 0, record.where);
     EXPECT_EQ(98.5, x->map.minimum);
 }
 

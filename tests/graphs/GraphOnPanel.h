@@ -64,6 +64,25 @@ protected:
         return color;
     }
 
+    void Drag(std::initializer_list<Point> way, unsigned state = 0) const {
+        const Point first = *way.begin(), last = *(way.end() - 1);
+        SendButton(window, ButtonPress, first.h, first.v, 1);
+        for (const Point& at : way) SendMotion(at, state);
+        SendButton(window, ButtonRelease, last.h, last.v, 1);
+        WindowsFixture::Pump();
+    }
+    void SendMotion(Point at, unsigned state) const {
+        XEvent event = {};
+        event.xmotion.type = MotionNotify;
+        event.xmotion.display = gDisplay;
+        event.xmotion.window = WGetXWindow(window);
+        event.xmotion.x = at.h;
+        event.xmotion.y = at.v;
+        event.xmotion.state = Button1Mask | state;
+        event.xmotion.time = 1000;
+        XSendEvent(gDisplay, WGetXWindow(window), 0, 0, &event);
+    }
+
     static constexpr uint32_t kScaleFlags =
         Scale::kEndLabels | Scale::kEndTicks | Scale::kInnerLabels | Scale::kInnerTicks | Scale::kFollowsSize;
     const OpenTable table;

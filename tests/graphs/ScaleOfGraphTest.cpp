@@ -52,4 +52,27 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     EXPECT_EQ(2, number.value.GetDouble());
 }
 
+TEST_F(ScaleOfGraphThreadTest, ADraggedTickSetsTheDistanceOfMarkers) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    Show();
+    ASSERT_EQ(10, y->map.UpperEnd());
+    Point tick = {};
+    const auto pixelAt = [&](double v) {
+        int32_t pixel;
+        ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, &pixel, 0);
+        return int16_t(pixel);
+    };
+    ForEachMarker(y, 0, [&](const ScaleMarkerRecord& marker) {
+        if (marker.index == kFirstInnerMarker)
+            tick = {pixelAt(marker.value),
+                    int16_t((marker.majorTick->bounds.left + marker.majorTick->bounds.right) / 2)};
+        return true;
+    });
+    ASSERT_NE(0, tick.h);
+    Drag({tick, {pixelAt(4), tick.h}, {pixelAt(5), tick.h}});
+    EXPECT_NEAR(5, y->map.increment, 0.2);
+    EXPECT_EQ(10, y->map.UpperEnd());
+}
+
 }  // namespace

@@ -219,7 +219,7 @@ TEST_F(WaveformObjectsTest, ProgramsAndClientsExchangeThem) {
     EXPECT_EQ(kFail, can.element(array, 2, &one));
     for (const int16_t flavor : {kMDTFloat64Waveform, kMDTInt32Waveform}) {
         const Value taken(GetMDTClass(flavor)->GetArrayTDR());
-        EXPECT_EQ(0, BldDllConvertZDCOMToQXDataTDR(all, taken.data, &taken.type, kWaveforms));
+        EXPECT_EQ(0, BldDllConvertZDCOMToQXDataTDR(all, taken.data, &taken.type, kArrayOfWaveforms));
         ASSERT_EQ(2, taken.ArrayElementCount());
         EXPECT_EQ(4, static_cast<WaveformRec*>(taken.Element(1).data)->dt);
     }

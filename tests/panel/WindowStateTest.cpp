@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "context/Contexts.h"
+#include "execsys/SuspendingVI.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
@@ -145,6 +146,45 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     EXPECT_EQ(0, WriteQXGlobal(program->vi.Execution().DataBlock()->Header(), 0, &isTrue, nullptr, nullptr));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(nullptr, HeapGetWindow(Heap()));
+}
+
+// The buttons of a VI that stands still in a call run it by hand, and let its caller go on.
+TEST_F(WindowStateThreadTest, ASuspendedCallHasButtons) {
+    static std::atomic<int32_t> runs;
+    runs = 0;
+    const Diagram counts = [](DSHeader*, QE*, int64_t) -> int64_t { return runs++, kEndOfDiagram; };
+    LoadedVI callee(counts, {{GetBooleanTDR(), false}}, {}, {}, "Callee.vi", *context);
+    MakeSuspending(callee, {});
+    callee.Init();
+    MakeFullPanel(callee.vi);
+    ObjectHeap* const heap = callee.vi.GetFPHeap();
+    HeapExtension(heap)->pBounds = {0, 0, 120, 260};
+    callee.vi.windowFlags = kFrameStatePanel;
+    const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
+        if (state != kDiagram) return kEndOfDiagram;
+        Call(own, element, 0, kDiagram + 1);
+        LoadedVI::NodeOf(own, 0).table.site.flags = 1;
+        return 1;
+    };
+    LoadedVI caller(calls, {}, {&callee}, {}, "Caller.vi");
+    caller.Init({&callee});
+    ServePanelsOfPrograms();
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    const auto isSuspended = [&] { return callee.vi.GetExecState() == kVIRunsTopLevel; };
+    ASSERT_TRUE(WindowsFixture::PumpUntil(isSuspended));
+    const WindHandle window = HeapGetWindow(heap);
+    ASSERT_TRUE(window && WIsVisible(window));
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(heap, &toolbar, &band));
+    const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)}, goesOn = {run.v, int16_t(band.left + 83)};
+    for (int32_t i = 1; i <= 2; i++) {
+        Press(window, run);
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return runs == i && isSuspended(); }));
+    }
+    Press(window, goesOn);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(nullptr, HeapGetWindow(heap)) << "it was open for the call only";
+    EXPECT_EQ(2, runs);
 }
 
 // Whether or not its window shows.

@@ -7,6 +7,7 @@
 #include "heapobjs/PropCall.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Values.h"
 #include "windows/MainLoop.h"
@@ -113,6 +114,29 @@ TEST_F(AppContextMethodsTest, ProgramsMakeContexts) {
     EXPECT_EQ(0, options);
     WMainLoop(false);
     EXPECT_FALSE(QXContext::Find(context));
+}
+
+TEST_F(AppContextMethodsTest, ProgramsKeepValuesWithAContext) {
+    constexpr uint32_t kGet = 2139, kSet = 2140, kClear = 2141;
+    QXLocalValue name(GetStringTDR());
+    EXPECT_EQ(0, name.SetString("speed"));
+    QxVariant* value = QxVariant::Create();
+    QxVariant* answer = nullptr;
+    int32_t number = 12;
+    uint8_t isThere = 0;
+    EXPECT_EQ(0, value->SetContents(&number, GetInt32TDR()));
+    const std::vector<Parameter> get = {
+        {GetBooleanTDR(), &isThere}, {GetStringTDR(), name.data}, {GetVariantTDR(), &answer}};
+    EXPECT_EQ(1, Call(kGet, get));
+    EXPECT_EQ(0, Call(kSet, {{GetBooleanTDR(), &isThere}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}}));
+    EXPECT_EQ(0, Call(kGet, get));
+    number = 0;
+    EXPECT_TRUE(isThere && answer && !answer->GetContents(&number, GetInt32TDR()));
+    EXPECT_EQ(12, number);
+    EXPECT_EQ(0, Call(kClear, {{GetInt32TDR(), &number}}));
+    EXPECT_EQ(1, number);
+    delete answer;
+    delete value;
 }
 
 }  // namespace

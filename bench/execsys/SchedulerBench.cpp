@@ -1,0 +1,244 @@
+#include <atomic>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <latch>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "Bench.h"
+#include "ExecServices.h"
+#include "execsys/Clumps.h"
+#include "execsys/DataSpace.h"
+#include "execsys/LoadedVI.h"
+#include "execsys/SelectiveDeallocation.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDBlock.h"
+#include "windows/MainLoop.h"
+#include "windows/UITasks.h"
+
+namespace {
+
+constexpr int32_t kThreads = 8;
+
+// Memory for a program with clumps, whose code is one function.
+struct ProgramWithClumps {
+    ProgramWithClumps(RunProc run, uint32_t clumps) : code{{}, {run}}, memory(clumps * kClumpSize) {
+        header.cprocs = &code;
+        header.tag = DSHeader::kTag;
+        header.priority = 1;
+        header.nClumps = clumps;
+        header.clumpQEs = memory.data();
+        for (uint32_t i = 0; i < clumps; i++) {
+            auto* const clump = new (memory.data() + i * kClumpSize) QE{};
+            clump->owner = clump->codeOwner = &header;
+            clump->index = kFirstClumpQE + i;
+            clump->shortCount = 1;
+        }
+    }
+    QE* Clump(uint32_t i) { return QEFromIdx(&header, kFirstClumpQE + i); }
+    CProcs code;
+    DSHeader header{};
+    std::vector<uint8_t> memory;
+};
+
+std::atomic<int32_t> gRounds;
+void WaitForRounds(int32_t rounds) {
+    while (gRounds < rounds) std::this_thread::yield();
+}
+
+// The first clump waits for the others, which it starts again.
+constexpr int32_t kJoined = 64, kJoins = 500;
+int64_t JoinStep(DSHeader* program, QE* element, int64_t) {
+    QE* const first = QEFromIdx(program, kFirstClumpQE);
+    if (element != first) return CondSchedClmp(first, -1, true, true, element) ? first->resumeState : 0;
+    if (++gRounds == kJoins) return 0;
+    first->shortCount = kJoined;
+    for (uint32_t i = 1; i <= kJoined; i++) EnqPrRunQ(2, QEFromIdx(program, kFirstClumpQE + i));
+    return 0;
+}
+
+// Two elements that wake each other.
+constexpr int32_t kWakes = 20000;
+ProgramWithClumps* gPair;
+int64_t WakeOther(DSHeader*, QE* element, int64_t) {
+    if (++gRounds >= kWakes) return 0;
+    EnqPrRunQ(2, gPair->Clump(element->index == kFirstClumpQE ? 1 : 0));
+    return 0;
+}
+
+}  // namespace
+
+BENCH(JoinOfClumps, "64 clumps that one waits for, 500 times, on the threads of one run queue") {
+    const ExecServices services;
+    ProgramWithClumps program(JoinStep, kJoined + 1);
+    bench.Ours([&] {
+        gRounds = 0;
+        for (uint32_t i = 0; i <= kJoined; i++) program.Clump(i)->resumeState = 1;
+        EnqPrRunQ(2, program.Clump(0));
+        WaitForRounds(kJoins);
+    });
+    bench.Against("std::latch, with a thread for each eighth", [&] {
+        for (int32_t round = 0; round < kJoins; round++) {
+            static std::atomic<std::latch*> gate;
+            std::latch done(kJoined);
+            static std::vector<std::jthread>* threads;
+            if (!round) {
+                gRounds = 0;
+                threads = new std::vector<std::jthread>;
+                for (int32_t i = 0; i < kThreads; i++)
+                    threads->emplace_back([] {
+                        for (int32_t seen = 0; seen < kJoins; seen++) {
+                            while (gRounds <= seen) gRounds.wait(seen);
+                            gate.load()->count_down(kJoined / kThreads);
+                        }
+                    });
+            }
+            gate = &done;
+            gRounds++;
+            gRounds.notify_all();
+            done.wait();
+            if (round + 1 == kJoins) delete threads;
+        }
+    });
+}
+
+BENCH(WakeOfParkedElement, "20,000 times an element makes another one ready") {
+    const ExecServices services;
+    ProgramWithClumps pair(WakeOther, 2);
+    gPair = &pair;
+    bench.Ours([&] {
+        gRounds = 0;
+        pair.Clump(0)->resumeState = pair.Clump(1)->resumeState = 1;
+        EnqPrRunQ(2, pair.Clump(0));
+        WaitForRounds(kWakes);
+    });
+    bench.Against("std::condition_variable between two threads", [&] {
+        std::mutex mutex;
+        std::condition_variable changed;
+        int32_t turn = 0;
+        const auto run = [&](int32_t own) {
+            for (std::unique_lock hold(mutex); turn < kWakes;) {
+                changed.wait(hold, [&] { return turn % 2 == own || turn >= kWakes; });
+                turn++;
+                changed.notify_one();
+            }
+        };
+        std::thread other(run, 1);
+        run(0);
+        other.join();
+    });
+}
+
+// One writer and one reader of a control.
+template <size_t kSize>
+static void CompareTransfers(Bench& bench) {
+    constexpr int32_t kTransfers = 200000;
+    const ExecServices services;
+    const TDImpPtr type = kSize == 8 ? GetFloat64TDR() : MakeAlignedBlockTD(kSize, 8);
+    const auto program = std::make_unique<LoadedVI>([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; },
+                                                    std::vector<Terminal>{{type, false}});
+    program->Init();
+    FPDCOInfo* const control = GetFPDCOInfo(program->Get(), 0);
+    control->copyProcIdx = kSize == 8 ? 4 : 6;
+    control->atomicValue = kSize == 8;
+    alignas(8) static uint8_t given[kSize], taken[kSize];
+    bench.Ours([&] {
+        std::thread writer([&] {
+            for (int32_t i = 0; i < kTransfers; i++) WriteFlatTransferData(program->Get(), 0, given, nullptr, nullptr);
+        });
+        for (int32_t i = 0; i < kTransfers; i++) ReadFlatTransferData(program->Get(), 0, taken, nullptr, nullptr);
+        writer.join();
+    });
+    std::mutex mutex;
+    static uint8_t shared[kSize];
+    bench.Against("a copy under std::mutex", [&] {
+        std::thread writer([&] {
+            for (int32_t i = 0; i < kTransfers; i++) {
+                const std::lock_guard hold(mutex);
+                std::memcpy(shared, given, kSize);
+                Keep(shared);
+            }
+        });
+        for (int32_t i = 0; i < kTransfers; i++) {
+            const std::lock_guard hold(mutex);
+            std::memcpy(taken, shared, kSize);
+            Keep(taken);
+        }
+        writer.join();
+    });
+}
+BENCH(ControlOf8Bytes, "a program writes a number while its panel reads it, 200,000 times") {
+    CompareTransfers<8>(bench);
+}
+BENCH(ControlOf1KB, "the same with a kilobyte") {
+    CompareTransfers<1024>(bench);
+}
+
+BENCH(UITasks, "a million tasks for the UI thread, from 8 threads") {
+    constexpr int32_t kTasks = 1000000 / kThreads;
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    static int32_t done;
+    bench.Ours([&] {
+        done = 0;
+        std::vector<std::jthread> posters;
+        for (int32_t i = 0; i < kThreads; i++)
+            posters.emplace_back([] {
+                for (int32_t n = 0; n < kTasks; n++)
+                    PostUITask([](VirtualInstrument*, uint64_t, uint64_t) { done++; }, nullptr);
+            });
+        while (done < kTasks * kThreads) RunUITasks(64);
+    });
+    std::mutex mutex;
+    std::deque<void (*)()> tasks;
+    bench.Against("std::deque under a mutex", [&] {
+        done = 0;
+        std::vector<std::jthread> posters;
+        for (int32_t i = 0; i < kThreads; i++)
+            posters.emplace_back([&] {
+                for (int32_t n = 0; n < kTasks; n++) {
+                    const std::lock_guard hold(mutex);
+                    tasks.push_back([] { done++; });
+                }
+            });
+        while (done < kTasks * kThreads) {
+            void (*task)() = nullptr;
+            {
+                const std::lock_guard hold(mutex);
+                if (tasks.empty()) continue;
+                task = tasks.front();
+                tasks.pop_front();
+            }
+            task();
+        }
+    });
+    GetMainLoopService()->Release();
+}
+
+BENCH(RunsThatFreeNothing, "10,000 calls of a program with 10,000 small texts, which might be large") {
+    constexpr int32_t kCalls = 10000, kItems = 10000;
+    DSTM types;
+    uint32_t index = 0;
+    types.AddTD(GetVoidTDR(), 0, &index);
+    for (int32_t i = 0; i < kItems; i++) types.AddTD(GetStringTDR(), 0, &index);
+    MgErr err = 0;
+    const auto space = DataSpace::Create(&err, nullptr, &types, nullptr);
+    std::vector<double> numbers(kItems, 1);
+    const auto call = [&] {
+        for (double& number : numbers) number *= 1.5;
+        Keep(numbers);
+    };
+    SelectiveDeallocation frees(space->Header(), 65536, {5, 5, 10, 500000});
+    bench.Ours([&] {
+        for (int32_t i = 0; i < kCalls; i++) {
+            call();
+            frees.Run(space->Header());
+        }
+    });
+    bench.Against("the calls alone", [&] {
+        for (int32_t i = 0; i < kCalls; i++) call();
+    });
+}

@@ -1,0 +1,76 @@
+#include "IO/DirectWindows.h"
+
+#include <linux/membarrier.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <mutex>
+#include <new>
+#include <set>
+#include <thread>
+
+static std::mutex gMutex;  // guards the set
+static std::set<DirectWindowUser*>& Users() {
+    static auto* const users = new std::set<DirectWindowUser*>;
+    return *users;
+}
+static std::atomic<uint32_t> gChanges = 1;
+
+// A thread only writes to itself here. That others see it in time is for them to see to: the system brings all threads
+// in order when a window goes, which is rare.
+static bool CanOrderThreads() {
+    static const bool can = !syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0);
+    return can;
+}
+
+struct DirectWindowUser {
+    DirectWindowUser() {
+        const std::lock_guard hold(gMutex);
+        try {
+            Users().insert(this);
+            isKnown = CanOrderThreads();
+        } catch (const std::bad_alloc&) {
+        }
+    }
+    ~DirectWindowUser() {
+        const std::lock_guard hold(gMutex);
+        Users().erase(this);
+    }
+    std::atomic<bool> isWithin = false;
+    bool isKnown = false;
+    uint32_t changes = 0;  // when the window was remembered
+    const void* refnum = nullptr;
+    DirectWindow window{};
+};
+static DirectWindowUser& ThisThread() {
+    static thread_local DirectWindowUser user;
+    return user;
+}
+
+DirectWindowScope::DirectWindowScope(const void* refnum) : m_user(ThisThread()), m_window(nullptr) {
+    m_user.isWithin.store(true, std::memory_order_relaxed);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    if (m_user.refnum == refnum && m_user.changes == gChanges.load(std::memory_order_acquire))
+        m_window = &m_user.window;
+}
+DirectWindowScope::~DirectWindowScope() {
+    m_user.isWithin.store(false, std::memory_order_release);
+}
+
+void RememberDirectWindow(const void* refnum, const DirectWindow& window) {
+    DirectWindowUser& user = ThisThread();
+    if (!user.isKnown) return;
+    user.refnum = refnum;
+    user.window = window;
+    user.changes = gChanges.load(std::memory_order_acquire);
+}
+
+void ForgetDirectWindows() {
+    gChanges++;
+    if (!CanOrderThreads()) return;  // nobody has remembered one
+    syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0);
+    const std::lock_guard hold(gMutex);
+    for (const DirectWindowUser* user : Users())
+        while (user->isWithin.load(std::memory_order_acquire)) std::this_thread::yield();
+}

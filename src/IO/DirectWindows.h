@@ -1,0 +1,31 @@
+// Memory of instruments that threads read and write without a lock, since programs do it millions of times. Each thread
+// remembers the window that it used last; who takes one away makes all forget, and waits until nobody is within one.
+//
+//     if (const DirectWindowScope window(refnum); window) return Peek(*window, offset);
+//     ...                                // with the refnum's mutex
+//     RememberDirectWindow(refnum, {memory, size, false});
+#pragma once
+#include <cstdint>
+
+struct DirectWindow {
+    uint8_t* memory;
+    uint64_t size;
+    bool swapsBytes;
+};
+
+struct DirectWindowUser;
+class DirectWindowScope {
+public:
+    explicit DirectWindowScope(const void* refnum);
+    ~DirectWindowScope();
+    DirectWindowScope(const DirectWindowScope&) = delete;
+    DirectWindowScope& operator=(const DirectWindowScope&) = delete;
+    explicit operator bool() const { return m_window != nullptr; }
+    const DirectWindow& operator*() const { return *m_window; }
+
+private:
+    DirectWindowUser& m_user;
+    const DirectWindow* m_window;  // null: this thread knows of none
+};
+void RememberDirectWindow(const void* refnum, const DirectWindow& window);  // the caller has the refnum's mutex
+void ForgetDirectWindows();  // before the memory of one goes; with that mutex

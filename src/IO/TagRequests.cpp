@@ -1,0 +1,161 @@
+#include "IO/TagRequests.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "IO/TagService.h"
+#include "context/QXContext.h"
+#include "context/UserProcTimer.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/QXExcept.h"
+
+TagNames* LockedTagNames::Lock() {
+    m_mutex.lock();
+    return &m_names;
+}
+void LockedTagNames::Unlock(const TagNames* key) {
+    if (key == &m_names)
+        m_mutex.unlock();
+    else
+        DbgMsg(kDWarnInternal) << "Doesn't have correct key to Unlock";
+}
+AutoLockedTagNames::~AutoLockedTagNames() {
+    if (m_key) m_target->Unlock(m_key);
+}
+const TagNames* AutoLockedTagNames::Access() {
+    if (m_key) {
+        DbgMsg(kDWarnInternal) << "Already Locked!!!";
+        return nullptr;
+    }
+    return m_key = m_target ? m_target->Lock() : nullptr;
+}
+
+// Who uses a request while its provider runs holds it: the context may go meanwhile.
+struct TagRequest {
+    ~TagRequest() { QxVariantDestroy(attributes); }
+    uint64_t context;
+    std::string tagClass;
+    QxVariant* attributes = nullptr;  // its own copy
+    uint64_t number;
+    const std::shared_ptr<LockedTagNames> names = std::make_shared<LockedTagNames>();
+    bool isPosted = false;  // it will ask again by itself,
+    bool hasNames = false;  // and what it had before stands
+    bool isAsking = false;
+    bool isPurged = false;
+    NameQuery Query() const { return {context, tagClass, attributes}; }
+};
+static std::vector<std::shared_ptr<TagRequest>>& Requests() {
+    static auto* const requests = new std::vector<std::shared_ptr<TagRequest>>;
+    return *requests;
+}
+
+static std::shared_ptr<TagRequest> Find(const NameQuery& query) {
+    for (const auto& request : Requests())
+        if (request->context == query.context && request->tagClass == query.tagClass &&
+            !QxVariantCompare(request->attributes, query.attributes))
+            return request;
+    return nullptr;
+}
+
+class ContextWatch final : public CntxtObserver {
+public:
+    bool WantsNotification(ContextNews kind) const override {
+        return kind == kObserverRemoved || kind == kVIIsDisposed;
+    }
+    void Notify(const CntxtNotification& news) override {
+        if (news.kind == kObserverInstalled) return;
+        static LazyConfigValue_Bool32 collects("GarbageCollectionAtVIClose", 0, 1);
+        const QXContext* const context = QXContext::Find(news.context);
+        const bool isLast = context && context->firstVI == news.vi && context->lastVI == news.vi;
+        if (news.kind != kVIIsDisposed || collects.Get() || isLast || !context) PurgeTagRequests(news.context);
+        if (news.kind != kVIIsDisposed) GetTagService(news.context).Remove(news.context);
+    }
+};
+static ContextWatch gWatch;
+
+static std::shared_ptr<TagRequest> Make(const NameQuery& query) {
+    static uint64_t number;
+    const auto request = std::make_shared<TagRequest>();
+    request->context = query.context;
+    request->tagClass = query.tagClass;
+    request->number = ++number;
+    if (query.attributes && QxVariantCopy(query.attributes, &request->attributes)) return nullptr;
+    QXContext* const context = QXContext::Find(query.context);
+    if (!context) return nullptr;
+    Requests().push_back(request);
+    if (!context->HasCntxtObserver(&gWatch)) context->InstallACntxtObserver(&gWatch);
+    return request;
+}
+
+static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode);
+static void AskAgain(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    const auto found = std::find_if(Requests().begin(), Requests().end(),
+                                    [number](const auto& request) { return request->number == number; });
+    if (found == Requests().end()) return;  // it was purged
+    const std::shared_ptr<TagRequest> request = *found;
+    request->isPosted = false;
+    const MgErr reply = Ask(request, NameProvider::kIfChanged);
+    DbgMsg(kDPrintf) << "IO::Reply = " << reply << " when requested names from Posted Proc";
+}
+
+static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
+    constexpr uint32_t kPauseMs = 250;
+    if (request->isAsking) return NameProvider::kNamesNotReady;  // the provider runs programs that ask as well
+    struct Asking {
+        explicit Asking(TagRequest& theRequest) : request(theRequest) { request.isAsking = true; }
+        ~Asking() { request.isAsking = false; }
+        TagRequest& request;
+    } asking(*request);
+    TagNames names;
+    MgErr reply = kErrNone;
+    const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
+    if (request->isPurged) return 8;
+    if (thrown) return thrown;  // 2 means something else here
+    if (reply == NameProvider::kNamesNotReady) {
+        request->isPosted = !PostUserProcAfterDelay(kPauseMs, AskAgain, request->number);
+        return request->hasNames ? kErrNone : reply;
+    }
+    if (reply) return reply;
+    TagNames* const key = request->names->Lock();
+    key->Swap(names);
+    request->names->Unlock(key);
+    request->hasNames = true;
+    return kErrNone;
+}
+
+MgErr RequestTagNames(const NameQuery& query, uint32_t mode) {
+    std::shared_ptr<TagRequest> request;
+    if (TryMgErr([&] {
+            request = Find(query);
+            if (!request) request = Make(query);
+        }) ||
+        !request) {
+        DbgMsg(kDWarnInternal) << "No IOName Provider Found";
+        return 8;
+    }
+    if (!request->isPosted) return Ask(request, mode);
+    return request->hasNames ? kErrNone : MgErr{NameProvider::kNamesNotReady};
+}
+
+std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query) {
+    const std::shared_ptr<TagRequest> request = Find(query);
+    return request ? request->names : nullptr;
+}
+
+void PurgeTagRequests(uint64_t context) {
+    std::vector<std::shared_ptr<TagRequest>> purged;
+    auto& requests = Requests();
+    const auto stays = [context](const auto& request) { return request->context != context; };
+    const auto from = std::stable_partition(requests.begin(), requests.end(), stays);
+    purged.assign(from, requests.end());
+    requests.erase(from, requests.end());
+    for (const auto& request : purged) {
+        request->isPurged = true;
+        if (NameProvider* const provider = GetTagService(context).Find(context, request->tagClass, false))
+            provider->ReleasingIOControlNameList(request->Query());
+    }
+}
+void CloseTagRequests() {
+    while (!Requests().empty()) PurgeTagRequests(Requests().front()->context);
+}

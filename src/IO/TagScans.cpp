@@ -1,0 +1,163 @@
+// Searches for instruments, names of drivers and open sessions. The caller has the lock of the lists.
+#include <algorithm>
+#include <cstring>
+
+#include "IO/IVIConfiguration.h"
+#include "IO/SessionRecords.h"
+#include "IO/TagClassNames.h"
+#include "IO/TagList.h"
+#include "IO/VisaLibrary.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
+
+using Entry = TagListEntry;
+
+// Resources that the library finds, as a setting says. False when it broke off.
+static bool FindResources(ViSession session, std::vector<std::string>* names) {
+    enum : uint32_t { kFindAll = 3, kFindKnown = 6, kFindUsual = 2 };
+    const int32_t selection = GetSetting("VisaSelectionIndex");
+    const char* const pattern = selection == 1 ? "?*INSTR" : "?*";
+    uint64_t before[2] = {};
+    VGetAttributeCover(session, kViFindMode, before);
+    if (VSetAttributeCover(session, kViFindMode, selection ? kFindKnown : kFindAll))
+        VSetAttributeCover(session, kViFindMode, kFindUsual);
+    char name[4096] = {};
+    ViSession list = 0;
+    uint32_t count = 0;
+    if (VFindRsrcCover(session, pattern, &list, &count, name)) count = 0;
+    bool isWhole = true;
+    for (uint32_t i = 0; i < count; i++) {
+        if (i) {
+            std::memset(name, 0, sizeof name);
+            if (VFindNextCover(list, name)) {
+                isWhole = false;
+                break;
+            }
+        }
+        name[sizeof name - 1] = 0;
+        DbgMsg(kDPrintf) << "Resource #" << i << ": " << name;
+        names->push_back(name);
+    }
+    if (list) VCloseCover(list);
+    VSetAttributeCover(session, kViFindMode, uint32_t(before[0]));
+    return isWhole;
+}
+
+static bool ListsInstruments(uint32_t kind) {
+    return kind == kTagVISA || kind == kTagVISAOpenSessions;
+}
+bool HaveSessionsChanged(const TagList& list) {
+    return list.sessionsSeen != VOpenSesnsChanged(ListsInstruments(list.filter.kind) ? kVisaSessions : kIVISessions);
+}
+
+// What is open: listed names are marked, others added.
+static void MergeOpenSessions(TagList& list, const TagListFilter& filter) {
+    const bool isVisa = ListsInstruments(filter.kind);
+    const bool hasNames = filter.kind == kTagVISA || filter.kind == kTagIVI;
+    list.entries.erase(
+        std::remove_if(list.entries.begin(), list.entries.end(),
+                       [hasNames](const Entry& entry) { return !hasNames || !(entry.flags & Entry::kFound); }),
+        list.entries.end());
+    for (Entry& entry : list.entries) entry.flags &= ~uint32_t{Entry::kIsOpen};
+    list.EntriesChanged();
+    list.sessionsSeen = VOpenSesnsChanged(isVisa ? kVisaSessions : kIVISessions);
+    if (!IsRefObjListInitialised()) return;
+
+    const ThReadScope hold(GetRefObjMutex(kDefaultRefObjList));
+    const RefObjList* const objects = GetRefObjList(kRefObjVisa, nullptr, false);
+    for (int32_t i = 0; i < (*objects->objects)->cnt; i++) {
+        auto* const object = static_cast<RefObject*>((*objects->objects)->obj[i]);
+        const IORefObject* const io = AsIORefObject(object);
+        if (!io || io->kind != (isVisa ? kRefObjVisa : kRefObjIVI) || (!OpenSessionOf(*io) && !io->iviSession))
+            continue;
+        const std::string name = LStrHandleToStdString(io->name);
+        if (name.empty()) continue;
+        if (Entry* const listed = list.Find(name)) {
+            listed->flags |= Entry::kIsOpen;
+            continue;
+        }
+        Entry entry{name, -1, Entry::kIsOpen | Entry::kVisaResource | Entry::kUsual};
+        if (!isVisa) {
+            const RefObject* const root = GetOwningUserDefinedRefObj(object);
+            entry.origin = LStrHandleToStdString(root->name);
+            const Entry* const origin = list.Find(entry.origin);
+            entry.typeClass = origin ? origin->typeClass : Entry::kAnyClass;
+            entry.subTypeClass = origin ? origin->subTypeClass : Entry::kAnyClass;
+            const uint32_t category = origin ? origin->flags & TagListFilter::kCategories & ~uint32_t{Entry::kFound}
+                                             : uint32_t{Entry::kDriverName};
+            entry.flags = Entry::kIsOpen | Entry::kUsual | category;
+        }
+        list.entries.push_back(std::move(entry));
+    }
+}
+
+static bool Finish(TagList& list, const TagListFilter& filter) {
+    TryMgErr([&] { MergeOpenSessions(list, filter); });
+    list.Sort();
+    return true;
+}
+
+static bool gVisaIsDirty = true, gIVIWasScanned;
+
+static bool HaveResourcesChanged(ViSession session) {
+    uint64_t changed[2] = {};
+    return session && !VGetAttributeCover(session, kViResourcesChanged, changed) && uint16_t(changed[0]);
+}
+
+bool ScanVisaResources(TagList& list, const TagListFilter& filter) {
+    ViSession session = 0;
+    if (VGetVisaListRMSesn(&session) < 0 || !session) {
+        // Without the library there may be sessions of others.
+        return HaveSessionsChanged(list) && Finish(list, filter);
+    }
+    gVisaIsDirty |= HaveResourcesChanged(session);
+    if (!filter.rescan && !gVisaIsDirty) return HaveSessionsChanged(list) && Finish(list, filter);
+    gVisaIsDirty = false;
+    TryMgErr([&] {
+        std::vector<std::string> names;
+        if (!FindResources(session, &names)) gVisaIsDirty = true;  // the next time finds the rest
+        list.entries.clear();
+        for (std::string& name : names)
+            list.entries.push_back({std::move(name), -1, Entry::kFound | Entry::kVisaResource | Entry::kUsual});
+    });
+    return Finish(list, filter);
+}
+
+bool ScanIVINames(TagList& list, const TagListFilter& filter) {
+    if (!IviIniOpen()) return HaveSessionsChanged(list) && Finish(list, filter);
+    ViSession session = 0;
+    if (VGetIVIListRMSesn(&session) < 0) session = 0;
+    if (gIVIWasScanned) {
+        const bool changed = IviIniConfigurationChanged();
+        if (!changed && !filter.rescan && !HaveResourcesChanged(session))
+            return HaveSessionsChanged(list) && Finish(list, filter);
+        IviIniReloadConfiguration();
+    }
+    gIVIWasScanned = true;
+    TryMgErr([&] {
+        std::vector<std::string> names;
+        if (session) FindResources(session, &names);
+        list.entries.clear();
+        for (const auto& found : {IviIniLogicalNames(), IviIniModularInstruments()})
+            for (const IVIName& each : found)
+                list.entries.push_back({each.name, TagClassStringIndex(each.driverClass.c_str()),
+                                        Entry::kFound | Entry::kDriverName,
+                                        TagClassStringIndex(each.driverPrefix.c_str())});
+        for (std::string& name : names)
+            list.entries.push_back(
+                {std::move(name), Entry::kInstrument, Entry::kFound | Entry::kVisaResource, Entry::kInstrument});
+    });
+    return Finish(list, filter);
+}
+
+bool ScanOpenSessions(TagList& list, const TagListFilter& filter) {
+    return (filter.rescan || HaveSessionsChanged(list)) && Finish(list, filter);
+}
+
+void CloseTagScans() {
+    IviIniClose();
+    gVisaIsDirty = true;
+    gIVIWasScanned = false;
+}

@@ -1,0 +1,37 @@
+// Which provider knows the names of a class, in an application context. Each machine that programs run on has a
+// service. Providers are found when they are first asked for, or registered by who has them.
+#pragma once
+#include <map>
+#include <mutex>
+
+#include "IO/NameProvider.h"
+
+class TargetTagService {
+public:
+    TargetTagService() = default;
+    TargetTagService(const TargetTagService&) = delete;
+    TargetTagService& operator=(const TargetTagService&) = delete;
+    ~TargetTagService();
+
+    NameProvider* Find(uint64_t context, const std::string& tagClass, bool create);  // null when nobody knows the class
+    void Register(uint64_t context, const std::string& tagClass, NameProvider* provider, bool replace);
+    void Remove(uint64_t context);  // which leaves the machine
+
+private:
+    std::mutex m_mutex;  // guards the table; free while a provider runs
+    std::map<std::pair<uint64_t, std::string>, NameProvider*> m_providers;  // each with a reference
+};
+
+TargetTagService& GetTagService(uint64_t context);  // of the machine that the context's programs run on
+void CloseTagServices();
+
+// Find the provider and ask it; the codes are 8, 1, 8, 0, 8 and 8 when there is none.
+MgErr RequestNames(const NameQuery& query, uint32_t mode, TagNames* out);
+MgErr ResolveName(const NameQuery& query, LStrHandle name, LStrArrayHandle* out);
+MgErr GetNameMenuItems(const NameQuery& query, uint32_t control, uint32_t options, VariantArrayHandle* items);
+int32_t HandleNameMenuItem(const NameQuery& query, uint32_t control, LStrHandle text, int32_t command, bool runs);
+MgErr GetNameInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out);  // 7 without a context
+MgErr DoNameAction(const NameQuery& query, uint32_t control, int32_t kind, const QxVariant* in, QxVariant** out);
+
+// 53: no such context.
+MgErr RegisterNameProvider(uint64_t context, const std::string& tagClass, NameProvider* provider);

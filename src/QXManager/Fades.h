@@ -1,0 +1,6 @@
+// What lets through what was drawn before. kept: how much of that stays, from 0 to 1.
+#pragma once
+#include "QXManager/Rectangles.h"
+
+void DFadeRect(const Rect* r, uint32_t color, float kept);
+void DFadeImage(const Rect* r, int32_t image, float kept);  // scaled to the rectangle

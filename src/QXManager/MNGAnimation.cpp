@@ -1,0 +1,164 @@
+#include "QXManager/MNGAnimation.h"
+
+#include <libmng.h>
+
+#include <algorithm>
+#include <csetjmp>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <unordered_set>
+#include <vector>
+
+#include "QXManager/GIFAnimation.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Time.h"
+
+namespace {
+
+constexpr uint32_t kLongestSide = INT16_MAX;
+constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // files can claim any size
+constexpr size_t kMostMemory = size_t{1} << 30;      // for one block
+constexpr int32_t kForever = INT32_MAX;
+constexpr uint32_t kMostMs = 1000;  // of work for a frame: loops in a file need not have delays
+
+class MNGAnimation final : public AnimatedImage {
+public:
+    explicit MNGAnimation(std::string file) : m_file(std::move(file)) {}
+    ~MNGAnimation() override {
+        s_current = this;
+        if (m_mng) mng_cleanup(&m_mng);
+        for (void* const block : m_blocks) std::free(block);  // of a drawing that was left
+        s_current = nullptr;
+    }
+    MNGAnimation(const MNGAnimation&) = delete;
+    MNGAnimation& operator=(const MNGAnimation&) = delete;
+
+    MgErr Read() {
+        s_current = this;
+        m_mng = mng_initialize(this, Allocate, Free, nullptr);
+        if (!m_mng) return 17;
+        const bool isReady = !mng_setcb_openstream(m_mng, Accept) && !mng_setcb_closestream(m_mng, Accept) &&
+                             !mng_setcb_readdata(m_mng, ReadData) && !mng_setcb_errorproc(m_mng, Report) &&
+                             !mng_setcb_gettickcount(m_mng, Now) && !mng_setcb_getcanvasline(m_mng, Line) &&
+                             !mng_setcb_refresh(m_mng, Refresh) && !mng_setcb_processheader(m_mng, Header) &&
+                             !mng_setcb_settimer(m_mng, SetTimer);
+        if (!isReady) return 17;
+        if (mng_read(m_mng) || m_canvas.empty()) return 6;
+        Show(mng_display);  // the first frame
+        return kErrNone;
+    }
+
+    bool TimeToUpdate(uint32_t now) override { return m_delay != kForever && now - m_shownSince >= uint32_t(Delay()); }
+    int32_t GetCurFrameDelay(uint32_t now) override {
+        return m_delay == kForever ? kForever
+                                   : std::max(static_cast<int32_t>(m_shownSince - now + uint32_t(Delay())), 0);
+    }
+    int32_t GetFrameDelay() override { return Delay(); }
+    void GetBounds(Rect* out) override { *out = {0, 0, static_cast<int16_t>(m_height), static_cast<int16_t>(m_width)}; }
+    bool HasAlpha() override {
+        return std::any_of(m_canvas.begin(), m_canvas.end(), [](uint32_t pixel) { return pixel >> 24 != 0xFF; });
+    }
+    PixelBlock CurrentFrame(uint32_t now) override {
+        if (!m_wasShown) m_shownSince = now;  // its time begins now
+        m_wasShown = true;
+        if (TimeToUpdate(now)) Show(mng_display_resume);
+        return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
+    }
+
+private:
+    static MNGAnimation& Of(mng_handle mng) { return *static_cast<MNGAnimation*>(mng_get_userdata(mng)); }
+    static mng_ptr MNG_DECL Allocate(mng_size_t size) {
+        void* const block = size > kMostMemory ? nullptr : std::calloc(1, size);
+        if (block) s_current->m_blocks.insert(block);
+        return block;
+    }
+    static void MNG_DECL Free(mng_ptr block, mng_size_t) {
+        s_current->m_blocks.erase(block);
+        std::free(block);
+    }
+    static mng_bool MNG_DECL Accept(mng_handle) { return MNG_TRUE; }
+    static mng_uint32 MNG_DECL Now(mng_handle) { return MilliSecs(); }
+    static mng_bool MNG_DECL ReadData(mng_handle mng, mng_ptr to, mng_uint32 length, mng_uint32p count) {
+        MNGAnimation& self = Of(mng);
+        *count = static_cast<mng_uint32>(self.m_file.copy(static_cast<char*>(to), length, self.m_next));
+        self.m_next += *count;
+        return *count || !length ? MNG_TRUE : MNG_FALSE;
+    }
+    static mng_bool MNG_DECL Report(mng_handle, mng_int32 code, mng_int8 severity, mng_chunkid, mng_uint32 chunk,
+                                    mng_int32, mng_int32, mng_pchar text) {
+        DbgMsg(kDPrintf) << "error " << code << " in mng, severity " << int32_t{severity} << ", chunk " << chunk << ": "
+                         << (text ? text : "");
+        return MNG_TRUE;
+    }
+    static mng_bool MNG_DECL Header(mng_handle mng, mng_uint32 width, mng_uint32 height) {
+        MNGAnimation& self = Of(mng);
+        if (!width || !height || width > kLongestSide || height > kLongestSide ||
+            uint64_t{width} * height > kMostPixels)
+            return MNG_FALSE;
+        try {
+            self.m_canvas.assign(size_t{width} * height, 0);
+        } catch (const std::bad_alloc&) {
+            return MNG_FALSE;
+        }
+        self.m_width = static_cast<int32_t>(width);
+        self.m_height = static_cast<int32_t>(height);
+        return mng_set_canvasstyle(mng, MNG_CANVAS_BGRA8) ? MNG_FALSE : MNG_TRUE;
+    }
+    static mng_ptr MNG_DECL Line(mng_handle mng, mng_uint32 line) {
+        MNGAnimation& self = Of(mng);
+        if (MilliSecs() - self.m_drawsSince > kMostMs) std::longjmp(self.m_out, 1);
+        return &self.m_canvas[size_t{std::min(line, uint32_t(self.m_height) - 1)} * size_t(self.m_width)];
+    }
+    static mng_bool MNG_DECL Refresh(mng_handle, mng_uint32, mng_uint32, mng_uint32, mng_uint32) { return MNG_TRUE; }
+    static mng_bool MNG_DECL SetTimer(mng_handle mng, mng_uint32 delayMs) {
+        Of(mng).m_delay = static_cast<int32_t>(std::min(delayMs, uint32_t{kForever}));
+        return MNG_TRUE;
+    }
+
+    int32_t Delay() const { return m_delay == kForever ? kForever : std::max(m_delay, LeastFrameDelay()); }
+    // Until the library waits for its timer, or has come to the end. The only way out of a loop without delays is the
+    // one that its callbacks take; the file isn't drawn any further then.
+    void Show(mng_retcode(MNG_DECL* draw)(mng_handle)) {
+        s_current = this;
+        m_drawsSince = MilliSecs();
+        if (setjmp(m_out)) {
+            m_delay = kForever;
+        } else if (draw(m_mng) != MNG_NEEDTIMERWAIT) {
+            m_delay = kForever;
+        }
+        m_shownSince = MilliSecs();
+    }
+
+    static inline MNGAnimation* s_current;  // that the library works for; all are the UI thread's
+    std::unordered_set<void*> m_blocks;
+    const std::string m_file;
+    size_t m_next = 0;  // of its bytes
+    mng_handle m_mng = nullptr;
+    std::vector<uint32_t> m_canvas;  // blue, green, red, alpha in memory
+    int32_t m_width = 0, m_height = 0;
+    int32_t m_delay = kForever;  // of the frame that shows
+    uint32_t m_shownSince = 0;
+    bool m_wasShown = false;
+    uint32_t m_drawsSince = 0;
+    std::jmp_buf m_out;
+};
+
+}  // namespace
+
+bool IsMNG(const uint8_t* start) {
+    return !memcmp(start, "\x8AMNG", 4) || !memcmp(start, "\x8BJNG", 4);
+}
+
+MgErr NewMNGAnimation(std::string file, AnimatedImage** animation) try {
+    *animation = nullptr;
+    auto made = std::make_unique<MNGAnimation>(std::move(file));
+    if (const MgErr err = made->Read()) return err;
+    *animation = made.release();
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

@@ -1,0 +1,9 @@
+// MNG files, and JNG ones, as images that may move. The mng library draws them.
+#pragma once
+#include <string>
+
+#include "mgcore/MgTypes.h"
+
+class AnimatedImage;
+bool IsMNG(const uint8_t* start);                                    // of its first 4 bytes
+MgErr NewMNGAnimation(std::string file, AnimatedImage** animation);  // the caller's

@@ -1,0 +1,69 @@
+// The elements of an array as text for other programs: a line for each row, with a tab behind each element.
+#include "QXManager/TextRecord.h"
+#include "controls/Array.h"
+#include "controls/ArrayView.h"
+#include "controls/NumberEditing.h"
+#include "controls/TextBoxes.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/PropCall.h"
+#include "panel/DisplayText.h"
+#include "tdcore/TDArray.h"
+#include "windows/Selections.h"
+
+constexpr MgErr kNoSpreadsheet = 1568, kHasNoText = 1570;
+
+IndexArray::Span IndexArray::ShownSpan(int32_t dimension, int32_t size) {
+    const ArrayView& its = View();
+    if (!(objFlags & kShowsSelection)) return {0, size};
+    return {its.selectionStart[size_t(dimension)], its.selectionEnd[size_t(dimension)]};
+}
+
+// Of an array of more than two dimensions those at the indices that are shown.
+MgErr IndexArray::DataAsText(std::string* out) {
+    out->clear();
+    const TDImpPtr type = ObjGetTDR(this), elementType = GetEltTDRFromContainer(type);
+    const DDO* const its = Element();
+    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kHasNoText;
+    const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
+    if (text && TGetFlags(text->textRec) & kPasswordText) return kHasNoText;
+    const NumericLabel* const number = elementType.IsNumeric() ? NumberTextOf(its) : nullptr;
+    const UHandle array = value ? *static_cast<const UHandle*>(value) : nullptr;
+    if (!array) return kErrNone;
+
+    const auto* const sizes = reinterpret_cast<const int32_t*>(*array);
+    const int32_t dimensions = Dimensions();
+    const Span columns = ShownSpan(dimensions - 1, sizes[dimensions - 1]);
+    const Span rows = dimensions > 1 ? ShownSpan(dimensions - 2, sizes[dimensions - 2]) : Span{0, 1};
+    std::vector<int64_t> indices(View().first.begin(), View().first.end());
+    std::string cell;
+    for (int64_t row = rows.start; row < rows.end; row++) {
+        if (dimensions > 1) indices[size_t(dimensions) - 2] = row;
+        for (int64_t column = columns.start; column < columns.end; column++) {
+            indices[size_t(dimensions) - 1] = column;
+            const void* const element = ElementAt(value, indices);
+            cell.clear();
+            if (element && number)
+                FormatDataForDisplay(NumberFormatOf(number), elementType, element, its, &cell);
+            else if (element)
+                cell = TextOf(*static_cast<const LStrHandle*>(element));
+            *out += cell;
+            *out += '\t';
+        }
+        *out += '\n';
+    }
+    return kErrNone;
+}
+MgErr IndexArray::CopyDataAsText() {
+    std::string text;
+    const MgErr err = DataAsText(&text);
+    return err ? err : CopyTextToClipboard(text.empty() ? "\n" : text);
+}
+
+uint32_t IndexArray::Method(MethodCall& call) {
+    enum : uint32_t { kToClipboard = 0x6338800, kToSpreadsheet };
+    if (call.id != kToClipboard && call.id != kToSpreadsheet) return DDO::Method(call);
+    const MgErr err = call.id == kToClipboard ? CopyDataAsText() : kNoSpreadsheet;
+    return err ? call.Fail(err) : 0;
+}

@@ -1,0 +1,406 @@
+// The names that an I/O name control offers, and what the user does with them.
+#include <algorithm>
+#include <cctype>
+
+#include "IO/TagService.h"
+#include "QXManager/Colors.h"
+#include "QXManager/TextRecord.h"
+#include "actions/EventContexts.h"
+#include "actions/ShortcutMenus.h"
+#include "controls/IOName.h"
+#include "controls/ObjectState.h"
+#include "controls/Refnum.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/Endianizer.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResFile.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "objmgr/SessionKinds.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/loaddata.h"
+#include "qxrt/ObjectReferences.h"
+#include "server/ObjectRefs.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDRefnumImp.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+enum Command : int32_t {  // of those who know the names
+    kBrowse = 2,
+    kRefresh = 3,
+    kAllowOthers = 5,
+    kAllowOthers2 = 6,
+    kAllowSeveral = 7,
+};
+
+// The attributes: what the panel was saved with, and what the type says.
+
+SaveLoadErr StdTag::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id != SaveTag("variantIndex")) return StdString::LoadObjectData(load, tag, field);
+    int32_t resource = 0;
+    UHandle flat = nullptr;
+    if (SaveLoadErr err = load.reader.ReadInt32(&resource)) return err;
+    if (resource <= 0 || !load.resources || load.resources->GetHandle(FourCC("STR "), resource, &flat)) return {};
+    const AutoDSHandle<> data(flat);
+    MemInputBuf in(*flat, size_t(DSGetHandleSize(flat)));
+    QXDataReader reader(&in, load.version, ContextOfVI(HeapGetVI(load.heap)), GetSwappingEndianizer(),
+                        QXDataReader::kFromFile);
+    QxVariant* variant = nullptr;
+    if (!QxVariantReadFlattened(reader, &variant) && variant) SetTagVariant(*this, &variant);
+    QxVariantDestroy(variant);
+    return {};
+}
+MgErr StdTag::Dispose(int32_t mode) {
+    if (variantIndex >= 0) ReleaseTagVariant(std::exchange(variantIndex, -1));
+    return StdString::Dispose(mode);
+}
+MgErr StdTag::CompleteCopy(BasicObject* source, int32_t mode) {
+    TransferTagVariant(*static_cast<StdTag*>(source), *this);
+    return StdString::CompleteCopy(source, mode);
+}
+
+TDImpPtr StdTag::NamedType() {
+    StdRefNum* const refnum = OwningRefnum();
+    return ObjGetTDR(refnum ? static_cast<BasicObject*>(refnum) : this);
+}
+
+void StdTag::TakeAttributesFromType(const TDImpPtr& type) {
+    if (m_attributesOf == type.Get()) return;
+    m_attributesOf = type.Get();
+    const TDOMIdImpPtr id = type.IsRefnum() ? GetOMIdPtr(type) : TDOMIdImpPtr();
+    const char* const className = id ? IOClassName(id) : nullptr;
+    const bool isNamed = tagType == kTagIVI || tagType == kTagVISA || tagType == kTagOfClass || tagType == kTagMotion;
+    if (!className || !isNamed) return;
+    AutoDSHandle<LStrHandle> name;
+    if (CToLHStr(className, name.Var())) return;
+    SetTagStringAttr(*this, "typeClass", name.Get());
+    std::string shown;
+    if (tagType == kTagVISA && !OMGetClassName(id, &shown)) {
+        name.Reset(StdStringToLStrHandle(shown));
+        SetTagStringAttr(*this, "classString", name.Get());
+    }
+    constexpr uint32_t kWithInstruments = 0x2000;
+    if (tagType == kTagIVI) SetTagFilterBits(*this, kWithInstruments, !StrNCaseEqual(className, "zd", 2));
+}
+
+// What it asks for stays as it is while others answer, who may run programs that change the control.
+struct StdTag::HeldQuery : NameQuery {
+    explicit HeldQuery(StdTag& control) {
+        const TDImpPtr type = control.NamedType();
+        control.TakeAttributesFromType(type);
+        context = ContextOfVI(HeapGetVI(control.heap));
+        if (control.tagType > 0 && control.tagType < int32_t{kTagKinds}) tagClass = GetTagClass(uint32_t(control.tagType), type);
+        TransferTagVariant(control, m_held);
+        if (m_held.variantIndex >= 0) attributes = GetTagVariant(m_held.variantIndex);
+    }
+    ~HeldQuery() {
+        if (m_held.variantIndex >= 0) ReleaseTagVariant(m_held.variantIndex);
+    }
+    HeldQuery(const HeldQuery&) = delete;
+    HeldQuery& operator=(const HeldQuery&) = delete;
+
+private:
+    TagVariantUser m_held;
+};
+StdTag::HeldQuery StdTag::Query() {
+    return HeldQuery(*this);
+}
+
+// A reference to the control, for those who know the names.
+namespace {
+class ControlRefnum {
+public:
+    explicit ControlRefnum(StdTag* control) {
+        StdRefNum* const refnum = control->OwningRefnum();
+        if (GetObjRefnum(refnum ? static_cast<BasicObject*>(refnum) : control, 0, -1, 0, nullptr, &m_refnum))
+            m_refnum = 0;
+    }
+    ~ControlRefnum() {
+        if (m_refnum) QXObjRefRelease(m_refnum);
+    }
+    ControlRefnum(const ControlRefnum&) = delete;
+    ControlRefnum& operator=(const ControlRefnum&) = delete;
+    operator uint32_t() const { return m_refnum; }
+
+private:
+    uint32_t m_refnum = 0;
+};
+}  // namespace
+
+// Names.
+
+MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
+    constexpr MgErr kNothingAsked = 1;
+    if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // it shows text, and no instrument
+    const HeldQuery query = Query();
+    if (!query.context || query.tagClass.empty()) return kNothingAsked;
+    uint32_t mode = NameProvider::kIfChanged;
+    if (selLabFlags & kSearchesAgain)
+        mode = NameProvider::kSearchAgain;
+    else if (refreshFilter & kAttributesChanged)
+        mode = NameProvider::kAttributesAreNew;
+    else if (onlyWhenNeeded && FindTagNames(query))
+        return kNothingAsked;
+    const MgErr reply = RequestTagNames(query, mode);
+    selLabFlags &= ~uint32_t{kSearchesAgain};
+    refreshFilter = 0;
+    return reply;
+}
+
+// Calls visit with each entry: its name, its command and its flags.
+template <class Visit>
+static void ForEachName(const NameQuery& query, Visit visit) {
+    const std::shared_ptr<LockedTagNames> shared = FindTagNames(query);
+    if (!shared) return;
+    AutoLockedTagNames locked(shared);
+    const TagNames* const names = locked.Access();
+    const auto get = [](const QxVariant* entry, const char* name) {
+        uint32_t value = 0;
+        if (entry && entry->HasAttribute(name)) entry->GetAttribute(name, &value, GetUInt32TDR());
+        return value;
+    };
+    for (int32_t i = 0; i < names->Count(); i++) {
+        const QxVariant* const entry = (*names->attributes)->elt[i];
+        AutoDSHandle<LStrHandle> text;
+        if (entry && entry->HasAttribute("n")) entry->GetAttribute("n", text.Var(), GetStringTDR());
+        if (!visit(TextOf(text.Get()), int32_t(get(entry, "id")), get(entry, "f"))) return;
+    }
+}
+
+static bool IsListedName(const NameQuery& query, std::string_view text) {
+    bool isListed = false;
+    ForEachName(query, [&](std::string_view name, int32_t command, uint32_t) {
+        isListed = !command && name == text;
+        return !isListed;
+    });
+    return isListed;
+}
+
+static bool IsNumber(std::string_view text) {
+    return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
+}
+
+// "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
+bool StdTag::IsKnownName(std::string_view text) {
+    RequestNames(true);
+    const HeldQuery query = Query();
+    if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
+    constexpr std::string_view kBlanks = " \t\n\r\b\f";
+    if (text.find_first_not_of(kBlanks) == std::string_view::npos) return false;
+    bool endedWithDigit = false;
+    for (;;) {
+        const size_t end = std::min(text.find_first_of(":,"), text.size());
+        const bool endsWithDigit = end && isdigit(uint8_t(text[end - 1]));  // with no blank behind it
+        std::string token(text.substr(0, end));
+        StdStringTrim(&token, " ", kTrimBoth);
+        const bool isRange = selLabFlags & kHasRanges && endedWithDigit && IsNumber(token);
+        if (token.empty() || (!isRange && !IsListedName(query, token))) return false;
+        endedWithDigit = endsWithDigit;
+        if (end == text.size()) return true;
+        text.remove_prefix(end + 1);
+    }
+}
+
+std::vector<TextItem> StdTag::GetNameItems() {
+    enum Flags : uint32_t { kDisabled = 1, kWhileRunning = 0x10000, kWhileEdited = 0x20000 };
+    std::vector<TextItem> items;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const uint32_t mode = vi && (vi->GetExecState() & 0xF) >= 2 ? kWhileRunning : kWhileEdited;
+    ForEachName(Query(), [&](std::string_view name, int32_t command, uint32_t flags) {
+        if (flags & (kWhileRunning | kWhileEdited) && !(flags & mode)) return true;
+        if (name.empty() && command == -1) {
+            items.push_back({"-", true});
+        } else if (name.empty()) {
+            const int32_t list = command == kBrowse ? 3322 : command == kRefresh ? 3323 : command;
+            const std::string shown = GetAppIndString(list, 1);
+            items.push_back({shown, (flags & kDisabled) != 0 || shown.empty(), command});
+        } else {
+            items.push_back({std::string(name), (flags & kDisabled) != 0 || name == "-"});
+        }
+        return true;
+    });
+    return items;
+}
+
+// What is none of the names is grey, unless others are allowed.
+void StdTag::GreyUnknownName() {
+    Label* const text = TextPart();
+    if (!text || selLabFlags & kAllowsOtherNames || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
+    const std::string_view shown = TextOf(text->GetText());
+    if (shown.empty() || IsKnownName(shown) || ObjIsHidden(this, true)) return;
+    uint32_t color = 0, background = kNoColor;
+    if (text->textRec) TGetFontAndColor(text->textRec, &color, &background);
+    Rect inside = text->bounds;
+    DInsetRect(&inside, 1, 1);
+    PaintRectOrGreyOut(inside, background == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : background, true);
+}
+void StdTag::Draw(void* data, int32_t mode) {
+    StdString::Draw(data, mode);
+    GreyUnknownName();
+}
+
+// Choosing.
+
+// In a list the name takes the place of that at the caret.
+static std::string ReplaceToken(Label& label, const std::string& name) {
+    const std::string text(TextOf(label.GetText()));
+    int32_t start = int32_t(text.size()), end = start;
+    if (label.textRec) TGetSelection(label.textRec, &start, &end);
+    const auto from = std::clamp<size_t>(size_t(std::max(start, 0)), 0, text.size());
+    const size_t before = from ? text.find_last_of(":,", from - 1) : std::string::npos;
+    size_t first = before == std::string::npos ? 0 : before + 1;
+    const size_t last = std::min(text.find_first_of(":,", from), text.size());
+    while (first < last && text[first] == ' ') first++;
+    return text.substr(0, first) + name + text.substr(last);
+}
+
+// Those who know the names may want to know which one the control has.
+void StdTag::TellChange(const std::string& from, const std::string& to) {
+    enum : int32_t { kNameChanged = 1 };
+    QxVariant* answer = nullptr;
+    QxVariant change;
+    const AutoDSHandle<LStrHandle> before(StdStringToLStrHandle(from)), after(StdStringToLStrHandle(to));
+    const LStrHandle texts[] = {before.Get(), after.Get()};
+    change.SetAttribute("oldValue", &texts[0], GetStringTDR());
+    change.SetAttribute("newValue", &texts[1], GetStringTDR());
+    DoNameAction(Query(), ControlRefnum(this), kNameChanged, &change, &answer);
+    QxVariantDestroy(answer);
+}
+
+uint32_t StdTag::TakeName(const std::string& name) {
+    Label* const label = TextPart();
+    if (!label) return kReplyFailed;
+    const std::string whole = selLabFlags & kHoldsList ? ReplaceToken(*label, name) : name;
+    TellChange(std::string(TextOf(label->GetText())), whole);
+    if (StoreTyped(reinterpret_cast<const uint8_t*>(whole.data()), int32_t(whole.size()))) return kReplyFailed;
+    label->objFlags &= ~uint32_t{kTextHasChanged};
+    StdRefNum* const refnum = OwningRefnum();
+    const void* const value = refnum ? nullptr : owner->DataPtr(this, 0);
+    return kReplyValueChanged | (refnum ? DisplayVal(nullptr, value, 0) : DisplayObjNow(this, nullptr, value, 0));
+}
+
+uint32_t StdTag::DoCommand(int32_t command) {
+    const ObjWatcher self(this);
+    const std::string text(TextPart() ? TextOf(TextPart()->GetText()) : "");
+    AutoDSHandle<LStrHandle> shown(StdStringToLStrHandle(text));
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (HandleNameMenuItem(Query(), ControlRefnum(this), shown.Get(), command, vi && (vi->GetExecState() & 0xF) >= 2) ||
+        !self)
+        return 0;
+    if (command == kRefresh) {
+        selLabFlags |= kSearchesAgain;
+        RequestNames(false);
+        if (self) oUpdate(this, 0);
+        return 0;
+    }
+    const uint32_t option = command == kAllowSeveral                              ? uint32_t{kHoldsList}
+                            : command == kAllowOthers || command == kAllowOthers2 ? uint32_t{kAllowsOtherNames}
+                                                                                  : 0;
+    if (!option) return 0;
+    selLabFlags ^= option;
+    oUpdate(this, 0);
+    return kReplyLookChanged;
+}
+
+uint32_t StdTag::OpenMenu(int32_t menu, Point where) {
+    Label* const text = TextPart();
+    if (menu != kItemsMenu || !text) return StdString::OpenMenu(menu, where);
+    const ObjWatcher self(this);
+    RequestNames(false);  // those who know them may do much before they answer
+    if (!self || text != TextPart()) return 0;
+    const std::vector<TextItem> items = GetNameItems();
+    const int32_t current = FindTextItem(items, TextOf(text->GetText()), 0, kMatchesCase);
+    const int32_t chosen = items.empty() ? -1 : DoSelLabelMenu(text, items, current);
+    if (!self || chosen < 0) return 0;
+    const TextItem& item = items[size_t(chosen)];
+    return item.command ? DoCommand(item.command) : item.IsChoice() ? TakeName(item.name) : 0;
+}
+
+// To the next name, or the one before.
+uint32_t StdTag::Step(int32_t by) {
+    Label* const text = TextPart();
+    const ObjWatcher self(this);
+    if (text) RequestNames(true);
+    if (!by || !self || !text || text != TextPart() || selLabFlags & kHoldsList) return 0;
+    std::vector<TextItem> names = GetNameItems();
+    std::erase_if(names, [](const TextItem& item) { return item.command || !item.IsChoice(); });
+    if (names.empty()) return 0;
+    const std::string_view shown = TextOf(text->GetText());
+    const int32_t current = FindTextItemByPrefix(names, shown, 0, kMatchesCase).index;
+    const int32_t next = std::clamp(current < 0 ? 0 : current + by, 0, int32_t(names.size()) - 1);
+    return names[size_t(next)].name == shown ? 0 : TakeName(names[size_t(next)].name);
+}
+
+uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = StdString::Mouse(tool, at, record);
+    if (tool.kind == kHitTestTool) return action;
+    const bool isOnButton = action == kTrackAction && record.partID == kDropDownPart;
+    if (!isOnButton && action != kWheelAction) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    if (action == kWheelAction) return action;
+    record.popUp.menuID = kItemsMenu;
+    return kPopUpClickAction;
+}
+
+uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const uint16_t key = record.event.input.virtualKey;
+    if (isForItself && PartIsOperable(this)) {
+        if (action == kWheelAction) return Step(-record.scroll.vertical);
+        if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
+    }
+    const ObjWatcher self(this);
+    const uint32_t reply = StdString::Doit(at, action, record);
+    const bool isTyped =
+        isForItself && isKey && record.event.input.virtualKey == vkAscii && record.event.input.character >= ' ';
+    if (!self || !isTyped || !(reply & kReplyTyped) || selLabFlags & kHoldsList || !TextPart()) return reply;
+    RequestNames(true);
+    if (self && TextPart()) {
+        std::vector<TextItem> items = GetNameItems();
+        std::erase_if(items, [](const TextItem& item) { return item.command || !item.IsChoice(); });
+        if (!items.empty()) CompleteSelLabel(TextPart(), items, -1, selLabFlags | kTakesOtherTexts);
+    }
+    return reply;
+}
+
+// The shortcut menu has what those who know the names add to it.
+uint32_t StdTag::MenuOptions(const ActionRecord& record) const {
+    return NameProvider::kMenuOfPanel |
+           (record.popUp.phase == kBuildMenuForRunning ? uint32_t{NameProvider::kMenuOnceMore} : 0) |
+           (objFlags & kObjIndicator ? uint32_t{NameProvider::kMenuOfIndicator} : 0);
+}
+uint32_t StdTag::InternalPopUp(ActionRecord& record) {
+    enum Item : int32_t { kSeveralNames = 345, kUndefinedNames = 347 };
+    record.popUp.section++;
+    if (!BuildsShortcutMenu(record)) {
+        const int32_t chosen = ChosenShortcutItem(record);
+        return chosen == kSeveralNames     ? DoCommand(kAllowSeveral)
+               : chosen == kUndefinedNames ? DoCommand(kAllowOthers)
+                                           : 0;
+    }
+    VariantArrayHandle items = nullptr;
+    const MgErr err = GetNameMenuItems(Query(), ControlRefnum(this), MenuOptions(record), &items);
+    for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
+        uint32_t command = 0;
+        QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);
+        if (command == kAllowSeveral) AddShortcutItem(record, kSeveralNames, true, (selLabFlags & kHoldsList) != 0);
+        if (command == kAllowOthers || command == kAllowOthers2)
+            AddShortcutItem(record, kUndefinedNames, true, (selLabFlags & kAllowsOtherNames) != 0);
+    }
+    VariantArraySetSize(&items, 0);
+    return 0;
+}

@@ -1,0 +1,216 @@
+#include "data/PanelBytes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "data/ChartHistory.h"
+#include "data/DataManager.h"
+#include "execsys/CodeProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/PanelTransfer.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/DSTM.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+
+RTTransferDataWriter::RTTransferDataWriter(OutputBuf* out, uint32_t flags, void* context, const void* value)
+    : QXDataWriter(out, kRunningVersion, GetSwappingEndianizer()), m_context(context), m_flags(flags), m_value(value) {}
+RTTransferDataWriter::~RTTransferDataWriter() {
+    if (const MgErr err = Status()) DbgMsg(kDPrintf) << "RTTransferDataWriter finished with " << err << " error";
+}
+
+namespace {
+
+// The compiler says of a chart where its histories lie, and what they hold.
+struct HistoryPlace {
+    uint32_t typeIndex, offset, reserved;
+};
+
+std::span<const HistoryPlace> HistoriesOf(DSHeader* program, int32_t control) {
+    constexpr uint32_t kEntries = 15, kItem = 17;  // words of what the compiler says
+    struct Entry {
+        int16_t control, count;
+    };
+    const uint32_t* const info = GetDSCodeInfo(program);
+    const uint32_t item = info && info[kEntries] ? info[kItem] : DSTM::kNoValue;
+    if (item == DSTM::kNoValue || !DSItemOffset(program, item, sizeof(Entry))) return {};
+    const uint8_t* at = program->dataSpace->Value(item);
+    const uint8_t* const end = at + program->typeMap->Get(item).type.DataSize();
+    for (uint32_t i = 0; i < info[kEntries] && at + sizeof(Entry) <= end; i++) {
+        const auto& entry = *reinterpret_cast<const Entry*>(at);
+        at += sizeof(Entry);
+        const auto* const first = reinterpret_cast<const HistoryPlace*>(at);
+        if (entry.count < 0 || entry.count > (end - at) / int64_t{sizeof(HistoryPlace)}) break;
+        if (entry.control == control) return {first, static_cast<size_t>(entry.count)};
+        at += sizeof(HistoryPlace) * size_t(entry.count);
+    }
+    return {};
+}
+
+// The first element of the record's type is a ring, whose fourth one holds the points.
+TDImpPtr ArrayTDRFromHistoryTMI(const DSTM& types, uint32_t index) {
+    constexpr uint32_t kPoints = 3;
+    const bool isThere = index < types.Count();
+    const TDImpPtr history = isThere ? types.Get(index).type : TDImpPtr();
+    const TDImpPtr ring = history.IsCluster() && history.NumElts() ? TDImpPtr(GetEltTDR(history, 0)) : TDImpPtr();
+    const bool isRing = ring.IsCluster() && ring.NumElts() > kPoints;
+    const TDImpPtr points = isRing ? TDImpPtr(GetEltTDR(ring, kPoints)) : TDImpPtr();
+    if (points.IsArray()) return points;
+    DbgMsg(kDWarn) << "ArrayTDRFromHistoryTMI: Incorrect assumption about " << (isRing ? "array" : "cluster")
+                   << " structure";
+    return {};
+}
+
+void WriteNumber(QXDataWriter& writer, uint32_t number) {
+    writer.WriteUInt32(number);
+}
+
+struct WrittenHistory {
+    uint32_t bytes, points, plots;
+};
+constexpr size_t kDescriptorSize = 12;
+
+StripChartRec* RecordAt(DSHeader* program, const HistoryPlace& place) {
+    if (place.offset % alignof(StripChartRec) || !program->dataSpace->Holds(place.offset, sizeof(StripChartRec)))
+        return nullptr;
+    return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + place.offset);
+}
+
+MgErr WriteHistory(DSHeader* program, const HistoryPlace& place, uint32_t* since, OutputBuf& out,
+                   WrittenHistory* written, int32_t* total) {
+    const TDImpPtr array = ArrayTDRFromHistoryTMI(*program->typeMap, place.typeIndex);
+    StripChartRec* const found = array ? RecordAt(program, place) : nullptr;
+    if (!found) return kErrBadArg;
+    StripChartRec& record = *found;
+    const ThMutexScope lock(record.mutex);  // until all is written: the program waits with its next point
+    const int32_t dimensions = record.dimensions;
+    if (dimensions != 1 && dimensions != 2) {
+        DbgMsg(kDWarn) << "Invalid Dimsize " << dimensions;
+        return kErrBadArg;
+    }
+    ChartHistoryRing& ring = since ? record.shown : record.added;
+    const auto* const sizes = ring.buffer ? reinterpret_cast<const int32_t*>(*ring.buffer) : nullptr;
+    const int64_t capacity = sizes ? sizes[0] : 0, plots = sizes && dimensions == 2 ? sizes[1] : 1;
+    const int64_t room = ring.buffer ? int64_t(DSGetHandleSize(ring.buffer)) - record.dataOffset : 0;
+    const TDImpPtr& element = GetEltTDRFromContainer(array);
+    const int64_t size = element.DataSize(), step = size * plots;
+    if (since && *since > static_cast<uint32_t>(ring.total)) {
+        DbgMsg(kDWarn) << "GetStripChartHistory: *prevXValue is not correct, setting it to zero.";
+        *since = 0;
+    }
+    const int64_t wanted = since ? std::min<int64_t>(capacity, int64_t{ring.total} - *since) : ring.held;
+    const bool isSound = wanted >= 0 && wanted <= capacity && plots >= 0 && ring.position >= 0 &&
+                         ring.position <= capacity && (!wanted || (step > 0 && capacity <= room / step));
+    if (!isSound) return kErrBadArg;
+
+    const uint64_t before = out.Count();
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    WriteNumber(writer, static_cast<uint32_t>(ring.total));
+    WriteNumber(writer, static_cast<uint32_t>(wanted));
+    if (dimensions == 2) WriteNumber(writer, static_cast<uint32_t>(plots));
+    const uint8_t* const points = ring.buffer ? *ring.buffer + record.dataOffset : nullptr;
+    const int64_t last = std::min<int64_t>(wanted, ring.position), first = wanted - last;  // it may go round the end
+    MgErr err = kErrNone;
+    const auto write = [&](int64_t from, int64_t count) {
+        if (count && !err) element.WriteData(writer, points + from * step, static_cast<size_t>(count * plots), &err);
+    };
+    write(capacity - first, first);
+    write(ring.position - last, last);
+    if (!err) err = writer.Status();
+    if (err) return err;
+    *written = {static_cast<uint32_t>(out.Count() - before), static_cast<uint32_t>(wanted),
+                static_cast<uint32_t>(plots)};
+    *total = ring.total;
+    return kErrNone;
+}
+
+// What has been sent nobody else needs. The program may have added more.
+void ForgetSent(DSHeader* program, const HistoryPlace& place, int32_t total) {
+    StripChartRec& record = *RecordAt(program, place);
+    const ThMutexScope lock(record.mutex);
+    record.added.total -= std::min(total, record.added.total);
+    record.added.held = std::min(record.added.held, record.added.total);
+}
+
+}  // namespace
+
+MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSize, bool withHistory,
+                          std::vector<uint32_t>* since, DisplayPayload* payload) {
+    constexpr uint32_t kForDisplay = 0x1000;
+    constexpr size_t kFirstRoom = 4096;
+    FPDCOData* const shown = program->vi->FPData().GetDCORecord(control);
+    if (!shown) return kErrBadArg;
+    const std::span<const HistoryPlace> histories =
+        withHistory ? HistoriesOf(program, control) : std::span<const HistoryPlace>();
+    if (since) since->resize(histories.size());
+    HandleOutputBuf out(kFirstRoom);  // which refuses more than 2 GB
+    MgErr err = kErrNone;
+    const size_t front = headerSize + histories.size() * kDescriptorSize;
+    if (uint8_t* const room = out.Reserve(front, &err)) std::memset(room, 0, front);
+    if (!err) {
+        RTTransferDataWriter writer(&out, kForDisplay, nullptr, shown->operate.data);
+        shown->Type().WriteData(writer, shown->operate.data, 1, &err);
+        if (!err) err = writer.Status();
+    }
+    const uint64_t behindValue = out.Count();
+    std::vector<WrittenHistory> written(histories.size());
+    std::vector<int32_t> totals(histories.size());
+    for (size_t i = 0; i < histories.size() && !err; i++)
+        err = WriteHistory(program, histories[i], since ? &(*since)[i] : nullptr, out, &written[i], &totals[i]);
+    if (err) return err;
+    const uint64_t all = out.Count();
+    payload->bytes = out.ReleaseHandle(true);
+    if (!payload->bytes) return kErrNoMemory;
+    for (size_t i = 0; i < histories.size(); i++) {
+        if (since)
+            (*since)[i] = static_cast<uint32_t>(totals[i]);
+        else
+            ForgetSent(program, histories[i], totals[i]);
+    }
+    StaticOutputBuf descriptors(*payload->bytes + headerSize, histories.size() * kDescriptorSize);
+    QXDataWriter writer(&descriptors, kRunningVersion, GetSwappingEndianizer());
+    for (const WrittenHistory& one : written)
+        for (const uint32_t number : {one.bytes, one.points, one.plots}) WriteNumber(writer, number);
+    payload->valueSize = static_cast<uint32_t>(behindValue - front);
+    payload->historySize = static_cast<uint32_t>(all - behindValue);
+    payload->histories = static_cast<uint32_t>(histories.size());
+    return kErrNone;
+}
+
+MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes, size_t size, uint32_t version) {
+    FPDCOData* const shown = program->vi->FPData().GetDCORecord(control);
+    if (!shown || !GetFPDCOInfo(program, control)) return kErrBadArg;
+    QXDataPtr value{shown->Type(), nullptr};
+    MgErr err = value.Allocate();
+    if (err) return err;
+    UnflattenDataFromBuffer(bytes, size, value.type, value.data,
+                            {.version = version, .context = DataSpaceContext(program)}, &err);
+    if (!err) err = shown->operate.CopyFrom(value);
+    if (!err)
+        err = WriteDCOTransferData(program, control, shown->operate.data, kWriteFromPanel, nullptr, nullptr, false);
+    value.Dispose();
+    if (!err) BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, program->vi, uint32_t(control), 1));
+    return err;
+}
+
+bool RefreshControl(DSHeader* program, int32_t control) {
+    constexpr uint8_t kHidden = 1;
+    const FPDCOInfo* const info = GetFPDCOInfo(program, control);
+    FPDCOData* const shown = program->vi->FPData().GetDCORecord(control);
+    if (!info || !shown) return false;
+    const TransferBuffer& buffer = *GetTransferBuffer(program, *info);
+    bool isPending, isHidden;
+    {
+        const ThMutexScope lock(buffer.mutex);
+        isPending = buffer.pendingForPanel;
+        isHidden = buffer.opFlags & kHidden;
+    }
+    if (!isPending) return false;
+    return !ReadDCOTransferData(program, control, shown->operate.data, kReadForPanel, nullptr, nullptr) && !isHidden;
+}

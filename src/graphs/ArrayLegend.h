@@ -1,0 +1,30 @@
+// Plots and scales have legends that are arrays of clusters. Such an array has one element, which goes from cell to
+// cell. For the UI thread.
+#pragma once
+#include <algorithm>
+
+#include "controls/Array.h"
+#include "controls/Cluster.h"
+
+inline IndexArray* AsArrayLegend(BasicObject* part) {
+    return ObjIsKindOf(part, kArrayClass) ? static_cast<IndexArray*>(part) : nullptr;
+}
+inline BasicObject* ElementOfLegendRow(const IndexArray& legend, int32_t element) {  // null when there is none
+    const DDO* const row = legend.Element();
+    const ObjList* const elements =
+        ObjIsKindOf(row, kClusterClass) ? static_cast<const StdCluster*>(row)->ddoList : nullptr;
+    return elements && elements->count > element ? elements->At(element) : nullptr;
+}
+// With the element in the place of each row that can be seen: function(row). False ends it. count: of all rows.
+template <class Function>
+void ForEachArrayRow(IndexArray* legend, int32_t count, const Function& function) {
+    const Point saved = legend->cell;
+    for (int16_t i = 0; i <= std::max(legend->lastCell.v, legend->lastCell.h); i++) {
+        const Point cell = legend->lastCell.h ? Point{0, i} : Point{i, 0};
+        const int64_t row = legend->IndexInCell(0, cell);
+        if (row < 0 || row >= count) break;
+        legend->GoToCell(cell);
+        if (!function(int32_t(row))) break;
+    }
+    legend->GoToCell(saved);
+}

@@ -1,0 +1,184 @@
+#include "graphs/GraphViewport.h"
+
+#include <algorithm>
+
+#include "editor/osupport.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphActions.h"
+#include "graphs/GraphBuses.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/PlotAreas.h"
+#include "graphs/Scale.h"
+#include "heapobjs/ResizeParts.h"
+#include "qxrt/ScrollBars.h"
+#include "tables/Tree.h"
+
+namespace {
+
+constexpr int32_t kMargin = 6;  // around the plot areas
+
+// What lies in the viewport and moves with it.
+template <class Function>
+void ForEachScrolled(const StdGraph* graph, const Function& function) {
+    graph->ForEachPart([&](BasicObject* object) {
+        if (!object->IsKindOf(kPartClass)) return;
+        auto* const part = static_cast<Part*>(object);
+        const int32_t id = part->partID;
+        if (id == kContentPart || id == kYScalePart || id == kPlotSplitBarPart || id == kTreeLegendPart) function(part);
+    });
+}
+Tree* FirstTree(const StdGraph* graph) {
+    Part* const part = FindPart(graph, kTreeLegendPart);
+    return ObjIsKindOf(part, kTreeClass) ? static_cast<Tree*>(part) : nullptr;
+}
+
+}  // namespace
+
+BarState StateOfViewport(const StdGraph* graph) {
+    Rect room;
+    int32_t top = INT32_MAX, bottom = INT32_MIN;
+    if (!PlotAreaContainerRect(graph, &room)) return {0, 1, 1};
+    ForEachScrolled(graph, [&](const Part* part) {
+        if (part->IsHidden() || (part->partID != kContentPart && part->partID != kPlotSplitBarPart)) return;
+        top = std::min<int32_t>(top, part->bounds.top);
+        bottom = std::max<int32_t>(bottom, part->bounds.bottom);
+    });
+    if (top >= bottom) return {0, 1, 1};
+    const int32_t first = FindPart(graph, kViewportPart)->bounds.top + kMargin;
+    return {std::max(first - top, 0), std::max(room.bottom - first, 1), bottom - top};
+}
+BarState StateOfLegendArea(const StdGraph* graph) {
+    const Tree* const tree = FirstTree(graph);
+    return tree ? tree->StateOfBar(false) : BarState{0, 1, 1};
+}
+
+void ScrollViewport(StdGraph* graph, int32_t to) {
+    const BarState at = StateOfViewport(graph);
+    const auto by = int16_t(at.value - std::clamp(to, 0, std::max(at.total - at.visible, 0)));
+    if (!by) return;
+    ForEachScrolled(graph, [&](Part* part) { part->OffsetBy({by, 0}); });
+    ReleaseGraphPixmap(graph);
+    graph->objFlags |= kGraphRedrawAll;
+    oUpdate(graph, 0);
+}
+void ScrollLegendArea(StdGraph* graph, int32_t to) {
+    const BarState at = StateOfLegendArea(graph);
+    to = std::clamp(to, 0, std::max(at.total - at.visible, 0));
+    if (to == at.value) return;
+    for (int32_t i = 0; Part* const part = FindPart(graph, kTreeLegendPart, i); i++) {
+        if (!part->IsKindOf(kTreeClass)) continue;
+        auto* const tree = static_cast<Tree*>(part);
+        tree->tableFlags |= BaseTable::kScrollsByPixel;
+        tree->scrollPosH = to;
+    }
+    for (const int32_t id : {kLegendAreaPart, kLegendHorizontalBarPart})
+        if (Part* const part = FindPart(graph, id)) oUpdate(part, 0);
+}
+void ScrollViewportTowards(StdGraph* graph, Point where) {
+    constexpr int32_t kReach = 12, kStep = 8;
+    const Part* const viewport = FindPart(graph, kViewportPart);
+    if (!viewport) return;
+    const int32_t value = StateOfViewport(graph).value;
+    if (where.v < viewport->bounds.top + kReach) ScrollViewport(graph, value - kStep);
+    if (where.v > viewport->bounds.bottom - kReach) ScrollViewport(graph, value + kStep);
+}
+
+void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
+    const Part* const viewport = FindPart(graph, kViewportPart);
+    if (!viewport || (!wider && !higher)) return;
+    const int32_t bottom = viewport->bounds.bottom;
+    oUpdate(graph, 0);
+    graph->ForEachPart([&](BasicObject* object) {
+        if (!object->IsKindOf(kPartClass)) return;
+        auto* const part = static_cast<Part*>(object);
+        const auto grow = [&](int32_t byWidth, int32_t byHeight) {
+            Rect r = part->bounds;
+            r.right = PinnedAdd16(r.right, byWidth);
+            r.bottom = PinnedAdd16(r.bottom, byHeight);
+            part->Size(&r, 0);
+        };
+        switch (part->partID) {
+            case kFramePart:
+            case kViewportPart:
+                return grow(wider, higher);
+            case kContentPart:
+                return grow(wider, 0);
+            case kHorizontalBarPart:
+                part->OffsetBy({int16_t(higher), 0});
+                return grow(wider, 0);
+            case kLegendVerticalBarPart:
+                part->OffsetBy({0, int16_t(wider)});
+                return grow(0, higher);
+            case kInnerFramePart:
+                part->OffsetBy({int16_t(higher), int16_t(wider)});
+                return;
+            case kXScalePart:
+                if (part->bounds.top >= bottom) part->OffsetBy({int16_t(higher), 0});
+                return;
+            default:
+                return;
+        }
+    });
+    SettlePlotAreas(graph);
+    GraphBoundsFromParts(graph);
+    oUpdate(graph, 0);
+}
+
+// The others below it move. What has no room any more has the graph grow, and what is left over makes it smaller.
+void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height) {
+    const Part* const area = FindPart(graph, kContentPart, plotArea);
+    if (!area) return;
+    const int32_t wider = width - RectWidth(&area->bounds), higher = height - RectHeight(&area->bounds);
+    if (higher) MovePlotAreaEdge(graph, plotArea, higher);
+    const BarState at = StateOfViewport(graph);
+    const int32_t room = at.visible - at.total;
+    GrowViewport(graph, wider, room > 0 ? -room : higher > 0 ? higher : 0);
+    ScrollViewport(graph, StateOfViewport(graph).value);
+}
+
+static BarState StateOf(const StdGraph* graph, int32_t bar) {
+    return bar == kLegendVerticalBarPart ? StateOfViewport(graph) : StateOfLegendArea(graph);
+}
+void DrawViewportBar(const StdGraph* graph, const Part* bar) {
+    const BarState at = StateOf(graph, bar->partID);
+    DrawSBar(&bar->bounds, at.value, at.visible, at.total, nullptr, nullptr, bar->partID == kLegendVerticalBarPart, 0);
+}
+uint32_t TrackViewportBar(StdGraph* graph, int32_t id, const ActionRecord& record) {
+    constexpr uint32_t kStepsFarther = 0x2;  // a modifier
+    constexpr int32_t kStep = 4;
+    Part* const bar = FindPart(graph, id);
+    if (!bar || PhaseOf(record) == TrackPhase::None) return 0;
+    const BarState at = StateOf(graph, id);
+    const bool isVertical = id == kLegendVerticalBarPart, farther = record.event.input.modifiers & kStepsFarther;
+    int32_t wanted;
+    if (!FollowScrollBar(bar, at, isVertical, farther ? std::max(at.visible / 8, 1) : kStep,
+                         std::max(at.visible - 1, 1), record, &wanted))
+        return 0;
+    if (wanted != at.value) isVertical ? ScrollViewport(graph, wanted) : ScrollLegendArea(graph, wanted);
+    oUpdate(bar, 0);
+    return kReplyTrackOn;
+}
+
+// The plot areas make room for the viewport's bars, and take it back.
+uint32_t ShowViewportBar(StdGraph* graph, int32_t id, bool show) {
+    const Part* const bar = FindPart(graph, id);
+    if (!bar || !ShowHidePart(graph, id, show)) return 0;
+    const Part *const vertical = FindPart(graph, kLegendVerticalBarPart), *const across =
+                                                                              FindPart(graph, kHorizontalBarPart);
+    const bool hasBoth = vertical && across && !vertical->IsHidden() && !across->IsHidden();
+    if (FindPart(graph, kInnerFramePart)) ShowHidePart(graph, kInnerFramePart, hasBoth);  // the corner between them
+    if (id == kLegendVerticalBarPart) {
+        const int32_t by = RectWidth(&bar->bounds) * (show ? -1 : 1);
+        ForEachScrolled(graph, [&](Part* part) {
+            if (part->partID != kContentPart) return;
+            Rect r = part->bounds;
+            r.right = int16_t(std::max(r.right + by, r.left + 1));
+            part->Size(&r, 0);
+        });
+        SettlePlotAreas(graph);
+    } else if (id == kHorizontalBarPart) {
+        ScrollViewport(graph, StateOfViewport(graph).value);  // what is beyond the end comes back
+    }
+    oUpdate(graph, 0);
+    return kReplyResized;
+}

@@ -1,0 +1,100 @@
+// What every node on measurement files does around its work: refnums, a lock for each file, one form of errors, and the
+// end of the library when nobody needs it.
+//
+//     MgErr KVSFileFlush(uint32_t refnum) {
+//         return RunKvsNode(kLeaveKvsBuffer, [&](qxKvsFileLock& lock) { KvsFileBufFlush(3, lock.LockRefnum(refnum));
+//         });
+//     }
+//
+// Order of the locks: that of a file, then those of this module, which are held for moments only.
+#pragma once
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "kvrf/KvsLibrary.h"
+#include "mgcore/CookieManager.h"
+
+MgErr InitKVRFRefnums();
+void UninitKVRFRefnums();
+MagicCookie NewKVRFRefnum(uint64_t file);         // throws 6
+uint64_t KVRFRefnumToFileId(MagicCookie refnum);  // throws -2501
+void DisposeKVRFRefnum(MagicCookie refnum);
+bool IsKVRFRefnum(MagicCookie refnum);
+void GetKVRFRefnums(CookieList* list);
+
+void NormaliseKVRFPath(std::string* path);  // gives it the extension that the library would add
+
+// Holds the lock of at most one file. Paths that differ in the case of letters only share one.
+class kvsFileLockGuard {
+public:
+    kvsFileLockGuard() = default;
+    virtual ~kvsFileLockGuard();
+    kvsFileLockGuard(const kvsFileLockGuard&) = delete;
+    kvsFileLockGuard& operator=(const kvsFileLockGuard&) = delete;
+
+    void LockByPath(const std::string& path);  // without a path there is nothing to lock
+    void LockByFileId(uint64_t file);
+    void RegisterFileId(uint64_t file);  // after the library has opened the file
+    void ReleaseFileIdReference();       // after it has closed it
+    void Unlock();
+    static void ForgetAll();  // when nothing holds a lock
+
+private:
+    struct kvsFileMutex;
+    struct kvsFileLockManager;
+    static kvsFileLockManager& Manager();
+    kvsFileMutex* m_mutex = nullptr;
+};
+
+// The scope of one node: while there is one, the library stays loaded.
+class qxKvsFileLock final : public kvsFileLockGuard {
+public:
+    qxKvsFileLock();
+    ~qxKvsFileLock() override;
+
+    // Binds the library and locks the file. The refnum is looked up again then, since the file may have been closed,
+    // and its id be another file's by now.
+    uint64_t LockRefnum(MagicCookie refnum);
+    void SetFile(uint64_t file) { m_file = file; }  // of nodes that open one
+    uint64_t File() const { return m_file; }        // kKvsNone before
+
+private:
+    uint64_t m_file = kKvsNone;
+};
+
+MgErr UnloadKVRFLibraryIfIdle();  // the last step of every node
+
+// The library collects in a buffer for each file what was read, and what is to be written.
+void FinishKVRFBufferTransaction(uint64_t file);  // writes what is pending, unless an error came before
+void ClearKVRFBuffer(MgErr code, uint64_t file);  // the code is kept as the buffer's error
+void RejectAdvancedKVRFFile(uint64_t file);
+void CheckKVRFInMemory(uint64_t file, bool expected);
+
+template <class Work>
+MgErr TryKvs(Work work) {
+    try {
+        if constexpr (requires { MgErr{work()}; })
+            return work();
+        else
+            work();
+        return kErrNone;
+    } catch (const kvsException& failure) {
+        return failure.Code();
+    } catch (...) {
+        return kErrKvsGeneral;
+    }
+}
+
+enum KvsBufferAtEnd { kLeaveKvsBuffer, kClearKvsBuffer, kClearKvsBufferAndError };
+template <class Work>
+MgErr RunKvsNode(KvsBufferAtEnd atEnd, Work work) {
+    MgErr code;
+    {
+        qxKvsFileLock lock;
+        code = TryKvs([&] { return work(lock); });
+        if (atEnd != kLeaveKvsBuffer) ClearKVRFBuffer(atEnd == kClearKvsBuffer ? code : kErrNone, lock.File());
+    }
+    const MgErr idle = UnloadKVRFLibraryIfIdle();
+    return code ? code : idle;
+}

@@ -1,0 +1,57 @@
+// The types of data in measurement files, and the engine's arrays as the library takes them.
+#pragma once
+#include "kvrf/KvsLibrary.h"
+#include "tdcore/TDImpPtr.h"
+
+// Stored in files. Numbers have the engine's codes; complex ones have their size in the upper half.
+enum KvsType : uint32_t {
+    kKvsVoid = 0,
+    kKvsInt32 = 3,
+    kKvsInt64 = 4,
+    kKvsUInt8 = 5,
+    kKvsUInt16 = 6,
+    kKvsUInt32 = 7,
+    kKvsUInt64 = 8,
+    kKvsDouble = 10,
+    kKvsExtended = 11,
+    kKvsUnitExtended = 27,
+    kKvsString = 32,
+    kKvsBoolean = 33,
+    kKvsTimestamp = 68,
+    kKvsFixedPoint = 79,
+    kKvsComplexSingle = 0x8000C,
+    kKvsComplexDouble = 0x10000D,
+};
+
+uint32_t KVRFDataTypeSize(uint32_t type);         // bytes of an element; throws -68007
+uint32_t KVRFFormatVersionCode(int32_t version);  // of 1 and 2; throws -2510
+uint32_t KvsFullTypeOf(uint32_t type);            // with the size in the upper half, where there is one; throws -68007
+void CheckKVRFDataType(uint32_t type);  // throws -68024 for extended numbers and -68007 for others that cannot be used
+const TDImpPtr& MapKVSDataTypeToTDR(uint32_t type);  // null, and reported, for those without a type
+bool KVRFPropertyHasType(uint64_t file, uint64_t object, uint64_t property, uint32_t type);
+
+// What elements of a type are in a file; throws -2514 for those that no file holds. Fixed-point numbers with a status
+// byte are among them: files have room for the number only.
+uint32_t KvsTypeOfElement(const TDImpPtr& element);
+bool IsKvsFlat(const TDImpPtr& element);  // numbers, Booleans and time stamps
+
+// The elements of an array with one or two dimensions, or of a view of one. In bytes from row to row and element to
+// element.
+struct KvsArray {
+    uint32_t nDims = 0;
+    uint64_t rows = 0, columns = 0;  // one dimension: one row
+    uint8_t* data = nullptr;
+    int64_t rowStride = 0, stride = 0;
+
+    uint64_t Count() const { return rows * columns; }
+    uint8_t* Row(uint64_t row) const { return data + static_cast<int64_t>(row) * rowStride; }
+    uint8_t* At(uint64_t index) const { return Row(index / columns) + static_cast<int64_t>(index % columns) * stride; }
+    bool IsPacked(uint32_t elementSize) const;
+};
+KvsArray DescribeArrayData(const TDImpPtr& type,
+                           const void* value);  // throws -2518, and 1 for more than 2^31 - 1 elements
+
+// Give an array variable new sizes and answer the first element, null when there is none. Numbers keep what they held
+// in one dimension, and are 0 in two. Throw 1 for more than 2^31 - 1 elements.
+uint8_t* SizeArrayHandle1D(UHandle* array, const TDImpPtr& type, uint64_t count);
+uint8_t* SizeArrayHandle2D(UHandle* array, const TDImpPtr& type, uint64_t rows, uint64_t columns);

@@ -1,0 +1,26 @@
+// What a panel showed, in a data log that its VI is bound to: a record for each time that somebody asked for one, which
+// is mostly the end of a run.
+//
+//     { { u32 seconds since 1904, u16 milliseconds }, { the value of each control, in the order of the panel's list } }
+#pragma once
+#include "qxrt/Execution.h"
+#include "qxrt/Paths.h"
+
+class RFReader;
+class VirtualInstrument;
+
+void LoadLogPath(VirtualInstrument& vi, RFReader& file);  // out of the VI's file, unless it has one already
+MgErr GetLogPath(VirtualInstrument& vi, Path* path);      // not-a-path: it is bound to none
+MgErr SetLogPath(VirtualInstrument& vi, Path path);
+MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user; 43 when he wants none
+
+// Adds a record. For the UI thread, which asks the user for a file when there is none: 43 when he doesn't want one. 71
+// for a file that is no data log, 42 for a log of another panel, 1 for a panel without controls. keepOpen: more will
+// follow.
+MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
+void LogAtCompletion(VirtualInstrument& vi);  // of its run; tells the user of an error, and unbinds the VI then
+
+// Reads a record for a running program; below 0 they count from the end. The outputs, and the number for record 0, may
+// be null; when it fails they get default values, and *invalid 1.
+extern "C" void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, void* values,
+                                uint8_t* invalid);

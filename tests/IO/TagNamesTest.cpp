@@ -1,0 +1,242 @@
+#include <cstring>
+
+#include "ConfigFixture.h"
+#include "IO/Instruments.h"
+#include "IO/TagClassNames.h"
+#include "IO/TagCompatibility.h"
+#include "IO/TagRequests.h"
+#include "IO/TagService.h"
+#include "IO/TagTransfer.h"
+#include "context/QXContext.h"
+#include "context/UserProcTimer.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
+#include "tdcore/QxVariant.h"
+#include "windows/MainLoop.h"
+
+static std::string Shown(const TagNames& names) {  // "name|name|#command"
+    std::string all;
+    for (int32_t i = 0; i < names.Count(); i++) {
+        QxVariant** const entry = &(*names.attributes)->elt[i];
+        LongText name;
+        uint32_t command = 0;
+        QxVariantCStrGetStringAttr(entry, "n", name.Var());
+        QxVariantCStrGetUI32Attr(entry, "id", &command);
+        all += (i ? "|" : "") + (name ? name.Str() : "") + (command ? "#" + std::to_string(int32_t(command)) : "");
+    }
+    return all;
+}
+
+class TagVariantsTest : public testing::Test {
+protected:
+    ~TagVariantsTest() override { CleanupTagSupport(); }
+    StartTypes m_types;
+};
+
+TEST_F(TagVariantsTest, ControlsThatWantTheSameShareIt) {
+    TagVariantUser a, b, c;
+    SetTagUI32Attr(a, "displayFilter", 5);
+    SetTagUI32Attr(b, "displayFilter", 5);
+    EXPECT_EQ(a.variantIndex, b.variantIndex);
+    EXPECT_TRUE(a.refreshFilter & TagVariantUser::kAttributesChanged);
+    TransferTagVariant(a, c);
+    SetTagFilterBits(a, 4, false);
+    EXPECT_NE(a.variantIndex, b.variantIndex);
+    EXPECT_TRUE(TestTagFilterBits(a, 1));
+    EXPECT_FALSE(TestTagFilterBits(a, 4));
+    EXPECT_TRUE(TestTagFilterBits(c, 4));
+    SetTagStringAttr(a, "device", LongText("dev1").Get());
+    const AutoDSHandle<LStrHandle> device(GetTagStringAttr(a, "device")), none(GetTagStringAttr(b, "device"));
+    EXPECT_EQ("dev1", StrOf(device.Get()));
+    EXPECT_EQ("", StrOf(none.Get()));
+    const int32_t old = b.variantIndex;
+    for (const TagVariantUser* each : {&a, &b, &c}) ReleaseTagVariant(each->variantIndex);
+    TagVariantUser later;
+    SetTagUI32Attr(later, "displayFilter", 99);
+    EXPECT_EQ(old, later.variantIndex);  // the first free place
+
+    TagInfo info, back;
+    info.typeClass = TagClassStringIndex("PlivexTask");
+    info.displayFilter = 0x1000;
+    info.device = TagClassStringIndex("dev1");
+    QxVariant variant;
+    EXPECT_EQ(0, ConvertTagInfoToTagAttrVar(info, &variant));
+    EXPECT_EQ(0, ConvertTagAttrVarToTagInfo(&variant, &back));
+    EXPECT_EQ(0, std::memcmp(&info, &back, sizeof info));
+    EXPECT_EQ(uint32_t{kTagOfClass}, GetTagTypeFromClass("Gen"));
+    EXPECT_EQ(uint32_t{kTagIVIOpenSessions}, GetTagTypeFromClass("IVIOpenSessions"));
+}
+
+TEST_F(TagVariantsTest, ListsTravelBetweenMachines) {
+    const TagListLock hold;
+    TagListFilter filter{kTagVISA, -1, 0x2000};
+    TagList* const source = FindOrMakeTagList(filter, "localhost", true);
+    const int32_t task = TagClassStringIndex("Task");
+    source->entries = {{"dev1", task, 0x2001}, {"dev2", -1, 0x2000, task}, {"", -1, 0x4001}};
+    const std::string message = WriteTagListFilter(filter) + FlattenTagList(*source);
+    EXPECT_EQ(28u + 4 + 256 + 28 + 3 * 44 + 8, message.size());
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(message.data());
+    TagList* const list = FindOrMakeTagList(filter, "rig", true);
+    EXPECT_EQ(bytes + message.size(), StoreRemoteTagList(bytes, bytes + message.size(), "rig", true));
+    ASSERT_EQ(3u, list->entries.size());
+    EXPECT_EQ("dev1", list->entries[0].name);
+    EXPECT_EQ(task, list->entries[1].subTypeClass);
+    EXPECT_EQ(2u, list->Visible().size());
+
+    for (size_t cut = 0; cut < message.size(); cut += 3) {
+        const std::string part = message.substr(0, cut);
+        const auto* const start = reinterpret_cast<const uint8_t*>(part.data());
+        EXPECT_EQ(nullptr, StoreRemoteTagList(start, start + cut, "rig", true)) << cut;
+    }
+    for (size_t at = 0; at < message.size(); at += 4) {
+        std::string wrong = message;
+        std::memset(&wrong[at], 0x7F, 4);
+        const auto* const start = reinterpret_cast<const uint8_t*>(wrong.data());
+        StoreRemoteTagList(start, start + wrong.size(), "rig", true);
+    }
+}
+
+TEST_F(TagVariantsTest, CategoriesAreSetApart) {
+    const TagListLock hold;
+    TagListFilter filter{kTagFirstPlivex, -1, 0x3000};
+    TagList* const list = FindOrMakeTagList(filter, "", true);
+    list->entries = {{"b", -1, 0x2001}, {"A", -1, 0x1001}, {"hidden", -1, 0x1000}, {"a2", -1, 0x1001}};
+    list->Sort();
+    EXPECT_EQ(0, list->ApplyFilter(false, filter));
+    std::string shown;
+    for (const int32_t i : list->Visible()) shown += i == TagList::kSeparator ? "-" : list->entries[size_t(i)].name;
+    EXPECT_EQ("Aa2-b", shown);
+    bool created = true;
+    filter.kind = 17;
+    EXPECT_EQ(nullptr, FindOrMakeTagList(filter, "", true, &created));
+    EXPECT_TRUE(list->RefreshForClient("c", 1, filter));
+    EXPECT_FALSE(list->RefreshForClient("c", 1, filter));
+    list->ReleaseClient("c", 1);
+    EXPECT_TRUE(list->RefreshForClient("c", 1, filter));
+}
+
+class TagServiceTest : public ConfigTest {
+protected:
+    TagServiceTest() {
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        ThRegisterStartUpThread();
+        EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+        MgErr err = 0;
+        context = QXContext::Open(&err, "names");
+        EXPECT_EQ(0, err);
+        query = {context->GetNumber(), "Example"};
+    }
+    ~TagServiceTest() override {
+        context->CloseNow();
+        CleanupTagSupport();
+        DisposeUserProcTimer();
+        GetMainLoopService()->Release();
+        GetOccurrenceManagerService()->Release();
+        GetThThreadService()->Release();
+    }
+    struct Provider final : NameProvider {
+        MgErr GetIOControlNames(const NameQuery& asked, uint32_t, TagNames* out) override {
+            calls++;
+            if (recurses) {
+                EXPECT_EQ(kNamesNotReady, RequestTagNames(asked, 0));
+            }
+            if (purges) PurgeTagRequests(asked.context);
+            if (throws) throw std::bad_alloc();
+            if (notReady && notReady--) return kNamesNotReady;
+            EXPECT_EQ(0, VariantArraySetSize(&out->attributes, 1));
+            return SetNameEntryAttributes(&(*out->attributes)->elt[0], *LongText("one"), 0, 0);
+        }
+        MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
+        void ReleasingIOControlNameList(const NameQuery&) override { released++; }
+        void ReleasingAppRef(const NameQuery&) override { gone++; }
+        int calls = 0, notReady = 0, released = 0, gone = 0;
+        bool recurses = false, purges = false, throws = false;
+    } provider;
+    std::string Names() {
+        const auto shared = FindTagNames(query);
+        if (!shared) return "none";
+        AutoLockedTagNames names(shared);
+        return Shown(*names.Access());
+    }
+    StartTypes m_types;
+    QXContext* context;
+    NameQuery query;
+};
+
+TEST_F(TagServiceTest, WhoHasNoNamesYetIsAskedAgain) {
+    EXPECT_EQ(8, RequestTagNames(query, 0));
+    EXPECT_EQ(0, RegisterNameProvider(query.context, "Example", &provider));
+    provider.notReady = 2;
+    EXPECT_EQ(2, RequestTagNames(query, 0));
+    EXPECT_EQ(2, RequestTagNames(query, 0));
+    EXPECT_EQ(1, provider.calls);
+    const uint32_t end = MilliSecs() + 20000;
+    while (Names().empty() && MillisecCmp(end, MilliSecs()) > 0) WMainLoop(false);
+    EXPECT_EQ("one", Names());
+    EXPECT_EQ(3, provider.calls);
+    PurgeTagRequests(query.context);
+    EXPECT_EQ(1, provider.released);
+    EXPECT_EQ("none", Names());
+}
+
+TEST_F(TagServiceTest, ProvidersMayAskPurgeAndFail) {
+    EXPECT_EQ(0, RegisterNameProvider(query.context, "Example", &provider));
+    EXPECT_EQ(53, RegisterNameProvider(12345678, "Example", &provider));
+    provider.recurses = true;
+    EXPECT_EQ(0, RequestTagNames(query, 0));
+    provider.throws = true;
+    EXPECT_EQ(2, RequestTagNames(query, 0));
+    provider.throws = false;
+    EXPECT_EQ(0, RequestTagNames(query, 0));  // and is asked again
+    provider.recurses = false;
+    provider.purges = true;
+    EXPECT_EQ(8, RequestTagNames(query, 0));
+    EXPECT_EQ("none", Names());
+    GetTagService(query.context).Remove(query.context);
+    EXPECT_EQ(1, provider.gone);
+}
+
+class TagScansTest : public TagServiceTest {
+protected:
+    TagScansTest() {
+        EXPECT_EQ(0, InitRefObjList(false));
+        LoadTestLibrary("libvisa.so");
+        query.tagClass = "VISA";
+        attributes = QxVariant::Create();
+        const uint32_t all = 0x2008;
+        EXPECT_EQ(0, attributes->SetAttribute("displayFilter", &all, GetUInt32TDR()));
+        query.attributes = attributes;
+    }
+    ~TagScansTest() override {
+        QxVariantDestroy(attributes);
+        VisaMgrShutdown();
+        UnInitRefObjList();
+    }
+    QxVariant* attributes;
+};
+
+TEST_F(TagScansTest, InstrumentsThatTheLibraryFindsAndWhatIsOpen) {
+    const TDImpPtr type = NewRefnumTDOfKind(kRefnumVisa);
+    EXPECT_EQ(0, RequestTagNames(query, 0));
+    const std::string found =
+        "GPIB0::7::INSTR|PXI0::1::INSTR|TCPIP0::echo::INSTR|TCPIP0::mute::INSTR|TCPIP0::slow::INSTR";
+    EXPECT_EQ(found + "|#-1|#3", Names());
+    EXPECT_EQ(1, RequestTagNames(query, 0));  // nothing is new
+
+    RefObject *listed = nullptr, *other = nullptr;
+    EXPECT_EQ(0, VNewSesnCore(*LongText("pxi0::1::instr"), 11, &listed, type));
+    EXPECT_EQ(0, VNewSesnCore(*LongText("alias"), 12, &other, type));
+    EXPECT_EQ(0, RequestTagNames(query, 0));
+    EXPECT_EQ("alias|" + found + "|#-1|#3", Names());
+
+    LStrArrayHandle names = nullptr;
+    EXPECT_EQ(0, TagCompatibility_GetOpenSessions({query.context, "VISA"}, 0, &names, nullptr));
+    ASSERT_EQ(2, (*names)->cnt);
+    EXPECT_EQ("alias", StrOf((*names)->elt[0]));
+    LStrArraySetSize(&names, 0);
+    EXPECT_EQ(0, VDisposeSesn(other));
+    EXPECT_EQ(0, RequestTagNames(query, 0));
+    EXPECT_EQ(found + "|#-1|#3", Names());
+}

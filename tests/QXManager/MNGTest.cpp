@@ -1,0 +1,76 @@
+#include "QXManager/MNGAnimation.h"
+
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <memory>
+
+#include "DebugCapture.h"
+#include "Fuzz.h"
+#include "QXManager/ImageFiles.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
+
+namespace {
+
+std::string Number(uint32_t value) {
+    return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+}
+std::string Chunk(const std::string& type, const std::string& data) {
+    const std::string body = type + data;
+    return Number(uint32_t(data.size())) + body +
+           Number(uint32_t(crc32(0, reinterpret_cast<const Bytef*>(body.data()), uInt(body.size()))));
+}
+std::string Header(uint32_t width, uint32_t height) {
+    return "\x8AMNG\r\n\x1A\n" +
+           Chunk("MHDR", Number(width) + Number(height) + Number(1000) + Number(0) + Number(2) + Number(0) + Number(1));
+}
+std::string Frame(uint32_t rgb, uint32_t delayMs) {
+    const uint8_t pixels[] = {uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb),
+                              uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb)};
+    std::string png;
+    EXPECT_EQ(0, WritePNG(&png, -1, 2, 1, 24, pixels, nullptr, 0));
+    return Chunk("FRAM", std::string("\x01\0\x02\0\0\0", 6) + Number(delayMs)) + png.substr(8);
+}
+const std::string kEnd = Chunk("MEND", "");
+
+std::string Colors(AnimatedImage& animation, uint32_t now) {
+    const PixelBlock block = animation.CurrentFrame(now);
+    char text[40];
+    const auto* pixels = reinterpret_cast<const uint32_t*>(block.pixels);
+    snprintf(text, sizeof text, "%dx%d %08X %08X", block.width, block.height, pixels[0], pixels[1]);
+    return text;
+}
+
+TEST(MNGTest, FramesFollowWhenTheirTimeHasCome) {
+    AnimatedImage* made;
+    ASSERT_EQ(
+        0, NewMNGAnimation(Header(2, 1) + Frame(0x123456, 300) + Frame(0xFF8000, 20) + Frame(0xFF, 400) + kEnd, &made));
+    const std::unique_ptr<AnimatedImage> animation(made);
+    const uint32_t start = 5000;
+    EXPECT_EQ("2x1 FF123456 FF123456", Colors(*animation, start));
+    EXPECT_FALSE(animation->HasAlpha());
+    EXPECT_FALSE(animation->TimeToUpdate(start + 100));
+    EXPECT_GT(animation->GetCurFrameDelay(start + 100), 0);
+    EXPECT_EQ(0, animation->GetCurFrameDelay(start + 10000)) << "it is late";
+    EXPECT_EQ("2x1 FFFF8000 FFFF8000", Colors(*animation, start + 1000));
+    EXPECT_EQ(100, animation->GetFrameDelay()) << "the least";
+}
+
+TEST(MNGTest, FilesThatClaimTooMuchOrLoopForEverAreRefusedOrStop) {
+    DebugCapture ignored;
+    AnimatedImage* made;
+    for (const std::string& file : {std::string(), Header(65536, 65536) + kEnd, Header(0, 1) + kEnd,
+                                    Header(2, 1).substr(0, 20), std::string("\x8AMNG but no more")})
+        EXPECT_NE(0, NewMNGAnimation(file, &made)) << file.size();
+
+    // A loop of 2^31 times, without a delay.
+    const std::string loop = Chunk("LOOP", std::string(1, '\0') + Number(0x7FFFFFFF));
+    const std::string endless = Header(2, 1) + loop + Frame(0x123456, 0) + Chunk("ENDL", std::string(1, '\0')) + kEnd;
+    if (!NewMNGAnimation(endless, &made)) {
+        const std::unique_ptr<AnimatedImage> animation(made);
+        Colors(*animation, 0);
+    }
+}
+
+}  // namespace

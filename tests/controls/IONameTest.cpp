@@ -1,0 +1,94 @@
+#include "controls/IOName.h"
+
+#include "IO/TagService.h"
+#include "context/Contexts.h"
+#include "menus/Menus.h"
+#include "mgcore/StringUtils.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDTag.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+class IONameThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        context = std::make_unique<TestContext>();
+        vi.reset(NewTestVI("Names.vi", *context));
+        panel = MakeFullPanel(*vi);
+        EXPECT_EQ(0, RegisterNameProvider(*context, "Example", &provider));
+        control = AddControl<StdTag>(panel, kTagClass, MakeUserDefinedTagTD(AsPStr("Example")), {0, 0, 30, 130});
+        control->tagType = kTagOfClass;
+        AddText(control, kTextPart, {2, 2, 28, 110});
+        AddPart<Cosmetic>(control, kCosmeticClass, kDropDownPart, {2, 110, 28, 128});
+        Open();
+    }
+    void TearDown() override {
+        TextOnPanelTest::TearDown();
+        context.reset();
+        CleanupTagSupport();
+    }
+    struct Provider final : NameProvider {
+        MgErr GetIOControlNames(const NameQuery&, uint32_t mode, TagNames* out) override {
+            searches += mode == kSearchAgain;
+            EXPECT_EQ(0, VariantArraySetSize(&out->attributes, 4));
+            QxVariant** const entries = (*out->attributes)->elt;
+            SetNameEntryAttributes(&entries[0], *LongText("dev1"), 0, 0);
+            SetNameEntryAttributes(&entries[1], *LongText("dev2"), 0, 0);
+            SetNameEntryAttributes(&entries[2], nullptr, 0, -1);
+            return SetNameEntryAttributes(&entries[3], nullptr, 0, 3);
+        }
+        MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
+        int searches = 0;
+    } provider;
+
+    // Opens the list, and presses the keys there.
+    void Choose(const std::vector<KeySym>& keys) {
+        SendButton(window, ButtonPress, 120, 15);
+        SendButton(window, ButtonRelease, 120, 15);
+        const WindHandle clock = WCreateEx(kEventHandlerStyle, nullptr, WindowsFixture::Handle, nullptr, 0, 0, 'c', 0);
+        WindowsFixture::s_onEvent = [&](WEvent* event) {
+            if (event->what != weTimer) return 0;
+            if (!IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
+            for (const KeySym key : keys) SendKey(key);
+            return 1;
+        };
+        WStartTimer(clock, 10, 1);
+        WindowsFixture::Pump();
+        WindowsFixture::s_onEvent = nullptr;
+        WDestroy(clock);
+    }
+    std::unique_ptr<TestContext> context;
+    StdTag* control = nullptr;
+};
+
+TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
+    Choose({XK_Down, XK_Down, XK_Return});
+    EXPECT_EQ("dev2", TextIn(control));
+    EXPECT_EQ(0, provider.searches);
+    const std::vector<TextItem> items = control->GetNameItems();
+    ASSERT_EQ(4u, items.size());
+    EXPECT_EQ("-", items[2].name);
+    EXPECT_EQ(3, items[3].command);
+
+    ClickAt(50, 15);
+    Key(XK_Up);
+    EXPECT_EQ("dev1", TextIn(control));
+    Key(XK_Up);
+    Key(XK_Down);
+    EXPECT_EQ("dev2", TextIn(control));
+    Key(XK_KP_Enter);
+
+    control->selLabFlags = StdTag::kHoldsList | StdTag::kHasRanges;
+    const struct {
+        const char* text;
+        bool isKnown;
+    } cases[] = {{"dev1", true},     {"dev1, dev2", true},   {"dev1:3", true},
+                 {"dev1 :3", false}, {"dev1,,dev2", false},  {"dev1,", false},
+                 {"", false},        {" ", false},           {"dev3", false},
+                 {"3:dev1", false},  {"dev1:3:4,dev2", true}};
+    for (const auto& c : cases) EXPECT_EQ(c.isKnown, control->IsKnownName(c.text)) << c.text;
+}
+
+}  // namespace

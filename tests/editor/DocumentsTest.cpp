@@ -1,0 +1,43 @@
+#include "editor/Documents.h"
+
+#include <fstream>
+
+#include "../panel/EventPanel.h"
+#include "DebugCapture.h"
+#include "editor/FileTypeRegistry.h"
+#include "mgcore/PathRef.h"
+
+namespace {
+
+struct OneHandler : FileTypeHandler {
+    OneHandler() : FileTypeHandler(FourCC("Text")) {}
+    MgErr OpenFile(const PathRef&, uint64_t, uint16_t) override { return 0; }
+};
+
+TEST(FileTypeRegistryTest, TheFirstHandlerOfATypeStays) {
+    const DebugCapture log;
+    {
+        const OneHandler first;
+        { const OneHandler second; }
+        EXPECT_EQ(&first, FindFileTypeHandler(FourCC("Text")));
+        EXPECT_TRUE(log.Has(kDWarn, "Text already registered"));
+    }
+    EXPECT_EQ(FindFileTypeHandler(kAnyFileType), FindFileTypeHandler(FourCC("Text")));
+}
+
+using DocumentsThreadTest = EventPanelTest;
+
+TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
+    const std::string name = testing::TempDir() + "/measured.tdx";
+    std::ofstream(name) << "1 2 3";
+    const PathRef file(name, PathRefFormatUnix());
+    EXPECT_EQ(53, OpenDocument(file, 0, kOnlyOfferDocument));
+    EventStructure events(Header(), {{4, 0, kOSOpenDocumentEvent, kOfApplication, 0}});
+    EXPECT_EQ(0, OpenDocument(file, 0, 0));
+    ASSERT_EQ(4, events.Take());
+    EXPECT_EQ("measured.tdx", events.Event<OSOpenDocD>().path.Get()->ElementName());
+    events.Done();
+    EndProgram();
+}
+
+}  // namespace

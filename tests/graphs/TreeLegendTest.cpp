@@ -1,0 +1,163 @@
+#include "graphs/TreeLegend.h"
+
+#include "graphs/GraphBuses.h"
+#include "graphs/GraphInMemory.h"
+#include "graphs/GraphOnPanel.h"
+#include "graphs/GraphSplitBar.h"
+#include "graphs/GraphViewport.h"
+#include "graphs/PlotBuses.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/CoordSystems.h"
+#include "panel/ObjectData.h"
+#include "panel/PanelDrawing.h"
+#include "tables/Tree.h"
+#include "tdcore/TDMeasureData.h"
+
+namespace {
+
+class TreeLegendThreadTest : public GraphOnPanelTest {
+protected:
+    // Waveforms of two lines, 0 1 and 1 0 in turns, and a tree that lists them.
+    void AddDigitalGraph(int32_t waveforms) {
+        AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalWaveformTD()));
+        graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;
+        Entry(1)->flags |= ScaleAttrEntry::kLinesApart;
+        Entry(1)->scaleFlavor = ScaleAttrEntry::kDigital;
+        tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
+        ASSERT_EQ(0, Value().SetArraySize(waveforms));
+        for (int32_t i = 0; i < waveforms; i++) {
+            const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(i), 2);
+            GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 0, 1, 1, 0});
+        }
+        Show();
+    }
+    ScaleAttrEntry* Entry(int32_t row) const { return ItemAt(graph->graphData->scales, row); }
+    void Display() const {
+        {
+            const ObjCoordSystemScope port(graph);
+            oDisplayVal(graph, nullptr, Value().data, 0);
+        }
+        WindowsFixture::Pump();
+    }
+    std::string Tags() const {
+        std::string all;
+        for (int32_t i = 0; i < tree->Items().Count(); i++)
+            all += std::to_string(tree->Items().At(i).level) + tree->Items().At(i).tag + " ";
+        return all;
+    }
+    std::vector<int32_t> Rows() const {  // of the buses, then of the plots
+        const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+        std::vector<int32_t> rows;
+        for (int32_t i = 0; i < ItemCount(graph->graphData->buses); i++)
+            rows.push_back(plots->RowOfDigitalPlot(-2 - i));
+        for (int32_t i = 0; i < plots->PlotCount(); i++) rows.push_back(plots->RowOfDigitalPlot(i));
+        return rows;
+    }
+    Tree* tree = nullptr;
+};
+
+TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
+    AddDigitalGraph(2);
+    ASSERT_EQ("0BUS_0 1PLOT_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 ", Tags());
+    EXPECT_EQ((std::vector<int32_t>{6, 3, 5, 4, 2, 1}), Rows());
+    const double upper = y->map.maximum;
+    TreeLegendEdit edit(graph, tree);
+    tree->SetOpen(0, false);
+    EXPECT_NE(0u, edit.TakeOver());
+    EXPECT_EQ((std::vector<int32_t>{4, 3, 0, 0, 2, 1}), Rows());
+    EXPECT_EQ(upper - 2, y->map.maximum);
+}
+
+TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
+    AddDigitalGraph(2);
+    {
+        TreeLegendEdit edit(graph, tree);
+        ASSERT_TRUE(tree->MoveItem(1, 6, 1, true));  // to the end of the other bus
+        edit.TakeOver();
+    }
+    EXPECT_EQ("0BUS_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags());
+    {
+        TreeLegendEdit edit(graph, tree);
+        ASSERT_TRUE(tree->MoveItem(1, 0, 0, true));  // out of all: its bus has no plots left
+        edit.TakeOver();
+    }
+    EXPECT_EQ("0PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags());
+    Display();
+    EXPECT_EQ("0PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags()) << "new data of the same kind keep the user's order";
+    TreeLegendEdit edit(graph, tree);
+    tree->Data().texts.At(0, 0) = "clock";
+    edit.TakeOver();
+    EXPECT_EQ("clock", StrOf(ItemAt(graph->graphData->plots, 1)->plotName));
+}
+
+// Time may run to the left.
+TEST_F(TreeLegendThreadTest, DigitalPlotsAreMirroredOnAnInvertedScale) {
+    AddDigitalGraph(1);
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    const auto writeNothing = [](PlotData& plot) { plot.mBits &= ~PlotData::kValueFormat; };
+    for (int32_t i = 0; i < 2; i++) writeNothing(*ItemAt(graph->graphData->plots, i));
+    writeNothing(ItemAt(graph->graphData->buses, 0)->pData);
+    constexpr size_t kWidth = 198;
+    const auto draw = [&](double from, double to) {
+        x->map.minimum = from;
+        x->map.maximum = to;
+        graph->objFlags |= kGraphRedrawAll;
+        Display();
+        return Picture();
+    };
+    const std::vector<uint32_t> forward = draw(0, 4), backward = draw(4, 0);
+    int32_t drawn = 0, different = 0;
+    for (size_t i = 0; i < forward.size(); i++) {
+        const size_t row = i / kWidth, column = i % kWidth;
+        const auto isDrawn = [](uint32_t color) { return (color & 0xFFFF00) != 0; };
+        const bool mirrored = isDrawn(backward[row * kWidth + kWidth - 1 - column]);
+        drawn += isDrawn(forward[i]);
+        different += isDrawn(forward[i]) != mirrored;
+    }
+    EXPECT_GT(drawn, 300);
+    EXPECT_LT(different, drawn / 10);  // edges may lie a pixel beside
+}
+
+TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
+    AddGraph(kMixedSignalGraph,
+             (MakeClusterTD() << MakeArrayTD(1, MakeFloat64WaveformTD()) << MakeDigitalWaveformTD()).Canonical());
+    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 40, 117, 262});
+    Part* const second = AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {116, 50, 176, 250});
+    second->partOrder = 1;
+    auto* const bar = AddPart<GraphSplitBar>(graph, kGraphSplitBarClass, kPlotSplitBarPart, {110, 50, 116, 250});
+    bar->cRectAbove = 0;
+    bar->cRectBelow = 1;
+    Show();
+    const BarState at = StateOfViewport(graph);
+    EXPECT_EQ(0, at.value);
+    EXPECT_EQ(166, at.total);
+    ScrollViewport(graph, 1000);
+    EXPECT_EQ(at.total - at.visible, StateOfViewport(graph).value);
+    EXPECT_EQ(116 - (at.total - at.visible), second->bounds.top);
+    EXPECT_EQ(second->bounds.top, bar->bounds.bottom);
+    ScrollViewport(graph, -5);
+    EXPECT_EQ(116, second->bounds.top);
+}
+
+TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {
+    constexpr uint32_t kUsesTree = 0x1EE9D007, kRows = 0x634340F, kWidth = 0x634340D, kShows = 0x6343401;
+    AddDigitalGraph(1);
+    Part* const frame = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendFramePart, {20, 0, 100, 40});
+    Part* const legend = AddPart<Cosmetic>(graph, kCosmeticClass, kPlotLegendPart, {5, 10, 45, 40});
+    legend->objFlags |= kObjHidden;
+    PropRequest number(GetInt32TDR()), flag(GetBooleanTDR());
+    number.Read(graph, {kRows});
+    EXPECT_EQ(1526, number.error) << "a tree has no rows that could be counted";
+    number.value.SetInt32(60);
+    number.Write(graph, {kWidth});
+    EXPECT_EQ(0, number.error);
+    EXPECT_EQ(60, frame->bounds.right - frame->bounds.left);
+    flag.Write(graph, {kUsesTree});
+    EXPECT_EQ(20, legend->bounds.top) << "it takes the other one's place";
+    EXPECT_TRUE(frame->IsHidden());
+    EXPECT_FALSE(legend->IsHidden());
+    flag.Read(graph, {kShows});
+    EXPECT_TRUE(*static_cast<uint8_t*>(flag.value.data));
+}
+
+}  // namespace

@@ -1,0 +1,110 @@
+#include "panel/PanelLog.h"
+
+#include "AppTexts.h"
+#include "TempFolder.h"
+#include "Texts.h"
+#include "actions/RunningPanel.h"
+#include "debugger/ErrorTools.h"
+#include "execsupp/Datalog.h"
+#include "panel/UpdateQueue.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/Values.h"
+
+namespace {
+
+// Its indicators show how often it has run, as a number and as a text.
+class PanelLogThreadTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        ASSERT_EQ(0, GetFileIOService()->Acquire());
+        gDebugSwitches.unattended = true;  // nobody answers alerts
+        ServePanelsOfPrograms();
+        s_runs = 0;
+        program =
+            std::make_unique<LoadedVI>(Count, std::vector<Terminal>{{GetInt32TDR(), true}, {GetStringTDR(), true}});
+        constexpr uint64_t kLogs = 0x20;
+        program->vi.SetInstrState(program->vi.GetInstrState() | kLogs);
+        program->Init();
+    }
+    void TearDown() override {
+        gDebugSwitches.unattended = false;
+        program.reset();
+        EXPECT_EQ(0, GetFileIOService()->Release());
+        PanelProgramsTest::TearDown();
+    }
+    void Run() {
+        ASSERT_EQ(0, program->vi.Execution().Go());
+        ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
+    }
+    void Bind(const std::string& path) {
+        ASSERT_EQ(0, SetLogPath(program->vi, AutoPath(PathRef(path, PathRefFormatUnix()))));
+    }
+    struct Values {
+        int32_t number = -1;
+        LStrHandle text = nullptr;
+    };
+    std::string Read(int32_t record) {  // the number and the text, or "-"
+        struct {
+            uint32_t seconds;
+            uint16_t milliseconds;
+        } time = {};
+        Values values;
+        uint8_t invalid = 0;
+        ProgRetrieveRun(&program->vi, &time, &record, &values, &invalid);
+        const std::string found =
+            invalid ? "-" : std::to_string(values.number) + " " + (values.text ? StrOf(values.text) : "");
+        EXPECT_TRUE(invalid || (TimeInSecs() - time.seconds < 100 && time.milliseconds < 1000));
+        if (values.text) DSDisposeHandle(reinterpret_cast<UHandle>(values.text));
+        return found;
+    }
+    static int64_t Count(DSHeader* running, QE*, int64_t) {
+        s_runs++;
+        QXLocalValue text(GetStringTDR());
+        text.SetString("run " + std::to_string(s_runs));
+        EXPECT_EQ(0, WriteDCOTransferData(running, 0, &s_runs, kWriteFromDiagram, nullptr, nullptr, false));
+        EXPECT_EQ(0, WriteDCOTransferData(running, 1, text.data, kWriteFromDiagram, nullptr, nullptr, false));
+        return kEndOfDiagram;
+    }
+    static inline int32_t s_runs;
+    const StartTypes start;
+    TempFolder folder;
+    const AppTexts texts;
+};
+
+TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
+    Bind(folder / "runs.log");
+    for (int i = 0; i < 3; i++) Run();
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_EQ("3 run 3", Read(2));
+    EXPECT_EQ("3 run 3", Read(-1));
+    EXPECT_EQ("1 run 1", Read(-3));
+    EXPECT_EQ("-", Read(3));
+    EXPECT_EQ("-", Read(-4));
+
+    Bind(folder / "runs.log");  // anew
+    Run();
+    EXPECT_EQ("4 run 4", Read(3));
+}
+
+TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
+    const std::string text = "no log at all, but somebody's text";
+    Bind(folder.Write("other.txt", text));
+    EXPECT_EQ(71, LogFrontPanelData(program->vi, false));
+    EXPECT_EQ(text, folder.Read("other.txt"));
+
+    // A log of another panel.
+    AutoPath path(PathRef(folder / "other.log", PathRefFormatUnix()));
+    const TDImpPtr time = (MakeClusterTD() << GetUInt32TDR() << GetUInt16TDR()).Canonical();
+    const TDImpPtr values = (MakeClusterTD() << GetStringTDR() << GetInt32TDR()).Canonical();
+    MagicCookie refnum;
+    ASSERT_EQ(0, CreateFileForRefnum(path, {false, kOpenReadWrite, kDenyWriteOnly},
+                                     (MakeClusterTD() << time << values).Canonical(), &refnum));
+    CloseFileRefNum(refnum);
+    const std::string empty = folder.Read("other.log");
+    Bind(folder / "other.log");
+    EXPECT_EQ(42, LogFrontPanelData(program->vi, false));
+    EXPECT_EQ(empty, folder.Read("other.log"));
+}
+
+}  // namespace
