@@ -149,10 +149,17 @@ bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
 
 }  // namespace
 
+// An abort of the run by hand leaves the call alone, until the call is aborted as well.
+static bool IsCallAborted(DSHeader* program) {
+    if (!program->entryQE.rAction) return false;
+    const ThMutexScope lock(program->entryMutex);
+    return !program->abortedFromOutside;
+}
+
 int64_t PrepareCall(DSHeader* program) {
     QE& entry = program->entryQE;
     IFrontPanelExec* const panels = GetFrontPanelExec();
-    const bool isAborted = entry.rAction && !program->abortedFromOutside;
+    const bool isAborted = IsCallAborted(program);
     switch (entry.stage) {
         case kCallOptions:
             if ((ApplyCallOptions(program) || HasPanelInput(program)) && panels) {
