@@ -240,13 +240,15 @@ bool QXContext::HasCntxtObserver(const CntxtObserver* observer) const {
 }
 
 void QXContext::NotifyObservers(ContextNews kind, VirtualInstrument* vi, const std::string* oldName) {
+    const uint64_t number = m_number;
     const std::vector<CntxtObserver*> observers = m_observers;
     for (CntxtObserver* const observer : observers) {
         if (!HasCntxtObserver(observer)) continue;  // one of those before it has removed it
         if (kind == kContextGoes) std::erase(m_observers, observer);
         if (observer->isSuspended || !observer->WantsNotification(kind)) continue;
-        const MgErr err = TryMgErr([&] { observer->Notify({kind, m_number, vi, oldName}); });
+        const MgErr err = TryMgErr([&] { observer->Notify({kind, number, vi, oldName}); });
         if (err) DbgMsg(kDWarn) << "Observer seem to mis behave " << err;
+        if (!Find(number)) return;  // it has closed it
     }
     if (kind != kContextGoes) ReleaseWhenUnused(kind);
 }

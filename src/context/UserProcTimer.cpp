@@ -31,7 +31,7 @@ void Arm(uint64_t, uint64_t, uint64_t, uint64_t) {
     {
         const std::lock_guard hold(gMutex);
         if (Pending().empty()) return;
-        wait = std::max<int64_t>(0, Pending().back().dueMs - MonotonicMs());
+        wait = std::max<int64_t>(1, Pending().back().dueMs - MonotonicMs());  // events have their turn first
     }
     if (!gOccurrence) gOccurrence = AllocOccur();
     if (!gHandler) gHandler = AllocOccurHdlr(gOccurrence, CallDue, nullptr);
@@ -39,12 +39,13 @@ void Arm(uint64_t, uint64_t, uint64_t, uint64_t) {
     OnOccurrenceWithTimeout(gHandler, 1, static_cast<int32_t>(std::min<int64_t>(wait, INT32_MAX)));
 }
 
+// Those that are posted meanwhile wait for the next time.
 void CallDue(void*) {
-    for (;;) {
+    for (const int64_t now = MonotonicMs();;) {
         PostedProcParams next;
         {
             const std::lock_guard hold(gMutex);
-            if (Pending().empty() || Pending().back().dueMs > MonotonicMs()) break;
+            if (Pending().empty() || Pending().back().dueMs > now) break;
             next = Pending().back();
             Pending().pop_back();
         }

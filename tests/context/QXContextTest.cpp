@@ -27,9 +27,10 @@ struct Observer final : CntxtObserver {
         heard += std::to_string(news.kind) + " ";
         if (news.kind == removesAt) QXContext::Find(news.context)->RemoveACntxtObserver(removes, false);
         if (news.oldName) heard += *news.oldName + " ";
+        if (news.kind == closesAt) QXContext::Find(news.context)->CloseNow();
     }
     std::string heard;
-    uint32_t removesAt = 0;
+    uint32_t removesAt = 0, closesAt = 0;
     CntxtObserver* removes = nullptr;
 };
 
@@ -151,6 +152,18 @@ TEST_F(QXContextTest, ObserversThatGoWithTheContextAreNotTold) {
     }
     EXPECT_EQ("1 3 ", first.heard);
     EXPECT_EQ("1 ", second.heard);
+}
+
+TEST_F(QXContextTest, AnObserverMayCloseTheContext) {
+    Observer first, second;
+    MgErr err = -1;
+    QXContext* const context = QXContext::Open(&err, "Brief");
+    const uint64_t number = context->GetNumber();
+    context->InstallACntxtObserver(&first);
+    context->InstallACntxtObserver(&second);
+    first.closesAt = kContextMayClose;
+    context->NotifyObservers(kContextMayClose);
+    EXPECT_EQ(nullptr, QXContext::Find(number));
 }
 
 TEST_F(QXContextTest, SomeGoWithTheirLastProgram) {
