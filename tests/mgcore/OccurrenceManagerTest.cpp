@@ -285,7 +285,7 @@ TEST_F(OccurrenceThreadTest, DisposingOfATimerWaitsForItsCallback) {
     auto* const suicide = new Suicide{{}, &gone};
     EXPECT_EQ(0, OccurrenceTimerSetup(&suicide->timer, Suicide::Call, suicide));
     EXPECT_EQ(0, OccurrenceTimerStart(&suicide->timer, 0));
-    gone.wait(false);
+    while (!gone) ThSleep(1);
 }
 
 TEST(DueHeapTest, GivesTheNextWhateverLeaves) {
