@@ -29,7 +29,8 @@ struct ParsedFormat {
 };
 const ParsedFormat& Parse(std::string_view text) {
     constexpr size_t kKept = 16;
-    static thread_local ParsedFormat formats[kKept];
+    static thread_local std::vector<ParsedFormat> formats(
+        kKept);  // a library that hosts load late has little room for its own
     ParsedFormat& format = formats[std::hash<std::string_view>()(text) % kKept];
     if (format.text == text && !text.empty()) return format;
     format.text.clear();  // until all is there
