@@ -15,6 +15,7 @@
 #include "qxrt/Application.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
+#include "server/ObjectProperties.h"
 #include "server/PropertyAccess.h"
 #include "server/TargetRefs.h"
 #include "server/VIMethodsPriv.h"
@@ -270,6 +271,16 @@ constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 12
 constexpr uint16_t kLast = 284;
 
 }  // namespace
+
+uint32_t AppPropertyFlags(uint32_t property) {
+    constexpr uint16_t kOnlyHere[] = {26, 27, 29, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 79, 93, 127, 153};
+    constexpr uint16_t kReferences[] = {104, 131, 144};
+    const auto isOne = [property](const auto& list) {
+        return std::binary_search(std::begin(list), std::end(list), property);
+    };
+    return kPropWhileRunning | (isOne(kOnlyHere) ? uint32_t{kPropNotRemote} : 0) |
+           (isOne(kReferences) ? uint32_t{kPropHasRefs} : 0);
+}
 
 MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     if (!entry.data) return kErrNone;

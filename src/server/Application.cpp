@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/Above.h"
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "execsys/AppServerExec.h"
 #include "heapobjs/PropCall.h"
@@ -23,11 +24,24 @@
 
 // What properties and methods have in common.
 
-// Until other machines can be let in by settings, nobody there may ask for anything.
-static MgErr CheckRequest(const VIRef& ref, const ServerRequest& request) {
-    if (!(request.options & kLocalRequest)) return kErrForbidden;
-    if (!ref.IsOpen()) return kErrNoVIRef;
-    return kErrNone;
+// Other machines may do what the settings of the context allow, and nothing that is only for programs here.
+static MgErr CheckRemote(const ServerRequest& request, bool allowed, const char* what) {
+    if (request.options & kLocalRequest || allowed) return kErrNone;
+    DbgMsg(kDPrintf) << "A remote app tried " << what << " (which is forbidden!!)";
+    return kErrForbidden;
+}
+static MgErr CheckProperty(const VIRef& ref, const ServerRequest& request, uint32_t flags) {
+    const bool allowed = !(flags & kPropNotRemote) && GetContextConfig(ref.owner->context)->viPropertiesEnabled;
+    const MgErr err = CheckRemote(request, allowed, "to get and/or set VI properties");
+    return err || ref.IsOpen() ? err : MgErr{kErrNoVIRef};
+}
+static MgErr CheckMethod(const VIRef& ref, const MethodRequest& request, uint32_t flags) {
+    constexpr uint32_t kRun = 1003, kRunAndDispose = 1127;
+    const auto config = GetContextConfig(ref.owner->context);
+    const bool calls = request.id == kRun || request.id == kRunAndDispose;
+    const bool allowed = !(flags & kPropNotRemote) && config->viPropertiesEnabled && (!calls || config->viCallsEnabled);
+    const MgErr err = CheckRemote(request, allowed, "to do a forbidden call");
+    return err || ref.IsOpen() ? err : MgErr{kErrNoVIRef};
 }
 static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
     if (!(flags & kPropNeedsPanel)) return kErrNone;
@@ -71,27 +85,34 @@ static MgErr AccessInTurn(VectorRequest& request, Access access) {
 
 MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     return AccessInTurn(request, [&](PropEntry& entry, std::string* text) {
-        MgErr err = CheckRequest(ref, request);
-        if (!err) err = PreparePanel(ref, VIPropertyFlags(entry.id), text);
+        const uint32_t flags = VIPropertyFlags(entry.id);
+        MgErr err = CheckProperty(ref, request, flags);
+        if (!err) err = PreparePanel(ref, flags, text);
         return err ? err : AccessVIProperty(ref, entry);
     });
 }
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Held<VIRef> held(&ref);  // the method may release it
     const uint32_t flags = VIMethodFlags(request.id);
-    MgErr err = CheckRequest(ref, request);
+    MgErr err = CheckMethod(ref, request, flags);
     if (!err) err = PreparePanel(ref, flags, &request.errorText);
     if (!err) err = ::VIDoMethod(ref, request);
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;
 }
 MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
+    const bool allowed = GetContextConfig(context)->appPropertiesEnabled;
     return AccessInTurn(request, [&](PropEntry& entry, std::string*) {
-        return request.options & kLocalRequest ? AccessAppProperty(*this, entry) : MgErr{kErrForbidden};
+        const MgErr err = CheckRemote(request, allowed && !(AppPropertyFlags(entry.id) & kPropNotRemote),
+                                      "to get or set an app property");
+        return err ? err : AccessAppProperty(*this, entry);
     });
 }
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
-    const MgErr err = request.options & kLocalRequest ? ::AppDoMethod(*this, request) : MgErr{kErrForbidden};
+    const bool allowed =
+        GetContextConfig(context)->appPropertiesEnabled && !(AppMethodFlags(request.id) & kPropNotRemote);
+    MgErr err = CheckRemote(request, allowed, "to do an app method");
+    if (!err) err = ::AppDoMethod(*this, request);
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;
 }

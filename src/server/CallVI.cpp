@@ -65,6 +65,21 @@ static MgErr GiveInputs(const VIRef& ref, ProxyCaller& caller, const VICallParam
     return kErrNone;
 }
 
+MgErr BeginVIRefCall(VIRef& ref, ProxyCaller** caller) {
+    *caller = nullptr;
+    if (!ref.IsOpen()) return kErrNoVIRef;
+    if (ref.GetReservation() != VIRef::kForCalls) return kErrReservation;
+    if (!VIRefs::BeginOwnCall(ref)) return kErrVIIsBusy;
+    *caller = ref.Caller();  // it stays as long as the call is counted
+    return kErrNone;
+}
+void EndVIRefCall(VIRef& ref) {
+    VIRefs::EndOwnCall(ref);
+}
+void AbortVIRefCall(VIRef& ref) {
+    if (VIRefs::IsInOwnCall(ref)) ref.Caller()->Abort(kErrCallAborted);
+}
+
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
     ProxyCaller* const caller = ref.Caller();
     if (ref.GetReservation() != VIRef::kForCalls || !caller) return kErrBadArg;

@@ -43,6 +43,14 @@ MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);              
 // Starts it, and tells when it has ended. The results are in the reference's caller then.
 MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData);
 
+// A call whose values somebody else brings and takes, through the caller of a reference that is reserved for calls. It
+// is his until the end. 1000: another call is under way; 1026 or 1027: the reference isn't good for it. Any thread, but
+// for aborting: the UI thread.
+class ProxyCaller;
+MgErr BeginVIRefCall(VIRef& ref, ProxyCaller** caller);
+void EndVIRefCall(VIRef& ref);
+void AbortVIRefCall(VIRef& ref);  // its end tells 1039
+
 // The terminal of a name; -1 for none. Those of the other direction don't count.
 enum class TerminalDirection { kAny, kInput, kOutput };
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction);

@@ -94,5 +94,6 @@ const PropRow* QXObjClassMethodInfo(int32_t classId, uint32_t id);
 const PropRow* QXObjFindPropertyInfoById(uint32_t id, int32_t* classId = nullptr);  // whichever class has it
 // The last id, and the class that has it; UINT32_MAX when a step leads nowhere.
 uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path);
+bool IsValueProperty(const PropEntry& entry);  // of what programs work with: references in it are theirs
 // All bits are set when the class says nothing of it.
 uint64_t QXObjPropEltFlags(int32_t classId, const PropEntry& entry);

@@ -351,6 +351,9 @@ uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
 // Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);
 
+// Whatever it stands for. Any thread; 1 for none.
+MgErr ReleaseServerRef(uint32_t refnum);
+
 // To a VI in memory; on the UI thread, with the answer in the request.
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 

@@ -71,6 +71,7 @@ struct VIRefs {  // what only this component does with references to VIs
     static void CountCall(VIRef& ref);
     static bool BeginOwnCall(VIRef& ref);  // in the reference's caller; false while another one is under way there
     static void EndOwnCall(VIRef& ref);
+    static bool IsInOwnCall(const VIRef& ref);
     static int32_t CountCalls(const VIRef& ref);
     static Held<AsyncCallPool> PoolOf(const VIRef& ref);
 

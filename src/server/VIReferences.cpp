@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/References.h"
+#include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
@@ -190,6 +191,7 @@ void EndCallsByReference(VirtualInstrument& vi) {
     }
     for (const Held<VIRef>& ref : refs) {
         if (ProxyCallerAsyncRef* const call = ref->CallOfCaller()) call->UserCancel();
+        AbortVIRefCall(*ref);
         if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*ref)) pool->AbortAll();
         VIRefs::GiveUp(*ref);
     }
@@ -214,6 +216,10 @@ void VIRefs::EndOwnCall(VIRef& ref) {
         if (ref.m_calls) ref.m_calls->isInCall = false;
     }
     EndCall(ref.refnum);
+}
+bool VIRefs::IsInOwnCall(const VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    return ref.m_calls && ref.m_calls->isInCall;
 }
 Held<AsyncCallPool> VIRefs::PoolOf(const VIRef& ref) {
     const RefLock lock(TheRefs().mutex);

@@ -1,0 +1,147 @@
+#include "protocols/ParamVectors.h"
+
+#include "mgcore/DebugStream.h"
+#include "server/ObjectProperties.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/CompatibilityTypes.h"
+
+namespace {
+
+constexpr uint32_t kNoId = UINT32_MAX, kLongInfo = 0x08506009;
+constexpr double kMostForNothing = 1 << 26;  // bytes that a type of a few bytes makes a value take
+
+bool IsPlugInOrExternalMessage(uint32_t message) {
+    return (message >= kTSObjAttrVectorSendForPlugInObject && message <= kTSObjDoMethodReturnForPlugInObject) ||
+           message == kTSObjDoExternalMethodSend || message == kTSObjDoExternalMethodReturn;
+}
+
+// Of a value before anybody has stored anything into it, with all that it owns then.
+double DefaultBytes(const TDImpPtr& type) {
+    double bytes = type.DataSize();
+    if (type.IsCluster()) {
+        for (uint32_t i = 0; i < type.NumElts() && bytes < kMostForNothing; i++) {
+            const TDImpPtr& element = GetEltTDR(type, i);
+            bytes += DefaultBytes(element) - element.DataSize();
+        }
+    } else if (type.IsArray()) {
+        double count = 1;
+        for (uint32_t i = 0; i < type.NumDims(); i++) count *= std::abs(double(type.DimSize(i)));
+        if (count > 0) bytes += count * DefaultBytes(GetEltTDRFromContainer(type));
+    }
+    return bytes;
+}
+
+}  // namespace
+
+ParamVector::~ParamVector() {
+    for (const PropEntry& entry : m_entries)
+        if (entry.data) QXDataPtr{entry.type, entry.data}.Dispose();
+}
+
+MgErr ParamVector::InflateId(TCPPacketInflateHelper& body, PropEntry* entry) {
+    entry->id = body.ReadLong();
+    if (entry->id == kNoId && body.PeerVersion() < kTSWithClasses) entry->flags |= PropEntry::kHasPath;
+    if (!(entry->flags & PropEntry::kHasPath)) return body.Status();
+    const uint32_t count = body.ReadLong();
+    if (!count || count > uint32_t{kMostPropPathIds}) {
+        body.Fail(kErrBadArg);
+        return body.Status();
+    }
+    std::unique_ptr<uint32_t[]> path(new uint32_t[1 + count]);
+    path[0] = count;
+    for (uint32_t i = 1; i <= count; i++) path[i] = body.ReadLong();
+    entry->path = reinterpret_cast<PropPath*>(path.get());
+    m_paths.push_back(std::move(path));
+    return body.Status();
+}
+
+MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected,
+                                PropEntry* entry) {
+    const bool isNew = body.PeerVersion() >= kTSWithClasses;
+    const uint32_t flags = body.ReadLong();
+    const bool hasOwnFlags = flags & 0x8;
+    const bool hasInfo = hasOwnFlags || (!m_isMethod && message == kTSObjAttrVectorSendForPlugInObject);
+    if (isNew && hasInfo) body.PeerVersion() < kLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
+    if (isNew && hasOwnFlags && body.ReadLong()) {  // two texts and two numbers that only the client's editor uses
+        body.ReadPStr();
+        body.ReadPStr();
+        body.ReadQuad();
+    }
+    m_sent.push_back({isNew ? flags : uint32_t{flags != 0}, {}});
+    // What may be done with a property is told by its class, never by the client.
+    entry->flags = m_sent.back().flags & (PropEntry::kRead | PropEntry::kHasPath);
+    if (m_isMethod) {
+        entry->flags &= ~uint32_t{PropEntry::kHasPath};
+    } else if (const MgErr err = InflateId(body, entry)) {
+        return err;
+    }
+
+    const uint32_t size = body.ReadLong();
+    if (!size || body.Status()) return body.Status();
+    TCPPacketInflateHelper part = body.ReadPart(size);
+    const TDImpPtr type = m_sent.back().type = part.ReadTypeDescriptor();
+    const TDImpPtr wanted = type && expected ? expected(classId, *entry) : TDImpPtr();
+    if (type && wanted) {
+        constexpr uint32_t kSameBytes = kTDTypedefsDiffer, kOtherItems = kTDTypedefsDiffer | kTDConverts;
+        const uint32_t differs = type.CmpTD(wanted, kCmpTypedefAloneIsFine);
+        const bool areEnums = type.HasEnum() && wanted.HasEnum();
+        if (differs & ~(areEnums ? kOtherItems : kSameBytes)) part.Fail(kErrGeneric);
+    }
+    if (!part.Status() && DefaultBytes(type) > kMostForNothing) part.Fail(kErrNoMemory);
+    if (part.Status()) return part.Status();
+    entry->type = type;
+    if (!type.DataSize()) return kErrNone;
+    entry->data = DSNewPClr(type.DataSize());
+    if (!entry->data) return kErrNoMemory;
+    if (entry->flags & PropEntry::kRead) return type.InflateDefData(entry->data, false, true);
+    part.UnFlattenData(type, entry->data);
+    return part.Status();
+}
+
+MgErr ParamVector::Inflate(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected) {
+    constexpr size_t kSmallestEntry = 8;
+    const uint32_t count = body.ReadLong();
+    if (!body.Status() && !count) body.Fail(kErrNoMemory);
+    if (count > body.BytesLeft() / kSmallestEntry) body.Fail(kErrBadArg);
+    if (body.Status()) return body.Status();
+    m_entries.reserve(count);
+    m_sent.reserve(count);
+    for (uint32_t i = 0; i < count; i++) {
+        m_entries.emplace_back();
+        if (const MgErr err = InflateEntry(body, message, classId, expected, &m_entries.back())) {
+            body.Fail(err);
+            return err;
+        }
+    }
+    return kErrNone;
+}
+
+void ParamVector::Flatten(TCPServerPacket& reply, const Outcome& outcome) const {
+    const uint32_t version = reply.PeerVersion();
+    const bool hasAllFlags = version >= kTSWithClasses || IsPlugInOrExternalMessage(reply.Message());
+    reply.PutLong(static_cast<uint32_t>(m_entries.size()));
+    if (!m_isMethod) {
+        reply.PutLong(static_cast<uint32_t>(outcome.errorIndex));
+        reply.PutLong(static_cast<uint32_t>(outcome.error));
+    }
+    for (size_t i = 0; i < m_entries.size(); i++) {
+        const PropEntry& entry = m_entries[i];
+        const bool isRead = entry.flags & PropEntry::kRead;
+        reply.PutLong(hasAllFlags ? m_sent[i].flags : uint32_t{isRead});
+        if (!m_isMethod && entry.path) {
+            reply.PutLong(kNoId);
+            reply.PutLong(static_cast<uint32_t>(entry.path->count));
+            for (int32_t id = 0; id < entry.path->count; id++) reply.PutLong(entry.path->ids[id]);
+        } else if (!m_isMethod) {
+            reply.PutLong(entry.id);
+        }
+        const size_t at = reply.BeginCounted();
+        if (entry.data && entry.type) {
+            reply.PutTypeDescriptor(m_sent[i].type);
+            if (isRead) reply.PutData(entry.type, entry.data);
+            reply.Align();
+        }
+        reply.EndCounted(at);
+    }
+    if (!m_isMethod && version >= kTSWithClasses) reply.PutErrorText(outcome.text);
+}

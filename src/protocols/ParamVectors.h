@@ -1,0 +1,44 @@
+// The properties, or the parameters of a method, that another machine asks for: in its request, in memory, and in the
+// reply. Also for who wraps them in messages of his own.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "heapobjs/PropCall.h"
+#include "protocols/TSPacket.h"
+
+class ParamVector {
+public:
+    explicit ParamVector(bool ofMethod) : m_isMethod(ofMethod) {}
+    ~ParamVector();
+    ParamVector(const ParamVector&) = delete;
+    ParamVector& operator=(const ParamVector&) = delete;
+
+    // Null: the caller's type is as good as any.
+    using ExpectedType = TDImpPtr (*)(int32_t classId, const PropEntry& entry);
+    // message: what the request came with. The error is also the body's status. 2: there is nothing in it; 42: a type
+    // or a value is not what it should be.
+    MgErr Inflate(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected);
+    std::vector<PropEntry>& Entries() { return m_entries; }
+
+    struct Outcome {  // of properties
+        int32_t errorIndex = 0;
+        MgErr error = kErrNone;
+        const std::string& text;
+    };
+    void Flatten(TCPServerPacket& reply, const Outcome& outcome) const;
+
+private:
+    MgErr InflateEntry(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected,
+                       PropEntry* entry);
+    MgErr InflateId(TCPPacketInflateHelper& body, PropEntry* entry);
+
+    struct Sent {            // what the client said of an entry
+        uint32_t flags = 0;  // the reply says it, too
+        TDImpPtr type;
+    };
+    const bool m_isMethod;
+    std::vector<PropEntry> m_entries;
+    std::vector<Sent> m_sent;
+    std::vector<std::unique_ptr<uint32_t[]>> m_paths;
+};
