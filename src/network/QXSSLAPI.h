@@ -33,6 +33,7 @@ using VerifyProc = int (*)(int isGood, void* store);
     X(x509_st*, PEM_read_bio_X509_AUX, (bio_st*, x509_st**, PasswordProc, void*))                        \
     X(evp_pkey_st*, PEM_read_bio_PrivateKey, (bio_st*, evp_pkey_st**, PasswordProc, void*))              \
     X(int, X509_check_host, (x509_st*, const char*, size_t, unsigned, char**))                           \
+    X(int, X509_check_ip_asc, (x509_st*, const char*, unsigned))                                         \
     X(int, X509_check_issued, (x509_st*, x509_st*))                                                      \
     X(void, X509_free, (x509_st*))                                                                       \
     X(void*, X509_get_ext_d2i, (const x509_st*, int, int*, int*))                                        \

@@ -1,6 +1,7 @@
 #include "protocols/Connection.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "context/UserProcTimer.h"
@@ -51,7 +52,10 @@ struct Connection::Input {
 };
 
 Connection::Connection(const NCAddr& itsPeer, std::string itsPeerName)
-    : peer(itsPeer), peerName(std::move(itsPeerName)), m_input(new Input) {}
+    : peer(itsPeer), peerName(std::move(itsPeerName)), m_input(new Input) {
+    static std::atomic<uint64_t> last{0};
+    m_serial = ++last;
+}
 Connection::~Connection() = default;
 
 MgErr Connection::Register() {
@@ -293,10 +297,11 @@ void Connection::EndWrite() {
 MgErr Connection::SendLast(std::unique_ptr<ConnWriteQueElm> message) {
     if (!message) return kErrNoMemory;
     message->written = [](Connection& its) { its.Close(kErrGeneric); };
-    const auto closeLate = [](uint64_t cookie, uint64_t, uint64_t, uint64_t) {
-        if (const Held<Connection> its = Find(static_cast<uint32_t>(cookie))) its->Close(kNCTimeout);
+    const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+        const Held<Connection> its = Find(static_cast<uint32_t>(cookie));
+        if (its && its->m_serial == serial) its->Close(kNCTimeout);
     };
-    const MgErr err = PostUserProcAfterDelay(kGoodbyeMs, closeLate, m_cookie);
+    const MgErr err = PostUserProcAfterDelay(kGoodbyeMs, closeLate, m_cookie, m_serial);
     return err ? err : Send(std::move(message));
 }
 
@@ -327,10 +332,13 @@ void Connection::Close(MgErr error) {
 }
 void Connection::GiveUp(MgErr error) {
     CloseSelf(error);
+    Unregister();
+}
+void Connection::Unregister() {
     Registry& its = TheRegistry();
     {
         const std::lock_guard lock(its.mutex);
-        its.jar.DisposeCookie(m_cookie);
+        if (its.jar.DisposeCookie(m_cookie)) return;
         if (!its.jar.JarSize()) its.jar.Dispose();
     }
     Release();

@@ -35,6 +35,7 @@ public:
 protected:
     Connection(const NCAddr& itsPeer, std::string itsPeerName);
     ~Connection() override;
+    void Unregister();  // for one that was never open; the others do it when they have been closed
     MgErr Register();            // gives it its number; 2
     void Open(uint32_t socket);  // which belongs to the connection from now on
     void SetGreeted() { __atomic_store_n(&m_isGreeted, uint8_t{1}, __ATOMIC_RELEASE); }
@@ -67,6 +68,7 @@ private:
     uint32_t m_corks = 0;     // of those who hold writing back, since there may be more to write
     bool m_isWriting = false, m_readsWhenWritten = false, m_saysGoodbye = false;
 
+    uint64_t m_serial;  // numbers come again
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
     ConnWriteQueue m_queue;

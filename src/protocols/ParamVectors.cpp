@@ -31,6 +31,14 @@ double DefaultBytes(const TDImpPtr& type) {
     return bytes;
 }
 
+// Whoever handles the value takes any number for a number, and looks himself what a reference is to.
+bool Serves(const TDImpPtr& given, const TDImpPtr& wanted) {
+    if ((given.IsNumeric() && wanted.IsNumeric()) || (given.IsQXObjRefnum() && wanted.IsQXObjRefnum())) return true;
+    const bool haveEnums = given.HasEnum() && wanted.HasEnum();  // which may have other items
+    const uint32_t fine = kTDTypedefsDiffer | (haveEnums ? uint32_t{kTDConverts} : 0);
+    return !(given.CmpTD(wanted, kCmpTypedefAloneIsFine) & ~fine);
+}
+
 }  // namespace
 
 ParamVector::~ParamVector() {
@@ -81,12 +89,7 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
     TCPPacketInflateHelper part = body.ReadPart(size);
     const TDImpPtr type = m_sent.back().type = part.ReadTypeDescriptor();
     const TDImpPtr wanted = type && expected ? expected(classId, *entry) : TDImpPtr();
-    if (type && wanted) {
-        constexpr uint32_t kSameBytes = kTDTypedefsDiffer, kOtherItems = kTDTypedefsDiffer | kTDConverts;
-        const uint32_t differs = type.CmpTD(wanted, kCmpTypedefAloneIsFine);
-        const bool areEnums = type.HasEnum() && wanted.HasEnum();
-        if (differs & ~(areEnums ? kOtherItems : kSameBytes)) part.Fail(kErrGeneric);
-    }
+    if (type && wanted && !Serves(type, wanted)) part.Fail(kErrGeneric);
     if (!part.Status() && DefaultBytes(type) > kMostForNothing) part.Fail(kErrNoMemory);
     if (part.Status()) return part.Status();
     entry->type = type;
@@ -144,4 +147,64 @@ void ParamVector::Flatten(TCPServerPacket& reply, const Outcome& outcome) const 
         reply.EndCounted(at);
     }
     if (!m_isMethod && version >= kTSWithClasses) reply.PutErrorText(outcome.text);
+}
+
+// The client's side.
+
+void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* entries, int32_t count) {
+    request.PutLong(static_cast<uint32_t>(count));
+    for (int32_t i = 0; i < count; i++) {
+        const PropEntry& entry = entries[i];
+        const bool hasPath = !ofMethod && entry.flags & PropEntry::kHasPath && entry.path;
+        const bool isRead = entry.flags & PropEntry::kRead;
+        request.PutLong(uint32_t{isRead} | (hasPath ? uint32_t{PropEntry::kHasPath} : 0));
+        if (!ofMethod) request.PutLong(hasPath ? kNoId : entry.id);
+        if (hasPath) {
+            request.PutLong(static_cast<uint32_t>(entry.path->count));
+            for (int32_t id = 0; id < entry.path->count; id++) request.PutLong(entry.path->ids[id]);
+        }
+        const size_t at = request.BeginCounted();
+        if (entry.type && entry.data) {
+            request.PutTypeDescriptor(entry.type);
+            if (!isRead) request.PutData(entry.type, entry.data);
+            request.Align();
+        }
+        request.EndCounted(at);
+    }
+}
+
+static MgErr TakeId(TCPPacketInflateHelper& reply, const PropEntry& entry) {
+    const uint32_t id = reply.ReadLong();
+    if (!(entry.flags & PropEntry::kHasPath) || !entry.path) return id == entry.id ? kErrNone : MgErr{kErrGeneric};
+    const PropPath& path = *entry.path;
+    bool isSame = id == kNoId && reply.ReadLong() == static_cast<uint32_t>(path.count);
+    for (int32_t i = 0; isSame && i < path.count; i++) isSame = reply.ReadLong() == path.ids[i];
+    return isSame ? kErrNone : MgErr{kErrGeneric};
+}
+
+MgErr TakeParamVector(TCPPacketInflateHelper& reply, bool ofMethod, PropEntry* entries, int32_t count,
+                      ParamOutcome* outcome) {
+    if (reply.ReadLong() != static_cast<uint32_t>(count)) return kErrBadArg;
+    if (!ofMethod) {
+        outcome->errorIndex = static_cast<int32_t>(reply.ReadLong());
+        outcome->error = static_cast<MgErr>(reply.ReadLong());
+    }
+    for (int32_t i = 0; i < count && !reply.Status(); i++) {
+        const PropEntry& entry = entries[i];
+        const bool isRead = entry.flags & PropEntry::kRead;
+        if ((reply.ReadLong() & PropEntry::kRead) != uint32_t{isRead}) return kErrGeneric;
+        if (!ofMethod)
+            if (const MgErr err = TakeId(reply, entry)) return err;
+        const uint32_t size = reply.ReadLong();
+        if (!size) continue;
+        TCPPacketInflateHelper part = reply.ReadPart(size);
+        if (!isRead || !entry.data) continue;
+        const TDImpPtr type = part.ReadTypeDescriptor();
+        constexpr uint32_t kSameBytes = kTDTypedefsDiffer;
+        if (type && type.CmpTD(entry.type, kCmpTypedefAloneIsFine) & ~kSameBytes) return kErrGeneric;
+        part.UnFlattenData(entry.type, entry.data);
+        if (part.Status()) return part.Status();
+    }
+    if (!ofMethod && reply.PeerVersion() >= kTSWithClasses && !reply.Status()) outcome->text = reply.ReadErrorText();
+    return reply.Status();
 }

@@ -42,3 +42,14 @@ private:
     std::vector<Sent> m_sent;
     std::vector<std::unique_ptr<uint32_t[]>> m_paths;
 };
+
+// The same as a client writes them, and reads them back into its entries. 1: the server answers something else; 42: a
+// value has another type.
+void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* entries, int32_t count);
+struct ParamOutcome {
+    int32_t errorIndex = 0;
+    MgErr error = kErrNone;
+    std::string text;
+};
+MgErr TakeParamVector(TCPPacketInflateHelper& reply, bool ofMethod, PropEntry* entries, int32_t count,
+                      ParamOutcome* outcome);

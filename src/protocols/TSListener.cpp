@@ -16,6 +16,7 @@
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
+#include "protocols/ProxyApp.h"
 #include "protocols/TSConnection.h"
 #include "server/AccessLists.h"
 #include "windows/MainLoop.h"
@@ -282,6 +283,7 @@ class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Servi
         TakeTSClients(false);
         ShutDownTCPServer(0);
         for (const Held<Connection>& one : Connection::All()) one->Close(kNCClosed);
+        ForgetRemoteApps();
         DeliverWhatIsPosted();
         return SwitchTSLogFile(false, "Stopping server");
     }

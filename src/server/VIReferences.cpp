@@ -49,9 +49,9 @@ ProxyCallerAsyncRef* VIRef::CallOfCaller() const {
     return m_calls ? m_calls->request.get() : nullptr;
 }
 
-Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options) try {
+Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options, AppRefCore* its) try {
     *err = kErrNoMemory;
-    const Held<AppRefCore> owner = ApplicationOf(ContextOfVI(vi));
+    const Held<AppRefCore> owner = its ? Held<AppRefCore>(its) : ApplicationOf(ContextOfVI(vi));
     auto ref =
         Held<VIRef>::Adopt(new VIRef(owner.get(), vi, flags | VIRef::kLocalFlags, options, GetVIServerClass(*vi)));
     {
@@ -99,7 +99,7 @@ bool VIHasReferences(const VirtualInstrument& vi) {
 static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
     constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
     const uint16_t kind = vi.GetKind();
-    if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI) return kErrVIKind;
+    if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI && kind != kPxCalleeVI) return kErrVIKind;
     if (!(ref.Options() & kOpenTrusted)) {
         if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
@@ -254,15 +254,17 @@ int32_t VIRefs::CountCalls(const VIRef& ref) {
 
 MgErr VIRefs::EndCall(uint32_t refnum) {
     bool isLast;
+    MgErr callError;
     {
         RefTables& its = TheRefs();
         const RefLock lock(its.mutex);
         VIRef* const ref = its.PeekVIRefLocked(refnum);
         if (!ref || !ref->m_callCount) return kErrGeneric;
         isLast = !--ref->m_callCount && ref->GetFlags() & VIRef::kIsClosing;
+        callError = std::exchange(ref->m_callError, kErrNone);
     }
     if (isLast) PostUserProcEvent(FreeWhenClosed, refnum, 0, 0, 0);
-    return kErrNone;
+    return callError;
 }
 
 MgErr VIRefPrepNativeCall(uint32_t refnum, DataSpace** target) {
@@ -271,7 +273,7 @@ MgErr VIRefPrepNativeCall(uint32_t refnum, DataSpace** target) {
 }
 MgErr VIRefFinishNativeCall(uint32_t refnum) {
     const MgErr err = VIRefs::EndCall(refnum);
-    if (err) DbgMsg(kDWarn) << "VIRefFinishCallInternal: bad viRef";
+    if (err == kErrGeneric) DbgMsg(kDWarn) << "VIRefFinishCallInternal: bad viRef";
     return err;
 }
 
@@ -290,6 +292,15 @@ void VIRefs::Free(VIRef& ref) {
         its.ForgetVIIfUnusedLocked(vi);
     }
     if (vi && !(ref.m_options & kOpenAllowsPurge)) SetPurgeability(*vi, true);
+}
+
+Held<VIRef> NewStandInVIRef(MgErr* err, AppRefCore& owner, VirtualInstrument& standIn, uint32_t options) {
+    return VIRefs::New(err, &standIn, 0, options | kOpenAllowsPurge | kOpenTrusted, &owner);
+}
+void FreeStandInVIRef(VIRef& ref) {
+    VIRefs::GiveUp(ref);
+    VIRefs::Free(ref);
+    VIRefs::Forget(ref);
 }
 
 MgErr VIRefs::Release(VIRef& ref) {

@@ -24,6 +24,8 @@ TEST_F(TLSThreadTest, OnlyTheRightPeerIsTalkedTo) {
         {"trusted and named", true, true, "lab.example", 0},
         {"unknown authority", false, true, "lab.example", kTLSUntrusted},
         {"unknown authority, which the caller allows", false, false, "lab.example", 0},
+        {"trusted, by its address", true, true, "10.1.2.3", 0},
+        {"another address", true, true, "10.1.2.4", kTLSWrongHost},
         {"another name", true, true, "other.example", kTLSWrongHost},
         {"another name is never allowed", false, false, "other.example", kTLSWrongHost},
     };
