@@ -166,7 +166,8 @@ private:
                 PostUserProcEvent(empty, reinterpret_cast<uint64_t>(&done), 0, 0, 0);
                 done.wait(false);
             }
-            for (ssize_t sent = 0; sent < size;) sent += send(client, bytes.data() + sent, size_t(size - sent), MSG_NOSIGNAL);
+            for (ssize_t sent = 0; sent < size;)
+                sent += send(client, bytes.data() + sent, size_t(size - sent), MSG_NOSIGNAL);
         }
         close(poll);
         close(client);
@@ -321,7 +322,8 @@ BENCH(QueuedUpdates, "an update of a panel while 500 wait, a million times") {
 
 BENCH(AccessOfAnAddress, "whether an address may come, against 1000 others") {
     std::vector<std::string> texts = {"+*"};
-    for (int32_t i = 0; i < 1000; i++) texts.push_back("-10.0." + std::to_string(i / 250) + "." + std::to_string(i % 250));
+    for (int32_t i = 0; i < 1000; i++)
+        texts.push_back("-10.0." + std::to_string(i / 250) + "." + std::to_string(i % 250));
     const TCPAccessList list = BuildTCPAccessList(texts);
     const std::vector<TCPAccessEntry> entries = *list;
     bench.Ours([&] {

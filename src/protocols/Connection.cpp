@@ -301,8 +301,8 @@ MgErr Connection::SendLast(std::unique_ptr<ConnWriteQueElm> message) {
         const Held<Connection> its = Find(static_cast<uint32_t>(cookie));
         if (its && its->m_serial == serial) its->Close(kNCTimeout);
     };
-    const MgErr err = PostUserProcAfterDelay(kGoodbyeMs, closeLate, m_cookie, m_serial);
-    return err ? err : Send(std::move(message));
+    PostUserProcAfterDelay(kGoodbyeMs, closeLate, m_cookie, m_serial);
+    return Send(std::move(message));
 }
 
 void Connection::Close(MgErr error) {

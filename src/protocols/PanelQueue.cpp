@@ -3,14 +3,14 @@
 // The messages whose keys are equal are those whose op code, VI and control are.
 uint64_t FPConnWriteQueElm::CoalescingKey() const {
     const uint64_t vi = uint64_t{m_message.viKey} << 32;
-    const uint64_t key = vi ^ uint64_t{m_message.opCode} << 24 ^ m_message.control;
+    const uint64_t key = vi ^ uint64_t { m_message.opCode } << 24 ^ m_message.control;
     switch (m_message.opCode) {
         case kFPClientUserUpdateDCODisplay:
         case kFPServerScheduleUpdateDCODisplay:
             return key;
         case kFPClientSignalFPActivity:
         case kFPServerSetVIState:
-            return vi ^ uint64_t{m_message.opCode} << 24;
+            return vi ^ uint64_t { m_message.opCode } << 24;
         case kFPRTransaction:
             return uint64_t{m_message.opCode} << 24;
         case kFPRAsyncMethod:

@@ -217,8 +217,8 @@ void ProxyApp::FindAndConnect() {
     if (isNumber || !NCLookUpLater(find, this)) find(this);
 }
 
-MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs, uint32_t* refnum,
-                        AsyncRef** pending) {
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** pending) {
     *refnum = machine.empty() ? UINT32_MAX : 0;
     if (machine.empty()) return kErrNone;
     if (machine.size() > 255) return kNCBadAddress;
@@ -459,7 +459,8 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
             const std::lock_guard lock(m_mutex);
             const auto number = [&](int32_t index, int32_t usual) {
                 const bool has = index < request.count && request.parameters[index].data;
-                return has ? QXDataPtr{request.parameters[index].type, request.parameters[index].data}.GetInt32() : usual;
+                return has ? QXDataPtr{request.parameters[index].type, request.parameters[index].data}.GetInt32()
+                           : usual;
             };
             m_checkMs = number(1, m_checkMs);
             m_answerMs = number(2, m_answerMs);
@@ -538,8 +539,8 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
 }
 Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, MgErr* err) {
     VirtualInstrument* vi = nullptr;
-    *err = NewRemoteVI(*this, name.substr(name.find_last_of("/:") + 1) + "@" + machine + ":" + std::to_string(port), pane,
-                       &vi);
+    *err = NewRemoteVI(*this, name.substr(name.find_last_of("/:") + 1) + "@" + machine + ":" + std::to_string(port),
+                       pane, &vi);
     if (*err) return {};
     Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, pane ? uint32_t{kOpenDirect} : 0);
     if (ref && pane) *err = ref->SetReservation(VIRef::kForCalls);

@@ -1,5 +1,6 @@
-// An application on another machine. Programs have references to it, and to the VIs and objects there, and use them like
-// their own: what they ask travels, and they wait for the answer (55). Who has asked hears of the end on the UI thread.
+// An application on another machine. Programs have references to it, and to the VIs and objects there, and use them
+// like their own: what they ask travels, and they wait for the answer (55). Who has asked hears of the end on the UI
+// thread.
 //
 // All references to one machine and port share a connection. It is never made anew: when it is lost, so are they (66).
 #pragma once
@@ -15,9 +16,10 @@ class ClientConnection;
 class RemoteVI;
 struct ParamTable;
 
-// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. On the UI thread.
-MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs, uint32_t* refnum,
-                        AsyncRef** request);
+// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. On the UI
+// thread.
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** request);
 
 class ProxyApp final : public AppRefCore {
 public:
@@ -94,7 +96,8 @@ private:
     std::unordered_map<uint32_t, uint32_t> m_there, m_here;
     std::vector<uint32_t> m_refnums;  // of programs, to the application itself
     uint32_t m_ip = 0, m_lastUID = 0, m_vis = 0;
-    int32_t m_checkMs = 10000, m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
+    int32_t m_checkMs = 10000,
+            m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
     uint32_t m_lastHeardMs = 0;
     bool m_hasPinged = false, m_isSilent = false, m_isLost = false;
 };

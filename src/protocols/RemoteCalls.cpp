@@ -1,5 +1,5 @@
-// Calls of VIs on other machines. For each there is one here that stands for it: programs call it like any other, and its
-// code sends the values and waits for the results.
+// Calls of VIs on other machines. For each there is one here that stands for it: programs call it like any other, and
+// its code sends the values and waits for the results.
 #include <mutex>
 
 #include "execsys/Clumps.h"
@@ -212,6 +212,7 @@ MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr
     header->execSystem = -1;
     header->isInitialised = 1;
     *reinterpret_cast<StandIn**>(program.space->Value(kStandIn)) = new StandIn{&application, 0, {}, kErrNone};
+    vi->Execution().SetDataBlock(program.space.get());
     vi->SetExecState(kVIIsIdle);
     *out = vi.release();
     return kErrNone;

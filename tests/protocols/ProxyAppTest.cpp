@@ -69,7 +69,8 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     request.count = 2;
     request.pending = &pending;
     const Held<VIRef> ref = ResolveVIRef(vi);
-    EXPECT_EQ(1028, Await(ref->owner->VIAttrVector(*ref, request), pending));
+    const MgErr err = ref->owner->VIAttrVector(*ref, request);
+    EXPECT_EQ(1028, Await(err, pending));
     std::string text;
     EXPECT_EQ(0, name.GetString(&text));
     EXPECT_EQ("Called.vi", text);

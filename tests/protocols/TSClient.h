@@ -9,7 +9,9 @@
 
 #include <functional>
 
+#include "../tdcore/Values.h"
 #include "context/ContextConfig.h"
+#include "network/connect.h"
 #include "protocols/TSListener.h"
 #include "protocols/TSPacket.h"
 #include "server/CalledVIs.h"
@@ -37,7 +39,10 @@ public:
         setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         fcntl(m_socket, F_SETFL, fcntl(m_socket, F_GETFL) | O_NONBLOCK);
     }
-    ~TSClient() { close(m_socket); }
+    ~TSClient() {  // what the server had for it goes before the test's VIs
+        close(m_socket);
+        m_pump([] { return !CountTSConnections(); });
+    }
     TSClient(const TSClient&) = delete;
     TSClient& operator=(const TSClient&) = delete;
 
@@ -46,7 +51,9 @@ public:
         const auto* from = static_cast<const uint8_t*>(bytes);
         while (size) {
             ssize_t written = 0;
-            const auto write = [&] { return (written = send(m_socket, from, size, MSG_NOSIGNAL)) >= 0 || errno != EAGAIN; };
+            const auto write = [&] {
+                return (written = send(m_socket, from, size, MSG_NOSIGNAL)) >= 0 || errno != EAGAIN;
+            };
             if (!m_pump(write) || written <= 0) return;
             from += written;
             size -= static_cast<size_t>(written);
@@ -98,20 +105,24 @@ private:
 class ServedThreadTest : public CallsThreadTest {
 protected:
     ServedThreadTest() {
+        EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
         EXPECT_EQ(0, GetTCPServerService()->Acquire());
         Serve({"+127.0.0.1"});
     }
     ~ServedThreadTest() override {
         GetTCPServerService()->Release();
+        GetConnectionManagerService()->Release();
         Pump();
     }
     void Serve(std::vector<std::string> access, ContextConfig config = *GetContextConfig(0)) {
         config.tcpPort = 0;
+        config.serviceName = "test";
         config.tcpAccess = std::move(access);
         SetContextConfig(*context, std::move(config));
         TSSetServerStatus(*context, false);
         EXPECT_EQ(0, TSSetServerStatus(*context, true));
     }
+    const StartTypes types;
     uint16_t Port() const { return GetListenerPort(*context); }
     static bool PumpFor(const std::function<bool()>& condition) { return PumpUntil(condition); }
 };

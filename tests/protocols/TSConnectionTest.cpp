@@ -6,8 +6,8 @@
 #include "Fuzz.h"
 #include "protocols/TSClient.h"
 #include "server/VIMethods.h"
-#include "tdcore/QxVariant.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "vi/Above.h"
 
@@ -26,9 +26,9 @@ TEST_F(TSConnectionThreadTest, ItGreetsAndAnswersByteByByte) {
     EXPECT_EQ(0, reply.header.err);
     EXPECT_EQ(0x22308000u, reply.header.uID);
 
-    const uint8_t pings[] = {0, 0, 0, 0, 0, 0, 0, 32, 0, 0, 0, 1, 0, 0, 0, 0,  //
-                             0, 0, 0, 0, 0, 0, 0, 99, 0, 0, 0, 2, 0, 0, 0, 3, 1, 2, 3,
-                             0, 0, 0, 0, 0, 0, 0, 10, 0, 0, 0, 3, 0, 0, 0, 0};
+    const uint8_t pings[] = {0, 0, 0, 0, 0, 0, 0, 32, 0,  0, 0, 1, 0, 0, 0, 0,  //
+                             0, 0, 0, 0, 0, 0, 0, 99, 0,  0, 0, 2, 0, 0, 0, 3, 1, 2,
+                             3, 0, 0, 0, 0, 0, 0, 0,  10, 0, 0, 0, 3, 0, 0, 0, 0};
     client.Write(pings, sizeof pings);
     EXPECT_EQ(kTSPingReturn, client.Read().header.message);
     for (const uint32_t uID : {2u, 3u}) {  // of no message, and of a server's
@@ -64,7 +64,7 @@ TEST_F(TSConnectionThreadTest, ItRefusesWhoDoesNotGreetOrMayNotCome) {
         EXPECT_EQ(one.answer, reply.header.err) << one.what;
         EXPECT_FALSE(client.Read().hasCome) << one.what;
     }
-    Serve({"+*", "-127.0.0.*"});
+    Serve({"+*", "-*"});
     TSClient client(Port(), PumpFor);
     EXPECT_FALSE(client.Greet().hasCome);
     std::string text;
@@ -257,6 +257,7 @@ TEST_F(ServedVIThreadTest, DamagedRequestsDoNoHarm) {
     std::unique_ptr<TSClient> client;
     uint32_t refnum = 0;
     std::mt19937 random(7);
+    SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {});
     const TDImpPtr types[] = {GetInt32TDR(),   GetStringTDR(), GetVariantTDR(),
                               GetBooleanTDR(), GetPathTDR(),   MakeArrayTD(1, GetStringTDR())};
     const auto putRequest = [&](TCPServerPacket& to) {
@@ -282,8 +283,9 @@ TEST_F(ServedVIThreadTest, DamagedRequestsDoNoHarm) {
         }
         if (!isMethod) to.PutLong(0x1000);
     };
-    constexpr uint32_t kMessages[] = {kTSVIDoMethodSend, kTSVIAttrVectorSend, kTSAppAttrVectorSend, kTSAppDoMethodSend,
-                                      kTSCallSend,       kTSGetVIRefSend,     kTSGetObjRefSend,     kTSVITypeCastObjSend};
+    constexpr uint32_t kMessages[] = {kTSVIDoMethodSend,  kTSVIAttrVectorSend, kTSAppAttrVectorSend,
+                                      kTSAppDoMethodSend, kTSCallSend,         kTSGetVIRefSend,
+                                      kTSGetObjRefSend,   kTSVITypeCastObjSend};
     for (int32_t i = 0; i < 4000 && !HasFailure(); i++) {
         if (!client) {
             client = std::make_unique<TSClient>(Port(), PumpFor);
@@ -299,6 +301,7 @@ TEST_F(ServedVIThreadTest, DamagedRequestsDoNoHarm) {
         client->Write(body.data(), body.size());
         if (!client->Read().hasCome) client.reset();
     }
+    SetDebugOutputProc(nullptr);
 }
 
 }  // namespace

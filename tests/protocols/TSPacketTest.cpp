@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "../tdcore/Values.h"
 #include "DebugCapture.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
@@ -24,8 +25,8 @@ TEST(TSPacketTest, BodiesAreWrittenAsPeersReadThem) {
     packet.PutStdString("c");
     packet.EndCounted(at);
     packet.PutTypeDescriptor(GetInt32TDR());
-    const std::vector<uint8_t> expected = {0xFF, 0xFF, 0xFF, 0xFB, 0, 0, 0, 13, 1, 2, 3, 4, 0, 0, 0, 17,  //
-                                           2,    'a',  'b',  0,    0, 0, 0, 5,  0, 0, 0, 1, 'c',          //
+    const std::vector<uint8_t> expected = {0xFF, 0xFF, 0xFF, 0xFB, 0, 0, 0, 13, 1, 2, 3, 4, 0,   0, 0, 17,  //
+                                           2,    'a',  'b',  0,    0, 0, 0, 5,  0, 0, 0, 1, 'c',            //
                                            0,    4,    0,    3};
     EXPECT_EQ(expected, Bytes(packet));
     TCPServerPacket empty(kTSPingReturn, 0, kTSOwnVersion);
@@ -33,6 +34,7 @@ TEST(TSPacketTest, BodiesAreWrittenAsPeersReadThem) {
 }
 
 TEST(TSPacketTest, TypesAndValuesReachPeersOfEveryVersion) {
+    const StartTypes types;
     const TDImpPtr type = MakeArrayTD(1, GetStringTDR());
     QXLocalValue texts(type), back(type);
     ASSERT_EQ(0, texts.SetArraySize(2));
