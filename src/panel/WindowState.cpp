@@ -233,7 +233,8 @@ void ShowRunState(VirtualInstrument& vi) {
     static const MagicCookie notifier = [] {
         static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged, kVIExecStateReserved,
                                                       kVIExecStateClearReserved, kVIExecStateIsFreeRun,
-                                                      kVIExecStateSetVIIdle};
+                                                      kVIExecStateSetVIIdle,     kVIPaused,
+                                                      kVIUnpaused,               kLastPendingNodeFired};
         return CreateNotifier(std::make_shared<RunStateListener>(), kKinds);
     }();
     if (notifier) FollowRunState(vi);

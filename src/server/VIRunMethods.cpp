@@ -1,4 +1,5 @@
 // Programs run other VIs and abort them.
+#include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
@@ -121,8 +122,8 @@ MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
         kMarkAsIdle,
         kRunAgainAndAgain,
         kRunOnce,
-        kOfDebugger,
-        kOfDebugger2
+        kPause,
+        kContinue
     };
     constexpr MgErr kErrRunning = 36;
     VirtualInstrument& vi = *ref.VI()->GetMasterVI();
@@ -142,9 +143,16 @@ MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
         case kRunOnce:
             vi.Execution().SetFreeRun(false);
             return kErrNone;
-        case kOfDebugger:
-        case kOfDebugger2:
-            return kErrNotServed;
+        case kPause:
+        case kContinue: {
+            const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
+            if (!debugger) return kErrNotServed;
+            if (MethodParameters(request).Number(1) == kPause)
+                debugger->Pause();
+            else
+                debugger->Continue();
+            return kErrNone;
+        }
         default:
             return kErrNone;
     }
