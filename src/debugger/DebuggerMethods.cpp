@@ -21,26 +21,62 @@ struct NumbersRow {
 using Numbers = const uint32_t (&)[3];
 
 constexpr NumbersRow kRows[] = {
-    {kChangeUserBreakPoints, 0, 3, 2,
-     [](DebuggerState& state, Numbers n) {
-         state.ChangeUserBreakPoints(int32_t(n[0]), uint8_t(n[1]), n[2]);
-     },
-     "ChangeUserBreakPoints", {"idx=", ", m_val=", ", m_set="}, ")"},
-    {kChangeDebugState, 0, 2, 2, [](DebuggerState& state, Numbers n) { state.ChangeDebugState(n[0], n[1]); },
-     "ChangeDebugState", {"idx=", ", m_set="}, ")"},
-    {kShowBreakNodeIdx, 0, 2, 2, [](DebuggerState& state, Numbers n) { state.ShowBreakNodeIdx(n[0], n[1]); },
-     "ShowBreakNodeIdx", {"m_soIdx=", ", m_isNode= "}, ")"},
-    {kStartHilitingMethod, 0, 2, 2,
+    {kChangeUserBreakPoints,
+     0,
+     3,
+     2,
+     [](DebuggerState& state, Numbers n) { state.ChangeUserBreakPoints(int32_t(n[0]), uint8_t(n[1]), n[2]); },
+     "ChangeUserBreakPoints",
+     {"idx=", ", m_val=", ", m_set="},
+     ")"},
+    {kChangeDebugState,
+     0,
+     2,
+     2,
+     [](DebuggerState& state, Numbers n) { state.ChangeDebugState(n[0], n[1]); },
+     "ChangeDebugState",
+     {"idx=", ", m_set="},
+     ")"},
+    {kShowBreakNodeIdx,
+     0,
+     2,
+     2,
+     [](DebuggerState& state, Numbers n) { state.ShowBreakNodeIdx(n[0], n[1]); },
+     "ShowBreakNodeIdx",
+     {"m_soIdx=", ", m_isNode= "},
+     ")"},
+    {kStartHilitingMethod,
+     0,
+     2,
+     2,
      [](DebuggerState& state, Numbers n) { state.StartHiliting(int32_t(n[0]), int32_t(n[1])); },
-     "StartHiliting", {"m_lastNIdx = ", ", m_nIdx = "}, ")"},
-    {kSetTmpBreakPtAtCallerNIdx, 0, 0, 0,
+     "StartHiliting",
+     {"m_lastNIdx = ", ", m_nIdx = "},
+     ")"},
+    {kSetTmpBreakPtAtCallerNIdx,
+     0,
+     0,
+     0,
      [](DebuggerState& state, Numbers) { state.SetTmpBreakPtAtCallerNIdx(); },
-     "SetTmpBreakPtAtCallerNIdx", {}, ")"},
-    {kSubVICallMethod, 0, 3, 1, [](DebuggerState& state, Numbers n) { state.SubVICall(n[0], n[1], n[2]); },
-     "SubVICall", {nullptr, "m_soIdx=", ", m_isNode= "}, ")"},
-    {kSetOpenFPWhenSteppedIn, kRMethodServerRequest, 2, 1,
+     "SetTmpBreakPtAtCallerNIdx",
+     {},
+     ")"},
+    {kSubVICallMethod,
+     0,
+     3,
+     1,
+     [](DebuggerState& state, Numbers n) { state.SubVICall(n[0], n[1], n[2]); },
+     "SubVICall",
+     {nullptr, "m_soIdx=", ", m_isNode= "},
+     ")"},
+    {kSetOpenFPWhenSteppedIn,
+     kRMethodServerRequest,
+     2,
+     1,
      [](DebuggerState& state, Numbers n) { state.SetOpenFPWhenSteppedIn(int32_t(n[0]), n[1]); },
-     "SetOpenFPWhenSteppedIn", {"m_subVINodeIdx = ", " m_hierarchic = "}, ")"},
+     "SetOpenFPWhenSteppedIn",
+     {"m_subVINodeIdx = ", " m_hierarchic = "},
+     ")"},
 };
 const NumbersRow& RowOf(uint32_t id) {
     return *std::find_if(std::begin(kRows), std::end(kRows), [id](const NumbersRow& row) { return row.id == id; });
@@ -137,8 +173,7 @@ void FireMethod::Dump(const char* prefix) const {
     constexpr size_t kMostWhole = 6;
     const size_t count = qeIndexes.size();
     std::string text = std::string(prefix) + (count ? "Fire(qeIndex = " : "Fire(EmptyList");
-    for (size_t i = 0; i < std::min(count, kMostWhole + 1); i++)
-        text += (i ? ", " : "") + std::to_string(qeIndexes[i]);
+    for (size_t i = 0; i < std::min(count, kMostWhole + 1); i++) text += (i ? ", " : "") + std::to_string(qeIndexes[i]);
     text += count > kMostWhole ? ",...) nELt=" + std::to_string(count) : ")";
     DbgMsg(kDPrintf) << text.c_str();
 }
@@ -152,8 +187,9 @@ void EnQPendingNodeMethod::Flatten(BinDataWriter& out, const RReceiver& receiver
 }
 // The same record; one that has travelled is another one with the same contents.
 bool EnQPendingNodeMethod::IsEqual(const RMethod& other) const {
-    return id == other.id && (node == static_cast<const EnQPendingNodeMethod&>(other).node ||
-                              node->words.qeIndex == static_cast<const EnQPendingNodeMethod&>(other).node->words.qeIndex);
+    return id == other.id &&
+           (node == static_cast<const EnQPendingNodeMethod&>(other).node ||
+            node->words.qeIndex == static_cast<const EnQPendingNodeMethod&>(other).node->words.qeIndex);
 }
 void EnQPendingNodeMethod::Dump(const char* prefix) const {
     DbgMsg(kDPrintf) << prefix << "EnPendingNode(pNode->qeIndex =" << node->words.qeIndex << ")";

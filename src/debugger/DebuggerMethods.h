@@ -13,11 +13,11 @@ enum DebuggerMethodId : uint32_t {
     kChangeDebugState = 12,       // flags, set
     kFire = 13,
     kEnQPendingNode = 14,
-    kShowBreakNodeIdx = 15,          // object, is a node
-    kStartHilitingMethod = 16,       // the node before, which doesn't travel; node
+    kShowBreakNodeIdx = 15,     // object, is a node
+    kStartHilitingMethod = 16,  // the node before, which doesn't travel; node
     kSetTmpBreakPtAtCallerNIdx = 17,
-    kSubVICallMethod = 18,           // is active, node, callee
-    kSetOpenFPWhenSteppedIn = 19,    // node, is hierarchic
+    kSubVICallMethod = 18,         // is active, node, callee
+    kSetOpenFPWhenSteppedIn = 19,  // node, is hierarchic
 };
 
 class DebuggerMethod : public RMethod {

@@ -92,9 +92,8 @@ static bool IsHilited(const PendingNodeRef& pending, int32_t node) {
 }
 PendingNodeRef DebuggerState::LastHilitePending() const {
     const std::lock_guard hold(m_mutex);
-    const auto found = std::find_if(m_pending.rbegin(), m_pending.rend(), [](const PendingNodeRef& its) {
-        return its->words.debugFlags & kNodeReport;
-    });
+    const auto found = std::find_if(m_pending.rbegin(), m_pending.rend(),
+                                    [](const PendingNodeRef& its) { return its->words.debugFlags & kNodeReport; });
     return found == m_pending.rend() ? PendingNodeRef() : *found;
 }
 bool DebuggerState::IsHilitePending(int32_t node) const {
@@ -224,9 +223,8 @@ void DebuggerState::EnQPendingNode(const PendingNodeRef& node) {
     bool isDouble;
     {
         const std::lock_guard hold(m_mutex);
-        isDouble = std::any_of(m_pending.begin(), m_pending.end(), [&](const PendingNodeRef& its) {
-            return its->words.qeIndex == node->words.qeIndex;
-        });
+        isDouble = std::any_of(m_pending.begin(), m_pending.end(),
+                               [&](const PendingNodeRef& its) { return its->words.qeIndex == node->words.qeIndex; });
         const bool isFirst = hasProbes(node) && std::none_of(m_pending.begin(), m_pending.end(), hasProbes);
         m_pending.insert(isFirst ? m_pending.begin() : m_pending.end(), node);
     }
@@ -349,8 +347,10 @@ bool DebuggerState::MergeNodeFlags(const DebuggerState& other, bool replace, Nod
         if (!report && replace) m_nodes = its;
         for (const auto& [node, flag, set] : changes) {
             uint8_t& flags = m_nodes[static_cast<size_t>(node)];
-            if (set) flags |= flag;
-            else if (replace) flags &= static_cast<uint8_t>(~flag);
+            if (set)
+                flags |= flag;
+            else if (replace)
+                flags &= static_cast<uint8_t>(~flag);
         }
         all = m_nodes;
         m_call = {};

@@ -1,6 +1,6 @@
-// How a VI is being debugged: whether it is paused, stepped or shown, at which nodes it stops, and which of them wait to
-// run. Debuggers on other machines have mirrors of it. What changes it are the methods of DebuggerMethods.h, on the UI
-// thread; any thread may ask.
+// How a VI is being debugged: whether it is paused, stepped or shown, at which nodes it stops, and which of them wait
+// to run. Debuggers on other machines have mirrors of it. What changes it are the methods of DebuggerMethods.h, on the
+// UI thread; any thread may ask.
 #pragma once
 #include <mutex>
 #include <span>
@@ -65,7 +65,7 @@ public:
         VirtualInstrument* vi;  // null when it has gone
         int32_t node;
     };
-    std::vector<Call> GetCallChainOfFirstPending() const;  // the immediate caller comes first
+    std::vector<Call> GetCallChainOfFirstPending() const;      // the immediate caller comes first
     VirtualInstrument* GetSubVICallInfo(int32_t* node) const;  // what it is calling now; null for nothing
 
     // What the methods do.
@@ -87,8 +87,8 @@ public:
     // merge: probes are added to those that are there. 0, and nothing changes, for damaged bytes; else how many there
     // were.
     size_t Unflatten(const uint8_t* bytes, size_t size, bool merge, bool* changed);
-    // Takes over the probes of another one, and with replace nothing else stays. False: nothing has changed. report gets
-    // each change, and then all other flags stay.
+    // Takes over the probes of another one, and with replace nothing else stays. False: nothing has changed. report
+    // gets each change, and then all other flags stay.
     using NodeReport = void (*)(VirtualInstrument* vi, int32_t node, bool set, bool isProbe16);
     bool MergeNodeFlags(const DebuggerState& other, bool replace, NodeReport report);
 

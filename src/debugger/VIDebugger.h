@@ -16,14 +16,12 @@ public:
     bool IsStepping() const { return state.IsStepping(); }
     // It is paused, or waits at a breakpoint.
     bool StandsStill() const { return GetDebugState() & (DbgState_Paused | DbgState_Stepping); }
-    bool IsDebugging() const {
-        return GetDebugState() & (DbgState_Paused | DbgState_Stepping | DbgState_Hiliting);
-    }
+    bool IsDebugging() const { return GetDebugState() & (DbgState_Paused | DbgState_Stepping | DbgState_Hiliting); }
 
     // The whole VI.
-    void Pause();               // at the next node of each of its elements
-    void Resume();              // is not paused any more; what waits, waits
-    void Continue();            // the same, and everything goes on
+    void Pause();     // at the next node of each of its elements
+    void Resume();    // is not paused any more; what waits, waits
+    void Continue();  // the same, and everything goes on
     void SetSingleStep(bool on);
     void StartHilitingMode();
     void EndHiliting();

@@ -80,7 +80,7 @@ struct Probe {
     bool isPosted = false;
 
     bool IsAt(const ProbedValues& values) const {
-        return slot > 0 ? slot >= values.first && slot - values.first < values.count : node == values.node;
+        return slot > 0 && slot >= values.first && slot - values.first < values.count;
     }
     DSHeader* Program() const {
         DataSpace* const space = vi->Execution().DataBlock();
@@ -92,7 +92,7 @@ class ProbedProgram {
 public:
     explicit ProbedProgram(DataSpace& program) : space(program) {}
     DataSpace& space;
-    std::mutex mutex;  // guards what follows; those of the probes' entries come after it
+    std::mutex mutex;                           // guards what follows; those of the probes' entries come after it
     std::deque<std::shared_ptr<Probe>> probes;  // the newest one first
     std::vector<Value> kept;                    // of each slot; empty: nothing is kept
 
@@ -147,8 +147,8 @@ QXDataPtr ValueOfSlot(DSHeader* program, int32_t slot) {
     const auto size = static_cast<uint32_t>(words[0] & kIsAddress ? sizeof(void*) : type.DataSize());
     const bool isShared = words[0] & kIsShared;
     if (!type || (!isShared && !program->dataSpace->Holds(offset, size))) return {};
-    uint8_t* place = isShared ? DSOffsetToPtr(program, static_cast<int32_t>(offset))
-                              : reinterpret_cast<uint8_t*>(program) + offset;
+    uint8_t* place =
+        isShared ? DSOffsetToPtr(program, static_cast<int32_t>(offset)) : reinterpret_cast<uint8_t*>(program) + offset;
     if (words[0] & kIsAddress) place = *reinterpret_cast<uint8_t**>(place);
     return {type, place};
 }
@@ -174,8 +174,8 @@ void ShowLatest(VirtualInstrument* vi, uint64_t, uint64_t) {
     Value value;
     {
         const std::lock_guard hold(all->mutex);
-        const auto probe = std::find_if(all->probes.begin(), all->probes.end(),
-                                        [vi](const auto& its) { return its->vi == vi; });
+        const auto probe =
+            std::find_if(all->probes.begin(), all->probes.end(), [vi](const auto& its) { return its->vi == vi; });
         if (probe == all->probes.end()) return;
         value = std::move((*probe)->latest);
         (*probe)->isPosted = false;
@@ -272,6 +272,7 @@ MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32
     constexpr uint64_t kShowsOldData = 0x2000;
     const bool isCustom = probe.GetKind() == kStandardVI;
     if ((!isCustom && probe.GetKind() != kProbeVI) || GetProbedDataSpace(probe)) return kErrBadArg;
+    if (!probed.Header()->isInitialised) return kErrBadArg;
     const DataSpace* const own = isCustom ? probe.Execution().DataBlock() : nullptr;
     if (isCustom && (!own || own == &probed || probe.GetExecState() != kVIIsIdle)) return kErrBadArg;
     const MgErr err = TryMgErr([&] {
@@ -298,8 +299,7 @@ MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32
         ReserveProbe(probe, true);
         StartThreadsFor(own->Header()->priority, own->Header()->execSystem);
     }
-    if (!(probed.Header()->vi->GetInstrState() & kShowsOldData))
-        MarkNode(probed.Header(), node, slot, true);
+    if (!(probed.Header()->vi->GetInstrState() & kShowsOldData)) MarkNode(probed.Header(), node, slot, true);
     return kErrNone;
 }
 
@@ -320,8 +320,8 @@ void UnHookProbe(VirtualInstrument& probe) {
     bool isNodeFree = true;
     if (all) {
         const std::lock_guard hold(all->mutex);
-        const auto found = std::find_if(all->probes.begin(), all->probes.end(),
-                                        [&](const auto& its) { return its->vi == &probe; });
+        const auto found =
+            std::find_if(all->probes.begin(), all->probes.end(), [&](const auto& its) { return its->vi == &probe; });
         if (found == all->probes.end()) return;
         gone = *found;
         all->probes.erase(found);
@@ -388,10 +388,10 @@ bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values) {
         }
     }
     // This thread holds the element as well: it goes on somewhere else only when it has left here.
-    ProbesLeftFor(element) = 1 + static_cast<uint32_t>(
-                                  std::count_if(probes.begin(), probes.end(), [](const auto& its) { return its->isCustom; }));
+    ProbesLeftFor(element) = 1 + static_cast<uint32_t>(std::count_if(probes.begin(), probes.end(),
+                                                                     [](const auto& its) { return its->isCustom; }));
     for (const auto& probe : probes) {
-        const QXDataPtr value = ValueOfSlot(program, probe->slot > 0 ? probe->slot : values.first);
+        const QXDataPtr value = ValueOfSlot(program, probe->slot);
         if (!probe->isCustom)
             UpdateProbe(*all, *probe, value);
         else if (!RunCustomProbe(*probe, value, element))
@@ -469,9 +469,10 @@ bool ProbeOne(DataSpace& probed, int32_t slot, VirtualInstrument& probe) {
     MgErr err = kErrNone;
     {
         const std::lock_guard hold(all->mutex);
-        const auto found = std::find_if(all->probes.begin(), all->probes.end(),
-                                        [&](const auto& its) { return its->vi == &probe; });
-        const QXDataPtr kept = static_cast<size_t>(slot) < all->kept.size() ? all->kept[static_cast<size_t>(slot)].its : QXDataPtr();
+        const auto found =
+            std::find_if(all->probes.begin(), all->probes.end(), [&](const auto& its) { return its->vi == &probe; });
+        const QXDataPtr kept =
+            static_cast<size_t>(slot) < all->kept.size() ? all->kept[static_cast<size_t>(slot)].its : QXDataPtr();
         if (found == all->probes.end() || !kept.data) return false;
         record = *found;
         err = value.CopyFrom(kept);

@@ -3,7 +3,7 @@
 // stop. What running programs call is declared in execsys/Above.h.
 //
 // A point is a node of execsys/Debuggee.h. The values of a program have numbers from 1 on, its slots; a probe without a
-// slot only follows its node. For the UI thread.
+// slot only marks its node. For the UI thread.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 

@@ -15,14 +15,14 @@ struct ProbedValues {
     int32_t first, count, node;
     bool isKept;  // for who asks later
 };
-// True: the element waits for probes that run; it goes on with its next stage. With the call state kProbeWantsPause when
-// one of them wants the program to stop.
+// True: the element waits for probes that run; it goes on with its next stage. With the call state kProbeWantsPause
+// when one of them wants the program to stop.
 bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values);
-bool IsAttachedCustomProbe(const VirtualInstrument* vi);       // a VI that runs for the values of another one
-void CustomProbeHasRun(DSHeader* probe, QE* waiting);  // which it did for this element
+bool IsAttachedCustomProbe(const VirtualInstrument* vi);  // a VI that runs for the values of another one
+void CustomProbeHasRun(DSHeader* probe, QE* waiting);     // which it did for this element
 std::vector<DSHeader*> ListProbesAtWork(DSHeader* program);
-void UnhookAllProbes(DSHeader* program);               // its memory goes
-void UnHookProbe(VirtualInstrument& probe);            // it shows no values of others any more
+void UnhookAllProbes(DSHeader* program);     // its memory goes
+void UnHookProbe(VirtualInstrument& probe);  // it shows no values of others any more
 
 size_t MemoryOfValue(const TDImpPtr& type, const void* value);  // with all that it owns
 

@@ -8,8 +8,8 @@
 #include "debugger/VIDebugger.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
-#include "execsys/Parameters.h"
 #include "execsys/EContext.h"
+#include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -239,9 +239,8 @@ bool Debuggee::CheckNode(DSHeader* program, QE* element, const ProbeRecord& at) 
             chain.emplace_back(its ? its->Id() : 0, NumberOf(*caller));
         }
         const auto [id, number] = chain.empty() ? std::pair<uint32_t, uint32_t>{} : chain.front();
-        pending =
-            new PendingNode(program->vi, element->index, reported, flags, stops && !isWatched ? behind : 0, node, id,
-                            number);
+        pending = new PendingNode(program->vi, element->index, reported, flags, stops && !isWatched ? behind : 0, node,
+                                  id, number);
         pending->callChain = std::move(chain);
     });
     if (err) return false;  // it runs on
@@ -319,8 +318,8 @@ void Debuggee::LeaveSubVI(DSHeader* program) {
     if (!caller) return;
     const bool stopsHere = Ask(program, 1, NodeByte::kFlags) & kNodeStops;
     const int32_t number = program->mayRunTopLevel ? NumberOf(*caller) : 0;
-    const bool isKnown =
-        number && (program->panelRequests & 2 || stopsHere || Ask(caller->owner, number, NodeByte::kFlags) & kPauseFlags);
+    const bool isKnown = number && (program->panelRequests & 2 || stopsHere ||
+                                    Ask(caller->owner, number, NodeByte::kFlags) & kPauseFlags);
     if (isKnown || stopsHere) PostCall(program, *caller, isKnown ? number : 0, false);
 }
 
@@ -328,9 +327,9 @@ void Debuggee::InitNodes(DSHeader* program, const uint32_t* codeInfo) {
     constexpr uint32_t kMost = 1 << 24;
     const uint32_t nodes = codeInfo[kNodes], records = codeInfo[kRecords];
     const std::span<const uint32_t> positions = Words(program, codeInfo[kPositionsItem], std::min(nodes, kMost));
-    const bool fits = positions.empty() ? nodes <= records : std::all_of(positions.begin(), positions.end(), [&](uint32_t i) {
-        return i < records;
-    });
+    const bool fits = positions.empty()
+                          ? nodes <= records
+                          : std::all_of(positions.begin(), positions.end(), [&](uint32_t i) { return i < records; });
     program->nHiliteTableEntries = fits && nodes && records <= kMost ? static_cast<int32_t>(nodes) : 0;
     if (nodes && !program->nHiliteTableEntries)
         DbgMsg(kDWarn) << "inconsistant number of hiliteTableEntries " << nodes << " , " << records;

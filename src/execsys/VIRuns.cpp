@@ -159,7 +159,7 @@ int64_t NoCompiledCode(DSHeader* program, QE* element, int64_t) {
 
 int32_t PrepareStart(DSHeader* program) {
     QE& element = program->topQE;
-    element.stage = program->calleeOfProxy             ? kStartOfProxyCall
+    element.stage = program->calleeOfProxy               ? kStartOfProxyCall
                     : IsAttachedCustomProbe(program->vi) ? kStartOfProbe
                                                          : kStartOfRun;
     element.resumeState = element.savedState = kComesBack;
@@ -219,8 +219,8 @@ int64_t AtProbePoint(DSHeader* program, QE* element) {
     return AskDebugger(program, element);
 }
 int64_t AfterProbes(DSHeader* program, QE* element) {
-    if (!element->rAction && element->callState == kProbeWantsPause) {
-        element->callState = kEntryRunning;
+    if (element->callState == kProbeWantsPause) {
+        element->callState = element == &program->entryQE ? kEntryRunning : kNotCalling;
         Debuggee::ChangeHiliteEntry(program, RecordOf(element).node, kNodeIsPaused, true);
     }
     return AskDebugger(program, element);

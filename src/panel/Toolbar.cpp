@@ -260,10 +260,10 @@ void ShowToolbarTip(ObjectHeap* heap) {
     const WindHandle window = HeapGetWindow(heap);
     const bool isOn = gHovered.button == kFreeRun && vi->Execution().GetFreeRun();
     const bool isReturn = gHovered.button == kFreeRun && vi->GetExecState() == kVIRunsTopLevel;
-    const int32_t number = isReturn                                            ? kCallerGoesOn
-                           : isOn                                              ? kFreeRunIsOn
+    const int32_t number = isReturn                                        ? kCallerGoesOn
+                           : isOn                                          ? kFreeRunIsOn
                            : gHovered.button == kPause && StandsStill(*vi) ? kGoesOn
-                                                                               : kTexts[gHovered.button];
+                                                                           : kTexts[gHovered.button];
     const std::string text = GetAppIndString(kButtonTexts, number);
     Rect place = PlaceOf(band, gHovered.button);
     Point first = {place.top, place.left}, last = {place.bottom, place.right};

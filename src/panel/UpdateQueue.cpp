@@ -471,7 +471,8 @@ MgErr ShowProbedValue(VirtualInstrument& probe, const QXDataPtr& value) {
         if (printer) printer->ConvertToString(value.type, value.data, &text, kMostText);
         if (const MgErr err = shown->operate.SetString(text)) return err;
     }
-    if (BasicObject* const controller = ControllerAt(probe, 0)) oDisplayVal(controller, nullptr, shown->operate.data, 0);
+    if (BasicObject* const controller = ControllerAt(probe, 0))
+        oDisplayVal(controller, nullptr, shown->operate.data, 0);
     return kErrNone;
 }
 

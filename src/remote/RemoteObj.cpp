@@ -1,19 +1,18 @@
 #include "remote/RemoteObj.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 
 #include "mgcore/BinData.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 
 namespace {
 
 struct AllObjects {
-    std::mutex mutex;                  // guards both
-    CookieJar<const LocalRef*> refs;   // objects and channels
+    std::mutex mutex;
     std::vector<RemoteObj*> objects;  // in the order of their making
 };
 AllObjects& All() {
@@ -21,10 +20,10 @@ AllObjects& All() {
     return all;
 }
 
-uint32_t NewRef(const LocalRef* owner) {
-    AllObjects& all = All();
-    const std::lock_guard hold(all.mutex);
-    return all.refs.IsValid() || !all.refs.Create() ? all.refs.NewCookie(owner) : 0;
+uint32_t NewRef() {
+    static std::atomic<uint32_t> last;
+    const uint32_t ref = ++last;
+    return ref ? ref : ++last;
 }
 
 struct Diagnostics {
@@ -42,13 +41,7 @@ const Diagnostics& GetDiagnostics() {
 
 }  // namespace
 
-LocalRef::LocalRef() : m_self(NewRef(this)) {}
-LocalRef::~LocalRef() {
-    if (!m_self) return;
-    AllObjects& all = All();
-    const std::lock_guard hold(all.mutex);
-    all.refs.DisposeCookie(m_self);
-}
+LocalRef::LocalRef() : m_self(NewRef()) {}
 void LocalRef::Flatten(BinDataWriter& out) const {
     out.Write(m_self);
 }
@@ -96,8 +89,7 @@ RemoteObj* FindRemoteObj(uint32_t serverRef, uint64_t domain) {
 
 void RemoteObj::SetServer(bool isServer) {
     if (isServer == m_isServer) return;
-    if (CountObservers() > 1)
-        DbgMsg(kDWarnInternal) << "client/server  <---> server/client with observers on board";
+    if (CountObservers() > 1) DbgMsg(kDWarnInternal) << "client/server  <---> server/client with observers on board";
     SetServerRef(isServer ? GetSelfRef() : 0);
     m_isServer = isServer;
 }

@@ -13,10 +13,10 @@ public:
 
 protected:
     LocalRef();
-    ~LocalRef();
+    ~LocalRef() = default;
 
 private:
-    const uint32_t m_self;  // 0 when memory has run out
+    const uint32_t m_self;  // never 0
 };
 
 class RChannel : public LocalRef {

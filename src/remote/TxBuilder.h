@@ -37,9 +37,9 @@ private:
     const uint64_t m_domain;
     uint32_t m_serverRef;
     RemoteObj* const m_localTarget;
-    uint32_t m_depth = 0;        // of the brackets
-    uint32_t m_committing = 0;   // deliveries and local calls under way
-    RTransaction m_current;      // keeps its room for methods from use to use
+    uint32_t m_depth = 0;       // of the brackets
+    uint32_t m_committing = 0;  // deliveries and local calls under way
+    RTransaction m_current;     // keeps its room for methods from use to use
     std::deque<RTransaction> m_queue;
 };
 

@@ -117,14 +117,7 @@ MgErr AbortVI(VIRef& ref, MethodRequest&) {
 }
 
 MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
-    enum Operation : int32_t {
-        kMarkAsRunning = 1,
-        kMarkAsIdle,
-        kRunAgainAndAgain,
-        kRunOnce,
-        kPause,
-        kContinue
-    };
+    enum Operation : int32_t { kMarkAsRunning = 1, kMarkAsIdle, kRunAgainAndAgain, kRunOnce, kPause, kContinue };
     constexpr MgErr kErrRunning = 36;
     VirtualInstrument& vi = *ref.VI()->GetMasterVI();
     const uint32_t state = vi.GetExecState();

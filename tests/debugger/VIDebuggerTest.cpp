@@ -73,9 +73,11 @@ TEST_F(VIDebuggerThreadTest, ACalledProgramTellsItsCallers) {
     LoadedVI callee(CountNodes);
     MakeDebuggable(callee, 4);
     callee.Init();
-    LoadedVI caller([](DSHeader* program, QE* element, int64_t state) -> int64_t {
-        return state == kDiagram ? Call(program, element, 0, kDiagram + 1) : kEndOfDiagram;
-    }, {}, {&callee}, {}, "Caller.vi");
+    LoadedVI caller(
+        [](DSHeader* program, QE* element, int64_t state) -> int64_t {
+            return state == kDiagram ? Call(program, element, 0, kDiagram + 1) : kEndOfDiagram;
+        },
+        {}, {&callee}, {}, "Caller.vi");
     caller.Init({&callee});
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&callee.vi);
     debugger->SetTmpBreakPoint(3, true);

@@ -45,6 +45,7 @@ private:
 
 TEST_F(ProbesThreadTest, ACustomProbeSeesEachValueAndStopsTheProgram) {
     LoadedVI probe(SeeValue, {{GetBooleanTDR(), true}, {GetInt32TDR(), false}}, {}, {}, "Probe.vi");
+    probe.code->runProcs[0] = RunWithNodes;
     probe.Init();
     for (const int32_t node : {1, 2}) {
         EXPECT_EQ(0, HookProbe(probe.vi, *program.space, node, 1));
@@ -99,10 +100,13 @@ TEST_F(ProbesThreadTest, AWindowShowsTheLatestValueAndWhatWasKept) {
 }
 
 TEST_F(ProbesThreadTest, AnAbortEndsTheProbeThatTheProgramWaitsFor) {
-    LoadedVI probe([](DSHeader*, QE* element, int64_t) -> int64_t {
-        gDone = 100;
-        return element->rAction ? kEndOfDiagram : -kDiagram;
-    }, {{GetBooleanTDR(), true}, {GetInt32TDR(), false}}, {}, {}, "Probe.vi");
+    LoadedVI probe(
+        [](DSHeader*, QE* element, int64_t) -> int64_t {
+            gDone = 100;
+            return element->rAction ? kEndOfDiagram : -kDiagram;
+        },
+        {{GetBooleanTDR(), true}, {GetInt32TDR(), false}}, {}, {}, "Probe.vi");
+    probe.code->runProcs[0] = RunWithNodes;
     probe.Init();
     ASSERT_EQ(0, HookProbe(probe.vi, *program.space, 2, 1));
     ASSERT_EQ(0, program.vi.Execution().Go());
