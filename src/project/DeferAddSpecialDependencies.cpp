@@ -18,6 +18,4 @@ void DeferAddSpecialDependencies::End() {
     m_target = nullptr;
 }
 
-bool IsDeferralSwitchedOff() {
-    return gDeferralSwitch != 0;
-}
+bool IsDeferralSwitchedOff() { return gDeferralSwitch != 0; }
