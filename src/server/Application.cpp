@@ -4,7 +4,7 @@
 
 #include "context/Above.h"
 #include "context/QXContext.h"
-#include "execsys/AppServerExec.h"
+#include "data/Above.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
@@ -160,21 +160,10 @@ void ThisApp::Dump(const char* title) const {
                      << ";\tnumOpenAppRefs=" << CountApplicationRefs(context) << ";";
 }
 
-AppServerExec* GetAppServerExec() {
-    static class final : public AppServerExec {
-        bool FindContext(uint32_t applicationRef, uint64_t* context) override {
-            const Held<AppRefCore> application = ResolveQXAppRef(applicationRef);
-            if (application) *context = application->context;
-            return bool(application);
-        }
-        MgErr FindControlType(uint32_t controlRef, TDImpPtr* type) override {
-            const Held<QXObjRef> ref = ResolveQXObjRef(controlRef);
-            const BasicObject* const object = ref ? ref->GetObject() : nullptr;
-            if (!object) return kErrNoObjRef;
-            *type = ObjGetTDR(object);
-            return *type ? kErrNone : kErrBadArg;
-        }
-        void FinishNativeCall(uint32_t viRef) override { VIRefFinishNativeCall(viRef); }
-    } server;
-    return &server;
+MgErr TypeOfControlRef(uint32_t control, TDImpPtr* type) {
+    const Held<QXObjRef> ref = ResolveQXObjRef(control);
+    const BasicObject* const object = ref ? ref->GetObject() : nullptr;
+    if (!object) return kErrNoObjRef;
+    *type = ObjGetTDR(object);
+    return *type ? kErrNone : kErrBadArg;
 }

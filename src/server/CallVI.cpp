@@ -65,14 +65,16 @@ static MgErr GiveInputs(const VIRef& ref, ProxyCaller& caller, const VICallParam
     return kErrNone;
 }
 
+VIRefCall::VIRefCall(VIRef& ref) : m_ref(&ref), m_caller(VIRefs::BeginOwnCall(ref) ? ref.Caller() : nullptr) {}
+VIRefCall::~VIRefCall() {
+    if (m_caller) VIRefs::EndOwnCall(*m_ref);
+}
+
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
-    ProxyCaller* const caller = ref.Caller();
-    if (ref.GetReservation() != VIRef::kForCalls || !caller) return kErrBadArg;
-    if (!VIRefs::BeginOwnCall(ref)) return kErrVIIsBusy;
-    const struct Scope {
-        ~Scope() { VIRefs::EndOwnCall(ref); }
-        VIRef& ref;
-    } call{ref};
+    if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;
+    const VIRefCall call(ref);
+    ProxyCaller* const caller = call.Caller();
+    if (!caller) return kErrVIIsBusy;
     MgErr err = GiveInputs(ref, *caller, params);
     if (!err) err = caller->Call();
     const VirtualInstrument* const vi = ref.VI();

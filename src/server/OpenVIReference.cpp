@@ -2,6 +2,8 @@
 #include "context/QXContext.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
+#include "mgcore/PathRef.h"
+#include "qxrt/Files.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
@@ -116,6 +118,15 @@ MgErr ThisApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) 
         AddServerText(&request.errorText, err == kErrVINotInMemory ? kTextNotInMemory : kTextNameNotOpened, text);
     }
     return err;
+}
+
+PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
+    if (FIsAbsPath(path)) return PathRef(path);
+    const Path own = caller ? caller->Identity().GetPath() : nullptr;
+    if (FIsAbsPath(own)) return PathRef(own).Parent().Append(PathRef(path));
+    const AutoPath application{PathRef()};
+    FAppPath(application);
+    return PathRef(application.Get()).Append(PathRef(path));
 }
 
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
