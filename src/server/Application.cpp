@@ -12,6 +12,7 @@
 #include "server/AppRequests.h"
 #include "server/ObjectProperties.h"
 #include "server/ReferencesPriv.h"
+#include "server/SerialRequests.h"
 #include "server/ServerTexts.h"
 #include "server/VIMethods.h"
 #include "server/VIProperties.h"
@@ -91,9 +92,12 @@ MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
     });
 }
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
-    const MgErr err = request.options & kLocalRequest ? ::AppDoMethod(*this, request) : MgErr{kErrForbidden};
-    if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
-    return err;
+    const auto run = [own = Held<ThisApp>(this)](MethodRequest& its) {
+        const MgErr err = its.options & kLocalRequest ? ::AppDoMethod(*own, its) : MgErr{kErrForbidden};
+        if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);
+        return err;
+    };
+    return RunInTurn(*this, IsSerialAppMethod(request.id), request, run);
 }
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);

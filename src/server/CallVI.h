@@ -58,6 +58,10 @@ private:
 // Starts it, and tells when it has ended. The results are in the reference's caller then.
 MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData);
 
+// Runs it by itself, with these values on its panel. They are inputs, given by name. waits: the request, which pending
+// takes, ends with the run; closes: and so does the reference. 1: a value is given by its index.
+MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, bool closes, AsyncRef** pending);
+
 // The terminal of a name; -1 for none. Those of the other direction don't count.
 enum class TerminalDirection { kAny, kInput, kOutput };
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction);
