@@ -50,8 +50,7 @@ enum { /* of calls */
        kQXCallShowsClosedPanel = 0x80,
        kQXCallIsOpenedWith = 0x100,
        kQXCallSuspendsOrShows = 0x200, /* suspends; a VI of the user interface's system shows its panel instead */
-       kQXCallIsModal = 0x400,
-       kQXCallCounts = 0x800
+       kQXCallIsModal = 0x400
 };
 
 typedef struct QXHostFunctions {
@@ -176,8 +175,9 @@ typedef struct QXHostFunctions {
 
     QXHostType (*GetWaveformDataType)(QXHostType waveform);
     int32_t (*IsTypeValid)(QXHostType type);
-    MgErr (*RegisterHook)(void* hook); /* remembered, no more; 1: it was, or wasn't */
-    MgErr (*UnregisterHook)(void* hook);
+    /* Called whenever a program has ended, on any thread. 1: it is there already, or wasn't. */
+    MgErr (*RegisterHook)(void (*hook)(void* vi));
+    MgErr (*UnregisterHook)(void (*hook)(void* vi));
     QXHostType (*GetLibraryPropertyType)(uint32_t property);
     QXHostType (*GetLibraryMethodType)(uint32_t method, uint32_t parameter);
     MgErr (*InvokeLibraryMethod)(uint32_t library, uint32_t method, uint32_t count, void* const* values,

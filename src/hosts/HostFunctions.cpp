@@ -5,9 +5,8 @@
 #include <cstddef>
 #include <cstring>
 #include <memory>
-#include <mutex>
-#include <set>
 
+#include "execsys/Clumps.h"
 #include "execsys/EContext.h"
 #include "hosts/HostBridge.h"
 #include "hosts/HostRequests.h"
@@ -219,22 +218,6 @@ MgErr PrintImageToFile(const char* path, const ImageData* image) {
                             uint32_t(colors));
 }
 
-struct Hooks {
-    std::mutex mutex;
-    std::set<void*> all;
-};
-Hooks& TheHooks() {
-    static Hooks& hooks = *new Hooks;
-    return hooks;
-}
-MgErr RegisterHook(void* hook) {
-    const std::lock_guard lock(TheHooks().mutex);
-    return hook && TheHooks().all.insert(hook).second ? kErrNone : MgErr{kErrBadArg};
-}
-MgErr UnregisterHook(void* hook) {
-    const std::lock_guard lock(TheHooks().mutex);
-    return TheHooks().all.erase(hook) ? kErrNone : MgErr{kErrBadArg};
-}
 uint32_t* SetWord(uint32_t word) {
     static uint32_t its;
     its = word;
@@ -348,8 +331,8 @@ QXHostFunctions MakePresentTable() {
     t.SetItemProperty = SetProperty<kHostItem>;
     t.GetWaveformDataType = GetHostWaveformType;
     t.IsTypeValid = IsHostTypeValid;
-    t.RegisterHook = RegisterHook;
-    t.UnregisterHook = UnregisterHook;
+    t.RegisterHook = RegisterGoHook;
+    t.UnregisterHook = UnregisterGoHook;
     t.GetLibraryPropertyType = PropertyType<form, kHostLibrary>;
     t.GetLibraryMethodType = MethodType<form, kHostLibrary>;
     t.InvokeLibraryMethod = InvokeMethod<kHostLibrary>;

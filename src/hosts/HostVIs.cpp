@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -43,7 +42,6 @@ HostVIs& TheVIs() {
     static HostVIs& vis = *new HostVIs;  // threads of a host may still run while the process ends
     return vis;
 }
-std::atomic<int32_t> gCountedCalls;
 
 std::shared_ptr<Parameters> ParametersOf(uint32_t vi) {
     const std::lock_guard lock(TheVIs().mutex);
@@ -197,10 +195,6 @@ static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
     return flags | bit(kQXCallSuspends | kQXCallShowsClosedPanel, kShowsPanel | kKeepsFocus | kCloses);
 }
 
-int32_t CIntCallsInProgress() {
-    return gCountedCalls;
-}
-
 static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thread) {
     const std::shared_ptr<Parameters> values = ParametersOf(ref.refnum);
     const VirtualInstrument* const vi = ref.VI();
@@ -209,19 +203,16 @@ static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thr
     ProxyCaller* const caller = call.Caller();
     if (!caller) return kErrVIIsBusy;
     struct Scope {  // so that the end of the engine can abort it
-        Scope(uint32_t refnum, ProxyCaller* its, bool counts) : vi(refnum), isCounted(counts) {
+        Scope(uint32_t refnum, ProxyCaller* its) : vi(refnum) {
             const std::lock_guard lock(TheVIs().mutex);
             TheVIs().called[vi] = its;
-            gCountedCalls += isCounted;
         }
         ~Scope() {
             const std::lock_guard lock(TheVIs().mutex);
             TheVIs().called.erase(vi);
-            gCountedCalls -= isCounted;
         }
         const uint32_t vi;
-        const bool isCounted;
-    } const scope(ref.refnum, caller, options & kQXCallCounts);
+    } const scope(ref.refnum, caller);
 
     const TDImpPtr pane = PaneOf(ref);
     for (int32_t i = 0; i < caller->Terminals() && size_t(i) < values->size(); i++)

@@ -19,7 +19,6 @@ MgErr UnreserveHostVI(uint32_t vi, char* errorText);
 MgErr PrepareHostParameters(uint32_t vi);
 MgErr CallHostVI(uint32_t vi, uint32_t options, const QXHostContext* thread, char* errorText);
 MgErr CloseHostVI(uint32_t* vi);
-int32_t CIntCallsInProgress();  // that were to be counted
 
 void CloseHostVIs();  // all that hosts have left open, when the engine ends; on the UI thread
 
