@@ -263,7 +263,7 @@ void CloseHostVIs() {
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
-        WMainLoop(false);
+        DeliverWhatIsPosted();
     std::map<uint32_t, std::shared_ptr<Parameters>> left;
     {
         const std::lock_guard lock(vis.mutex);

@@ -57,7 +57,7 @@ MgErr HostValues<form>::SetArraySize(QXHostType array, UHandle* values, int32_t 
     if (!element || !values || count < 0) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         const MgErr err = SetArraySizeFromTDR(element, 1, values, count, true);
-        if (!err && *values) std::memcpy(*values, &count, sizeof count);
+        if (!err && *values) std::memcpy(**values, &count, sizeof count);
         return err;
     });
 }

@@ -10,6 +10,7 @@
 #include "server/CalledVIs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/Values.h"
 
 namespace {
 
@@ -103,18 +104,17 @@ TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {
     OnHostThread([&] {
         uint32_t vi = 0;
         ASSERT_EQ(0, qx.OpenVIRefByName(ItsApplication(), "Twice.vi", 0, 0, &vi, nullptr, nullptr, text));
-        constexpr uint32_t kName = 500, kReservation = 504, kGetClassName = 2156, kExecState = 562;
-        AutoDSHandle<LStrHandle> name, className;
+        constexpr uint32_t kName = 500, kReservation = 504, kMakeGuid = 2207, kExecState = 562;
+        AutoDSHandle<LStrHandle> name, guid;
         EXPECT_EQ(0, qx.GetVIProperty(vi, kName, name.Var(), text)) << text;
         EXPECT_EQ("Twice.vi", StrOf(name.Get()));
         uint32_t reserved = 99;
         EXPECT_EQ(0, qx.GetVIProperty(vi, kReservation, &reserved, text));
         EXPECT_EQ(0u, reserved);
         EXPECT_EQ(1029, qx.SetVIProperty(vi, kExecState, &reserved, text));
-        uint32_t classId = 8;
-        void* const values[] = {className.Var(), &classId};
-        EXPECT_EQ(0, qx.InvokeAppMethod(ItsApplication(), kGetClassName, 2, values, text)) << text;
-        EXPECT_EQ("Boolean", StrOf(className.Get()));
+        void* const values[] = {guid.Var()};
+        EXPECT_EQ(0, qx.InvokeAppMethod(ItsApplication(), kMakeGuid, 1, values, text)) << text;
+        EXPECT_LT(30u, StrOf(guid.Get()).size());
         EXPECT_EQ(5u, qx.GetNumberCode(qx.GetVIPropertyType(kReservation)));
         EXPECT_EQ(nullptr, qx.GetVIPropertyType(1));
         EXPECT_EQ(0, qx.CloseVIRef(&vi));
@@ -123,6 +123,7 @@ TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {
 
 // The same cluster and array, through both tables.
 TEST_F(HostFunctionsThreadTest, ValuesAreWalkedByTheirTypes) {
+    const StartTypes types;
     const TDImpPtr cluster = (MakeClusterTD() << GetInt16TDR() << GetFloat64TDR() << GetInt32TDR()).Canonical();
     const TDImpPtr array = GetInt32ArrayTDR();
     const QXHostType handle = qx.GetTypeHandle(&cluster);

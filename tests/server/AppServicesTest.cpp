@@ -3,6 +3,7 @@
 
 #include "Texts.h"
 #include "context/Contexts.h"
+#include "execsys/EContext.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
@@ -50,6 +51,15 @@ struct AppServicesThreadTest : WindowsFixture {
         WindowsFixture::SetUp();
         ASSERT_TRUE(WStartUserInterface());
     }
+    // Programs don't run here, but the host is to find this thread to be that of the user interface.
+    template <class Request>
+    static int32_t Ask(const Request& request) {
+        EContext thread;
+        SetCurrentEContext(&thread);
+        const int32_t result = request();
+        SetCurrentEContext(nullptr);
+        return result;
+    }
 };
 
 TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
@@ -58,12 +68,12 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     Host host;
     I_QXAppServices* services = nullptr;
     EXPECT_EQ(1, QXGetAppServices(application, nullptr, &services));
-    ASSERT_EQ(0, QXGetAppServices(application, &host, &services));
+    ASSERT_EQ(0, Ask([&] { return QXGetAppServices(application, &host, &services); }));
     void* other = &host;
     EXPECT_EQ(int32_t(0x80004002), services->QueryInterface(&kIUnknownId, &other));
     EXPECT_EQ(nullptr, other);
-    EXPECT_EQ(0, services->Initialize(0));
-    ASSERT_EQ(0, services->AttachWindow(300, 200, &host.offered));
+    EXPECT_EQ(0, Ask([&] { return services->Initialize(0); }));
+    ASSERT_EQ(0, Ask([&] { return services->AttachWindow(300, 200, &host.offered); }));
 
     VirtualInstrument* const vi = NewTestVI("Hosted.vi", context);
     LoadPanelOf(*vi, 0);
@@ -78,8 +88,8 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     EXPECT_EQ(host.offered, host.detached);
     EXPECT_NE(std::string::npos, host.notices.find("Hosted.vi4")) << host.notices;
 
-    EXPECT_EQ(0, services->Uninitialize(0));
-    EXPECT_EQ(int32_t(0x80004005), services->DetachWindow(host.offered)) << "it has ended";
+    EXPECT_EQ(0, Ask([&] { return services->Uninitialize(0); }));
+    EXPECT_EQ(int32_t(0x80004005), Ask([&] { return services->DetachWindow(host.offered); })) << "it has ended";
     EXPECT_EQ(0u, host.references);
     services->Release();
     DisposeInstrument(*vi);
