@@ -28,6 +28,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "hosts/HostBridge.h"
 #include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -103,6 +104,7 @@ static IServiceObject* (*const kServices[])() = {
     GetAppMenusService,
     GetInstrumentsService,
     GetContextService,  // programs end while they have all of the above
+    GetHostService,
 };
 static size_t gServicesStarted;
 static bool gRunning;
