@@ -52,6 +52,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "variable/VariableManager.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
@@ -102,6 +103,7 @@ static IServiceObject* (*const kServices[])() = {
     GetDialogService,
     GetAppMenusService,
     GetInstrumentsService,
+    GetVariableService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;
