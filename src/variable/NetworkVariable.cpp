@@ -44,9 +44,8 @@ PEMSOShared::PEMSOShared(const FeaturePackList& required, const FeaturePackList&
 
 bool Shared::IsDataTypeSupported(const TDImpPtr& type) const {
     constexpr uint32_t kIgnoreNames = 8;
-    const TDImpPtr& image = GetVisionHelper().GetVisionImageType();
-    const auto isForeignRefnum = [&](const TDImpPtr& part) {
-        return int32_t{part.IsRefnum() && part.CmpTD(image, kIgnoreNames)};
+    const auto isForeignRefnum = [](const TDImpPtr& part) {
+        return int32_t{part.IsRefnum() && part.CmpTD(GetVisionHelper().GetVisionImageType(), kIgnoreNames)};
     };
     return !type.Traverse(isForeignRefnum, [](const TDImpPtr& part) { return !part.IsRefnum(); });
 }

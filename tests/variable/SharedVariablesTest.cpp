@@ -46,7 +46,7 @@ public:
     }
     ~Node() {
         if (m_node) {
-            EXPECT_EQ(0, Call(4, m_program, 0u, m_node));
+            EXPECT_EQ(m_reserved, Call(4, m_program, 0u, m_node));
             EXPECT_EQ(0, Call(2, m_node));
         }
         UnlinkVariableNode(m_info);
