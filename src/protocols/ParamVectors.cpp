@@ -63,7 +63,7 @@ MgErr ParamVector::InflateId(TCPPacketInflateHelper& body, PropEntry* entry) {
     return body.Status();
 }
 
-MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected,
+MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, const Addressee& its,
                                 PropEntry* entry) {
     const bool isNew = body.PeerVersion() >= kTSWithClasses;
     const uint32_t flags = body.ReadLong();
@@ -88,7 +88,10 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
     if (!size || body.Status()) return body.Status();
     TCPPacketInflateHelper part = body.ReadPart(size);
     const TDImpPtr type = m_sent.back().type = part.ReadTypeDescriptor();
-    const TDImpPtr wanted = type && expected ? expected(classId, *entry) : TDImpPtr();
+    TDImpPtr wanted;
+    if (its.classId)
+        wanted = m_isMethod ? QXObjClassMethodParamTD(its.classId, its.method, uint32_t(m_entries.size() - 1))
+                            : QXObjClassPropertyTD(its.classId, entry->id, entry->path);
     if (type && wanted && !Serves(type, wanted)) part.Fail(kErrGeneric);
     if (!part.Status() && DefaultBytes(type) > kMostForNothing) part.Fail(kErrNoMemory);
     if (part.Status()) return part.Status();
@@ -101,7 +104,7 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
     return part.Status();
 }
 
-MgErr ParamVector::Inflate(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected) {
+MgErr ParamVector::Inflate(TCPPacketInflateHelper& body, uint32_t message, const Addressee& its) {
     constexpr size_t kSmallestEntry = 8;
     const uint32_t count = body.ReadLong();
     if (!body.Status() && !count) body.Fail(kErrNoMemory);
@@ -111,7 +114,7 @@ MgErr ParamVector::Inflate(TCPPacketInflateHelper& body, uint32_t message, int32
     m_sent.reserve(count);
     for (uint32_t i = 0; i < count; i++) {
         m_entries.emplace_back();
-        if (const MgErr err = InflateEntry(body, message, classId, expected, &m_entries.back())) {
+        if (const MgErr err = InflateEntry(body, message, its, &m_entries.back())) {
             body.Fail(err);
             return err;
         }

@@ -14,11 +14,13 @@ public:
     ParamVector(const ParamVector&) = delete;
     ParamVector& operator=(const ParamVector&) = delete;
 
-    // Null: the caller's type is as good as any.
-    using ExpectedType = TDImpPtr (*)(int32_t classId, const PropEntry& entry);
+    struct Addressee {  // whose class tells the types; 0: the caller's are as good as any
+        int32_t classId = 0;
+        uint32_t method = 0;
+    };
     // message: what the request came with. The error is also the body's status. 2: there is nothing in it; 42: a type
     // or a value is not what it should be.
-    MgErr Inflate(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected);
+    MgErr Inflate(TCPPacketInflateHelper& body, uint32_t message, const Addressee& its);
     std::vector<PropEntry>& Entries() { return m_entries; }
 
     struct Outcome {  // of properties
@@ -29,8 +31,7 @@ public:
     void Flatten(TCPServerPacket& reply, const Outcome& outcome) const;
 
 private:
-    MgErr InflateEntry(TCPPacketInflateHelper& body, uint32_t message, int32_t classId, ExpectedType expected,
-                       PropEntry* entry);
+    MgErr InflateEntry(TCPPacketInflateHelper& body, uint32_t message, const Addressee& its, PropEntry* entry);
     MgErr InflateId(TCPPacketInflateHelper& body, PropEntry* entry);
 
     struct Sent {            // what the client said of an entry

@@ -15,9 +15,6 @@ namespace {
 class CallVIRefRequest final : public TCPServerRequestHandler {
 public:
     using TCPServerRequestHandler::TCPServerRequestHandler;
-    ~CallVIRefRequest() override {
-        if (m_caller) EndVIRefCall(*m_ref);
-    }
 
 private:
     bool CanRunNow() const override { return true; }
@@ -31,7 +28,11 @@ private:
         }
         // While another call is under way its values are not touched.
         if (m_connection->IsStopped(refnum)) return kErrVIIsBusy;
-        if (const MgErr err = BeginVIRefCall(*m_ref, &m_caller)) return err;
+        if (!m_ref->IsOpen()) return kErrNoVIRef;
+        if (m_ref->GetReservation() != VIRef::kForCalls) return kErrReservation;
+        m_call = std::make_unique<VIRefCall>(*m_ref);
+        m_caller = m_call->Caller();
+        if (!m_caller) return kErrVIIsBusy;
         const VirtualInstrument* const vi = m_ref->VI();
         if (!vi) return kErrNoVIRef;
         m_pane = vi->Settings().conPaneType;
@@ -114,7 +115,8 @@ private:
     }
 
     Held<VIRef> m_ref;
-    ProxyCaller* m_caller = nullptr;  // while the reference is taken for this call
+    std::unique_ptr<VIRefCall> m_call;
+    ProxyCaller* m_caller = nullptr;
     TDImpPtr m_pane;
     std::vector<bool> m_isWanted;
 };

@@ -9,7 +9,6 @@
 #include "server/ObjectProperties.h"
 #include "server/VIMethods.h"
 #include "server/VisitRefnums.h"
-#include "typedesc/CompatibilityTypes.h"
 
 namespace {
 
@@ -34,11 +33,6 @@ constexpr struct {
     {kTSObjDoExternalMethodSend, Addressee::kObject, true},
 };
 
-TDImpPtr TypeOfObjectProperty(int32_t classId, const PropEntry& entry) {
-    const PropRow* const row = QXObjClassPropertyInfo(classId, entry.id, entry.path);
-    return row && row->type > 0 ? GetCompatibilityTableTDR(uint32_t(row->type)) : TDImpPtr();
-}
-
 class ServerParamVectorRequest : public TCPServerRequestHandler {
 protected:
     ServerParamVectorRequest(ServerConnection& connection, const TSHeader& header, AutoDSHandle<> body, bool isMethod)
@@ -52,6 +46,8 @@ protected:
         if (isNew || m_addressee != Addressee::kApplication) m_refnum = body.ReadLong();
         const bool hasClass = isNew || m_addressee == Addressee::kObject;
         if (hasClass && m_addressee != Addressee::kApplication) m_classId = static_cast<int32_t>(body.ReadLong());
+        if (m_addressee == Addressee::kApplication) m_classId = 1;
+        if (m_addressee == Addressee::kVI) m_classId = 2;
         if (m_addressee == Addressee::kObject && MayUse(m_refnum))
             if (const Held<QXObjRef> ref = ResolveQXObjRef(m_refnum)) m_classId = ref->GetClassId();
     }
@@ -114,8 +110,7 @@ public:
 private:
     MgErr InflateFromFlat(TCPPacketInflateHelper& body) override {
         InflateAddressee(body);
-        const auto expected = m_addressee == Addressee::kObject ? TypeOfObjectProperty : nullptr;
-        if (const MgErr err = m_params.Inflate(body, m_header.message, m_classId, expected)) return err;
+        if (const MgErr err = m_params.Inflate(body, m_header.message, {m_classId})) return err;
         if (body.PeerVersion() >= kTSWithOptions) m_request.options = body.ReadLong() & kGoOnAfterErrors;
         return body.Status() ? body.Status() : CheckSentRefs();
     }
@@ -174,7 +169,7 @@ private:
         if (HasInfoWord(body)) body.PeerVersion() < kFirstWithLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
         if (m_addressee == Addressee::kObject && !body.Status() && !QXObjClassMethodInfo(m_classId, m_request.id))
             return kErrBadMethod;
-        if (const MgErr err = m_params.Inflate(body, m_header.message, m_classId, nullptr)) return err;
+        if (const MgErr err = m_params.Inflate(body, m_header.message, {m_classId, m_request.id})) return err;
         return CheckSentRefs();
     }
     MgErr ExecuteCore() {

@@ -232,6 +232,11 @@ uint32_t AppMethodFlags(uint32_t method) {
     return kPropWhileRunning | (isForAll ? 0 : uint32_t{kPropNotRemote});
 }
 
+bool IsSerialAppMethod(uint32_t method) {
+    static constexpr uint16_t kOpening[] = {2067, 2069, 2085, 2190, 2200, 2201, 2202, 2402, 2457, 2474};
+    return std::ranges::binary_search(kOpening, method);
+}
+
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
     if (const AppMethod ofContexts = FindContextMethod(request.id))
         return TryMgErr([&] { return ofContexts({application, request, MethodParameters(request)}); });

@@ -5,7 +5,7 @@
 #include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
-#include "execsys/AppServerExec.h"
+#include "data/Above.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
@@ -13,6 +13,7 @@
 #include "server/AppRequests.h"
 #include "server/ObjectProperties.h"
 #include "server/ReferencesPriv.h"
+#include "server/SerialRequests.h"
 #include "server/ServerTexts.h"
 #include "server/VIMethods.h"
 #include "server/VIProperties.h"
@@ -109,12 +110,15 @@ MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
     });
 }
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
-    const bool allowed =
-        GetContextConfig(context)->appPropertiesEnabled && !(AppMethodFlags(request.id) & kPropNotRemote);
-    MgErr err = CheckRemote(request, allowed, "to do an app method");
-    if (!err) err = ::AppDoMethod(*this, request);
-    if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
-    return err;
+    const auto run = [own = Held<ThisApp>(this)](MethodRequest& its) {
+        const bool allowed =
+            GetContextConfig(own->context)->appPropertiesEnabled && !(AppMethodFlags(its.id) & kPropNotRemote);
+        MgErr err = CheckRemote(its, allowed, "to do an app method");
+        if (!err) err = ::AppDoMethod(*own, its);
+        if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);
+        return err;
+    };
+    return RunInTurn(*this, IsSerialAppMethod(request.id), request, run);
 }
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);
@@ -181,21 +185,10 @@ void ThisApp::Dump(const char* title) const {
                      << ";\tnumOpenAppRefs=" << CountApplicationRefs(context) << ";";
 }
 
-AppServerExec* GetAppServerExec() {
-    static class final : public AppServerExec {
-        bool FindContext(uint32_t applicationRef, uint64_t* context) override {
-            const Held<AppRefCore> application = ResolveQXAppRef(applicationRef);
-            if (application) *context = application->context;
-            return bool(application);
-        }
-        MgErr FindControlType(uint32_t controlRef, TDImpPtr* type) override {
-            const Held<QXObjRef> ref = ResolveQXObjRef(controlRef);
-            const BasicObject* const object = ref ? ref->GetObject() : nullptr;
-            if (!object) return kErrNoObjRef;
-            *type = ObjGetTDR(object);
-            return *type ? kErrNone : kErrBadArg;
-        }
-        void FinishNativeCall(uint32_t viRef) override { VIRefFinishNativeCall(viRef); }
-    } server;
-    return &server;
+MgErr TypeOfControlRef(uint32_t control, TDImpPtr* type) {
+    const Held<QXObjRef> ref = ResolveQXObjRef(control);
+    const BasicObject* const object = ref ? ref->GetObject() : nullptr;
+    if (!object) return kErrNoObjRef;
+    *type = ObjGetTDR(object);
+    return *type ? kErrNone : kErrBadArg;
 }

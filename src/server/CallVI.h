@@ -40,16 +40,30 @@ MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint
 MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves it for the call
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);              // which is reserved for calls
 
+// Somebody has the caller of a reference that is reserved for calls: gives it values, calls, and reads the results. On
+// any thread.
+class VIRefCall {
+public:
+    explicit VIRefCall(VIRef& ref);
+    ~VIRefCall();
+    VIRefCall(const VIRefCall&) = delete;
+    VIRefCall& operator=(const VIRefCall&) = delete;
+    ProxyCaller* Caller() const { return m_caller; }  // null: somebody else has it
+
+private:
+    const Held<VIRef> m_ref;
+    ProxyCaller* m_caller;
+};
+
 // Starts it, and tells when it has ended. The results are in the reference's caller then.
 MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData);
 
-// A call whose values somebody else brings and takes, through the caller of a reference that is reserved for calls. It
-// is his until the end. 1000: another call is under way; 1026 or 1027: the reference isn't good for it. Any thread, but
-// for aborting: the UI thread.
-class ProxyCaller;
-MgErr BeginVIRefCall(VIRef& ref, ProxyCaller** caller);
-void EndVIRefCall(VIRef& ref);
-void AbortVIRefCall(VIRef& ref);  // its end tells 1039
+// Runs it by itself, with these values on its panel. They are inputs, given by name. waits: the request, which pending
+// takes, ends with the run; closes: and so does the reference. 1: a value is given by its index.
+MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, bool closes, AsyncRef** pending);
+
+// Ends a call that somebody else has begun through the reference; its end tells 1039. On the UI thread.
+void AbortVIRefCall(VIRef& ref);
 
 // The terminal of a name; -1 for none. Those of the other direction don't count.
 enum class TerminalDirection { kAny, kInput, kOutput };

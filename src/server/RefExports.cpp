@@ -1,10 +1,13 @@
 // What programs do with references besides calling VIs: closing, comparing.
 #include <cstring>
+#include <optional>
 #include <set>
 
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/LeakReport.h"
+#include "linker/CloseOperation.h"
 #include "linker/RenameVI.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Loading.h"
@@ -52,7 +55,10 @@ MgErr QXAppRefArrayRelease(UHandle applications) {
 MgErr CloseTargetRefs(UHandle refnums) {
     return ReleaseAll<CloseTargetRef>(refnums);
 }
+// What nobody needs any more then closes at once: VIs may call each other.
 MgErr VIRefArrayRelease(UHandle vis) {
+    std::optional<AutoCloseOperation> operation;
+    if (IsUIThreadContext()) operation.emplace();
     return ReleaseAll<VIRefRelease>(vis);
 }
 
@@ -167,7 +173,7 @@ MgErr GetVIRefForStatVIRef(DSHeader* program, uint32_t offset, uint32_t* refnum,
     if (!vi) return missing;
     if (options & kMustNotCallBack && CallsEachOther(program->vi, vi)) return kErrCallsItself;
     OpenRequest request;
-    request.open = kOpenDirect | kOpenInternal | kOpenTrusted | kOpenAllowsPurge;
+    request.open = kOpenDirect | kOpenInternal | kOpenTrusted | kOpenAllowsPurge | kOpenStatic;
     if (options & kMustNotCallBack) request.open |= kOpenReserve;
     const MgErr err = OpenVIRefCore(*vi->GetMasterVI(), request);
     if (!err) *refnum = request.ref->refnum;

@@ -19,6 +19,7 @@ class AsyncRef;
 class BasicObject;
 class DataSpace;
 class ObjectHeap;
+class PathRef;
 class ProxyCaller;
 class ProxyCallerAsyncRef;
 class QualifiedName;
@@ -357,6 +358,9 @@ void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 // Whatever it stands for. Any thread; 1 for none.
 MgErr ReleaseServerRef(uint32_t refnum);
 
+// A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
+// application.
+PathRef FullPathFor(Path path, const VirtualInstrument* caller);
 // To a VI in memory; on the UI thread, with the answer in the request.
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
