@@ -128,7 +128,7 @@ int32_t TSListenCallback(const NCEvt* event, uint32_t listener) {
         DbgMsg(kDWarn) << "TCP VI Server listener has err " << event->err << ".";
     else
         TSNewServerConnHelper(context, event->connection, event->peer);
-    if (const MgErr err = TakeClients(context, listener))
+    if (const MgErr err = TakeClients(context, listener); err && Get(context).socket == listener)
         DbgMsg(kDWarn) << "Unexpected error " << err << " from NCWaitOnListen";
     Notify(context, kServerChanged);
     return 0;
