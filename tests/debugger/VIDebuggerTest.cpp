@@ -68,6 +68,30 @@ TEST_F(VIDebuggerThreadTest, AProgramStopsIsSteppedAndGoesOn) {
               news->kinds);
 }
 
+TEST_F(VIDebuggerThreadTest, ARunningProgramIsPausedAgainAndAgain) {
+    LoadedVI program([](DSHeader* own, QE* element, int64_t state) -> int64_t {
+        gDone++;
+        return AskAtNode(own, element, 1 + int32_t(state & 1), 20 + ((state + 1) & 1));
+    });
+    MakeDebuggable(program, 3);
+    program.Init();
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&program.vi);
+    ASSERT_EQ(0, program.vi.Execution().Go());
+    for (int32_t i = 0; i < 100; i++) {
+        debugger->Pause();
+        WaitForStop(*debugger);
+        const int32_t done = gDone;
+        RunLoopOnce();
+        ASSERT_EQ(done, gDone);
+        debugger->Continue();
+        for (int32_t ms = 0; gDone == done && ms < 20000; ms++) ThSleep(1);
+        ASSERT_LT(done, gDone);
+    }
+    debugger->Pause();
+    EXPECT_EQ(0, program.vi.Execution().Abort());
+    WaitUntilIdle(program);
+}
+
 // What is called stops with all that called it, and says who that was.
 TEST_F(VIDebuggerThreadTest, ACalledProgramTellsItsCallers) {
     LoadedVI callee(CountNodes);
