@@ -24,8 +24,10 @@
 #include "protocols/TSPacket.h"
 #include "server/AccessLists.h"
 #include "server/References.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TypeManager.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -37,6 +39,7 @@ constexpr uint32_t kPings = 100000, kUnderWay = 100;
 // A context that is served.
 struct Served {
     Served() {
+        GetTypeManagerService()->Acquire();
         GetMainLoopService()->Acquire();
         GetConnectionManagerService()->Acquire();
         InitCleanupProcManager();
@@ -57,6 +60,7 @@ struct Served {
         DisposeCleanupProcManager();
         GetConnectionManagerService()->Release();
         GetMainLoopService()->Release();
+        GetTypeManagerService()->Release();
     }
     const ExecServices services;
     uint64_t context = 0;
@@ -202,14 +206,14 @@ BENCH(ServedPings, "100,000 pings of a client, 100 under way") {
     bench.Against("an echo server with epoll", [&] { Beside([&] { other.Exchange(ping, kPings, kUnderWay); }); });
 }
 
-BENCH(ServedProperty, "10,000 times a property of the application") {
-    constexpr uint32_t kTimes = 10000, kMessage = 60;
+BENCH(ServedProperty, "1000 times a property of the application") {
+    constexpr uint32_t kTimes = 1000, kMessage = 60;
     const Served served;
     EchoServer echo(kMessage);
     const Client client(GetListenerPort(served.context)), other(echo.port);
     Beside([&] { client.Greet(); });
     TCPServerPacket read(kTSAppAttrVectorSend, 1, kTSOwnVersion);
-    for (const uint32_t word : {0u, 1u, 1u, 222u}) read.PutLong(word);
+    for (const uint32_t word : {0u, 1u, 1u, 223u}) read.PutLong(word);
     const size_t at = read.BeginCounted();
     read.PutTypeDescriptor(GetUInt32TDR());
     read.EndCounted(at);

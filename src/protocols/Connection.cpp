@@ -25,6 +25,13 @@ Registry& TheRegistry() {
     return registry;
 }
 
+struct BytesElm final : ConnWriteQueElm {
+    explicit BytesElm(AutoDSHandle<> its) : bytes(std::move(its)) {}
+    AutoDSHandle<> PrepareSendBuffer(Connection&) override { return std::move(bytes); }
+    uint32_t OpCode() const override { return 0; }
+    AutoDSHandle<> bytes;
+};
+
 }  // namespace
 
 struct Connection::Input {
@@ -164,7 +171,7 @@ int32_t Connection::HasRead(const NCEvt* event, uint32_t) {
 // EndWrite reads on later.
 bool Connection::MustWait() {
     const std::lock_guard lock(m_mutex);
-    return m_readsWhenWritten = m_isWriting && m_queue.Bytes() > kMostQueued;
+    return m_readsWhenWritten = m_isWriting && m_queue.Bytes() + m_small.size() > kMostQueued;
 }
 
 void Connection::ReadOn() {
@@ -213,10 +220,30 @@ MgErr Connection::Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, 
     WriteNext();
     return kErrNone;
 }
+MgErr Connection::SendBytes(const uint8_t* bytes, size_t size) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state == kClosing || m_state == kClosed) return kNCClosed;
+        if (!m_queue.Count()) {
+            m_small.insert(m_small.end(), bytes, bytes + size);
+            if (m_isWriting || m_corks || m_state != kIdle) return kErrNone;
+            m_isWriting = true;
+            bytes = nullptr;
+        }
+    }
+    if (!bytes) {
+        WriteNext();
+        return kErrNone;
+    }
+    AutoDSHandle<> copy(DSNewHandle(size));
+    if (!copy) return kErrNoMemory;
+    std::memcpy(*copy, bytes, size);
+    return Send(std::make_unique<BytesElm>(std::move(copy)));
+}
 void Connection::Uncork() {
     {
         const std::lock_guard lock(m_mutex);
-        if (--m_corks || m_isWriting || m_state != kIdle || !m_queue.Count()) return;
+        if (--m_corks || m_isWriting || m_state != kIdle || (m_small.empty() && !m_queue.Count())) return;
         m_isWriting = true;
     }
     WriteNext();
@@ -226,7 +253,13 @@ void Connection::Uncork() {
 bool Connection::FillBatch() {
     m_batch.clear();
     while (m_batch.size() < kBatch && !m_large) {
-        std::unique_ptr<ConnWriteQueElm> next = m_next ? std::move(m_next) : m_queue.Dequeue();
+        std::unique_ptr<ConnWriteQueElm> next = std::move(m_next);
+        if (!next) {
+            const std::lock_guard lock(m_mutex);
+            m_batch.insert(m_batch.end(), m_small.begin(), m_small.end());
+            m_small.clear();
+            next = m_queue.Dequeue();
+        }
         if (!next) break;
         const size_t known = next->Bytes();
         if (known > kSmall && !m_batch.empty()) {
@@ -250,7 +283,7 @@ void Connection::WriteNext() {
         uint32_t socket;
         {
             const std::lock_guard lock(m_mutex);
-            if (!hasMore && m_queue.Count() && m_state == kIdle) continue;
+            if (!hasMore && (m_queue.Count() || !m_small.empty()) && m_state == kIdle) continue;
             if (!hasMore || m_state != kIdle) {
                 m_isWriting = false;
                 return;
@@ -282,7 +315,7 @@ void Connection::EndWrite() {
     for (const auto& one : std::exchange(m_sent, {})) one->written(*this);
     {
         const std::lock_guard lock(m_mutex);
-        if (!m_readsWhenWritten || m_queue.Bytes() > kMostQueued / 2) return;
+        if (!m_readsWhenWritten || m_queue.Bytes() + m_small.size() > kMostQueued / 2) return;
         m_readsWhenWritten = false;
     }
     const auto readOn = [](uint64_t its, uint64_t, uint64_t, uint64_t) {

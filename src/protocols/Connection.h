@@ -24,6 +24,7 @@ public:
     bool IsGreeted() const { return __atomic_load_n(&m_isGreeted, __ATOMIC_ACQUIRE); }
 
     MgErr Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce = false, bool atFront = false);  // 66: it closes
+    MgErr SendBytes(const uint8_t* bytes, size_t size);  // a small one, which nobody removes
     // Closes when the message has been sent, or after 10 s.
     MgErr SendLast(std::unique_ptr<ConnWriteQueElm> message);
     void Close(MgErr error = kErrNone);  // with an error at once, otherwise after a goodbye
@@ -68,7 +69,8 @@ private:
     uint32_t m_corks = 0;     // of those who hold writing back, since there may be more to write
     bool m_isWriting = false, m_readsWhenWritten = false, m_saysGoodbye = false;
 
-    uint64_t m_serial;  // numbers come again
+    std::vector<uint8_t> m_small;  // messages that go before all in the queue
+    uint64_t m_serial;             // numbers come again
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
     ConnWriteQueue m_queue;

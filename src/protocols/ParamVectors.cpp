@@ -31,15 +31,14 @@ double DefaultBytes(const TDImpPtr& type) {
     return bytes;
 }
 
-// Whoever handles the value takes any number for a number, and looks himself what a reference is to.
-bool Serves(const TDImpPtr& given, const TDImpPtr& wanted) {
+}  // namespace
+
+bool ServesAs(const TDImpPtr& given, const TDImpPtr& wanted) {
     if ((given.IsNumeric() && wanted.IsNumeric()) || (given.IsQXObjRefnum() && wanted.IsQXObjRefnum())) return true;
     const bool haveEnums = given.HasEnum() && wanted.HasEnum();  // which may have other items
     const uint32_t fine = kTDTypedefsDiffer | (haveEnums ? uint32_t{kTDConverts} : 0);
     return !(given.CmpTD(wanted, kCmpTypedefAloneIsFine) & ~fine);
 }
-
-}  // namespace
 
 ParamVector::~ParamVector() {
     for (const PropEntry& entry : m_entries)
@@ -92,7 +91,7 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
     if (its.classId)
         wanted = m_isMethod ? QXObjClassMethodParamTD(its.classId, its.method, uint32_t(m_entries.size() - 1))
                             : QXObjClassPropertyTD(its.classId, entry->id, entry->path);
-    if (type && wanted && !Serves(type, wanted)) part.Fail(kErrGeneric);
+    if (type && wanted && !ServesAs(type, wanted)) part.Fail(kErrGeneric);
     if (!part.Status() && DefaultBytes(type) > kMostForNothing) part.Fail(kErrNoMemory);
     if (part.Status()) return part.Status();
     entry->type = type;

@@ -7,6 +7,10 @@
 #include "heapobjs/PropCall.h"
 #include "protocols/TSPacket.h"
 
+// Whoever handles a value takes any number for a number, and looks himself what a reference is to. Others must be what
+// he wants, but for the items of enumerations.
+bool ServesAs(const TDImpPtr& given, const TDImpPtr& wanted);
+
 class ParamVector {
 public:
     explicit ParamVector(bool ofMethod) : m_isMethod(ofMethod) {}

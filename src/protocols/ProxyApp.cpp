@@ -4,6 +4,7 @@
 #include <new>
 
 #include "context/UserProcTimer.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -199,6 +200,8 @@ void ProxyApp::Connect() {
 }
 // The resolver may take its time.
 void ProxyApp::FindAndConnect() {
+    CfgGetDefault(FourCC("I32 "), "server.client.checkInterval", &m_checkMs);
+    CfgGetDefault(FourCC("I32 "), "server.client.checkTimeout", &m_answerMs);
     const auto find = [](void* argument) {
         const auto its = Held<ProxyApp>::Adopt(static_cast<ProxyApp*>(argument));
         uint8_t name[256];

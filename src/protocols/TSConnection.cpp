@@ -21,8 +21,9 @@ MgErr ConnInfo::SendPacket(TCPServerPacket& packet) {
     return packet.Status() ? packet.Status() : err;
 }
 MgErr ConnInfo::SendHeader(uint32_t message, uint32_t uID) {
-    TCPServerPacket packet(message, uID, m_peerVersion);
-    return SendPacket(packet);
+    uint8_t bytes[TSHeader::kSize];
+    TSHeader{kErrNone, message, uID, 0}.Write(bytes);
+    return SendBytes(bytes, sizeof bytes);
 }
 MgErr ConnInfo::SendError(uint32_t message, uint32_t uID, MgErr err, const std::string& text) {
     if (message == kTSNone) return kErrNone;

@@ -134,7 +134,7 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 2; }));
     EXPECT_EQ(0, VIRefRelease(vi));
     EXPECT_EQ(0, QXAppRefRelease(application));
-    Pump();
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
 }
 
 }  // namespace
