@@ -52,6 +52,7 @@ std::string VarTypeBase::GetBitmapPath(const Variable&) const {
     return FilePath(m_traits.folder, m_traits.bitmap);
 }
 std::string VarTypeBase::GetScriptingVIPath() const {
+    if (!m_traits.scriptingVI) return {};
     return FilePath(m_traits.scriptingFolder ? m_traits.scriptingFolder : m_traits.folder, m_traits.scriptingVI);
 }
 
@@ -108,6 +109,10 @@ MgErr Global::ApplyTo(Variable* variable) {
     if (!err) variable->SetAttribute("Global:EnableTimestamp", "False");
     return err;
 }
+
+File::File(const FeaturePackList& required, const FeaturePackList& optional)
+    : VarTypeBase({.name = "File", .folder = "filevar", .icon = "FileVariable.png", .bitmap = "FileVariable.bmp"},
+                  required, optional) {}
 
 Deterministic_Shared::Deterministic_Shared(const FeaturePackList& required, const FeaturePackList& optional)
     : VarTypeBase({.name = "Time-Triggered",

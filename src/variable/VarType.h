@@ -20,7 +20,7 @@ public:
     struct Traits {
         const char* name;
         const char *folder, *icon, *bitmap;  // below the folder of variables
-        const char *scriptingFolder = nullptr, *scriptingVI;
+        const char *scriptingFolder = nullptr, *scriptingVI = nullptr;
         DeployType deployType = kNotDeployed;
         bool capabilities[2] = {false, false};
         uint8_t localities[2] = {2, 2};
@@ -89,6 +89,11 @@ class Global : public VarTypeBase {  // the value lives in this process
 public:
     Global(const FeaturePackList& required, const FeaturePackList& optional);
     MgErr ApplyTo(Variable* variable) override;
+};
+
+class File final : public VarTypeBase {  // files and folders of this machine
+public:
+    File(const FeaturePackList& required, const FeaturePackList& optional);
 };
 
 class Deterministic_Shared final : public VarTypeBase {  // on networks that are driven by time

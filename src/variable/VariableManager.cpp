@@ -45,6 +45,7 @@ const TypeRow kTypes[] = {
     {"RTGlobal", Make<RTGlobal>, {"Global", "Real-Time Features"}},
     {"RTNetwork", Make<RTShared>, {"Network", "Real-Time Features"}},
     {"Time-Triggered", Make<Deterministic_Shared>, {"Time-Triggered"}, true, true},
+    {"File", Make<File>, {"File"}},
     {"PEMSONetwork", Make<PEMSOShared>, {"Network"}, false},
     {"RTPEMSONetwork", Make<RTPEMSOShared>, {"Network", "Real-Time Features"}, false},
 };
