@@ -66,7 +66,7 @@ inline DoitStep DoitStep::Peek() const {
 }
 inline DoitStep DoitStep::Next() const {
     const DoitStep next = Peek();
-    if (path) *next = {};
+    if (path) next->kind = 0;
     return next;
 }
 
