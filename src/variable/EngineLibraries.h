@@ -1,4 +1,4 @@
-// Four libraries of the maker's, each loaded from the engine's own folder by the first who needs it: the client of
+// Libraries of the maker's, each loaded from the engine's own folder by the first who needs it: the client of
 // network variables (the tagger), the manager of network streams, the engine of real-time controllers and the settings
 // of its I/O scans. Their functions stand in a table that is published whole and last, and taken back before the
 // library goes. Any thread; unloading when nobody calls any more.
@@ -130,6 +130,13 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_registerEventCallbackComplete, (uint32_t stream, uint32_t event, MgErr * error))                  \
     X(zd_nwstreams_unregisterEventCallback, (uint32_t stream, uint32_t event, MgErr * error))
 
+// Who browses the network for machines, processes and variables, and the sockets that it needs.
+class ITrevanoBrowser;
+#define BROWSER_FUNCTIONS(X) X(NewTrevanoBrowser, (void* a, void* b, ITrevanoBrowser** browser))  // not 0: there is one
+#define SOCKET_FUNCTIONS(X)     \
+    X(TrevanoSocketStartup, ()) \
+    X(TrevanoSocketCleanup, ())
+
 #define FUNCTION(name, parameters) MgErr(*name) parameters;
 struct TaggerFunctions {
     TAGGER_FUNCTIONS(FUNCTION)
@@ -139,6 +146,12 @@ struct ControlEngineFunctions {
 };
 struct ScanEngineFunctions {
     SCAN_ENGINE_FUNCTIONS(FUNCTION)
+};
+struct BrowserFunctions {
+    BROWSER_FUNCTIONS(FUNCTION)
+};
+struct SocketFunctions {
+    SOCKET_FUNCTIONS(FUNCTION)
 };
 #undef FUNCTION
 #define FUNCTION(name, parameters) void(*name) parameters;
@@ -189,6 +202,8 @@ MgErr GetTagger(const TaggerFunctions** functions);
 MgErr GetControlEngine(const ControlEngineFunctions** functions);
 MgErr GetScanEngine(const ScanEngineFunctions** functions);
 MgErr GetStreams(const StreamFunctions** functions, void* converterFactory);
+// 0x8ABC700A when the library has none to give.
+MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser);
 const TaggerFunctions* LoadedTagger();  // null when it isn't loaded
 const StreamFunctions* LoadedStreams();
 const TaggerFunctions& GetTaggerOrThrow();  // throws NotFound2

@@ -4,11 +4,9 @@
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
-#include "IO/Instruments.h"
 #include "Texts.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "execsys/Programs.h"
-#include "libraries/libzdtagqx/Tagger.h"
 #include "mdt/StartWaveforms.h"
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/Variables.h"
@@ -19,6 +17,7 @@
 #include "typedesc/DSTM.h"
 #include "variable/NetworkVariable.h"
 #include "variable/NodeRoutines.h"
+#include "variable/TaggerForTests.h"
 #include "variable/VariableManager.h"
 
 namespace {
@@ -319,16 +318,8 @@ TEST_F(SharedVariablesThreadTest, RealTimeWaveformsAndArraysOfOne) {
 
 class NetworkVariablesThreadTest : public SharedVariablesThreadTest {
 protected:
-    NetworkVariablesThreadTest() {
-        LoadTestLibrary("libzdtagqx.so");
-        void* const library =
-            dlopen((std::filesystem::path(MGGetAppPath()).parent_path() / "libzdtagqx.so").c_str(), RTLD_NOW);
-        const TaggerEngine engine = {QxVariantCopy, QxVariantDestroy, QxVariantSetContents,
-                                     Occur,         QxVariantGetType, QxVariantGetDataPtr};
-        reinterpret_cast<SetTaggerEngineProc>(dlsym(library, "SetTaggerEngine"))(&engine);
-        m_counts = reinterpret_cast<GetTaggerCountsProc>(dlsym(library, "GetTaggerCounts"));
-    }
-    GetTaggerCountsProc m_counts;
+    const TaggerForTests m_tagger;
+    const GetTaggerCountsProc m_counts = m_tagger.counts;
     const NetworkConfig m_config = {nullptr, 0xFFFFFFFF, 1};
 };
 

@@ -19,7 +19,8 @@ struct NodeAccess {
     uint32_t type;        // of the node
     bool anyType;         // of objects that an open node has opened
 };
-void PrepareNodeAccess(IObject& object, const NodeAccess& node, Status* status);
+// True: the program must wait, complete the opening, and call again.
+bool PrepareNodeAccess(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status);
 
 MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHeader* dataSpace, int32_t type,
                                 uint32_t refnumType, const uint8_t* access, uint32_t bufferSize, uint32_t* wait,

@@ -103,7 +103,7 @@ public:
         m_readAt = m_writeAt = 0;
         SetOpened(access, type, readsTime, status);
     }
-    void Reopen(uint32_t access, bool readsTime, Status* status) override {
+    void Reopen(uint32_t access, bool readsTime, OpenWait*, Status* status) override {
         if (status->IsError()) return;
         const std::lock_guard lock(m_mutex);
         if (access != GetAccessMode()) OpenFile(access, status);

@@ -33,7 +33,10 @@ uint32_t IObject::GetAccessCapabilities(Status* status) const {
 void IObject::Open(uint32_t, const TDImpPtr&, bool, Status* status) {
     Unsupported(status, __LINE__);
 }
-void IObject::Reopen(uint32_t access, bool readsTime, Status* status) {
+void IObject::OpenForNode(uint32_t, const TDImpPtr&, bool, Status* status) {
+    Unsupported(status, __LINE__);
+}
+void IObject::Reopen(uint32_t access, bool readsTime, OpenWait*, Status* status) {
     AddAccess(access, readsTime, status);
 }
 void IObject::Read(void*, ATime128*, Status* status) {
