@@ -42,7 +42,7 @@ struct TaggerError {
        uint8_t unbuffered, MagicCookie canRead, MagicCookie canWrite, uint8_t flag, void* record, uint32_t* failed))  \
     X(zd_tagger_qx_Disconnect2, (uint32_t connection))                                                                \
     X(zd_tagger_qx_Read3, (uint32_t connection, QxVariant * value, uint64_t * word, ATime128 * time,                  \
-                           uint32_t * failed, uint32_t passThrough))                                                  \
+                           uint32_t * failed, uint64_t passThrough))                                                  \
     X(zd_tagger_qx_Write2, (uint32_t connection, const QxVariant* value, uint32_t* failed))                           \
     X(zd_tagger_qx_ChangeConnectionReadWriteMode, (uint32_t connection, uint32_t access))                             \
     X(zd_tagger_qx_GetBufferStats,                                                                                    \

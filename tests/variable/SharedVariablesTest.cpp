@@ -53,9 +53,9 @@ public:
     Node(const Node&) = delete;
     Node& operator=(const Node&) = delete;
     MgErr Read(void* value, ATime128* time = nullptr) {
-        return Call(7, m_program, 0u, m_node, value, time, &failed, 0u);
+        return Call(7, m_program, 0u, m_node, value, time, &failed, uint64_t{0});
     }
-    MgErr Write(const void* value) { return Call(8, m_program, 0u, m_node, value, &failed, 0u); }
+    MgErr Write(const void* value) { return Call(8, m_program, 0u, m_node, value, &failed, uint64_t{0}); }
     VariableNode* operator->() const { return m_node; }
     VariableNode* Get() const { return m_node; }
     MgErr Linked() const { return m_linked; }
@@ -193,7 +193,7 @@ TEST_F(SharedVariablesThreadTest, NodesWithoutAVariableAnswer42) {
     MagicCookie handler = 1;
     EXPECT_EQ(42, Call(3, program->Get(), 0u, none));
     EXPECT_TRUE(capture.Has(3, "SharedVariableNode didn't get patched to DS, nodeP=0x0000000000000000"));
-    EXPECT_EQ(42, Call(7, program->Get(), 0u, none, &value, nullptr, &failed, 0u));
+    EXPECT_EQ(42, Call(7, program->Get(), 0u, none, &value, nullptr, &failed, uint64_t{0}));
     EXPECT_EQ(1u, failed);
     EXPECT_EQ(42, Call(10, none, &handler, nullptr));
     const Node triggered(program->Get(), kTimeTriggeredInterface, GetInt8TDR(), "x", kNoTime, 1, false);

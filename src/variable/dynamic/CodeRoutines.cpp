@@ -173,6 +173,25 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
     });
 }
 
+MgErr SharedVariableDynamicReadElements(uint32_t mustBeOpen, const uint32_t* refnum, DSHeader* dataSpace, uint32_t type,
+                                        uint32_t anyType, uint32_t readsTime, void* value, ATime128* time,
+                                        uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, uint32_t* failed,
+                                        uint32_t* result) {
+    if (result) *result = 0;
+    *mustWait = *timedOut = 0;
+    return WithObject(*refnum, failed, [&](IObject& object, Status* status) {
+        if (!object.IsVariable()) return Fail(status, kErrNoObject, __LINE__);
+        OpenWait toWaitFor;
+        const NodeAccess node = {mustBeOpen != 0, kRead, readsTime == 1, dataSpace, type, anyType != 0};
+        if (PrepareNodeAccess(object, node, &toWaitFor, status)) {
+            *mustWait = *timedOut = 1;
+            return Tell(toWaitFor, wait, nullptr);
+        }
+        object.ReadElement(value, time, timedOut, wait, status);
+        if (*timedOut || status->IsError()) TypeAt(dataSpace, type).ResetToDefaultData(value);
+    });
+}
+
 MgErr SharedVariableDynamicWriteCallback(uint32_t mustBeOpen, uint32_t form, const uint32_t* refnum,
                                          DSHeader* dataSpace, uint32_t type, uint32_t anyType, const void* value,
                                          uint32_t* wait, uint32_t* second, uint32_t* failed, uint32_t* result) {

@@ -34,6 +34,12 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
 MgErr SharedVariableDynamicWriteCallback(uint32_t mustBeOpen, uint32_t form, const uint32_t* refnum,
                                          DSHeader* dataSpace, uint32_t type, uint32_t anyType, const void* value,
                                          uint32_t* wait, uint32_t* second, uint32_t* failed, uint32_t* result);
+// One of the values that a variable buffers. *mustWait: call again when the occurrence was raised. Without a value the
+// node gets the first one of its type.
+MgErr SharedVariableDynamicReadElements(uint32_t mustBeOpen, const uint32_t* refnum, DSHeader* dataSpace, uint32_t type,
+                                        uint32_t anyType, uint32_t readsTime, void* value, ATime128* time,
+                                        uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, uint32_t* failed,
+                                        uint32_t* result);
 // The refnums of what lies below a container, of the type at refnumType. type: 0 for variables of any.
 MgErr SharedVariableDynamicSearch(const uint32_t* refnum, uint32_t unused, const DSTM* types, uint32_t type,
                                   LStrHandle pattern, const uint8_t* access, uint32_t refnumType, UHandle* found);

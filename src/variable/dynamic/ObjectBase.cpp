@@ -42,6 +42,9 @@ void IObject::Reopen(uint32_t access, bool readsTime, OpenWait*, Status* status)
 void IObject::Read(void*, ATime128*, Status* status) {
     Unsupported(status, __LINE__);
 }
+void IObject::ReadElement(void*, ATime128*, uint8_t*, uint32_t*, Status* status) {
+    Unsupported(status, __LINE__);
+}
 void IObject::Write(const void*, Status* status) {
     Unsupported(status, __LINE__);
 }

@@ -69,6 +69,8 @@ public:
     virtual void Reopen(uint32_t access, bool readsTime, OpenWait* wait, Status* status);
     virtual void Close(Status* status) { ResetOpenState(status); }
     virtual void Read(void* value, ATime128* time, Status* status);  // time may be null
+    // The next of the values that came; *timedOut: there was none.
+    virtual void ReadElement(void* value, ATime128* time, uint8_t* timedOut, uint32_t* occurrence, Status* status);
     virtual void Write(const void* value, Status* status);
     virtual TDImpPtr GetDataType(Status* status) const;
     virtual IVBXVariable* AsVBXVariable() { return nullptr; }

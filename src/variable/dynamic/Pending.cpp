@@ -13,10 +13,6 @@ static MgErr NoStreams(uint32_t* failed) {
 MgErr NetworkStreamConnect(const uint32_t*, DSHeader*, const LStrHandle*, uint32_t* failed) {
     return NoStreams(failed);
 }
-MgErr SharedVariableDynamicReadElements(uint32_t, const uint32_t*, DSHeader*, uint32_t, uint32_t, uint32_t, void*,
-                                        uint64_t, uint8_t*, uint8_t*, uint32_t*, uint32_t* failed, uint32_t*) {
-    return NoStreams(failed);
-}
 MgErr SharedVariableDynamicWriteElements(uint32_t, const uint32_t*, DSHeader*, uint32_t, uint32_t, const void*,
                                          uint8_t*, uint8_t*, uint32_t*, uint32_t* failed, uint32_t*) {
     return NoStreams(failed);

@@ -120,11 +120,10 @@ public:
         ResetOpenState(status);
     }
 
-    void Read(void* value, ATime128* time, Status* status) override {
-        if (status->IsError()) return;
-        uint32_t failed = 0;
-        const MgErr err = m_connection.read(GetOpenDataType(), value, time, &failed, 0);
-        MergeStatusError(status, err, failed, QX_SOURCE_NAME, __LINE__);
+    void Read(void* value, ATime128* time, Status* status) override { ReadNext(value, time, nullptr, status); }
+    void ReadElement(void* value, ATime128* time, uint8_t* timedOut, uint32_t* occurrence, Status* status) override {
+        ReadNext(value, time, timedOut, status);
+        if (occurrence) *occurrence = m_connection.getOccurrence(kRead);
     }
     void Write(const void* value, Status* status) override {
         if (status->IsError()) return;
@@ -174,6 +173,13 @@ private:
         const uint32_t elements = m_bufferSize ? static_cast<uint32_t>(m_bufferSize) : 1;
         const MgErr err = m_connection.connectRaw(Path().ToTrevanoString(true).CStr(), access & kReadWrite, readsTime,
                                                   0xFFFFFFFF, elements, &failed);
+        MergeStatusError(status, err, failed, QX_SOURCE_NAME, __LINE__);
+    }
+    void ReadNext(void* value, ATime128* time, uint8_t* timedOut, Status* status) {
+        if (status->IsError()) return;
+        uint32_t failed = 0;
+        const MgErr err =
+            m_connection.read(GetOpenDataType(), value, time, &failed, reinterpret_cast<uintptr_t>(timedOut));
         MergeStatusError(status, err, failed, QX_SOURCE_NAME, __LINE__);
     }
     bool CheckOpen(Status* status) const {
