@@ -116,7 +116,8 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_getElementsAvailableForReading, (uint32_t stream, uint64_t * count, MgErr * error))               \
     X(zd_nwstreams_getRemoteBufferInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                \
     X(zd_nwstreams_getAllowedAccess, (uint32_t stream, uint32_t * access, MgErr * error))                            \
-    X(zd_nwstreams_getDataType, (uint32_t stream, LStrHandle * type, MgErr * error))                                 \
+    /* Null data: only how many there are. */ X(zd_nwstreams_getDataType,                                            \
+                                                (uint32_t stream, void* data, uint32_t* bytes, MgErr* error))        \
     X(zd_nwstreams_getConnectionInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                  \
     X(zd_nwstreams_setFlushStream, (uint32_t stream, int32_t mode, MgErr * error))                                   \
     X(zd_nwstreams_activateStream, (uint32_t stream, MgErr * error))                                                 \

@@ -8,6 +8,7 @@
 #include "variable/EngineLibraries.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
+#include "variable/dynamic/NetworkStream.h"
 #include "variable/dynamic/Search.h"
 #include "variable/dynamic/VBXEngine.h"
 #include "wuq_shared/zd/pemso/qx/EngineText.h"
@@ -36,6 +37,7 @@ enum Attribute : int32_t {  // stored in programs
     kIsConnected = 25,      // a Boolean
     kErrorStatus = 26,      // an array of error clusters
     kQuality = 27,          // two 64-bit words
+    kFirstOfStream = 21,    // to 30: what only streams have
 };
 
 void Merge(Status* status, MgErr err, uint32_t line) {
@@ -106,6 +108,12 @@ void StoreTexts(const std::vector<std::string>& texts, LStrArrayHandle* array) {
 }
 
 void GetObjectAttribute(IObject& object, int32_t attribute, void* data, Status* status) {
+    if (NetworkStream* const stream = object.AsNetworkStream()) {
+        if (attribute >= kFirstOfStream) return stream->GetAttribute(attribute - kFirstOfStream, data, status);
+        const bool isShared = attribute == kName || attribute == kURL || attribute == kReadable ||
+                              attribute == kWritable || attribute == kDataType;
+        if (!isShared) return Merge(status, kErrBadArg, __LINE__);
+    }
     IVBXVariable* const network = object.AsVBXVariable();
     if (network && GetVBXAttribute(object, *network, attribute, data, status)) return;
     switch (attribute) {

@@ -25,7 +25,8 @@ namespace zd::variable::dynamic {
 namespace {
 
 constexpr int32_t kNoSuchAccess = VariableError(0x14), kBadAccessWord = VariableError(0x1B),
-                  kOtherType = VariableError(0x4D), kNoOpenNode = VariableError(0x4F), kNotOpen = VariableError(0x61);
+                  kNoSuchStreamAccess = -314352, kOtherStreamType = -314351, kOtherType = VariableError(0x4D),
+                  kNoOpenNode = VariableError(0x4F), kNotOpen = VariableError(0x61);
 
 void Fail(Status* status, int32_t code, uint32_t line) {
     status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
@@ -35,10 +36,29 @@ TDImpPtr TypeAt(DSHeader* dataSpace, uint32_t index) {
     return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(index).type : nullptr;
 }
 
+// Streams have codes of their own.
+int32_t CodeFor(const IObject& object, int32_t ofVariables, int32_t ofStreams) {
+    return object.GetGenericType() == IObject::kDataExchange ? ofStreams : ofVariables;
+}
+void FailAccess(const IObject& object, Status* status, uint32_t line) {
+    Fail(status, CodeFor(object, kNoSuchAccess, kNoSuchStreamAccess), line);
+}
+
+// What the node moves at a time; null when it should move many and has no array.
+TDImpPtr TypeOfNode(const NodeAccess& node) {
+    const TDImpPtr type = TypeAt(node.dataSpace, node.type);
+    if (!node.movesMany) return type;
+    if (!type.IsArrayBase()) return nullptr;
+    const TDImpPtr& element = GetEltTDRFromContainer(type);
+    return type.NumDims() < 2 ? element : MakeArrayTD(type.NumDims() - 1, element);
+}
+
 void CheckNodeDataType(const IObject& object, const NodeAccess& node, Status* status) {
     constexpr uint32_t kAsValues = 0x90;
-    if (node.dataSpace && TypeAt(node.dataSpace, node.type).CmpTD(object.GetOpenDataType(), kAsValues))
-        Fail(status, kOtherType, __LINE__);
+    if (!node.dataSpace) return;
+    const TDImpPtr type = TypeOfNode(node);
+    if (!type || type.CmpTD(object.GetOpenDataType(), kAsValues))
+        Fail(status, CodeFor(object, kOtherType, kOtherStreamType), __LINE__);
 }
 
 bool OpenImplicitly(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status) {
@@ -46,8 +66,8 @@ bool OpenImplicitly(IObject& object, const NodeAccess& node, OpenWait* wait, Sta
     if (object.IsOpen()) return false;  // somebody else has, meanwhile
     if (node.mustBeOpen) return Fail(status, kNotOpen, __LINE__), false;
     if (object.WouldOpenBlock(node.access, wait, status)) return true;
-    const TDImpPtr type = node.dataSpace ? TypeAt(node.dataSpace, node.type) : object.GetDataType(status);
-    if (node.access & ~object.GetAccessCapabilities(status)) return Fail(status, kNoSuchAccess, __LINE__), false;
+    const TDImpPtr type = node.dataSpace ? TypeOfNode(node) : object.GetDataType(status);
+    if (node.access & ~object.GetAccessCapabilities(status)) return FailAccess(object, status, __LINE__), false;
     object.BeginOpen(node.access, type, node.readsTime, wait, status);
     object.SetExplicitlyOpened(false);
     return wait->occurrence && !status->IsError();
@@ -87,7 +107,7 @@ MgErr WithObject(uint32_t refnum, uint32_t* failed, Work work) {
 bool PrepareNodeAccess(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status) {
     if (object.IsExplicitlyOpened()) {
         if (!node.anyType) CheckNodeDataType(object, node, status);
-        if (node.access & ~object.GetAccessMode()) Fail(status, kNoSuchAccess, __LINE__);
+        if (node.access & ~object.GetAccessMode()) FailAccess(object, status, __LINE__);
         return false;
     }
     if (!object.IsOpen() && OpenImplicitly(object, node, wait, status)) return true;
@@ -96,7 +116,7 @@ bool PrepareNodeAccess(IObject& object, const NodeAccess& node, OpenWait* wait, 
     if (Covers(object, node)) return false;
     const ObjectLock lock;
     if (Covers(object, node)) return false;
-    if (node.access & ~object.GetAccessCapabilities(status)) return Fail(status, kNoSuchAccess, __LINE__), false;
+    if (node.access & ~object.GetAccessCapabilities(status)) return FailAccess(object, status, __LINE__), false;
     if (object.WouldOpenBlock(node.access, wait, status)) return true;
     object.Reopen(node.access | object.GetAccessMode(), node.readsTime, wait, status);
     return wait->occurrence && !status->IsError();

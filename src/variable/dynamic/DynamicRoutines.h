@@ -15,9 +15,10 @@ struct NodeAccess {
     bool mustBeOpen;  // by an open node
     Access access;
     bool readsTime;
-    DSHeader* dataSpace;  // null: any type will do
-    uint32_t type;        // of the node
-    bool anyType;         // of objects that an open node has opened
+    DSHeader* dataSpace;     // null: any type will do
+    uint32_t type;           // of the node
+    bool anyType;            // of objects that an open node has opened
+    bool movesMany = false;  // its array holds several elements of a stream
 };
 // True: the program must wait, complete the opening, and call again.
 bool PrepareNodeAccess(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status);

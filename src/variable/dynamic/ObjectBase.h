@@ -30,6 +30,7 @@ enum Access : uint32_t {
 constexpr int32_t kNotSupportedByObject = static_cast<int32_t>(0x8BBB004E);
 
 class IVBXVariable;
+class NetworkStream;
 
 struct OpenWait {
     uint32_t occurrence = 0;  // 0: there is nothing to wait for
@@ -74,6 +75,7 @@ public:
     virtual void Write(const void* value, Status* status);
     virtual TDImpPtr GetDataType(Status* status) const;
     virtual IVBXVariable* AsVBXVariable() { return nullptr; }
+    virtual NetworkStream* AsNetworkStream() { return nullptr; }
 
     bool IsOpen() const { return m_isOpen; }
     bool IsExplicitlyOpened() const { return m_isExplicit; }  // not by the first who read or wrote

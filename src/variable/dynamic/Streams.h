@@ -1,4 +1,4 @@
-// Nodes of network streams, whose library the engine doesn't reach yet: each fails with 1018.
+// What the nodes of network streams call; see DynamicRoutines.h. 1055: the refnum is no stream's.
 #pragma once
 #include "variable/dynamic/DynamicRoutines.h"
 
