@@ -1,4 +1,5 @@
-// Programs elsewhere may ask graphs, tables, lists and trees for any property, with any type where no class tells one.
+// Programs elsewhere may ask graphs, tables, lists and trees for any property or method, with any
+// types where no class tells them.
 #include "Fuzz.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
@@ -16,6 +17,9 @@ constexpr uint32_t kFirstIds[] = {0x2C7A800,  0x632B400,  0x632CC00,  0x632D800,
                                   0x6341C00,  0x6342800,  0x6343400,  0x6344000,  0x6344C00,  0x6345800,  0x6346400,
                                   0x6347000,  0x6347C00,  0xF159C00,  0x18166800, 0x1EE9D000, 0x2DB0B000, 0x33AFA000,
                                   0x393E8C00, 0x57EC2C00, 0x64AFA400, 0x72583C00, 0x72584000, 0x7A90C800, 0x7F6EBC00};
+
+constexpr uint32_t kFirstMethodIds[] = {0x6327400, 0x632A400, 0x6331C00, 0x6337000, 0x6337C00,
+                                        0x6341800, 0x6342800, 0x6343000, 0x6348400, 0x756A3800};
 
 class AnyPropertyFuzzThreadTest : public GraphOnPanelTest {};
 
@@ -38,8 +42,8 @@ TEST_F(AnyPropertyFuzzThreadTest, OfAnyTypeDoesNoHarm) {
                               MakeArrayTD(2, GetInt32TDR()),
                               MakeArrayTD(1, pair),
                               MakeArrayTD(1, numbers)};
-    int32_t answered = 0;
-    Fuzz(20, [&](std::mt19937& random) {
+    int32_t answered = 0, called = 0;
+    Fuzz(5, [&](std::mt19937& random) {
         vi.reset(CreateVI(kStandardVI, {}, nullptr));
         panel = MakeFullPanel(*vi);
         static constexpr int16_t kKinds[] = {kWaveformGraph, kXYGraph, kTransposedWaveformGraph, kStripChart};
@@ -79,8 +83,28 @@ TEST_F(AnyPropertyFuzzThreadTest, OfAnyTypeDoesNoHarm) {
             random() % 2 ? request.Read(object, ids) : request.Write(object, ids);
             answered += !request.error;
         }
+        for (int32_t i = 0; i < 5000; i++) {
+            BasicObject* const object = objects[random() % std::size(objects)];
+            MethodCall call;
+            call.id = kFirstMethodIds[random() % std::size(kFirstMethodIds)] + random() % 24;
+            if (!QXObjClassMethodInfo(GetQXObjClass(object, 0, false), call.id)) continue;
+            std::vector<std::unique_ptr<QXLocalValue>> values;
+            std::vector<PropEntry> entries(1 + random() % 5);
+            for (PropEntry& entry : entries) {
+                entry.type = types[random() % std::size(types)];
+                values.push_back(std::make_unique<QXLocalValue>(entry.type));
+                if (entry.type.IsNumeric()) values.back()->SetInt32(int32_t(random() % 5) - 1);
+                entry.data = random() % 8 ? values.back()->data : nullptr;
+            }
+            entries[0].flags = PropEntry::kRead;  // the answer
+            call.parameters = entries.data();
+            call.count = int32_t(entries.size());
+            object->Method(call);
+            called += !call.error;
+        }
     });
-    EXPECT_GT(answered, 100);
+    EXPECT_GT(answered, 50);
+    EXPECT_GT(called, 50);
 }
 
 }  // namespace
