@@ -39,6 +39,7 @@ static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
         return kErrNoPanel;
     }
     ref.SetFlags(VIRef::kLoadedPanel);
+    vi->flags6 |= vi6PanelIsReferred;
     return kErrNone;
 }
 // Of a request that failed: its caller never sees half an answer.
@@ -46,6 +47,18 @@ static void ClearAnswers(PropEntry* entries, int32_t count) {
     for (int32_t i = 0; i < count; i++)
         if (entries[i].flags & PropEntry::kRead && entries[i].data && entries[i].type)
             entries[i].type.ResetToDefaultData(entries[i].data);
+}
+
+// What a request needs of the VI. 1035: VIs of this kind don't have it.
+static MgErr PrepareVI(VIRef& ref, const ServerRequest& request, uint32_t flags, std::string* errorText) {
+    constexpr struct {
+        VITypes kind;
+        uint32_t flag;
+    } kKinds[] = {{kControlVI, 0x40}, {kGlobalVI, 0x80}, {kUnsupportedVI, 0x1000}};
+    if (const MgErr err = CheckRequest(ref, request)) return err;
+    for (const auto& [kind, flag] : kKinds)
+        if (ref.TargetVI()->GetKind() == kind && !(flags & flag)) return kErrVIKind;
+    return PreparePanel(ref, flags, errorText);
 }
 
 template <class Access>
@@ -72,16 +85,13 @@ static MgErr AccessInTurn(VectorRequest& request, Access access) {
 
 MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     return AccessInTurn(request, [&](PropEntry& entry, std::string* text) {
-        MgErr err = CheckRequest(ref, request);
-        if (!err) err = PreparePanel(ref, VIPropertyFlags(entry.id), text);
+        const MgErr err = PrepareVI(ref, request, VIPropertyFlags(entry.id), text);
         return err ? err : AccessVIProperty(ref, entry);
     });
 }
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Held<VIRef> held(&ref);  // the method may release it
-    const uint32_t flags = VIMethodFlags(request.id);
-    MgErr err = CheckRequest(ref, request);
-    if (!err) err = PreparePanel(ref, flags, &request.errorText);
+    MgErr err = PrepareVI(ref, request, VIMethodFlags(request.id), &request.errorText);
     if (!err) err = ::VIDoMethod(ref, request);
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;
