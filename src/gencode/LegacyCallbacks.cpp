@@ -43,6 +43,7 @@
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/PostedProcedures.h"
+#include "qxrt/Probes.h"
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/References.h"
 #include "qxrt/Sessions.h"
@@ -197,7 +198,7 @@ static const Routine kRoutines[] = {
     /* 364 */ ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel),
     /* 370 */ ROUTINE(GMRegisterClassDefTree), ROUTINE(GMRegisterClassDefNode), ROUTINE(ExtFuncResizeElementsInPlace),
-    /* 373 */ ROUTINE(ExtFuncWarnTerminalCorruption), ROUTINE(GMOpenSesnForClassDef), MISSING(GetToProbeString),
+    /* 373 */ ROUTINE(ExtFuncWarnTerminalCorruption), ROUTINE(GMOpenSesnForClassDef), ROUTINE(GetToProbeString),
     /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
