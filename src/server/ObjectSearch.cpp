@@ -1,6 +1,7 @@
 // Programs find the objects of a panel by what these are called.
 #include "controls/Array.h"
 #include "controls/Cluster.h"
+#include "controls/TabControl.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "panel/LoadInRunTime.h"
@@ -21,13 +22,21 @@ std::vector<BasicObject*> ContentOf(BasicObject* object) {
         CollectPanelObjects(object->heap, ListedObjects::kAll, &found);
     else if (ObjIsKindOf(object, kClusterClass))
         CollectObjects(static_cast<const StdCluster*>(object)->ddoList, ListedObjects::kAll, &found);
+    else if (ObjIsKindOf(object, kTabControlClass))
+        for (int32_t i = 0; const Page* const page = static_cast<const TabControl*>(object)->PageAt(i); i++)
+            CollectObjects(page->zPlaneList, ListedObjects::kAll, &found);
     else if (ObjIsKindOf(object, kArrayClass) && static_cast<const IndexArray*>(object)->Element())
         found.push_back(static_cast<const IndexArray*>(object)->Element());
     return found;
 }
 BasicObject* FindNamed(const std::vector<BasicObject*>& among, const std::string& name) {
+    if (name.empty()) return nullptr;
     for (BasicObject* const object : among)
-        if (!name.empty() && object->IsKindOf(kDDOClass) && DDOName(object) == name) return object;
+        if (object->IsKindOf(kDDOClass) && DDOName(object) == name) return object;
+    // What lies on the pages of a tab control is the panel's.
+    for (BasicObject* const object : among)
+        if (ObjIsKindOf(object, kTabControlClass))
+            if (BasicObject* const found = FindNamed(ContentOf(object), name)) return found;
     return nullptr;
 }
 
