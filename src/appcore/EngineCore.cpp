@@ -53,6 +53,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "variable/VariableManager.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
@@ -103,6 +104,7 @@ static IServiceObject* (*const kServices[])() = {
     GetDialogService,
     GetAppMenusService,
     GetInstrumentsService,
+    GetVariableService,
     GetContextService,  // programs end while they have all of the above
     GetHostService,
 };
