@@ -75,7 +75,8 @@ MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
 MgErr ThisApp::GetObjRef(FindObjRequest& request) {
     if (!(request.options & kLocalRequest)) return kErrForbidden;
     if (!request.type) return kErrCannotCast;
-    if (request.kind > FindObjRequest::kByOrder) return kErrBadArg;
+    if (request.kind > FindObjRequest::kByResource) return kErrBadArg;
+    if (request.kind == FindObjRequest::kByResource) return kErrNotFound;  // the engine's file has none
     BasicObject *start = nullptr, *found = nullptr;
     if (MgErr err = FindStart(request, &start)) return err;
     if (MgErr err = Find(request, start, &found)) return err;

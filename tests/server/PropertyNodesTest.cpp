@@ -223,6 +223,7 @@ TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
     EXPECT_EQ(1054, find(FindObjRequest::kByNames, {"Stop", "in it"}, 0, kBooleanClassId).first);
     EXPECT_EQ(0, find(FindObjRequest::kByOrder, {}, 1, kBooleanClassId).first);
     EXPECT_EQ(1054, find(FindObjRequest::kByOrder, {}, 2, kBooleanClassId).first);
+    EXPECT_EQ(1054, find(FindObjRequest::kByResource, {"Stop"}, 0, kBooleanClassId).first);
 
     // Also on the page of a tab control.
     ObjectHeap* const heap = booleans[1]->heap;
