@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr MgErr kErrNotFound = 1054, kErrNoClass = 1056;
+constexpr MgErr kErrNoSuchObject = 1054, kErrNoClass = 1056;
 
 // What lies in an object, the frontmost first.
 std::vector<BasicObject*> ContentOf(BasicObject* object) {
@@ -50,12 +50,12 @@ MgErr FindStart(const FindObjRequest& request, BasicObject** start) {
     if (!vi) return kErrNoVIRef;
     if (MgErr err = LoadPanelHeap(*vi)) return err;
     *start = HeapExtension(vi->GetFPHeap())->root;
-    return *start ? MgErr{kErrNone} : kErrNotFound;
+    return *start ? MgErr{kErrNone} : kErrNoSuchObject;
 }
 MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
     std::vector<BasicObject*> among = ContentOf(start);
     if (request.kind == FindObjRequest::kByOrder) {
-        if (request.order >= among.size()) return kErrNotFound;
+        if (request.order >= among.size()) return kErrNoSuchObject;
         *found = among[request.order];
         return kErrNone;
     }
@@ -63,11 +63,11 @@ MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
         *found = FindNamed(among, name);
         if (!*found) {
             request.errorText = "\"" + name + "\"";
-            return kErrNotFound;
+            return kErrNoSuchObject;
         }
         if (&name != &request.names.back()) among = ContentOf(*found);
     }
-    return *found ? MgErr{kErrNone} : kErrNotFound;
+    return *found ? MgErr{kErrNone} : kErrNoSuchObject;
 }
 
 }  // namespace
@@ -76,7 +76,7 @@ MgErr ThisApp::GetObjRef(FindObjRequest& request) {
     if (!(request.options & kLocalRequest)) return kErrForbidden;
     if (!request.type) return kErrCannotCast;
     if (request.kind > FindObjRequest::kByResource) return kErrBadArg;
-    if (request.kind == FindObjRequest::kByResource) return kErrNotFound;  // the engine's file has none
+    if (request.kind == FindObjRequest::kByResource) return kErrNoSuchObject;  // the engine's file has none
     BasicObject *start = nullptr, *found = nullptr;
     if (MgErr err = FindStart(request, &start)) return err;
     if (MgErr err = Find(request, start, &found)) return err;
