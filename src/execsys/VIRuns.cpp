@@ -235,7 +235,7 @@ int64_t EndProbe(DSHeader* program, QE* element) {
         element->callState = kNotCalling;
         waiting = std::exchange(program->waitingForRunEnd, nullptr);
     }
-    if (waiting) CustomProbeHasRun(program, waiting);
+    CustomProbeHasRun(program, waiting);
     return kStops;
 }
 int64_t StartProbe(DSHeader* program, QE* element) {
