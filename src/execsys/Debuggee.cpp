@@ -245,6 +245,7 @@ bool Debuggee::CheckNode(DSHeader* program, QE* element, const ProbeRecord& at) 
     });
     if (err) return false;  // it runs on
 
+    SetNodeByte(program, at.node, NodeByte::kIsReached, 1);  // LeaveNode tells when it goes on
     NodeCheckOf(element) = kIsParked;
     if (!debugger->PostSingleNodeExec(std::move(pending), stops, requests != 0)) return true;
     uint8_t parked = kIsParked;
