@@ -6,6 +6,7 @@
 #include <iterator>
 #include <utility>
 
+#include "execsys/CodeProfile.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
@@ -234,6 +235,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     InitCodeItems(program, info);
     program->panelRequests = 0;
     Debuggee::InitNodes(program, info);
+    InitProfileSlots(program, info);
     ApplyVIOptions(program);
     program->isEntryAvailable = program->reserved740 = 1;
     program->runCategory = RunCategory(program);

@@ -15,6 +15,7 @@
 #include "execsupp/TimedLoops.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
+#include "execsys/CodeProfile.h"
 #include "execsys/DefaultLists.h"
 #include "execsys/EContext.h"
 #include "execsys/GencodeCallbacksRegistry.h"
@@ -204,8 +205,8 @@ static const Routine kRoutines[] = {
     /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
-    /* 382 */ NOTHING, NOTHING, ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),
-    /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
+    /* 382 */ NOTHING, NOTHING, ROUTINE(ExtFuncDWarnOnCorruption), ROUTINE(GeneratedCodeProfiler::InitCallback),
+    /* 386 */ ROUTINE(GeneratedCodeProfiler::BeginCallback), ROUTINE(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
     /* 390 */ NOTHING, NOTHING, NOTHING, ROUTINE(TimedLoopLoadLibrary), ROUTINE(TimedLoopUnloadLibrary), NOTHING,
     /* 396 */ NOTHING, NOTHING, NOTHING, NOTHING,
