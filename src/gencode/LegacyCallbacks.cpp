@@ -74,6 +74,15 @@ static int32_t InitAllocProfStats() {
     return 0;  // nobody counts allocations
 }
 
+// Channels show their values in the editor alone: any connector pane will do, there are no probes, and who wants one
+// goes on at once.
+static void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches) {
+    *matches = true;
+}
+static void* GetAddressOfChannelProbeRefnum() {
+    return nullptr;
+}
+
 // clang-format off
 static const Routine kRoutines[] = {
     /*   0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
@@ -228,8 +237,8 @@ static const Routine kRoutines[] = {
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
     /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 430 */ MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane), MISSING(GetAddressOfChannelProbeRefnum),
-    /* 432 */ MISSING(MakeNewChannelProbeRefnum), MISSING(OpenPythonSession), MISSING(ClosePythonSession),
+    /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),
+    /* 432 */ ROUTINE(EnQRunQ), MISSING(OpenPythonSession), MISSING(ClosePythonSession),
     /* 435 */ MISSING(CallPythonFunction), MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject),
     /* 438 */ ROUTINE(PrepareBlocks), ROUTINE(IterateBlocks),
     /* 440 */ ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
