@@ -581,11 +581,6 @@ struct SiteContextOptions {  // the arguments of CreateContext beyond the first 
     uint64_t registration[2];
 };
 class IqxDeploymentFramework;
-class IqxItemData : public IUnknown {  // values of an item by key
-public:
-    virtual HResult GetData(const wchar_t* key, uint32_t* size, uint8_t** out) = 0;
-    virtual HResult SetData(const wchar_t* key, uint32_t size, const uint8_t* bytes, uint32_t saved) = 0;
-};
 class IqxProjectSite : public IUnknown {
 public:
     virtual HResult GetProjectContext(uint64_t, uint64_t, IqxContext** out) = 0;
@@ -633,7 +628,7 @@ public:
     virtual HResult DisposePath(Path path) = 0;
     virtual HResult Service31(void** out) = 0;
     virtual HResult GetPropertyBagRefnum(IqxProjectPropertyBag* bag, uint32_t* out) = 0;
-    virtual HResult ConvertItemData(IqxItemData* object, const wchar_t* key, uint32_t version) = 0;
+    virtual HResult ConvertItemData(IqxProjectPropertyBag* bag, const wchar_t* key, uint32_t version) = 0;
 };
 class IqxProjectSite6 : public IqxProjectSite5 {
 public:
