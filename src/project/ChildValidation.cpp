@@ -45,6 +45,11 @@ static CProjectItem* FindOwner(CProjectItem* item, const QXGuidType& type) {
     return item;
 }
 
+static CProjectItem* FindLibrary(CProjectItem* item) {
+    while (item && !item->TypeHas(kTypeIsLibrary)) item = item->GetParent();
+    return item;
+}
+
 static bool HasChildLike(CProjectItem& parent, const CProjectItem* skipped, const std::string& name,
                          const QXGuidType& type) {
     for (ProjectItemIterator children(&parent, true); CProjectItem* const child = children.Next();)
@@ -75,7 +80,7 @@ static bool HasMember(CProjectItem& library, const std::string& name, uint32_t k
 }
 static bool LibraryHas(CProjectItem& parent, const std::string& name, const QXGuidType& type,
                        const CProjectItem* skipped) {
-    CProjectItem* const library = parent.GetLibraryItem(LibraryOf::kReal);
+    CProjectItem* const library = FindLibrary(&parent);
     const uint32_t kind = FileKindForType(type);
     return library && kind && HasMember(*library, name, kind, skipped);
 }
@@ -115,8 +120,7 @@ static ChildRefusal CheckFilePathConflict(CProjectItem& parent, const WantedChil
         file.inScope = false;
         file.withDependencies = true;
         CProjectItem* const found = file.parent ? project.FindExistingProjectItem(file) : nullptr;
-        if (found && parent.GetLibraryItem(LibraryOf::kAny) && parent.IsUnderDependencies(true))
-            return kChildFileIsUsed;
+        if (found && FindLibrary(&parent) && parent.IsUnderDependencies(true)) return kChildFileIsUsed;
         if (!skipped) skipped = found;
     }
     if (isVI || isLibrary || IsSame(type, kItemTypeDocument)) return kChildAllowed;
@@ -179,7 +183,7 @@ static bool MayJoinLibrary(CProjectItem& parent, CProjectItem& item) {
             if (!MayJoinLibrary(parent, *child)) return false;
         return true;
     }
-    if (item.GetLibraryItem(LibraryOf::kReal) == parent.GetLibraryItem(LibraryOf::kReal)) return true;
+    if (FindLibrary(&item) == FindLibrary(&parent)) return true;
     return !LibraryHas(parent, item.GetName(), item.GetTypeGUID(), &item);
 }
 
@@ -189,8 +193,7 @@ static ChildRefusal ValidatePlace(CProjectItem& parent, CProjectItem& item, uint
     if (parent.IsAutoPopulatingFolder() && isLink) return kChildRefused;
     if (item.IsFolder() && item.GetParent() && item.GetParent()->IsDependencies()) return kChildRefused;
     const bool staysInTarget = item.GetTarget() == parent.GetTarget() && item.GetProject() == parent.GetProject();
-    if (staysInTarget && !isCopied && item.GetLibraryItem(LibraryOf::kReal) == parent.GetLibraryItem(LibraryOf::kReal))
-        return kChildAllowed;
+    if (staysInTarget && !isCopied && FindLibrary(&item) == FindLibrary(&parent)) return kChildAllowed;
     const PathRef path = item.GetResolvedPath();
     const WantedChild wanted = {item.GetTypeGUID(), item.GetName(), path, isCopied ? nullptr : &item,
                                 isCopied || !staysInTarget};

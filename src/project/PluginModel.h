@@ -616,16 +616,12 @@ struct FoundItemRecord {
     uint32_t position;  // of the path that it has
 };
 static_assert(sizeof(RTDeviceRecord) == 16 && sizeof(FoundItemRecord) == 16);
-struct SiteContextOptions {  // the arguments of CreateContext beyond the first ones
-    const wchar_t* text;
-    uint32_t kind;
-    const wchar_t* alias;
-    const wchar_t* path;
-    uint64_t value;
-    uint32_t options;
+struct SiteContextOptions {  // of CreateContext
+    uint32_t kind;           // of machine; see context/QXTarget.h
+    const wchar_t* address;
+    QXGuidType item;  // the target that it is for
     IUnknown* configuration;
     IUnknown* symbols;
-    uint64_t registration[2];
 };
 class IqxDeploymentFramework;
 class IqxProjectSite : public IUnknown {

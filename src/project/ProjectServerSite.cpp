@@ -384,11 +384,6 @@ HResult CProjectServerSite::ShowMessageBox(const wchar_t* message, const wchar_t
     return kHResultOK;
 }
 
-HResult CProjectServerSite::GetDependencyManager(IqxDependencyManager** out) {
-    if (!out) return kHResultNullPointer;
-    *out = nullptr;
-    return kHResultNotImplemented;
-}
 HResult CProjectServerSite::RecordError(uint32_t code) {
     m_recordedError = code;
     return kHResultOK;

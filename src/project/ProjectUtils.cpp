@@ -16,11 +16,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "project/ComObject.h"
 #include "project/ItemIdentifiers.h"
-#include "project/ProjectItem.h"
+#include "project/Project.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectRegistrar.h"
 #include "project/ProjectServerSite.h"
@@ -105,8 +106,16 @@ void ReleaseProjectOrvel(IpzOrvel4* orvel, CProjectServerSite* site) {
     if (orvel) orvel->Release();
 }
 
-void ReleaseProjectRegistrar() {
-    if (CProjectRegistrar* const registrar = std::exchange(gRegistrar, nullptr)) registrar->Release();
+class Projects_Service final : public RefcountedServiceObject_T<Projects_Service> {
+    const char* GetName() const override { return "Projects"; }
+    MgErr Uninitialize() override {
+        while (!CProject::All().empty()) CProject::All().back()->RemoveProject();
+        if (CProjectRegistrar* const registrar = std::exchange(gRegistrar, nullptr)) registrar->Release();
+        return kErrNone;
+    }
+};
+IServiceObject* GetProjectsService() {
+    return Projects_Service::Instance();
 }
 
 // Folders and icons.
