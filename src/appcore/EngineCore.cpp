@@ -47,7 +47,7 @@
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
 #include "panel/UpdateQueue.h"
-#include "project/Project.h"
+#include "project/ProjectUtils.h"
 #include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
@@ -104,7 +104,7 @@ static IServiceObject* (*const kServices[])() = {
     GetAppMenusService,
     GetInstrumentsService,
     GetContextService,  // programs end while they have all of the above
-    GetProjectService,
+    GetProjectsService,
 };
 static size_t gServicesStarted;
 static bool gRunning;

@@ -9,17 +9,70 @@ void AttachLinkObj(CProjectItem&, const LinkIdentity&) {}
 void EnsureLinkObj(CProjectItem&) {}
 void DetachLinkObj(CProjectItem&) {}
 
-// The framework for modules: no project can be made.
-HResult GetProjectOrvel(IpzOrvel4**, CProjectServerSite**) {
+// Refnums of projects.
+HResult CProjectServerSite::GetItemProjectRefnum(IUnknown*, uint32_t*) {
     return kHResultFail;
 }
-void ReleaseProjectOrvel(IpzOrvel4*, CProjectServerSite*) {}
-void CProjectServerSite::AttachProject(CProject*) {}
-ProjectBusyScope::ProjectBusyScope() : m_wasBusy(false) {}
-ProjectBusyScope::~ProjectBusyScope() {}
-HResult LinkIdentityToNameRecord(const LinkIdentity&, QualifiedNameRecord*) {
-    return kHResultNotImplemented;
+HResult CProjectServerSite::GetItemRefnum(IUnknown*, uint32_t*) {
+    return kHResultFail;
 }
-LinkIdentity NameRecordToLinkIdentity(const QualifiedNameRecord&, uint64_t) {
-    return {};
+HResult CProjectServerSite::GetProjectRefnum(uint32_t*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::GetPropertyBagRefnum(IqxProjectPropertyBag*, uint32_t*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::ReleaseRefnum(uint32_t) {
+    return kHResultFail;
+}
+
+// Deployment, and who depends on whom.
+HResult CProjectServerSite::DeployItemsDefault(uint32_t, const CZDIM*, uint32_t) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::UndeployItems(uint32_t, const CZDIM*, uint32_t) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::DeployItems(uint32_t, const CZDIM*, uint32_t, uint32_t) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::CreateDeploymentFramework(uint32_t, const CZDIM*, uint32_t, IUnknown*, IUnknown*,
+                                                      IqxDeploymentFramework**) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::CollectCredentials(uint32_t, void*) {
+    return 1;
+}
+HResult CProjectServerSite::GetDependencyManager(IqxDependencyManager** out) {
+    if (out) *out = nullptr;
+    return kHResultFail;
+}
+
+// No real-time devices, no dialog for a new name, no signatures of names of instruments, no converter of icons.
+HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::RenameItem(const CZDIM*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::GetIOSignatureText(IUnknown*, wchar_t**) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::ConvertIconToImage(int32_t, const void*) {
+    return 1;
+}
+HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
+    if (out) *out = nullptr;
+    return kHResultNoInterface;
+}
+
+// Icons are shown without overlays.
+HResult CProjectServerSite::GetIconForPath(const wchar_t* path, uint64_t* out) {
+    return LoadIconFromFile(path, out);
+}
+HResult CProjectServerSite::AddIconOverlays(uint32_t, const wchar_t* const*, uint64_t*) {
+    return kHResultOK;
+}
+HResult CProjectServerSite::GetOverlayBaseIcon(uint64_t*) {
+    return kHResultOK;
 }

@@ -183,7 +183,8 @@ public:
 };
 constexpr InterfaceId kIpzProjectItemUIId = MakeInterfaceId(0xE3E4CC3C, 0x5963, 0x4201, 0xB16A16D27FB2882D);
 
-// ---- Providers. A .pzx module answers one by its function pzGetProvider(fresh, &provider).
+// ---- Providers. A .pzx module answers one by its function pzGetProvider(fresh, &provider). What a provider has no use
+// for is kHResultNotImplemented, as it stands here.
 
 struct ProviderInfo {  // a provider fills it, and its texts are of malloc
     uint32_t kind;     // 6 and 7 serve projects
@@ -209,41 +210,46 @@ class IpzServerSite;
 class IpzServerSite4;
 class IpzProvider : public IUnknown {
 public:
-    virtual HResult Initialize(IUnknown* orvel, uint64_t, IUnknown* site) = 0;
-    virtual HResult Terminate() = 0;
-    virtual HResult GetSharedValue(uint32_t* out) = 0;
-    virtual HResult SetSharedValue(uint32_t value) = 0;
-    virtual HResult Provider7() = 0;
-    virtual HResult Provider8() = 0;
-    virtual HResult Query9(uint64_t argument, void** out) = 0;
-    virtual HResult GetTypeList(QXGuidType** out, uint32_t* count) = 0;  // of the items that it serves; 1 for none
+    virtual HResult Initialize(IUnknown*, uint64_t, IUnknown*) { return kHResultOK; }
+    virtual HResult Terminate() { return kHResultOK; }
+    virtual HResult GetSharedValue(uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult SetSharedValue(uint32_t) { return kHResultNotImplemented; }
+    virtual HResult Provider7() { return kHResultNotImplemented; }
+    virtual HResult Provider8() { return kHResultNotImplemented; }
+    virtual HResult Query9(uint64_t, void**) { return kHResultNotImplemented; }
+    // Of the items that it serves; 1 for none.
+    virtual HResult GetTypeList(QXGuidType**, uint32_t*) { return kHResultNotImplemented; }
 };
 class IpzProvider2 : public IpzProvider {
 public:
-    virtual HResult GetProviderInfo(ProviderInfo* info) = 0;
-    virtual HResult Query12(void** out, uint32_t* count) = 0;
+    virtual HResult GetProviderInfo(ProviderInfo*) { return kHResultNotImplemented; }
+    virtual HResult Query12(void**, uint32_t*) { return kHResultNotImplemented; }
 };
 class IpzProvider3 : public IpzProvider2 {
 public:
     // The face of an item; outer and parent may be null. 1 when the provider has none for its type.
-    virtual HResult CreateItemUIForItem(const CZDIM* item, IUnknown* outer, IUnknown* parent, IUnknown** out) = 0;
-    virtual HResult CreateItemUIByIndex(const CZDIM* item, uint32_t index, IUnknown* outer, IUnknown** out) = 0;
-    virtual HResult SetHost(IUnknown* host) = 0;
-    virtual HResult GetItemTypeName(QXGuidType type, wchar_t** out) = 0;
+    virtual HResult CreateItemUIForItem(const CZDIM*, IUnknown*, IUnknown*, IUnknown**) {
+        return kHResultNotImplemented;
+    }
+    virtual HResult CreateItemUIByIndex(const CZDIM*, uint32_t, IUnknown*, IUnknown**) {
+        return kHResultNotImplemented;
+    }
+    virtual HResult SetHost(IUnknown*) { return kHResultNotImplemented; }
+    virtual HResult GetItemTypeName(QXGuidType, wchar_t**) { return kHResultNotImplemented; }
 };
 class IpzProvider4 : public IpzProvider3 {
 public:
-    virtual HResult GetContentRecords(ProviderContentRecord** out, uint32_t* count) = 0;
-    virtual HResult Query18(uint32_t* out) = 0;
-    virtual HResult Provider19() = 0;
-    virtual HResult Provider20() = 0;
-    virtual HResult GetServerSite4(IpzServerSite4** out) = 0;
+    virtual HResult GetContentRecords(ProviderContentRecord**, uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult Query18(uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult Provider19() { return kHResultNotImplemented; }
+    virtual HResult Provider20() { return kHResultNotImplemented; }
+    virtual HResult GetServerSite4(IpzServerSite4**) { return kHResultNotImplemented; }
 };
 class IpzProvider5 : public IpzProvider4 {
 public:
-    virtual HResult GetUtility(IUnknown** out) = 0;
-    virtual HResult GetTypeList2(QXGuidType** out, uint32_t* count) = 0;
-    virtual HResult Answer24() = 0;
+    virtual HResult GetUtility(IUnknown**) { return kHResultNotImplemented; }
+    virtual HResult GetTypeList2(QXGuidType**, uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult Answer24() { return kHResultOK; }
 };
 constexpr InterfaceId kIpzProviderId = MakeInterfaceId(0xB7352CE0, 0xDAEF, 0x11D2, 0x954B006097B77FC1);
 constexpr InterfaceId kIpzProvider2Id = MakeInterfaceId(0xE047C79C, 0x91EB, 0x4CB0, 0xAFEEBEC28DF50EA1);
@@ -303,6 +309,47 @@ constexpr InterfaceId kIqxProjectProviderEnvironmentSupportId =
 constexpr InterfaceId kIqxProjectSavedForPreviousId = MakeInterfaceId(0x25A540DE, 0x5381, 0xAA25, 0xBC96446200422E47);
 constexpr InterfaceId kIqxProjectSavedForPrevious2Id = MakeInterfaceId(0x1730E5D4, 0x0EF9, 0x4EDB, 0x82FB33945CC5A3D4);
 constexpr InterfaceId kIqxRunHookId = MakeInterfaceId(0x1BFED090, 0x3354, 0x408A, 0x8CD68AC65B5C1374);
+
+// Experts copy items between machines; the engine has none of its own.
+struct ExpertInfo {
+    uint32_t size;
+    wchar_t* text;  // a WideStr
+    uint64_t reserved;
+    QXGuidType kind;
+    QXGuidType provider;
+    uint32_t values[3];
+};
+static_assert(sizeof(ExpertInfo) == 72 && offsetof(ExpertInfo, kind) == 24 && offsetof(ExpertInfo, values) == 56);
+class IpzpcExpert : public IUnknown {
+public:
+    virtual HResult Expert3(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult GetExpertInfo(ExpertInfo*) { return kHResultNotImplemented; }
+    virtual HResult Expert5(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert6(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert7(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert8(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert9(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert10(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert11(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert12(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert13(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert14(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert15(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert16(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert17(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert18(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert19(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+};
+class IpzpcExpert2 : public IpzpcExpert {
+public:
+    virtual HResult Expert20(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult CopyItem(void*, void*) { return kHResultOK; }
+    virtual HResult Expert22(void*, const uint32_t*, uint64_t) { return kHResultOK; }
+    virtual HResult Expert23(uint64_t, uint64_t, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult RemoveItem(void*) { return kHResultOK; }
+};
+constexpr InterfaceId kIpzpcExpertId = MakeInterfaceId(0x8D3BF3AA, 0xC476, 0x43E4, 0xBA1DD1DD60361382);
+constexpr InterfaceId kIpzpcExpert2Id = MakeInterfaceId(0x4E3EAB00, 0xEA1D, 0x11D7, 0x95ED000795B9843F);
 
 class IpzQuestionableProvider : public IUnknown {
 public:
@@ -442,7 +489,7 @@ public:
     virtual HResult GetProvidersForCategory(const QXGuidType* type, uint32_t one, QXGuidType** out,
                                             uint32_t* count) = 0;
     virtual HResult EnumItemRecords(IEnumZDIM** out) = 0;  // of the items that have a face
-    virtual HResult GetProvidersForItemType(const QXGuidType* type, IUnknown** out) = 0;
+    virtual HResult GetProvidersForItemType(const QXGuidType* type, IEnumZDIM** out) = 0;  // by their id
     virtual HResult BulkBindItems(IEnumZDIM* items, uint64_t value, uint32_t flags) = 0;
     virtual HResult GetCleanupObject(IUnknown** out) = 0;  // has IpzItemCleanup
 };
@@ -569,16 +616,12 @@ struct FoundItemRecord {
     uint32_t position;  // of the path that it has
 };
 static_assert(sizeof(RTDeviceRecord) == 16 && sizeof(FoundItemRecord) == 16);
-struct SiteContextOptions {  // the arguments of CreateContext beyond the first ones
-    const wchar_t* text;
-    uint32_t kind;
-    const wchar_t* alias;
-    const wchar_t* path;
-    uint64_t value;
-    uint32_t options;
+struct SiteContextOptions {  // of CreateContext
+    uint32_t kind;           // of machine; see context/QXTarget.h
+    const wchar_t* address;
+    QXGuidType item;  // the target that it is for
     IUnknown* configuration;
     IUnknown* symbols;
-    uint64_t registration[2];
 };
 class IqxDeploymentFramework;
 class IqxProjectSite : public IUnknown {

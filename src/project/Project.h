@@ -235,9 +235,6 @@ private:
     const std::shared_ptr<ProjectLock> m_lock;
 };
 
-class IServiceObject;
-IServiceObject* GetProjectService();  // its end closes all projects
-
 // In any open project; a project's own GUID finds the project.
 CProjectItem* FindProjectItemByGUID(const QXGuidType& id);
 // Items of modules that no project has yet belong to one, too.

@@ -8,7 +8,6 @@
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
-#include "mgcore/ServiceRegistry.h"
 #include "project/Project.h"
 #include "project/ProjectUtils.h"
 #include "server/References.h"
@@ -187,21 +186,4 @@ MgErr CProject::QueryCloseAllProjects(bool interactive, bool unlink, bool) {
     for (CProject* const project : std::vector<CProject*>(All()))
         if (const MgErr err = project->Close(options)) return err;
     return kErrNone;
-}
-
-// With the engine's end all go, before what they are made of.
-namespace {
-class Project_Service final : public RefcountedServiceObject_T<Project_Service> {
-    const char* GetName() const override { return "Project"; }
-    MgErr Uninitialize() override {
-        gPendingCloses.clear();
-        for (CProject* const project : std::vector<CProject*>(CProject::All()))
-            if (std::ranges::find(CProject::All(), project) != CProject::All().end()) project->RemoveProject();
-        ReleaseProjectRegistrar();
-        return kErrNone;
-    }
-};
-}  // namespace
-IServiceObject* GetProjectService() {
-    return Project_Service::Instance();
 }

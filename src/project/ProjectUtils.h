@@ -9,6 +9,7 @@
 
 class CProjectItem;
 class CProjectServerSite;
+class IServiceObject;
 class IpzOrvel4;
 class LinkIdentity;
 class VirtualInstrument;
@@ -20,7 +21,7 @@ struct QualifiedNameRecord;
 HResult GetProjectOrvel(IpzOrvel4** orvel, CProjectServerSite** site);
 void ReleaseProjectOrvel(IpzOrvel4* orvel, CProjectServerSite* site);
 std::string GetOrvelModulePath();
-void ReleaseProjectRegistrar();  // while the engine stops
+IServiceObject* GetProjectsService();  // its end closes all projects
 
 const PathRef& GetProvidersDirectory();                       // with a symbolic folder
 int32_t GetProviderIcon(const std::string& name);             // of "Icons" there, kept for ever; 0 for none
