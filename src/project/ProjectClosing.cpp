@@ -1,12 +1,16 @@
 // When a project closes: nobody makes it any more, no program refers to it, and it isn't the default one.
 #include <algorithm>
 
+#include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/QXContext.h"
+#include "events/EventRecords.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
 #include "project/Project.h"
 #include "project/ProjectUtils.h"
+#include "server/References.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
@@ -69,12 +73,69 @@ std::vector<VirtualInstrument*> VIsOf(const QXContext& context) {
     return vis;
 }
 
+bool IsRunning(const std::vector<QXContext*>& contexts) {
+    for (const QXContext* const context : contexts)
+        for (const VirtualInstrument* const vi : VIsOf(*context))
+            if (vi->GetExecState() > kVIIsIdle) return true;
+    return false;
+}
+
+// Programs may refuse that their application closes. Otherwise the project does, once they have said so.
+class ApplicationCloses final : public FilterEventData {
+public:
+    ApplicationCloses(const CProject& project, const CProject::CloseOptions& options)
+        : m_project(project.GetGUID()), m_options(options) {
+        m_options.eventDone = true;
+    }
+
+private:
+    void CarryOut(EventD&) override {
+        CProjectItem* const project = FindProjectItemByGUID(m_project);
+        if (project && project->IsProject()) project->GetProject()->Close(m_options);
+    }
+    void Refuse(EventD&) override {}
+    const QXGuidType m_project;
+    CProject::CloseOptions m_options;
+};
+bool AskPrograms(const CProject& project, const CProject::CloseOptions& options) {
+    const EventSource application;
+    const QXContext* const context = project.GetContext();
+    if (!context || !IsEventRegistered(application, kAppInstanceCloseQuestion)) return false;
+    const auto event =
+        std::make_shared<EventOf<AppCloseD>>(MakeEventD(application, kAppInstanceCloseQuestion), uint8_t{0});
+    event->Data().ref = QXContextGetThisAppRefnum(context->GetNumber());
+    event->action = std::make_unique<ApplicationCloses>(project, options);
+    return OccurEvent(event);
+}
+
+// While the application ends, the user is asked once for all.
+bool UserLetsGo(const CProject& project) {
+    constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
+    int32_t answer = 0;
+    if (GetAppQuitState() && QXQuitTimeUserResponseForRunningVIs(&answer, false)) return answer != kCancelled;
+    std::string question = GetAppIndString(kTexts, kQuestion);
+    if (const size_t name = question.find("%s"); name != std::string::npos)
+        question.replace(name, 2, project.GetProjectName());
+    return AskUser(question, {GetAppIndString(kTexts, kStops), GetAppIndString(kTexts, kCancels)}, kCancelled) == 1;
+}
+
 }  // namespace
 
 MgErr CProject::Close(const CloseOptions& options) {
     const ProjectBusyScope busy;
-    if (!m_linkObj || options.promptOnly) return kErrNone;
+    if (!m_linkObj) return kErrNone;
     const bool standsAlone = TestProjectFlags(kProjectStandsAlone);
+    if (options.interactive && !options.noPrompt && !options.unlink && standsAlone) {
+        const std::shared_ptr<CProjectItem*> life = m_life;
+        std::vector<QXContext*> contexts;
+        GetAllContextsForProject(&contexts);
+        if (IsRunning(contexts)) {
+            if (!options.promptOnly && !options.eventDone && AskPrograms(*this, options)) return kErrBadArg;
+            if (!m_isDefault && !UserLetsGo(*this)) return kErrBadArg;
+            if (!*life) return kErrNone;
+        }
+    }
+    if (options.promptOnly) return kErrNone;
     if (!options.interactive && !options.keepReferences && options.unlink && standsAlone) {
         gPendingCloses.push_back(m_guid);
         const auto close = [](uint64_t, uint64_t, uint64_t, uint64_t) { ClosePendingProject(); };
@@ -97,8 +158,7 @@ void CProject::ClosePendingProject() {
     item->GetProject()->DoInternalClose(options);
 }
 
-// The programs in its contexts close with it, but for those that others need. What runs goes on unless it is a final
-// close; its context stays until it has ended.
+// All that is in its own contexts closes with it. Programs that don't end keep theirs.
 void CProject::DoInternalClose(const CloseOptions& options) {
     const std::shared_ptr<CProjectItem*> life = m_life;
     SetProjectFlags(kProjectKeepsReferences, options.keepReferences);
@@ -112,15 +172,7 @@ void CProject::DoInternalClose(const CloseOptions& options) {
         std::vector<uint64_t> numbers;
         for (const QXContext* const context : contexts) numbers.push_back(context->GetNumber());
         for (const uint64_t number : numbers) {
-            const QXContext* const context = QXContext::Find(number);
-            if (!context) continue;
-            if (options.final) {
-                CloseAnyway(VIsOf(*context));
-            } else {
-                AutoCloseOperation closing;
-                for (VirtualInstrument* const vi : VIsOf(*context)) TryClose(*vi);
-                closing.Execute();
-            }
+            if (const QXContext* const context = QXContext::Find(number)) CloseAnyway(VIsOf(*context));
         }
     }
     if (*life) RemoveProject();

@@ -44,7 +44,11 @@ CProjectItem* CProject::FindItemByGUID(const QXGuidType& id) {
     return item ? item : GuidEqual()(id, m_guid) ? this : nullptr;
 }
 
+// Of several with one GUID that of the oldest project.
 CProjectItem* FindProjectItemByGUID(const QXGuidType& id) {
+    const auto found = gItems.find(id);
+    CProjectItem* const first = found == gItems.end() ? nullptr : found->second;
+    if (first && first->IsOnlyOneWithGUID()) return first;
     for (CProject* const project : CProject::All())
         if (CProjectItem* const item = project->FindItemByGUID(id)) return item;
     return nullptr;

@@ -71,6 +71,7 @@ public:
     HResult GetURL(std::string* url) const { return m_element ? m_element->GetURL(url) : kHResultFail; }
     bool HasEmptyURL() const;
     void GetIdentity(CZDIM* out) const;
+    bool IsOnlyOneWithGUID() const { return !m_nextWithID; }  // of the items with it the last one
 
     bool IsFolder() const { return IsOfType(kItemTypeFolder); }
     bool IsDependencies() const { return IsOfType(kItemTypeDependencies); }

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "execsys/EContext.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/Project.h"
@@ -268,7 +267,7 @@ private:
     // Observers are told without the lock. They belong to the UI thread, where all writing happens.
     template <class Work>
     HResult Write(const wchar_t* name, Work work) {
-        if (!IsUIThreadContext()) return kHResultFail;
+        if (!IsOnProjectThread()) return kHResultFail;
         std::string key, old;
         const HResult result = With(name, [&] {
             key = Utf8FromWide(name);

@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ThThread.h"
 #include "project/Aliases.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
@@ -53,16 +54,21 @@ const InterfaceMapEntry* CProjectItemWrapper::GetInterfaceMap() {
     return map;
 }
 
+bool IsOnProjectThread() {
+    if (GetCurrentEContext()) return IsUIThreadContext();
+    return !ThGetStartUpThreadID() || ThIsStartUpThread();
+}
+
 // Nearly all begin like this: on the UI thread, with an item.
-static bool IsOnUIThread() {
-    if (IsUIThreadContext()) return true;
+static bool CheckUIThread() {
+    if (IsOnProjectThread()) return true;
     DbgMsg(kDWarn) << "Calling project item wrapper from non-ui thread";
     DbgMsg(kDWarn) << "Invalid multithreaded access of project";
     return false;
 }
 template <class Work>
 HResult CProjectItemWrapper::OnItem(Work work) const {
-    if (!IsOnUIThread()) return kHResultFail;
+    if (!CheckUIThread()) return kHResultFail;
     if (IsItemGone()) {
         DbgMsg(kDWarn) << "stale wrapper";
         return kHResultBadArg;
@@ -332,7 +338,7 @@ public:
             delete reinterpret_cast<NotifyDeferral*>(deferral);
         };
         const auto address = reinterpret_cast<uint64_t>(m_deferral);
-        if (IsUIThreadContext() || PostUserProcEvent(end, address, 0, 0, 0)) end(address, 0, 0, 0);
+        if (IsOnProjectThread() || PostUserProcEvent(end, address, 0, 0, 0)) end(address, 0, 0, 0);
     }
 
 private:
@@ -550,7 +556,7 @@ class CProjectItemDestroyWrapper : public CProjectItemWrapper {
 public:
     explicit CProjectItemDestroyWrapper(CProjectItem& item) : CProjectItemWrapper(item), m_id(item.GetGUID()) {}
     ~CProjectItemDestroyWrapper() {
-        if (IsUIThreadContext()) {
+        if (IsOnProjectThread()) {
             DeleteByGUID(m_id);
             return;
         }

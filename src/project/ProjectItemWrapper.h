@@ -141,6 +141,8 @@ protected:
     std::atomic<bool> m_isStale = false;
 };
 
+bool IsOnProjectThread();  // that of the user interface; before there is one, that on which the engine started
+
 // For an item that has been taken out of the tree: with its last reference the item is deleted. *out has to be null.
 HResult CreateDestroyWrapper(CProjectItem* item, IqxProjectItem** out);
 bool IsWrapperItemAlive(IqxProjectItem* wrapper);

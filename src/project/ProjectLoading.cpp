@@ -10,6 +10,7 @@
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "project/Aliases.h"
@@ -135,11 +136,12 @@ MgErr CProject::InitializeEmpty() {
     if (const MgErr err = CreateProjectContext()) return err;
     // What a target needs when it has items: what they depend on, and what is built of them.
     if (CProjectItem* const target = m_isHidden ? nullptr : FindTargetItem()) {
-        constexpr std::pair<QXGuidType, const char*> kLast[] = {{kItemTypeDependencies, "Dependencies"},
-                                                                {kItemTypeBuild, "Build Specifications"}};
-        for (const auto& [type, name] : kLast) {
+        constexpr int32_t kTexts = 33400, kDependencies = 17, kBuild = 9;
+        for (const int32_t text : {kDependencies, kBuild}) {
+            const QXGuidType& type = text == kBuild ? kItemTypeBuild : kItemTypeDependencies;
             CProjectItem* item = nullptr;
-            if (const MgErr err = target->AddItem(type, name, PathRef(), &item)) return err;
+            if (FindFirstItemOfType(type)) continue;
+            if (const MgErr err = target->AddItem(type, GetAppIndString(kTexts, text), PathRef(), &item)) return err;
         }
     }
     const MgErr err = CreateProjectLinkObj();

@@ -109,7 +109,8 @@ void ReleaseProjectOrvel(IpzOrvel4* orvel, CProjectServerSite* site) {
 class Projects_Service final : public RefcountedServiceObject_T<Projects_Service> {
     const char* GetName() const override { return "Projects"; }
     MgErr Uninitialize() override {
-        while (!CProject::All().empty()) CProject::All().back()->RemoveProject();
+        for (CProject* const project : std::vector<CProject*>(CProject::All()))
+            if (std::ranges::find(CProject::All(), project) != CProject::All().end()) project->RemoveProject();
         if (CProjectRegistrar* const registrar = std::exchange(gRegistrar, nullptr)) registrar->Release();
         return kErrNone;
     }
