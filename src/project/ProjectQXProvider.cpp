@@ -8,6 +8,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "project/Project.h"
+#include "project/ProjectItemUI.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
@@ -122,6 +123,23 @@ HResult CProjectQXProvider::GetItemTypeName(QXGuidType type, wchar_t** out) {
     if (std::ranges::none_of(kTypes, isSame) || isSame(kItemTypeGlobal)) return kHResultFail;
     return GiveWideStr(::GetItemTypeName(type), out);
 }
+
+// An item of a module's own type may also be of one of the engine's.
+HResult CProjectQXProvider::CreateItemUIForItem(const CZDIM* item, IUnknown* outer, IUnknown* parent, IUnknown** out) {
+    if (!item || !out) return kHResultNullPointer;
+    std::vector<QXGuidType> types = {item->type};
+    if (item->moreTypes) types.insert(types.end(), item->moreTypes, item->moreTypes + item->moreTypeCount);
+    for (const QXGuidType& type : types) {
+        const auto isIt = [&](const QXGuidType& one) { return QXGuidEqual(one, type); };
+        if (std::ranges::none_of(kTypes, isIt) || (isIt(kItemTypeGlobal) && !QXGuidEqual(item->id, kProviderID)))
+            continue;
+        ItemIdentifier its(*item);
+        its.type = type;
+        return NewItemUI({its, parent, *this}, outer, out);
+    }
+    return 1;
+}
+
 std::string CProjectQXProvider::GetStringByNumber(int32_t number) {
     return GetAppIndString(kTextList, number);
 }

@@ -20,6 +20,7 @@ public:
     static const InterfaceMapEntry* GetInterfaceMap();
 
     std::string GetStringByNumber(int32_t number) override;
+    HResult CreateItemUIForItem(const CZDIM* item, IUnknown* outer, IUnknown* parent, IUnknown** out) override;
     HResult GetItemTypeName(QXGuidType type, wchar_t** out) override;
 
     // IqxChildValidator; why it refuses is told to the project's site.

@@ -1,19 +1,30 @@
 // Projects with all that an installed engine has: its modules, contexts and settings.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "TempFolder.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "context/Contexts.h"
 #include "context/QXContext.h"
+#include "linker/LinkIdentity.h"
+#include "project/ComObject.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectServerSite.h"
+#include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
+#include "windows/MainLoop.h"
+#include "wuq_shared/zd/pemso/String.h"
+
+using zd::pemso::WideString;
 
 namespace {
 
-class ProjectFrameworkTest : public testing::Test {
+class ProjectFrameworkThreadTest : public testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(StartXServer());
@@ -38,7 +49,7 @@ constexpr char kItems[] = R"(<Item Name="My Computer" Type="My Computer">
     <Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
     <Item Name="Dependencies" Type="Dependencies"/><Item Name="Build Specifications" Type="Build"/></Item>)";
 
-TEST_F(ProjectFrameworkTest, OpensAProjectFileWithTheEngineAlone) {
+TEST_F(ProjectFrameworkThreadTest, OpensAProjectFileWithTheEngineAlone) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
     CProjectItem* const main = project->FindDescendantByName("Main.vi");
@@ -50,6 +61,139 @@ TEST_F(ProjectFrameworkTest, OpensAProjectFileWithTheEngineAlone) {
     ASSERT_TRUE(main->GetItemAppContext());
     EXPECT_TRUE(project->GetContext());
     project->StartNormalLifetimeManagement();
+}
+
+// What a module's threads tell, and when the site itself goes on one of them.
+struct Heard final : IqxProjectCallback {
+    HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
+    uint32_t AddRef() override { return ++references; }
+    uint32_t Release() override { return --references; }
+    HResult Call(uint64_t value) override {
+        values += std::to_string(value) + " ";
+        return kHResultOK;
+    }
+    std::atomic<uint32_t> references = 0;
+    std::string values;
+};
+
+TEST_F(ProjectFrameworkThreadTest, DeliversWhatOtherThreadsTell) {
+    Heard heard;
+    CProjectServerSite* const site = CProjectServerSite::New();
+    const auto elsewhere = [](auto work) { std::thread(work).join(); };
+    elsewhere([&] {
+        for (const uint64_t value : {1, 2, 3}) EXPECT_EQ(site->QueueNotification(&heard, value, 0), 0);
+        EXPECT_EQ(site->QueueNotification(&heard, 4, 2), kHResultBadArg);
+        EXPECT_EQ(site->ItemChanged(nullptr), kHResultFail);
+    });
+    EXPECT_EQ(heard.values, "");
+    DeliverWhatIsPosted();
+    EXPECT_EQ(heard.values, "1 2 3 ");
+    EXPECT_EQ(site->QueueNotification(&heard, 5, 0), 0);
+    elsewhere([&] { site->Release(); });
+    DeliverWhatIsPosted();
+    EXPECT_EQ(heard.references, 0u);
+}
+
+TEST_F(ProjectFrameworkThreadTest, OffersServicesToModules) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectServerSite* const site = project->GetServerSite();
+    void* found = nullptr;
+    EXPECT_EQ(site->QueryService(kIqxProjectSite11Id, kIqxProjectSite11Id, &found), 1);
+    ASSERT_EQ(site->QueryService(kIqxProjectSiteId, kIqxProjectSite11Id, &found), 0);
+    const InterfaceRef services(static_cast<IqxProjectSite11*>(found));
+
+    const std::wstring main = WideString((folder / "Main.vi").c_str()).CStr();
+    const wchar_t* const paths[] = {L"/nowhere", main.c_str(), main.c_str()};
+    uint32_t count = 0;
+    FoundItemRecord* records = nullptr;
+    ASSERT_EQ(services->FindItemsByPath(paths, 3, &count, &records), 0);
+    ASSERT_EQ(count, 2u);
+    EXPECT_EQ(records[0].position + records[1].position, 3u);
+    for (uint32_t i = 0; i < count; i++) records[i].item->Release();
+    std::free(records);
+
+    InterfaceRef<IqxContext> context;
+    EXPECT_EQ(services->GetProjectContext(0, 0, context.Var()), 0);
+    InterfaceRef<IqxVirtualInstrument> vi;
+    EXPECT_EQ(services->GetVirtualInstrument(L"Main.vi", vi.Var()), 1);
+    wchar_t* text = nullptr;
+    ASSERT_EQ(services->GetResourceDirectory(&text), 0);
+    EXPECT_TRUE(TakeWideStr(text).ends_with("standins"));
+    project->StartNormalLifetimeManagement();
+}
+
+// Each tells its name and its icon, and a file that is missing shows.
+TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    folder.Write("Main.vi", "");
+    const struct {
+        const char* name;
+        bool isMissing;
+    } items[] = {{"Parts", false}, {"Main.vi", false}, {"Read.vi", true}, {"Build Specifications", false}};
+    for (const auto& [name, isMissing] : items) {
+        CProjectItem* const item = project->FindDescendantByName(name);
+        ASSERT_TRUE(item) << name;
+        IpzItemUI3* const face = item->GetItemUI();
+        ASSERT_TRUE(face) << name;
+        wchar_t* text = nullptr;
+        uint64_t icon = 0, withOverlays = 0;
+        EXPECT_EQ(face->GetName(&text), 0);
+        EXPECT_EQ(TakeWideStr(text), name);
+        EXPECT_EQ(face->GetIcon(0, &icon), 0);
+        EXPECT_TRUE(icon) << name;
+        const InterfaceRef validator(QueryFor<IpzProjectItemValidator>(face, kIpzProjectItemValidatorId));
+        const InterfaceRef shown(QueryFor<IpzProjectItemUI>(face, kIpzProjectItemUIId));
+        uint32_t state = 9;
+        EXPECT_EQ(validator->Validate(&state), 0);
+        EXPECT_EQ(state, isMissing ? 2u : 0u) << name;
+        EXPECT_EQ(shown->GetIconWithOverlays(0, &withOverlays), 0);
+        EXPECT_TRUE(withOverlays);
+    }
+    const InterfaceRef keeps(QueryFor<IpzItemUI>(project->FindDescendantByName("Parts")->GetItemUI(), kIpzItemUIId));
+    project->StartNormalLifetimeManagement();
+    wchar_t* text = nullptr;
+    EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
+}
+
+// It is told by the one module, judged by the other, and taken out when the framework has let go of it.
+TEST_F(ProjectFrameworkThreadTest, AsksModulesBeforeTheTreeChanges) {
+    CProject* const project = Open("<Item Name=\"Old\" Type=\"Folder\"/>");
+    EXPECT_FALSE(project) << "a folder cannot stand right below the project";
+    CProject* const good = Open(kItems);
+    ASSERT_TRUE(good);
+    CProjectItem *const target = good->FindTargetItem(), *added = nullptr;
+    ASSERT_TRUE(target);
+    EXPECT_NE(target->AddItem(kItemTypeFolder, "Parts", PathRef(), &added), 0);
+    uint32_t code = 0;
+    EXPECT_EQ(good->GetServerSite()->GetRecordedError(&code), 0);
+    EXPECT_EQ(code, 56001u);
+    EXPECT_EQ(target->AddItem(kItemTypeFolder, "More", PathRef(), &added), 0);
+    ASSERT_TRUE(added);
+    added->Destroy();
+    EXPECT_FALSE(good->FindDescendantByName("More"));
+    good->StartNormalLifetimeManagement();
+}
+
+TEST_F(ProjectFrameworkThreadTest, NamesFilesAndTheirContainers) {
+    folder.Write("b.vpk", "");
+    uint32_t state = 0;
+    const std::string inside = folder / "b.vpk/c.vi", other = folder / "b.vpkg/c.vi";
+    EXPECT_EQ(ReduceToContainerPath(inside, &state), folder / "b.vpk");
+    EXPECT_EQ(state, 1u);
+    EXPECT_EQ(ReduceToContainerPath(other, nullptr), other);
+
+    wchar_t library[] = L"L.qxlib", member[] = L"m\u00fc.vi", file[] = L"/t/m\u00fc.vi";
+    wchar_t* names[] = {library, member};
+    const LinkIdentity identity = NameRecordToLinkIdentity({0, 2, names, file}, 0);
+    EXPECT_EQ(identity.GetDisplayString(), "L.qxlib:m\u00fc.vi");
+    QualifiedNameRecord record;
+    ASSERT_EQ(LinkIdentityToNameRecord(identity, &record), 0);
+    ASSERT_EQ(record.count, 2u);
+    EXPECT_EQ(TakeWideStr(record.names[0]) + TakeWideStr(record.names[1]), "L.qxlibm\u00fc.vi");
+    EXPECT_EQ(TakeWideStr(record.path), "/t/m\u00fc.vi");
+    std::free(record.names);
 }
 
 }  // namespace
