@@ -28,6 +28,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "hosts/HostBridge.h"
 #include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -53,6 +54,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "variable/VariableManager.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
@@ -103,8 +105,10 @@ static IServiceObject* (*const kServices[])() = {
     GetDialogService,
     GetAppMenusService,
     GetInstrumentsService,
+    GetVariableService,
     GetContextService,  // programs end while they have all of the above
     GetProjectsService,
+    GetHostService,
 };
 static size_t gServicesStarted;
 static bool gRunning;

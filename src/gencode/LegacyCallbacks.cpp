@@ -43,6 +43,7 @@
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/PostedProcedures.h"
+#include "qxrt/Probes.h"
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/References.h"
 #include "qxrt/Sessions.h"
@@ -57,6 +58,7 @@
 #include "qxrt/Windows.h"
 #include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
+#include "variable/RealTimeVariables.h"
 
 namespace gencode {
 
@@ -192,12 +194,13 @@ static const Routine kRoutines[] = {
     /* 346 */ ROUTINE(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), ROUTINE(RTFXPFloat32ToFXP),
     /* 350 */ ROUTINE(RTFXPFloat64ToFXP), ROUTINE(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
     /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
-    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
+    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, ROUTINE(zd::variable::SetUpRTGlobalNode),
+    /* 359 */ ROUTINE(zd::variable::ReleaseRTGlobalNode),
     /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING, NOTHING,
     /* 364 */ ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel),
     /* 370 */ ROUTINE(GMRegisterClassDefTree), ROUTINE(GMRegisterClassDefNode), ROUTINE(ExtFuncResizeElementsInPlace),
-    /* 373 */ ROUTINE(ExtFuncWarnTerminalCorruption), ROUTINE(GMOpenSesnForClassDef), MISSING(GetToProbeString),
+    /* 373 */ ROUTINE(ExtFuncWarnTerminalCorruption), ROUTINE(GMOpenSesnForClassDef), ROUTINE(GetToProbeString),
     /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
@@ -211,7 +214,7 @@ static const Routine kRoutines[] = {
     /* 410 */ ROUTINE(EnterReentrantDS), ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS),
     /* 414 */ ROUTINE(VIRefPrepNativeAsyncCall), ROUTINE(VIRefStartAsyncCall), ROUTINE(ACBRReturnJoinedDS),
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
-    /* 420 */ NOTHING, MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
+    /* 420 */ ROUTINE(zd::variable::GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane), MISSING(GetAddressOfChannelProbeRefnum),
     /* 432 */ MISSING(MakeNewChannelProbeRefnum), MISSING(OpenPythonSession), MISSING(ClosePythonSession),

@@ -4,7 +4,7 @@
 //     MgErr err = 0;
 //     CProject* project = CProject::LoadProjectFromPath(path, 0, &err);
 //     ...
-//     project->StartNormalLifetimeManagement();  // it closes once nobody needs it
+//     project->EndCreation();  // it closes once nobody needs it
 //
 // For the UI thread.
 #pragma once
@@ -43,7 +43,7 @@ public:
     // 1328: the framework for modules could not be loaded.
     static CProject* CreateProject(const LinkIdentity& file, MgErr* err, bool creationFlag = false);
     // The same project when it is open already. 7, 8, 74, 1125: as documents; 43: the user gave up; 1364: no module
-    // makes contexts. Whoever calls it ends with StartNormalLifetimeManagement.
+    // makes contexts. Whoever calls it ends with EndCreation.
     static CProject* LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err,
                                          LinkIdentity* identity = nullptr, bool flag4 = false,
                                          bool creationFlag = false);
@@ -149,6 +149,12 @@ public:
     };
     CProjectItem* FindExistingProjectItem(const Wanted& wanted);
 
+    // Identifiers of variables that stay when files are saved. All zero for none.
+    QXGuidType GetPersistentID(const CProjectItem& item);
+    void SetPersistentID(const QXGuidType& item, const QXGuidType& persistent);
+    bool RemovePersistentID(const QXGuidType& item);  // false: it has none
+    void RemovePersistentIDProperty(const QXGuidType& persistent);
+
     // Its contexts. An item's programs run in that of its target, or in the project's own.
     QXContext* GetContext() const;
     // target: null for the project's own. With a reference for the caller.
@@ -183,7 +189,7 @@ public:
     bool IsReleasedOrFlagged() const;
     struct CloseOptions {
         bool interactive = false, unlink = false, final = false, keepReferences = false, promptOnly = false,
-             noPrompt = false, eventDone = false;
+             noPrompt = false, eventDone = false, onlyIfIdle = false;
     };
     MgErr Close(const CloseOptions& options);  // 0: closed, or it will be; 1: not now. The project may have gone
     static MgErr QueryCloseAllProjects(bool interactive, bool unlink, bool force);  // closes none
@@ -198,6 +204,8 @@ private:
     MgErr CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>& document);
     MgErr CreateMachineAliases();
     void CreateProjectLocalSettings();
+    void ReadPersistentIDs();
+    void PurgeUnclaimedPersistentIDs();
     MgErr InitializeEmpty();
     void DoInternalClose(const CloseOptions& options);
     static void ClosePendingProject();
@@ -220,12 +228,14 @@ private:
     CProjectItem *m_libraryOnlyItem = nullptr, *m_targetItem = nullptr;
     CProjectItem* m_items = nullptr;  // all that exist, also outside of the tree
     struct Names;
-    std::shared_ptr<Names> m_names;  // items by their names
+    std::shared_ptr<Names> m_names;                              // items by their names
+    std::map<QXGuidType, QXGuidType, LessGuid> m_persistentIDs;  // by item
+    std::map<std::string, QXGuidType> m_unclaimedIDs;            // by the path of an element
     std::vector<IqxProjectExternalDoc*> m_externalDocs;
     IpzOrvel4* m_orvel = nullptr;                // with a reference
     CProjectServerSite* m_serverSite = nullptr;  // the same
     ProjectLinkObj* m_linkObj = nullptr;
-    std::unique_ptr<MachineAliasFile> m_aliases;
+    std::shared_ptr<MachineAliasFile> m_aliases;  // also of who asks for names in its contexts
     std::unique_ptr<ProjectLocalSettings> m_localSettings;
     struct ItemContext {
         QXGuidType target;  // null: the project's own

@@ -57,7 +57,7 @@ void CProject::CloseIfIdle() {
     if (m_isRemoving || !MayClose() || TestProjectFlags(kProjectCloses)) return;
     if (!m_linkObj) return RemoveProject();
     CloseOptions options;
-    options.unlink = true;
+    options.unlink = options.onlyIfIdle = true;
     Close(options);
 }
 
@@ -65,7 +65,11 @@ void CProject::CloseIfIdle() {
 
 namespace {
 
-std::vector<QXGuidType>& gPendingCloses = *new std::vector<QXGuidType>;
+struct PendingClose {
+    QXGuidType project;
+    CProject::CloseOptions options;
+};
+std::vector<PendingClose>& gPendingCloses = *new std::vector<PendingClose>;
 
 std::vector<VirtualInstrument*> VIsOf(const QXContext& context) {
     std::vector<VirtualInstrument*> vis;
@@ -137,7 +141,7 @@ MgErr CProject::Close(const CloseOptions& options) {
     }
     if (options.promptOnly) return kErrNone;
     if (!options.interactive && !options.keepReferences && options.unlink && standsAlone) {
-        gPendingCloses.push_back(m_guid);
+        gPendingCloses.push_back({m_guid, options});
         const auto close = [](uint64_t, uint64_t, uint64_t, uint64_t) { ClosePendingProject(); };
         if (!PostUserProcEvent(close, 0, 0, 0, 0)) return kErrNone;
         gPendingCloses.pop_back();  // nobody runs events any more
@@ -146,16 +150,15 @@ MgErr CProject::Close(const CloseOptions& options) {
     return kErrNone;
 }
 
-// One at a time: a user may have taken it again meanwhile.
+// One at a time. Somebody may have taken it again meanwhile.
 void CProject::ClosePendingProject() {
     if (gPendingCloses.empty()) return;
-    const QXGuidType id = gPendingCloses.front();
+    const PendingClose next = gPendingCloses.front();
     gPendingCloses.erase(gPendingCloses.begin());
-    CProjectItem* const item = FindProjectItemByGUID(id);
-    if (!item || !item->IsProject() || !item->GetProject()->MayClose()) return;
-    CloseOptions options;
-    options.unlink = true;
-    item->GetProject()->DoInternalClose(options);
+    CProjectItem* const item = FindProjectItemByGUID(next.project);
+    if (!item || !item->IsProject()) return;
+    CProject& project = *item->GetProject();
+    if (!next.options.onlyIfIdle || project.MayClose()) project.DoInternalClose(next.options);
 }
 
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.

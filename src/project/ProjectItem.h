@@ -166,7 +166,6 @@ public:
 
     // Its faces for modules outside. Results are those of interfaces, which come with a reference.
     static HResult GetWrapper(CProjectItem* item, IqxProjectItem** out);
-    void PublishWrapper();
     bool HasItemUI() const { return m_itemUI; }
     void SetItemUI(IUnknown* object);
     IpzItemUI3* GetItemUI();  // made when it is first asked for; null for none; without a reference
@@ -223,7 +222,7 @@ protected:
     CProjectDataItem::Ref m_element;
     QXGuidType m_type{};
     uint32_t m_flags = 0;
-    bool m_destroyFailed = false, m_isBoundAsDummy = false, m_publishesWrapper = false;
+    bool m_destroyFailed = false, m_isBoundAsDummy = false;
     bool m_isProject = false, m_isRegistered = false;
     std::string m_name;
     CProjectItem *m_target = nullptr, *m_dependencies = nullptr;      // found before

@@ -2,6 +2,7 @@
 #include "project/ProjectItemFiles.h"
 
 #include <map>
+#include <optional>
 
 #include "archives/PseudoPaths.h"
 #include "context/QXContext.h"
@@ -17,6 +18,7 @@
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/IProject.h"
 #include "project/Project.h"
+#include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectServerSite.h"
@@ -75,15 +77,25 @@ void CProjectItem::SetURL(const PathRef& path) {
     const bool isPath = path.IsAPath() && path.Depth();
     const std::string text = isPath ? path.ToString(PathRefFormatDisplay()) : std::string();
     if (!m_element || (text == old && !(old.empty() && isPath))) return;
-    if (!IsUnderDependencies(true)) m_project->NoteChange(8);
+    // The real folder in place of the symbolic one is no change.
+    PathRef before;
+    TryMgErr([&] { before = old.empty() ? PathRef() : PathRef(old, PathRefFormatDisplay()); });
+    const bool isSameFile = isPath && GetPseudoPathType(before) >= 0 && GetPseudoPathType(path) < 0 &&
+                            PathsEqualAfterPseudoLookup(before, path);
+    std::optional<CProject::DirtyScope> unchanged;
+    if (isSameFile) unchanged.emplace(*m_project);
+    if (!isSameFile && !IsUnderDependencies(true)) m_project->NoteChange(8);
     constexpr const char* kIsRelative = "ZD.PreserveRelativePath";
     if (isPath && path.IsOfRootKind(PathRef::kRelative))
         m_element->SetBool(kIsRelative, true, true);
     else
         m_element->RemoveProperty(kIsRelative);
     m_element->SetURL(text);
-    NotifyChanged(NewURLChange(*this, old).Get());
+    unchanged.reset();
     m_project->RehashItemName(*this);
+    const ProjectChangeBatch batch;
+    if (!isSameFile) DeferChanges(*this, kItemHasChanged);
+    NotifyChanged(NewURLChange(*this, old).Get());
 }
 
 // Its name alone for what lies in no library: a file of the project that nobody else has.
@@ -188,7 +200,10 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
         return kErrFileIsInTarget;
     }
     *out = item;
-    return item ? kErrNone : kErrBadArg;
+    if (!item) return kErrBadArg;
+    const ProjectChangeBatch batch;
+    DeferChanges(*item, kItemWasAdded);
+    return kErrNone;
 }
 
 MgErr CProjectItem::AddItemForPath(const PathRef& path, CProjectItem** out, InsertAt place, CProjectItem* reference) {

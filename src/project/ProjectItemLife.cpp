@@ -31,6 +31,7 @@ CProjectItem::~CProjectItem() {
     if (m_news && m_news->deferred > 0)
         DbgMsg(kDWarnInternal) << "Did not release defer notify cookie or disable defer notify.";
     if (m_parent && m_parent->m_dependencies == this) m_parent->m_dependencies = nullptr;
+    if (m_news && m_project) m_project->m_observerCount -= static_cast<uint32_t>(m_news->observers.size());
     DetachLinkObj(*this);
     if (m_isRegistered) m_project->RemoveItemFromMaps(*this);
     if (m_projectPlace) {
@@ -163,7 +164,12 @@ void CProjectItem::DeleteItem() {
         for (const CProjectDataItem::Ref& child : *children)
             if (CProjectItem* const item = FromDataItem(child.get())) item->DeleteItem();
     }
-    if (*life) DeleteThroughItemUI();
+    if (!*life) return;
+    if (IsOfType(kItemTypeVariable)) {
+        const QXGuidType persistent = m_project->GetPersistentID(*this);
+        if (!QXGuidEqual(persistent, *QXGuidNull())) m_project->RemovePersistentIDProperty(persistent);
+    }
+    DeleteThroughItemUI();
 }
 
 void CProjectItem::DeleteThroughItemUI() {

@@ -4,6 +4,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "project/Project.h"
+#include "project/ProjectChanges.h"
 #include "project/ProjectItemNotify.h"
 
 namespace {
@@ -123,6 +124,8 @@ bool CProjectItem::SetName(const std::string& name) {
     const std::string old = std::exchange(m_name, name);
     SetLabel(name);
     m_project->RehashItemName(*this);
+    const ProjectChangeBatch batch;
+    DeferChanges(*this, kItemHasChanged);
     NotifyChanged(NewNameChange(*this, old).Get());
     return true;
 }

@@ -3,7 +3,6 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "context/QXContext.h"
 #include "execsys/EContext.h"
@@ -188,8 +187,14 @@ HResult CProjectItemWrapper::RegisterWithProjectData(void*) {
 HResult CProjectItemWrapper::UnregisterFromProjectData(void*) {
     return kHResultNotImplemented;
 }
-HResult CProjectItemWrapper::GetPersistID(QXGuidType*) {
-    return kHResultFail;  // none are kept
+HResult CProjectItemWrapper::GetPersistID(QXGuidType* out) {
+    if (!out) return kHResultNullPointer;
+    return OnItem([&](const CProjectItem& item) {
+        const QXGuidType persistent = item.GetProject()->GetPersistentID(item);
+        if (QXGuidEqual(persistent, *QXGuidNull())) return kHResultFail;
+        *out = persistent;
+        return kHResultOK;
+    });
 }
 HResult CProjectItemWrapper::SetStatusIconBuilt(uint32_t value) {
     return OnItem([&](CProjectItem& item) {
@@ -548,31 +553,18 @@ HResult CProjectItemWrapper::SaveAliases() {
 
 // The last reference to a destroy wrapper may go anywhere, but items are the UI thread's.
 namespace {
-void DeleteByGUID(const QXGuidType& id) {
-    CProjectItem* const item = FindProjectItemByGUID(id);
-    if (item && !item->IsProject()) item->GetProject()->DeleteItem(item);
-}
 class CProjectItemDestroyWrapper : public CProjectItemWrapper {
 public:
-    explicit CProjectItemDestroyWrapper(CProjectItem& item) : CProjectItemWrapper(item), m_id(item.GetGUID()) {}
+    using CProjectItemWrapper::CProjectItemWrapper;
     ~CProjectItemDestroyWrapper() {
-        if (IsOnProjectThread()) {
-            DeleteByGUID(m_id);
-            return;
-        }
-        uint64_t halves[2];
-        memcpy(halves, &m_id, sizeof halves);
-        const auto remove = [](uint64_t low, uint64_t high, uint64_t, uint64_t) {
-            const uint64_t both[] = {low, high};
-            QXGuidType id;
-            memcpy(&id, both, sizeof id);
-            DeleteByGUID(id);
+        const auto remove = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+            const std::unique_ptr<std::shared_ptr<CProjectItem*>> life(
+                reinterpret_cast<std::shared_ptr<CProjectItem*>*>(address));
+            if (CProjectItem* const item = **life) item->GetProject()->DeleteItem(item);
         };
-        PostUserProcEvent(remove, halves[0], halves[1], 0, 0);
+        const auto life = reinterpret_cast<uint64_t>(new std::shared_ptr<CProjectItem*>(m_life));
+        if (IsOnProjectThread() || PostUserProcEvent(remove, life, 0, 0, 0)) remove(life, 0, 0, 0);
     }
-
-private:
-    const QXGuidType m_id;
 };
 }  // namespace
 

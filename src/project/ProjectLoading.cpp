@@ -8,6 +8,7 @@
 #include "linker/CloseOperation.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -22,7 +23,9 @@
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectLocalSettings.h"
 #include "project/ProjectUtils.h"
+#include "server/CallVI.h"
 #include "tdcore/QXData.h"
+#include "windows/EventQueue.h"
 
 constexpr MgErr kErrUnreadable = 74;
 
@@ -46,7 +49,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), QXContextGetDefault());
     LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : 0);
     StartLoadProgress();
-    PostLoadProgress(kLoadsProjectItem, file, path);
+    if (PostLoadProgress(kLoadsProjectItem, file, path) == kStopLoad) load.Get().isCancelled = true;
     CProject* project = CreateProject(file, err, creationFlag);
     if (project) {
         project->m_isLoading = true;
@@ -65,6 +68,19 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     return project;
 }
 
+// For those who look for faults: a VI that runs whenever a project has been loaded.
+static void RunLoadHook() {
+    AutoPath hook;
+    if (CfgGetDefault(FourCC("Path"), "debugUIThreadCallbackOnProjectLoad", hook.Var()) || !hook.Get()) return;
+    if (!PathRef(hook.Get()).Depth()) return;
+    const auto run = [](uint64_t path, uint64_t, uint64_t, uint64_t) {
+        const AutoPath its(reinterpret_cast<Path>(path));
+        CallVIByPath(its, 0, {});
+    };
+    Path copy = nullptr;
+    if (!PathRef(hook.Get()).CopyToPath(&copy)) PostUserProcEvent(run, reinterpret_cast<uint64_t>(copy), 0, 0, 0);
+}
+
 MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32_t loadFlags) {
     if (CreateInternalObjectsFromDOM(document) || CreateMachineAliases()) return kErrUnreadable;
     m_loadFlag2 = loadFlags & kLoadProjectFlag2;
@@ -75,9 +91,11 @@ MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32
     const DeferAddSpecialDependencies defers(this, GetProjectImpl(), false);
     if (const MgErr err = CallAllCreationComplete()) return err;
     FixupReferenceProperties();
+    PurgeUnclaimedPersistentIDs();
     NotifyProvidersProjectLoaded();
     if (!ValidateItemTree(*this)) return kErrUnreadable;
     SetCurrentProject(true, true);
+    RunLoadHook();
     return kErrNone;
 }
 
@@ -89,6 +107,7 @@ MgErr CProject::CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>
         const ChangeSuspension isNoChange(*m_document);
         BuildItemTree(*this, nullptr, true, true);
         FindTargetItem();
+        ReadPersistentIDs();
     });
 }
 
@@ -96,8 +115,8 @@ MgErr CProject::CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>
 MgErr CProject::CreateMachineAliases() {
     PathRef file;
     GetCompanionFile(m_path, "aliases", &file);
-    MgErr err = TryMgErr([&] { m_aliases = std::make_unique<MachineAliasFile>(file); });
-    if (err && err != kErrNoMemory) err = TryMgErr([&] { m_aliases = std::make_unique<MachineAliasFile>(); });
+    MgErr err = TryMgErr([&] { m_aliases = std::make_shared<MachineAliasFile>(file); });
+    if (err && err != kErrNoMemory) err = TryMgErr([&] { m_aliases = std::make_shared<MachineAliasFile>(); });
     return err;
 }
 void CProject::CreateProjectLocalSettings() {

@@ -366,6 +366,18 @@ constexpr InterfaceId kIqxContext2Id = MakeInterfaceId(0xCA23421E, 0xCC1D, 0x403
 constexpr InterfaceId kIqxContext3Id = MakeInterfaceId(0x5A9CF7AC, 0x1724, 0x4AF2, 0xBC890377EAB65596);
 constexpr InterfaceId kIqxContextInternalId = MakeInterfaceId(0x64350607, 0x6BBD, 0x4C7C, 0xAB49ED096BE5B2E8);
 
+// Symbols for conditional code, which a module gives to a context that it makes. Arrays come from malloc.
+class IqxProjectSymbols : public IUnknown {
+public:
+    virtual HResult GetSymbols(uint32_t* count, wchar_t*** names, wchar_t*** values) = 0;
+    virtual HResult CheckSymbol4(const wchar_t* name) = 0;
+    virtual HResult CheckSymbol5(const wchar_t* name) = 0;
+    virtual HResult CheckSymbol6(const wchar_t* name) = 0;
+    virtual HResult GetSymbolValue(const wchar_t* name, wchar_t** out) = 0;
+    virtual HResult SetSymbolValue(const wchar_t* name, const wchar_t* value) = 0;
+};
+constexpr InterfaceId kIqxProjectSymbolsId = MakeInterfaceId(0x01229D69, 0x913C, 0x4EA6, 0xA451D7B55BA3B067);
+
 // A VI that runs as a helper. Parameters go by the index of their terminal. Blocks that come out are the caller's, who
 // frees them with free, and texts in them with WideStrFree.
 class IqxVirtualInstrumentCall : public IUnknown {

@@ -1,7 +1,9 @@
 // What a project asks of the modules that bring types of items, and its contexts, which they make.
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 
+#include "IO/TagService.h"
 #include "context/ContextParts.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
@@ -9,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
+#include "project/Aliases.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
@@ -152,8 +155,37 @@ MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target,
     return err;
 }
 
+// Programs in a project's contexts know the machines that the project has short names for.
+namespace {
+class ProjectAliasNames final : public NameProvider {
+public:
+    explicit ProjectAliasNames(std::shared_ptr<MachineAliasFile> file)
+        : m_file(std::move(file)), m_names(m_file.get()) {}
+    MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) override {
+        return m_names.GetIOControlNames(query, mode, out);
+    }
+    MgErr GetIOControlAttributes(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) override {
+        return m_names.GetIOControlAttributes(query, name, out);
+    }
+    void AddRef() override { ++m_references; }
+    void Release() override {
+        if (!--m_references) delete this;
+    }
+
+private:
+    const std::shared_ptr<MachineAliasFile> m_file;
+    MachineAliasNameProvider m_names;
+    std::atomic<uint32_t> m_references = 1;
+};
+}  // namespace
+
 void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& context) {
     context.AddRef();
+    if (m_aliases) {
+        auto* const names = new ProjectAliasNames(m_aliases);
+        RegisterNameProvider(context.GetNumber(), "MachineAlias", names);
+        names->Release();
+    }
     const auto isIt = [&](const ItemContext& one) { return IsSame(one.target, target); };
     const auto found = std::ranges::find_if(m_contexts, isIt);
     if (found == m_contexts.end()) {

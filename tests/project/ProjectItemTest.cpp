@@ -168,7 +168,7 @@ TEST(ProjectItem, SurvivesWhatObserversDo) {
         };
         tools->SetName("A");
         EXPECT_EQ(first->heard, "2A;");
-        EXPECT_EQ(second->heard, "2B;2B;");
+        EXPECT_EQ(second->heard, "2A;2B;");
         second->whenCalled = [&] { tools->DeleteItem(); };
         second->heard.clear();
         tools->SetName("C");
