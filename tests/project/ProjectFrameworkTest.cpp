@@ -158,6 +158,7 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
     }
     const InterfaceRef keeps(QueryFor<IpzItemUI>(project->FindDescendantByName("Parts")->GetItemUI(), kIpzItemUIId));
     project->StartNormalLifetimeManagement();
+    project->EndCreation();
     DeliverWhatIsPosted();
     wchar_t* text = nullptr;
     EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
