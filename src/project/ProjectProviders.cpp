@@ -14,6 +14,7 @@
 #include "project/Aliases.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
+#include "project/ProjectIONames.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectModel.h"
@@ -186,6 +187,7 @@ void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& conte
         RegisterNameProvider(context.GetNumber(), "MachineAlias", names);
         names->Release();
     }
+    RegisterModuleNames(m_orvel, context.GetNumber());
     const auto isIt = [&](const ItemContext& one) { return IsSame(one.target, target); };
     const auto found = std::ranges::find_if(m_contexts, isIt);
     if (found == m_contexts.end()) {
