@@ -73,7 +73,9 @@ static bool IsNameOfClassData(CProjectItem& parent, const std::string& name) {
 // Members of other libraries in it are not its own.
 static bool HasMember(CProjectItem& library, const std::string& name, uint32_t kind, const CProjectItem* skipped) {
     for (ProjectItemIterator children(&library, true); CProjectItem* const child = children.Next();) {
-        if (child != skipped && child->GetName() == name && FileKindForType(child->GetTypeGUID()) == kind) return true;
+        if (child != skipped && !child->IsClassPrivateData() && child->GetName() == name &&
+            FileKindForType(child->GetTypeGUID()) == kind)
+            return true;
         if (!child->TypeHas(kTypeIsLibrary) && HasMember(*child, name, kind, skipped)) return true;
     }
     return false;

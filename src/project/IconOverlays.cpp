@@ -1,7 +1,5 @@
 #include "project/IconOverlays.h"
 
-#include <map>
-
 #include "QXManager/ImagePort.h"
 #include "project/ProjectUtils.h"
 
@@ -9,15 +7,15 @@ int32_t ComposeOverlayIcon(int32_t icon, const std::vector<std::string>& overlay
     constexpr int16_t kSize = 16, kColumn = 8, kIndent = 4;
     constexpr ColorPair kBlackOnWhite = 0x00FFFFFF00000000;
     if (!icon) return 0;
-    static auto& made = *new std::map<std::string, int32_t>;
-    std::string key = (isWide ? "w" : "n") + std::to_string(icon);
+    std::map<std::string, int32_t>& made = GetProjectIcons();
+    std::string key = (isWide ? "/w" : "/n") + std::to_string(icon);
     for (const std::string& one : overlays) key += ":" + one;
     if (const auto found = made.find(key); found != made.end()) return found->second;
 
     const auto place = [](int16_t left) { return Rect{0, left, kSize, static_cast<int16_t>(left + kSize)}; };
     const Rect bounds = {0, 0, kSize, static_cast<int16_t>(isWide ? kSize + kColumn : kSize)};
     int32_t picture = 0;
-    if (ICreatePixmap(nullptr, &bounds, 32, &picture, 0)) return made[key] = icon;
+    if (ICreatePixmap(nullptr, &bounds, 32, &picture, 0)) return icon;
     const ImagePort drawing(picture);
     const auto draw = [&](int32_t image, int16_t left) {
         const Rect at = place(left);

@@ -58,14 +58,3 @@ HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
     if (out) *out = nullptr;
     return kHResultNoInterface;
 }
-
-// Icons are shown without overlays.
-HResult CProjectServerSite::GetIconForPath(const wchar_t* path, uint64_t* out) {
-    return LoadIconFromFile(path, out);
-}
-HResult CProjectServerSite::AddIconOverlays(uint32_t, const wchar_t* const*, uint64_t*) {
-    return kHResultOK;
-}
-HResult CProjectServerSite::GetOverlayBaseIcon(uint64_t*) {
-    return kHResultOK;
-}

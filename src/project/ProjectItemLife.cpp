@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "project/DeferAddSpecialDependencies.h"
+#include "project/DiskFolders.h"
 #include "project/IProject.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
@@ -123,6 +124,7 @@ void CProjectItem::CreationComplete() {
     SetFlags(kItemIsComplete, true);
     if (TestFlags(kItemIsRefused)) return;
     const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), false);
+    if (IsFolder()) RestoreAutoPopulating(*this);
     NameNewVariable();
     EnsureLinkObj(*this);
     if (!IsDependencies() && TypeHas(kTypeIsNotSaved)) {

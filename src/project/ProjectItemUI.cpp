@@ -353,11 +353,11 @@ std::vector<InterfaceMapEntry> FacesOfAllItems() {
             FaceOf<Class, IqxProjectInternalItemUI>(kIqxProjectInternalItemUIId)};
 }
 template <class Class>
-const InterfaceMapEntry* MakeMap(std::initializer_list<InterfaceMapEntry> more) {
+const std::vector<InterfaceMapEntry>& MakeMap(std::initializer_list<InterfaceMapEntry> more) {
     auto* const map = new std::vector<InterfaceMapEntry>(FacesOfAllItems<Class>());
     map->insert(map->end(), more);
     map->push_back(kNoMoreFaces);
-    return map->data();
+    return *map;
 }
 
 HResult GiveTexts(std::initializer_list<const char*> texts, uint32_t* count, wchar_t*** out) {
@@ -406,8 +406,8 @@ class PlainItemUI : public CProjectItemUI {
 public:
     using CProjectItemUI::CProjectItemUI;
     static const InterfaceMapEntry* GetInterfaceMap() {
-        static const InterfaceMapEntry* const map = MakeMap<PlainItemUI>({});
-        return map;
+        static const std::vector<InterfaceMapEntry>& map = MakeMap<PlainItemUI>({});
+        return map.data();
     }
 };
 
@@ -416,9 +416,9 @@ public:
     using CProjectItemUI::CProjectItemUI;
     static const InterfaceMapEntry* GetInterfaceMap() {
         using Self = ProjectRootItemUI;
-        static const InterfaceMapEntry* const map =
+        static const std::vector<InterfaceMapEntry>& map =
             MakeMap<Self>({FaceOf<Self, IqxNamespaceItemUI>(kIqxNamespaceItemUIId)});
-        return map;
+        return map.data();
     }
 };
 
@@ -427,11 +427,11 @@ public:
     using CProjectItemUI::CProjectItemUI;
     static const InterfaceMapEntry* GetInterfaceMap() {
         using Self = VIItemUI;
-        static const InterfaceMapEntry* const map =
+        static const std::vector<InterfaceMapEntry>& map =
             MakeMap<Self>({FaceOf<Self, IqxProjectDeployItem>(kIqxProjectDeployItemId),
                            FaceOf<Self, IqxVariableNamespaceItemUI>(kIqxVariableNamespaceItemUIId),
                            FaceOf<Self, IqxScriptConfiguration>(kIqxScriptConfigurationId)});
-        return map;
+        return map.data();
     }
     HResult GetConfiguration(void** out) override {
         if (!out) return kHResultNullPointer;
@@ -474,12 +474,12 @@ public:
     using CProjectItemUI::CProjectItemUI;
     static const InterfaceMapEntry* GetInterfaceMap() {
         using Self = LibraryItemUI;
-        static const InterfaceMapEntry* const map =
+        static const std::vector<InterfaceMapEntry>& map =
             MakeMap<Self>({FaceOf<Self, IqxNamespaceItemUI>(kIqxNamespaceItemUIId),
                            FaceOf<Self, IqxProjectDeployItem>(kIqxProjectDeployItemId),
                            FaceOf<Self, IqxVariableNamespaceItemUI>(kIqxVariableNamespaceItemUIId),
                            FaceOf<Self, IqxAssemblyDeploymentSupport>(kIqxAssemblyDeploymentSupportId)});
-        return map;
+        return map.data();
     }
     HResult HasDeployedVariable() override { return 1; }  // variables are bound to nothing yet
     HResult GetAssemblyName(wchar_t** out) override { return GetName(out); }
@@ -492,9 +492,9 @@ public:
     using CProjectItemUI::CProjectItemUI;
     static const InterfaceMapEntry* GetInterfaceMap() {
         using Self = FunctionBlockItemUI;
-        static const InterfaceMapEntry* const map =
+        static const std::vector<InterfaceMapEntry>& map =
             MakeMap<Self>({FaceOf<Self, IqxVariableNamespaceItemUI>(kIqxVariableNamespaceItemUIId)});
-        return map;
+        return map.data();
     }
     HResult GetVariableBag(IUnknown*, IqxProjectPropertyBag**) override { return kHResultNotImplemented; }
 };
@@ -505,9 +505,9 @@ public:
     using CProjectItemUI::CProjectItemUI;
     static const InterfaceMapEntry* GetInterfaceMap() {
         using Self = DummyItemUI;
-        static const InterfaceMapEntry* const map =
+        static const std::vector<InterfaceMapEntry>& map =
             MakeMap<Self>({FaceOf<Self, IqxProjectDummyItemUI>(kIqxProjectDummyItemUIId)});
-        return map;
+        return map.data();
     }
     HResult ExecuteCommand(CommandIdentity command) override {
         if (!IsOwn(command) || command.number) return 1;

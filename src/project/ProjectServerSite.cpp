@@ -9,13 +9,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
-#include "project/ComObject.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
+#include "project/Providers.h"
 #include "windows/EventQueue.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
 #include "wuq_shared/zd/pemso/osdep/WideStr.h"
 
 // Notifications: any thread adds some; one event delivers all of a kind.
@@ -152,46 +151,28 @@ HResult CProjectServerSite::OnUIThreadOnly(HResult there) {
     return kHResultFail;
 }
 
-// The providers of a framework object, in its order. visit answers whether to go on after each.
-namespace {
-
-struct ProviderList {
-    QXGuidType* ids = nullptr;
-    uint32_t count = 0;
-    HResult result = kHResultFail;
-    explicit ProviderList(IpzOrvel4* orvel) {
-        if (orvel) result = orvel->GetProviderIDs(&ids, &count);
-        if (result < 0 || !ids) count = 0;
-    }
-    ~ProviderList() { ZDFree(ids); }
-    ProviderList(const ProviderList&) = delete;
-    ProviderList& operator=(const ProviderList&) = delete;
-};
-
-}  // namespace
-
 void CProjectServerSite::AttachProject(CProject* project) {
     m_project = project;
     BuildValidatorMap();
     CTypeAttributes::UpdateFromOrvel(GetUtilityObject());
 }
 
+void CProjectServerSite::DetachProject() {
+    m_project = nullptr;
+    m_validators.clear();  // providers may hold the site
+}
+
 void CProjectServerSite::BuildValidatorMap() {
     m_validators.clear();
-    const auto orvel = InterfaceRef<IpzOrvel4>::Share(GetUtilityObject());
-    const ProviderList providers(orvel.Get());
-    for (uint32_t i = 0; i < providers.count; i++) {
-        InterfaceRef<IUnknown> provider;
-        if (orvel->GetProviderByID(providers.ids[i], provider.Var()) < 0) continue;
-        const InterfaceRef validator(QueryFor<IqxChildValidator>(provider.Get(), kIqxChildValidatorId));
-        const InterfaceRef types(QueryFor<IpzProvider>(provider.Get(), kIpzProviderId));
-        QXGuidType* list = nullptr;
-        uint32_t count = 0;
-        if (!validator || !types || types->GetTypeList(&list, &count) != kHResultOK) continue;
-        for (uint32_t type = 0; list && type < count; type++)
-            m_validators.emplace(list[type], InterfaceRef<IqxChildValidator>::Share(validator.Get()));
-        ZDFree(list);
-    }
+    VisitProviders(GetUtilityObject(), [this](HResult, IUnknown* provider, const QXGuidType&) {
+        const InterfaceRef validator(QueryFor<IqxChildValidator>(provider, kIqxChildValidatorId));
+        const InterfaceRef types(QueryFor<IpzProvider>(provider, kIpzProviderId));
+        GuidArray list;
+        if (validator && types && types->GetTypeList(&list.guids, &list.count) == kHResultOK)
+            for (const QXGuidType& type : list)
+                m_validators.emplace(type, InterfaceRef<IqxChildValidator>::Share(validator.Get()));
+        return true;
+    });
 }
 
 // Validators.
@@ -235,30 +216,27 @@ HResult CProjectServerSite::FilterChildType(QXGuidType type, IUnknown* item, IUn
 
 HResult CProjectServerSite::RunHooks(HResult (IqxRunHook::*hook)(void*), void* value) {
     const AutoSuspendAllNonModalInput suspended;
-    const auto orvel = InterfaceRef<IpzOrvel4>::Share(GetUtilityObject());
-    const ProviderList providers(orvel.Get());
-    HResult result = providers.result < 0 ? providers.result : kHResultOK;
-    for (uint32_t i = 0; i < providers.count; i++) {
-        InterfaceRef<IUnknown> provider;
-        if (const HResult found = orvel->GetProviderByID(providers.ids[i], provider.Var()); found < 0) return found;
-        const InterfaceRef its(QueryFor<IqxRunHook>(provider.Get(), kIqxRunHookId));
-        if (its) result = (its.Get()->*hook)(value);
-        if (result < 0) break;
-    }
-    return result;
+    HResult last = kHResultOK;
+    const HResult listed =
+        VisitProviders(GetUtilityObject(), [&](HResult result, IUnknown* provider, const QXGuidType&) {
+            const InterfaceRef its(QueryFor<IqxRunHook>(provider, kIqxRunHookId));
+            if (result < 0)
+                last = result;
+            else if (its)
+                last = (its.Get()->*hook)(value);
+            return last >= 0;
+        });
+    return listed < 0 ? listed : last;
 }
 
 HResult CProjectServerSite::SaveForPrevious(uint32_t version, IUnknown* project) {
-    const auto orvel = InterfaceRef<IpzOrvel4>::Share(GetUtilityObject());
-    const ProviderList providers(orvel.Get());
-    for (uint32_t i = 0; i < providers.count; i++) {
-        InterfaceRef<IUnknown> provider;
-        if (orvel->GetProviderByID(providers.ids[i], provider.Var()) < 0) continue;
-        const InterfaceRef its(QueryFor<IqxProjectSavedForPrevious>(provider.Get(), kIqxProjectSavedForPreviousId));
-        const HResult result = its ? its->SaveForPrevious(version, project) : kHResultOK;
-        if (result < 0) return result;
-    }
-    return kHResultOK;
+    HResult last = kHResultOK;
+    VisitProviders(GetUtilityObject(), [&](HResult, IUnknown* provider, const QXGuidType&) {
+        const InterfaceRef its(QueryFor<IqxProjectSavedForPrevious>(provider, kIqxProjectSavedForPreviousId));
+        last = its ? its->SaveForPrevious(version, project) : kHResultOK;
+        return last >= 0;
+    });
+    return last < 0 ? last : kHResultOK;
 }
 
 static void AppendTexts(std::vector<wchar_t*>* list, wchar_t** texts, uint32_t count) {
@@ -278,16 +256,13 @@ HResult CProjectServerSite::SaveForPreviousWithList(uint32_t version, IUnknown* 
     if (!count || !first || !second) return kHResultNullPointer;
     *count = 0;
     *first = *second = nullptr;
-    const auto orvel = InterfaceRef<IpzOrvel4>::Share(GetUtilityObject());
-    const ProviderList providers(orvel.Get());
     std::vector<wchar_t*> allFirst, allSecond;
-    HResult result = providers.result < 0 ? providers.result : kHResultOK;
-    for (uint32_t i = 0; i < providers.count; i++) {
-        InterfaceRef<IUnknown> provider;
-        result = orvel->GetProviderByID(providers.ids[i], provider.Var());
-        if (result < 0) continue;
-        const InterfaceRef newer(QueryFor<IqxProjectSavedForPrevious2>(provider.Get(), kIqxProjectSavedForPrevious2Id));
-        const InterfaceRef older(QueryFor<IqxProjectSavedForPrevious>(provider.Get(), kIqxProjectSavedForPreviousId));
+    HResult result = kHResultOK;
+    const HResult listed = VisitProviders(GetUtilityObject(), [&](HResult made, IUnknown* provider, const QXGuidType&) {
+        result = made;
+        if (made < 0) return true;
+        const InterfaceRef newer(QueryFor<IqxProjectSavedForPrevious2>(provider, kIqxProjectSavedForPrevious2Id));
+        const InterfaceRef older(QueryFor<IqxProjectSavedForPrevious>(provider, kIqxProjectSavedForPreviousId));
         uint32_t added = 0;
         wchar_t **names = nullptr, **values = nullptr;
         if (newer)
@@ -298,8 +273,9 @@ HResult CProjectServerSite::SaveForPreviousWithList(uint32_t version, IUnknown* 
             AppendTexts(&allFirst, names, added);
             AppendTexts(&allSecond, values, added);
         }
-        if (result < 0) break;
-    }
+        return result >= 0;
+    });
+    if (listed < 0) return listed;
     if (GiveList(allFirst, first) || GiveList(allSecond, second)) {
         ZDFree(std::exchange(*first, nullptr));
         for (const auto* list : {&allFirst, &allSecond})

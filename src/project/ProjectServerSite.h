@@ -40,7 +40,7 @@ public:
 
     // The project that it serves, with the framework object that the project has.
     void AttachProject(CProject* project);
-    void DetachProject() { m_project = nullptr; }
+    void DetachProject();
     CProject* GetAttachedProject() const { return m_project; }  // null for none
     IpzOrvel4* GetUtilityObject() const;                        // borrowed; null without a project
 

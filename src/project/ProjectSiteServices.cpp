@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
+#include "project/IconOverlays.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectModel.h"
@@ -205,6 +206,24 @@ HResult CProjectServerSite::GetItemTypeIcon(QXGuidType type, uint64_t* out, uint
     if (!out) return kHResultNullPointer;
     *out = static_cast<uint32_t>(ItemIconForType(type, index));
     return *out ? kHResultOK : kHResultFail;
+}
+
+static HResult Compose(uint64_t* icon, std::vector<std::string> overlays, bool isWide) {
+    if (!icon) return kHResultNullPointer;
+    *icon = static_cast<uint32_t>(ComposeOverlayIcon(static_cast<int32_t>(*icon), overlays, isWide));
+    return kHResultOK;
+}
+HResult CProjectServerSite::GetIconForPath(const wchar_t* path, uint64_t* out) {
+    const HResult result = LoadIconFromFile(path, out);
+    return result ? result : Compose(out, {}, false);
+}
+HResult CProjectServerSite::AddIconOverlays(uint32_t count, const wchar_t* const* names, uint64_t* icon) {
+    std::vector<std::string> overlays;
+    for (uint32_t i = 0; names && i < count; i++) overlays.push_back(Utf8FromWide(names[i]));
+    return Compose(icon, std::move(overlays), true);
+}
+HResult CProjectServerSite::GetOverlayBaseIcon(uint64_t* icon) {
+    return Compose(icon, {}, true);
 }
 
 // Paths.

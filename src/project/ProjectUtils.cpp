@@ -112,6 +112,7 @@ class Projects_Service final : public RefcountedServiceObject_T<Projects_Service
         for (CProject* const project : std::vector<CProject*>(CProject::All()))
             if (std::ranges::find(CProject::All(), project) != CProject::All().end()) project->RemoveProject();
         if (CProjectRegistrar* const registrar = std::exchange(gRegistrar, nullptr)) registrar->Release();
+        for (const auto& [name, image] : std::exchange(GetProjectIcons(), {})) IRelease(image);
         return kErrNone;
     }
 };
@@ -126,8 +127,12 @@ const PathRef& GetProvidersDirectory() {
     return folder;
 }
 
+std::map<std::string, int32_t>& GetProjectIcons() {
+    static auto& icons = *new std::map<std::string, int32_t>;
+    return icons;
+}
 int32_t GetProviderIcon(const std::string& name) {
-    static auto& cache = *new std::map<std::string, int32_t>;
+    std::map<std::string, int32_t>& cache = GetProjectIcons();
     if (const auto found = cache.find(name); found != cache.end()) return found->second;
     if (name.find(".png") == std::string::npos) return 0;
     PathRef path = GetProvidersDirectory();

@@ -1,6 +1,7 @@
 // What the project code and the two server sites share around the framework module: loading it, its folders and icons,
 // and conversions between the engine's forms and those that cross to modules. For the UI thread.
 #pragma once
+#include <map>
 #include <string>
 
 #include "mgcore/PathRef.h"
@@ -25,6 +26,7 @@ IServiceObject* GetProjectsService();  // its end closes all projects
 
 const PathRef& GetProvidersDirectory();                       // with a symbolic folder
 int32_t GetProviderIcon(const std::string& name);             // of "Icons" there, kept for ever; 0 for none
+std::map<std::string, int32_t>& GetProjectIcons();            // those, and what else lives as long
 int32_t ItemIconForType(const QXGuidType& type, uint32_t n);  // the n-th that its type has; 0 for none
 
 // Paths as modules write them: "/" between names.

@@ -1,7 +1,10 @@
 // Projects with all that an installed engine has: its modules, contexts and settings.
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
+
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "TempFolder.h"
@@ -10,7 +13,9 @@
 #include "context/Contexts.h"
 #include "context/QXContext.h"
 #include "linker/LinkIdentity.h"
+#include "mgcore/ThThread.h"
 #include "project/ComObject.h"
+#include "project/FileMonitor.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectModel.h"
@@ -31,14 +36,14 @@ protected:
         ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     }
     void TearDown() override { StopEngineCore(); }
-    CProject* Open(const std::string& items) {
+    CProject* Open(const std::string& items, MgErr expected = kErrNone) {
         folder.Write("Lab.qxproj",
                      "<?xml version='1.0' encoding='UTF-8'?>\n<Project Type=\"Project\" QXVersion=\"22308000\">" +
                          items + "</Project>");
         MgErr err = kErrNone;
         CProject* const project =
             CProject::LoadProjectFromPath(PathRef(folder / "Lab.qxproj", PathRefFormatUnix()), 1, &err);
-        EXPECT_EQ(err, kErrNone);
+        EXPECT_EQ(err, expected);
         return project;
     }
     TempFolder folder;
@@ -153,13 +158,15 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
     }
     const InterfaceRef keeps(QueryFor<IpzItemUI>(project->FindDescendantByName("Parts")->GetItemUI(), kIpzItemUIId));
     project->StartNormalLifetimeManagement();
+    project->EndCreation();
+    DeliverWhatIsPosted();
     wchar_t* text = nullptr;
     EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
 }
 
 // It is told by the one module, judged by the other, and taken out when the framework has let go of it.
 TEST_F(ProjectFrameworkThreadTest, AsksModulesBeforeTheTreeChanges) {
-    CProject* const project = Open("<Item Name=\"Old\" Type=\"Folder\"/>");
+    CProject* const project = Open("<Item Name=\"Old\" Type=\"Folder\"/>", 74);
     EXPECT_FALSE(project) << "a folder cannot stand right below the project";
     CProject* const good = Open(kItems);
     ASSERT_TRUE(good);
@@ -194,6 +201,47 @@ TEST_F(ProjectFrameworkThreadTest, NamesFilesAndTheirContainers) {
     EXPECT_EQ(TakeWideStr(record.names[0]) + TakeWideStr(record.names[1]), "L.qxlibm\u00fc.vi");
     EXPECT_EQ(TakeWideStr(record.path), "/t/m\u00fc.vi");
     std::free(record.names);
+}
+
+TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
+    std::filesystem::create_directories(folder / "Parts/Deep");
+    std::filesystem::create_directories(folder / "Parts/.svn");
+    folder.Write("Parts/a.vi", "");
+    folder.Write("Parts/Deep/b.vi", "");
+    mkfifo((folder / "Parts/pipe").c_str(), 0600);
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder" URL="../Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
+        </Item>)");
+    ASSERT_TRUE(project);
+    const auto list = [&] {
+        std::string names;
+        const auto add = [&](const auto& self, CProjectItem& item) -> void {
+            for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
+                names += child->GetName() + " ";
+                self(self, *child);
+            }
+        };
+        add(add, *project->FindDescendantByName("Parts"));
+        return names;
+    };
+    EXPECT_EQ(list(), "Deep b.vi a.vi ");
+
+    std::filesystem::remove(folder / "Parts/a.vi");
+    std::filesystem::rename(folder / "Parts/Deep", folder / "Parts/Deeper");
+    folder.Write("Parts/c.vi", "");
+    ProcessDiskChangesNow(project);
+    EXPECT_EQ(list(), "Deeper b.vi c.vi ");
+
+    // On the monitor's own thread, while nobody waits for it; not while it is delayed.
+    folder.Write("Parts/d.vi", "");
+    DelayMonitorNotifications(true);
+    RequestRescan(project);
+    for (int32_t ms = 0; ms < 200; ms += 20) DeliverWhatIsPosted(), ThSleep(20);
+    EXPECT_FALSE(project->FindDescendantByName("d.vi"));
+    DelayMonitorNotifications(false);
+    for (int32_t ms = 0; ms < 20000 && !project->FindDescendantByName("d.vi"); ms++) DeliverWhatIsPosted(), ThSleep(1);
+    EXPECT_TRUE(project->FindDescendantByName("d.vi"));
+    project->StartNormalLifetimeManagement();
 }
 
 }  // namespace
