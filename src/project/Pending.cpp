@@ -1,13 +1,6 @@
 // What isn't built yet.
-#include "linker/LinkIdentity.h"
-#include "project/ProjectItemLinks.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
-
-// Items don't follow their files.
-void AttachLinkObj(CProjectItem&, const LinkIdentity&) {}
-void EnsureLinkObj(CProjectItem&) {}
-void DetachLinkObj(CProjectItem&) {}
 
 // Refnums of projects.
 HResult CProjectServerSite::GetItemProjectRefnum(IUnknown*, uint32_t*) {

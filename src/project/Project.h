@@ -204,6 +204,7 @@ private:
     MgErr CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>& document);
     MgErr CreateMachineAliases();
     void CreateProjectLocalSettings();
+    MgErr RemoveRefusedItems(uint32_t loadFlags);
     void ReadPersistentIDs();
     void PurgeUnclaimedPersistentIDs();
     MgErr InitializeEmpty();

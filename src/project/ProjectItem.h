@@ -21,7 +21,7 @@ class IqxProjectItemChange;
 class IqxProjectItemObserver;
 class LinkIdentity;
 class LinkObj;
-class LinkRef;
+class ProjectLinkRef;
 class PathRef;
 class QXContext;
 class QXLibrary;
@@ -137,7 +137,6 @@ public:
         InsertAt place = InsertAt::kEnd;
         CProjectItem* reference = nullptr;
         bool isRegistered = true;
-        const LinkIdentity* file = nullptr;  // that it stands for
         bool isDependency = false;
     };
     // It may be refused: see kItemIsRefused.
@@ -207,6 +206,9 @@ public:
     MgErr AddItemForPath(const PathRef& path, CProjectItem** out, InsertAt place = InsertAt::kEnd,
                          CProjectItem* reference = nullptr);
 
+    ProjectLinkRef* GetLinkRef() const { return m_linkRef; }  // see ProjectItemLinks.h
+    void SetLinkRef(ProjectLinkRef* ref) { m_linkRef = ref; }
+
     bool isStatusIconBuilt = false;  // kept for modules
 
 protected:
@@ -230,6 +232,7 @@ protected:
     CProjectItem* m_nextWithID = nullptr;
     CProjectItem *m_nextInProject = nullptr, **m_projectPlace = nullptr;
     std::shared_ptr<CProjectItem*> m_life;
+    ProjectLinkRef* m_linkRef = nullptr;
     CProjectItemWrapper* m_wrapper = nullptr;  // with a reference
     IpzItemUI3* m_itemUI = nullptr;            // the same
     std::vector<uint64_t> m_serverRefs;

@@ -92,6 +92,11 @@ void CProjectItem::SetURL(const PathRef& path) {
         m_element->RemoveProperty(kIsRelative);
     m_element->SetURL(text);
     unchanged.reset();
+    const LinkIdentity identity = GetLinkIdentity();
+    if (m_linkRef && !IsLinkedTo(*m_linkRef, identity)) {
+        DetachLinkObj(*this);
+        EnsureLinkObj(*this);
+    }
     m_project->RehashItemName(*this);
     const ProjectChangeBatch batch;
     if (!isSameFile) DeferChanges(*this, kItemHasChanged);

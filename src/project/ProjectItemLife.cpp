@@ -72,7 +72,6 @@ CProjectItem* CProjectItem::CreateChildItem(CProjectItem& parent, const CProject
     CProjectItem* const item = CreateFromDataItem(parent, element, options.isRegistered);
     if (options.isDependency) item->SetFlags(kItemIsDependency, true);
     const NotifyDeferral ofParent(parent), ofItem(*item);
-    if (options.file) AttachLinkObj(*item, *options.file);
     const std::shared_ptr<CProjectItem*> life = item->m_life;
     if (!item->TestFlags(kItemIsRefused)) item->CreationComplete();
     if (!*life || item->TestFlags(kItemIsRefused)) return *life;

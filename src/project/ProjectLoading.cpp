@@ -1,4 +1,5 @@
 // How projects come into being: from their files, empty, and around a library.
+#include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "libraries/ItemTypeNames.h"
@@ -93,9 +94,32 @@ MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32
     FixupReferenceProperties();
     PurgeUnclaimedPersistentIDs();
     NotifyProvidersProjectLoaded();
+    if (const MgErr err = RemoveRefusedItems(loadFlags)) return err;
     if (!ValidateItemTree(*this)) return kErrUnreadable;
     SetCurrentProject(true, true);
     RunLoadHook();
+    return kErrNone;
+}
+
+// Two items of a machine can't stand for one file. The user says whether the second one goes, or the project stays
+// closed.
+MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
+    constexpr int32_t kTexts = 33400, kQuestion = 63, kRemoves = 64, kCancels = 62;
+    std::vector<QXGuidType> refused;
+    for (const CProjectItem* const item : GetItemsByGUID())
+        if (item->TestFlags(kItemIsRefused)) refused.push_back(item->GetGUID());
+    if (!refused.empty() && loadFlags & kLoadProjectAsksNothing) return kErrUnreadable;
+    for (const QXGuidType& id : refused) {
+        const CProjectItem* const item = FindItemByGUID(id);
+        if (!item) continue;
+        std::string question = GetAppIndString(kTexts, kQuestion);
+        if (const size_t name = question.find("%s"); name != std::string::npos)
+            question.replace(name, 2, item->GetName());
+        if (AskUser(question, {GetAppIndString(kTexts, kRemoves), GetAppIndString(kTexts, kCancels)}, 2) != 1)
+            return kErrLoadStopped;
+    }
+    for (const QXGuidType& id : refused)
+        if (CProjectItem* const item = FindItemByGUID(id)) item->RemoveItem();
     return kErrNone;
 }
 

@@ -47,6 +47,7 @@ TEST(Project, FindsAnItemThatStandsForAFileAlready) {
     CProject::Wanted wanted;
     wanted.parent = project.Find("My Computer");
     wanted.path = PathRef("/t/a.vi", PathRefFormatUnix());
+    wanted.type = &kItemTypeVI;
     EXPECT_EQ(project->FindExistingProjectItem(wanted), project.Find("a.vi"));
     wanted.skipped = project.Find("a.vi");
     EXPECT_EQ(project->FindExistingProjectItem(wanted), nullptr);
@@ -57,7 +58,7 @@ TEST(Project, FindsAnItemThatStandsForAFileAlready) {
 
     // Adding what something depended on moves it.
     CProjectItem *const used = project.Find("b.vi"), *added = nullptr;
-    EXPECT_EQ(project.Find("F")->AddItemForPath(wanted.path, &added), kErrNone);
+    EXPECT_EQ(project.Find("F")->AddItem(kItemTypeVI, "", wanted.path, &added), kErrNone);
     EXPECT_EQ(added, used);
     EXPECT_EQ(used->GetParent(), project.Find("F"));
 }

@@ -6,10 +6,12 @@
 #include "context/QXContext.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectItemLinks.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectVICall.h"
 #include "saveload/SavedVI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
@@ -70,7 +72,6 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     EXPECT_EQ(gRuns, 1);
     uint32_t number = 0;
     EXPECT_EQ(call->GetU32(1000, &number), kHResultBadArg);
-    call.Reset();
 
     InterfaceRef<IqxContext> face;
     InterfaceRef<IqxEnumVirtualInstrument> all;
@@ -84,6 +85,8 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     EXPECT_EQ(vis[0]->GetName(&name), kHResultOK);
     EXPECT_EQ(TakeWideStr(name), "Main.vi");
     vis[0]->Release();
+    all.Reset();
+    call.Reset();
     face.Reset();
 
     project->StartNormalLifetimeManagement();
@@ -96,6 +99,37 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     EXPECT_FALSE(FindVIByIdentity(identity));
 }
 
+// The project's file follows, too.
+TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
+    SaveVI<Counts>(folder, "Main.vi", 1, nullptr, 0, true);
+    CProject* const project =
+        Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem* const item = project->FindDescendantByName("Main.vi");
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = item->Resolve(&err);
+    ASSERT_TRUE(vi);
+    const VIHold hold(*vi);
+    ASSERT_EQ(GetLinkTarget(*item), vi->linkObj);
+    EXPECT_EQ(FindItemsOfLinkObj(*vi->linkObj), std::vector<CProjectItem*>{item});
+    const LinkIdentity other =
+        LinkIdentity::InitFromPath(AutoPath(P(folder / "Other.vi")), project->GetContext()->GetNumber());
+    EXPECT_EQ(vi->linkObj->UpdateName(other, true), kErrNone);
+    EXPECT_EQ(item->GetName(), "Other.vi");
+    EXPECT_EQ(item->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "Other.vi");
+}
+
+TEST_F(ProjectVIsTest, StandOnceForEachFile) {
+    const std::string twice = R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Main.vi" Type="VI" URL="../Main.vi"/><Item Name="F" Type="Folder">
+        <Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item></Item>)";
+    folder.Write("Twice.qxproj", "<Project Type=\"Project\" QXVersion=\"22308000\">" + twice + "</Project>");
+    MgErr err = kErrNone;
+    EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "Twice.qxproj"), 1, &err), nullptr);
+    EXPECT_EQ(err, 74);
+    EXPECT_TRUE(CProject::All().empty());
+}
+
 // What a file says is not to be trusted.
 TEST_F(ProjectVIsTest, StayClosedWhenTheFileIsDamaged) {
     folder.Write("Bad.qxproj", "<Project Type=\"Project\"><Item");
@@ -104,10 +138,9 @@ TEST_F(ProjectVIsTest, StayClosedWhenTheFileIsDamaged) {
     EXPECT_EQ(err, 74);
     EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "None.qxproj"), 1, &err), nullptr);
     EXPECT_EQ(err, 7);
-    CProject* const project = Open(R"(<Item Name="" Type="Variable"/><Item Name="x" Type="No Such Type" URL="::::"/>
-        <Item Name="My Computer" Type="My Computer"><Item Name="" Type="Variable"/><Item Name="Lost.vi" Type="VI"/>
-        </Item>)");
-    if (!project) return;
+    CProject* const project = Open(R"(<Item Name="x" Type="No Such Type" URL="::::"/>
+        <Item Name="My Computer" Type="My Computer"><Item Name="Lost.vi" Type="VI"/></Item>)");
+    ASSERT_TRUE(project);
     EXPECT_EQ(project->FindDescendantByName("Lost.vi")->Resolve(&err), nullptr);
     EXPECT_NE(err, kErrNone);
     project->EndCreation();
