@@ -4,13 +4,17 @@
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "context/QXContext.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/StringUtils.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectItemLinks.h"
+#include "project/ProjectItemProperties.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectVICall.h"
 #include "saveload/SavedVI.h"
+#include "tdcore/QxVariant.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -23,6 +27,14 @@ int64_t Counts(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     gRuns++;
     return kEndOfDiagram;
+}
+
+std::string TextOf(const QxVariant& value) {
+    LStrHandle text = nullptr;
+    EXPECT_EQ(value.GetContents(&text, GetStringTDR()), kErrNone);
+    const std::string copy = LStrHandleToStdString(text);
+    DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    return copy;
 }
 
 class ProjectVIsTest : public testing::Test {
@@ -128,6 +140,41 @@ TEST_F(ProjectVIsTest, StandOnceForEachFile) {
     EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "Twice.qxproj"), 1, &err), nullptr);
     EXPECT_EQ(err, 74);
     EXPECT_TRUE(CProject::All().empty());
+}
+
+TEST_F(ProjectVIsTest, ReadAndWritePropertiesOfItems) {
+    CProject* const project = Open("");
+    ASSERT_TRUE(project);
+    {
+        CProjectItem& item = *project;
+        const auto roundTrip = [&](const auto& value, const TDImpPtr& type, qxProjectPropType kind) {
+            QxVariant given;
+            EXPECT_EQ(given.SetContents(&value, type), kErrNone);
+            EXPECT_EQ(SetItemProperty(item, "p", given, true), kErrNone);
+            EXPECT_EQ(item.GetDataItem()->GetPropertyType("p"), kind);
+            QxVariant* read = nullptr;
+            bool found = false;
+            EXPECT_EQ(GetItemPropertyAsVariant(item, "p", &read, &found), kErrNone);
+            EXPECT_TRUE(found && QxVariant::IsEqual(read, &given));
+            delete read;
+        };
+        roundTrip(int32_t{-5}, GetInt32TDR(), kIntProp);
+        roundTrip(uint32_t{4000000000}, GetUInt32TDR(), kUIntProp);
+        roundTrip(int64_t{1} << 40, GetInt64TDR(), kBinProp);
+        roundTrip(0.5, GetFloat64TDR(), kDblProp);
+        roundTrip(uint8_t{1}, GetBooleanTDR(), kBoolProp);
+
+        item.GetDataItem()->SetString("text", "abc", true);
+        QxVariant* read = nullptr;
+        bool found = true;
+        EXPECT_EQ(GetItemPropertyAsVariant(item, "text", &read, nullptr), kErrNone);
+        EXPECT_EQ(TextOf(*read), "abc");
+        EXPECT_EQ(GetItemPropertyAsVariant(item, "none", &read, &found), kErrNone);
+        EXPECT_FALSE(found || read);
+        item.GetDataItem()->SetBin("bad", "no variant", true);
+        EXPECT_NE(GetItemPropertyAsVariant(item, "bad", &read, nullptr), kErrNone);
+        EXPECT_EQ(read, nullptr);
+    }
 }
 
 // What a file says is not to be trusted.
