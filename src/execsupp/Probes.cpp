@@ -445,6 +445,13 @@ MgErr EnableAfterProbes(VirtualInstrument& probed) {
     Debuggee::ChangeNodeByte(program, -1, NodeByte::kProbes, kKeepsValues, true);
     return kErrNone;
 }
+void KeepValuesIfWanted(VirtualInstrument& vi) {
+    constexpr uint64_t kKeepsAll = 1;  // of the instrument state
+    constexpr VIFlags3 kAlwaysKeepsAll = MakeVIFlags3(0x10000);
+    const bool isWanted = vi.GetInstrState() & kKeepsAll || vi.flags3 & kAlwaysKeepsAll;
+    if (isWanted && CountSlots(vi.Execution().DataBlock()->Header()) && EnableAfterProbes(vi))
+        vi.SetInstrState(vi.GetInstrState() & ~kKeepsAll);
+}
 void DisableAfterProbes(VirtualInstrument& probed) {
     DataSpace* const space = probed.Execution().DataBlock();
     if (!space) {

@@ -21,8 +21,9 @@ bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values);
 bool IsAttachedCustomProbe(const VirtualInstrument* vi);  // a VI that runs for the values of another one
 void CustomProbeHasRun(DSHeader* probe, QE* waiting);     // which it did for this element
 std::vector<DSHeader*> ListProbesAtWork(DSHeader* program);
-void UnhookAllProbes(DSHeader* program);     // its memory goes
-void UnHookProbe(VirtualInstrument& probe);  // it shows no values of others any more
+void KeepValuesIfWanted(VirtualInstrument& vi);  // that pass its points, for probes that come later
+void UnhookAllProbes(DSHeader* program);         // its memory goes
+void UnHookProbe(VirtualInstrument& probe);      // it shows no values of others any more
 
 size_t MemoryOfValue(const TDImpPtr& type, const void* value);  // with all that it owns
 

@@ -423,8 +423,10 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
     MgErr err = program->entryTag == DSHeader::kEntryTag ? kErrNone : InitVIEntry(program);
     if (!err) err = DSSetUpRunQueue(program);
     if (const auto load = err ? nullptr : CodeOperationOf<MgErr(DSHeader*)>(program, kLoadCode)) err = load(program);
-    if (!err) program->vi->Execution().SetDataBlock(dataSpace);
-    return err;
+    if (err) return err;
+    program->vi->Execution().SetDataBlock(dataSpace);
+    KeepValuesIfWanted(*program->vi);
+    return kErrNone;
 }
 
 void DisposeVIDataSpace(DSHeader* program) {
