@@ -492,6 +492,24 @@ public:
 constexpr InterfaceId kIpzpcExpertId = MakeInterfaceId(0x8D3BF3AA, 0xC476, 0x43E4, 0xBA1DD1DD60361382);
 constexpr InterfaceId kIpzpcExpert2Id = MakeInterfaceId(0x4E3EAB00, 0xEA1D, 0x11D7, 0x95ED000795B9843F);
 
+class IqxProjectNameProvider : public IUnknown {  // of what panels refer to by its name
+public:
+    virtual HResult GetTagClasses(uint32_t* count, wchar_t*** out) = 0;
+    // status: 0, or 1 as they were, 2 ask later, 3 none.
+    virtual HResult GetIOControlNames(const wchar_t* tagClass, uint32_t mode, uint64_t context, uint32_t* count,
+                                      wchar_t*** out, uint32_t* status) = 0;
+    virtual HResult GetIOControlAttributes(const wchar_t* tagClass, const wchar_t* name, uint64_t context,
+                                           uint32_t* count, wchar_t*** out) = 0;
+    virtual HResult ReleasingIOControlNameList(const wchar_t* tagClass, uint64_t context) = 0;
+    virtual HResult GetIOControlRtClickMenuItems(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult HandleIOControlMenuItem(const wchar_t* tagClass, uint32_t control, const wchar_t* text,
+                                            int32_t command, uint32_t runs, uint64_t context, uint32_t* handled) = 0;
+    virtual HResult GetInfo(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult DoAction(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult ReleasingAppRef(const wchar_t* tagClass, uint64_t context) = 0;
+};
+constexpr InterfaceId kIqxProjectNameProviderId = MakeInterfaceId(0x1CEA60CE, 0xC4C7, 0x4B62, 0x8BC705D71ABA6869);
+
 class IpzQuestionableProvider : public IUnknown {
 public:
     virtual HResult GetQuestionable(QXGuidType** types, IUnknown*** items, uint32_t* count) = 0;

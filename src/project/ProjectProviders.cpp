@@ -15,6 +15,7 @@
 #include "project/Aliases.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
+#include "project/ProjectIONames.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectModel.h"
@@ -187,6 +188,7 @@ void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& conte
             machine->GetSymbolService().RegisterProvider(context.GetNumber(), std::make_shared<ProjectSymbols>(*this),
                                                          true);
     }
+    RegisterModuleNames(m_orvel, context.GetNumber());
     const auto isIt = [&](const ItemContext& one) { return IsSame(one.target, target); };
     const auto found = std::ranges::find_if(m_contexts, isIt);
     if (found == m_contexts.end()) {

@@ -4,6 +4,7 @@
 
 #include "context/AppState.h"
 #include "context/CompNode.h"
+#include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
@@ -12,11 +13,14 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
+#include "project/ComObject.h"
 #include "project/IconOverlays.h"
 #include "project/Project.h"
+#include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectServerSite.h"
+#include "project/ProjectSymbols.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "project/ProjectVICall.h"
@@ -52,24 +56,38 @@ HResult CProjectServerSite::GetContextByName(const wchar_t* name, IqxContext** o
     return kHResultFail;
 }
 
-// On another machine. Settings and symbols of the module's own cannot be handed to it.
+static bool UseSymbols(const QXContext& context, IUnknown* object) {
+    const InterfaceRef symbols(QueryFor<IqxProjectSymbols>(object, kIqxProjectSymbolsId));
+    QXTarget* const target = context.Parts().node ? context.Parts().node->GetTarget() : nullptr;
+    if (!symbols || !target) return false;
+    PPSymbolService& service = target->GetSymbolService();
+    auto adapter = std::make_shared<CProjectSymbolsAdapter>(symbols.Get(), service.GetProvider(context.GetNumber()));
+    return !service.RegisterProvider(context.GetNumber(), std::move(adapter), true);
+}
+
+// On another machine, with the settings that the project has for the item. Settings of a module's own have no form
+// here.
 HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* targetType,
                                           const SiteContextOptions* options, IqxContext** out) {
     if (!options || !out) return kHResultNullPointer;
     *out = nullptr;
-    if (!m_project || options->configuration || options->symbols) return kHResultFail;
+    if (!m_project || options->configuration) return kHResultFail;
     HResult result = kHResultFail;
     TryMgErr([&] {
+        const CProjectItem* const item = m_project->FindItemByGUID(options->item);
         ContextRequest request;
         request.name = Utf8FromWide(name);
         request.openId = options->item;
+        if (item) request.settings = std::make_shared<CProjectCfgAccess>(item->GetDataItem());
         TargetOrigin origin;
         origin.name = Utf8FromWide(options->address);
         origin.id = options->item;
+        origin.settings = request.settings;
         MgErr err = kErrNone;
         QXContext* const context = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true),
                                                       Utf8FromWide(targetType), options->kind, origin, request);
         if (!context) return;
+        if (options->symbols && !UseSymbols(*context, options->symbols)) return context->CloseNow();
         m_project->RegisterProjectContext(options->item, *context);
         result = NewContextWrapper(*context, out);
         context->ReleaseRef();

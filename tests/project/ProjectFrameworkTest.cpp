@@ -22,6 +22,7 @@
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
+#include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 #include "wuq_shared/zd/pemso/String.h"
 
@@ -159,7 +160,10 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
     const InterfaceRef keeps(QueryFor<IpzItemUI>(project->FindDescendantByName("Parts")->GetItemUI(), kIpzItemUIId));
     project->StartNormalLifetimeManagement();
     project->EndCreation();
-    DeliverWhatIsPosted();
+    for (int32_t i = 0; i < 3; i++) {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
     wchar_t* text = nullptr;
     EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
 }
