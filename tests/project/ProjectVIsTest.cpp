@@ -131,6 +131,30 @@ TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     EXPECT_EQ(item->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "Other.vi");
 }
 
+// In the order of the library, whatever the project's file says. Its own file stays as it is.
+TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
+    folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?>
+<Library QXVersion="22308000"><Item Name="Parts" Type="Folder"><Item Name="b.vi" Type="VI" URL="../b.vi"/></Item>
+<Item Name="a.vi" Type="VI" URL="../a.vi"/></Library>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Tools.qxlib" Type="Library" URL="../Tools.qxlib"><Item Name="old.vi" Type="VI" URL="../old.vi"/>
+        </Item><Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem* const library = project->FindDescendantByName("Tools.qxlib");
+    std::string names;
+    for (ProjectItemIterator all(library); const CProjectItem* const one = all.Next();) names += one->GetName() + " ";
+    EXPECT_EQ(names, "Parts a.vi ");
+    const CProjectItem* const member = project->FindDescendantByName("b.vi");
+    ASSERT_TRUE(member);
+    EXPECT_EQ(member->GetLinkIdentity().GetDisplayString(), "Tools.qxlib:b.vi");
+    EXPECT_EQ(member->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "b.vi");
+    EXPECT_FALSE(project->GetDocument()->IsModified());
+    EXPECT_TRUE(GetLinkTarget(*library));
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
 TEST_F(ProjectVIsTest, StandOnceForEachFile) {
     const std::string twice = R"(<Item Name="My Computer" Type="My Computer">
         <Item Name="Main.vi" Type="VI" URL="../Main.vi"/><Item Name="F" Type="Folder">
