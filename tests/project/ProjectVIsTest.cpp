@@ -4,6 +4,7 @@
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "context/QXContext.h"
+#include "debugger/ErrorTools.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
@@ -42,8 +43,12 @@ protected:
     void SetUp() override {
         ASSERT_TRUE(StartXServer());
         ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        gDebugSwitches.unattended = 1;  // nobody looks for files that are missing
     }
-    void TearDown() override { StopEngineCore(); }
+    void TearDown() override {
+        gDebugSwitches.unattended = 0;
+        StopEngineCore();
+    }
     static void Pump() {
         PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
         RunMainLoop();
