@@ -53,6 +53,7 @@ static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
         return kErrNoPanel;
     }
     ref.SetFlags(VIRef::kLoadedPanel);
+    vi->flags6 |= vi6PanelIsReferred;
     return kErrNone;
 }
 // Of a request that failed: its caller never sees half an answer.
@@ -60,6 +61,17 @@ static void ClearAnswers(PropEntry* entries, int32_t count) {
     for (int32_t i = 0; i < count; i++)
         if (entries[i].flags & PropEntry::kRead && entries[i].data && entries[i].type)
             entries[i].type.ResetToDefaultData(entries[i].data);
+}
+
+// What a request needs of the VI. 1035: VIs of this kind don't have it.
+static MgErr PrepareVI(VIRef& ref, uint32_t flags, std::string* errorText) {
+    constexpr struct {
+        VITypes kind;
+        uint32_t flag;
+    } kKinds[] = {{kControlVI, 0x40}, {kGlobalVI, 0x80}, {kUnsupportedVI, 0x1000}};
+    for (const auto& [kind, flag] : kKinds)
+        if (ref.TargetVI()->GetKind() == kind && !(flags & flag)) return kErrVIKind;
+    return PreparePanel(ref, flags, errorText);
 }
 
 template <class Access>
@@ -88,7 +100,7 @@ MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     return AccessInTurn(request, [&](PropEntry& entry, std::string* text) {
         const uint32_t flags = VIPropertyFlags(entry.id);
         MgErr err = CheckProperty(ref, request, flags);
-        if (!err) err = PreparePanel(ref, flags, text);
+        if (!err) err = PrepareVI(ref, flags, text);
         return err ? err : AccessVIProperty(ref, entry);
     });
 }
@@ -96,7 +108,7 @@ MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Held<VIRef> held(&ref);  // the method may release it
     const uint32_t flags = VIMethodFlags(request.id);
     MgErr err = CheckMethod(ref, request, flags);
-    if (!err) err = PreparePanel(ref, flags, &request.errorText);
+    if (!err) err = PrepareVI(ref, flags, &request.errorText);
     if (!err) err = ::VIDoMethod(ref, request);
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;

@@ -167,7 +167,7 @@ struct CastRequest : ServerRequest {
 };
 class QXObjRef;
 struct FindObjRequest : ServerRequest {  // for an object on the panel of a VI, or within another object
-    enum Kind : uint32_t { kByName = 0, kByNames = 1, kByOrder = 2 } kind = kByName;
+    enum Kind : uint32_t { kByName = 0, kByNames = 1, kByOrder = 2, kByResource = 3 } kind = kByName;
     VIRef* vi = nullptr;
     QXObjRef* object = nullptr;
     std::vector<std::string> names;  // of the containers around it, and its own

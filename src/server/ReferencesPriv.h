@@ -13,6 +13,7 @@
 #include "server/AsyncCalls.h"
 #include "server/CallRequest.h"
 #include "server/References.h"
+#include "vi/VI.h"
 
 struct RefsOfVI {
     std::vector<VIRef*> refs;        // in the order of their making; borrowed, as all here
@@ -56,6 +57,8 @@ struct CallSetup {
     DataSpace* target = nullptr;
     DataSpace* reserved = nullptr;  // what was reserved for direct calls
 };
+
+constexpr VIFlags6 vi6PanelIsReferred = MakeVIFlags6(0x80000);  // references have had its panel loaded: it stays
 
 struct VIRefs {  // what only this component does with references to VIs
     // 2: memory has run out.

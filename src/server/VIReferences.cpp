@@ -8,6 +8,7 @@
 #include "execsys/Reservations.h"
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
+#include "panel/PanelUnloading.h"
 #include "qxrt/References.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
@@ -303,6 +304,15 @@ void FreeStandInVIRef(VIRef& ref) {
     VIRefs::Forget(ref);
 }
 
+static bool NeedsPanel(const VirtualInstrument& vi) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(&vi);
+    return found != its.vis.end() &&
+           std::any_of(found->second.refs.begin(), found->second.refs.end(),
+                       [](const VIRef* ref) { return (ref->GetFlags() & VIRef::kLoadedPanel) != 0; });
+}
+
 MgErr VIRefs::Release(VIRef& ref) {
     return ref.owner ? ref.owner->ReleaseVIRef(ref) : ReleaseHere(ref);
 }
@@ -314,7 +324,7 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         Free(ref);
         return kErrNone;
     }
-    const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef);
+    const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef), hadPanel = ref.GetFlags() & VIRef::kLoadedPanel;
     {
         const VIHold hold(*vi);
         GiveUp(ref);
@@ -326,6 +336,9 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
             PostCloseVI(*vi);
         else
             CloseVI(*vi);
+    } else if (hadPanel && !NeedsPanel(*vi)) {
+        vi->flags6 &= ~vi6PanelIsReferred;
+        DisposeHeapIfIdle(*vi);
     }
     return kErrNone;
 }
