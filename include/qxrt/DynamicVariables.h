@@ -53,24 +53,25 @@ QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEvent(uint32_t refnum, 
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEventComplete(uint32_t refnum, uint32_t event);
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_UnregisterEvent(uint32_t refnum, uint32_t event);
 
-/* What only controllers and their I/O variables do: 0x8BBB004E for others. A request is a list of words; the one at
- * errorAt points to where the code goes, too. */
-#define CONTROLLER_METHODS(X)                     \
-    X(IOVariable_Force, gObjects, 1)              \
-    X(IOVariable_Unforce, gObjects, 0)            \
-    X(IOEngine_RefreshAutoPublished, gEngines, 0) \
-    X(IOEngine_ClearForcing, gEngines, 0)         \
-    X(IOEngine_SetFault, gEngines, 2)             \
-    X(IOEngine_ClearFault, gEngines, 1)           \
-    X(IOEngine_ClearAllFaults, gEngines, 0)       \
-    X(IOEngine_AddFaultConfig, gEngines, 1)       \
-    X(IOEngine_ClearFaultConfig, gEngines, 1)     \
-    X(IOEngine_SyncToIOScan, gEngines, 1)         \
-    X(IOEngine_GetFaultListTimeCritical, gEngines, 2)
-#define CONTROLLER_METHOD_DECLARATION(name, refnums, errorAt) \
-    QX_EXPORT MgErr zd_variable_dynamic_##name(uint32_t refnum, uint64_t unused, int32_t* const* request);
+/* What only controllers and their I/O variables do: 0x8BBB004E for others. A request is a list of words; the last one
+ * points to where the code goes, too. */
+#define CONTROLLER_METHODS(X)                                                 \
+    X(IOVariable_Force) /* the value as a variant */                          \
+    X(IOVariable_Unforce)                                                     \
+    X(IOEngine_RefreshAutoPublished)                                          \
+    X(IOEngine_ClearForcing)                                                  \
+    X(IOEngine_SetFault)   /* its code, and a pointer to a flag */            \
+    X(IOEngine_ClearFault) /* its code */                                     \
+    X(IOEngine_ClearAllFaults)                                                \
+    X(IOEngine_AddFaultConfig)           /* a pointer to the configuration */ \
+    X(IOEngine_ClearFaultConfig)         /* the fault's code */               \
+    X(IOEngine_SyncToIOScan)             /* how to wait */                    \
+    X(IOEngine_GetFaultListTimeCritical) /* an array that stays as large as it is, and a pointer to its count */
+#define CONTROLLER_METHOD_DECLARATION(name) \
+    QX_EXPORT MgErr zd_variable_dynamic_##name(uint32_t refnum, uint64_t unused, const uintptr_t* request);
 CONTROLLER_METHODS(CONTROLLER_METHOD_DECLARATION)
 #undef CONTROLLER_METHOD_DECLARATION
+#undef CONTROLLER_METHODS
 
 /* Properties by number; data has the type of the property. */
 typedef struct {

@@ -7,6 +7,7 @@
 #include "typedesc/TDTable.h"
 #include "variable/AttributeNumbers.h"
 #include "variable/FeaturePack.h"
+#include "variable/IndustrialPack.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/Variable.h"
@@ -398,7 +399,7 @@ FeaturePackList MakeFeaturePacks() {
             new LoggingFeaturePack,        new ScalingFeaturePack,     new SecurityFeaturePack,
             new UpdateDeadbandFeaturePack, new RTFeaturePack,          new DeterministicFeaturePack,
             new GlobalFeaturePack,         new FileFeaturePack,        new VBXFeaturePack,
-            new NetworkFeaturePack};
+            new NetworkFeaturePack,        NewIndustrialFeaturePack()};
 }
 
 }  // namespace zd::variable

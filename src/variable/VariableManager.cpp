@@ -9,6 +9,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/OldTD.h"
 #include "variable/EngineLibraries.h"
+#include "variable/Industrial.h"
 #include "variable/NetworkVariable.h"
 #include "variable/RealTimeVariables.h"
 #include "variable/RunTimeInterface.h"
@@ -46,6 +47,7 @@ const TypeRow kTypes[] = {
     {"RTGlobal", Make<RTGlobal>, {"Global", "Real-Time Features"}},
     {"RTNetwork", Make<RTShared>, {"Network", "Real-Time Features"}},
     {"Time-Triggered", Make<Deterministic_Shared>, {"Time-Triggered"}, true, true},
+    {"Industrial", Make<IndustrialVarType>, {"Industrial"}, true, true},
     {"File", Make<File>, {"File"}},
     {"VBX", Make<VBX>, {"VBX"}},
     {"PEMSONetwork", Make<PEMSOShared>, {"Network"}, false},

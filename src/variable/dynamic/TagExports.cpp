@@ -157,16 +157,16 @@ std::string URLText(const URL& url, bool keepsLocalhost, Status* status) {
     return named ? named->GetText().CStr() : "";
 }
 
-// Runs the requests in order. *failed ends them, unless they go on.
-template <class Get>
-void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Get get, Status* status) {
+// Runs the requests in order. A failure ends them, unless they go on.
+template <class Get, class Set>
+void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Get get, Set set, Status* status) {
     for (int32_t i = 0; i < count; i++) {
         VariableAttributeRequest& request = requests[i];
         request.result = Try([&](Status* own) {
             if (request.operation == 0)
                 get(request.attribute, request.data, own);
             else
-                Fail(own, kErrBadArg, __LINE__);  // none can be set
+                set(request.attribute, request.data, own);
             MergeStatusError(status, own->code, own->IsError(), QX_SOURCE_NAME, __LINE__);
         });
         if (status->IsError() && !goesOn) return;
@@ -234,8 +234,9 @@ MgErr zd_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t attribute
 MgErr zd_variable_dynamic_VariableObject_TagSet(uint32_t, int32_t, const void*) {
     return kErrBadArg;
 }
-MgErr zd_variable_dynamic_VariableEngine_TagSet(uint32_t, int32_t, const void*) {
-    return kErrBadArg;
+MgErr zd_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t attribute, const void* data) {
+    return With(gEngines, refnum, kErrBadArg,
+                [&](IEngine& engine, Status* status) { SetEngineAttribute(engine, attribute, data, status); });
 }
 MgErr zd_variable_dynamic_FileVariable_TagSet(uint32_t, int32_t, const void*) {
     return kErrBadArg;
@@ -247,7 +248,8 @@ MgErr zd_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint64_t, int
         const auto get = [&](int32_t attribute, void* data, Status* own) {
             GetObjectAttribute(object, attribute, data, own);
         };
-        RunBatch(requests, count, goesOn != 0, get, status);
+        const auto refuse = [](int32_t, const void*, Status* own) { Fail(own, kErrBadArg, __LINE__); };
+        RunBatch(requests, count, goesOn != 0, get, refuse, status);
     });
 }
 MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t, int32_t goesOn, uint64_t, int32_t count,
@@ -256,7 +258,10 @@ MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t, int
         const auto get = [&](int32_t attribute, void* data, Status* own) {
             GetEngineAttribute(engine, attribute, data, own);
         };
-        RunBatch(requests, count, goesOn != 0, get, status);
+        const auto set = [&](int32_t attribute, const void* data, Status* own) {
+            SetEngineAttribute(engine, attribute, data, own);
+        };
+        RunBatch(requests, count, goesOn != 0, get, set, status);
     });
 }
 
