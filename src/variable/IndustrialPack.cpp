@@ -73,10 +73,10 @@ public:
         return !*error;
     }
 
-    void getBrowseAttributes(const URL& url, const std::string& requested, std::string* path, std::string* browsedClass,
-                             bool* isRemote, Status* status) const override {
+    void getBrowseAttributes(const URL& url, const std::string& requested, const BrowseCall& call, std::string* path,
+                             std::string* browsedClass, bool* isRemote, Status* status) const override {
         if (url.GetScheme() == WideString(L"zd.var.io"))
-            dynamic::ResolveIOBrowseAttributes(url, requested, path, browsedClass, isRemote, status);
+            dynamic::ResolveIOBrowseAttributes(url, requested, call, path, browsedClass, isRemote, status);
     }
     dynamic::IObject::Ptr OpenObject(const URL& url, const std::string& leafClass, Status* status) const override {
         return dynamic::OpenIOObject(url, leafClass, status);

@@ -15,6 +15,7 @@
 #include "variable/RunTimeInterface.h"
 #include "variable/Status.h"
 #include "variable/dynamic/BrowseCache.h"
+#include "variable/dynamic/HTTPTransport.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/RefnumMap.h"
 
@@ -235,6 +236,7 @@ class VariableService final : public RefcountedServiceObject_T<VariableService> 
         DisposeRunTimeInterfaces();
         delete gManager.exchange(nullptr);
         dynamic::CloseBrowseCache();
+        dynamic::CloseHTTPTransport();
         CloseEngineLibraries();
         return kErrNone;
     }

@@ -372,15 +372,15 @@ IObject::Ptr OpenIOObject(const URL& url, const std::string& className, Status* 
     return status->IsError() ? nullptr : NewObject(url.Clone(), className);
 }
 
-void ResolveIOBrowseAttributes(const URL& url, const std::string& requested, std::string* path, std::string* className,
-                               bool* isRemote, Status* status) {
+void ResolveIOBrowseAttributes(const URL& url, const std::string& requested, const BrowseCall& call, std::string* path,
+                               std::string* className, bool* isRemote, Status* status) {
     if (status->IsError()) return;
     const bool isHere = url.IsLocal(), hasPath = url.GetPathKind() != URL::kNoPath;
     const bool isEngine = !requested.empty() && IsKindOfClass(requested, kEngine);
     int32_t remote = kErrNone;
     *isRemote = !isHere;
     if (!isHere) {
-        remote = GetRemoteIOAttributes(url, requested, path, className);
+        remote = GetRemoteIOAttributes(url, requested, call, path, className);
         const bool speaksOtherwise = remote == 63 || remote == 56 || remote == kErrNoAnswer;
         if (!speaksOtherwise) return Fail(status, remote, __LINE__);
         *isRemote = false;

@@ -1,6 +1,7 @@
 // I/O variables of controllers by URL, such as zd.var.io://rio1/Mod1/AI0, and the engine that scans them. Values are
 // there on the controller itself; what runs on another one is asked of its web service.
 #pragma once
+#include "variable/FeaturePack.h"
 #include "variable/dynamic/ObjectBase.h"
 
 class QxVariant;
@@ -44,7 +45,7 @@ protected:
 IEngine::Ptr OpenIOEngine(const URL& url, Status* status);
 IObject::Ptr OpenIOObject(const URL& url, const std::string& className, Status* status);
 // What the URL names, and how it is written then.
-void ResolveIOBrowseAttributes(const URL& url, const std::string& requested, std::string* path, std::string* className,
-                               bool* isRemote, Status* status);
+void ResolveIOBrowseAttributes(const URL& url, const std::string& requested, const BrowseCall& call, std::string* path,
+                               std::string* className, bool* isRemote, Status* status);
 
 }  // namespace zd::variable::dynamic

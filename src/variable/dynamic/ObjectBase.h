@@ -32,6 +32,7 @@ constexpr int32_t kNotSupportedByObject = static_cast<int32_t>(0x8BBB004E);
 class IVBXVariable;
 class IIOVariable;
 class IIOVariableEngine;
+class IOObjectProxied;
 class NetworkStream;
 
 struct OpenWait {
@@ -81,6 +82,7 @@ public:
     virtual TDImpPtr GetDataType(Status* status) const;
     virtual IVBXVariable* AsVBXVariable() { return nullptr; }
     virtual IIOVariable* AsIOVariable() { return nullptr; }
+    virtual IOObjectProxied* AsIOObjectProxied() { return nullptr; }
     virtual NetworkStream* AsNetworkStream() { return nullptr; }
 
     bool IsOpen() const { return m_isOpen; }

@@ -53,6 +53,12 @@ static FlatForm FormOf(uint32_t version) {
     return form;
 }
 
+TDImpPtr TypeForText(const TDImpPtr& type) {
+    if (type.IsTagRefnum()) return GetStringTDR();
+    if (type.IsArrayBase() && GetEltTDRFromContainer(type).IsTagRefnum()) return MakeArrayTD(1, GetStringTDR());
+    return type;
+}
+
 MgErr ValueToHexText(const TDImpPtr& type, uint32_t version, const void* value, std::string* text) {
     const UHandle flat = FlattenToNewHandle(nullptr, type, value, FormOf(version));
     if (!flat) return kErrNoMemory;
@@ -236,12 +242,6 @@ static MgErr WithType(uint32_t refnum, MgErr failure, Work work) {
     }
 }
 
-static TDImpPtr Normalized(const TDImpPtr& type) {
-    if (type.IsTagRefnum()) return GetStringTDR();
-    if (type.IsArrayBase() && GetEltTDRFromContainer(type).IsTagRefnum()) return MakeArrayTD(1, GetStringTDR());
-    return type;
-}
-
 }  // namespace zd::variable::dynamic
 
 using namespace zd::variable::dynamic;
@@ -253,7 +253,7 @@ MgErr registerTDR(const char* text, uint32_t length, uint32_t version, uint32_t*
         TDImpPtr type;
         const MgErr read = text ? HexTextToType({text, length}, version, &type) : MgErr{kErrBadArg};
         if (read) return read;
-        type = Normalized(type);
+        type = TypeForText(type);
         const std::unique_lock lock(gTypesMutex);
         *refnum = gTypes.Add(type);
         return MgErr{kErrNone};

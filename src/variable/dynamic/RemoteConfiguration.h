@@ -12,6 +12,7 @@ constexpr MgErr kErrNoCluster = -356012, kErrOtherBlock = -356045;
 std::string EncodeHex(const void* bytes, size_t count);
 MgErr DecodeHex(std::string_view text, std::vector<uint8_t>* bytes);  // 42 for other signs; an odd last one is dropped
 
+TDImpPtr TypeForText(const TDImpPtr& type);  // names of instruments and variables, and arrays of them, travel as texts
 MgErr ValueToHexText(const TDImpPtr& type, uint32_t version, const void* value, std::string* text);
 // *consumed may be null: bytes of the text.
 MgErr HexTextToValue(const TDImpPtr& type, uint32_t version, std::string_view text, void* value,

@@ -114,13 +114,14 @@ struct LeafClass {
     std::string className, tag;
     bool isRemote = false;
 };
-void ResolveLeafClass(const URL& url, const std::string& requested, LeafClass* leaf, Status* status) {
+void ResolveLeafClass(const URL& url, const std::string& requested, const BrowseCall& call, LeafClass* leaf,
+                      Status* status) {
     if (status->IsError()) return;
     if (!*url.GetTypeName()) return Fail(status, kNoVariableURL, __LINE__);
     const VarTypeFeaturePackBase* const pack = PackOf(url, status);
     if (!pack) return;
     LeafClass found;
-    pack->getBrowseAttributes(url, requested, &found.tag, &found.className, &found.isRemote, status);
+    pack->getBrowseAttributes(url, requested, call, &found.tag, &found.className, &found.isRemote, status);
     if (found.className.empty()) return Fail(status, kErrNoSuchType, __LINE__);
     if (!IsKindOfClass(found.className, requested)) return Fail(status, kOtherClass, __LINE__);
     if (found.tag.empty()) found.tag = url.GetText().CStr();
@@ -128,10 +129,11 @@ void ResolveLeafClass(const URL& url, const std::string& requested, LeafClass* l
 }
 
 // A tag without a scheme has that of its class. Where a class has none, variables of controllers come first.
-void ResolveWithoutScheme(const URL& url, const std::string& requested, LeafClass* leaf, Status* status) {
+void ResolveWithoutScheme(const URL& url, const std::string& requested, const BrowseCall& call, LeafClass* leaf,
+                          Status* status) {
     const auto resolve = [&](const char* scheme, Status* own) {
         if (const URL::Ptr changed = url.ChangeScheme(WideString(scheme).CStr(), own))
-            ResolveLeafClass(*changed, requested, leaf, own);
+            ResolveLeafClass(*changed, requested, call, leaf, own);
     };
     if (const char* const scheme = FindSchemeForClassName(requested)) return resolve(scheme, status);
     Status first;
@@ -183,8 +185,9 @@ DYNAMIC_VARIABLE_CLASSES(TAG_OPEN)
 
 MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass, uint32_t* context,
                                              LStrHandle* leafClass, LStrHandle* resolvedTag, uint32_t* isRemote,
-                                             const void*, void*) {
+                                             const void* classes, void* word) {
     if (!leafClass || !resolvedTag) return kErrBadArg;
+    const BrowseCall call = {classes, static_cast<ConnectionWord>(word)};
     return Try([&](Status* status) {
         const URL::Ptr given = Parse(tag ? *tag : nullptr, nullptr, status);
         if (!given) return;
@@ -192,9 +195,9 @@ MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* reques
         if (!url) return;
         LeafClass leaf;
         if (url->GetScheme().IsEmpty())
-            ResolveWithoutScheme(*url, requestedClass, &leaf, status);
+            ResolveWithoutScheme(*url, requestedClass, call, &leaf, status);
         else
-            ResolveLeafClass(*url, requestedClass, &leaf, status);
+            ResolveLeafClass(*url, requestedClass, call, &leaf, status);
         if (isRemote) *isRemote = leaf.isRemote;
         if (status->IsError()) return;
         SetText(leaf.className, leafClass, status);
