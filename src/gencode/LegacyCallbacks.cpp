@@ -59,8 +59,12 @@
 #include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
 #include "variable/RealTimeVariables.h"
+#include "variable/dynamic/Streams.h"
 
 namespace gencode {
+
+using namespace zd::variable;
+using namespace zd::variable::dynamic;
 
 #define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
 
@@ -194,9 +198,12 @@ static const Routine kRoutines[] = {
     /* 346 */ ROUTINE(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), ROUTINE(RTFXPFloat32ToFXP),
     /* 350 */ ROUTINE(RTFXPFloat64ToFXP), ROUTINE(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
     /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
-    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, ROUTINE(zd::variable::SetUpRTGlobalNode),
-    /* 359 */ ROUTINE(zd::variable::ReleaseRTGlobalNode),
-    /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING, NOTHING,
+    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, ROUTINE(SetUpRTGlobalNode),
+    /* 359 */ ROUTINE(ReleaseRTGlobalNode),
+    /* 360 */ ROUTINE(SharedVariableDynamicReadCallback),
+    /* 361 */ ROUTINE(SharedVariableDynamicWriteCallback),
+    /* 362 */ ROUTINE(SharedVariableDynamicOpen),
+    /* 363 */ ROUTINE(SharedVariableDynamicOpenForNode),
     /* 364 */ ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel),
     /* 370 */ ROUTINE(GMRegisterClassDefTree), ROUTINE(GMRegisterClassDefNode), ROUTINE(ExtFuncResizeElementsInPlace),
@@ -204,17 +211,20 @@ static const Routine kRoutines[] = {
     /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
-    /* 382 */ NOTHING, NOTHING, ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),
+    /* 382 */ NOTHING, ROUTINE(GetVariableObjRef), ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
-    /* 390 */ NOTHING, NOTHING, NOTHING, ROUTINE(TimedLoopLoadLibrary), ROUTINE(TimedLoopUnloadLibrary), NOTHING,
-    /* 396 */ NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 400 */ NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(GMFindSesnOfClassAux), NOTHING, NOTHING, ROUTINE(RunCategory),
+    /* 390 */ NOTHING, NOTHING, ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
+    /* 394 */ ROUTINE(TimedLoopUnloadLibrary), ROUTINE(NetworkStreamConnect), ROUTINE(SharedVariableDynamicReadElements),
+    /* 397 */ ROUTINE(SharedVariableDynamicWriteElements), ROUTINE(NetworkStreamIsLinked),
+    /* 399 */ ROUTINE(NetworkStreamIsFlushPending),
+    /* 400 */ ROUTINE(NetworkStreamReadMany), ROUTINE(NetworkStreamWriteMany), ROUTINE(NetworkStreamCreateEndpoint),
+    /* 403 */ ROUTINE(NetworkStreamFlush), ROUTINE(GMFindSesnOfClassAux), NOTHING, NOTHING, ROUTINE(RunCategory),
     /* 408 */ ROUTINE(EnterDS), ROUTINE(ReleaseDS),
     /* 410 */ ROUTINE(EnterReentrantDS), ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS),
     /* 414 */ ROUTINE(VIRefPrepNativeAsyncCall), ROUTINE(VIRefStartAsyncCall), ROUTINE(ACBRReturnJoinedDS),
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
-    /* 420 */ ROUTINE(zd::variable::GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
+    /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane), MISSING(GetAddressOfChannelProbeRefnum),
     /* 432 */ MISSING(MakeNewChannelProbeRefnum), MISSING(OpenPythonSession), MISSING(ClosePythonSession),

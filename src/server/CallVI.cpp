@@ -76,6 +76,9 @@ VIRefCall::VIRefCall(VIRef& ref) : m_ref(&ref), m_caller(VIRefs::BeginOwnCall(re
 VIRefCall::~VIRefCall() {
     if (m_caller) VIRefs::EndOwnCall(*m_ref);
 }
+void AbortVIRefCall(VIRef& ref) {
+    if (VIRefs::IsInOwnCall(ref)) ref.Caller()->Abort(kErrCallAborted);
+}
 
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
     if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;

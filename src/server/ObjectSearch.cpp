@@ -1,4 +1,5 @@
 // Programs find the objects of a panel by what these are called.
+#include "context/ContextConfig.h"
 #include "controls/Array.h"
 #include "controls/Cluster.h"
 #include "controls/TabControl.h"
@@ -73,7 +74,8 @@ MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
 }  // namespace
 
 MgErr ThisApp::GetObjRef(FindObjRequest& request) {
-    if (!(request.options & kLocalRequest)) return kErrForbidden;
+    if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
+        return kErrForbidden;
     if (!request.type) return kErrCannotCast;
     if (request.kind > FindObjRequest::kByResource) return kErrBadArg;
     if (request.kind == FindObjRequest::kByResource) return kErrNoSuchObject;  // the engine's file has none

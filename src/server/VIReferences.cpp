@@ -10,6 +10,7 @@
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelUnloading.h"
 #include "qxrt/References.h"
+#include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
@@ -49,9 +50,9 @@ ProxyCallerAsyncRef* VIRef::CallOfCaller() const {
     return m_calls ? m_calls->request.get() : nullptr;
 }
 
-Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options) try {
+Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options, AppRefCore* its) try {
     *err = kErrNoMemory;
-    const Held<AppRefCore> owner = ApplicationOf(ContextOfVI(vi));
+    const Held<AppRefCore> owner = its ? Held<AppRefCore>(its) : ApplicationOf(ContextOfVI(vi));
     auto ref =
         Held<VIRef>::Adopt(new VIRef(owner.get(), vi, flags | VIRef::kLocalFlags, options, GetVIServerClass(*vi)));
     {
@@ -99,7 +100,7 @@ bool VIHasReferences(const VirtualInstrument& vi) {
 static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
     constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
     const uint16_t kind = vi.GetKind();
-    if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI) return kErrVIKind;
+    if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI && kind != kPxCalleeVI) return kErrVIKind;
     if (!(ref.Options() & kOpenTrusted)) {
         if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
@@ -191,6 +192,7 @@ void EndCallsByReference(VirtualInstrument& vi) {
     }
     for (const Held<VIRef>& ref : refs) {
         if (ProxyCallerAsyncRef* const call = ref->CallOfCaller()) call->UserCancel();
+        AbortVIRefCall(*ref);
         if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*ref)) pool->AbortAll();
         VIRefs::GiveUp(*ref);
     }
@@ -215,6 +217,10 @@ void VIRefs::EndOwnCall(VIRef& ref) {
         if (ref.m_calls) ref.m_calls->isInCall = false;
     }
     EndCall(ref.refnum);
+}
+bool VIRefs::IsInOwnCall(const VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    return ref.m_calls && ref.m_calls->isInCall;
 }
 Held<AsyncCallPool> VIRefs::PoolOf(const VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
@@ -249,15 +255,17 @@ int32_t VIRefs::CountCalls(const VIRef& ref) {
 
 MgErr VIRefs::EndCall(uint32_t refnum) {
     bool isLast;
+    MgErr callError;
     {
         RefTables& its = TheRefs();
         const RefLock lock(its.mutex);
         VIRef* const ref = its.PeekVIRefLocked(refnum);
         if (!ref || !ref->m_callCount) return kErrGeneric;
         isLast = !--ref->m_callCount && ref->GetFlags() & VIRef::kIsClosing;
+        callError = std::exchange(ref->m_callError, kErrNone);
     }
     if (isLast) PostUserProcEvent(FreeWhenClosed, refnum, 0, 0, 0);
-    return kErrNone;
+    return callError;
 }
 
 MgErr VIRefPrepNativeCall(uint32_t refnum, DataSpace** target) {
@@ -266,7 +274,7 @@ MgErr VIRefPrepNativeCall(uint32_t refnum, DataSpace** target) {
 }
 MgErr VIRefFinishNativeCall(uint32_t refnum) {
     const MgErr err = VIRefs::EndCall(refnum);
-    if (err) DbgMsg(kDWarn) << "VIRefFinishCallInternal: bad viRef";
+    if (err == kErrGeneric) DbgMsg(kDWarn) << "VIRefFinishCallInternal: bad viRef";
     return err;
 }
 
@@ -285,6 +293,15 @@ void VIRefs::Free(VIRef& ref) {
         its.ForgetVIIfUnusedLocked(vi);
     }
     if (vi && !(ref.m_options & kOpenAllowsPurge)) SetPurgeability(*vi, true);
+}
+
+Held<VIRef> NewStandInVIRef(MgErr* err, AppRefCore& owner, VirtualInstrument& standIn, uint32_t options) {
+    return VIRefs::New(err, &standIn, 0, options | kOpenAllowsPurge | kOpenTrusted, &owner);
+}
+void FreeStandInVIRef(VIRef& ref) {
+    VIRefs::GiveUp(ref);
+    VIRefs::Free(ref);
+    VIRefs::Forget(ref);
 }
 
 static bool NeedsPanel(const VirtualInstrument& vi) {
