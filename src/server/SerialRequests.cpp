@@ -7,10 +7,19 @@
 
 namespace {
 
-class SerialRef : public AsyncRef {
+class SerialRef final : public AsyncRef {
 public:
-    using AsyncRef::AsyncRef;
-    virtual MgErr Run() = 0;  // the error is the request's, and its text is errorText
+    SerialRef(AppRefCore* application, const MethodRequest& request, const std::function<MgErr(MethodRequest&)>& run)
+        : AsyncRef(application), m_request(request), m_run(run) {
+        m_request.pending = nullptr;  // nobody waits for what it begins
+        m_request.errorText.clear();
+    }
+    const char* GetClassName() const override { return "SerializedRequest"; }
+    MgErr Run() {  // its text is errorText
+        const MgErr err = m_run(m_request);
+        errorText = m_request.errorText;
+        return err;
+    }
     void UserCancel() override {
         AsyncRef::UserCancel();
         m_isCancelled = true;
@@ -18,26 +27,9 @@ public:
     bool IsCancelled() const { return m_isCancelled; }
 
 private:
+    MethodRequest m_request;
+    const std::function<MgErr(MethodRequest&)> m_run;
     bool m_isCancelled = false;
-};
-template <class Request>
-class WaitingRequest final : public SerialRef {
-public:
-    WaitingRequest(AppRefCore* application, const Request& request, const std::function<MgErr(Request&)>& run)
-        : SerialRef(application), m_request(request), m_run(run) {
-        m_request.pending = nullptr;  // nobody waits for what it begins
-        m_request.errorText.clear();
-    }
-    const char* GetClassName() const override { return "SerializedRequest"; }
-    MgErr Run() override {
-        const MgErr err = m_run(m_request);
-        errorText = m_request.errorText;
-        return err;
-    }
-
-private:
-    Request m_request;
-    const std::function<MgErr(Request&)> m_run;
 };
 
 int32_t gDepth;  // of serial requests that are under way
@@ -63,12 +55,14 @@ void RunWaiting() {
     }
 }
 
-template <class Request>
-MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std::function<MgErr(Request&)>& run) {
+}  // namespace
+
+MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
+                const std::function<MgErr(MethodRequest&)>& run) {
     if (!isSerial) return run(request);
     // Who can't wait has to be answered now.
     if (gDepth && request.pending) {
-        auto waiting = Held<SerialRef>::Adopt(new WaitingRequest<Request>(&application, request, run));
+        auto waiting = Held<SerialRef>::Adopt(new SerialRef(&application, request, run));
         waiting->AddRef();  // for who waits
         *request.pending = waiting.get();
         Waiting().push_back(std::move(waiting));
@@ -80,17 +74,6 @@ MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std
     gDepth--;
     RunWaiting();
     return thrown ? thrown : err;
-}
-
-}  // namespace
-
-MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
-                const std::function<MgErr(MethodRequest&)>& run) {
-    return InTurn(application, isSerial, request, run);
-}
-MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
-                const std::function<MgErr(VectorRequest&)>& run) {
-    return InTurn(application, isSerial, request, run);
 }
 size_t CountWaitingRequests() {
     return Waiting().size();
