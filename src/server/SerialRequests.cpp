@@ -7,19 +7,10 @@
 
 namespace {
 
-class SerialRef final : public AsyncRef {
+class SerialRef : public AsyncRef {
 public:
-    SerialRef(AppRefCore* application, const MethodRequest& request, const std::function<MgErr(MethodRequest&)>& run)
-        : AsyncRef(application), m_request(request), m_run(run) {
-        m_request.pending = nullptr;  // nobody waits for what it begins
-        m_request.errorText.clear();
-    }
-    const char* GetClassName() const override { return "SerializedRequest"; }
-    MgErr Run() {  // its text is errorText
-        const MgErr err = m_run(m_request);
-        errorText = m_request.errorText;
-        return err;
-    }
+    using AsyncRef::AsyncRef;
+    virtual MgErr Run() = 0;  // the error is the request's, and its text is errorText
     void UserCancel() override {
         AsyncRef::UserCancel();
         m_isCancelled = true;
@@ -27,9 +18,26 @@ public:
     bool IsCancelled() const { return m_isCancelled; }
 
 private:
-    MethodRequest m_request;
-    const std::function<MgErr(MethodRequest&)> m_run;
     bool m_isCancelled = false;
+};
+template <class Request>
+class WaitingRequest final : public SerialRef {
+public:
+    WaitingRequest(AppRefCore* application, const Request& request, const std::function<MgErr(Request&)>& run)
+        : SerialRef(application), m_request(request), m_run(run) {
+        m_request.pending = nullptr;  // nobody waits for what it begins
+        m_request.errorText.clear();
+    }
+    const char* GetClassName() const override { return "SerializedRequest"; }
+    MgErr Run() override {
+        const MgErr err = m_run(m_request);
+        errorText = m_request.errorText;
+        return err;
+    }
+
+private:
+    Request m_request;
+    const std::function<MgErr(Request&)> m_run;
 };
 
 int32_t gDepth;  // of serial requests that are under way
@@ -55,14 +63,12 @@ void RunWaiting() {
     }
 }
 
-}  // namespace
-
-MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
-                const std::function<MgErr(MethodRequest&)>& run) {
+template <class Request>
+MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std::function<MgErr(Request&)>& run) {
     if (!isSerial) return run(request);
     // Who can't wait has to be answered now.
     if (gDepth && request.pending) {
-        auto waiting = Held<SerialRef>::Adopt(new SerialRef(&application, request, run));
+        auto waiting = Held<SerialRef>::Adopt(new WaitingRequest<Request>(&application, request, run));
         waiting->AddRef();  // for who waits
         *request.pending = waiting.get();
         Waiting().push_back(std::move(waiting));
@@ -74,6 +80,17 @@ MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
     gDepth--;
     RunWaiting();
     return thrown ? thrown : err;
+}
+
+}  // namespace
+
+MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
+                const std::function<MgErr(MethodRequest&)>& run) {
+    return InTurn(application, isSerial, request, run);
+}
+MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
+                const std::function<MgErr(VectorRequest&)>& run) {
+    return InTurn(application, isSerial, request, run);
 }
 size_t CountWaitingRequests() {
     return Waiting().size();

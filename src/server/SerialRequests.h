@@ -10,4 +10,6 @@
 // request had; what it is about has to be looked up again by numbers. One that was cancelled doesn't run any more.
 MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
                 const std::function<MgErr(MethodRequest& request)>& run);
+MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
+                const std::function<MgErr(VectorRequest& request)>& run);
 size_t CountWaitingRequests();
