@@ -49,6 +49,7 @@
 #include "objmgr/ObjectManager.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/TSListener.h"
+#include "project/ProjectUtils.h"
 #include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
@@ -107,6 +108,7 @@ static IServiceObject* (*const kServices[])() = {
     GetInstrumentsService,
     GetVariableService,
     GetContextService,  // programs end while they have all of the above
+    GetProjectsService,
     GetTCPServerService,
     GetHostService,
 };
