@@ -8,6 +8,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
+#include "controls/TabControl.h"
 #include "events/EventRecords.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
@@ -124,11 +125,12 @@ bool HasOwnDescription(const BasicObject* object) {
     return text && text->cnt > 0;
 }
 
-// Of the controls that lie in each other, the innermost that its author has described.
+// Of the controls and pages that lie in each other, the innermost that its author has described.
 BasicObject* FindExplained(ObjectHeap* heap, DoitStep path) {
     BasicObject *described = nullptr, *innermost = nullptr;
     for (; path && path->kind; path = path.Peek()) {
         BasicObject* const object = path->object;
+        if (ObjIsKindOf(object, kPageClass) && HasOwnDescription(object)) described = object;
         if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
         innermost = object;
         if (HasOwnDescription(object)) described = object;
@@ -138,6 +140,13 @@ BasicObject* FindExplained(ObjectHeap* heap, DoitStep path) {
     return extension ? extension->root : nullptr;
 }
 
+std::string CaptionOf(const ::Page* page) {
+    TabControl* const tabs = page->Tabs();
+    for (int32_t i = 0; tabs && i < tabs->PageCount(); i++)
+        if (tabs->PageAt(i) == page) return tabs->Pages()[size_t(i)].caption;
+    return {};
+}
+
 struct Explanation {
     std::string title, text;
     OnlineHelp online;
@@ -145,7 +154,11 @@ struct Explanation {
 };
 Explanation Explain(BasicObject* object) {
     Explanation its;
-    if (!IsPanelItself(object)) {
+    if (ObjIsKindOf(object, kPageClass)) {
+        its.title = CaptionOf(static_cast<const ::Page*>(object));
+        const LStr* const text = GetObjDescriptionString(object, kDescriptionText);
+        if (text) its.text.assign(reinterpret_cast<const char*>(text->str), size_t(text->cnt));
+    } else if (!IsPanelItself(object)) {
         its.title = DDOName(object);
         DDOHelpMethAllocDesc(object, &its.text);
     } else if (VirtualInstrument* const vi = HeapGetVI(object->heap)) {

@@ -1,5 +1,7 @@
 #include "server/VIProperties.h"
 
+#include <zlib.h>
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -30,6 +32,7 @@
 #include "server/VIFlagWords.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/SharedTDs.h"
+#include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
@@ -177,6 +180,26 @@ MgErr Signature(const Access& at) {
     constexpr uint32_t kFirstSignature = 576;
     const QXGuidType& signature = GetVISignature(at.vi, at.entry.id == kFirstSignature ? 0 : 1);
     return at.Give(std::string(reinterpret_cast<const char*>(&signature), sizeof signature));
+}
+// Its terminals as a type string, and numbers that tell whether those of two VIs are the same.
+MgErr PaneType(const Access& at) {
+    if (!at.entry.data || !IsArrayOfNumbers(at.entry.type, sizeof(int16_t))) return kErrBadArg;
+    return TDRToOldTDHandle(at.vi.GetMasterVI()->Settings().conPaneType, static_cast<UHandle*>(at.entry.data), false);
+}
+MgErr PaneChecksum(const Access& at) {
+    enum : uint32_t { kWithTypedefs = 614, kWithViews = 639, kWithViewsToo = 690 };
+    static constexpr uint32_t kVersions[] = {0x08008000, 0x08208002, 0x09008000, 0x10008000,
+                                             0x12008004, 0x16008000, 0x20008000, 0x22308000};
+    const TDImpPtr type = at.vi.GetMasterVI()->Settings().conPaneType.StrippedCopy();
+    const uint32_t id = at.entry.id;
+    const uint32_t options = id == kWithTypedefs                       ? 0
+                             : id == kWithViews || id == kWithViewsToo ? uint32_t{kOldTDNoTypedefs}
+                                                                       : kOldTDNoTypedefs | kOldTDNoViews;
+    std::vector<uint8_t> record;
+    MgErr err = kErrGeneric;
+    for (const uint32_t version : kVersions)
+        if (err) err = WriteOldTDRecord(type, version, options, &record);
+    return err ? err : at.Give(uint32_t(crc32(0, record.data(), uInt(record.size()))));
 }
 MgErr Version(const Access& at) {
     return at.Give(at.vi.Settings().savedVersion);
@@ -557,6 +580,7 @@ constexpr Property kProperties[] = {
     {559, ExecSystem, Write::kNotServed},
     {561, HasOwnTitle},
     {562, Kind, Write::kYes, true},
+    {569, PaneType, Write::kYes, true},
     {573, PanelRef, Write::kBad, false, kOfPanel},
     {576, Signature, Write::kYes, true},
     {580, RunTimeMenu},
@@ -566,11 +590,13 @@ constexpr Property kProperties[] = {
     {598, ControlKind, Write::kNotServed},
     {601, Appearance},
     {608, WindowState, Write::kYes, false, kOfWindow},
+    {614, PaneChecksum, Write::kYes, true},
     {617, Signature, Write::kYes, true},
     {623, Application, Write::kYes, true},
     {627, Transparency, Write::kYes, false, kOfPanel},
     {629, Monitor},
     {635, HelpFlagA},
+    {639, PaneChecksum, Write::kYes, true},
     {640, Relatives, Write::kBad},
     {641, Relatives, Write::kBad},
     {642, Zero, Write::kYes, true},
@@ -579,12 +605,15 @@ constexpr Property kProperties[] = {
     {658, Zero, Write::kBad},
     {659, LibraryVersion, Write::kBad},
     {664, Zero, Write::kBad},
+    {690, PaneChecksum, Write::kYes, true},
     {693, Relatives, Write::kYes, true},
     {694, LibraryVersion, Write::kBad},
     {695, CountDataSpaces, Write::kBad},
     {698, HelpDocument},
     {699, HelpFlagB},
     {706, Version, Write::kNotServed},
+    {709, PaneChecksum, Write::kYes, true},
+    {710, PaneChecksum, Write::kYes, true},
 };
 template <class Row, size_t N>
 const Row* Find(const Row (&rows)[N], uint32_t id) {
