@@ -28,6 +28,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "hosts/HostBridge.h"
 #include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -52,6 +53,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "variable/VariableManager.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
@@ -102,7 +104,9 @@ static IServiceObject* (*const kServices[])() = {
     GetDialogService,
     GetAppMenusService,
     GetInstrumentsService,
+    GetVariableService,
     GetContextService,  // programs end while they have all of the above
+    GetHostService,
 };
 static size_t gServicesStarted;
 static bool gRunning;

@@ -10,7 +10,6 @@
 
 #include "context/QXContext.h"
 #include "debugger/LogText.h"
-#include "execsupp/UniversalEscapeHatch.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
 #include "execsys/MemoryStats.h"
@@ -18,7 +17,6 @@
 #include "mgcore/FileLoc.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
-#include "qxrt/Strings.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
@@ -121,13 +119,6 @@ void WriteVI(Report& to, const VirtualInstrument& vi, Sums* context) {
         to.Write("\n");
     }
 }
-
-int64_t GivePathOfNewStats(uint64_t, uint64_t, uint64_t text) {
-    const std::string path = WriteDSStatsFile();
-    return text ? LStrFromPtr(reinterpret_cast<LStrHandle*>(text), int32_t(path.size()), path.data()) : kErrBadArg;
-}
-[[maybe_unused]] const bool gIsRegistered =
-    (UniversalEscapeHatch::RegisterImplementation(18, GivePathOfNewStats), true);
 
 }  // namespace
 

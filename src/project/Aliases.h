@@ -10,6 +10,7 @@
 
 #include "IO/NameProvider.h"
 #include "mgcore/PathRef.h"
+#include "variable/Above.h"  // ResolveMachineAlias
 
 struct IniObject;
 
@@ -54,6 +55,3 @@ private:
     MachineAliasFile* const m_file;  // borrowed
     const Filter m_isShown;
 };
-
-// The machine's address, or the text itself when it is no alias.
-std::string ResolveMachineAlias(uint64_t context, const std::string& name);

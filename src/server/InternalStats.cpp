@@ -5,11 +5,13 @@
 #include "dataformats/JSONGenerator.h"
 #include "dataformats/JSONTree.h"
 #include "debugger/MemoryReports.h"
+#include "execsupp/UniversalEscapeHatch.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
 #include "execsys/MemoryStats.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIProgram.h"
+#include "qxrt/Strings.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/TDKinds.h"
 #include "vi/VI.h"
@@ -223,6 +225,14 @@ void CallFunction(VirtualInstrument& vi, const JSONTree& tree, const JSONNode& r
     out.String(result.text);
     out.CloseMap();
 }
+
+// For modules that look for what takes the memory.
+int64_t GivePathOfNewStats(uint64_t, uint64_t, uint64_t text) {
+    const std::string path = WriteDSStatsFile();
+    return text ? LStrFromPtr(reinterpret_cast<LStrHandle*>(text), int32_t(path.size()), path.data()) : kErrBadArg;
+}
+[[maybe_unused]] const bool gIsRegistered =
+    (UniversalEscapeHatch::RegisterImplementation(18, GivePathOfNewStats), true);
 
 }  // namespace
 

@@ -15,6 +15,7 @@
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "panel/PaneHierarchy.h"
@@ -32,6 +33,7 @@
 #include "server/VIFlagWords.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TD80ReadWrite.h"
 #include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
@@ -180,26 +182,6 @@ MgErr Signature(const Access& at) {
     constexpr uint32_t kFirstSignature = 576;
     const QXGuidType& signature = GetVISignature(at.vi, at.entry.id == kFirstSignature ? 0 : 1);
     return at.Give(std::string(reinterpret_cast<const char*>(&signature), sizeof signature));
-}
-// Its terminals as a type string, and numbers that tell whether those of two VIs are the same.
-MgErr PaneType(const Access& at) {
-    if (!at.entry.data || !IsArrayOfNumbers(at.entry.type, sizeof(int16_t))) return kErrBadArg;
-    return TDRToOldTDHandle(at.vi.GetMasterVI()->Settings().conPaneType, static_cast<UHandle*>(at.entry.data), false);
-}
-MgErr PaneChecksum(const Access& at) {
-    enum : uint32_t { kWithTypedefs = 614, kWithViews = 639, kWithViewsToo = 690 };
-    static constexpr uint32_t kVersions[] = {0x08008000, 0x08208002, 0x09008000, 0x10008000,
-                                             0x12008004, 0x16008000, 0x20008000, 0x22308000};
-    const TDImpPtr type = at.vi.GetMasterVI()->Settings().conPaneType.StrippedCopy();
-    const uint32_t id = at.entry.id;
-    const uint32_t options = id == kWithTypedefs                       ? 0
-                             : id == kWithViews || id == kWithViewsToo ? uint32_t{kOldTDNoTypedefs}
-                                                                       : kOldTDNoTypedefs | kOldTDNoViews;
-    std::vector<uint8_t> record;
-    MgErr err = kErrGeneric;
-    for (const uint32_t version : kVersions)
-        if (err) err = WriteOldTDRecord(type, version, options, &record);
-    return err ? err : at.Give(uint32_t(crc32(0, record.data(), uInt(record.size()))));
 }
 MgErr Version(const Access& at) {
     return at.Give(at.vi.Settings().savedVersion);
@@ -541,6 +523,33 @@ MgErr PrintMarginsOf(const Access& at) {
     return kErrNone;
 }
 
+// By these programs see whether the terminals have changed. The first one is that of the record of old versions, the
+// other one that of the present form, or of the first one that knows all of the type.
+MgErr PaneChecksum(const Access& at) {
+    const TDImpPtr pane = at.vi.Settings().conPaneType.StrippedCopy();
+    std::vector<uint8_t> record;
+    const MgErr err = WriteOldTDRecord(pane, kOldTD7, 0, &record);
+    return err ? err : at.Give(uint32_t(crc32(0, record.data(), uInt(record.size()))));
+}
+MgErr FunctionChecksum(const Access& at) {
+    static constexpr uint32_t kForms[] = {0x8008000, 0x8208002, 0x9008000, 0x12008004, 0x17008000, 0x22308000};
+    const TDImpPtr pane = at.vi.Settings().conPaneType;
+    MgErr err = kErrBadArg;
+    for (const uint32_t form : kForms) {
+        PersistTDData persist(form);
+        AutoDSHandle<> flat;
+        err = FlattenOneType(persist, pane, flat.Var());
+        if (!err)
+            return at.Give(
+                uint32_t(crc32(0, reinterpret_cast<const Bytef*>(*flat.Get()), uInt(DSGetHandleSize(flat.Get())))));
+    }
+    return err;
+}
+MgErr XWindowOf(const Access& at) {
+    const WindHandle window = at.Window();
+    return at.Give(window ? uint32_t(WGetXWindow(window)) : 0u);
+}
+
 // All others.
 
 struct Property {
@@ -580,7 +589,6 @@ constexpr Property kProperties[] = {
     {559, ExecSystem, Write::kNotServed},
     {561, HasOwnTitle},
     {562, Kind, Write::kYes, true},
-    {569, PaneType, Write::kYes, true},
     {573, PanelRef, Write::kBad, false, kOfPanel},
     {576, Signature, Write::kYes, true},
     {580, RunTimeMenu},
@@ -591,12 +599,12 @@ constexpr Property kProperties[] = {
     {601, Appearance},
     {608, WindowState, Write::kYes, false, kOfWindow},
     {614, PaneChecksum, Write::kYes, true},
+    {615, XWindowOf, Write::kBad},
     {617, Signature, Write::kYes, true},
     {623, Application, Write::kYes, true},
     {627, Transparency, Write::kYes, false, kOfPanel},
     {629, Monitor},
     {635, HelpFlagA},
-    {639, PaneChecksum, Write::kYes, true},
     {640, Relatives, Write::kBad},
     {641, Relatives, Write::kBad},
     {642, Zero, Write::kYes, true},
@@ -605,15 +613,13 @@ constexpr Property kProperties[] = {
     {658, Zero, Write::kBad},
     {659, LibraryVersion, Write::kBad},
     {664, Zero, Write::kBad},
-    {690, PaneChecksum, Write::kYes, true},
+    {690, FunctionChecksum, Write::kYes, true},
     {693, Relatives, Write::kYes, true},
     {694, LibraryVersion, Write::kBad},
     {695, CountDataSpaces, Write::kBad},
     {698, HelpDocument},
     {699, HelpFlagB},
     {706, Version, Write::kNotServed},
-    {709, PaneChecksum, Write::kYes, true},
-    {710, PaneChecksum, Write::kYes, true},
 };
 template <class Row, size_t N>
 const Row* Find(const Row (&rows)[N], uint32_t id) {
