@@ -1,6 +1,11 @@
 #include "panel/ObjectStringsImport.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
 
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
@@ -9,9 +14,12 @@
 #include "controls/PathControl.h"
 #include "controls/TabControl.h"
 #include "editor/DocMods.h"
+#include "editor/MenuFiles.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphData.h"
+#include "graphs/Scale.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjNames.h"
@@ -23,6 +31,7 @@
 #include "qxrt/Strings.h"
 #include "tables/Listbox.h"
 #include "tables/TableControl.h"
+#include "tdcore/GCollection.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 
@@ -104,10 +113,14 @@ private:
     void Text(const StringsElement& element, Label* label);
     void Items(const StringsElement& element, BasicObject* part);
     void Part(const StringsElement& element, BasicObject* owner);
+    void Menu(const StringsElement& element, Annex* annex);
     void Control(const StringsElement& element, BasicObject* control);
     void Default(const StringsElement& element, BasicObject* control);
     bool Value(const StringsElement& element, QXDataPtr value);
+    bool Collection(const StringsElement& element, const QXDataPtr& value);
     void Private(const StringsElement& element, BasicObject* control);
+    void CellFonts(const StringsElement& element, BaseTable* table);
+    void ScaleNames(const StringsElement& element, const std::vector<Scale*>& scales);
 
     // Texts for what has one already, in order: nothing is left for empty ones.
     template <class Get>
@@ -135,72 +148,67 @@ private:
     }
 };
 
-// Attributes that are left out stay as they were in the run before.
-struct RunFont {
-    int32_t font;
-    bool hasColor = false;
-    uint32_t color = 0;
-
-    RunFont() : font(TRetainFont(gStandardFonts.application)) {}
-    ~RunFont() { TDisposeFont(font); }
-    RunFont(const RunFont&) = delete;
-    RunFont& operator=(const RunFont&) = delete;
-
-    void Replace(int32_t made) {
-        TDisposeFont(font);
-        font = made;
-    }
-    void Apply(const StringsElement& element);
-};
-void RunFont::Apply(const StringsElement& element) {
+// Attributes that are left out change nothing.
+FontChange ReadFont(const StringsElement& element) {
+    FontChange font;
     if (const std::string standard = element.Attribute("predef"); !standard.empty()) {
         const int32_t fonts[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
         constexpr std::string_view kNames[] = {"APPFONT", "SYSFONT", "DLGFONT"};
         const auto* const known = std::find(std::begin(kNames), std::end(kNames), standard);
         if (known == std::end(kNames)) element.Fail(kBadAttribute);
-        Replace(TRetainFont(fonts[known - kNames]));
+        uint16_t style = 0;
+        TGetFontInfo(fonts[known - kNames], font.name, &font.size, &style, &font.weight);
+        font.setStyle = style;
+        font.clearStyle = uint16_t(~style);
+        font.change = kChangeAll;
     }
-    uint8_t name[256] = {};
-    uint16_t change = 0, style = 0;
-    int16_t weight = 0;
     if (const std::string face = element.Attribute("name"); !face.empty()) {
-        CToPStr(face.substr(0, 255).c_str(), name);
-        change |= kChangeName;
+        CToPStr(face.substr(0, 255).c_str(), font.name);
+        font.change |= kChangeName;
     }
-    const int32_t size = element.Number("size");
-    if (size > 0 && size < 1000) change |= kChangeSize;
-    if (element.attributes.count("style")) change |= kChangeStyle | kChangeWeight;
-    for (const char letter : element.Attribute("style")) {
-        switch (letter | 0x20) {
-            case 'b':
-                weight = kBoldWeight;
-                break;
-            case 'i':
-                style |= kItalic;
-                break;
-            case 'u':
-                style |= kUnderline;
-                break;
-            case 'o':
-                style |= kOutline;
-                break;
-            case 's':
-                style |= kStrikeout;
-                break;
-            case 'h':
-                break;
-            default:
-                element.Fail(kBadAttribute);
+    constexpr int32_t kLargest = 1000;
+    if (const int32_t size = element.Number("size"); size > 0 && size <= kLargest) {
+        font.size = int16_t(size);
+        font.change |= kChangeSize;
+    }
+    if (element.attributes.count("style")) {
+        static constexpr std::pair<char, uint16_t> kStyles[] = {{'i', kItalic},    {'u', kUnderline}, {'o', kOutline},
+                                                                {'s', kStrikeout}, {'h', 0},          {'b', 0}};
+        font.change |= kChangeStyle | kChangeWeight;
+        font.setStyle = font.weight = 0;
+        for (const char letter : element.Attribute("style")) {
+            const auto* const known = std::find_if(std::begin(kStyles), std::end(kStyles),
+                                                   [letter](const auto& one) { return one.first == (letter | 0x20); });
+            if (known == std::end(kStyles)) element.Fail(kBadAttribute);
+            font.setStyle |= known->second;
+            if (known->first == 'b') font.weight = kBoldWeight;
         }
+        font.clearStyle = uint16_t(~font.setStyle);
     }
-    if (change) Replace(TModifyFont(font, name, int16_t(size), style, weight, change));
-    const std::string wanted = element.Attribute("color");
-    if (wanted.empty()) return;
-    char* end;
-    color = uint32_t(strtoul(wanted.c_str(), &end, 16));
-    if (*end || !IsPenColor(color)) element.Fail(kBadAttribute);
-    hasColor = true;
+    if (const std::string wanted = element.Attribute("color"); !wanted.empty()) {
+        char* end;
+        font.color = uint32_t(strtoul(wanted.c_str(), &end, 16));
+        if (*end || !IsPenColor(font.color)) element.Fail(kBadAttribute);
+        font.hasColor = true;
+    }
+    return font;
 }
+class RunFont {  // each run goes on with that of the one before
+public:
+    RunFont() : m_font(TRetainFont(gStandardFonts.application)) {}
+    ~RunFont() { TDisposeFont(m_font); }
+    RunFont(const RunFont&) = delete;
+    RunFont& operator=(const RunFont&) = delete;
+    void Apply(const StringsElement& run, TextRecord* text, int32_t start, int32_t end) {
+        const FontChange change = ReadFont(run);
+        TDisposeFont(std::exchange(m_font, change.AppliedTo(m_font)));
+        TSetRangeFont(text, m_font, start, end, kChangeAll, false);
+        if (change.hasColor) TSetRangeColor(text, &change.color, start, end);
+    }
+
+private:
+    int32_t m_font;
+};
 
 void Import::Text(const StringsElement& element, Label* label) {
     const StringsElement* const styled = element.Child("STEXT");
@@ -213,10 +221,8 @@ void Import::Text(const StringsElement& element, Label* label) {
     RunFont font;
     auto start = int32_t(styled->text.size());
     for (const StringsElement& run : styled->children) {
-        font.Apply(run);
         const int32_t end = start + int32_t(run.text.size());
-        TSetRangeFont(label->textRec, font.font, start, end, kChangeAll, false);
-        if (font.hasColor) TSetRangeColor(label->textRec, &font.color, start, end);
+        font.Apply(run, label->textRec, start, end);
         start = end;
     }
     if (isSame && styled->children.empty()) return;
@@ -255,7 +261,33 @@ void Import::Part(const StringsElement& element, BasicObject* owner) {
             Items(one, part);
         else if (one.tag == "CONTROL")
             Control(one, part);
+        else if (one.tag == "RTM_STRINGS" && ObjIsKindOf(part, kAnnexClass))
+            Menu(one, static_cast<Annex*>(part));
     }
+}
+// The control's own shortcut menu. What the engine has in it, and lines, have no texts of theirs.
+void Import::Menu(const StringsElement& element, Annex* annex) {
+    const int32_t count = annex->rtPopupString && annex->rtPopupVersion ? (*annex->rtPopupString)->cnt : 0;
+    std::string bytes;
+    for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));
+    ProgramMenu menu;
+    if (bytes.empty() || UnflattenRTMenuData(bytes, uint32_t(annex->rtPopupVersion), &menu)) element.Fail(kHasNoData);
+    std::vector<std::string*> names;
+    for (ProgramMenuItem& item : menu)
+        if (!item.name.empty() && item.name != "-" && !item.tag.starts_with("APP_")) names.push_back(&item.name);
+    if (!Strings(&element, names.size(), false, [&](size_t i) -> std::string& { return *names[i]; })) return;
+    constexpr size_t kLongest = 255;
+    bytes = FlattenRTMenuData(menu);
+    const auto pieces = int32_t((bytes.size() + kLongest - 1) / kLongest);
+    std::string packed(reinterpret_cast<const char*>(&pieces), sizeof pieces);
+    for (size_t at = 0; at < bytes.size(); at += kLongest) {
+        const std::string piece = bytes.substr(at, kLongest);
+        packed += char(piece.size()) + piece;
+    }
+    if (DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), packed.data(), packed.size()))
+        element.Fail(kChangeFailed);
+    annex->rtPopupVersion = int32_t(kMenuFormat);
+    hasChanged = true;
 }
 
 void Import::Control(const StringsElement& element, BasicObject* control) {
@@ -290,7 +322,68 @@ void Import::Control(const StringsElement& element, BasicObject* control) {
     }
 }
 
-// Values. Texts in sets and maps stay: they are their order.
+// A set or a map is changed as a copy, whose order is made anew.
+class MemberImport final : public GDataConverter {
+public:
+    using Give = std::function<void(const StringsElement& element, const QXDataPtr& value)>;
+    MemberImport(const StringsElement& list, size_t first, size_t step, TDImpPtr type, Give give)
+        : m_list(list), m_at(first), m_step(step), m_type(std::move(type)), m_give(std::move(give)) {}
+    MgErr Convert(void* data) override {
+        const StringsElement& element = m_list.children[std::exchange(m_at, m_at + m_step)];
+        try {
+            m_give(element, {m_type, data});
+            return kErrNone;
+        } catch (const StringsFailure& thrown) {
+            failure = thrown;
+            return kErrGeneric;
+        }
+    }
+    std::optional<StringsFailure> failure;
+
+private:
+    const StringsElement& m_list;
+    size_t m_at;
+    const size_t m_step;
+    const TDImpPtr m_type;
+    const Give m_give;
+};
+template <class C, class Transform>
+void ChangeMembers(const StringsElement& element, C** collection, const Transform& transform) {
+    const std::unique_ptr<C> copy((*collection)->Clone());
+    bool collided = false;
+    if (!copy || transform(*copy, &collided)) element.Fail(kChangeFailed);
+    if (collided) element.Fail(element.tag == "SET" ? kSameMember : kSameKey);
+    if ((*collection)->Assign(*copy)) element.Fail(kChangeFailed);
+}
+bool Import::Collection(const StringsElement& element, const QXDataPtr& value) {
+    bool changed = false;
+    const bool isMap = value.type.IsMapCollection();
+    const auto give = [&](const StringsElement& from, const QXDataPtr& to) { changed |= Value(from, to); };
+    auto* const collection = *static_cast<GCollection**>(value.data);
+    const uint64_t size = collection ? collection->Size() : 0;
+    if (uint64_t(element.Number("nElems")) != size || element.children.size() != size * (isMap ? 2 : 1))
+        element.Fail(kOtherValue);
+    if (!size) return false;
+    if (isMap) {
+        MemberImport keys(element, 0, 2, GetEltTDR(value.type, 0), give);
+        MemberImport values(element, 1, 2, GetEltTDR(value.type, 1), give);
+        ChangeMembers(element, static_cast<GMap**>(value.data), [&](GMap& map, bool* collided) {
+            const MgErr err = map.Transform(&keys, &values, collided);
+            if (keys.failure) throw *keys.failure;
+            if (values.failure) throw *values.failure;
+            return err;
+        });
+    } else {
+        MemberImport members(element, 0, 1, GetEltTDRFromContainer(value.type), give);
+        ChangeMembers(element, static_cast<GSet**>(value.data), [&](GSet& set, bool* collided) {
+            const MgErr err = set.Transform(members, collided);
+            if (members.failure) throw *members.failure;
+            return err;
+        });
+    }
+    return changed;
+}
+
 bool Import::Value(const StringsElement& element, QXDataPtr value) {
     bool changed = false;
     const auto members = [&](int32_t count) {
@@ -298,7 +391,10 @@ bool Import::Value(const StringsElement& element, QXDataPtr value) {
         for (int32_t i = 0; i < count; i++) changed |= Value(element.children[size_t(i)], value.Element(i));
     };
     std::string old;
-    if (element.tag == "NON_STRING" || element.tag == "SET" || element.tag == "MAP") return false;
+    if (element.tag == "NON_STRING") return false;
+    if ((element.tag == "SET" && value.type.IsSetCollection()) ||
+        (element.tag == "MAP" && value.type.IsMapCollection()))
+        return Collection(element, value);
     if (element.tag == "STRING" && value.type.IsString()) {
         if (value.GetString(&old) || old == element.text) return false;
         if (value.SetString(element.text)) element.Fail(kChangeFailed);
@@ -352,6 +448,33 @@ void Import::Default(const StringsElement& element, BasicObject* control) {
     SetHeapDocMod(control->heap, kDefaultValueChanged);
 }
 
+// "[row column]", and the font of that cell behind it; the text that follows a font is the next place.
+void Import::CellFonts(const StringsElement& element, BaseTable* table) {
+    const std::string* place = &element.text;
+    for (const StringsElement& font : element.children) {
+        int32_t row = 0, column = 0, length = 0;
+        if (sscanf(place->c_str(), " [%d %d]%n", &row, &column, &length) != 2 || !length) element.Fail(kBadSyntax);
+        table->Cells().looks.SetFont({row, column}, ReadFont(font));
+        place = &font.text;
+    }
+    if (!element.children.empty()) Changed(table);
+}
+
+void Import::ScaleNames(const StringsElement& element, const std::vector<Scale*>& scales) {
+    if (element.children.size() > scales.size()) element.Fail(kOtherCount);
+    for (size_t i = 0; i < element.children.size(); i++) {
+        const std::string& text = element.children[i].text;
+        ::Part* const part = FindPart(scales[i], kTextRingPart);
+        auto* const name = ObjIsKindOf(part, kLabelClass) ? static_cast<Label*>(part) : nullptr;
+        if (!name || !name->textRec || LStrHandleToStdString(name->GetText()) == text) continue;
+        if (TSetText(name->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
+            element.Fail(kChangeFailed);
+        name->Size(nullptr, 0);
+        AlignScaleNameLabel(scales[i]);
+        Changed(name);
+    }
+}
+
 // What only some kinds of controls have.
 void Import::Private(const StringsElement& element, BasicObject* control) {
     if (ObjIsKindOf(control, kPathClass)) {
@@ -367,6 +490,10 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
             if (QXDataPtr(value).SetString(text->text)) text->Fail(kChangeFailed);
             hasChanged = true;
         }
+        const StringsElement* const start = element.Child("STRT_PTH");
+        const StringsElement* const path = start ? start->Child("PATH") : nullptr;
+        const QXDataPtr value = static_cast<const StdPath*>(control)->BrowseOption(StdPath::kStartPath);
+        if (path && value.data) hasChanged |= Value(*path, value);
     } else if (ObjIsKindOf(control, kGraphClass)) {
         const GraphPrivateData* const data = static_cast<const StdGraph*>(control)->graphData;
         if (!data) element.Fail(kHasNoData);
@@ -379,7 +506,19 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         changed |= Names(element.Child("CURSORS"), names(data->cursors, &CursorData::name));
         changed |= Names(element.Child("ANNOTATIONS"), names(data->annotations, &CursorData::name));
         if (changed) Changed(control);
+        std::vector<Scale*> scales;
+        static_cast<const Grouper*>(control)->ForEachPart([&scales](BasicObject* part) {
+            if (ObjIsKindOf(part, kScaleClass)) scales.push_back(static_cast<Scale*>(part));
+        });
+        if (const StringsElement* const list = element.Child("SCALE_NAMES")) ScaleNames(*list, scales);
     } else if (ObjIsKindOf(control, kTabControlClass)) {
+        const StringsElement* const font = element.Child("PAGE_CAP_FONT");
+        ::Part* const caption = FindPart(static_cast<const TabControl*>(control)->Selector(), kTabCaptionPart);
+        if (font && !font->children.empty() && ObjIsKindOf(caption, kLabelClass)) {
+            TextRecord* const text = static_cast<Label*>(caption)->textRec;
+            if (text) RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt);
+            Changed(control);
+        }
         std::vector<PageInfo>& pages = static_cast<TabControl*>(control)->Pages();
         if (Strings(element.Child("PAGE_CAPTIONS"), pages.size(), false,
                     [&](size_t i) -> std::string& { return pages[i].caption; }))
@@ -389,6 +528,7 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         const auto headers = [&](std::string_view tag, std::vector<std::string>& texts) {
             return Strings(element.Child(tag), texts.size(), true, [&](size_t i) -> std::string& { return texts[i]; });
         };
+        if (const StringsElement* const fonts = element.Child("CELL_FONTS")) CellFonts(*fonts, table);
         const bool rows = headers("ROW_HEADER", table->Cells().rowHeaders);
         const bool columns = headers("COL_HEADER", table->Cells().columnHeaders);
         if (rows || columns) Changed(control);

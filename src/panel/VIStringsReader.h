@@ -29,6 +29,8 @@ enum StringsError : int32_t {
     kOtherCount = 18,
     kDiagramSkipped = 21,
     kHasNoData = 22,
+    kSameMember = 23,  // two of a set
+    kSameKey = 24,
 };
 struct StringsFailure {  // thrown
     int32_t code;
