@@ -188,7 +188,7 @@ TEST_F(VIDebuggerThreadTest, AMirrorStepsTheProgram) {
     debugger->SetProbe(3, true, false);
     const auto mirror = std::make_shared<VIDebugger>(nullptr, 5, false);
     {
-        const Connection connection(debugger->state, mirror->state);
+        const MirrorLink connection(debugger->state, mirror->state);
         mirror->SetServerRef(debugger->Id());
         std::vector<uint8_t> flat(debugger->state.FlattenedSize());
         StaticOutputBuf buffer(flat.data(), flat.size());
