@@ -251,7 +251,7 @@ std::string VIPrintInternalStats(VirtualInstrument& vi, const std::string& reque
 
     Subject its = {vi, vi.GetMasterVI()->Program(), vi.Execution().DataBlock(),
                    vi.GetExecState() < kVIRuns || isTrue("allow_unsafe")};
-    if (its.mayWalk && its.space && groups & kSizes) its.stats = GetDataSpaceStats(*its.space);
+    if (its.mayWalk && its.space && groups & kSizes) its.stats = GetDataSpaceStats(*its.space, true);
     JSONGenerator out(true);
     out.OpenMap();
     for (const auto& member : kMembers) {
