@@ -85,6 +85,12 @@ MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
 MgErr PrintPanel(VIRef& ref, MethodRequest& request);  // 1005 all of it, 1019 all or what shows, 1045 into a file
 MgErr GetIcons(VIRef& ref, MethodRequest& request);
+bool IsImageDataType(const TDImpPtr& type);  // whether a cluster has the handles where the record has them
+
+// Terminals for callers: VITerminalMethods.cpp.
+MgErr GetConnectorPicture(VIRef& ref, MethodRequest& request);
+MgErr DescribeTerminals(VIRef& ref, MethodRequest& request);
+MgErr GetTerminalValues(VIRef& ref, MethodRequest& request);
 
 // Named values that a VI is saved with: VITagMethods.cpp.
 MgErr DeleteTagEverywhere(VIRef& ref, MethodRequest& request);
@@ -105,3 +111,4 @@ MgErr GetLibraryAccess(VIRef& ref, MethodRequest& request);
 MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request);
 MgErr LetVIBePurged(VIRef& ref, MethodRequest& request);
 MgErr GetCompilePlaces(VIRef& ref, MethodRequest& request);
+MgErr GetInternalStats(VIRef& ref, MethodRequest& request);  // InternalStats.cpp
