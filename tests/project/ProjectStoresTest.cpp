@@ -10,6 +10,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Values.h"
+#include "typedesc/InstrTypes.h"
 
 namespace {
 
