@@ -48,6 +48,7 @@
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
 #include "panel/UpdateQueue.h"
+#include "protocols/TSListener.h"
 #include "project/ProjectUtils.h"
 #include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
@@ -108,6 +109,7 @@ static IServiceObject* (*const kServices[])() = {
     GetVariableService,
     GetContextService,  // programs end while they have all of the above
     GetProjectsService,
+    GetTCPServerService,
     GetHostService,
 };
 static size_t gServicesStarted;

@@ -15,6 +15,7 @@
 #include "execsupp/TimedLoops.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
+#include "execsys/CodeProfile.h"
 #include "execsys/DefaultLists.h"
 #include "execsys/EContext.h"
 #include "execsys/GencodeCallbacksRegistry.h"
@@ -59,14 +60,27 @@
 #include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
 #include "variable/RealTimeVariables.h"
+#include "variable/dynamic/Streams.h"
 
 namespace gencode {
+
+using namespace zd::variable;
+using namespace zd::variable::dynamic;
 
 #define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
 
 static void DoNothing() {}
 static int32_t InitAllocProfStats() {
     return 0;  // nobody counts allocations
+}
+
+// Channels show their values in the editor alone: any connector pane will do, there are no probes, and who wants one
+// goes on at once.
+static void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches) {
+    *matches = true;
+}
+static void* GetAddressOfChannelProbeRefnum() {
+    return nullptr;
 }
 
 // clang-format off
@@ -194,9 +208,12 @@ static const Routine kRoutines[] = {
     /* 346 */ ROUTINE(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), ROUTINE(RTFXPFloat32ToFXP),
     /* 350 */ ROUTINE(RTFXPFloat64ToFXP), ROUTINE(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
     /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
-    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, ROUTINE(zd::variable::SetUpRTGlobalNode),
-    /* 359 */ ROUTINE(zd::variable::ReleaseRTGlobalNode),
-    /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING, NOTHING,
+    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, ROUTINE(SetUpRTGlobalNode),
+    /* 359 */ ROUTINE(ReleaseRTGlobalNode),
+    /* 360 */ ROUTINE(SharedVariableDynamicReadCallback),
+    /* 361 */ ROUTINE(SharedVariableDynamicWriteCallback),
+    /* 362 */ ROUTINE(SharedVariableDynamicOpen),
+    /* 363 */ ROUTINE(SharedVariableDynamicOpenForNode),
     /* 364 */ ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel),
     /* 370 */ ROUTINE(GMRegisterClassDefTree), ROUTINE(GMRegisterClassDefNode), ROUTINE(ExtFuncResizeElementsInPlace),
@@ -204,20 +221,24 @@ static const Routine kRoutines[] = {
     /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
-    /* 382 */ NOTHING, NOTHING, ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),
-    /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
+    /* 382 */ NOTHING, ROUTINE(GetVariableObjRef), ROUTINE(ExtFuncDWarnOnCorruption),
+    /* 385 */ ROUTINE(GeneratedCodeProfiler::InitCallback), ROUTINE(GeneratedCodeProfiler::BeginCallback),
+    /* 387 */ ROUTINE(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
-    /* 390 */ NOTHING, NOTHING, NOTHING, ROUTINE(TimedLoopLoadLibrary), ROUTINE(TimedLoopUnloadLibrary), NOTHING,
-    /* 396 */ NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 400 */ NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(GMFindSesnOfClassAux), NOTHING, NOTHING, ROUTINE(RunCategory),
+    /* 390 */ NOTHING, NOTHING, ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
+    /* 394 */ ROUTINE(TimedLoopUnloadLibrary), ROUTINE(NetworkStreamConnect), ROUTINE(SharedVariableDynamicReadElements),
+    /* 397 */ ROUTINE(SharedVariableDynamicWriteElements), ROUTINE(NetworkStreamIsLinked),
+    /* 399 */ ROUTINE(NetworkStreamIsFlushPending),
+    /* 400 */ ROUTINE(NetworkStreamReadMany), ROUTINE(NetworkStreamWriteMany), ROUTINE(NetworkStreamCreateEndpoint),
+    /* 403 */ ROUTINE(NetworkStreamFlush), ROUTINE(GMFindSesnOfClassAux), NOTHING, NOTHING, ROUTINE(RunCategory),
     /* 408 */ ROUTINE(EnterDS), ROUTINE(ReleaseDS),
     /* 410 */ ROUTINE(EnterReentrantDS), ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS),
     /* 414 */ ROUTINE(VIRefPrepNativeAsyncCall), ROUTINE(VIRefStartAsyncCall), ROUTINE(ACBRReturnJoinedDS),
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
-    /* 420 */ ROUTINE(zd::variable::GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
+    /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 430 */ MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane), MISSING(GetAddressOfChannelProbeRefnum),
-    /* 432 */ MISSING(MakeNewChannelProbeRefnum), MISSING(OpenPythonSession), MISSING(ClosePythonSession),
+    /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),
+    /* 432 */ ROUTINE(EnQRunQ), MISSING(OpenPythonSession), MISSING(ClosePythonSession),
     /* 435 */ MISSING(CallPythonFunction), MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject),
     /* 438 */ ROUTINE(PrepareBlocks), ROUTINE(IterateBlocks),
     /* 440 */ ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),

@@ -7,11 +7,13 @@
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/Settings.h"
 #include "project/Aliases.h"
+#include "project/LibraryProjectItem.h"
 #include "project/PluginModel.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemPropertyBag.h"
@@ -82,6 +84,7 @@ CProject::~CProject() {
     m_projectFlags |= kProjectIsSilent;
     for (CProjectItem* item = m_items; item; item = item->m_nextInProject) item->m_parent = nullptr;
     while (m_items) delete m_items;
+    CloseUnusedLibraries();
     m_news.reset();
     if (m_linkObj) m_linkObj->Remove();
     SetCurrentProject(false, false);
@@ -234,7 +237,7 @@ CProject::DirtyScope::~DirtyScope() {
 // Its items.
 
 CProjectItem* CProject::NewProjectItemForType(const QXGuidType& type) {
-    auto* const item = new CProjectItem;
+    CProjectItem* const item = IsLibraryItemType(type) ? new CProjItemLibrary : new CProjectItem;
     item->m_type = type;
     item->m_project = this;
     item->m_nextInProject = m_items;

@@ -209,7 +209,7 @@ private:
     void PurgeUnclaimedPersistentIDs();
     MgErr InitializeEmpty();
     void DoInternalClose(const CloseOptions& options);
-    static void ClosePendingProject();
+    static void ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final);
     void ReleaseContexts();
     void TellRemoval(CProjectItem& item);  // to the framework, of it and what is below it
     void TakeOutOfTree(CProjectItem& item);

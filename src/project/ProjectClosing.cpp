@@ -1,5 +1,5 @@
 // When a project closes: nobody makes it any more, no program refers to it, and it isn't the default one.
-#include <algorithm>
+#include <cstring>
 
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
@@ -64,12 +64,6 @@ void CProject::CloseIfIdle() {
 // Closing.
 
 namespace {
-
-struct PendingClose {
-    QXGuidType project;
-    CProject::CloseOptions options;
-};
-std::vector<PendingClose>& gPendingCloses = *new std::vector<PendingClose>;
 
 std::vector<VirtualInstrument*> VIsOf(const QXContext& context) {
     std::vector<VirtualInstrument*> vis;
@@ -141,24 +135,27 @@ MgErr CProject::Close(const CloseOptions& options) {
     }
     if (options.promptOnly) return kErrNone;
     if (!options.interactive && !options.keepReferences && options.unlink && standsAlone) {
-        gPendingCloses.push_back({m_guid, options});
-        const auto close = [](uint64_t, uint64_t, uint64_t, uint64_t) { ClosePendingProject(); };
-        if (!PostUserProcEvent(close, 0, 0, 0, 0)) return kErrNone;
-        gPendingCloses.pop_back();  // nobody runs events any more
+        uint64_t id[2];
+        memcpy(id, &m_guid, sizeof id);
+        if (!PostUserProcEvent(ClosePendingProject, id[0], id[1], options.onlyIfIdle, options.final)) return kErrNone;
+        // Nobody runs events any more.
     }
     DoInternalClose(options);
     return kErrNone;
 }
 
-// One at a time. Somebody may have taken it again meanwhile.
-void CProject::ClosePendingProject() {
-    if (gPendingCloses.empty()) return;
-    const PendingClose next = gPendingCloses.front();
-    gPendingCloses.erase(gPendingCloses.begin());
-    CProjectItem* const item = FindProjectItemByGUID(next.project);
+// Somebody may have taken it again meanwhile.
+void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final) {
+    const uint64_t both[] = {low, high};
+    QXGuidType id;
+    memcpy(&id, both, sizeof id);
+    CProjectItem* const item = FindProjectItemByGUID(id);
     if (!item || !item->IsProject()) return;
     CProject& project = *item->GetProject();
-    if (!next.options.onlyIfIdle || project.MayClose()) project.DoInternalClose(next.options);
+    CloseOptions options;
+    options.unlink = true;
+    options.final = final;
+    if (!onlyIfIdle || project.MayClose()) project.DoInternalClose(options);
 }
 
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.

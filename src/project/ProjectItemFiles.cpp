@@ -103,13 +103,22 @@ void CProjectItem::SetURL(const PathRef& path) {
     NotifyChanged(NewURLChange(*this, old).Get());
 }
 
-// Its name alone for what lies in no library: a file of the project that nobody else has.
+// With the names of the libraries around it.
 LinkIdentity CProjectItem::GetLinkIdentity() const {
     const QXContext* const context = GetItemAppContext();
     const uint64_t number = context ? context->GetNumber() : 0;
     const PathRef path = GetResolvedPath();
-    if (path.IsAPath() && path.Depth()) return LinkIdentity::InitFromPath(AutoPath(path), number);
-    return LinkIdentityForName(m_name).WithContext(number);
+    const bool hasPath = path.IsAPath() && path.Depth();
+    CProjectItem* const library = m_parent ? m_parent->GetLibraryItem(LibraryOf::kReal) : nullptr;
+    if (!library) {
+        if (hasPath) return LinkIdentity::InitFromPath(AutoPath(path), number);
+        return LinkIdentityForName(m_name).WithContext(number);
+    }
+    QualifiedName names;
+    names.Assign(library->GetLinkIdentity().GetQualifiedName());
+    names.Insert(hasPath ? path.ElementName() : m_name, names.Size());
+    const AutoPath file(hasPath ? path : PathRef(PathRef::kRelative));
+    return LinkIdentity::Intern(names, number, hasPath ? file.Get() : nullptr);
 }
 
 VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {

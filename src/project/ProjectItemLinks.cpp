@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "linker/LinkRef.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/Project.h"
@@ -19,7 +20,7 @@ public:
     bool MayReferTo(const LinkObj& object) const override {
         constexpr uint32_t kLibrary = FourCC("LIBR");
         if (items.empty()) return false;
-        return items[0]->TypeHas(kTypeIsVI) ? object.GetVI() != nullptr : object.IsKindOf(kLibrary);
+        return items[0]->TypeHas(kTypeIsVI) ? object.IsKindOf(kAnyVILink) : object.IsKindOf(kLibrary);
     }
     std::vector<CProjectItem*> items;  // each knows this reference
 

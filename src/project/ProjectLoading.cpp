@@ -18,6 +18,7 @@
 #include "project/Aliases.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/IProject.h"
+#include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectItemNotify.h"
@@ -91,6 +92,7 @@ MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32
     InitWrapperForProject(false);
     const DeferAddSpecialDependencies defers(this, GetProjectImpl(), false);
     if (const MgErr err = CallAllCreationComplete()) return err;
+    if (GetSetting("loadLibsInProjects")) LoadAllNonConflictingLibs(*this);
     FixupReferenceProperties();
     PurgeUnclaimedPersistentIDs();
     NotifyProvidersProjectLoaded();

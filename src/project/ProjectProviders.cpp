@@ -6,6 +6,7 @@
 #include "IO/TagService.h"
 #include "context/ContextParts.h"
 #include "context/QXContext.h"
+#include "context/QXTarget.h"
 #include "libraries/ItemTypeNames.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/DebugStream.h"
@@ -19,8 +20,10 @@
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectServerSite.h"
+#include "project/ProjectSymbols.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
+#include "project/Providers.h"
 #include "wuq_shared/zd/pemso/Allocation.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
@@ -37,18 +40,11 @@ GuidList TakeGuids(QXGuidType* ids, uint32_t count) {
 
 // The interface of each provider that has it, in the order of the framework; until visit answers true.
 template <class Interface, class Visit>
-bool VisitProviders(IpzOrvel4* framework, const InterfaceId& id, Visit visit) {
-    QXGuidType* ids = nullptr;
-    uint32_t count = 0;
-    if (!framework || framework->GetProviderIDs(&ids, &count) < 0) return false;
-    for (const QXGuidType& one : TakeGuids(ids, count)) {
-        InterfaceRef<IUnknown> provider;
-        InterfaceRef<Interface> face;
-        if (framework->GetProviderByID(one, provider.Var()) < 0 || !provider) continue;
-        if (provider->QueryInterface(id, reinterpret_cast<void**>(face.Var())) >= 0 && face && visit(*face.Get()))
-            return true;
-    }
-    return false;
+void AskProviders(IpzOrvel4* framework, const InterfaceId& id, Visit visit) {
+    VisitProviders(framework, [&](HResult, IUnknown* provider, const QXGuidType&) {
+        const InterfaceRef<Interface> face(QueryFor<Interface>(provider, id));
+        return !(face && visit(*face.Get()));
+    });
 }
 
 void FreeTexts(wchar_t** texts, uint32_t count) {
@@ -61,7 +57,7 @@ void FreeTexts(wchar_t** texts, uint32_t count) {
 void CProject::InitWrapperForProject(bool isNew) {
     InterfaceRef<IqxProjectItem> wrapper;
     if (GetWrapper(this, wrapper.Var())) return;
-    VisitProviders<IqxProjectProvider>(m_orvel, kIqxProjectProviderId, [&](IqxProjectProvider& provider) {
+    AskProviders<IqxProjectProvider>(m_orvel, kIqxProjectProviderId, [&](IqxProjectProvider& provider) {
         isNew ? provider.InitializeNewProject(wrapper.Get()) : provider.InitializeOpenProject(wrapper.Get());
         return false;
     });
@@ -71,7 +67,7 @@ void CProject::InitWrapperForProject(bool isNew) {
 void CProject::NotifyProvidersProjectLoaded() {
     InterfaceRef<IqxProjectItem> wrapper;
     if (GetWrapper(this, wrapper.Var())) return;
-    VisitProviders<IUnknown>(m_orvel, kIUnknownId, [&](IUnknown& provider) {
+    AskProviders<IUnknown>(m_orvel, kIUnknownId, [&](IUnknown& provider) {
         InterfaceRef<IqxProjectProvider2> newer;
         InterfaceRef<IqxProjectProvider> older;
         if (provider.QueryInterface(kIqxProjectProvider2Id, reinterpret_cast<void**>(newer.Var())) >= 0 && newer) {
@@ -90,7 +86,7 @@ void CProject::NotifyProvidersProjectLoaded() {
 void CProject::NotifyProvidersProjectClosing() {
     InterfaceRef<IqxProjectItem> wrapper;
     if (GetWrapper(this, wrapper.Var())) return;
-    VisitProviders<IqxProjectProvider>(m_orvel, kIqxProjectProviderId, [&](IqxProjectProvider& provider) {
+    AskProviders<IqxProjectProvider>(m_orvel, kIqxProjectProviderId, [&](IqxProjectProvider& provider) {
         provider.ProjectClosing(wrapper.Get());
         return false;
     });
@@ -112,11 +108,11 @@ MgErr CProject::CreateProjectContext() {
         wrapper->QueryInterface(kIqxProjectContextFactoryId, reinterpret_cast<void**>(factory.Var())))
         return kErrNoProjectContext;
     HResult result = kHResultFail;
-    VisitProviders<IqxProjectContextCreator>(m_orvel, kIqxProjectContextCreatorId,
-                                             [&](IqxProjectContextCreator& creator) {
-                                                 result = creator.CreateContexts(wrapper.Get(), factory.Get());
-                                                 return true;
-                                             });
+    AskProviders<IqxProjectContextCreator>(m_orvel, kIqxProjectContextCreatorId,
+                                           [&](IqxProjectContextCreator& creator) {
+                                               result = creator.CreateContexts(wrapper.Get(), factory.Get());
+                                               return true;
+                                           });
     return result >= 0 && GetContext() ? kErrNone : kErrNoProjectContext;
 }
 
@@ -182,10 +178,15 @@ private:
 
 void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& context) {
     context.AddRef();
-    if (m_aliases) {
-        auto* const names = new ProjectAliasNames(m_aliases);
-        RegisterNameProvider(context.GetNumber(), "MachineAlias", names);
-        names->Release();
+    if (TestProjectFlags(kProjectStandsAlone)) {  // otherwise it is also that of others
+        if (m_aliases) {
+            auto* const names = new ProjectAliasNames(m_aliases);
+            RegisterNameProvider(context.GetNumber(), "MachineAlias", names);
+            names->Release();
+        }
+        if (QXTarget* const machine = FindTargetOf(context.GetNumber()))
+            machine->GetSymbolService().RegisterProvider(context.GetNumber(), std::make_shared<ProjectSymbols>(*this),
+                                                         true);
     }
     RegisterModuleNames(m_orvel, context.GetNumber());
     const auto isIt = [&](const ItemContext& one) { return IsSame(one.target, target); };

@@ -141,7 +141,8 @@ MgErr OpenProjectRefnum(AppRefCore& application, const PathRef& file, bool isSil
     *refnum = 0;
     if (!CProject::IsProjectFile(file)) return kErrBadArg;
     MgErr err = kErrNone;
-    const uint32_t flags = isSilent ? uint32_t{kLoadProjectAsksNothing} | kLoadProjectSilently : uint32_t{kLoadProjectAsksNothing};
+    const uint32_t flags =
+        isSilent ? uint32_t{kLoadProjectAsksNothing} | kLoadProjectSilently : uint32_t{kLoadProjectAsksNothing};
     CProject* const project = CProject::LoadProjectFromPath(file, flags, &err);
     if (!project) return err ? err : MgErr{kErrBadArg};
     *refnum = NewItemRefnum(application, project, kProjectRefClass);

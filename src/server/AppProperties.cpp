@@ -4,6 +4,7 @@
 #include "QXManager/PrintSettings.h"
 #include "QXManager/support.h"
 #include "context/CompNode.h"
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
@@ -12,9 +13,12 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "panel/VIPrinting.h"
+#include "protocols/TSListener.h"
+#include "protocols/TSLog.h"
 #include "qxrt/Application.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
+#include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
 #include "server/PropertyAccess.h"
 #include "server/TargetRefs.h"
@@ -208,6 +212,52 @@ MgErr PrinterKind(const Access& at) {
     return at.IsRead() ? at.Give(GetPrinterKind()) : SetPrinterKind(static_cast<uint32_t>(at.TakeNumber()));
 }
 
+// Whether other machines reach it, and what they may do.
+
+MgErr ServerIsOn(const Access& at) {
+    const uint64_t context = at.application.context;
+    return at.IsRead() ? at.Give(GetTCPServerStatus(context, nullptr)) : TSSetServerStatus(context, at.TakeBool());
+}
+MgErr ServerPort(const Access& at) {
+    const uint64_t context = at.application.context;
+    ContextConfig config = *GetContextConfig(context);
+    const uint16_t port = GetListenerPort(context);
+    if (at.IsRead()) return at.Give(port ? uint32_t{port} : static_cast<uint32_t>(config.tcpPort));
+    const int32_t wanted = at.TakeNumber();
+    if (wanted < 0 || wanted > UINT16_MAX) return kErrBadArg;
+    config.tcpPort = wanted;
+    SetContextConfig(context, std::move(config));
+    return RestartTCPServer(context);
+}
+MgErr ServerLists(const Access& at) {
+    constexpr uint32_t kMachines = 26, kVIs = 27;
+    const uint64_t context = at.application.context;
+    ContextConfig config = *GetContextConfig(context);
+    std::vector<std::string>& list = at.entry.id == kMachines ? config.tcpAccess
+                                     : at.entry.id == kVIs    ? config.viAccess
+                                                              : config.debugAccess;
+    if (at.IsRead()) return GiveTexts(at.Value(), list);
+    const QXDataPtr texts = at.Value();
+    if (!texts.type.IsArray() || texts.type.NumDims() != 1) return kErrBadArg;
+    list.resize(static_cast<size_t>(texts.ArrayElementCount()));
+    for (size_t i = 0; i < list.size(); i++)
+        if (const MgErr err = texts.Element(static_cast<int32_t>(i)).GetString(&list[i])) return err;
+    SetContextConfig(context, std::move(config));
+    return at.entry.id == kMachines ? RestartTCPServer(context) : MgErr{kErrNone};
+}
+MgErr ServerLog(const Access& at) {
+    return at.IsRead() ? at.Give(GetTSLogFile(nullptr)) : SwitchTSLogFile(at.TakeBool(), "Property");
+}
+MgErr ServerLogPath(const Access& at) {
+    PathRef path;
+    if (at.IsRead()) {
+        GetTSLogFile(&path);
+        return at.GivePath(AutoPath(path));
+    }
+    if (!at.HasPath()) return kErrBadArg;
+    return SetTSLogPath(PathRef(*static_cast<const Path*>(at.entry.data)), "Property");
+}
+
 // What never changes.
 
 MgErr True(const Access& at) {
@@ -230,17 +280,18 @@ struct Property {
     MgErr (*access)(const Access& at);
 };
 constexpr Property kProperties[] = {
-    {0, Name},          {1, UserName},        {2, Version},       {3, Constant},          {4, MachineNumber},
-    {5, MachineNumber}, {6, MachineText},     {7, MachineText},   {8, VIsInMemory},       {25, Folder},
-    {28, VIsInMemory},  {30, VIsInMemory},    {32, False},        {33, Screen},           {34, Monitors},
-    {46, False},        {55, Version},        {69, False},        {72, PrintsInColor},    {73, PrinterName},
-    {74, PrinterKind},  {75, False},          {79, Arguments},    {84, MachineText},      {85, MachineText},
-    {90, True},         {94, True},           {103, False},       {104, AllApplications}, {105, AllProjects},
-    {122, ContextName}, {125, False},         {129, ItsProject},  {131, Machine},         {132, ContextIsPrivate},
-    {135, Constant},    {137, Constant},      {139, MachineText}, {142, ContextFlagsOf},  {144, MainApplication},
-    {145, Libraries},   {146, ItsProject},    {150, Constant},    {170, False},           {186, False},
-    {205, Libraries},   {206, MachineNumber}, {215, ReleaseYear}, {222, Version},         {223, Version},
-    {255, Constant},    {264, ReleaseYear},   {265, ReleaseYear},
+    {0, Name},          {1, UserName},     {2, Version},         {3, Constant},          {4, MachineNumber},
+    {5, MachineNumber}, {6, MachineText},  {7, MachineText},     {8, VIsInMemory},       {25, Folder},
+    {26, ServerLists},  {27, ServerLists}, {28, VIsInMemory},    {30, VIsInMemory},      {32, ServerIsOn},
+    {33, Screen},       {34, Monitors},    {39, ServerLog},      {40, ServerLogPath},    {46, False},
+    {55, Version},      {69, False},       {72, PrintsInColor},  {73, PrinterName},      {74, PrinterKind},
+    {75, False},        {79, Arguments},   {84, MachineText},    {85, MachineText},      {90, True},
+    {93, ServerPort},   {94, True},        {103, False},         {104, AllApplications}, {105, AllProjects},
+    {122, ContextName}, {125, False},      {129, ItsProject},    {131, Machine},         {132, ContextIsPrivate},
+    {135, Constant},    {137, Constant},   {139, MachineText},   {142, ContextFlagsOf},  {144, MainApplication},
+    {145, Libraries},   {146, ItsProject}, {150, Constant},      {153, ServerLists},     {170, False},
+    {186, False},       {205, Libraries},  {206, MachineNumber}, {215, ReleaseYear},     {222, Version},
+    {223, Version},     {255, Constant},   {264, ReleaseYear},   {265, ReleaseYear},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
                                       157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,
@@ -248,6 +299,16 @@ constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 12
 constexpr uint16_t kLast = 284;
 
 }  // namespace
+
+uint32_t AppPropertyFlags(uint32_t property) {
+    constexpr uint16_t kOnlyHere[] = {26, 27, 29, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 79, 93, 127, 153};
+    constexpr uint16_t kReferences[] = {104, 131, 144};
+    const auto isOne = [property](const auto& list) {
+        return std::binary_search(std::begin(list), std::end(list), property);
+    };
+    return kPropWhileRunning | (isOne(kOnlyHere) ? uint32_t{kPropNotRemote} : 0) |
+           (isOne(kReferences) ? uint32_t{kPropHasRefs} : 0);
+}
 
 MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     if (!entry.data) return kErrNone;
@@ -260,6 +321,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    const bool isWritable = id == 72 || id == 74;
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 72, 74, 93, 153};
+    const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

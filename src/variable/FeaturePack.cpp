@@ -47,11 +47,11 @@ void FeaturePackBase::CanonicalizeNumbers(uint32_t version, Variable* variable,
 }
 
 void VarTypeFeaturePackBase::getBrowseAttributes(const URL& url, const std::string& className, std::string* path,
-                                                 std::string* browsedClass, bool* flag, Status* status) const {
+                                                 std::string* browsedClass, bool* isRemote, Status* status) const {
     if (status->IsError()) return;
     *path = url.ToString(false).CStr();
     *browsedClass = className;
-    *flag = false;
+    *isRemote = false;
 }
 
 }  // namespace zd::variable

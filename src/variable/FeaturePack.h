@@ -2,6 +2,7 @@
 // one object of each pack, which checks and upgrades the settings of the variables that carry it.
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -61,7 +62,13 @@ public:
     const VarTypeFeaturePackBase* AsVarTypeFeaturePack() const override { return this; }
     // How to browse what the URL names. Nothing happens when the status holds an error.
     virtual void getBrowseAttributes(const URL& url, const std::string& className, std::string* path,
-                                     std::string* browsedClass, bool* flag, Status* status) const;
+                                     std::string* browsedClass, bool* isRemote, Status* status) const;
+    // Null for what there is not; types that can't be reached by URL have nothing.
+    virtual std::shared_ptr<dynamic::IObject> OpenObject(const URL&, const std::string& /* leafClass */,
+                                                         Status*) const {
+        return nullptr;
+    }
+    virtual std::shared_ptr<dynamic::IEngine> OpenEngine(const URL&, Status*) const { return nullptr; }
 };
 
 using FeaturePackList = std::vector<const FeaturePackBase*>;

@@ -8,7 +8,10 @@
 #include "variable/AttributeNumbers.h"
 #include "variable/FeaturePack.h"
 #include "variable/Status.h"
+#include "variable/URL.h"
 #include "variable/Variable.h"
+#include "variable/dynamic/FileEngine.h"
+#include "variable/dynamic/VBXEngine.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/TrevanoURL.h"
 
@@ -39,6 +42,10 @@ bool IsBelow(const std::string* text, long least) {  // only when there is one
 }
 bool IsTrue(const std::string* text) {
     return text && *text == "True";
+}
+
+bool IsSwitch(const std::string* text, int32_t* error) {  // or nothing
+    return !text || IsBooleanText(*text) || Fail(error, kNotABoolean);
 }
 
 // ---- Packs that aren't types
@@ -276,13 +283,46 @@ public:
     GlobalFeaturePack()
         : VarTypeFeaturePackBase({"Global", 10, "Global", "VFP Global.vi", true, {"EnableTimestamp"}}) {}
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
-        const std::string* const text = Get(variable, "EnableTimestamp");
-        return !text || IsBooleanText(*text) || Fail(error, kNotABoolean);
+        return IsSwitch(Get(variable, "EnableTimestamp"), error);
     }
     void mutateAttributes(uint32_t version, Variable* variable) const override {
         constexpr uint32_t kAlwaysTimestamps = 0x08102018;  // the last version in which all had them
         if (version <= kAlwaysTimestamps) variable->SetAttribute(Key("EnableTimestamp"), "True");
     }
+};
+
+class FileFeaturePack final : public VarTypeFeaturePackBase {
+public:
+    FileFeaturePack() : VarTypeFeaturePackBase({"File", 0, nullptr, nullptr, true, {"EnableTimestamp"}}) {}
+    bool validateAttributes(const Variable& variable, int32_t* error) const override {
+        return IsSwitch(Get(variable, "EnableTimestamp"), error);
+    }
+    void getBrowseAttributes(const URL& url, const std::string&, std::string* path, std::string* browsedClass,
+                             bool* isRemote, Status* status) const override {
+        if (status->IsError() || !dynamic::GetFileClass(url, browsedClass)) return;
+        *path = url.ToString(false).CStr();
+        *isRemote = false;
+    }
+    dynamic::IObject::Ptr OpenObject(const URL& url, const std::string& leafClass, Status* status) const override {
+        return dynamic::OpenFileObject(url, leafClass, status);
+    }
+    dynamic::IEngine::Ptr OpenEngine(const URL& url, Status*) const override { return dynamic::OpenFileEngine(url); }
+};
+
+class VBXFeaturePack final : public VarTypeFeaturePackBase {
+public:
+    VBXFeaturePack() : VarTypeFeaturePackBase({"VBX", 0, nullptr, nullptr, true, {}}) {}
+    void getBrowseAttributes(const URL& url, const std::string& requested, std::string* path, std::string* browsedClass,
+                             bool* isRemote, Status* status) const override {
+        if (status->IsError()) return;
+        dynamic::GetVBXClass(url, requested, browsedClass, status);
+        *path = url.ToString(false).CStr();
+        *isRemote = false;
+    }
+    dynamic::IObject::Ptr OpenObject(const URL& url, const std::string& leafClass, Status* status) const override {
+        return dynamic::OpenVBXObject(url, leafClass, status);
+    }
+    dynamic::IEngine::Ptr OpenEngine(const URL& url, Status*) const override { return dynamic::OpenVBXEngine(url); }
 };
 
 class NetworkFeaturePack final : public VarTypeFeaturePackBase {
@@ -357,7 +397,8 @@ FeaturePackList MakeFeaturePacks() {
     return {new AlarmingFeaturePack,       new DescriptionFeaturePack, new InitialValueFeaturePack,
             new LoggingFeaturePack,        new ScalingFeaturePack,     new SecurityFeaturePack,
             new UpdateDeadbandFeaturePack, new RTFeaturePack,          new DeterministicFeaturePack,
-            new GlobalFeaturePack,         new NetworkFeaturePack};
+            new GlobalFeaturePack,         new FileFeaturePack,        new VBXFeaturePack,
+            new NetworkFeaturePack};
 }
 
 }  // namespace zd::variable

@@ -40,6 +40,7 @@ const VarTypeFeaturePackBase* VarTypeBase::GetVarTypeFeaturePack() const {
 }
 
 std::string VarTypeBase::FilePath(const char* folder, const char* file) const {
+    if (!file) return {};
     return CreatePseudoPath(kPseudoVILib, "variable")
         .Append(PathRef(folder, PathRefFormatUnix()))
         .Append(file)
@@ -108,6 +109,13 @@ MgErr Global::ApplyTo(Variable* variable) {
     if (!err) variable->SetAttribute("Global:EnableTimestamp", "False");
     return err;
 }
+
+File::File(const FeaturePackList& required, const FeaturePackList& optional)
+    : VarTypeBase({.name = "File", .folder = "filevar", .icon = "FileVariable.png", .bitmap = "FileVariable.bmp"},
+                  required, optional) {}
+
+VBX::VBX(const FeaturePackList& required, const FeaturePackList& optional)
+    : VarTypeBase({.name = "VBX", .localities = {2, 3}}, required, optional) {}
 
 Deterministic_Shared::Deterministic_Shared(const FeaturePackList& required, const FeaturePackList& optional)
     : VarTypeBase({.name = "Time-Triggered",

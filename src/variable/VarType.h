@@ -19,8 +19,8 @@ public:
     enum DeployType : uint32_t { kNotDeployed = 0, kByNetworkEngine = 1, kByScanEngine = 2 };
     struct Traits {
         const char* name;
-        const char *folder, *icon, *bitmap;  // below the folder of variables
-        const char *scriptingFolder = nullptr, *scriptingVI;
+        const char *folder = nullptr, *icon = nullptr, *bitmap = nullptr;  // below the folder of variables
+        const char *scriptingFolder = nullptr, *scriptingVI = nullptr;
         DeployType deployType = kNotDeployed;
         bool capabilities[2] = {false, false};
         uint8_t localities[2] = {2, 2};
@@ -89,6 +89,16 @@ class Global : public VarTypeBase {  // the value lives in this process
 public:
     Global(const FeaturePackList& required, const FeaturePackList& optional);
     MgErr ApplyTo(Variable* variable) override;
+};
+
+class File final : public VarTypeBase {  // files and folders of this machine
+public:
+    File(const FeaturePackList& required, const FeaturePackList& optional);
+};
+
+class VBX final : public VarTypeBase {  // of the network, reached by URL alone
+public:
+    VBX(const FeaturePackList& required, const FeaturePackList& optional);
 };
 
 class Deterministic_Shared final : public VarTypeBase {  // on networks that are driven by time

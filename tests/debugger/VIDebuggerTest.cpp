@@ -33,6 +33,9 @@ TEST_F(VIDebuggerThreadTest, AProgramStopsIsSteppedAndGoesOn) {
     static constexpr NotificationKind kKinds[] = {kVIPaused, kVIUnpaused, kShowBreakObj, kLastPendingNodeFired,
                                                   kRemoveHiliteVI};
     const MagicCookie notifier = CreateNotifier(news, kKinds);
+    const auto ends = std::make_shared<News>();
+    static constexpr NotificationKind kEnds[] = {kSingleNodeExecComplete};
+    const MagicCookie second = CreateNotifier(ends, kEnds);
 
     debugger->SetBreakPoint(2, true);
     ASSERT_EQ(0, program.vi.Execution().Go());
@@ -44,6 +47,8 @@ TEST_F(VIDebuggerThreadTest, AProgramStopsIsSteppedAndGoesOn) {
     WaitForStop(*debugger);
     EXPECT_EQ(2, gDone);
     EXPECT_EQ(3u, debugger->state.FirstPending()->words.firstIdx);
+    EXPECT_EQ(1u, ends->kinds.size());
+    DestroyNotifier(second);
     debugger->Continue();
     WaitUntilIdle(program);
     EXPECT_EQ(3, gDone);
@@ -66,6 +71,30 @@ TEST_F(VIDebuggerThreadTest, AProgramStopsIsSteppedAndGoesOn) {
                                     kLastPendingNodeFired, kVIPaused, kShowBreakObj, kVIUnpaused, kRemoveHiliteVI,
                                     kLastPendingNodeFired}),
               news->kinds);
+}
+
+TEST_F(VIDebuggerThreadTest, ARunningProgramIsPausedAgainAndAgain) {
+    LoadedVI program([](DSHeader* own, QE* element, int64_t state) -> int64_t {
+        gDone++;
+        return AskAtNode(own, element, 1 + int32_t(state & 1), 20 + ((state + 1) & 1));
+    });
+    MakeDebuggable(program, 3);
+    program.Init();
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&program.vi);
+    ASSERT_EQ(0, program.vi.Execution().Go());
+    for (int32_t i = 0; i < 100; i++) {
+        debugger->Pause();
+        WaitForStop(*debugger);
+        const int32_t done = gDone;
+        RunLoopOnce();
+        ASSERT_EQ(done, gDone);
+        debugger->Continue();
+        for (int32_t ms = 0; gDone == done && ms < 20000; ms++) ThSleep(1);
+        ASSERT_LT(done, gDone);
+    }
+    debugger->Pause();
+    EXPECT_EQ(0, program.vi.Execution().Abort());
+    WaitUntilIdle(program);
 }
 
 // What is called stops with all that called it, and says who that was.
@@ -96,6 +125,60 @@ TEST_F(VIDebuggerThreadTest, ACalledProgramTellsItsCallers) {
     EXPECT_FALSE(debugger->StandsStill());
 }
 
+// As compiled code does, it asks what its caller wants, and again at its end.
+int64_t RunAndAsk(DSHeader* program, QE* element, int64_t state) {
+    constexpr int64_t kEntry = 3;
+    const auto ask = [element](RunStage stage) {
+        element->stage = stage;
+        element->resumeState = 2;
+        return int64_t{2};
+    };
+    if (state == kEndOfDiagram) return ask(kGiveBackMemory);
+    const int64_t next = RunWithNodes(program, element, state);
+    return state == kEntry ? ask(kCallOptions) : next;
+}
+
+TEST_F(VIDebuggerThreadTest, ACallIsSteppedInto) {
+    constexpr uint32_t kGivesValues = 1, kStepsInto = 1 << 23;
+    LoadedVI callee(CountNodes);
+    MakeDebuggable(callee, 4);
+    callee.code->runProcs[0] = RunAndAsk;
+    callee.Init();
+    LoadedVI caller(
+        [](DSHeader* program, QE* element, int64_t state) -> int64_t {
+            return state == kDiagram ? AskAtNode(program, element, 1, 21)
+                   : state == 21     ? Call(program, element, 0, 22)
+                                     : int64_t{kEndOfDiagram};
+        },
+        {}, {&callee}, {}, "Caller.vi");
+    MakeDebuggable(caller, 4);
+    caller.Init({&callee});
+    const std::shared_ptr<VIDebugger> outer = GetVIDebugger(&caller.vi), inner = GetVIDebugger(&callee.vi);
+    outer->SetBreakPoint(1, true);
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    WaitForStop(*outer);
+    ParamTable& call = LoadedVI::NodeOf(caller.Get(), 0).table;
+    call.tag = ParamTable::kTag;  // the compiler has made it, and linked it to the program's own
+    call.count = 0;
+    call.site.number = 1;
+    caller->paramTable->site.cloneLink = &call;
+    SetPTabCallFlags(caller.Get(), 1, kGivesValues | kStepsInto);
+    SetPTabCallFlags(caller.Get(), 9, kStepsInto);
+    outer->FireAllPending();
+    WaitForStop(*inner);
+    EXPECT_EQ(0, gDone);
+    int32_t node = 0;
+    EXPECT_EQ(&callee.vi, outer->state.GetSubVICallInfo(&node));
+    EXPECT_EQ(1, node);
+    inner->Continue();
+    outer->Continue();
+    WaitUntilIdle(caller);
+    RunLoopOnce();
+    EXPECT_EQ(3, gDone);
+    EXPECT_EQ(nullptr, outer->state.GetSubVICallInfo(&node));
+    caller->paramTable->site.cloneLink = nullptr;
+}
+
 // Another machine debugs the program through a mirror of its state.
 TEST_F(VIDebuggerThreadTest, AMirrorStepsTheProgram) {
     LoadedVI program(CountNodes);
@@ -105,7 +188,7 @@ TEST_F(VIDebuggerThreadTest, AMirrorStepsTheProgram) {
     debugger->SetProbe(3, true, false);
     const auto mirror = std::make_shared<VIDebugger>(nullptr, 5, false);
     {
-        const Connection connection(debugger->state, mirror->state);
+        const MirrorLink connection(debugger->state, mirror->state);
         mirror->SetServerRef(debugger->Id());
         std::vector<uint8_t> flat(debugger->state.FlattenedSize());
         StaticOutputBuf buffer(flat.data(), flat.size());

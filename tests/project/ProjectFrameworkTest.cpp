@@ -128,8 +128,8 @@ TEST_F(ProjectFrameworkThreadTest, ProgramsOpenProjectsAndReadTheirItems) {
     ASSERT_TRUE(project);
     const ProgramCalls calls;
     uint32_t refnum = 0;
-    ASSERT_EQ(0, OpenProjectRefnum(*calls.application, PathRef(folder / "Lab.qxproj", PathRefFormatUnix()), true,
-                                   &refnum));
+    ASSERT_EQ(
+        0, OpenProjectRefnum(*calls.application, PathRef(folder / "Lab.qxproj", PathRefFormatUnix()), true, &refnum));
     project->StartNormalLifetimeManagement();
     EXPECT_EQ(calls.Text(refnum, kProjectName), "Lab.qxproj");
 

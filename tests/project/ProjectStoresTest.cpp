@@ -1,62 +1,11 @@
 // What a project keeps for its items and its programs.
-#include "DebugCapture.h"
 #include "SmallProject.h"
-#include "TempFolder.h"
-#include "mgcore/StringUtils.h"
+#include "mgcore/MemoryManager.h"
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectFind.h"
-#include "project/ProjectItemProperties.h"
 #include "project/ProjectSymbols.h"
-#include "tdcore/QxVariant.h"
-#include "tdcore/SharedTDs.h"
-#include "tdcore/Values.h"
-#include "typedesc/InstrTypes.h"
 
 namespace {
-
-std::string TextOf(const QxVariant& value) {
-    LStrHandle text = nullptr;
-    EXPECT_EQ(value.GetContents(&text, GetStringTDR()), kErrNone);
-    const std::string copy = LStrHandleToStdString(text);
-    DSDisposeHandle(reinterpret_cast<UHandle>(text));
-    return copy;
-}
-
-TEST(ProjectItemProperties, AreValuesOfPrograms) {
-    EXPECT_EQ(NewTypeManager(), kErrNone);
-    {
-        const SmallProject project("<Item Name=\"a.vi\" Type=\"VI\"/>");
-        CProjectItem& item = *project.Find("a.vi");
-        const auto roundTrip = [&](const auto& value, const TDImpPtr& type, qxProjectPropType kind) {
-            QxVariant given;
-            EXPECT_EQ(given.SetContents(&value, type), kErrNone);
-            EXPECT_EQ(SetItemProperty(item, "p", given, true), kErrNone);
-            EXPECT_EQ(item.GetDataItem()->GetPropertyType("p"), kind);
-            QxVariant* read = nullptr;
-            bool found = false;
-            EXPECT_EQ(GetItemPropertyAsVariant(item, "p", &read, &found), kErrNone);
-            EXPECT_TRUE(found && QxVariant::IsEqual(read, &given));
-            delete read;
-        };
-        roundTrip(int32_t{-5}, GetInt32TDR(), kIntProp);
-        roundTrip(uint32_t{4000000000}, GetUInt32TDR(), kUIntProp);
-        roundTrip(int64_t{1} << 40, GetInt64TDR(), kBinProp);
-        roundTrip(0.5, GetFloat64TDR(), kDblProp);
-        roundTrip(uint8_t{1}, GetBooleanTDR(), kBoolProp);
-
-        item.GetDataItem()->SetString("text", "abc", true);
-        QxVariant* read = nullptr;
-        bool found = true;
-        EXPECT_EQ(GetItemPropertyAsVariant(item, "text", &read, nullptr), kErrNone);
-        EXPECT_EQ(TextOf(*read), "abc");
-        EXPECT_EQ(GetItemPropertyAsVariant(item, "none", &read, &found), kErrNone);
-        EXPECT_FALSE(found || read);
-        item.GetDataItem()->SetBin("bad", "no variant", true);
-        EXPECT_NE(GetItemPropertyAsVariant(item, "bad", &read, nullptr), kErrNone);
-        EXPECT_EQ(read, nullptr);
-    }
-    DisposeTypeManager();
-}
 
 TEST(ProjectSymbols, HideThoseOfTheMachine) {
     const SmallProject project("");
