@@ -6,6 +6,7 @@
 #include <string>
 
 #include "IO/Visa.h"
+#include "PythonSupport/Sessions.h"
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
 #include "UDClass/OMUDClassMgr.h"
@@ -28,6 +29,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "kelvast/KelvastService.h"
 #include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -86,6 +88,8 @@ static IServiceObject* (*const kServices[])() = {
     GetRealTimeFIFOsService,
     GetKVSFileAPIService,
     GetConnectionManagerService,
+    GetKelvastService,
+    GetPythonSupportService,
     GetServLocInterfaceService,
     GetEventService,
     GetExternalCodeService,

@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "IO/NameProvider.h"
+#include "kelvast/Above.h"
 #include "mgcore/PathRef.h"
 
 struct IniObject;
@@ -54,6 +55,3 @@ private:
     MachineAliasFile* const m_file;  // borrowed
     const Filter m_isShown;
 };
-
-// The machine's address, or the text itself when it is no alias.
-std::string ResolveMachineAlias(uint64_t context, const std::string& name);
