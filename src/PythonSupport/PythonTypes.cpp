@@ -40,23 +40,26 @@ bool Yes() {
     return true;
 }
 
+bool IsASCII(std::string_view text) {
 void CopyUTF8StringToQXString(LStrHandle* text, const char* utf8, uint32_t length) {
     if (!text) {
         DbgMsg(kDWarn) << "CopyUTF8StringToQXString: Expected a non-NULL string handle pointer!";
         return;
     }
     const std::string_view given(utf8, utf8 ? strnlen(utf8, length) : 0);
-    if (ValidateUTF8(given.data(), given.size()) == kPlainASCII)
+    if (IsASCII(given)) {
         SetText(text, given);
-    else
-        SetText(text, StdStringToSystem(std::string(given), kUTF8Text));
+        return;
+    }
+    std::string own;
+    WStringToStdString(ReadUTF8(given), &own);  // with question marks for what the encoding lacks
+    SetText(text, own);
 }
 std::string UTF8Of(const LStrHandle* text) {
     std::string utf8;
     SystemStdStringToUTF8(std::string(TextOf(*text)), &utf8);
     return utf8;
 }
-bool IsASCII(std::string_view text) {
     return ValidateUTF8(text.data(), text.size()) == kPlainASCII;
 }
 uint32_t GetQXStringUTF8Length(const LStrHandle* text) {
@@ -113,7 +116,7 @@ void* GetArrayElement(const void* array, const uint32_t* indices, const PythonTy
         if (indices[i] >= size) return nullptr;
         place = place * size + indices[i];
     }
-    return ArrayElts(context->type, handle) + place * GetEltTDR(context->type, 0).DataSize();
+    return ArrayElts(context->type, handle) + place * GetEltTDRFromContainer(context->type).DataSize();
 }
 void* GetClusterElement(void* cluster, uint32_t index, const PythonTypeContext* context) {
     if (context->type.IsCluster() && index < context->type.NumElts())
@@ -175,7 +178,7 @@ PythonTypeHandle* PythonType::Make(const TDImpPtr& type) {
 }
 PythonTypeHandle* PythonType::MakeArray(const TDImpPtr& type) {
     PythonTypeContext* const context = NewContext(type);
-    PythonTypeHandle* const element = Make(GetEltTDR(type, 0));
+    PythonTypeHandle* const element = Make(GetEltTDRFromContainer(type));
     PythonTypeHandle* const array = Python().CreateArrayType(element, type.NumDims(), context);
     Python().SetMarshallToNumpyAttribute(array, m_options.numpy);
     return array;

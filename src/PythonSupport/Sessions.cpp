@@ -1,6 +1,8 @@
 #include "PythonSupport/Sessions.h"
 
+#include <cstring>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "execsupp/TextResults.h"

@@ -29,8 +29,8 @@ static std::string FindInFolders(const char* folders, const char* fileName) {
 
 void* FindAndOpenSharedLibrary(const char* fileName) {
     std::string file;
-    for (const char* folders :
-         {std::getenv("QXRT_PATH"), std::getenv("LD_LIBRARY_PATH"), "/usr/local/lib64:/usr/lib64:/lib64"})
+    for (const char* const folders : std::initializer_list<const char*>{
+             std::getenv("QXRT_PATH"), std::getenv("LD_LIBRARY_PATH"), "/usr/local/lib64:/usr/lib64:/lib64"})
         if (file.empty()) file = FindInFolders(folders, fileName);
     void* const library = OpenSharedLibrary(file.empty() ? fileName : file);
     if (!library)

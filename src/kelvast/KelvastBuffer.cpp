@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
 
 namespace {
 
@@ -149,7 +150,8 @@ class QxVariantKelvastBuffer final : public KelvastBuffer {
 public:
     QxVariantKelvastBuffer() { Clear(); }
     void Clear() override {
-        m_value.SetI32(0);
+        const int32_t none = 0;
+        m_value.SetContents(&none, GetInt32TDR());
         m_hasUnread = false;
     }
     void Configure(int32_t, int32_t, bool) override {}

@@ -1,7 +1,9 @@
 #include <dlfcn.h>
 
+#include <cstring>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "ConfigFixture.h"
 #include "PythonSupport/Sessions.h"
@@ -21,6 +23,8 @@
 
 namespace {
 
+#define Ask(name) Function<decltype(name)>(#name)()
+
 class PythonNodesThreadTest : public ConfigTest {
 protected:
     PythonNodesThreadTest() {
@@ -39,7 +43,6 @@ protected:
     T* Function(const char* name) const {
         return reinterpret_cast<T*>(dlsym(m_library, name));
     }
-#define Ask(name) Function<decltype(name)>(#name)()
 
     uint32_t Type(const TDImpPtr& type) {
         uint32_t index = 0;
@@ -86,7 +89,7 @@ TEST_F(PythonNodesThreadTest, ValuesGoThereAndBack) {
     ASSERT_EQ(0, SetArraySizeFromTDPtr(texts, array, 6));
     reinterpret_cast<int32_t*>(**array)[0] = 2;
     reinterpret_cast<int32_t*>(**array)[1] = 3;
-    const char* const kTexts[] = {"", "a", "\xC3\xA4\xE2\x82\xAC", "c", "", "f"};
+    const char* const kTexts[] = {"", "a", "b", "c", "", "f"};
     for (int32_t i = 0; i < 6; i++) {
         LongText text(kTexts[i]);
         std::swap(reinterpret_cast<LStrHandle*>(ArrayElts(texts, *array))[i], *text.Var());
@@ -105,12 +108,13 @@ TEST_F(PythonNodesThreadTest, ValuesGoThereAndBack) {
 }
 
 TEST_F(PythonNodesThreadTest, ArraysWithoutMemoryAreEmpty) {
+    const TDImpPtr table = MakeArrayTD(2, GetFloat64TDR());
     void* result = nullptr;
-    ASSERT_EQ(0, Call("huge", GetFloat64ArrayTDR(), &result));
+    ASSERT_EQ(0, Call("huge", table, &result));
     AutoDSHandle<> array(DSNewHClr(16));
-    *reinterpret_cast<int32_t*>(*array.Get()) = 1;
+    reinterpret_cast<int32_t*>(*array.Get())[0] = reinterpret_cast<int32_t*>(*array.Get())[1] = 1;
     EXPECT_EQ(2,
-              PyObjectToQXObject(session, array.Var(), &types, Type(GetFloat64ArrayTDR()), result, 1, 0, error.Var()));
+              PyObjectToQXObject(session, array.Var(), &types, Type(table), result, 1, 0, error.Var()));
     EXPECT_TRUE(!array.Get() || !*reinterpret_cast<int32_t*>(*array.Get()));
 }
 

@@ -55,7 +55,7 @@ protected:
     void Put(std::initializer_list<int32_t> values) {
         for (const int32_t one : values) {
             QxVariant value;
-            value.SetI32(one);
+            value.SetContents(&one, GetInt32TDR());
             buffer->Enqueue(&value);
         }
     }

@@ -79,6 +79,7 @@ protected:
         Reset(420);
         EXPECT_EQ(0, StartService(GetKelvastService()));
         EXPECT_TRUE(NewKelvastBuffer());
+        EXPECT_EQ(0, StartThreadsFor(1, 1));
         EXPECT_EQ(0, types.AddTD(GetInt32TDR(), 0, &number));
     }
     ~VelkasThreadTest() override {
@@ -94,7 +95,12 @@ protected:
     }
     void Reset(uint32_t version) {
         static constexpr VelkasValues kValues = {
-            []() -> IFlexData* { return new QxVariant; },
+            []() -> IFlexData* {
+                const QxVariant* none = nullptr;
+                auto* const value = new QxVariant;
+                value->SetContents(&none, GetVariantTDR());  // takes any value
+                return value;
+            },
             [](IFlexData* value) -> IFlexData* { return new QxVariant(*static_cast<QxVariant*>(value)); },
             [](IFlexData* value) { delete value; },
             [](IFlexData*) { return uint32_t{100}; },

@@ -56,7 +56,8 @@ protected:
     static constexpr uint64_t kContext = 7;
     static TDImpPtr Refnum(const std::string& type, const std::string& assembly, uint64_t context = kContext) {
         const TDOMIdImpPtr id = GetOMIdFactory(kRefnumDotNet)->NewOMId(kRefnumDotNet, context);
-        if (!type.empty()) EXPECT_EQ(0, TDOMIdWrite<TDDotNetOMIdImp>(id)->SetType(type, assembly));
+        const MgErr err = type.empty() ? MgErr{0} : TDOMIdWrite<TDDotNetOMIdImp>(id)->SetType(type, assembly);
+        EXPECT_EQ(0, err);
         return GetRefnumFactory(kRefnumDotNet)->NewTD(id, context);
     }
     // Saved for a version and read back.

@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "PythonSupport/PythonInterface.h"
@@ -78,8 +79,7 @@ int32_t TakeStatus(char* error, uint32_t size) {
 std::string NameOf(const PythonTypeHandle* type) {
     if (!type) return "none";
     std::string name = type->name;
-    for (const PythonTypeHandle* element : type->elements)
-        name += (&element == &type->elements[0] ? "(" : " ") + NameOf(element);
+    for (size_t i = 0; i < type->elements.size(); i++) name += (i ? " " : "(") + NameOf(type->elements[i]);
     return name + (type->elements.empty() ? "" : ")");
 }
 
@@ -197,7 +197,7 @@ int32_t CallPythonFunction(PythonObjectHandle** result, PythonSessionHandle*, co
     } else if (name == "describe") {
         made->bytes = std::string(folder) + "|" + module + "|" + NameOf(type);
     } else if (name == "huge") {
-        made->sizes = {0x7FFFFFFF};
+        made->sizes = {0x7FFFFFFF, 0x7FFFFFFF};
     } else if (name == "wait") {
         std::unique_lock lock(gMutex);
         gWaiting++;
@@ -320,5 +320,14 @@ void PythonGoOn() {
     const std::lock_guard lock(gMutex);
     gLetGo++;
     gChanged.notify_all();
+}
+
+void PythonTextsThereAndBack(PythonSerializer* serializer, LStrHandle* texts, uint32_t count) {
+    std::string text;
+    for (uint32_t i = 0; i < count; i++) {
+        text.resize(serializer->GetStringUTF8Length(&texts[i]));
+        serializer->CopyToUTF8String(&texts[i], text.data());
+        serializer->CopyFromUTF8String(&texts[i], text.c_str(), static_cast<uint32_t>(text.size()));
+    }
 }
 }

@@ -118,7 +118,7 @@ public:
     HResult ConnectWithFlags(uint32_t) override { return m_status = kKelvastConnected, 0; }
     HResult SetFlexData(IFlexData* value) override {
         if (gBehaviour.writeResult) return gBehaviour.writeResult;
-        const std::lock_guard lock(gMutex);
+        std::unique_lock lock(gMutex);
         IFlexData*& item = gItems[m_url];
         if (item) gValues.dispose(item);
         item = gValues.copy(value);
@@ -126,7 +126,9 @@ public:
             if (other != this && other->m_url == m_url) other->Later([other] { other->TellValue(); });
         if (!gBehaviour.acknowledges) return 0;
         const std::string number = std::to_string(++m_writes);
-        for (const char* step : {"ack", "begin", "end"})
+        lock.unlock();
+        Tell(kKelvastConnected, 0, "Write ack: " + number);
+        for (const char* step : {"begin", "end"})
             Later([this, text = "Write " + std::string(step) + ": " + number] { Tell(kKelvastConnected, 0, text); });
         return 0;
     }
