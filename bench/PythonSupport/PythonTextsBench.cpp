@@ -15,7 +15,8 @@
 BENCH(PythonTexts, "a million short texts to Python and back") {
     void* const library = dlopen((BuiltFolder() + "../tests/libzdPythonInterface.so").c_str(), RTLD_NOW | RTLD_GLOBAL);
     if (LoadPythonInterface()) return;
-    const auto convert = reinterpret_cast<decltype(&PythonTextsThereAndBack)>(dlsym(library, "PythonTextsThereAndBack"));
+    const auto convert =
+        reinterpret_cast<decltype(&PythonTextsThereAndBack)>(dlsym(library, "PythonTextsThereAndBack"));
     std::vector<LongText> texts;
     std::vector<LStrHandle> handles;
     for (int32_t i = 0; i < 1000; i++) texts.emplace_back("channel " + std::to_string(i));

@@ -70,7 +70,9 @@ BENCH(KelvastRead, "two thousand reads that sleep until their value comes") {
 
     const LongText url("kvtp://rig/speed");
     const LStrHandle text = url.Get();
-    const VelkasNode::Call read = [&text](KelvastNodeBlock* block) { return RTVelkasRefRead(&text, kKelvastURL, -1, 1, block); };
+    const VelkasNode::Call read = [&text](KelvastNodeBlock* block) {
+        return RTVelkasRefRead(&text, kKelvastURL, -1, 1, block);
+    };
     QxVariant value;
     value.SetContents(&out, GetInt32TDR());
     reader.Start(read);
@@ -93,7 +95,8 @@ BENCH(KelvastRead, "two thousand reads that sleep until their value comes") {
     const LStrHandle none = nullptr;
     NotifierObtain(nullptr, &none, &fixture.types, type, 1, nullptr, &notifier, 0);
     RelaunchData record = {};
-    InitRelaunchData(&record, nullptr, notifier, 1, [](void*) {}, nullptr, 0, 0);
+    InitRelaunchData(
+        &record, nullptr, notifier, 1, [](void*) {}, nullptr, 0, 0);
     const VelkasNode::Call wait = [&](KelvastNodeBlock* block) {
         return NotifierWait(block->element, notifier, &in, -1, &record, 1, 1, &seen) ? MgErr{kErrNone} : kKelvastSleeps;
     };

@@ -26,6 +26,10 @@ QX_EXPORT MgErr TargetURL(uint32_t application, LStrHandle* url);
 QX_EXPORT MgErr TargetClassName(uint32_t application, LStrHandle* name); /* 1055 for what is no application */
 QX_EXPORT MgErr TargetModelName(uint32_t application, LStrHandle* name); /* 1: no project has it */
 
+/* The address that a machine's short name stands for; a name that is none of them as it is. 1: there is no such
+ * application. */
+QX_EXPORT MgErr ResolveMachineAliasProgrammatic(uint32_t application, LStrHandle name, LStrHandle* address);
+
 /* A file in the folders that a class of machines has: those of a context's machine, or a folder and what its
  * TargetInfo.ini names as parents. The path is relative to them and becomes that of the file; its name may have
  * asterisks. Folders are asked for the name alone, those that end in "*" with all below them; they may be null, as

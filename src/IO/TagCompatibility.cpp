@@ -3,6 +3,7 @@
 #include "IO/Above.h"
 #include "IO/TagList.h"
 #include "IO/TagTransfer.h"
+#include "context/Above.h"
 #include "context/QXContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "IO/Above.h"
+#include "context/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"

@@ -7,8 +7,8 @@
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
 #include "UDClass/UDClassLibrary.h"
+#include "context/Above.h"
 #include "execsys/Above.h"
-#include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
 #include "execsys/VIRuns.h"
@@ -207,11 +207,10 @@ MgErr QXClassMyMutationHistoryFromG(UDClassInst* const*, UHandle*) {
 }
 
 MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDClassInst** value) {
-    AppServerExec* const server = GetAppServerExec();
-    uint64_t context = 0;
-    if (!server || !OMUDClassMgr::Get()) return kErrNotSupported;
+    if (!OMUDClassMgr::Get()) return kErrNotSupported;
     if (!name || !(*name)->cnt) return kErrBadArg;
-    if (!server->FindContext(application, &context)) return kErrNoApplication;
+    const uint64_t context = ContextOfAppRefnum(application);
+    if (!context) return kErrNoApplication;
     QualifiedName wanted;
     if (const MgErr err = wanted.SetFromLStr(*name)) return err;
     OMUDClassRef udClass;
@@ -224,10 +223,8 @@ MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDCl
 
 MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
     constexpr MgErr kErrNoClassFile = 1059;
-    AppServerExec* const server = GetAppServerExec();
-    uint64_t context = 0;
-    if (!server) return kErrNotSupported;
-    if (!server->FindContext(application, &context)) return kErrNoApplication;
+    const uint64_t context = ContextOfAppRefnum(application);
+    if (!context) return kErrNoApplication;
     return TryMgErr([&]() -> MgErr {
         const PathRef file(path);
         if (!file.IsAPath() || !file.Depth()) return kErrNotFound;

@@ -29,6 +29,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "hosts/HostBridge.h"
 #include "kelvast/KelvastService.h"
 #include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
@@ -54,6 +55,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "variable/VariableManager.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
@@ -106,7 +108,9 @@ static IServiceObject* (*const kServices[])() = {
     GetDialogService,
     GetAppMenusService,
     GetInstrumentsService,
+    GetVariableService,
     GetContextService,  // programs end while they have all of the above
+    GetHostService,
 };
 static size_t gServicesStarted;
 static bool gRunning;

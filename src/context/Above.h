@@ -5,3 +5,6 @@
 void ReleaseDVRStores(uint64_t context);          // all references to data of a context that closes
 void ForgetApplication(uint64_t context);         // its references, when it has gone
 uint32_t CountApplicationRefs(uint64_t context);  // that programs hold
+
+uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 for a context that has gone
+uint64_t ContextOfAppRefnum(uint32_t application);     // 0 when it is no reference to an application here

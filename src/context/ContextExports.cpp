@@ -1,7 +1,7 @@
+#include "context/Above.h"
 #include "context/BoundFile.h"
 #include "context/ContextParts.h"
 #include "context/TargetFolders.h"
-#include "execsys/AppServerExec.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -10,8 +10,7 @@
 static constexpr MgErr kErrNoApplication = 1055;
 
 static QXContext* ContextOfApplication(uint32_t application) {
-    uint64_t context = 0;
-    return GetAppServerExec()->FindContext(application, &context) ? QXContext::Find(context) : nullptr;
+    return QXContext::Find(ContextOfAppRefnum(application));
 }
 
 ConstPStr QXContextGetName(uint64_t context) {

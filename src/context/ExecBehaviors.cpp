@@ -4,6 +4,7 @@
 
 #include "QXManager/Alerts.h"
 #include "context/QXContext.h"
+#include "debugger/VIDebugger.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
@@ -114,11 +115,20 @@ MgErr DefaultExecBehavior::AbortVI(VirtualInstrument& vi, bool waits) {
     VirtualInstrument* const top = TopOfCallers(vi);
     return ResetChecked(top ? *top : vi, waits);
 }
-MgErr DefaultExecBehavior::PauseVI(VirtualInstrument&) {
-    return kErrNotSupported;
+MgErr DefaultExecBehavior::PauseVI(VirtualInstrument& vi) {
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
+    if (!debugger) return kErrNotSupported;
+    if (debugger->StandsStill())
+        debugger->Continue();
+    else
+        debugger->Pause();
+    return kErrNone;
 }
-MgErr DefaultExecBehavior::ContinueVI(VirtualInstrument&) {
-    return kErrNotSupported;
+MgErr DefaultExecBehavior::ContinueVI(VirtualInstrument& vi) {
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
+    if (!debugger) return kErrNotSupported;
+    if (debugger->StandsStill()) debugger->Continue();
+    return kErrNone;
 }
 
 MgErr DefaultExecBehavior::Start(VirtualInstrument& vi) {

@@ -11,7 +11,6 @@ class IXMLData;  // data/IXMLData.h
 class RemotePanelInterface;
 class RTProtocolInterface;
 class QXEditor;
-class AppServerExec;  // server/AppServerExec.h
 
 struct DataComponentWiring {  // null: that component is missing
     UDClassInterface* mi_UDClass = nullptr;
@@ -22,7 +21,6 @@ struct DataComponentWiring {  // null: that component is missing
     RemotePanelInterface* mi_remotePanelInterface = nullptr;
     RTProtocolInterface* mi_rtProtocolInterface = nullptr;
     QXEditor* mi_editorInterface = nullptr;
-    AppServerExec* mi_appserverExecInterface = nullptr;
 };
 DataComponentWiring& GetDataComponentWiring();
 MgErr InitDataComponent(const DataComponentWiring& interfaces);  // 1, and a report of each, when some are missing

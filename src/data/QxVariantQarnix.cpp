@@ -3,9 +3,10 @@
 #include <string>
 #include <vector>
 
+#include "context/Above.h"
+#include "data/Above.h"
 #include "data/DataComponent.h"
 #include "data/DataManager.h"
-#include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
@@ -114,11 +115,9 @@ MgErr GetQxVariantAttributePtr(const QxVariant* variant, LStrHandle name, void**
 }
 
 MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVariant** holder) {
-    AppServerExec* const server = GetDataComponentWiring().mi_appserverExecInterface;
     if (!control) return kErrBadArg;
-    if (!server) return kErrNotSupported;
     TDImpPtr type;
-    if (const MgErr err = server->FindControlType(control, &type)) return err;
+    if (const MgErr err = TypeOfControlRef(control, &type)) return err;
     return type ? QxVariantSetContents(holder, data, &type) : MgErr{kErrBadArg};
 }
 
@@ -160,10 +159,8 @@ MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t v
 }
 MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version,
                             uint32_t applicationRef) {
-    AppServerExec* const server = GetDataComponentWiring().mi_appserverExecInterface;
-    if (!server) return kErrNotSupported;
-    uint64_t context = 0;
-    if (applicationRef && !server->FindContext(applicationRef, &context)) return kErrNoApplication;
+    const uint64_t context = applicationRef ? ContextOfAppRefnum(applicationRef) : 0;
+    if (applicationRef && !context) return kErrNoApplication;
     if (!holder || length < 0) return kErrBadArg;
     MemInputBuf in(bytes, length);
     QXDataReader reader(&in, version, context, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);

@@ -11,7 +11,6 @@
 #include "data/DataManager.h"
 #include "data/VariantText.h"
 #include "data/XMLDataWriter.h"
-#include "execsys/AppServerExec.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -93,7 +92,6 @@ DataComponentWiring DataComponents() {
     components.mi_remotePanelInterface = GetRemotePanelInterface();
     components.mi_rtProtocolInterface = GetRTProtocolInterface();
     components.mi_editorInterface = GetQXEditor();
-    components.mi_appserverExecInterface = GetAppServerExec();
     return components;
 }
 

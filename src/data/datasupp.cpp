@@ -54,7 +54,6 @@ MgErr CheckDataComponentInterfaces(const DataComponentWiring& interfaces) {
     REQUIRE(mi_remotePanelInterface)
     REQUIRE(mi_rtProtocolInterface)
     REQUIRE(mi_editorInterface)
-    REQUIRE(mi_appserverExecInterface)
 #undef REQUIRE
     return err;
 }

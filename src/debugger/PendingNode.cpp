@@ -77,6 +77,22 @@ PendingNode* PendingNode::Unflatten(void* owner, const uint8_t* bytes, size_t si
     return node.release();
 }
 
+void WritePendingNode(BinDataWriter& out, const PendingNode& node) {
+    std::vector<uint8_t> bytes(node.FlatSize());
+    node.Flatten(bytes.data());
+    out.WriteBytes(bytes.data(), bytes.size());
+}
+PendingNodeRef ReadPendingNode(BinDataReader& in) {
+    InputBuf& buffer = *in.GetInputBuf();
+    MgErr err = kErrNone;
+    const size_t left = buffer.BytesLeft();
+    const uint8_t* const bytes = in.Status() ? nullptr : buffer.GetBytes(left, &err, nullptr, true);
+    int32_t size = 0;
+    PendingNodeRef node = bytes ? PendingNode::Unflatten(nullptr, bytes, left, &size) : nullptr;
+    in.ReadBytes(nullptr, static_cast<size_t>(size));
+    return node;
+}
+
 int32_t PendingNodeUnflattenInto(const uint8_t* bytes, size_t size, void* owner, PendingNode** variable) {
     int32_t bytesRead;
     PendingNode* node = PendingNode::Unflatten(owner, bytes, size, &bytesRead);

@@ -1,11 +1,15 @@
 // A node that waits to run while its VI is stepped or its execution shown. The debugger's queue holds these, and they
-// travel between a debugging host and its target. The reference count is not atomic: whoever shares one guards it.
+// travel between a debugging host and its target.
 #pragma once
+#include <atomic>
 #include <cstddef>
 #include <utility>
 #include <vector>
 
 #include "mgcore/MgTypes.h"
+
+class BinDataReader;
+class BinDataWriter;
 
 // What the compiled code says about a node. Only the named words are read.
 struct NodeDebugDesc {
@@ -66,8 +70,34 @@ public:
 
 private:
     explicit PendingNode(void* o) : owner(o) {}
-    uint32_t m_references = 0;
+    std::atomic<uint32_t> m_references{0};
 };
+
+class PendingNodeRef {  // one of the references
+public:
+    PendingNodeRef(PendingNode* node = nullptr) : m_node(node) {
+        if (node) node->AddRef();
+    }
+    PendingNodeRef(const PendingNodeRef& other) : PendingNodeRef(other.m_node) {}
+    PendingNodeRef(PendingNodeRef&& other) noexcept : m_node(std::exchange(other.m_node, nullptr)) {}
+    PendingNodeRef& operator=(PendingNodeRef other) noexcept {
+        std::swap(m_node, other.m_node);
+        return *this;
+    }
+    ~PendingNodeRef() {
+        if (m_node) m_node->Release();
+    }
+    PendingNode* operator->() const { return m_node; }
+    PendingNode& operator*() const { return *m_node; }
+    explicit operator bool() const { return m_node; }
+    bool operator==(const PendingNodeRef&) const = default;
+
+private:
+    PendingNode* m_node;
+};
+
+void WritePendingNode(BinDataWriter& out, const PendingNode& node);
+PendingNodeRef ReadPendingNode(BinDataReader& in);  // null for bytes that hold none
 
 // Puts a record with one reference into the variable and releases the one it held. Returns the bytes read; 0 when they
 // hold no record, and then the variable stays as it is.

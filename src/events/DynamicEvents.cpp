@@ -4,10 +4,10 @@
 #include <new>
 #include <utility>
 
+#include "context/Above.h"
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
 #include "events/UserEvents.h"
-#include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
 #include "execsys/LeakReport.h"
 #include "execsys/UIThreadCall.h"
@@ -116,10 +116,9 @@ private:
         } else if (m_entry.flags & kOfControl) {
             if (!FindPanelObject(ref, &vi, &uid) || !uid) return kErrNoRegistration;
         } else if (m_entry.flags & kOfApplication) {
-            uint64_t context;
             if (ref == kThisOne)
                 change->ref = 0;
-            else if (!GetAppServerExec()->FindContext(ref, &context))
+            else if (!ContextOfAppRefnum(ref))
                 return kErrNoApplication;
         }
         if (vi)

@@ -1,10 +1,10 @@
 #include <algorithm>
 
+#include "context/Above.h"
 #include "context/ContextService.h"
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
 #include "events/EventQueuePriv.h"
-#include "execsys/AppServerExec.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Events.h"
@@ -60,14 +60,12 @@ void Unregister(EventOracle& oracle, uint32_t queue, const EventKind& kind, std:
 bool Receives(const EventRegistrant& registrant, const EventD& event, uint64_t ref) {
     constexpr uint32_t kAppClose = 0x4000001A, kAppCloseQuestion = 0x80000004;
     if (event.heap || event.source != kSourceInterface || registrant.ref == ref) return true;
-    AppServerExec& server = *GetAppServerExec();
-    uint64_t its = 0, raisers = 0;
-    const bool isKnown = server.FindContext(static_cast<uint32_t>(registrant.ref), &its);
+    const uint64_t its = ContextOfAppRefnum(static_cast<uint32_t>(registrant.ref));
     if (ref && !(event.options & kOfAnyApplication) &&
-        !(isKnown && server.FindContext(static_cast<uint32_t>(ref), &raisers) && its == raisers))
+        !(its && ContextOfAppRefnum(static_cast<uint32_t>(ref)) == its))
         return false;
     const bool closes = event.type == kAppClose || event.type == kAppCloseQuestion;
-    return !closes || event.options & kAlsoOfMainApplication || (isKnown && QXContext::Find(its) != GetMainContext());
+    return !closes || event.options & kAlsoOfMainApplication || (its && QXContext::Find(its) != GetMainContext());
 }
 
 // The last program has answered.

@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "execsupp/CallChain.h"
-#include "execsys/AppServerExec.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/References.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDFunction.h"
@@ -230,13 +230,11 @@ MgErr MoveTerminal(const Callee& callee, uint32_t terminal, void* data, uint64_t
 MgErr CBRPrepareCall(uint32_t viRef, DataSpace* const* calleeSpace, DSHeader* caller, ParamTable* working,
                      ParamTable* pristine, UHandle terminalMap, uint32_t* copied, uint32_t* unsliced, int32_t isCopied,
                      void** scratch, uint8_t* crossesContexts) {
-    AppServerExec* const server = GetAppServerExec();
-    if (!server) return kErrBadArg;
     const Callee callee(calleeSpace);
     *crossesContexts = ContextOfVI(callee.program->vi) != ContextOfVI(caller->vi);
     if (pristine->tag != ParamTable::kTag) DbgMsg(kDAbort) << "CBRPrepareCall: unrecognizable pristine Table";
     if (IsRecursive(callee.program, caller)) {
-        if (viRef) server->FinishNativeCall(viRef);
+        if (viRef) VIRefFinishNativeCall(viRef);
         return RecordOf(pristine).status = kErrRecursiveReference;
     }
     if (!isCopied) CopyTable(working, pristine, callee.count);

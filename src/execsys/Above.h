@@ -1,12 +1,29 @@
-// What execution asks of the floors above, which know typed data and the classes that programs define.
+// What execution asks of the floors above, which know typed data, probes, and the classes that programs define.
 #pragma once
 #include <vector>
 
 #include "mgcore/MgTypes.h"
 
+struct DSHeader;
+struct QE;
 class DataSpace;
 class TDImpPtr;
 class VirtualInstrument;
+
+// The values that pass a point of a program: so many from the first one on, of a node.
+struct ProbedValues {
+    int32_t first, count, node;
+    bool isKept;  // for who asks later
+};
+// True: the element waits for probes that run; it goes on with its next stage. With the call state kProbeWantsPause
+// when one of them wants the program to stop.
+bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values);
+bool IsAttachedCustomProbe(const VirtualInstrument* vi);  // a VI that runs for the values of another one
+void CustomProbeHasRun(DSHeader* probe, QE* waiting);     // which it did for this element
+std::vector<DSHeader*> ListProbesAtWork(DSHeader* program);
+void KeepValuesIfWanted(VirtualInstrument& vi);  // that pass its points, for probes that come later
+void UnhookAllProbes(DSHeader* program);         // its memory goes
+void UnHookProbe(VirtualInstrument& probe);      // it shows no values of others any more
 
 size_t MemoryOfValue(const TDImpPtr& type, const void* value);  // with all that it owns
 

@@ -4,6 +4,7 @@
 
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/SelectiveDeallocation.h"
@@ -69,6 +70,7 @@ bool ApplyCallOptions(DSHeader* program) {
             if (program->suspendsCall) program->callOptions |= kShows | kCloses;
             program->showsWrites = shows || flags & (kSiteShowsPanel | kSiteSuspends | kSiteClosesIfClosed) ||
                                    program->callOptions & kShows || program->suspendsCall;
+            Debuggee::EnterSubVI(program);
             if (flags & kSiteGivesBackMemory) FlagAnxiousDeallocVarProc(program);
         }
         site->flags &= ~kSiteIsNew;
@@ -211,6 +213,7 @@ static void ShrinkTransferBuffers(DSHeader* program) {
 void GiveBackMemory(DSHeader* program) {
     constexpr uint8_t kShrinks = 1 | 2, kOnce = 1, kIsPaused = 2;
     if (!program->panelRequests) return;
+    Debuggee::LeaveSubVI(program);
     program->panelRequests &= static_cast<uint8_t>(~kIsPaused);
     const QE* const caller = program->caller;
     if (caller && caller->callSite) caller->callSite->flags &= ~kCallSiteWaits;

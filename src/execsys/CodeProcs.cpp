@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
@@ -138,7 +139,8 @@ bool HoldsWords(const void* value) {  // as types say it that a file has
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
-    return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->hasEntryValues;
+    return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->hasEntryValues ||
+           program->hasHiliteTable;
 }
 
 }  // namespace
@@ -231,6 +233,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     }
     InitCodeItems(program, info);
     program->panelRequests = 0;
+    Debuggee::InitNodes(program, info);
     ApplyVIOptions(program);
     program->isEntryAvailable = program->reserved740 = 1;
     program->runCategory = RunCategory(program);
@@ -255,7 +258,15 @@ void ApplyVIOptions(DSHeader* program) {
                        (vi.flags2 & kFreesAfterCalls || GetSetting("SelectiveDeallocation.EnableForAllVIs"));
     program->recovery &= static_cast<uint8_t>(~kFreesLargeValues);
     if (frees) SetFreesLargeValues(program);
-    program->needsPanelService = NeedsPanelService(program);
+    UpdatePanelService(program);
+}
+
+// Its threads read both; what the end of a call has to do they ask for themselves.
+void UpdatePanelService(DSHeader* program) {
+    constexpr uint8_t kAsksAtEnd = 1;
+    __atomic_store_n(&program->needsPanelService, uint8_t{NeedsPanelService(program)}, __ATOMIC_RELAXED);
+    if (Debuggee::GetNodeByte(program, 1, NodeByte::kFlags))
+        __atomic_or_fetch(&program->panelRequests, kAsksAtEnd, __ATOMIC_RELAXED);
 }
 
 void NormalVIDisposeProc(DSHeader* program) {
@@ -263,6 +274,7 @@ void NormalVIDisposeProc(DSHeader* program) {
     program->isInitialised = 0;
     DisposeUnitAccess(program);
     DisposePanelTransfer(program);
+    Debuggee::DisposeNodes(program);
 }
 
 bool FlagAnxiousDeallocVarProc(DSHeader* program) {

@@ -36,6 +36,7 @@ uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size);
 MgErr DSSetUpRunQueue(DSHeader* program);
 // What the VI's settings say of its panel when it is called: that it opens, and closes again. On the UI thread.
 void ApplyVIOptions(DSHeader* program);
+void UpdatePanelService(DSHeader* program);  // whether calls have to ask for such things, and for their debugger
 // Which of the ways to enter a program its callers take. 0 and 2: as a clone, 4: in a shared clone; the even ones and
 // the odd one before them differ in being a subroutine.
 uint8_t RunCategory(const DSHeader* program);

@@ -6,10 +6,12 @@
 #include <utility>
 #include <vector>
 
+#include "execsys/Above.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/ProxyCaller.h"
 #include "execsys/SubVICalls.h"
@@ -112,6 +114,7 @@ bool ProcessResetList() {
         ForEachElement(header, [&isMarked](QE& element) {
             for (uint8_t state : {kWaitsForCloneRun, kWaits3, kWaits4})
                 if (element.callState.compare_exchange_strong(state, kNotCalling)) EnQRunQ(&element);
+            if (element.rAction) Debuggee::LetGoOn(&element);
             isMarked |= element.rAction != 0;
         });
         return !isMarked;
@@ -155,6 +158,8 @@ void AbortCallsOf(DSHeader* program) {
         }
         abort(callee);
     }
+    // Whose elements may wait for them.
+    for (DSHeader* const probe : ListProbesAtWork(program)) AbortCall(&probe->topQE, probe);
 }
 
 void AbortCall(QE* element, DSHeader* callee) {

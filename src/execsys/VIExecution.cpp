@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/QXContext.h"
+#include "debugger/VIDebugger.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
@@ -56,6 +57,7 @@ void VIExecutionInterface::SetVIIdle() {
     SetExecState(isBad ? m_state & ~15u : (m_state & ~uint32_t{kVIRuns}) | kVIIsIdle);
     BroadcastNotification(VINotificationEvent(kVIExecStateSetVIIdle, m_vi, old));
     SetFreeRun(false);
+    if (const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(m_vi)) debugger->RunHasEnded();
 }
 
 void VIExecutionInterface::SetFreeRun(bool on) {

@@ -3,12 +3,15 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "debugger/PendingNode.h"
+#include "execsys/Above.h"
 #include "execsys/CallSteps.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
@@ -156,20 +159,101 @@ int64_t NoCompiledCode(DSHeader* program, QE* element, int64_t) {
 
 int32_t PrepareStart(DSHeader* program) {
     QE& element = program->topQE;
-    element.stage = program->calleeOfProxy ? kStartOfProxyCall : kStartOfRun;
+    element.stage = program->calleeOfProxy               ? kStartOfProxyCall
+                    : IsAttachedCustomProbe(program->vi) ? kStartOfProbe
+                                                         : kStartOfRun;
     element.resumeState = element.savedState = kComesBack;
     element.codeOwner = program;
     element.runQueue = RunQFromIndex(RunQIndexFor(program->priority, program->execSystem));
     return 0;
 }
 
-int64_t AtNode(QE* element) {
-    const auto& record = *reinterpret_cast<const ProbeRecord*>(element->savedState);
+const ProbeRecord& RecordOf(const QE* element) {
+    return *reinterpret_cast<const ProbeRecord*>(element->savedState);
+}
+
+int64_t LeaveNode(DSHeader* program, QE* element) {
+    const ProbeRecord& record = RecordOf(element);
     element->resumeState = element->rAction ? record.abortedState : record.state;
     element->savedState = 0;
     element->stage = kCodeReturns;
-    element->nodeCheck = 0;
+    NodeCheckOf(element) = kNoNodeCheck;
+    if (program->hasHiliteTable) {
+        Debuggee::LeaveNode(program, record);
+        Debuggee::ChangeHiliteEntry(program, record.node, kNodeIsPaused, false);
+    }
     return element->resumeState;
+}
+
+// Whoever calls all that runs here doesn't want it to stop.
+bool RunsThrough(const DSHeader* program) {
+    constexpr uint32_t kNeverStops = 0x100000;
+    for (const QE* caller; (caller = program->caller) && caller->owner != program;) program = caller->owner;
+    return program->paramTable && program->paramTable->site.flags & kNeverStops;
+}
+int64_t AskDebugger(DSHeader* program, QE* element) {
+    const ProbeRecord& record = RecordOf(element);
+    if (!program->hasHiliteTable || element->rAction || RunsThrough(program)) return LeaveNode(program, element);
+    Debuggee::StepInto(program, record);
+    element->stage = kAfterNodeCheck;
+    return Debuggee::CheckNode(program, element, record) ? int64_t{kStops} : LeaveNode(program, element);
+}
+
+int64_t AtProbePoint(DSHeader* program, QE* element) {
+    const ProbeRecord& record = RecordOf(element);
+    if (program->hasHiliteTable) {
+        const bool isPlain = record.flags & kNodeKind0, isWatched = record.flags & kNodeKind2;
+        const uint8_t wanted = isPlain     ? uint8_t{kProbeOfNode}
+                               : isWatched ? uint8_t{kProbeOfValue | kKeepsValues}
+                                           : uint8_t{kProbeOfValue | kKeepsValues | kProbeOfNode};
+        NodeCheckOf(element) = kChecksNode;
+        Debuggee::ReachNode(program, record);
+        const uint8_t probes = Debuggee::GetNodeByte(program, record.node, NodeByte::kProbes);
+        if (probes & wanted) {
+            element->stage = kAfterProbes;
+            const ProbedValues values{record.source, static_cast<int32_t>(record.flags & kNodeIdMask), record.node,
+                                      (probes & kKeepsValues) != 0};
+            if (ProbeAtSlots(program, element, values)) return kStops;
+        }
+    }
+    return AskDebugger(program, element);
+}
+int64_t AfterProbes(DSHeader* program, QE* element) {
+    if (element->callState == kProbeWantsPause) {
+        element->callState = element == &program->entryQE ? kEntryRunning : kNotCalling;
+        Debuggee::ChangeHiliteEntry(program, RecordOf(element).node, kNodeIsPaused, true);
+    }
+    return AskDebugger(program, element);
+}
+
+// A program that shows values of another one: it runs once for each of them, and that one waits.
+int64_t EndProbe(DSHeader* program, QE* element) {
+    QE* waiting;
+    {
+        const ThMutexScope lock(program->entryMutex);
+        element->rAction = 0;
+        element->callState = kNotCalling;
+        waiting = std::exchange(program->waitingForRunEnd, nullptr);
+    }
+    if (waiting) CustomProbeHasRun(program, waiting);
+    return kStops;
+}
+int64_t StartProbe(DSHeader* program, QE* element) {
+    constexpr uint32_t kGivesAll = 0xFFFF;
+    {
+        const ThMutexScope lock(program->entryMutex);
+        element->stage = kEndOfProbe;
+        if (!element->rAction && !UseOwnValues(program)) {
+            program->paramTable->site.flags = kGivesAll;
+            element->callSite = &program->paramTable->site;
+            element->callState = kEntryRunning;
+            element->returnContext = element->context;
+            element->savedState = kComesBack;
+            element->codeOwner = program;
+            return kRunsCode;
+        }
+    }
+    return EndProbe(program, element);
 }
 
 int64_t ReportAndGoOn(DSHeader* program, QE* element) {
@@ -277,10 +361,17 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
         case kAbandon:
             return kIsAbandoned;
         case kProbePoint:
-        case kAfterNodeCheck:
+            return AtProbePoint(program, element);
         case kAfterProbes:
+            return AfterProbes(program, element);
         case kNodeCheck:
-            return AtNode(element);
+            return AskDebugger(program, element);
+        case kAfterNodeCheck:
+            return LeaveNode(program, element);
+        case kStartOfProbe:
+            return StartProbe(program, element);
+        case kEndOfProbe:
+            return EndProbe(program, element);
         case kReportAndGoOn:
             return ReportAndGoOn(program, element);
         case kCodeRuns:
@@ -332,12 +423,15 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
     MgErr err = program->entryTag == DSHeader::kEntryTag ? kErrNone : InitVIEntry(program);
     if (!err) err = DSSetUpRunQueue(program);
     if (const auto load = err ? nullptr : CodeOperationOf<MgErr(DSHeader*)>(program, kLoadCode)) err = load(program);
-    if (!err) program->vi->Execution().SetDataBlock(dataSpace);
-    return err;
+    if (err) return err;
+    program->vi->Execution().SetDataBlock(dataSpace);
+    KeepValuesIfWanted(*program->vi);
+    return kErrNone;
 }
 
 void DisposeVIDataSpace(DSHeader* program) {
     if (program->entryTag != DSHeader::kEntryTag) return;
+    UnhookAllProbes(program);
     delete program->clonePool;
     ForgetClumpCleanupProcs(program);
     FlushQueuedEvents(

@@ -37,6 +37,8 @@ enum RunStage : uint32_t {
     kShowValues = 23,
     kAfterProbes = 24,
     kNodeCheck = 25,
+    kStartOfProbe = 26,  // the element that runs a program as a probe of another one
+    kEndOfProbe = 27,
 };
 enum RunAnswer : int64_t {
     kStops = 0,  // for good, or until somebody makes the element ready again
@@ -49,9 +51,10 @@ enum RunAnswer : int64_t {
 struct ProbeRecord {
     uint32_t reserved;
     int32_t state, abortedState;  // where the code goes on; with an error the second one is its code
-    int32_t source;               // of the error
-    uint32_t flags;
-    uint32_t node;
+    int32_t source;               // of the error; or the first of the values that can be probed here
+    uint32_t flags;               // NodeDebugDesc::flags; for probes the count of the values
+    int32_t node;
+    uint32_t next;  // behind the node; or where the record of its call lies in the data space
 };
 
 // Compiled code calls it at state 2 of its first procedure as well. The answer is then the state at which the element

@@ -44,6 +44,7 @@
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/PostedProcedures.h"
+#include "qxrt/Probes.h"
 #include "qxrt/Python.h"
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/References.h"
@@ -59,8 +60,13 @@
 #include "qxrt/Windows.h"
 #include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
+#include "variable/RealTimeVariables.h"
+#include "variable/dynamic/Streams.h"
 
 namespace gencode {
+
+using namespace zd::variable;
+using namespace zd::variable::dynamic;
 
 #define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
 
@@ -194,26 +200,33 @@ static const Routine kRoutines[] = {
     /* 346 */ ROUTINE(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), ROUTINE(RTFXPFloat32ToFXP),
     /* 350 */ ROUTINE(RTFXPFloat64ToFXP), ROUTINE(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
     /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
-    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
-    /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING, NOTHING,
+    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, ROUTINE(SetUpRTGlobalNode),
+    /* 359 */ ROUTINE(ReleaseRTGlobalNode),
+    /* 360 */ ROUTINE(SharedVariableDynamicReadCallback),
+    /* 361 */ ROUTINE(SharedVariableDynamicWriteCallback),
+    /* 362 */ ROUTINE(SharedVariableDynamicOpen),
+    /* 363 */ ROUTINE(SharedVariableDynamicOpenForNode),
     /* 364 */ ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel),
     /* 370 */ ROUTINE(GMRegisterClassDefTree), ROUTINE(GMRegisterClassDefNode), ROUTINE(ExtFuncResizeElementsInPlace),
-    /* 373 */ ROUTINE(ExtFuncWarnTerminalCorruption), ROUTINE(GMOpenSesnForClassDef), MISSING(GetToProbeString),
+    /* 373 */ ROUTINE(ExtFuncWarnTerminalCorruption), ROUTINE(GMOpenSesnForClassDef), ROUTINE(GetToProbeString),
     /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
-    /* 382 */ NOTHING, NOTHING, ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),
+    /* 382 */ NOTHING, ROUTINE(GetVariableObjRef), ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
-    /* 390 */ NOTHING, NOTHING, NOTHING, ROUTINE(TimedLoopLoadLibrary), ROUTINE(TimedLoopUnloadLibrary), NOTHING,
-    /* 396 */ NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 400 */ NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(GMFindSesnOfClassAux), NOTHING, NOTHING, ROUTINE(RunCategory),
+    /* 390 */ NOTHING, NOTHING, ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
+    /* 394 */ ROUTINE(TimedLoopUnloadLibrary), ROUTINE(NetworkStreamConnect), ROUTINE(SharedVariableDynamicReadElements),
+    /* 397 */ ROUTINE(SharedVariableDynamicWriteElements), ROUTINE(NetworkStreamIsLinked),
+    /* 399 */ ROUTINE(NetworkStreamIsFlushPending),
+    /* 400 */ ROUTINE(NetworkStreamReadMany), ROUTINE(NetworkStreamWriteMany), ROUTINE(NetworkStreamCreateEndpoint),
+    /* 403 */ ROUTINE(NetworkStreamFlush), ROUTINE(GMFindSesnOfClassAux), NOTHING, NOTHING, ROUTINE(RunCategory),
     /* 408 */ ROUTINE(EnterDS), ROUTINE(ReleaseDS),
     /* 410 */ ROUTINE(EnterReentrantDS), ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS),
     /* 414 */ ROUTINE(VIRefPrepNativeAsyncCall), ROUTINE(VIRefStartAsyncCall), ROUTINE(ACBRReturnJoinedDS),
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
-    /* 420 */ NOTHING, MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
+    /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane), MISSING(GetAddressOfChannelProbeRefnum),
     /* 432 */ MISSING(MakeNewChannelProbeRefnum), ROUTINE(OpenPythonSession), ROUTINE(ClosePythonSession),

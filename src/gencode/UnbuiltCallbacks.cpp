@@ -23,10 +23,4 @@ static const Routine kPatchRoutines[] = {
 };
 MODULE(PatchQXRTRefCallbacks, 2, 8, kPatchRoutines, GetPatchCallbacks)
 
-static const Routine kSharedVariableRoutines[] = {
-    /*  0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 11 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-};
-MODULE(SharedVariableCallbacks, 45, 17, kSharedVariableRoutines, GetSharedVariableCallbacks)
-
 }  // namespace gencode

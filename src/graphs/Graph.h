@@ -47,6 +47,7 @@ public:
     uint32_t InternalPopUp(ActionRecord& record) override;
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
     uint32_t Property(PropCall& call) override;  // see graphs/GraphProperties.h
+    uint32_t Method(MethodCall& call) override;      // see GraphMethods.cpp
     int32_t RefClass() const override;
 
     bool IsChart() const { return IsChartType(graphType); }

@@ -10,6 +10,7 @@
 #include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadFormat.h"
+#include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
@@ -199,6 +200,7 @@ MgErr OHExtension::EndLoadData(HeapLoad& load) {
 void HeapForgetObject(BasicObject* object) {
     if (GetTrackedObj() == object) SetTrackedObj(nullptr);
     AttachmentsForgetHost(object);
+    ReleaseRefsOfObject(object);
     OHExtension* const extension = HeapExtension(object->heap);
     if (!extension || extension == object) return;
     KeyMapForgetObject(object);

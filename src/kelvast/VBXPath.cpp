@@ -1,7 +1,7 @@
 #include "kelvast/VBXPath.h"
 
-#include "kelvast/Above.h"
 #include "mgcore/StringUtils.h"
+#include "variable/Above.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/TrevanoURL.h"
 

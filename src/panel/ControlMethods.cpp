@@ -44,8 +44,19 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
 }
 
 uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
-    enum Id : uint32_t { kReinitialize = 0x6331C00, kStartDrag = 0x6331C0E };
+    enum Id : uint32_t {
+        kReinitialize = 0x6331C00,
+        kFirstOfEditor = 0x6331C01,
+        kLastOfEditor = 0x6331C04,
+        kStartDrag = 0x6331C0E
+    };
+    constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043;
+    if (call.id >= kFirstOfEditor && call.id <= kLastOfEditor) return call.Fail(kNotWhileRunning);
     switch (call.id) {
+        case 0x6331C08:
+        case 0x6331C0B:
+        case 0x6331C0D:
+            return call.Fail(kNotServed);
         case kReinitialize:
             return Reinitialize(static_cast<DDO*>(control), call);
         case kStartDrag:
@@ -56,4 +67,13 @@ uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
         default:
             return call.Fail(kErrNotSupported);
     }
+}
+
+// Panels have none but those that only editors have.
+uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
+    constexpr uint32_t kFirst = 0x6348400, kLastUnknown = 0x6348401, kLastOfEditor = 0x634840A, kOfControls = 0x6327400;
+    constexpr MgErr kNotHere = 1072, kOfEditor = 1043, kNotOfPanels = 1093;
+    if (call.id == kOfControls) return call.Fail(kNotOfPanels);
+    if (call.id < kFirst || call.id > kLastOfEditor) return call.Fail(kErrNotSupported);
+    return call.Fail(call.id <= kLastUnknown ? kNotHere : kOfEditor);
 }

@@ -18,6 +18,7 @@
 #include "panel/WindowState.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
+#include "server/AppServices.h"
 #include "vi/Above.h"
 #include "vi/InUseMarks.h"
 #include "vi/VI.h"
@@ -116,7 +117,8 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     return plan;
 }
 
-WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHandle window) {
+WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const PanelOpenOptions& options) {
+    WindHandle window = options.window;
     OHExtension* const extension = HeapExtension(heap);
     const WindowLook look = ComputeWindowLook(heap);
     extension->winFlags = look.frame;
@@ -128,7 +130,9 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHa
     } else {
         uint8_t title[256];
         CToPStr(BuildVIWindowTitle(vi).c_str(), title);
-        window = WCreateEx(look.style, title, PanelWindowProc, &plan.place, 0, 0, refCon, 0);
+        const HostedWindow host = AttachPanelToHost(heap, {options.hostWords[0], options.hostWords[1]});
+        const uint32_t style = host.xWindow ? host.style : look.style;
+        window = WCreateEx(style, title, PanelWindowProc, &plan.place, 0, 0, refCon, host.xWindow);
     }
     if (!window) return nullptr;
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
@@ -185,7 +189,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     const bool isNew = !window && options.openWindow;
     if (isNew) {
         UpdatePanelScrollbars(heap);
-        window = OpenPanelWindow(*vi, heap, options.window);
+        window = OpenPanelWindow(*vi, heap, options);
         if (!window) return false;
         SetHeapPanelBounds(heap, HeapWindowRect(heap));
         UpdatePanelWindowLimits(heap);
@@ -257,6 +261,7 @@ void PanelWindowIsGone(ObjectHeap* heap) {
     NotifyWindowsChanged();
     VirtualInstrument* const vi = extension->vi;
     if (!vi) return;
+    TellHostOfWindow(heap, HostedState::kClosed);
     if (IsInUseRootVI(*vi)) PostUpdateVIInUseMarks();
     StopFollowingProgram(*vi);
     if (VirtualInstrument* const master = HeldMaster(vi)) {

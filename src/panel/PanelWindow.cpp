@@ -21,6 +21,7 @@
 #include "panel/WindowAreas.h"
 #include "panel/WindowDrawing.h"
 #include "panel/WindowMenus.h"
+#include "server/AppServices.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/TipStrips.h"
@@ -123,6 +124,7 @@ void TellOfSize(ObjectHeap* heap, const WEvent& event) {
     const uint32_t state = event.what == weWindMinimize     ? kMinimized
                            : isSize && event.size.maximized ? kMaximized
                                                             : kNormal;
+    TellHostOfWindow(heap, HostedState(state));
     RaiseEvent<PanelSizedD>(panel, kPanelResizeEvent, before, now, uint32_t(event.size.previousState), state);
 }
 

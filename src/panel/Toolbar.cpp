@@ -4,6 +4,8 @@
 
 #include "QXManager/Colors.h"
 #include "context/ExecBehaviors.h"
+#include "debugger/VIDebugger.h"
+#include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ResourceManager.h"
@@ -21,10 +23,21 @@ constexpr uint32_t kFace = 0xE0E0E0, kEdge = 0x666666, kDark = 0x202020, kFaded 
                    kGreen = 0x2E8B2E, kPressed = 0xB8B8B8, kHovered = 0xF4F4F4;
 constexpr uint32_t kTipDelayMs = 800, kTipTimeMs = 10000;
 
-enum Button : int32_t { kNone = -1, kRun, kFreeRun, kAbort, kButtons };
-constexpr Rect kPlaces[kButtons] = {{2, 52, 21, 72}, {2, 73, 21, 93}, {2, 99, 21, 119}};  // in the band
+enum Button : int32_t { kNone = -1, kRun, kFreeRun, kAbort, kPause, kButtons };
+constexpr Rect kPlaces[kButtons] = {
+    {2, 52, 21, 72}, {2, 73, 21, 93}, {2, 99, 21, 119}, {2, 120, 21, 140}};  // in the band
 
 enum class Look : uint8_t { kMissing, kReady, kOn, kGrey, kBroken };
+
+// It has been compiled with all that a debugger needs.
+bool CanPause(const VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    return vi.GetInstrState() & viDebugCapable && space && space->Header()->nHiliteTableEntries > 1;
+}
+bool StandsStill(const VirtualInstrument& vi) {
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
+    return debugger && debugger->StandsStill();
+}
 
 Look LookOf(const VirtualInstrument& vi, Button button) {
     const uint32_t state = vi.GetExecState();
@@ -42,6 +55,9 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
         case kAbort:
             if (isHidden(kNoAbortButton)) return Look::kMissing;
             return runs || isSuspended ? Look::kReady : Look::kGrey;
+        case kPause:
+            if (isHidden(kNoPauseButton) || !state || !CanPause(vi)) return Look::kMissing;
+            return StandsStill(vi) ? Look::kOn : Look::kReady;
         default:
             return Look::kMissing;
     }
@@ -97,6 +113,10 @@ void DrawTurningArrows(Point middle, uint32_t color) {
 void DrawOctagon(Point middle, uint32_t color) {
     PaintShape(middle, {{-6, -3}, {-6, 3}, {-3, 6}, {3, 6}, {6, 3}, {6, -3}, {3, -6}, {-3, -6}}, color);
 }
+void DrawBars(Point middle, uint32_t color) {
+    PaintShape(middle, {{-6, -5}, {-6, -1}, {6, -1}, {6, -5}}, color);
+    PaintShape(middle, {{-6, 2}, {-6, 6}, {6, 6}, {6, 2}}, color);
+}
 void DrawCrack(Point middle) {  // through the arrow of a VI that cannot run
     DSelectNormPen(kFace, 0xFFFFFF);
     for (const int16_t shift : {int16_t{-1}, int16_t{0}}) {
@@ -125,6 +145,8 @@ void DrawButton(ObjectHeap* heap, const Rect& band, Button button, bool isPresse
         DrawArrowBack(middle, kDark);
     } else if (button == kFreeRun) {
         DrawTurningArrows(middle, look == Look::kOn ? kGreen : kDark);
+    } else if (button == kPause) {
+        DrawBars(middle, look == Look::kOn ? kRed : kDark);
     } else {
         DrawOctagon(middle, isGrey ? kFaded : kRed);
     }
@@ -163,6 +185,10 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
         machine.AbortVI(vi, false);
         return;
     }
+    if (button == kPause) {
+        machine.PauseVI(vi);
+        return;
+    }
     const ObjWatcher panel(HeapExtension(heap));
     FinishKeyFocusEdit(heap);  // the program gets what was typed
     if (!panel) return;
@@ -174,9 +200,10 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
 
 }  // namespace
 
-// Whoever waits for the panel can be stopped nevertheless.
+// Whoever waits for the panel can be stopped nevertheless, for good or for a while.
 bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where) {
-    return ButtonAt(heap, where) == kAbort;
+    const Button button = ButtonAt(heap, where);
+    return button == kAbort || button == kPause;
 }
 
 void DrawToolbar(ObjectHeap* heap, const Rect& toolbar) {
@@ -226,14 +253,17 @@ void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
 }
 void ShowToolbarTip(ObjectHeap* heap) {
     constexpr int32_t kButtonTexts = 11114;
-    static constexpr int32_t kTexts[kButtons] = {1, 7, 41}, kFreeRunIsOn = 8, kCallerGoesOn = 9;
+    static constexpr int32_t kTexts[kButtons] = {1, 7, 41, 16}, kFreeRunIsOn = 8, kCallerGoesOn = 9, kGoesOn = 17;
     Rect toolbar, band;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (gHovered.heap != heap || gHovered.button == kNone || !GetStatePanelRect(heap, &toolbar, &band)) return;
     const WindHandle window = HeapGetWindow(heap);
     const bool isOn = gHovered.button == kFreeRun && vi->Execution().GetFreeRun();
     const bool isReturn = gHovered.button == kFreeRun && vi->GetExecState() == kVIRunsTopLevel;
-    const int32_t number = isReturn ? kCallerGoesOn : isOn ? kFreeRunIsOn : kTexts[gHovered.button];
+    const int32_t number = isReturn                                        ? kCallerGoesOn
+                           : isOn                                          ? kFreeRunIsOn
+                           : gHovered.button == kPause && StandsStill(*vi) ? kGoesOn
+                                                                           : kTexts[gHovered.button];
     const std::string text = GetAppIndString(kButtonTexts, number);
     Rect place = PlaceOf(band, gHovered.button);
     Point first = {place.top, place.left}, last = {place.bottom, place.right};

@@ -8,6 +8,7 @@
 
 #include "actions/EventContexts.h"
 #include "controls/Cluster.h"
+#include "execsupp/Above.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"
@@ -23,6 +24,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/TrackedObject.h"
 #include "panel/VIPrinting.h"
+#include "tdutils/tdprint/TDPrint.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
@@ -454,6 +456,24 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
     if (BasicObject* const controller = ControllerAt(*vi, dcoIndex))
         oDisplayVal(controller, keepsOld ? data->old.data : nullptr, data->operate.data, 0);
     BroadcastNotification(news);
+}
+
+// Its panel has one control, for the value or for a text.
+MgErr ShowProbedValue(VirtualInstrument& probe, const QXDataPtr& value) {
+    constexpr uint32_t kMostText = 1024;
+    FPDCOData* const shown = probe.FPData().GetDCORecord(0);
+    if (!shown) return kErrNone;
+    if (!shown->Type().IsString() || value.type.IsString()) {
+        if (const MgErr err = shown->operate.CopyFrom(value, kConvertProbe)) return err;
+    } else {
+        std::string text = "Error Creating String";
+        const TDPrint* const printer = TDPrint::GetSingletonInstance();
+        if (printer) printer->ConvertToString(value.type, value.data, &text, kMostText);
+        if (const MgErr err = shown->operate.SetString(text)) return err;
+    }
+    if (BasicObject* const controller = ControllerAt(probe, 0))
+        oDisplayVal(controller, nullptr, shown->operate.data, 0);
+    return kErrNone;
 }
 
 void DisplayOperateDataNow(VirtualInstrument& vi, int32_t dcoIndex) {

@@ -231,9 +231,10 @@ void SetVIWindowState(ObjectHeap* heap, WindowStateChange change) {
 
 void ShowRunState(VirtualInstrument& vi) {
     static const MagicCookie notifier = [] {
-        static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged, kVIExecStateReserved,
-                                                      kVIExecStateClearReserved, kVIExecStateIsFreeRun,
-                                                      kVIExecStateSetVIIdle};
+        static constexpr NotificationKind kKinds[] = {
+            kVIExecStateIsChanged, kVIExecStateReserved,  kVIExecStateClearReserved,
+            kVIExecStateIsFreeRun, kVIExecStateSetVIIdle, kVIPaused,
+            kVIUnpaused,           kLastPendingNodeFired};
         return CreateNotifier(std::make_shared<RunStateListener>(), kKinds);
     }();
     if (notifier) FollowRunState(vi);

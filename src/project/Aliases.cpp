@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "IO/Above.h"
+#include "context/Above.h"
 #include "context/BoundFile.h"
 #include "inifile/IniFile.h"
 #include "mgcore/ConfigManager.h"
@@ -12,6 +13,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Contexts.h"
 #include "qxrt/Files.h"
 #include "qxrt/Instruments.h"
 #include "wuq_shared/zd/pemso/Exception.h"
@@ -215,4 +217,11 @@ std::string ResolveMachineAlias(uint64_t context, const std::string& name) {
     std::string address;
     ProcessAliases* const aliases = GetProcessAliases(context);
     return aliases && aliases->file->GetAddress(name, &address) ? address : name;
+}
+MgErr ResolveMachineAliasProgrammatic(uint32_t application, LStrHandle name, LStrHandle* address) {
+    const uint64_t context = ContextOfAppRefnum(application);
+    if (!context || !address) return kErrBadArg;
+    return TryMgErr([&] {
+        return StdStringToLStrHandleSafe(ResolveMachineAlias(context, LStrHandleToStdString(name)), address);
+    });
 }

@@ -9,8 +9,8 @@
 #include <mutex>
 
 #include "IO/NameProvider.h"
-#include "kelvast/Above.h"
 #include "mgcore/PathRef.h"
+#include "variable/Above.h"  // ResolveMachineAlias
 
 struct IniObject;
 

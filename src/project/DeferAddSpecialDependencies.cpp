@@ -18,4 +18,6 @@ void DeferAddSpecialDependencies::End() {
     m_target = nullptr;
 }
 
-bool IsDeferralSwitchedOff() { return gDeferralSwitch != 0; }
+bool IsDeferralSwitchedOff() {
+    return gDeferralSwitch != 0;
+}

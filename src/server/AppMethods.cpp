@@ -223,6 +223,10 @@ constexpr uint32_t kFirst = 2005, kLast = 2474;
 
 }  // namespace
 
+bool IsSerialAppMethod(uint32_t method) {
+    static constexpr uint16_t kOpening[] = {2067, 2069, 2085, 2190, 2200, 2201, 2202, 2402, 2457, 2474};
+    return std::ranges::binary_search(kOpening, method);
+}
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
     if (const AppMethod ofContexts = FindContextMethod(request.id))
         return TryMgErr([&] { return ofContexts({application, request, MethodParameters(request)}); });

@@ -6,5 +6,7 @@ class ThisApp;
 
 // 1028: there is no such property; 1029: it can't be written; 1043: only editors have it; 53: not built yet.
 MgErr AccessAppProperty(ThisApp& application, PropEntry& entry);
+// Those that open or load things, while programs go on: see SerialRequests.h.
+bool IsSerialAppMethod(uint32_t method);
 // 1036: there is no such method; the others as above.
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request);

@@ -4,7 +4,7 @@
 
 #include "context/Above.h"
 #include "context/QXContext.h"
-#include "execsys/AppServerExec.h"
+#include "data/Above.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
@@ -12,6 +12,7 @@
 #include "server/AppRequests.h"
 #include "server/ObjectProperties.h"
 #include "server/ReferencesPriv.h"
+#include "server/SerialRequests.h"
 #include "server/ServerTexts.h"
 #include "server/VIMethods.h"
 #include "server/VIProperties.h"
@@ -91,9 +92,12 @@ MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
     });
 }
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
-    const MgErr err = request.options & kLocalRequest ? ::AppDoMethod(*this, request) : MgErr{kErrForbidden};
-    if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
-    return err;
+    const auto run = [own = Held<ThisApp>(this)](MethodRequest& its) {
+        const MgErr err = its.options & kLocalRequest ? ::AppDoMethod(*own, its) : MgErr{kErrForbidden};
+        if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);
+        return err;
+    };
+    return RunInTurn(*this, IsSerialAppMethod(request.id), request, run);
 }
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);
@@ -160,21 +164,10 @@ void ThisApp::Dump(const char* title) const {
                      << ";\tnumOpenAppRefs=" << CountApplicationRefs(context) << ";";
 }
 
-AppServerExec* GetAppServerExec() {
-    static class final : public AppServerExec {
-        bool FindContext(uint32_t applicationRef, uint64_t* context) override {
-            const Held<AppRefCore> application = ResolveQXAppRef(applicationRef);
-            if (application) *context = application->context;
-            return bool(application);
-        }
-        MgErr FindControlType(uint32_t controlRef, TDImpPtr* type) override {
-            const Held<QXObjRef> ref = ResolveQXObjRef(controlRef);
-            const BasicObject* const object = ref ? ref->GetObject() : nullptr;
-            if (!object) return kErrNoObjRef;
-            *type = ObjGetTDR(object);
-            return *type ? kErrNone : kErrBadArg;
-        }
-        void FinishNativeCall(uint32_t viRef) override { VIRefFinishNativeCall(viRef); }
-    } server;
-    return &server;
+MgErr TypeOfControlRef(uint32_t control, TDImpPtr* type) {
+    const Held<QXObjRef> ref = ResolveQXObjRef(control);
+    const BasicObject* const object = ref ? ref->GetObject() : nullptr;
+    if (!object) return kErrNoObjRef;
+    *type = ObjGetTDR(object);
+    return *type ? kErrNone : kErrBadArg;
 }

@@ -7,12 +7,16 @@
 
 #include "UDClass/Above.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/References.h"
+#include "qxrt/Variant.h"
 #include "server/ReferencesPriv.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/OldTD.h"
@@ -65,14 +69,16 @@ static MgErr GiveInputs(const VIRef& ref, ProxyCaller& caller, const VICallParam
     return kErrNone;
 }
 
+VIRefCall::VIRefCall(VIRef& ref) : m_ref(&ref), m_caller(VIRefs::BeginOwnCall(ref) ? ref.Caller() : nullptr) {}
+VIRefCall::~VIRefCall() {
+    if (m_caller) VIRefs::EndOwnCall(*m_ref);
+}
+
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
-    ProxyCaller* const caller = ref.Caller();
-    if (ref.GetReservation() != VIRef::kForCalls || !caller) return kErrBadArg;
-    if (!VIRefs::BeginOwnCall(ref)) return kErrVIIsBusy;
-    const struct Scope {
-        ~Scope() { VIRefs::EndOwnCall(ref); }
-        VIRef& ref;
-    } call{ref};
+    if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;
+    const VIRefCall call(ref);
+    ProxyCaller* const caller = call.Caller();
+    if (!caller) return kErrVIIsBusy;
     MgErr err = GiveInputs(ref, *caller, params);
     if (!err) err = caller->Call();
     const VirtualInstrument* const vi = ref.VI();
@@ -130,6 +136,48 @@ MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRe
     request->callback = callback;
     request->userData = userData;
     return request->Start();
+}
+
+MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, bool closes, AsyncRef** pending) {
+    constexpr uint32_t kSetControlValue = 1051, kRun = 1003;
+    if (!ref.owner) return kErrNoVIRef;
+    const auto invoke = [&](uint32_t id, PropEntry* parameters, int32_t count, AsyncRef** request) {
+        MethodRequest method;
+        method.id = id;
+        method.parameters = parameters;
+        method.count = count;
+        method.pending = request;
+        return ref.owner->VIDoMethod(ref, method);
+    };
+    for (const VICallParam& param : params.all) {
+        if (param.index >= 0) {
+            DbgMsg(kDWarnInternal) << "CallVIAsynchronously does not yet support supplying parameters by index; "
+                                      "implement it if you need it.";
+            return kErrBadArg;
+        }
+        if (param.isOutput)
+            DbgMsg(kDWarn) << "It doesn't make sense to supply output parameters for an asynchronous VI call, but "
+                              "whatever...";
+        if (!param.data) continue;
+        AutoDSHandle<LStrHandle> name(StdStringToLStrHandle(param.name));
+        QxVariant* value = nullptr;
+        MgErr err = QxVariantSetContents(&value, param.data, &param.type);
+        PropEntry entries[3];
+        entries[1].type = GetStringTDR();
+        entries[1].data = name.Var();
+        entries[2].type = GetVariantTDR();
+        entries[2].data = &value;
+        if (!err) err = invoke(kSetControlValue, entries, 3, nullptr);
+        QxVariantSetToEmpty(&value);
+        if (err) return err;
+    }
+    uint8_t options[] = {waits, closes};
+    PropEntry entries[3];
+    for (int32_t i = 0; i < 2; i++) {
+        entries[i + 1].type = GetBooleanTDR();
+        entries[i + 1].data = &options[i];
+    }
+    return invoke(kRun, entries, 3, pending);
 }
 
 // Values that are kept.

@@ -40,8 +40,27 @@ MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint
 MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves it for the call
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);              // which is reserved for calls
 
+// Somebody has the caller of a reference that is reserved for calls: gives it values, calls, and reads the results. On
+// any thread.
+class VIRefCall {
+public:
+    explicit VIRefCall(VIRef& ref);
+    ~VIRefCall();
+    VIRefCall(const VIRefCall&) = delete;
+    VIRefCall& operator=(const VIRefCall&) = delete;
+    ProxyCaller* Caller() const { return m_caller; }  // null: somebody else has it
+
+private:
+    const Held<VIRef> m_ref;
+    ProxyCaller* m_caller;
+};
+
 // Starts it, and tells when it has ended. The results are in the reference's caller then.
 MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData);
+
+// Runs it by itself, with these values on its panel. They are inputs, given by name. waits: the request, which pending
+// takes, ends with the run; closes: and so does the reference. 1: a value is given by its index.
+MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, bool closes, AsyncRef** pending);
 
 // The terminal of a name; -1 for none. Those of the other direction don't count.
 enum class TerminalDirection { kAny, kInput, kOutput };

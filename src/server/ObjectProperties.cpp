@@ -181,8 +181,8 @@ uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path) {
 }
 
 uint64_t QXObjPropEltFlags(int32_t classId, const PropEntry& entry) {
-    if (entry.flags & PropEntry::kHasOwnFlags) return entry.descFlags;
     const PropPath* const path = entry.flags & PropEntry::kHasPath ? entry.path : nullptr;
-    const PropRow* const row = QXObjClassPropertyInfo(classId, entry.id, path);
-    return row ? row->flags : UINT64_MAX;
+    // What the caller says counts only for the properties of plug-in objects, which no class tells of.
+    if (const PropRow* const row = QXObjClassPropertyInfo(classId, entry.id, path)) return row->flags;
+    return entry.flags & PropEntry::kHasOwnFlags ? entry.descFlags : UINT64_MAX;
 }

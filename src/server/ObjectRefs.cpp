@@ -81,6 +81,22 @@ Held<QXObjRef> ObjRefs::Implicit(VirtualInstrument* vi, uint32_t uid) {
     return FindOrMake(vi, {uid, 0, -1, QXObjRef::kImplicit, 0}, 0);
 }
 
+void ReleaseRefsOfObject(const BasicObject* object) {
+    RefTables& its = TheRefs();
+    const VirtualInstrument* const vi = object->uid ? HeapGetVI(object->heap) : nullptr;
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(vi);
+    if (found == its.vis.end()) return;
+    std::vector<QXObjRef*>& objects = found->second.objects;
+    const auto [first, last] = std::ranges::equal_range(objects, object->uid, {}, &QXObjRef::GetObjUID);
+    for (QXObjRef* const ref : std::vector<QXObjRef*>(first, last)) {
+        ObjRefs::Forget(*ref);
+        its.ForgetNumberLocked(ref->refnum);
+    }
+    objects.erase(first, last);
+    its.ForgetVIIfUnusedLocked(vi);
+}
+
 void ObjRefs::Release(QXObjRef& ref) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);

@@ -12,4 +12,5 @@ MgErr GetObjRefnum(BasicObject* object, int32_t subType, int32_t index, uint32_t
                    uint32_t* refnum);
 int32_t SubKindOfRef(const QXObjRef* ref);  // of the object that it names, as GetQXObjClass takes it; 0 for null
 int32_t SubIndexOfRef(const QXObjRef* ref);  // which plot, cursor or the like; -1: the object itself
+void ReleaseRefsOfObject(const BasicObject* object);  // which is being disposed of: another one may get its UID
 MgErr GetRefOfVI(VirtualInstrument* vi, const QXObjRef* through, uint32_t* refnum);

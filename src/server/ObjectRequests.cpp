@@ -3,8 +3,10 @@
 #include "actions/EventContexts.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
+#include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/UpdateQueue.h"
@@ -131,7 +133,11 @@ static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodR
     if (request.count < 3 || !ids || !request.parameters[2].data) return kErrBadArg;
     const PropEntry& given = request.parameters[2];
     auto* const path = *ids ? reinterpret_cast<PropPath*>(**ids) : nullptr;
-    if (!given.type.IsVariant() || !path || path->count < 1 || path->count > kMostPropPathIds) return kErrBadArg;
+    if (!given.type.IsVariant() || !path || path->count < 1) return kErrBadArg;
+    if (path->count > kMostPropPathIds) {
+        DbgMsg(kDWarn) << "Invalid number of indices";
+        return kPropUnknown;
+    }
     const bool reads = request.id == kGetPropertyByIds;
     PropEntry entry;
     entry.flags = (reads ? uint32_t{PropEntry::kRead} : 0) | (path->count > 1 ? uint32_t{PropEntry::kHasPath} : 0);
@@ -154,6 +160,24 @@ static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodR
     return err || !reads ? err : entry.type.CopyDataConvert(given.type, value.data, given.data);
 }
 
+// Methods that all objects of panels have. Those that only editors have are refused.
+static constexpr uint32_t kFirstOfObjects = 0x632A400, kRevealObject = 0x632A401, kRedrawObject = 0x632A405,
+                          kLastOfObjects = 0x632A407;
+static MgErr DoObjectMethod(BasicObject* object, uint32_t method) {
+    if (method == kRevealObject) {
+        const CoordSystem shownIn = FindOwningCoordSystem(object->heap, object);
+        Rect place = {};
+        object->GetRect(&place, 0);
+        if (shownIn.object && ObjClassId(shownIn.object) == kPaneClass)
+            RevealPaneRect(static_cast<Pane*>(shownIn.object), place);
+    } else if (method == kRedrawObject) {
+        oUpdate(object, 0);
+    } else {
+        return kErrNotWhileRunning;
+    }
+    return kErrNone;
+}
+
 MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     BasicObject* object;
     if (const MgErr err = FindObject(ref, &object)) return err;
@@ -161,6 +185,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     if (!row) return kPropUnknown;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
     if (request.id == kSetPropertyByIds || request.id == kGetPropertyByIds) return PropertyByIds(*this, ref, request);
+    if (request.id >= kFirstOfObjects && request.id <= kLastOfObjects) return DoObjectMethod(object, request.id);
     if (IsObjectTagMethod(request.id)) return DoObjectTagMethod(*ref.GetVI(), ObjUID(object->heap, object), request);
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel

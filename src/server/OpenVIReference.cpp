@@ -1,7 +1,11 @@
 // Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
 #include "context/QXContext.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LoadState.h"
+#include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
+#include "mgcore/PathRef.h"
+#include "qxrt/Files.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
@@ -20,7 +24,9 @@ enum OpenErr : MgErr {
     kErrFileMissing = 1059,
     kErrNotReentrant = 1096,
     kErrNotOpenable = 1127,
+    kErrNoAccess = 1390,
     kErrAppCloses = 1532,
+    kErrRestricted = 1559,
     kErrSharesNoClones = 1591,
     kErrBackgroundNotStrict = 1592,
     kErrForgetAndCollect = 1593,
@@ -40,6 +46,20 @@ MgErr CheckOptions(const VirtualInstrument& vi, uint32_t options) {
         if (vi.GetKind() >= kVITypes || !(kKinds >> vi.GetKind() & 1)) return kErrVIKind;
     }
     return options & kOpenForCalls && !vi.IsReentrant() ? MgErr{kErrNotReentrant} : MgErr{kErrNone};
+}
+
+// What the libraries of a VI keep from who opens the reference.
+uint32_t AccessFlagsFor(const OpenRequest& request, const VirtualInstrument& vi) {
+    if (request.open & kOpenStatic) return 0;
+    if (IsVIAccessDenied(request.opener, vi)) return VIRef::kIsRefused;
+    const LinkObj* const opener = request.opener ? request.opener->GetMasterVI()->linkObj : nullptr;
+    for (const QXLibrary* its = GetOwningLibrary(vi); its; its = its->GetOwner()) {
+        const QXLibrary* const owner = its->GetOwner();
+        const LibraryItem* const item = owner ? owner->FindMember(*its) : nullptr;
+        if (item && item->GetScope() == ItemScope::kProtected && !owner->MayUse(ItemScope::kProtected, opener))
+            return VIRef::kIsRestricted;
+    }
+    return 0;
 }
 
 // The terminals that a type says the VI has; null when it says nothing of them. 1031: it is a reference to others.
@@ -77,7 +97,11 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
         return request.ref ? kErrNone : MgErr{kErrNoMemory};
     }
     MgErr err = kErrNone;
-    const uint32_t flags = (options & kOpenInternal ? uint32_t{VIRef::kKeptByEngine} : 0) |
+    const uint32_t access = AccessFlagsFor(request, vi);
+    if (access &&
+        (request.type.IsFunction() || GetEltTDRFromContainer(request.type).IsFunction() || options & kOpenForCalls))
+        return access == VIRef::kIsRefused ? kErrNoAccess : kErrRestricted;
+    const uint32_t flags = access | (options & kOpenInternal ? uint32_t{VIRef::kKeptByEngine} : 0) |
                            (options & kOpenSharedClones ? uint32_t{VIRef::kCallsOwnMemory} : 0);
     const Held<VIRef> ref = VIRefs::New(&err, &vi, flags, options);
     if (err) return err;
@@ -116,6 +140,15 @@ MgErr ThisApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) 
         AddServerText(&request.errorText, err == kErrVINotInMemory ? kTextNotInMemory : kTextNameNotOpened, text);
     }
     return err;
+}
+
+PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
+    if (FIsAbsPath(path)) return PathRef(path);
+    const Path own = caller ? caller->Identity().GetPath() : nullptr;
+    if (FIsAbsPath(own)) return PathRef(own).Parent().Append(PathRef(path));
+    const AutoPath application{PathRef()};
+    FAppPath(application);
+    return PathRef(application.Get()).Append(PathRef(path));
 }
 
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {

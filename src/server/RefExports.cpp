@@ -1,16 +1,20 @@
 // What programs do with references besides calling VIs: closing, comparing.
 #include <cstring>
+#include <optional>
 #include <set>
 
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/LeakReport.h"
+#include "linker/CloseOperation.h"
 #include "linker/RenameVI.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Loading.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
+#include "tdcore/GCollection.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -51,7 +55,10 @@ MgErr QXAppRefArrayRelease(UHandle applications) {
 MgErr CloseTargetRefs(UHandle refnums) {
     return ReleaseAll<CloseTargetRef>(refnums);
 }
+// What nobody needs any more then closes at once: VIs may call each other.
 MgErr VIRefArrayRelease(UHandle vis) {
+    std::optional<AutoCloseOperation> operation;
+    if (IsUIThreadContext()) operation.emplace();
     return ReleaseAll<VIRefRelease>(vis);
 }
 
@@ -111,6 +118,8 @@ public:
         } else if (type.IsArray()) {
             const QXDataPtr array{type, const_cast<void*>(value)};
             if (MayHoldRefs(type)) VisitElements(array);
+        } else if (type.IsSetCollection() || type.IsMapCollection()) {
+            VisitMembers(type, value);
         } else if (type.IsCluster()) {
             for (uint32_t i = 0; i < type.NumElts(); i++)
                 Visit(GetEltTDR(type, i), static_cast<const uint8_t*>(value) + type.EltOffset(i));
@@ -124,6 +133,24 @@ public:
     }
 
 private:
+    void VisitMembers(const TDImpPtr& type, const void* value) {
+        if (type.IsSetCollection()) {
+            const GSet* const set = *static_cast<const GSet* const*>(value);
+            const auto visit = [&](GIterator at) {
+                Visit(GetEltTDR(type, 0), set->IterElement(at));
+                return kErrNone;
+            };
+            if (set && MayHoldRefs(type)) ForEachGElement(*set, visit);
+            return;
+        }
+        const GMap* const map = *static_cast<const GMap* const*>(value);
+        const auto visit = [&](GIterator at) {
+            Visit(GetEltTDR(type, 0), map->IterKey(at));
+            Visit(GetEltTDR(type, 1), map->IterValue(at));
+            return kErrNone;
+        };
+        if (map) ForEachGElement(*map, visit);
+    }
     static bool MayHoldRefs(const TDImpPtr& array) {
         const TDImpPtr& element = GetEltTDRFromContainer(array);
         return !element.IsNumeric() && !element.IsString() && !element.IsBoolean();
@@ -175,7 +202,7 @@ MgErr GetVIRefForStatVIRef(DSHeader* program, uint32_t offset, uint32_t* refnum,
     if (!vi) return missing;
     if (options & kMustNotCallBack && CallsEachOther(program->vi, vi)) return kErrCallsItself;
     OpenRequest request;
-    request.open = kOpenDirect | kOpenInternal | kOpenTrusted | kOpenAllowsPurge;
+    request.open = kOpenDirect | kOpenInternal | kOpenTrusted | kOpenAllowsPurge | kOpenStatic;
     if (options & kMustNotCallBack) request.open |= kOpenReserve;
     const MgErr err = OpenVIRefCore(*vi->GetMasterVI(), request);
     if (!err) *refnum = request.ref->refnum;

@@ -37,18 +37,9 @@ bool Answer(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, cons
     return true;
 }
 
-// A relative path leads from the folder of the VI that asks; when it was never saved, from that of the application.
-PathRef FullPath(Path path, const VirtualInstrument* caller) {
-    if (FIsAbsPath(path)) return PathRef(path);
-    const Path own = caller ? caller->Identity().GetPath() : nullptr;
-    if (FIsAbsPath(own)) return PathRef(own).Parent().Append(PathRef(path));
-    const AutoPath application{PathRef()};
-    FAppPath(application);
-    return PathRef(application.Get()).Append(PathRef(path));
-}
 MgErr OpenByPath(AppRefCore& application, Path path, const VirtualInstrument* caller, OpenRequest& request) {
     if (!path) return kErrBadArg;
-    const AutoPath full(FullPath(path, caller));
+    const AutoPath full(FullPathFor(path, caller));
     return application.OpenVIRefByPath(full, request);
 }
 MgErr OpenVI(const OpenVINode& node, OpenRequest& request) {

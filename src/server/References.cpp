@@ -7,6 +7,7 @@
 #include "context/ContextService.h"
 #include "events/Above.h"
 #include "mgcore/DebugStream.h"
+#include "server/AppServices.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
@@ -100,6 +101,7 @@ uint64_t ContextOfAppRefnum(uint32_t application) {
 }
 
 void ForgetApplication(uint64_t context) {
+    ForgetAppServices(context);
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
     const auto found = its.applications.find(context);

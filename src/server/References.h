@@ -19,6 +19,7 @@ class AsyncRef;
 class BasicObject;
 class DataSpace;
 class ObjectHeap;
+class PathRef;
 class ProxyCaller;
 class ProxyCallerAsyncRef;
 class QualifiedName;
@@ -351,6 +352,9 @@ uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
 // Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);
 
+// A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
+// application.
+PathRef FullPathFor(Path path, const VirtualInstrument* caller);
 // To a VI in memory; on the UI thread, with the answer in the request.
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 

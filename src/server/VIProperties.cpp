@@ -1,5 +1,7 @@
 #include "server/VIProperties.h"
 
+#include <zlib.h>
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -13,6 +15,7 @@
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "panel/PaneHierarchy.h"
@@ -30,6 +33,8 @@
 #include "server/VIFlagWords.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
@@ -518,6 +523,33 @@ MgErr PrintMarginsOf(const Access& at) {
     return kErrNone;
 }
 
+// By these programs see whether the terminals have changed. The first one is that of the record of old versions, the
+// other one that of the present form, or of the first one that knows all of the type.
+MgErr PaneChecksum(const Access& at) {
+    const TDImpPtr pane = at.vi.Settings().conPaneType.StrippedCopy();
+    std::vector<uint8_t> record;
+    const MgErr err = WriteOldTDRecord(pane, kOldTD7, 0, &record);
+    return err ? err : at.Give(uint32_t(crc32(0, record.data(), uInt(record.size()))));
+}
+MgErr FunctionChecksum(const Access& at) {
+    static constexpr uint32_t kForms[] = {0x8008000, 0x8208002, 0x9008000, 0x12008004, 0x17008000, 0x22308000};
+    const TDImpPtr pane = at.vi.Settings().conPaneType;
+    MgErr err = kErrBadArg;
+    for (const uint32_t form : kForms) {
+        PersistTDData persist(form);
+        AutoDSHandle<> flat;
+        err = FlattenOneType(persist, pane, flat.Var());
+        if (!err)
+            return at.Give(
+                uint32_t(crc32(0, reinterpret_cast<const Bytef*>(*flat.Get()), uInt(DSGetHandleSize(flat.Get())))));
+    }
+    return err;
+}
+MgErr XWindowOf(const Access& at) {
+    const WindHandle window = at.Window();
+    return at.Give(window ? uint32_t(WGetXWindow(window)) : 0u);
+}
+
 // All others.
 
 struct Property {
@@ -566,6 +598,8 @@ constexpr Property kProperties[] = {
     {598, ControlKind, Write::kNotServed},
     {601, Appearance},
     {608, WindowState, Write::kYes, false, kOfWindow},
+    {614, PaneChecksum, Write::kYes, true},
+    {615, XWindowOf, Write::kBad},
     {617, Signature, Write::kYes, true},
     {623, Application, Write::kYes, true},
     {627, Transparency, Write::kYes, false, kOfPanel},
@@ -579,6 +613,7 @@ constexpr Property kProperties[] = {
     {658, Zero, Write::kBad},
     {659, LibraryVersion, Write::kBad},
     {664, Zero, Write::kBad},
+    {690, FunctionChecksum, Write::kYes, true},
     {693, Relatives, Write::kYes, true},
     {694, LibraryVersion, Write::kBad},
     {695, CountDataSpaces, Write::kBad},

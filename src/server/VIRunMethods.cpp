@@ -1,4 +1,5 @@
 // Programs run other VIs and abort them.
+#include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
@@ -116,14 +117,7 @@ MgErr AbortVI(VIRef& ref, MethodRequest&) {
 }
 
 MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
-    enum Operation : int32_t {
-        kMarkAsRunning = 1,
-        kMarkAsIdle,
-        kRunAgainAndAgain,
-        kRunOnce,
-        kOfDebugger,
-        kOfDebugger2
-    };
+    enum Operation : int32_t { kMarkAsRunning = 1, kMarkAsIdle, kRunAgainAndAgain, kRunOnce, kPause, kContinue };
     constexpr MgErr kErrRunning = 36;
     VirtualInstrument& vi = *ref.VI()->GetMasterVI();
     const uint32_t state = vi.GetExecState();
@@ -142,9 +136,16 @@ MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
         case kRunOnce:
             vi.Execution().SetFreeRun(false);
             return kErrNone;
-        case kOfDebugger:
-        case kOfDebugger2:
-            return kErrNotServed;
+        case kPause:
+        case kContinue: {
+            const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
+            if (!debugger) return kErrNotServed;
+            if (MethodParameters(request).Number(1) == kPause)
+                debugger->Pause();
+            else
+                debugger->Continue();
+            return kErrNone;
+        }
         default:
             return kErrNone;
     }

@@ -1,5 +1,6 @@
 // The panels of VIs: programs open, place and close their windows.
 #include <algorithm>
+#include <cstring>
 
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
@@ -69,9 +70,19 @@ MgErr CloseItsPanel(VIRef& ref, MethodRequest&) {
     ClosePanel(HeapGetTop(vi.GetFPHeap()));
     return kErrNone;
 }
-// The places that hosts give besides are for windows within their own, which they make themselves.
-MgErr OpenPanelForHost(VIRef& ref, MethodRequest&) {
-    return OpenFrontPanel(ref.TargetVI(), true) ? MgErr{kErrNone} : MgErr{kErrBadArg};
+// The two words are for the host that has a window for it.
+MgErr OpenPanelForHost(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    const auto word = [&](int32_t i) {
+        uint64_t its = 0;
+        const QXDataPtr value = given.Value(i);
+        if (value.data) std::memcpy(&its, value.data, std::min<size_t>(value.type.DataSize(), sizeof its));
+        return its;
+    };
+    PanelOpenOptions options;
+    options.hostWords[0] = word(1);
+    options.hostWords[1] = word(3);
+    return OpenFrontPanel(ref.TargetVI(), options) ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
 
 MgErr CenterWindow(VIRef& ref, MethodRequest&) {

@@ -297,6 +297,11 @@ void RTFIFOGetLibraryReadWrite(ReadCVESPRILProc** read, WriteCVESPRILProc** writ
     *write = gLibrary.load()->write;
 }
 
+MgErr WithRTFIFOInstance(uint32_t refnum, MgErr (*work)(FIFOInstance instance, void* argument), void* argument) {
+    const Use use(refnum);
+    return use.IsOpen() ? work(use->instance, argument) : kErrNoFIFORefnum;
+}
+
 void DisposeFIFODescriptor(FIFODescriptor* descriptor) {
     DisposeWhenUnused(descriptor, [](void* unused) {
         const ThMutexScope lock(gDescriptorMutex);

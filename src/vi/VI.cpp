@@ -4,6 +4,8 @@
 #include <cstring>
 #include <string>
 
+#include "debugger/VIDebugger.h"
+#include "execsys/Above.h"
 #include "execsys/VIProgram.h"
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
@@ -36,6 +38,8 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
 VirtualInstrument::~VirtualInstrument() {
     StopNewsOf(*this);
     RemoveVITasks(this);
+    ForgetVIDebugger(this);
+    UnHookProbe(*this);
     ForgetProgramMenus(this);
     ForgetClose(*this);
     UnregisterLoadedVI(*this);

@@ -113,8 +113,7 @@ TEST_F(PythonNodesThreadTest, ArraysWithoutMemoryAreEmpty) {
     ASSERT_EQ(0, Call("huge", table, &result));
     AutoDSHandle<> array(DSNewHClr(16));
     reinterpret_cast<int32_t*>(*array.Get())[0] = reinterpret_cast<int32_t*>(*array.Get())[1] = 1;
-    EXPECT_EQ(2,
-              PyObjectToQXObject(session, array.Var(), &types, Type(table), result, 1, 0, error.Var()));
+    EXPECT_EQ(2, PyObjectToQXObject(session, array.Var(), &types, Type(table), result, 1, 0, error.Var()));
     EXPECT_TRUE(!array.Get() || !*reinterpret_cast<int32_t*>(*array.Get()));
 }
 

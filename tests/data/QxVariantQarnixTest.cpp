@@ -1,7 +1,6 @@
 #include "DebugCapture.h"
 #include "data/Arrays.h"
 #include "data/DataComponent.h"
-#include "execsys/AppServerExec.h"
 #include "qxrt/Strings.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -136,17 +135,7 @@ TEST_F(VariantsOfPrograms, ATypeStringAloneGivesTheDefault) {
     EXPECT_EQ(116, TypeStringToQxVariant(reinterpret_cast<UHandle>(damaged.Get()), holder.Var()));
 }
 
-TEST_F(VariantsOfPrograms, WholeVariantsNeedTheApplicationServer) {
-    struct : AppServerExec {
-        bool FindContext(uint32_t applicationRef, uint64_t* context) override {
-            return *context = 1, applicationRef == 1;
-        }
-        MgErr FindControlType(uint32_t control, TDImpPtr* type) override {
-            if (control == 2) *type = GetInt32TDR();
-            return control == 2 ? 0 : 1055;
-        }
-        void FinishNativeCall(uint32_t) override {}
-    } server;
+TEST_F(VariantsOfPrograms, WholeVariantsComeBack) {
     const Holder source(GetInt32TDR(), 5);
     Holder back;
     LongText flat;
@@ -155,19 +144,12 @@ TEST_F(VariantsOfPrograms, WholeVariantsNeedTheApplicationServer) {
         return QxVariantUnFlattenExp(back.Var(), (*flat.Get())->str, length, kRunningVersion, application);
     };
     const int32_t length = (*flat.Get())->cnt, six = 6;
-    EXPECT_EQ(53, read(length, 0));
-    EXPECT_EQ(53, SetEventNodeVariantData(2, &six, back.Var()));
-    GetDataComponentWiring().mi_appserverExecInterface = &server;
     EXPECT_EQ(0, read(length, 0));
     EXPECT_EQ("\0\0\0\5"s, back.SavedValue());
-    EXPECT_EQ(0, read(length, 1));
-    EXPECT_EQ(1025, read(length, 2));
+    EXPECT_EQ(1025, read(length, 2)) << "no application has this number";
     EXPECT_EQ(116, read(length - 1, 0));
-    EXPECT_EQ(0, SetEventNodeVariantData(2, &six, back.Var()));
-    EXPECT_EQ("\0\0\0\6"s, back.SavedValue());
     EXPECT_EQ(1055, SetEventNodeVariantData(3, &six, back.Var()));
     EXPECT_EQ(1, SetEventNodeVariantData(0, &six, back.Var()));
-    GetDataComponentWiring() = {};
 }
 
 }  // namespace

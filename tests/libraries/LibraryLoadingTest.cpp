@@ -7,6 +7,7 @@
 #include "libraries/QXLibrary.h"
 #include "linker/LinkIds.h"
 #include "linker/VILinkObj.h"
+#include "server/References.h"
 #include "tdcore/Values.h"
 #include "vi/BadVI.h"
 
@@ -105,6 +106,12 @@ TEST_F(LibraryLoadingTest, WhatAClassProtectsIsKeptFromProgramsOutsideOfClasses)
     EXPECT_FALSE(IsVIAccessDenied(&other.program.vi, base.program.vi));
     EXPECT_TRUE(IsVIAccessDenied(&stranger.program.vi, base.program.vi));
     EXPECT_TRUE(IsVIAccessDenied(nullptr, base.program.vi));
+
+    // Nor can it be called through a reference.
+    OpenRequest request;
+    request.type = base.program.vi.Settings().conPaneType;
+    request.opener = &stranger.program.vi;
+    EXPECT_EQ(1390, OpenVIRefCore(base.program.vi, request));
 }
 
 TEST_F(LibraryLoadingTest, WithoutItsLibraryAVIIsBroken) {

@@ -4,6 +4,8 @@
 #include <deque>
 
 #include "context/Contexts.h"
+#include "debugger/VIDebugger.h"
+#include "execsys/CodeProcs.h"
 #include "execsys/SuspendingVI.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
@@ -99,6 +101,26 @@ TEST_F(WindowStateThreadTest, AProgramsWindowGoesWhereItWasToldTo) {
     EXPECT_EQ(90, RectHeight(&panel.pBounds)) << "the panel follows its window";
     program->vi.Execution().Abort();
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(WindowStateThreadTest, APauseButtonIsThereForWhatCanBeDebugged) {
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    const Point pause = {int16_t(band.top + 10), int16_t(band.left + 130)};
+    Press(window, pause);
+    EXPECT_FALSE(FindVIDebugger(&program->vi));
+    program->vi.SetInstrState(viDebugCapable);
+    GetDSCodeInfo(program->Get())[30] = 4;
+    (*program)->nHiliteTableEntries = 4;
+    InvalidateToolbar(Heap());
+    Press(window, pause);
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&program->vi);
+    ASSERT_TRUE(debugger);
+    EXPECT_TRUE(debugger->IsPaused());
+    Press(window, pause);
+    EXPECT_FALSE(debugger->StandsStill());
 }
 
 TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {

@@ -9,7 +9,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/Programs.h"
-#include "mdt/MeasurementData.h"
+#include "mdt/StartWaveforms.h"
 #include "mgcore/MGAppInterface.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -153,17 +153,6 @@ TEST_F(RTFIFOThreadTest, ArraysGrowOnlyWhenTheyMust) {
     DSDisposeHandle(source);
     DSDisposeHandle(array);
 }
-
-struct StartWaveforms {
-    StartWaveforms() {
-        EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
-    }
-    ~StartWaveforms() {
-        SetMDTManagerForTDCore(nullptr);
-        UninitMDTClasses();
-    }
-};
 
 TEST_F(RTFIFOThreadTest, WaveformsPassWithTheirTime) {
     const StartTypes types;

@@ -42,13 +42,13 @@ struct PythonObjectHandle {
 };
 
 struct PythonSerializer {
-#define SETTERS(X)                                                                                          \
-    X(AreArrayElementsContiguous, PythonAnswerProc)                                                         \
-    X(AreArrayElementsRowMajor, PythonAnswerProc) X(CopyFromUTF8String, PythonCopyFromUTF8Proc)             \
-        X(CopyToUTF8String, PythonCopyToUTF8Proc) X(GetArrayDataPtr, PythonDataProc)                        \
-            X(GetArrayElement, PythonArrayElementProc) X(GetArraySizes, PythonSizesProc)                    \
-                X(GetClusterElement, PythonClusterElementProc) X(GetStringUTF8Length, PythonUTF8LengthProc) \
-                    X(ResizeArray, PythonResizeProc)
+#define SETTERS(X)                                                                           \
+    X(AreArrayElementsContiguous, PythonAnswerProc)                                          \
+    X(AreArrayElementsRowMajor, PythonAnswerProc)                                            \
+    X(CopyFromUTF8String, PythonCopyFromUTF8Proc) X(CopyToUTF8String, PythonCopyToUTF8Proc)  \
+        X(GetArrayDataPtr, PythonDataProc) X(GetArrayElement, PythonArrayElementProc)        \
+            X(GetArraySizes, PythonSizesProc) X(GetClusterElement, PythonClusterElementProc) \
+                X(GetStringUTF8Length, PythonUTF8LengthProc) X(ResizeArray, PythonResizeProc)
 #define X(name, type) type name;
     SETTERS(X)
 #undef X
@@ -231,10 +231,10 @@ int32_t MarshallOut(PythonSessionHandle*, PythonObjectHandle* object, void* valu
         return Plain(#name, size, context);                            \
     }
 X(Bool8, 1)
-X(Int8, 1) X(Int16, 2) X(Int32, 4) X(Int64, 8) X(UInt8, 1) X(UInt16, 2) X(UInt32, 4) X(UInt64, 8) X(Float, 4)
-    X(Double, 8)
+X(Int8, 1)
+X(Int16, 2) X(Int32, 4) X(Int64, 8) X(UInt8, 1) X(UInt16, 2) X(UInt32, 4) X(UInt64, 8) X(Float, 4) X(Double, 8)
 #undef X
-        PythonTypeHandle* CreateStringType(PythonTypeContext* context) {
+    PythonTypeHandle* CreateStringType(PythonTypeContext* context) {
     return new PythonTypeHandle{Kind::kText, 0, "String", context, 0, {}};
 }
 PythonTypeHandle* CreatePythonObjectType(PythonTypeContext* context) {

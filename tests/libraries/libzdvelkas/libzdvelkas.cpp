@@ -146,7 +146,8 @@ public:
         return kHResultNotImplemented;  \
     }
     X(7)
-    X(8) X(10) KELVAST_RESERVED(X)
+    X(8)
+    X(10) KELVAST_RESERVED(X)
 #undef X
 
         void Tell(uint32_t status, HResult error, const std::string& message) {

@@ -1,8 +1,7 @@
-// What connections ask of the floors above.
+// What shared variables ask of the floors above.
 #pragma once
+#include <cstdint>
 #include <string>
-
-#include "mgcore/MgTypes.h"
 
 // The machine's address, or the text itself when it is no alias.
 std::string ResolveMachineAlias(uint64_t context, const std::string& name);

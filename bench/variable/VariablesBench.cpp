@@ -1,0 +1,250 @@
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <shared_mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "Bench.h"
+#include "execsys/DSHeader.h"
+#include "mgcore/ServiceRegistry.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/DSTM.h"
+#include "variable/NodeRoutines.h"
+#include "variable/Status.h"
+#include "variable/URL.h"
+#include "variable/VariableManager.h"
+#include "variable/dynamic/ObjectRefnums.h"
+
+using namespace zd::variable;
+
+namespace {
+
+template <class Work>
+void InThreads(uint32_t count, Work work) {
+    std::vector<std::thread> threads;
+    for (uint32_t i = 1; i < count; i++) threads.emplace_back(work);
+    work();
+    for (std::thread& thread : threads) thread.join();
+}
+
+// A variable and the header of a program that uses it.
+class Linked {
+public:
+    Linked(const zd::pemso::Guid& guid, const TDImpPtr& type, const void* config, uint32_t configBytes) {
+        GetVariableService()->Acquire();
+        uint32_t index;
+        m_types.AddTD(type, 0, &index);
+        m_memory.reset(new (std::align_val_t{64}) uint8_t[sizeof(DSHeader)]());
+        header = reinterpret_cast<DSHeader*>(m_memory.get());
+        header->typeMap = &m_types;
+        LinkVariableNode(0, guid, type, "bench", config, configBytes, &m_info);
+    }
+    ~Linked() {
+        UnlinkVariableNode(m_info);
+        GetVariableService()->Release();
+    }
+    VariableNode* NewNode(bool writes) const {
+        VariableNode* node;
+        NewVariableNode(writes, 0, 0, nullptr, m_info, &node);
+        ReserveVariable(header, 0, node);
+        return node;
+    }
+    void Dispose(VariableNode* node) const {
+        UnreserveVariable(header, 0, node);
+        DisposeVariableNode(node);
+    }
+    DSHeader* header;
+
+private:
+    struct Delete {
+        void operator()(uint8_t* memory) const { ::operator delete[](memory, std::align_val_t{64}); }
+    };
+    DSTM m_types;
+    std::unique_ptr<uint8_t[], Delete> m_memory;
+    const RunTimeInfo* m_info;
+};
+
+constexpr uint8_t kNoTime[1] = {0};
+
+void BenchLockedCopies(Bench& bench, uint32_t threads) {
+    constexpr int32_t kCopies = 200'000;
+    const Linked linked(kGlobalInterface, GetFloat64TDR(), kNoTime, 1);
+    bench.Ours([&] {
+        InThreads(threads, [&] {
+            VariableNode* const node = linked.NewNode(true);
+            void* value;
+            GetVariableDataPtr(node, &value);
+            double own = 1;
+            for (int32_t i = 0; i < kCopies; i++) {
+                LockVariable(node);
+                std::memcpy(value, &own, sizeof own);
+                UnlockVariable(node);
+                LockVariable(node);
+                std::memcpy(&own, value, sizeof own);
+                UnlockVariable(node);
+            }
+            Keep(own);
+            linked.Dispose(node);
+        });
+    });
+    std::mutex mutex;
+    double value = 0;
+    bench.Against("std::mutex", [&] {
+        InThreads(threads, [&] {
+            double own = 1;
+            for (int32_t i = 0; i < kCopies; i++) {
+                {
+                    const std::lock_guard lock(mutex);
+                    std::memcpy(&value, &own, sizeof own);
+                }
+                const std::lock_guard lock(mutex);
+                std::memcpy(&own, &value, sizeof own);
+            }
+            Keep(own);
+        });
+    });
+}
+
+BENCH(VariableLocked, "a number written and read 200,000 times under a variable's lock, against std::mutex") {
+    BenchLockedCopies(bench, 1);
+}
+BENCH(VariableLocked8, "the same by 8 threads") {
+    BenchLockedCopies(bench, 8);
+}
+
+struct IWord {
+    virtual ~IWord() = default;
+    virtual void Store(uint64_t value) = 0;
+    virtual uint64_t Load() = 0;
+};
+struct Word final : IWord {
+    void Store(uint64_t value) override { word.store(value, std::memory_order_release); }
+    uint64_t Load() override { return word.load(std::memory_order_acquire); }
+    std::atomic<uint64_t> word{0};
+};
+
+BENCH(Variable8Bytes, "8 threads write and read a variable of 8 bytes, against an atomic word behind a virtual call") {
+    constexpr int32_t kCopies = 1'000'000;
+    const Linked linked(kGlobal8ByteInterface, GetFloat64TDR(), kNoTime, 1);
+    bench.Ours([&] {
+        InThreads(8, [&] {
+            VariableNode* const node = linked.NewNode(true);
+            double own = 1;
+            uint32_t failed;
+            for (int32_t i = 0; i < kCopies; i++) {
+                WriteVariable(linked.header, 0, node, &own, &failed, 0);
+                ReadVariable(linked.header, 0, node, &own, nullptr, &failed, 0);
+            }
+            Keep(own);
+            linked.Dispose(node);
+        });
+    });
+    const std::unique_ptr<IWord> word = std::make_unique<Word>();
+    IWord* volatile shared = word.get();
+    bench.Against("std::atomic", [&] {
+        InThreads(8, [&] {
+            uint64_t own = 1;
+            for (int32_t i = 0; i < kCopies; i++) {
+                shared->Store(own);
+                own = shared->Load();
+            }
+            Keep(own);
+        });
+    });
+}
+
+BENCH(VariableRealTime, "1000 numbers through a real-time variable, against two copies") {
+    constexpr int32_t kCopies = 20'000;
+    constexpr uint32_t kNumbers = 1000;
+    const TDImpPtr& type = GetFloat64ArrayTDR();
+    const uint32_t config[] = {0, 0, 1, kNumbers, 0};
+    const Linked linked(kRTGlobalInterface, type, config, sizeof config);
+    VariableNode *const writer = linked.NewNode(true), *const reader = linked.NewNode(false);
+    UHandle source = nullptr, destination = nullptr;
+    SetArraySizeFromTDPtr(type, &source, kNumbers);
+    *reinterpret_cast<int32_t*>(*source) = kNumbers;
+    uint32_t failed;
+    bench.Ours([&] {
+        for (int32_t i = 0; i < kCopies; i++) {
+            WriteVariable(linked.header, 0, writer, &source, &failed, 0);
+            ReadVariable(linked.header, 0, reader, &destination, nullptr, &failed, 0);
+        }
+    });
+    std::vector<double> a(kNumbers), between(kNumbers), b(kNumbers);
+    bench.Against("two memcpy", [&] {
+        for (int32_t i = 0; i < kCopies; i++) {
+            std::memcpy(between.data(), a.data(), kNumbers * sizeof(double));
+            Keep(between);
+            std::memcpy(b.data(), between.data(), kNumbers * sizeof(double));
+            Keep(b);
+        }
+    });
+    linked.Dispose(reader);
+    linked.Dispose(writer);
+    for (UHandle* const array : {&source, &destination}) SetArraySizeFromTDPtr(type, array, 0);
+}
+
+BENCH(VariableURLs, "a million URLs parsed and written, against splitting and joining std::string") {
+    constexpr int32_t kURLs = 1'000'000;
+    const NarrowString text("zd.var.vbx://localhost/Plant/Line%201/Temp");
+    bench.Ours([&] {
+        uint64_t length = 0;
+        for (int32_t i = 0; i < kURLs; i++) {
+            Status status;
+            length += ParseURL(text, nullptr, &status)->ToString(true).Length();
+        }
+        Keep(length);
+    });
+    const std::string same = text.CStr();
+    bench.Against("std::string", [&] {
+        uint64_t length = 0;
+        for (int32_t i = 0; i < kURLs; i++) {
+            std::vector<std::string> parts;
+            for (size_t begin = 0; begin <= same.size();) {
+                const size_t end = std::min(same.find('/', begin), same.size());
+                parts.push_back(same.substr(begin, end - begin));
+                begin = end + 1;
+            }
+            std::string joined;
+            for (const std::string& part : parts) joined += part + '/';
+            length += joined.size();
+        }
+        Keep(length);
+    });
+}
+
+BENCH(VariableRefnums, "8 threads look up refnums of variables, against std::shared_mutex and a vector") {
+    constexpr uint32_t kLookUps = 500'000, kObjects = 64;
+    dynamic::ObjectRefnums<int32_t> refnums;
+    std::vector<std::shared_ptr<int32_t>> list;
+    for (uint32_t i = 0; i < kObjects; i++) {
+        refnums.Add(std::make_shared<int32_t>(1));
+        list.push_back(std::make_shared<int32_t>(1));
+    }
+    std::atomic<uint32_t> next{0};
+    bench.Ours([&] {
+        InThreads(8, [&] {
+            uint32_t at = next++ * 7;
+            int32_t sum = 0;
+            for (uint32_t i = 0; i < kLookUps; i++) sum += *refnums.Find(++at % kObjects + 1).Get();
+            Keep(sum);
+        });
+    });
+    std::shared_mutex mutex;
+    bench.Against("std::shared_mutex", [&] {
+        InThreads(8, [&] {
+            uint32_t at = next++ * 7;
+            int32_t sum = 0;
+            for (uint32_t i = 0; i < kLookUps; i++) {
+                const std::shared_lock lock(mutex);
+                sum += *list[++at % kObjects];
+            }
+            Keep(sum);
+        });
+    });
+}
+
+}  // namespace

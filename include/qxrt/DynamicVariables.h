@@ -1,0 +1,153 @@
+/* Variables, containers and engines that programs reach by URL, such as zd.var.file:/data%3A/log.txt. A refnum is one
+ * that is open. Results are error codes: 1 or 1055 for no such refnum, 1018 for a kind of variable that there is not,
+ * 0x8BBB0060 for one of another class. Requests are the parameters of nodes that call libraries; the unnamed arguments
+ * are theirs as well. */
+#ifndef QXRT_DYNAMICVARIABLES_H
+#define QXRT_DYNAMICVARIABLES_H
+
+#include "qxrt/Strings.h"
+#include "qxrt/Variant.h"
+
+/* Each class with the scheme of its URLs, or null for any. */
+#define DYNAMIC_VARIABLE_CLASSES(X)             \
+    X(VariableEngine, nullptr)                  \
+    X(VariableObject, nullptr)                  \
+    X(VariableContainer, nullptr)               \
+    X(Variable, nullptr)                        \
+    X(FileVariableEngine, "zd.var.file")        \
+    X(FileVariable, "zd.var.file")              \
+    X(VBXVariableEngine, "zd.var.vbx")          \
+    X(VBXVariableContainer, "zd.var.vbx")       \
+    X(VBXVariable, "zd.var.vbx")                \
+    X(IOVariableEngine, "zd.var.io")            \
+    X(IOVariableContainer, "zd.var.io")         \
+    X(IOVariable, "zd.var.io")                  \
+    X(SingleProcessVariableEngine, "zd.var.sp") \
+    X(SingleProcessVariable, "zd.var.sp")       \
+    X(NetworkVariableEngine, "zd.var.net")      \
+    X(NetworkVariable, "zd.var.net")
+
+/* Opening, in two steps: of which class the tag is, and how it is written then; and the refnum of that. */
+QX_EXPORT MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass, uint32_t* context,
+                                                       LStrHandle* leafClass, LStrHandle* resolvedTag,
+                                                       uint32_t* isRemote, const void* tree, void* argument);
+#define TAG_OPEN_DECLARATION(Class, scheme)                                                                       \
+    QX_EXPORT MgErr zd_variable_dynamic_##Class##_TagOpen(LStrHandle* name, LStrHandle leafClass, LStrHandle tag, \
+                                                          uint64_t* refnum);
+DYNAMIC_VARIABLE_CLASSES(TAG_OPEN_DECLARATION)
+#undef TAG_OPEN_DECLARATION
+QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagClose(uint64_t refnum);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagClose(uint64_t refnum);
+
+/* Network streams: 1018, there are none. */
+QX_EXPORT MgErr zd_variable_dynamic_DataExchange_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass,
+                                                                    uint32_t* context, LStrHandle* leafClass,
+                                                                    LStrHandle* resolvedTag, uint32_t* isRemote,
+                                                                    const void* tree, void* argument);
+QX_EXPORT MgErr zd_variable_dynamic_DataExchange_TagOpen(LStrHandle* name, LStrHandle leafClass, LStrHandle tag,
+                                                         uint64_t* refnum);
+
+/* What only controllers and their I/O variables do: 0x8BBB004E for others. A request is a list of words; the one at
+ * errorAt points to where the code goes, too. */
+#define CONTROLLER_METHODS(X)                     \
+    X(IOVariable_Force, gObjects, 1)              \
+    X(IOVariable_Unforce, gObjects, 0)            \
+    X(IOEngine_RefreshAutoPublished, gEngines, 0) \
+    X(IOEngine_ClearForcing, gEngines, 0)         \
+    X(IOEngine_SetFault, gEngines, 2)             \
+    X(IOEngine_ClearFault, gEngines, 1)           \
+    X(IOEngine_ClearAllFaults, gEngines, 0)       \
+    X(IOEngine_AddFaultConfig, gEngines, 1)       \
+    X(IOEngine_ClearFaultConfig, gEngines, 1)     \
+    X(IOEngine_SyncToIOScan, gEngines, 1)         \
+    X(IOEngine_GetFaultListTimeCritical, gEngines, 2)
+#define CONTROLLER_METHOD_DECLARATION(name, refnums, errorAt) \
+    QX_EXPORT MgErr zd_variable_dynamic_##name(uint32_t refnum, uint64_t unused, int32_t* const* request);
+CONTROLLER_METHODS(CONTROLLER_METHOD_DECLARATION)
+#undef CONTROLLER_METHOD_DECLARATION
+
+/* Properties by number; data has the type of the property. */
+typedef struct {
+    int32_t operation; /* 0: get, 1: set */
+    int32_t attribute;
+    uint32_t flags;
+    uint32_t type;
+    void* data;
+    int32_t result;
+    int32_t reserved;
+} VariableAttributeRequest;
+QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t attribute, void* data);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t attribute, void* data);
+QX_EXPORT MgErr zd_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t attribute, void* data);
+QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagSet(uint32_t refnum, int32_t attribute, const void* data);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t attribute, const void* data);
+QX_EXPORT MgErr zd_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t attribute, const void* data);
+QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint64_t unused, int32_t goesOn,
+                                                            uint64_t unused2, int32_t count,
+                                                            VariableAttributeRequest* requests);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t unused, int32_t goesOn,
+                                                            uint64_t unused2, int32_t count,
+                                                            VariableAttributeRequest* requests);
+
+/* URLs. A text that is none leaves the parts alone. */
+QX_EXPORT void zd_variable_dynamic_SplitURL(const char* text, LStrHandle* scheme, LStrHandle* host, LStrHandle* port,
+                                            LStrArrayHandle* segments);
+QX_EXPORT void zd_variable_dynamic_JoinURL(const char* scheme, const char* host, const char* port,
+                                           LStrArrayHandle segments, LStrHandle* url);
+QX_EXPORT void zd_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme); /* "zd.var.file:" */
+typedef struct {
+    const uint8_t* keepsLocalhost; /* 0: this machine is called by its name */
+    LStrHandle* url;
+    int32_t* error;
+} VariableURLRequest;
+QX_EXPORT MgErr zd_variable_dynamic_GetURL(uint32_t refnum, uint64_t unused, const VariableURLRequest* request);
+
+typedef struct {
+    const LStrHandle* className;
+    uint8_t* answer; /* whether it is of that class or one that descends from it */
+    int32_t* error;  /* not for engines */
+} VariableKindRequest;
+QX_EXPORT MgErr zd_variable_dynamic_IsKindOf(uint32_t refnum, uint64_t unused, const VariableKindRequest* request);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, uint64_t unused,
+                                                            const VariableKindRequest* request);
+
+/* The URLs of what lies below a container. */
+typedef struct {
+    LStrArrayHandle* found;
+    const LStrHandle* className; /* empty: variables */
+    int32_t* error;
+} VariableDescendantsRequest;
+QX_EXPORT MgErr zd_variable_dynamic_FindDescendants(uint32_t refnum, uint64_t unused,
+                                                    const VariableDescendantsRequest* request);
+typedef struct {
+    const QxVariant* type; /* null: any */
+    LStrHandle pattern, className;
+    int32_t refnumType;
+    const uint8_t* access; /* for reading and writing: 0 any, 1 allowed, 2 not */
+    LStrArrayHandle* found;
+    int32_t* error;
+} VariableSearchRequest;
+QX_EXPORT MgErr zd_variable_dynamic_SharedVariableDynamicSearchMethod(uint32_t refnum, uint64_t unused,
+                                                                      const VariableSearchRequest* request);
+
+/* What the type of a refnum says of its variable. */
+QX_EXPORT MgErr zd_variable_dynamic_TagHasEmbeddedDataType(const QxVariant* configuration, uint64_t unused,
+                                                           uint32_t* answer);
+QX_EXPORT MgErr zd_variable_dynamic_TagGetEmbeddedDataType(const QxVariant* configuration, uint64_t unused,
+                                                           QxVariant** type);
+QX_EXPORT MgErr zd_variable_dynamic_TagSetEmbeddedDataType(QxVariant** configuration, uint64_t unused,
+                                                           const QxVariant* type);
+/* 0: the same, 1: the first doesn't fit where the second is expected, 2: it does. */
+QX_EXPORT MgErr zd_variable_dynamic_TagCompareUserData(const QxVariant* a, const QxVariant* b, uint64_t unused,
+                                                       uint32_t* result);
+
+/* What I/O name controls ask. Selector 2 compares the attributes "userData1" and "userData2" of the input. */
+QX_EXPORT MgErr Variable_GetInfo(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint32_t selector,
+                                 const QxVariant* input, QxVariant** output);
+QX_EXPORT MgErr DataExchange_GetInfo(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint32_t selector,
+                                     const QxVariant* input, QxVariant** output);
+QX_EXPORT MgErr Variable_GetIOControlNames(uint64_t a, uint64_t b, uint64_t c,
+                                           UHandle* names); /* an array of one variant */
+QX_EXPORT MgErr DataExchange_GetIOControlNames(uint64_t a, uint64_t b, uint64_t c, UHandle* names);
+
+#endif

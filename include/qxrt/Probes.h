@@ -1,0 +1,22 @@
+/* Values as texts, for the programs that show them as probes. */
+#ifndef QXRT_PROBES_H
+#define QXRT_PROBES_H
+
+#include "qxrt/Execution.h"
+
+#ifdef __cplusplus
+class DSTM;
+extern "C" {
+#else
+typedef struct DSTM DSTM;
+#endif
+
+/* The value has the type with that index, and its text gets at most maximum bytes. 1035, and a text that says so: the
+ * VI shows no values of others; 1: there is no room. */
+QX_EXPORT MgErr GetToProbeString(const VirtualInstrument* probe, const DSTM* types, uint32_t index, const void* data,
+                                 uint32_t maximum, LStrHandle* text);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,44 @@
+/* Shared variables as projects configure and deploy them. A variable is a handle with references: whoever makes one
+ * holds the first. Results are error codes: 0x8ABC701C for a handle that isn't in use, 0x8ABC700A for a setting that
+ * there is not. */
+#ifndef QXRT_VARIABLES_H
+#define QXRT_VARIABLES_H
+
+#include "qxrt/Paths.h"
+#include "qxrt/Variant.h"
+
+QX_EXPORT MgErr zd_variable_VarHandleAddRef(uint32_t variable);
+QX_EXPORT MgErr zd_variable_VarHandleRelease(uint32_t variable, uint8_t* last); /* last may be null */
+QX_EXPORT MgErr zd_variable_Delete(uint32_t variable);                          /* with all of its references */
+QX_EXPORT MgErr zd_variable_SetName(uint32_t variable, LStrHandle name);
+/* Texts get a handle when they have none. */
+QX_EXPORT MgErr zd_variable_GetVarTypeName(uint32_t variable, LStrHandle* name);
+QX_EXPORT MgErr zd_variable_GetAttribute(uint32_t variable, const char* key, LStrHandle* text); /* "Logging:LogData" */
+QX_EXPORT MgErr zd_variable_ValidateAttributes(uint32_t variable);
+QX_EXPORT MgErr zd_variable_GetVariableQX(uint32_t variable, QxVariant** value); /* 53: nobody knows where it lives */
+QX_EXPORT MgErr zd_variable_IsValidCombo(uint32_t variable, const TDImpPtr* type, uint8_t* valid);
+QX_EXPORT MgErr zd_variable_SingleVariable(uint32_t variable, uint8_t* single);
+QX_EXPORT MgErr zd_variable_BuildAssemblyResource(uint32_t variable);    /* no type supports it: 53 */
+QX_EXPORT MgErr zd_variable_GetFeaturePackVI(LStrHandle pack, Path* vi); /* that edits the settings of a feature pack */
+
+/* 0: not deployed, 1: by the engine of the network, 2: by that of I/O scans. */
+QX_EXPORT MgErr zd_variable_GetDeployType(uint32_t variable, uint32_t* type);
+/* Below a path such as \\host\process. providerKey: who finds the items of projects that variables are bound to. */
+QX_EXPORT MgErr zd_variable_DeployMultiple(const uint32_t* variables, uint32_t count, const char* parentURL,
+                                           const char* providerKey);
+/* formerNames: those by which they were deployed; null or empty for one that has its name still. */
+QX_EXPORT MgErr zd_variable_UnDeployMultiple(const uint32_t* variables, uint32_t count, const char* parentURL,
+                                             const char* const* formerNames);
+/* Gives the caller's item the URL of an item of a project; an empty text when there is none. Null takes it away. */
+typedef MgErr (*VariableProviderProc)(const char* projectPath, LStrHandle* url);
+QX_EXPORT MgErr zd_variable_RegisterProviderCallback(const char* key, VariableProviderProc provider);
+
+/* What closed libraries ask of a value: where its plain data lie. A text is an array of bytes; null for null arguments,
+ * and for an array without memory. */
+QX_EXPORT void* SharedVariableRTSharedGetDataPtr(ConstQxVariantRef variant, uint32_t* bytes, uint32_t* elementBytes,
+                                                 void** block);
+/* The source's value as one of the target's type, which stays with one of them. 0x8BBB004B when it can't be. */
+QX_EXPORT MgErr SharedVariableRTSharedConvertAndGetDataPtr(QxVariant* target, ConstQxVariantRef source, void** data,
+                                                           uint32_t* bytes);
+
+#endif

@@ -1,0 +1,115 @@
+// How a VI is being debugged: whether it is paused, stepped or shown, at which nodes it stops, and which of them wait
+// to run. Debuggers on other machines have mirrors of it. What changes it are the methods of DebuggerMethods.h, on the
+// UI thread; any thread may ask.
+#pragma once
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "debugger/PendingNode.h"
+#include "remote/RemoteObj.h"
+#include "remote/TxBuilder.h"
+
+class VIDebugger;
+class VirtualInstrument;
+struct DSHeader;
+
+enum DebugStateFlags : uint32_t { DbgState_Paused = 1, DbgState_Stepping = 2, DbgState_Hiliting = 4 };
+
+class DebuggerState final : public RemoteObj, private ICallBackCommitMethod {
+public:
+    static constexpr uint32_t kKind = FourCC("DBGS");
+    // pattern: whose flags and nodes it begins with.
+    DebuggerState(VIDebugger& owner, VirtualInstrument* vi, uint64_t domain, bool isServer,
+                  const DebuggerState* pattern);
+    bool IsKind(uint32_t kind) const override { return kind == kKind; }
+    std::shared_ptr<const void> Hold() const override;
+    void SetServerRef(uint32_t ref) override;
+    VirtualInstrument* VI() const { return m_vi; }  // null when it has gone
+    void ForgetVI();
+
+    uint32_t GetDebugState() const;
+    bool IsHiliting() const { return GetDebugState() & DbgState_Hiliting; }
+    bool IsPaused() const { return GetDebugState() & DbgState_Paused; }
+    bool IsStepping() const { return GetDebugState() & DbgState_Stepping; }
+
+    // Nodes have numbers from 1 on. Their flags: NodeFlags of execsys/Debuggee.h; 0 for other numbers.
+    uint8_t NodeFlagsOf(int32_t node) const;
+    bool HasProbe8(int32_t node) const;
+    bool HasProbe16(int32_t node) const;
+    bool HasProbeMark(int32_t node) const;
+    bool IsStopNode(int32_t node) const;
+    bool AnyProbeMark() const;
+    MgErr SetNodeCount(int32_t count);  // and clears all flags
+
+    // The nodes that wait. The first one that matches; null for none.
+    PendingNodeRef FirstPending() const;
+    bool IsPendingQueueEmpty() const { return !FirstPending(); }
+    PendingNodeRef LastHilitePending() const;
+    bool IsHilitePending(int32_t node) const;
+    PendingNodeRef TakeHilitePending(int32_t node);  // the last one, which isn't marked any more
+    void ClearHilitePending();                       // of all
+    bool IsNodeAtOwnIndex(int32_t node) const;
+    std::vector<int32_t> CollectPendingQEIndexes(int32_t stepIdx) const;  // -1: of all
+    template <class Visit>
+    void ForEachPendingNode(Visit visit) const {  // with whether it has probes, and whether it stops there
+        for (const PendingNodeRef& node : Pending()) {
+            const uint8_t flags = FlagsAt(*node);
+            visit(*node, (flags & kProbeMarks) != 0, (flags & 1) != 0);
+        }
+    }
+    void ClearPendingQueue();  // what waits goes on
+
+    VirtualInstrument* GetCallerOfFirstPending(int32_t* node) const;
+    struct Call {
+        VirtualInstrument* vi;  // null when it has gone
+        int32_t node;
+    };
+    std::vector<Call> GetCallChainOfFirstPending() const;      // the immediate caller comes first
+    VirtualInstrument* GetSubVICallInfo(int32_t* node) const;  // what it is calling now; null for nothing
+
+    // What the methods do.
+    void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool set);  // -1: of all nodes
+    void ChangeDebugState(uint32_t flags, bool set);
+    void Fire(std::span<const int32_t> qeIndexes);
+    void EnQPendingNode(const PendingNodeRef& node);
+    void ShowBreakNodeIdx(uint32_t object, bool isNode);
+    void StartHiliting(int32_t lastNode, int32_t node);
+    void SetTmpBreakPtAtCallerNIdx();
+    void SubVICall(bool isActive, uint32_t node, uint32_t calleeId);
+    void SetOpenFPWhenSteppedIn(int32_t node, bool isHierarchic);
+
+    void SetFlagsQuietly(uint32_t flags, bool set);  // tells nobody
+
+    // Flat form, big-endian: flags | i32 n, and the flags of n nodes | i32 p, and p PendingNodes.
+    size_t FlattenedSize() const;
+    void Flatten(BinDataWriter& out) const;
+    // merge: probes are added to those that are there. 0, and nothing changes, for damaged bytes; else how many there
+    // were.
+    size_t Unflatten(const uint8_t* bytes, size_t size, bool merge, bool* changed);
+    // Takes over the probes of another one, and with replace nothing else stays. False: nothing has changed. report
+    // gets each change, and then all other flags stay.
+    using NodeReport = void (*)(VirtualInstrument* vi, int32_t node, bool set, bool isProbe16);
+    bool MergeNodeFlags(const DebuggerState& other, bool replace, NodeReport report);
+
+    TxBuilder transactions;
+
+private:
+    static constexpr uint8_t kProbeMarks = 8 | 16;
+    void CommitTransaction(const RTransaction& transaction) override;
+    DSHeader* Program() const;
+    std::vector<PendingNodeRef> Pending() const;
+    uint8_t FlagsAt(const PendingNode& node) const;
+    uint8_t FlagsOfLocked(int32_t node) const;
+    bool TakeNodesLocked(std::span<const uint8_t> nodes, bool merge);
+
+    VIDebugger& m_owner;
+    VirtualInstrument* m_vi;     // as long as it is there; changes on the UI thread only
+    mutable std::mutex m_mutex;  // guards what follows; nothing is called while it is held
+    uint32_t m_flags = 0;
+    std::vector<uint8_t> m_nodes;  // their flags, from number 0 on, which is none
+    std::vector<PendingNodeRef> m_pending;
+    struct {
+        uint32_t node = 0, calleeId = 0;
+    } m_call;
+};

@@ -1,0 +1,160 @@
+// What programs have graphs do: tell which value lies under a pixel and the other way round, and give their picture and
+// their data to other programs.
+#include <algorithm>
+
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphExport.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/PartIds.h"
+#include "heapobjs/PropCall.h"
+#include "panel/CoordSystems.h"
+#include "panel/ObjectImages.h"
+#include "tdcore/TDKinds.h"
+#include "windows/Selections.h"
+
+namespace {
+
+constexpr MgErr kErrNoSuchScale = 1088, kErrNoSpreadsheet = 1568;
+
+QXDataPtr Given(const MethodCall& call, int32_t i) {
+    return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+}
+bool IsPair(const QXDataPtr& value) {
+    return value.data && value.type.IsCluster() && value.type.NumElts() == 2 && value.Element(0).type.IsNumeric() &&
+           value.Element(1).type.IsNumeric();
+}
+// Null when the parameters name a scale that the graph lacks; without a name it is the first one.
+Scale* ScaleOf(const StdGraph* graph, const MethodCall& call, int32_t parameter, int32_t kind) {
+    const QXDataPtr number = Given(call, parameter);
+    const int32_t wanted = number.data ? number.GetInt32() : 0;
+    return wanted < 0 ? nullptr : FindScale(graph, kind, wanted);
+}
+void TellWhetherInside(const StdGraph* graph, const MethodCall& call, Point where) {
+    const QXDataPtr answer = Given(call, 0);
+    if (!answer.data || !answer.type.IsBoolean()) return;
+    Rect area = {};
+    GetPlotAreaBounds(graph, &area);
+    *static_cast<uint8_t*>(answer.data) =
+        where.h > area.left && where.h < area.right - 1 && where.v > area.top && where.v < area.bottom - 1;
+}
+
+// Points have the coordinates of the outermost pane, as the positions of objects.
+Point PointOf(StdGraph* graph, const QXDataPtr& pair) {
+    const auto number = [&pair](int32_t i) {
+        return int16_t(std::clamp<int32_t>(pair.Element(i).GetInt32(), INT16_MIN, INT16_MAX));
+    };
+    Point where = {number(1), number(0)};
+    OutermostPanePointToObj(graph, &where);
+    return where;
+}
+
+uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
+    const QXDataPtr point = Given(call, 1), values = Given(call, 2);
+    if (!IsPair(point)) return call.Fail(kErrBadArg);
+    const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
+    const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
+    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    const Point where = PointOf(graph, point);
+    const int32_t pixels[] = {where.h, where.v};
+    for (int32_t i = 0; i < 2 && IsPair(values); i++) {
+        double value = 0;
+        ScaleMapPixels32ToValues((i ? y : x)->map, kTCFloat64, &pixels[i], 0, 1, &value, 0);
+        values.Element(i).SetDouble(value);
+    }
+    TellWhetherInside(graph, call, where);
+    return 0;
+}
+uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
+    const QXDataPtr values = Given(call, 1), point = Given(call, 2);
+    if (!IsPair(values)) return call.Fail(kErrBadArg);
+    const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
+    const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
+    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    int32_t pixels[2];
+    for (int32_t i = 0; i < 2; i++) {
+        const double value = values.Element(i).GetDouble();
+        ScaleMapValuesToPixels32((i ? y : x)->map, kTCFloat64, &value, 0, 1, &pixels[i], 0);
+    }
+    const Point where = {int16_t(pixels[1]), int16_t(pixels[0])};
+    Point outside = where;
+    ObjPointToOutermostPane(graph, &outside);
+    if (IsPair(point)) {
+        point.Element(0).SetInt32(outside.h);
+        point.Element(1).SetInt32(outside.v);
+    }
+    TellWhetherInside(graph, call, where);
+    return 0;
+}
+uint32_t PlotAtPixel(StdGraph* graph, MethodCall& call) {
+    const QXDataPtr point = Given(call, 1), plot = Given(call, 2);
+    if (!IsPair(point)) return call.Fail(kErrBadArg);
+    if (plot.data) QXDataPtr(plot).SetInt32(FindPlotAtPoint(graph, PointOf(graph, point)));
+    return 0;
+}
+
+// Each kind of graphs has a family of ids, in the same order.
+enum class Export { kNone, kImage, kSimpleImage, kText, kToSpreadsheet, kPlotText, kPlotToSpreadsheet };
+Export ExportOf(uint32_t id) {
+    constexpr struct {
+        uint32_t first;
+        bool hasPlots;
+    } kFamilies[] = {{0x6342800, true}, {0x6343001, true}, {0x393E8800, true}, {0x6343C00, false}, {0x6344800, false}};
+    static constexpr Export kOfPlots[] = {Export::kImage,
+                                          Export::kSimpleImage,
+                                          Export::kText,
+                                          Export::kToSpreadsheet,
+                                          Export::kToSpreadsheet,
+                                          Export::kPlotText,
+                                          Export::kPlotToSpreadsheet,
+                                          Export::kPlotToSpreadsheet};
+    static constexpr Export kOthers[] = {Export::kImage, Export::kToSpreadsheet};
+    for (const auto& family : kFamilies) {
+        const uint32_t place = id - family.first;
+        if (family.hasPlots ? place < std::size(kOfPlots) : place < std::size(kOthers))
+            return family.hasPlots ? kOfPlots[place] : kOthers[place];
+    }
+    return Export::kNone;
+}
+uint32_t CopyText(MethodCall& call, MgErr err, const std::string& text) {
+    return call.Fail(err ? err : CopyTextToClipboard(text.empty() ? "\n" : text));
+}
+
+}  // namespace
+
+uint32_t StdGraph::Method(MethodCall& call) {
+    enum : uint32_t { kPixelToValue = 0x6341800, kValueToPixel, kRedraw, kPlotAtPixel = 0x6343000 };
+    switch (call.id) {
+        case kPixelToValue:
+            return PixelToValue(this, call);
+        case kValueToPixel:
+            return ValueToPixel(this, call);
+        case kPlotAtPixel:
+            return PlotAtPixel(this, call);
+        case kRedraw:
+            MarkForRedraw();
+            return kReplyLookChanged;
+        default:
+            break;
+    }
+    std::string text;
+    switch (ExportOf(call.id)) {
+        case Export::kImage:
+        case Export::kSimpleImage:
+            return HandleExportMethod(this, call);
+        case Export::kText:
+            return CopyText(call, kErrNone, GraphDataAsText(this));
+        case Export::kPlotText: {
+            const QXDataPtr plot = Given(call, 1);
+            const MgErr err = PlotDataAsText(this, plot.data ? plot.GetInt32() : 0, &text);
+            return CopyText(call, err, text);
+        }
+        case Export::kToSpreadsheet:
+        case Export::kPlotToSpreadsheet:
+            return call.Fail(kErrNoSpreadsheet);
+        case Export::kNone:
+            break;
+    }
+    return DDO::Method(call);
+}

@@ -1,0 +1,145 @@
+#include "hosts/HostBridge.h"
+
+#include <condition_variable>
+#include <cstring>
+#include <map>
+#include <mutex>
+
+#include "execsupp/qxerrors.h"
+#include "execsys/EContext.h"
+#include "hosts/HostTypes.h"
+#include "hosts/HostVIs.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ServiceRegistry.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+struct Waiting {
+    const std::function<MgErr(HostAnswer&)>& request;
+    std::string errorText;
+    MgErr err = kErrNone;
+    bool hasEnded = false;
+};
+struct Bridge {
+    std::mutex mutex;  // guards all of these
+    std::condition_variable changed;
+    bool isOpen = false;
+    uint64_t last = 0;
+    // By their numbers. A request that ends when its caller has gone finds none.
+    std::map<uint64_t, Waiting*> waiting;
+};
+Bridge& TheBridge() {
+    static Bridge& bridge = *new Bridge;  // threads of a host may still run while the process ends
+    return bridge;
+}
+
+void End(uint64_t number, MgErr err, const std::string& errorText) {
+    Bridge& bridge = TheBridge();
+    const std::lock_guard lock(bridge.mutex);
+    const auto found = bridge.waiting.find(number);
+    if (found == bridge.waiting.end()) return;
+    Waiting& its = *found->second;
+    bridge.waiting.erase(found);
+    its.err = err;
+    its.errorText = errorText;
+    its.hasEnded = true;
+    bridge.changed.notify_all();
+}
+void PendingHasEnded(AsyncRef* request, void* number) {
+    const auto ended = Held<AsyncRef>::Adopt(request);
+    End(reinterpret_cast<uintptr_t>(number), ended->error, ended->errorText);
+}
+void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    const std::function<MgErr(HostAnswer&)>* request;
+    {
+        Bridge& bridge = TheBridge();
+        const std::lock_guard lock(bridge.mutex);
+        const auto found = bridge.waiting.find(number);
+        if (found == bridge.waiting.end()) return;
+        request = &found->second->request;  // which stays as long as its caller waits
+    }
+    HostAnswer answer;
+    MgErr err = kErrNone;
+    const MgErr thrown = TryMgErr([&] { err = (*request)(answer); });
+    if (!thrown && err == kErrInProgress && answer.pending) {
+        answer.pending->userData = reinterpret_cast<void*>(uintptr_t{number});
+        answer.pending->callback = PendingHasEnded;
+        return;
+    }
+    End(number, thrown ? thrown : err, answer.errorText);
+}
+
+}  // namespace
+
+MgErr CallServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer&)>& request) {
+    Bridge& bridge = TheBridge();
+    const bool isUIThread = IsUIThreadContext();
+    if (isUIThread && needsRootLoop && !WIsAtRootLevel()) {
+        DbgMsg(kDWarn) << "CIntCallServerInUserThread : Call would have deadlocked because of rootloop so failed "
+                          "instead.";
+        return kErrGeneric;
+    }
+    Waiting its{request, {}};
+    uint64_t number;
+    {
+        const std::lock_guard lock(bridge.mutex);
+        if (!bridge.isOpen) return kErrGeneric;
+        number = ++bridge.last;
+        bridge.waiting[number] = &its;
+    }
+    if (isUIThread) {
+        Run(number, 0, 0, 0);
+        RunLoopUntil(its.hasEnded);
+        End(number, kErrGeneric, {});  // when the application quits
+    } else {
+        const LoopKind loop = needsRootLoop ? LoopKind::kRoot : LoopKind::kAny;
+        if (const MgErr err = PostUserProcEvent(Run, number, 0, 0, 0, false, nullptr, loop)) End(number, err, {});
+        std::unique_lock lock(bridge.mutex);
+        bridge.changed.wait(lock, [&] { return its.hasEnded; });
+    }
+    if (errorText) *errorText = its.errorText;
+    return its.err;
+}
+
+MgErr AnswerHost(MgErr err, const std::string& errorText, char* text) {
+    if (!err || !text) return err;
+    uint8_t usual[256] = {};
+    if (errorText.empty()) GetErrorTextOrUnspecified(err, usual);
+    const size_t length = errorText.empty() ? usual[0] : std::min(errorText.size(), size_t{255});
+    std::memcpy(text, errorText.empty() ? reinterpret_cast<const char*>(usual + 1) : errorText.data(), length);
+    text[length] = 0;
+    return err;
+}
+
+namespace {
+
+class HostService final : public RefcountedServiceObject_T<HostService> {
+    const char* GetName() const override { return "Hosts"; }
+    MgErr Initialize() override {
+        const std::lock_guard lock(TheBridge().mutex);
+        TheBridge().isOpen = true;
+        return kErrNone;
+    }
+    // On the UI thread: nobody else answers those who still wait.
+    MgErr Uninitialize() override {
+        Bridge& bridge = TheBridge();
+        std::vector<uint64_t> left;
+        {
+            const std::lock_guard lock(bridge.mutex);
+            bridge.isOpen = false;
+            for (const auto& one : bridge.waiting) left.push_back(one.first);
+        }
+        for (const uint64_t number : left) End(number, kErrGeneric, {});
+        CloseHostVIs();
+        ForgetHostTypes();
+        return kErrNone;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetHostService() {
+    return HostService::Instance();
+}

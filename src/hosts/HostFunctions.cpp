@@ -1,0 +1,366 @@
+// The two tables of functions through which hosts use the engine. They differ in what a type is, and the old one ends
+// sooner.
+#include "qxrt/Hosts.h"
+
+#include <cstddef>
+#include <cstring>
+#include <memory>
+
+#include "execsys/Clumps.h"
+#include "execsys/EContext.h"
+#include "hosts/HostBridge.h"
+#include "hosts/HostRequests.h"
+#include "hosts/HostVIs.h"
+#include "hosts/HostValues.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Archives.h"
+#include "qxrt/ClassInstances.h"
+#include "qxrt/ErrorTexts.h"
+#include "qxrt/ImageFiles.h"
+#include "qxrt/Numerics.h"
+#include "qxrt/Occurrences.h"
+#include "qxrt/References.h"
+#include "server/ObjectProperties.h"
+
+constexpr size_t OffsetOfEntry(size_t number) {
+    return 8 + 8 * number;
+}
+static_assert(offsetof(QXHostFunctions, ConvertNum) == OffsetOfEntry(49) &&
+              offsetof(QXHostFunctions, GetSessionKind) == OffsetOfEntry(58) &&
+              offsetof(QXHostFunctions, CloseProject) == OffsetOfEntry(83) &&
+              offsetof(QXHostFunctions, CoerceEnumValue) == OffsetOfEntry(107) &&
+              offsetof(QXHostFunctions, GetRefnumInfo) == OffsetOfEntry(125) &&
+              sizeof(QXHostFunctions) == OffsetOfEntry(126));
+
+namespace {
+
+MgErr NotSupported() {
+    return kErrNotSupported;
+}
+MgErr NotAvailable() {
+    return kErrNotServed;
+}
+
+// Applications and VIs.
+
+MgErr OpenAppRef(const char* machine, uint32_t, uint32_t, uint32_t* application, char* errorText) {
+    if (!application) return AnswerHost(kErrBadArg, {}, errorText);
+    *application = machine ? 0 : UINT32_MAX;
+    return AnswerHost(machine ? kErrNotSupported : kErrNone, {}, errorText);
+}
+MgErr CloseAppRef(uint32_t* application) {
+    if (!application || !*application) return kErrBadArg;
+    const uint32_t refnum = std::exchange(*application, 0u);
+    return CallServer(false, nullptr, [&](HostAnswer&) { return QXAppRefRelease(refnum); });
+}
+
+constexpr uint32_t kInOtherLoops = 0x10000;
+enum class Opens { kUsually, kAsBefore, kByPath, kByName };
+template <HostTypeForm form, Opens how>
+MgErr OpenVIRef(uint32_t application, const char* text, uint32_t, uint32_t options, uint32_t* vi,
+                QXHostParameter** values, QXHostType* pane, char* errorText) {
+    constexpr uint32_t kShowsDialogs = 0x10, kNoProgress = 0x20;
+    if (how == Opens::kAsBefore && !(options & kShowsDialogs)) options |= kNoProgress;
+    if (how == Opens::kAsBefore || how == Opens::kUsually) options |= kInOtherLoops;
+    return OpenHostVI({form, application, text, how == Opens::kByName, options, values, pane}, vi, errorText);
+}
+template <HostTypeForm form>
+MgErr ReserveVI(uint32_t vi, QXHostParameter** values, QXHostType* pane, char* errorText) {
+    return ReserveHostVI(vi, {form, 0, nullptr, false, 0, values, pane}, errorText);
+}
+MgErr CallVI(uint32_t vi, uint32_t options, QXHostContext* thread, char* errorText) {
+    return CallHostVI(vi, options, thread, errorText);
+}
+// What asks for no system of its own runs on the thread that calls: for that of the user interface it is another one.
+MgErr CallVIOnSystem(uint32_t vi, uint32_t options, int32_t execSystem, char* errorText) {
+    constexpr MgErr kErrNoSystem = 1422;
+    constexpr int32_t kUserInterface = 0, kMostSystems = 5;
+    if (execSystem < -1 || execSystem > kMostSystems) return AnswerHost(kErrNoSystem, {}, errorText);
+    if (execSystem != kUserInterface) return CallHostVI(vi, options, HostContextOfThread(), errorText);
+    return CallServer(false, nullptr, [&](HostAnswer&) { return CallHostVI(vi, options, nullptr, errorText); });
+}
+
+// Threads.
+
+void ReleaseThread() {
+    *HostContextOfThread() = {-1, 0, 0};
+}
+MgErr SetThreadPriority(QXHostContext* thread, int32_t priority) {
+    constexpr int32_t kHighest = 4;
+    if (!thread || priority < 0 || priority > kHighest) return kErrBadArg;
+    thread->priority = priority;
+    return kErrNone;
+}
+MgErr GetThreadIds(QXHostContext* thread, UHandle* ids) {
+    if (!thread || !ids) return kErrBadArg;
+    struct {
+        int64_t count;
+        uint64_t thread, id;
+    } const its{1, thread->thread, thread->id};
+    if (DSSetHandleSizeOrNewHandle(ids, sizeof its)) return kErrNoMemory;
+    std::memcpy(**ids, &its, sizeof its);
+    return kErrNone;
+}
+
+// Properties and methods.
+
+template <HostTypeForm form, HostClass of>
+QXHostType PropertyType(uint32_t property) {
+    return TypeForHost(form, QXObjClassPropertyTD(of, property));
+}
+template <HostTypeForm form, HostClass of>
+QXHostType MethodType(uint32_t method, uint32_t parameter) {
+    return TypeForHost(form, QXObjClassMethodParamTD(of, method, parameter));
+}
+template <HostClass of>
+MgErr GetProperty(uint32_t ref, uint32_t property, void* value, char* errorText) {
+    return AccessHostProperty(of, ref, property, value, true, errorText);
+}
+template <HostClass of>
+MgErr SetProperty(uint32_t ref, uint32_t property, const void* value, char* errorText) {
+    return AccessHostProperty(of, ref, property, const_cast<void*>(value), false, errorText);
+}
+template <HostClass of>
+MgErr InvokeMethod(uint32_t ref, uint32_t method, uint32_t count, void* const* values, char* errorText) {
+    return InvokeHostMethod(of, ref, method, count, values, errorText);
+}
+
+MgErr CloseProject(uint32_t* project, uint32_t* itsApplication) {
+    if (!project || !*project) return kErrBadArg;
+    const uint32_t refnum = std::exchange(*project, 0u);
+    const uint32_t application = itsApplication ? std::exchange(*itsApplication, 0u) : 0;
+    return CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {
+        const Held<AppRefCore> own = ResolveQXAppRef(UINT32_MAX);
+        const MgErr err = own ? own->ReleaseProjRef(refnum, false) : MgErr{kErrNoAppRef};
+        const MgErr second = application ? QXAppRefRelease(application) : MgErr{kErrNone};
+        return err ? err : second;
+    });
+}
+MgErr CloseProjectItem(uint32_t* item) {
+    return CloseProject(item, nullptr);
+}
+MgErr OpenProject(uint32_t application, const char* path, uint32_t* project, uint32_t* itsApplication,
+                  char* errorText) {
+    constexpr uint32_t kOpenProject = 2067, kApplicationOfProject = 655397901;
+    if (!project || !path) return AnswerHost(kErrBadArg, {}, errorText);
+    *project = 0;
+    AutoPath file;
+    MgErr err = FFileSystemCStrToPath(path, file.Var());
+    if (err) return AnswerHost(err, {}, errorText);
+    void* const values[] = {project, file.Var()};
+    err = InvokeHostMethod(kHostApp, application, kOpenProject, 2, values, errorText);
+    if (err || !itsApplication) return err;
+    *itsApplication = 0;
+    err = AccessHostProperty(kHostProject, *project, kApplicationOfProject, itsApplication, true, errorText);
+    if (err) CloseProject(project, itsApplication);
+    return err;
+}
+
+// Smaller things.
+
+void GetErrorText(MgErr error, char* text) {
+    if (text) *text = 0;
+    AnswerHost(error, {}, text);
+}
+MgErr IsInArchive(Path archive, ConstPStr name, uint32_t* type) {
+    return CallServer(false, nullptr, [&](HostAnswer&) { return FileInArchive(archive, name, type); });
+}
+MgErr IsInContainer(Path path, uint32_t* type, uint32_t flags) {
+    return CallServer(false, nullptr, [&](HostAnswer&) { return FileInContainer(path, type, flags); });
+}
+MgErr FindNamedItem(uint32_t, const char*, void**) {
+    return kErrNotSupported;
+}
+MgErr DisposeData(void* data) {
+    return DSDisposePtr(static_cast<UPtr>(data));
+}
+MgErr FireOccurrence(const MagicCookie* occurrence) {
+    return occurrence ? Occur(*occurrence) : MgErr{kErrBadArg};
+}
+MgErr CallInUIThread(uint64_t word1, void (*function)(uint64_t, uint64_t, uint64_t, uint64_t), uint64_t word2,
+                     uint64_t word3, uint64_t word4) {
+    if (!function) return kErrBadArg;
+    return CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {
+        function(word1, word2, word3, word4);
+        return kErrNone;
+    });
+}
+
+// The handles hold a count and what they count: see ImageData.h.
+template <class T>
+const T* Counted(UHandle handle, int32_t* count) {
+    *count = 0;
+    const int64_t room = handle && *handle ? DSGetHandleSize(handle) - int64_t{sizeof *count} : -1;
+    if (room < 0) return nullptr;
+    std::memcpy(count, *handle, sizeof *count);
+    if (*count < 0 || *count > room / int64_t{sizeof(T)}) *count = 0;
+    return reinterpret_cast<const T*>(*handle + sizeof *count);
+}
+MgErr PrintImageToFile(const char* path, const ImageData* image) {
+    if (!path || !image) return kErrBadArg;
+    if (image->depth != 1 && image->depth != 4 && image->depth != 8 && image->depth != 24) {
+        DbgMsg(kDPrintf) << "unsupported image depth " << image->depth;
+        return kErrBadArg;
+    }
+    const int32_t width = image->right - image->left, height = image->bottom - image->top;
+    int32_t bytes, colors;
+    const auto* const pixels = Counted<uint8_t>(image->image, &bytes);
+    const auto* const palette = Counted<uint32_t>(image->colors, &colors);
+    const int64_t row = (int64_t(width) * image->depth + 15) / 16 * 2;
+    const int64_t needed = (image->depth == 24 ? int64_t(width) * 3 : row) * height;
+    if (width <= 0 || height <= 0 || needed > bytes) return kErrBadArg;
+    AutoPath file;
+    if (const MgErr err = FFileSystemCStrToPath(path, file.Var())) return err;
+    return QXImageDataToPNG(file, -1, uint32_t(width), uint32_t(height), int16_t(image->depth), pixels, palette,
+                            uint32_t(colors));
+}
+
+uint32_t* SetWord(uint32_t word) {
+    static uint32_t its;
+    its = word;
+    return &its;
+}
+
+QXHostType GetTypeHandle(const TDImpPtr* type) {
+    return type ? TypeForHost(HostTypeForm::kHandle, *type) : nullptr;
+}
+QXHostType MakeTypeHandle(const TDImpPtr* type) {
+    return type ? NewTypeHandle(*type) : nullptr;
+}
+
+template <HostTypeForm form>
+QXHostFunctions MakeTable() {
+    constexpr bool isOld = form == HostTypeForm::kRecord;
+    using Values = HostValues<form>;
+    QXHostFunctions t = {};
+    t.version = isOld ? 17 : 49;
+    t.InitQXClient = InitQXClient;
+    t.UninitQXClient = UninitQXClient;
+    t.WaitQXClientReady = WaitQXClientReady;
+    t.OpenAppRef = OpenAppRef;
+    t.OpenVIRef = OpenVIRef < form, isOld ? Opens::kAsBefore : Opens::kUsually > ;
+    t.PrepareParameters = PrepareHostParameters;
+    t.ReserveVI = ReserveVI<form>;
+    t.UnreserveVI = UnreserveHostVI;
+    t.CallVI = CallVI;
+    t.CloseAppRef = CloseAppRef;
+    t.CloseVIRef = CloseHostVI;
+    t.GetThread = HostContextOfThread;
+    t.ReleaseThread = ReleaseThread;
+    t.GetAppPropertyType = PropertyType<form, kHostApp>;
+    t.GetVIPropertyType = PropertyType<form, kHostVI>;
+    t.GetAppMethodType = MethodType<form, kHostApp>;
+    t.GetVIMethodType = MethodType<form, kHostVI>;
+    t.GetAppProperty = GetProperty<kHostApp>;
+    t.GetVIProperty = GetProperty<kHostVI>;
+    t.SetAppProperty = SetProperty<kHostApp>;
+    t.SetVIProperty = SetProperty<kHostVI>;
+    t.InvokeAppMethod = InvokeMethod<kHostApp>;
+    t.InvokeVIMethod = InvokeMethod<kHostVI>;
+    t.GetTerminalType = Values::GetTerminalType;
+    t.CreateQXClassInstance = CreateQXClassInstance;
+    t.NewArray = Values::NewArray;
+    t.SetArraySize = Values::SetArraySize;
+    t.GetFirstArrayElement = Values::GetFirstArrayElement;
+    t.GetNextArrayElement = Values::GetNextArrayElement;
+    t.NewData = Values::NewData;
+    t.DisposeData = DisposeData;
+    t.GetFirstClusterType = Values::GetFirstClusterType;
+    t.GetNextClusterType = Values::GetNextClusterType;
+    t.LStrFromPtr = LStrFromPtr;
+    t.FTextToPath = FTextToPath;
+    t.FSetPathType = FSetPathType;
+    t.FPathToDSString = FPathToDSString;
+    t.FIsAPath = FIsAPath;
+    t.GetErrorText = GetErrorText;
+    t.FileInArchive = IsInArchive;
+    t.DSNewHClr = DSNewHClr;
+    t.DSSetHandleSizeOrNewHandle = DSSetHandleSizeOrNewHandle;
+    t.DSDisposeHandle = DSDisposeHandle;
+    t.FDestroyPath = FDestroyPath;
+    t.MoveBlock = MoveBlock;
+    t.DeflateData = Values::DeflateData;
+    for (auto& one : t.Unsupported46) one = NotSupported;
+    t.ConvertNum = ConvertNum;
+    for (auto& one : t.Unsupported50) one = NotSupported;
+    t.GetNameOfRefnum = TSCookieToName;
+    t.GetRefnumOfName = Values::GetRefnumOfName;
+    t.GetRefnumOfSession = Values::GetRefnumOfSession;
+    t.GetSessionOfRefnum = Values::GetSessionOfRefnum;
+    t.GetSessionKind = Values::GetSessionKind;
+    return t;
+}
+
+QXHostFunctions MakePresentTable() {
+    constexpr HostTypeForm form = HostTypeForm::kHandle;
+    QXHostFunctions t = MakeTable<form>();
+    t.FindNamedItem = FindNamedItem;
+    t.GetArrayElement = GetHostArrayElement;
+    t.GetClusterElement = GetHostClusterElement;
+    t.GetNumberCode = GetHostNumberCode;
+    t.OpenVIRefByName = OpenVIRef<form, Opens::kByName>;
+    t.OpenVIRefByPath = OpenVIRef<form, Opens::kByPath>;
+    t.CopyData = CopyHostData;
+    t.Unsupported66 = t.Unsupported101 = NotSupported;
+    t.GGetOneErrorCode = GGetOneErrorCode;
+    t.FireOccurrence = FireOccurrence;
+    t.PrintImageToFile = PrintImageToFile;
+    t.VariantToXML = HostVariantToXML;
+    t.CallInUIThread = CallInUIThread;
+    t.GetTypeHandle = GetTypeHandle;
+    t.NewTypeHandle = MakeTypeHandle;
+    t.DisposeTypeHandle = ReleaseTypeHandle;
+    t.SetThreadPriority = SetThreadPriority;
+    t.FFileSystemCStrToPath = FFileSystemCStrToPath;
+    t.FileInContainer = IsInContainer;
+    t.GetProjectPropertyType = PropertyType<form, kHostProject>;
+    t.GetItemPropertyType = PropertyType<form, kHostItem>;
+    t.GetProjectMethodType = MethodType<form, kHostProject>;
+    t.GetItemMethodType = MethodType<form, kHostItem>;
+    t.OpenProject = OpenProject;
+    t.CloseProject = CloseProject;
+    t.InvokeProjectMethod = InvokeMethod<kHostProject>;
+    t.GetProjectProperty = GetProperty<kHostProject>;
+    t.SetProjectProperty = SetProperty<kHostProject>;
+    t.CloseProjectItem = CloseProjectItem;
+    t.InvokeItemMethod = InvokeMethod<kHostItem>;
+    t.GetItemProperty = GetProperty<kHostItem>;
+    t.SetItemProperty = SetProperty<kHostItem>;
+    t.GetWaveformDataType = GetHostWaveformType;
+    t.IsTypeValid = IsHostTypeValid;
+    t.RegisterHook = RegisterGoHook;
+    t.UnregisterHook = UnregisterGoHook;
+    t.GetLibraryPropertyType = PropertyType<form, kHostLibrary>;
+    t.GetLibraryMethodType = MethodType<form, kHostLibrary>;
+    t.InvokeLibraryMethod = InvokeMethod<kHostLibrary>;
+    t.GetLibraryProperty = GetProperty<kHostLibrary>;
+    t.SetLibraryProperty = SetProperty<kHostLibrary>;
+    t.GetThreadIds = GetThreadIds;
+    for (auto& one : t.ClassInstanceFunctions) one = NotSupported;
+    for (auto& one : t.Unsupported105) one = NotSupported;
+    t.CoerceEnumValue = CoerceHostEnum;
+    t.InitQXClient2 = InitQXClient2;
+    for (auto& one : t.NotAvailable109) one = NotAvailable;
+    for (auto& one : t.Unsupported111) one = NotSupported;
+    t.SetWord = SetWord;
+    t.WaitQXShuttingDown = WaitQXShuttingDown;
+    t.UninitQXClientNoDelay = UninitQXClientNoDelay;
+    t.CallVIOnSystem = CallVIOnSystem;
+    for (auto& one : t.Unsupported118) one = NotSupported;
+    t.GetRefnumInfo = GetHostRefnumInfo;
+    return t;
+}
+
+}  // namespace
+
+QXHostFunctions* GetCInterfaceFunctionTable() {
+    static QXHostFunctions table = MakePresentTable();
+    return &table;
+}
+QXHostFunctions* GetCIntVIServerFuncs() {
+    static QXHostFunctions table = MakeTable<HostTypeForm::kRecord>();
+    return &table;
+}

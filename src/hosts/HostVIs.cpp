@@ -1,0 +1,280 @@
+#include "hosts/HostVIs.h"
+
+#include <unistd.h>
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "execsys/CleanupProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
+#include "execsys/Parameters.h"
+#include "execsys/ProxyCaller.h"
+#include "hosts/HostBridge.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
+#include "qxrt/References.h"
+#include "server/CallVI.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/TDFunction.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+#include "windows/MainLoop.h"
+
+constexpr MgErr kErrNoAccess = 1390, kErrRestricted = 1559;
+
+namespace {
+
+using Parameters = std::vector<QXHostParameter>;
+struct HostVIs {
+    std::mutex mutex;                                      // guards what follows
+    std::map<uint32_t, std::shared_ptr<Parameters>> open;  // null: not reserved
+    std::map<uint32_t, ProxyCaller*> called;
+};
+HostVIs& TheVIs() {
+    static HostVIs& vis = *new HostVIs;  // threads of a host may still run while the process ends
+    return vis;
+}
+
+std::shared_ptr<Parameters> ParametersOf(uint32_t vi) {
+    const std::lock_guard lock(TheVIs().mutex);
+    const auto found = TheVIs().open.find(vi);
+    return found == TheVIs().open.end() ? nullptr : found->second;
+}
+
+// What a terminal is, as hosts find it in a table. Sizes stand in the low bits.
+enum ParameterKind : uint32_t {
+    kIsOutput = 0x20000000,
+    kIsInput = 0x40000000,
+    kIsInPlace = 0x80000000,  // with itself, or with the size: an output shares its memory
+};
+uint32_t KindOf(const TDImpPtr& pane, uint32_t terminal) {
+    if (FunctionEltHas(pane, terminal, kPtabOutput)) return kIsOutput;
+    if (FunctionEltHas(pane, terminal, kPtabOverwritten)) return kIsInPlace;
+    const uint32_t size = pane.GetEltTDW(terminal).DataSize();
+    for (uint32_t i = 0; i < pane.NumElts(); i++)
+        if (FunctionEltHas(pane, i, kPtabInPlace) && FunctionEltInPlaceIndex(pane, i) == terminal)
+            return kIsInPlace + size;
+    return kIsInput + size;
+}
+TDImpPtr PaneOf(const VIRef& ref) {
+    const VirtualInstrument* const vi = ref.VI();
+    return vi ? vi->Settings().conPaneType : TDImpPtr();
+}
+
+// Its library lets only its own VIs call it.
+MgErr CheckAccess(const VIRef& ref) {
+    if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
+    return ref.GetFlags() & VIRef::kIsRestricted ? kErrRestricted : MgErr{kErrNone};
+}
+
+// Of a reference that is reserved; on the UI thread.
+MgErr GiveParameters(const VIRef& ref, const HostVIRequest& outputs) {
+    const ProxyCaller* const caller = ref.Caller();
+    if (!caller) return kErrReservation;
+    const TDImpPtr pane = PaneOf(ref);
+    auto its = std::make_shared<Parameters>();
+    for (int32_t i = 0; i < caller->Terminals(); i++) its->push_back({caller->Value(i), KindOf(pane, uint32_t(i)), 0});
+    if (outputs.values) *outputs.values = its->data();
+    if (outputs.pane) *outputs.pane = TypeForHost(outputs.form, pane);
+    const std::lock_guard lock(TheVIs().mutex);
+    TheVIs().open[ref.refnum] = its;
+    return kErrNone;
+}
+
+MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t options, OpenRequest* open) {
+    constexpr uint32_t kOfHosts = 0x801FF;
+    open->open = (options & kOfHosts) | kOpenTrusted;
+    if (request.isName) {
+        QualifiedName name;
+        const MgErr err = name.SetFromString(request.text);
+        return err ? err : application.OpenVIRefByName(name, *open);
+    }
+    AutoPath path;
+    if (const MgErr err = FFileSystemCStrToPath(request.text, path.Var())) return err;
+    return application.OpenVIRefByPath(AutoPath(FullPathFor(path, nullptr)), *open);
+}
+
+}  // namespace
+
+MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
+    constexpr uint32_t kRunsInOtherLoops = 0x10000, kReservesLater = 0x40000;
+    if (!vi || !request.text) return AnswerHost(kErrBadArg, {}, errorText);
+    *vi = 0;
+    uint32_t options = request.options;
+    if (options & kOpenRunsInBackground) {
+        DbgMsg(kDPrintf) << "OpenVIRefCommon : ACBR is not available in C Interface";
+        options &= ~uint32_t{kOpenRunsInBackground};
+    }
+    const Held<AppRefCore> application = ResolveQXAppRef(request.application ? request.application : UINT32_MAX);
+    if (!application) return AnswerHost(kErrNoAppRef, {}, errorText);
+    std::string text;
+    const bool needsRootLoop = !request.isName && !(options & kRunsInOtherLoops);
+    const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
+        OpenRequest open;
+        MgErr failed = Open(request, *application, options, &open);
+        answer.errorText = open.errorText;
+        if (failed) return failed;
+        const VIRef& ref = *open.ref;
+        *vi = ref.refnum;
+        {
+            const std::lock_guard lock(TheVIs().mutex);
+            TheVIs().open[*vi];
+        }
+        if (!request.values || !request.pane || options & kReservesLater) return kErrNone;
+        failed = CheckAccess(ref);
+        if (!failed) failed = open.ref->SetReservation(VIRef::kForCalls);
+        return failed ? failed : GiveParameters(ref, request);
+    });
+    if (err && *vi) CloseHostVI(vi);
+    return AnswerHost(err, text, errorText);
+}
+
+MgErr ReserveHostVI(uint32_t vi, const HostVIRequest& outputs, char* errorText) {
+    if (!outputs.values || !outputs.pane) return AnswerHost(kErrBadArg, {}, errorText);
+    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {
+        const Held<VIRef> ref = ResolveVIRef(vi);
+        if (!ref || !ref->IsOpen()) return kErrNoVIRef;
+        if (const MgErr refused = CheckAccess(*ref)) return refused;
+        const MgErr failed = ref->SetReservation(VIRef::kForCalls);
+        return failed ? failed : GiveParameters(*ref, outputs);
+    });
+    return AnswerHost(err, {}, errorText);
+}
+MgErr UnreserveHostVI(uint32_t vi, char* errorText) {
+    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {
+        const Held<VIRef> ref = ResolveVIRef(vi);
+        if (!ref || !ref->IsOpen()) return kErrNoVIRef;
+        if (const MgErr failed = ref->SetReservation(VIRef::kNotReserved)) return failed;
+        const std::lock_guard lock(TheVIs().mutex);
+        if (const auto found = TheVIs().open.find(vi); found != TheVIs().open.end()) found->second = nullptr;
+        return kErrNone;
+    });
+    return AnswerHost(err, {}, errorText);
+}
+
+MgErr PrepareHostParameters(uint32_t vi) {
+    const Held<VIRef> ref = ResolveVIRef(vi);
+    if (!ref || !ref->IsOpen()) return kErrNoVIRef;
+    const std::shared_ptr<Parameters> values = ParametersOf(vi);
+    const TDImpPtr pane = PaneOf(*ref);
+    if (!values || !pane.IsFunction()) return kErrBadArg;
+    for (uint32_t i = 0; i < values->size(); i++)
+        if (uint32_t& kind = (*values)[i].kind) kind = KindOf(pane, i);
+    return kErrNone;
+}
+
+// How the panel behaves in a call: what a node that calls the VI would say.
+static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
+    constexpr uint32_t kIsOpenedWith = 1 << 19, kCloses = 1 << 22, kClosesIfClosed = 1 << 23, kIsModal = 1 << 24,
+                       kSuspends = 1 << 28, kKeepsFocus = 1 << 29, kShowsPanel = 1u << 31;
+    static const uint32_t simulated = [] {
+        int32_t flags = 0;
+        CfgGetDefault(FourCC("I32 "), "CIntSimulatedFlags", &flags);
+        if (flags) DbgMsg(kDPrintf) << "gSimulatedCIntFlags: " << DbgFmtHex("0x%08x", uint32_t(flags) & 0xFFF);
+        return uint32_t(flags) & 0xFFF;
+    }();
+    options |= simulated;
+    if (options & kQXCallSuspendsOrShows) {
+        options &= ~uint32_t{kQXCallSuspendsOrShows | kQXCallShowsClosedPanel | kQXCallSuspends};
+        options |= vi.Settings().execSystem ? uint32_t{kQXCallSuspends} : uint32_t{kQXCallShowsClosedPanel};
+    }
+    const auto bit = [options](uint32_t option, uint32_t flag) { return options & option ? flag : 0; };
+    uint32_t flags = bit(kQXCallKeepsFocus, kKeepsFocus) | bit(kQXCallShowsPanel, kShowsPanel);
+    if (options & kQXCallShowsPanel) flags |= bit(kQXCallClosesPanel, kCloses);
+    flags |= bit(kQXCallSuspends, kSuspends);
+    if (options & kQXCallShowsClosedPanel)
+        flags |= kClosesIfClosed | bit(kQXCallIsOpenedWith, kIsOpenedWith) | bit(kQXCallIsModal, kIsModal);
+    return flags | bit(kQXCallSuspends | kQXCallShowsClosedPanel, kShowsPanel | kKeepsFocus | kCloses);
+}
+
+static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thread) {
+    const std::shared_ptr<Parameters> values = ParametersOf(ref.refnum);
+    const VirtualInstrument* const vi = ref.VI();
+    if (ref.GetReservation() != VIRef::kForCalls || !values || !vi) return kErrReservation;
+    const VIRefCall call(ref);
+    ProxyCaller* const caller = call.Caller();
+    if (!caller) return kErrVIIsBusy;
+    struct Scope {  // so that the end of the engine can abort it
+        Scope(uint32_t refnum, ProxyCaller* its) : vi(refnum) {
+            const std::lock_guard lock(TheVIs().mutex);
+            TheVIs().called[vi] = its;
+        }
+        ~Scope() {
+            const std::lock_guard lock(TheVIs().mutex);
+            TheVIs().called.erase(vi);
+        }
+        const uint32_t vi;
+    } const scope(ref.refnum, caller);
+
+    const TDImpPtr pane = PaneOf(ref);
+    for (int32_t i = 0; i < caller->Terminals() && size_t(i) < values->size(); i++)
+        caller->SetGiven(i, !(*values)[size_t(i)].kind || FunctionEltHas(pane, uint32_t(i), kPtabOutput));
+    DSHeader* const proxy = caller->Space()->Header();
+    proxy->paramTable->site.flags = SiteFlagsOf(options, *vi);
+    const uint8_t priority = proxy->priority;
+    if (thread && thread->priority >= 0) proxy->priority = proxy->basePriority = uint8_t(thread->priority);
+    const MgErr err = caller->Call();
+    proxy->paramTable->site.flags = 0;
+    proxy->priority = proxy->basePriority = priority;
+    if (options & kQXCallReportsLeaks)
+        CallServer(false, nullptr, [&](HostAnswer&) {
+            CallCleanupProcs(caller->Space());
+            return kErrNone;
+        });
+    return err;
+}
+
+MgErr CallHostVI(uint32_t vi, uint32_t options, const QXHostContext* thread, char* errorText) {
+    const Held<VIRef> ref = ResolveVIRef(vi);
+    if (!ref || !ref->IsOpen()) return AnswerHost(kErrNoVIRef, {}, errorText);
+    EContext* const context = IsUIThreadContext() ? GetCurrentEContext() : nullptr;
+    std::optional<NestedRootLoop> root;
+    if (context && options & kQXCallIsRoot) root.emplace();
+    const uint32_t served = context ? context->handlesOS : 0;
+    if (context && options & kQXCallLeavesUIAlone) context->handlesOS = 0;
+    const MgErr err = CallReserved(*ref, options, thread);
+    if (context) context->handlesOS = served;
+    return AnswerHost(err, {}, errorText);
+}
+
+MgErr CloseHostVI(uint32_t* vi) {
+    if (!vi || !*vi) return kErrBadArg;
+    const uint32_t refnum = std::exchange(*vi, 0u);
+    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) { return VIRefRelease(refnum); });
+    const std::lock_guard lock(TheVIs().mutex);
+    TheVIs().open.erase(refnum);
+    return err;
+}
+
+void CloseHostVIs() {
+    constexpr int64_t kLongestMs = 10000;
+    HostVIs& vis = TheVIs();
+    const auto abortAll = [&] {
+        const std::lock_guard lock(vis.mutex);
+        for (const auto& one : vis.called) one.second->Abort(kErrCallAborted);
+        return !vis.called.empty();
+    };
+    for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
+        DeliverWhatIsPosted();
+    std::map<uint32_t, std::shared_ptr<Parameters>> left;
+    {
+        const std::lock_guard lock(vis.mutex);
+        left.swap(vis.open);
+    }
+    for (const auto& one : left) VIRefRelease(one.first);
+}
+
+// A thread needs nothing to call programs: this only tells threads apart.
+QXHostContext* HostContextOfThread() {
+    static thread_local QXHostContext context = {-1, 0, 0};
+    if (!context.thread) context.thread = pthread_self(), context.id = static_cast<uint64_t>(gettid());
+    return &context;
+}

@@ -1,0 +1,10 @@
+// Texts as they cross to modules: wide there, UTF-8 in the engine.
+#pragma once
+#include <string>
+
+#include "wuq_shared/zd/pemso/IUnknown.h"
+
+std::string Utf8FromWide(const wchar_t* text);  // empty for null
+wchar_t* NewWideStr(const std::string& text);   // a WideStr, which the caller frees; throws when memory runs out
+std::string TakeWideStr(wchar_t* text);         // and frees it
+HResult GiveWideStr(const std::string& text, wchar_t** out);  // 0x80004003 without out, 0x8007000E without memory

@@ -1,0 +1,97 @@
+#include "server/SerialRequests.h"
+
+#include <deque>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+
+namespace {
+
+class SerialRef : public AsyncRef {
+public:
+    using AsyncRef::AsyncRef;
+    virtual MgErr Run() = 0;  // the error is the request's, and its text is errorText
+    void UserCancel() override {
+        AsyncRef::UserCancel();
+        m_isCancelled = true;
+    }
+    bool IsCancelled() const { return m_isCancelled; }
+
+private:
+    bool m_isCancelled = false;
+};
+template <class Request>
+class WaitingRequest final : public SerialRef {
+public:
+    WaitingRequest(AppRefCore* application, const Request& request, const std::function<MgErr(Request&)>& run)
+        : SerialRef(application), m_request(request), m_run(run) {
+        m_request.pending = nullptr;  // nobody waits for what it begins
+        m_request.errorText.clear();
+    }
+    const char* GetClassName() const override { return "SerializedRequest"; }
+    MgErr Run() override {
+        const MgErr err = m_run(m_request);
+        errorText = m_request.errorText;
+        return err;
+    }
+
+private:
+    Request m_request;
+    const std::function<MgErr(Request&)> m_run;
+};
+
+int32_t gDepth;  // of serial requests that are under way
+std::deque<Held<SerialRef>>& Waiting() {
+    static auto& waiting = *new std::deque<Held<SerialRef>>;
+    return waiting;
+}
+
+void RunWaiting() {
+    while (!gDepth && !Waiting().empty()) {
+        const Held<SerialRef> next = std::move(Waiting().front());
+        Waiting().pop_front();
+        if (next->IsCancelled()) continue;
+        MgErr err = kErrNone;
+        gDepth++;
+        const MgErr thrown = TryMgErr([&] { err = next->Run(); });
+        gDepth--;
+        if (err == kErrInProgress) {
+            DbgMsg(kDWarnInternal) << "SerializeMethAsyncRef::Finish : Unable to handle ncInProgress here";
+            err = kErrGeneric;
+        }
+        next->Finish(thrown ? thrown : err, next->errorText);
+    }
+}
+
+template <class Request>
+MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std::function<MgErr(Request&)>& run) {
+    if (!isSerial) return run(request);
+    // Who can't wait has to be answered now.
+    if (gDepth && request.pending) {
+        auto waiting = Held<SerialRef>::Adopt(new WaitingRequest<Request>(&application, request, run));
+        waiting->AddRef();  // for who waits
+        *request.pending = waiting.get();
+        Waiting().push_back(std::move(waiting));
+        return kErrInProgress;
+    }
+    gDepth++;
+    MgErr err = kErrNone;
+    const MgErr thrown = TryMgErr([&] { err = run(request); });
+    gDepth--;
+    RunWaiting();
+    return thrown ? thrown : err;
+}
+
+}  // namespace
+
+MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
+                const std::function<MgErr(MethodRequest&)>& run) {
+    return InTurn(application, isSerial, request, run);
+}
+MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
+                const std::function<MgErr(VectorRequest&)>& run) {
+    return InTurn(application, isSerial, request, run);
+}
+size_t CountWaitingRequests() {
+    return Waiting().size();
+}

@@ -1,0 +1,15 @@
+// Requests that must not run inside of each other, because they load or open things and programs go on meanwhile. One
+// that comes while another is under way waits until that has ended; who asked gets 55 and hears of the end. For the UI
+// thread.
+#pragma once
+#include <functional>
+
+#include "server/References.h"
+
+// Runs the request now, or queues it when it is serial and comes inside of another one. Then it runs with what the
+// request had; what it is about has to be looked up again by numbers. One that was cancelled doesn't run any more.
+MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
+                const std::function<MgErr(MethodRequest& request)>& run);
+MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
+                const std::function<MgErr(VectorRequest& request)>& run);
+size_t CountWaitingRequests();

@@ -1,0 +1,49 @@
+// Variables with the real-time features: reading and writing takes no memory and waits for nobody. Those of this
+// process hold one value or, when they are buffered, are a real-time FIFO that programs use themselves; those of the
+// network are a FIFO that the tagger fills or empties.
+#pragma once
+#include "variable/NetworkVariable.h"
+#include "variable/RunTimeInterface.h"
+
+namespace zd::variable {
+
+class RTGlobal final : public VarTypeBase {
+public:
+    RTGlobal(const FeaturePackList& required, const FeaturePackList& optional);
+    bool IsDataTypeSupported(const TDImpPtr& type) const override;
+};
+
+class RTShared : public Shared {
+public:
+    RTShared(const FeaturePackList& required, const FeaturePackList& optional)
+        : RTShared("RTNetwork", required, optional) {}
+    bool IsDataTypeSupported(const TDImpPtr& type) const override;
+
+protected:
+    RTShared(const char* name, const FeaturePackList& required, const FeaturePackList& optional);
+};
+
+class RTPEMSOShared final : public RTShared {
+public:
+    RTPEMSOShared(const FeaturePackList& required, const FeaturePackList& optional)
+        : RTShared("RTPEMSONetwork", required, optional) {}
+};
+
+IVariableRunTimeBase* NewRTGlobalNonBufferedRunTimeInterface();
+IVariableRunTimeBase* NewRTGlobalBufferedRunTimeInterface();
+IVariableRunTimeBase* NewRTSharedRunTimeInterface();
+
+// How the tagger knows the numbers of waveforms; 0, which is reported, for others.
+uint32_t GetWaveformYArrayFlexType(const TDImpPtr& sample);
+
+// Nodes of variables with a FIFO. Programs set them up before they use the FIFO, and release it afterwards; a set-up
+// that failed may be released, too. *array: of a node that reads arrays, which gets room for a whole one.
+MgErr SetUpRTGlobalNode(DSHeader* dataSpace, uint32_t type, VariableNode* node, UHandle* array, uint32_t* refnum,
+                        MgErr* error, uint8_t mode);
+void ReleaseRTGlobalNode(VariableNode* node, uint32_t refnum);
+MgErr SetUpRTSharedNode(DSHeader* dataSpace, uint32_t type, VariableNode* node, UHandle* array, uint32_t* refnum,
+                        uint32_t* failed, MgErr* error, uint8_t mode, uint32_t passThrough);
+MgErr ReleaseRTSharedNode(VariableNode* node, uint32_t refnum);
+MgErr GetRTNodeErrorText(const VariableNode* node, LStrHandle* text);
+
+}  // namespace zd::variable

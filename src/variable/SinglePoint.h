@@ -1,0 +1,83 @@
+// The newest value of a real-time variable. Threads write and read it without waiting for each other: a value is copied
+// into a place of its own and then shown; who still reads the one before keeps it.
+#pragma once
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "execsupp/VesprilWaveformTranslator.h"
+#include "qxrt/Time.h"
+#include "sync/RTFIFOTypes.h"
+
+namespace zd::variable::RT {
+
+constexpr MgErr kNoValueYet = static_cast<MgErr>(0x8BBB0006);  // a warning: the value is the first one of its type
+
+class RTSinglePointImpl {
+public:
+    struct Place {
+        std::atomic<uint32_t> users;  // who reads; kWriting for the one who writes
+        uint32_t bytes;               // of the value; zeros follow
+        bool isWritten;
+        ATime128 time;
+        uint8_t* value;
+    };
+    explicit RTSinglePointImpl(uint32_t elementBytes);  // throws std::bad_alloc
+
+    Place* BeginWrite();  // room for one element
+    void EndWrite(Place* place, uint32_t bytes, const ATime128& time);
+    void CancelWrite(Place* place) { place->users.store(0, std::memory_order_release); }
+    Place* BeginRead();  // never null
+    void EndRead(Place* place) { place->users.fetch_sub(1, std::memory_order_release); }
+
+private:
+    static constexpr uint32_t kPlaces = 6, kWriting = 0x80000000;
+    const uint32_t m_elementBytes;
+    const std::unique_ptr<uint8_t[]> m_memory;
+    Place m_places[kPlaces] = {};
+    std::atomic<uint32_t> m_newest{0};
+};
+
+// What a reading node keeps: room for a value of full size, which changes places with what the program has at the first
+// read. From then on reading takes no memory.
+struct SpareValue {
+    void* value = nullptr;
+    bool isSwapped = false;
+};
+
+// Between the values of programs and those in the variable.
+class RTFIFOHelper {
+public:
+    RTFIFOHelper(const TDImpPtr& type, const RTFIFOElementSizes& sizes, uint32_t length, uint32_t elementBytes,
+                 bool hasTime)
+        : m_type(type), m_sizes(sizes), m_length(length), m_elementBytes(elementBytes), m_hasTime(hasTime) {}
+    virtual ~RTFIFOHelper() = default;
+
+    virtual MgErr AllocElement(SpareValue*) const { return kErrNone; }
+    void FreeElement(SpareValue* spare) const;
+    virtual MgErr CreateFIFO();
+    virtual void DeleteFIFO() { m_value.reset(); }
+    MgErr Read(void* value, ATime128* time, SpareValue* spare);
+    MgErr Write(const void* value);
+
+protected:
+    virtual MgErr Take(void* value, const RTSinglePointImpl::Place& place, SpareValue* spare);
+    virtual MgErr Put(const void* value, uint8_t* element, uint32_t* bytes);
+    MgErr NewSpare(SpareValue* spare) const;
+    void SwapOnce(void* value, SpareValue* spare) const;
+
+    const TDImpPtr m_type;
+    const RTFIFOElementSizes m_sizes;
+    const uint32_t m_length;  // of arrays; else 1
+    const uint32_t m_elementBytes;
+
+private:
+    const bool m_hasTime;
+    std::unique_ptr<RTSinglePointImpl> m_value;
+};
+
+// length: of arrays. points: of waveforms. 42 for a type that no real-time variable has.
+MgErr MakeRTFIFOHelper(const TDImpPtr& type, uint32_t length, uint32_t points, bool hasTime,
+                       std::unique_ptr<RTFIFOHelper>* helper);
+
+}  // namespace zd::variable::RT

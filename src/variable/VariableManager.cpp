@@ -1,0 +1,305 @@
+#include "variable/VariableManager.h"
+
+#include <algorithm>
+
+#include "libraries/ProjectDataItem.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ServiceRegistry.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/OldTD.h"
+#include "variable/EngineLibraries.h"
+#include "variable/NetworkVariable.h"
+#include "variable/RealTimeVariables.h"
+#include "variable/RunTimeInterface.h"
+#include "variable/Status.h"
+#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/zd/pemso/RefnumMap.h"
+
+namespace zd::variable {
+
+namespace {
+
+constexpr uint32_t kRunningSettings = 0x22308000;  // the version that needs no upgrade
+constexpr MgErr kErrBadVariable = VariableError(0x2D);
+
+std::atomic<VariableManager*> gManager;
+
+template <class Type>
+VarTypeBase::Ptr Make(const FeaturePackList& required, const FeaturePackList& optional) {
+    return std::make_shared<Type>(required, optional);
+}
+
+// What variables of a type must carry, and whether they may go by a real-time network as well. All may carry the common
+// ones.
+struct TypeRow {
+    const char* name;
+    VarTypeBase::Ptr (*make)(const FeaturePackList& required, const FeaturePackList& optional);
+    std::vector<const char*> required;
+    bool isMatched = true;  // by the packs of a variable; else only by its name
+    bool allowsNetwork = false;
+};
+const TypeRow kTypes[] = {
+    {"Global", Make<Global>, {"Global"}},
+    {"Network", Make<Shared>, {"Network"}},
+    {"RTGlobal", Make<RTGlobal>, {"Global", "Real-Time Features"}},
+    {"RTNetwork", Make<RTShared>, {"Network", "Real-Time Features"}},
+    {"Time-Triggered", Make<Deterministic_Shared>, {"Time-Triggered"}, true, true},
+    {"File", Make<File>, {"File"}},
+    {"PEMSONetwork", Make<PEMSOShared>, {"Network"}, false},
+    {"RTPEMSONetwork", Make<RTPEMSOShared>, {"Network", "Real-Time Features"}, false},
+};
+constexpr const char* kCommonPacks[] = {"Alarming", "Description", "Initial Value",  "Logging",
+                                        "Scaling",  "Security",    "Update Deadband"};
+constexpr const char* kNetworkPacks[] = {"Real-Time Features", "Network"};
+
+template <class Names>
+bool Has(const Names& names, const std::string& name) {
+    return std::find(std::begin(names), std::end(names), name) != std::end(names);
+}
+
+bool Matches(const TypeRow& row, const std::vector<std::string>& packs) {
+    const auto isCarried = [&](const char* name) { return Has(packs, name); };
+    const auto isAllowed = [&](const std::string& name) {
+        return Has(row.required, name) || Has(kCommonPacks, name) || (row.allowsNetwork && Has(kNetworkPacks, name));
+    };
+    return row.isMatched && std::all_of(row.required.begin(), row.required.end(), isCarried) &&
+           std::all_of(packs.begin(), packs.end(), isAllowed);
+}
+
+}  // namespace
+
+struct VariableManager::State {
+    struct Entry {
+        VariablePtr variable;
+        uint32_t references;
+    };
+    FeaturePackList packs;
+    const VarTypeBase::Ptr broken = std::make_shared<BrokenVarType>();
+
+    mutable std::mutex mutex;  // guards what follows; no other lock is taken while it is held
+    std::map<std::string, VarTypeBase::Ptr> types;
+    pemso::RefnumMap<Entry> variables;
+    std::map<std::string, std::shared_ptr<IDeploymentProvider>> providers;
+};
+
+VariableManager::VariableManager() : m_state(new State) {
+    m_state->packs = MakeFeaturePacks();
+}
+VariableManager::~VariableManager() {
+    const FeaturePackList packs = m_state->packs;
+    m_state->types.clear();
+    for (const FeaturePackBase* const pack : packs) delete pack;
+}
+
+VariableManager& VariableManager::Instance() {
+    VariableManager* const manager = gManager;
+    if (!manager) ZDThrow(pemso::exception::InitializationFailure());
+    return *manager;
+}
+
+VarTypeBase::Ptr VariableManager::GetBrokenType() const {
+    return m_state->broken;
+}
+
+VarTypeBase::Ptr VariableManager::GetVarType(const std::string& name) {
+    const auto row =
+        std::find_if(std::begin(kTypes), std::end(kTypes), [&](const TypeRow& one) { return one.name == name; });
+    if (row == std::end(kTypes)) {
+        DbgMsg(kDWarn) << "Unknown variable config type.";
+        return m_state->broken;
+    }
+    {
+        const std::lock_guard lock(m_state->mutex);
+        const auto known = m_state->types.find(name);
+        if (known != m_state->types.end()) return known->second;
+    }
+    FeaturePackList required, optional;
+    for (const char* const pack : row->required) required.push_back(&GetFeaturePack(pack));
+    for (const char* const pack : kCommonPacks) optional.push_back(&GetFeaturePack(pack));
+    if (row->allowsNetwork)
+        for (const char* const pack : kNetworkPacks) optional.push_back(&GetFeaturePack(pack));
+    try {
+        VarTypeBase::Ptr type = row->make(required, optional);
+        const std::lock_guard lock(m_state->mutex);
+        return m_state->types.emplace(name, std::move(type)).first->second;
+    } catch (const pemso::exception::Exception&) {  // its library is missing
+        return m_state->broken;
+    }
+}
+
+VarTypeBase::Ptr VariableManager::MatchVarType(const std::vector<std::string>& packs) {
+    for (const TypeRow& row : kTypes)
+        if (Matches(row, packs)) return GetVarType(row.name);
+    return m_state->broken;
+}
+
+const FeaturePackBase* VariableManager::FindFeaturePack(const std::string& name) const {
+    for (const FeaturePackBase* const pack : m_state->packs)
+        if (pack->GetName() == name) return pack;
+    return nullptr;
+}
+const FeaturePackBase& VariableManager::GetFeaturePack(const std::string& name) const {
+    const FeaturePackBase* const pack = FindFeaturePack(name);
+    if (!pack) ZDThrow(pemso::exception::NotFound());
+    return *pack;
+}
+
+void VariableManager::mutateVariableAttributes(uint32_t version, Variable* variable) const {
+    if (version == kRunningSettings) return;
+    const std::vector<std::string> names = variable->GetFeaturePacks();
+    for (const std::string& name : names) {
+        if (const FeaturePackBase* const pack = FindFeaturePack(name))
+            pack->mutateAttributes(version, variable);
+        else
+            DbgMsg(kDWarn) << "VariableManager::mutateVariableAttributes couldn't find featurePack " << name.c_str();
+    }
+}
+
+MgErr VariableManager::Validate(const CacheVariable& variable) const {
+    const VarTypeBase::Ptr& type = variable.GetVarType();
+    const bool isValid = type && type != m_state->broken && type->IsDataTypeSupported(variable.GetDataType());
+    return isValid && !variable.GetName().empty() ? kErrNone : kErrBadVariable;
+}
+
+MgErr VariableManager::ValidateAttributes(const Variable& variable) const {
+    for (const std::string& name : variable.GetFeaturePacks()) {
+        const FeaturePackBase* const pack = FindFeaturePack(name);
+        int32_t code = kErrNone;
+        if (pack && !pack->validateAttributes(variable, &code)) return code;
+    }
+    return kErrNone;
+}
+
+Variable VariableManager::NewVariable() const {
+    Variable variable;
+    if (const MgErr err = variable.SetDataType(GetFloat64TDR())) ThrowMgErr(err, "VariableManager::NewVariable");
+    variable.AddFeaturePack("Global");
+    variable.SetVarTypeName("Global");
+    variable.SetAttribute("Global:EnableTimestamp", "False");
+    return variable;
+}
+
+uint32_t VariableManager::Register(const Variable& variable) {
+    const auto added = std::make_shared<const CacheVariable>(variable);
+    const std::lock_guard lock(m_state->mutex);
+    return m_state->variables.Add({added, 1});
+}
+VariableManager::VariablePtr VariableManager::GetVariable(uint32_t handle) const {
+    const std::lock_guard lock(m_state->mutex);
+    return m_state->variables.Get(handle).variable;
+}
+void VariableManager::Replace(uint32_t handle, const CacheVariable& variable) {
+    VariablePtr changed = std::make_shared<const CacheVariable>(variable);
+    const std::lock_guard lock(m_state->mutex);
+    m_state->variables.Get(handle).variable.swap(changed);
+}
+void VariableManager::AddRef(uint32_t handle) {
+    const std::lock_guard lock(m_state->mutex);
+    m_state->variables.Get(handle).references++;
+}
+bool VariableManager::Release(uint32_t handle) {
+    VariablePtr last;  // goes when the lock is free again
+    const std::lock_guard lock(m_state->mutex);
+    State::Entry& entry = m_state->variables.Get(handle);
+    if (--entry.references) return false;
+    last.swap(entry.variable);
+    m_state->variables.Remove(handle);
+    return true;
+}
+
+void VariableManager::RegisterProvider(const std::string& key, std::shared_ptr<IDeploymentProvider> provider) {
+    const std::lock_guard lock(m_state->mutex);
+    m_state->providers[key].swap(provider);
+}
+std::shared_ptr<IDeploymentProvider> VariableManager::FindProvider(const std::string& key) const {
+    const std::lock_guard lock(m_state->mutex);
+    const auto found = m_state->providers.find(key);
+    return found == m_state->providers.end() ? nullptr : found->second;
+}
+
+class VariableService final : public RefcountedServiceObject_T<VariableService> {
+    const char* GetName() const override { return "Variable"; }
+    MgErr Initialize() override {
+        return TryMgErr([] {
+            OpenEngineLibraries();
+            gManager = new VariableManager;
+            RegisterRunTimeInterfaces();
+        });
+    }
+    MgErr Uninitialize() override {
+        DisposeRunTimeInterfaces();
+        delete gManager.exchange(nullptr);
+        CloseEngineLibraries();
+        return kErrNone;
+    }
+};
+
+// ---- Property bags. A setting lies under its own name, beside what all variables have.
+
+static constexpr const char kNameProperty[] = "name", kTypeProperty[] = "type", kPacksProperty[] = "featurePacks",
+                            kDataTypeProperty[] = "typeDesc", kVersionProperty[] = "version";
+
+static std::vector<std::string> SplitNames(const std::string& text) {
+    std::vector<std::string> names;
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find(',', begin), text.size());
+        names.push_back(text.substr(begin, end - begin));
+        begin = end + 1;
+    }
+    return names;
+}
+
+Variable PropertyBagToVariable(const CProjectDataItem& bag) {
+    Variable variable;
+    std::string text;
+    if (!bag.GetString(kNameProperty, &text)) variable.SetName(text);
+    if (!bag.GetString(kTypeProperty, &text)) variable.SetVarTypeName(text);
+    if (!bag.GetString(kPacksProperty, &text)) variable.SetFeaturePacks(SplitNames(text));
+    if (!bag.GetBin(kDataTypeProperty, &text)) {
+        std::vector<uint8_t> record(text.begin(), text.end());
+        MgErr err = StandardizeOldTD(record.data(), kOldTDToNative, kRunningSettings, record.size());
+        if (!err) err = variable.SetDataType(ConvertOldTDToTDR(record.data(), 0, kRunningSettings, record.size()));
+        if (err) ThrowMgErr(err, "PropertyBagToVariable");
+    }
+    for (const std::string& name : bag.EnumPropertyNames())
+        if (name.find(':') != std::string::npos && !bag.GetString(name, &text)) variable.SetAttribute(name, text);
+    return variable;
+}
+
+static void WriteAttributes(const Variable& variable, CProjectDataItem* bag) {
+    for (const std::string& name : bag->EnumPropertyNames())
+        if (name.find(':') != std::string::npos && !variable.FindAttribute(name)) bag->RemoveProperty(name);
+    for (const auto& [key, text] : variable.GetAttributes()) bag->SetString(key, text, true);
+}
+
+void VariableToPropertyBag(const Variable& variable, CProjectDataItem* bag) {
+    std::vector<uint8_t> record;
+    MgErr err = WriteOldTDRecord(variable.GetDataType(), kRunningSettings, 0, &record);
+    if (!err) err = StandardizeOldTD(record.data(), kOldTDToStandard, kRunningSettings, record.size());
+    if (err) ThrowMgErr(err, "VariableToPropertyBag");
+    std::string packs;
+    for (const std::string& name : variable.GetFeaturePacks()) packs += (packs.empty() ? "" : ",") + name;
+    bag->SetString(kNameProperty, variable.GetName(), false);
+    bag->SetString(kTypeProperty, variable.GetVarTypeName(), true);
+    bag->SetString(kPacksProperty, packs, true);
+    bag->SetBin(kDataTypeProperty, std::string(record.begin(), record.end()), true);
+    bag->SetUInt(kVersionProperty, kRunningSettings, true);
+    WriteAttributes(variable, bag);
+}
+
+void MutatePropertyBag(CProjectDataItem* bag, uint32_t version) {
+    uint32_t stored = version;
+    bag->GetUInt(kVersionProperty, &stored);
+    if (stored == version) return;
+    Variable variable = PropertyBagToVariable(*bag);
+    VariableManager::Instance().mutateVariableAttributes(stored, &variable);
+    WriteAttributes(variable, bag);
+    bag->SetUInt(kVersionProperty, version, true);
+}
+
+}  // namespace zd::variable
+
+IServiceObject* GetVariableService() {
+    return zd::variable::VariableService::Instance();
+}

@@ -1,0 +1,116 @@
+#include "variable/dynamic/Attributes.h"
+
+#include "mgcore/StringUtils.h"
+#include "tdcore/QxVariant.h"
+#include "variable/Status.h"
+#include "variable/URL.h"
+#include "variable/dynamic/Search.h"
+#include "wuq_shared/zd/pemso/qx/EngineText.h"
+
+namespace zd::variable::dynamic {
+
+namespace {
+
+enum Attribute : int32_t {  // stored in programs
+    kName = 1,              // text
+    kParent = 2,            // the URL as text, empty at the top
+    kChildren = 3,          // an array of URLs
+    kEngines = 7,           // an array of URLs
+    kClassName = 8,         // text
+    kURL = 9,               // text
+    kEngineURL = 10,        // text
+    kVariables = 13,        // an array of URLs, of all below
+    kReadable = 14,         // a Boolean
+    kWritable = 15,         // a Boolean
+    kMachine = 16,          // the URL without port and path
+    kDataType = 17,         // a variant without a value
+};
+
+void Merge(Status* status, MgErr err, uint32_t line) {
+    status->SetError(err, kEngineComponent, QX_SOURCE_NAME, line);
+}
+std::string TextOf(const URL& url) {
+    return url.ToString(true).CStr();
+}
+void Store(const std::string& text, void* data, Status* status) {
+    Merge(status, StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(data)), __LINE__);
+}
+void Store(const std::vector<std::string>& texts, void* data, Status* status) {
+    if (!status->IsError()) StoreTexts(texts, static_cast<LStrArrayHandle*>(data));
+}
+
+std::string MachineOf(const URL& url, Status* status) {
+    const URL::Ptr machine = ComposeURL(url.GetScheme(), url.GetHost(), {}, {}, status);
+    return machine ? TextOf(*machine) : std::string();
+}
+
+}  // namespace
+
+void StoreTexts(const std::vector<std::string>& texts, LStrArrayHandle* array) {
+    pemso::Vector<NarrowString> list;
+    for (const std::string& text : texts) list.Append(NarrowString(text.c_str()));
+    pemso::qx::StringsToLStrArray(list, array);
+}
+
+void GetObjectAttribute(const IObject& object, int32_t attribute, void* data, Status* status) {
+    switch (attribute) {
+        case kName:
+            return Store(object.GetName(), data, status);
+        case kParent: {
+            const IObject::Ptr parent = object.GetParent(status);
+            return Store(parent ? TextOf(parent->GetURL()) : "", data, status);
+        }
+        case kChildren: {
+            if (!object.IsContainer()) break;
+            std::vector<IObject::Ptr> children;
+            std::vector<std::string> urls;
+            object.GetChildren(&children, status);
+            for (const IObject::Ptr& child : children)
+                if (child) urls.push_back(TextOf(child->GetURL()));
+            return Store(urls, data, status);
+        }
+        case kClassName:
+            return Store(object.GetClassName(), data, status);
+        case kURL:
+            return Store(TextOf(object.GetURL()), data, status);
+        case kVariables:
+            return Store(SearchDescendants(object, {}, status), data, status);
+        case kReadable:
+        case kWritable: {
+            const uint32_t able = object.GetAccessCapabilities(status);
+            if (!status->IsError())
+                *static_cast<uint8_t*>(data) = (able & (attribute == kReadable ? kRead : kWrite)) != 0;
+            return;
+        }
+        case kMachine:
+            return Store(MachineOf(object.GetURL(), status), data, status);
+        case kDataType: {
+            const TDImpPtr type = object.GetDataType(status);
+            if (!status->IsError())
+                Merge(status, QxVariant::SetTypedValueInHolder(nullptr, type, static_cast<QxVariant**>(data)),
+                      __LINE__);
+            return;
+        }
+    }
+    Merge(status, kErrBadArg, __LINE__);
+}
+
+void GetEngineAttribute(const IEngine& engine, int32_t attribute, void* data, Status* status) {
+    switch (attribute) {
+        case kEngines: {
+            std::vector<IEngine::Ptr> engines;
+            std::vector<std::string> urls;
+            engine.GetEngines(&engines, status);
+            for (const IEngine::Ptr& one : engines) urls.push_back(TextOf(one->GetURL()));
+            return Store(urls, data, status);
+        }
+        case kClassName:
+            return Store(std::string(engine.GetClassName()), data, status);
+        case kURL:
+        case kEngineURL:
+            return Store(TextOf(engine.GetURL()), data, status);
+    }
+    Merge(status, kErrBadArg, __LINE__);
+}
+
+}  // namespace zd::variable::dynamic

@@ -1,0 +1,16 @@
+// The properties of open objects and engines, by number. Each has a type of its own; see Attributes.cpp.
+#pragma once
+#include <cstdint>
+
+#include "qxrt/Strings.h"
+#include "variable/dynamic/ObjectBase.h"
+
+namespace zd::variable::dynamic {
+
+// 1 for a number that the object doesn't have.
+void GetObjectAttribute(const IObject& object, int32_t attribute, void* data, Status* status);
+void GetEngineAttribute(const IEngine& engine, int32_t attribute, void* data, Status* status);
+
+void StoreTexts(const std::vector<std::string>& texts, LStrArrayHandle* array);  // throws QXErrorException
+
+}  // namespace zd::variable::dynamic

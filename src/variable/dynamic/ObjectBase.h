@@ -1,0 +1,103 @@
+// What programs reach by URL: variables, the containers that hold them, and the engines that serve each kind of them.
+// An operation does nothing when its status holds an error; what an object doesn't support gives 0x8BBB004E.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "qxrt/Time.h"
+#include "tdcore/TDImpPtr.h"
+
+struct DSHeader;
+
+namespace zd::variable {
+class URL;
+struct Status;
+}  // namespace zd::variable
+
+namespace zd::variable::dynamic {
+
+// What a program wants to do with an object. "If allowed" gives up a right that the object doesn't have.
+enum Access : uint32_t {
+    kRead = 0x1,
+    kWrite = 0x2,
+    kReadWrite = kRead | kWrite,
+    kReadIfAllowed = 0x1000,
+    kWriteIfAllowed = 0x2000,
+    kDefaultAccess = kReadWrite | kReadIfAllowed | kWriteIfAllowed
+};
+
+constexpr int32_t kNotSupportedByObject = static_cast<int32_t>(0x8BBB004E);
+
+class IObject : public std::enable_shared_from_this<IObject> {
+public:
+    using Ptr = std::shared_ptr<IObject>;
+    enum GenericType : uint32_t { kVariableFamily = 1, kDataExchange = 2 };
+
+    virtual ~IObject() = default;
+    const std::string& GetClassName() const { return m_className; }  // of ClassNames.h
+    const std::string& GetName() const { return m_name; }
+    virtual GenericType GetGenericType() const { return kVariableFamily; }
+    const URL& GetURL() const { return *m_url; }
+    virtual Ptr GetParent(Status*) const { return nullptr; }  // null at the top
+
+    // Containers.
+    virtual bool IsContainer() const { return false; }
+    virtual void GetChildren(std::vector<Ptr>* children, Status* status) const;  // appends them
+    virtual uint64_t GetIdentity() const {
+        return 0;
+    }  // the same for all ways to a container that links lead to; 0: one way
+
+    // Variables. Opening, which the lock below serialises, decides what may be done until Close.
+    virtual bool IsVariable() const { return false; }
+    virtual uint32_t GetAccessCapabilities(Status* status) const;  // kRead, kWrite
+    virtual void Open(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status);
+    // Widens what was opened.
+    virtual void Reopen(uint32_t access, bool readsTime, Status* status);
+    virtual void Close(Status* status) { ResetOpenState(status); }
+    virtual void Read(void* value, ATime128* time, Status* status);  // time may be null
+    virtual void Write(const void* value, Status* status);
+    virtual TDImpPtr GetDataType(Status* status) const;
+
+    bool IsOpen() const { return m_isOpen; }
+    bool IsExplicitlyOpened() const { return m_isExplicit; }  // not by the first who read or wrote
+    void SetExplicitlyOpened(bool isExplicit) { m_isExplicit = isExplicit; }
+    uint32_t GetAccessMode() const { return m_access; }
+    const TDImpPtr& GetOpenDataType() const { return m_openType; }
+    bool IsReadTimestamps() const { return m_readsTime; }
+
+protected:
+    IObject(std::unique_ptr<URL> url, std::string name, std::string className);
+    void SetOpened(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status);
+    void AddAccess(uint32_t access, bool readsTime, Status* status);
+    void ResetOpenState(Status* status);
+
+private:
+    const std::unique_ptr<const URL> m_url;
+    const std::string m_name, m_className;
+    uint32_t m_access = 0;
+    TDImpPtr m_openType;
+    bool m_isOpen = false, m_isExplicit = false, m_readsTime = false;
+};
+
+class IEngine {
+public:
+    using Ptr = std::shared_ptr<IEngine>;
+    virtual ~IEngine() = default;
+    virtual const char* GetClassName() const = 0;
+    virtual const URL& GetURL() const = 0;
+    virtual void Close(Status*) {}
+    virtual void GetEngines(std::vector<Ptr>*, Status*) const {
+    }  // appends others of its kind, of other machines perhaps
+};
+
+// Held while objects are opened, so that two programs don't open one twice.
+class ObjectLock {
+public:
+    ObjectLock();
+    ~ObjectLock();
+    ObjectLock(const ObjectLock&) = delete;
+    ObjectLock& operator=(const ObjectLock&) = delete;
+};
+
+}  // namespace zd::variable::dynamic

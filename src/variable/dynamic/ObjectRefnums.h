@@ -1,0 +1,105 @@
+// Refnums for open objects: 1, 2, 3 ..., the one closed last first. Each has a lock of its own, which calls share and
+// closing takes alone, so nothing is closed under a call, and nobody waits for the calls of others. Any thread; a call
+// must not close the refnum that it uses.
+//
+//     if (const auto object = gObjects.Find(refnum)) object->Read(...);
+#pragma once
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <shared_mutex>
+#include <vector>
+
+namespace zd::variable::dynamic {
+
+template <class T>
+class ObjectRefnums {
+    struct Slot {
+        std::shared_mutex lock;  // guards the object
+        std::shared_ptr<T> object;
+    };
+
+public:
+    class Use {
+    public:
+        explicit Use(Slot* slot) : m_slot(slot) {
+            if (!m_slot) return;
+            m_slot->lock.lock_shared();
+            if (!m_slot->object) Drop();
+        }
+        ~Use() {
+            if (m_slot) Drop();
+        }
+        Use(const Use&) = delete;
+        Use& operator=(const Use&) = delete;
+        explicit operator bool() const { return m_slot; }
+        T* operator->() const { return m_slot->object.get(); }
+        const std::shared_ptr<T>& Get() const { return m_slot->object; }
+
+    private:
+        void Drop() {
+            m_slot->lock.unlock_shared();
+            m_slot = nullptr;
+        }
+        Slot* m_slot;
+    };
+
+    ObjectRefnums() = default;
+    ~ObjectRefnums() {
+        for (std::atomic<Slot*>& chunk : m_chunks) delete[] chunk.load();
+    }
+
+    Use Find(uint32_t refnum) const { return Use(At(refnum)); }
+
+    uint32_t Add(std::shared_ptr<T> object) {
+        const std::lock_guard lock(m_mutex);
+        if (m_free.empty()) {
+            const uint32_t chunk = ChunkOf(m_last + 1);
+            if (!m_chunks[chunk]) m_chunks[chunk] = new Slot[size_t{1} << chunk];
+            m_free.push_back(++m_last);
+        }
+        const uint32_t refnum = m_free.back();
+        Slot* const slot = At(refnum);
+        const std::unique_lock alone(slot->lock);
+        slot->object = std::move(object);
+        m_free.pop_back();
+        return refnum;
+    }
+
+    // Waits until its calls have ended; null for what is no refnum. The caller closes the object.
+    std::shared_ptr<T> Remove(uint32_t refnum) {
+        Slot* const slot = At(refnum);
+        std::shared_ptr<T> removed;
+        if (slot) {
+            const std::unique_lock alone(slot->lock);
+            removed.swap(slot->object);
+        }
+        if (removed) {
+            const std::lock_guard lock(m_mutex);
+            m_free.push_back(refnum);
+        }
+        return removed;
+    }
+
+private:
+    // Chunk n holds the refnums from 2^n to 2^(n + 1) - 1. It stays where it is.
+    static uint32_t ChunkOf(uint32_t refnum) { return 31 - static_cast<uint32_t>(__builtin_clz(refnum)); }
+    Slot* At(uint32_t refnum) const {
+        if (!refnum) return nullptr;
+        const uint32_t chunk = ChunkOf(refnum);
+        Slot* const slots = m_chunks[chunk].load(std::memory_order_acquire);
+        return slots ? slots + (refnum - (1u << chunk)) : nullptr;
+    }
+
+    std::atomic<Slot*> m_chunks[32] = {};
+    std::mutex m_mutex;  // guards what follows; taken before the lock of a slot
+    std::vector<uint32_t> m_free;
+    uint32_t m_last = 0;
+};
+
+class IObject;
+class IEngine;
+extern ObjectRefnums<IObject> gObjects;
+extern ObjectRefnums<IEngine> gEngines;
+
+}  // namespace zd::variable::dynamic

@@ -1,0 +1,402 @@
+// How sessions of variable refnums are opened and closed, their properties, and what is asked about them: the functions
+// that the object manager finds by their names, and nodes that call libraries. Nothing is thrown out of them.
+#include <unistd.h>
+
+#include <cstring>
+
+#include "context/ContextIds.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/DynamicVariables.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/DSTM.h"
+#include "variable/Above.h"
+#include "variable/Status.h"
+#include "variable/URL.h"
+#include "variable/VariableManager.h"
+#include "variable/dynamic/Attributes.h"
+#include "variable/dynamic/ClassNames.h"
+#include "variable/dynamic/DynamicRoutines.h"
+#include "variable/dynamic/FileEngine.h"
+#include "variable/dynamic/ObjectRefnums.h"
+#include "variable/dynamic/RefnumConfiguration.h"
+#include "variable/dynamic/Search.h"
+#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/zd/pemso/qx/EngineText.h"
+
+namespace zd::variable::dynamic {
+ObjectRefnums<IObject> gObjects;
+ObjectRefnums<IEngine> gEngines;
+}  // namespace zd::variable::dynamic
+
+using namespace zd::variable;
+using namespace zd::variable::dynamic;
+using zd::pemso::Vector;
+
+namespace {
+
+constexpr int32_t kNoScheme = VariableError(0x05), kOtherClass = VariableError(0x60),
+                  kNoVariableURL = VariableError(0x69);
+
+void Fail(Status* status, int32_t code, uint32_t line) {
+    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
+}
+
+// Runs work, which takes a status, and returns its code.
+template <class Work>
+MgErr Try(Work work) {
+    Status status;
+    try {
+        work(&status);
+        return status.code;
+    } catch (const std::exception& caught) {
+        return zd::pemso::exception::ExceptionToErrorCode(caught);
+    }
+}
+
+// The same with what is behind a refnum.
+template <class T, class Work>
+MgErr With(const ObjectRefnums<T>& refnums, uint32_t refnum, MgErr invalid, Work work) {
+    return Try([&](Status* status) {
+        if (const auto object = refnums.Find(refnum))
+            work(*object.Get(), status);
+        else
+            Fail(status, invalid, __LINE__);
+    });
+}
+
+const VarTypeFeaturePackBase* PackOf(const URL& url, Status* status) {
+    const FeaturePackBase* const pack = VariableManager::Instance().FindFeaturePack(url.GetTypeName());
+    const VarTypeFeaturePackBase* const type = pack ? pack->AsVarTypeFeaturePack() : nullptr;
+    if (!type) Fail(status, kErrNoSuchType, __LINE__);
+    return type;
+}
+
+URL::Ptr Parse(LStrHandle text, const char* defaultScheme, Status* status) {
+    return ParseURL(NarrowString(LStrHandleToStdString(text).c_str()), defaultScheme, status);
+}
+
+void OpenTag(LStrHandle leafClass, LStrHandle tag, const char* scheme, const char* className, uint64_t* refnum,
+             Status* status) {
+    const URL::Ptr url = Parse(tag, scheme, status);
+    if (!url) return;
+    if (scheme && !(url->GetScheme() == WideString(scheme))) return Fail(status, kOtherClass, __LINE__);
+    const VarTypeFeaturePackBase* const pack = PackOf(*url, status);
+    if (!pack) return;
+    if (IsKindOfClass(className, "VariableEngine")) {
+        const IEngine::Ptr engine = pack->OpenEngine(*url, status);
+        if (engine && !IsKindOfClass(engine->GetClassName(), className)) return Fail(status, kOtherClass, __LINE__);
+        if (engine) *refnum = gEngines.Add(engine);
+        if (!engine) Fail(status, kErrNoSuchType, __LINE__);
+        return;
+    }
+    const IObject::Ptr object = pack->OpenObject(*url, LStrHandleToStdString(leafClass), status);
+    if (object && !IsKindOfClass(object->GetClassName(), className)) return Fail(status, kOtherClass, __LINE__);
+    if (object) *refnum = gObjects.Add(object);
+    if (!object) Fail(status, kErrNoSuchType, __LINE__);
+}
+
+// The URL with the address of its machine in place of a name that only this application knows.
+URL::Ptr ResolveURLHostAlias(uint64_t context, const URL& url, Status* status) {
+    const WideString host = url.GetHost();
+    if (host.IsEmpty()) return url.Clone();
+    const std::string name = NarrowString(host).CStr(), address = ResolveMachineAlias(context, name);
+    return address == name ? url.Clone() : url.ChangeHost(WideString(address.c_str()), status);
+}
+
+struct LeafClass {
+    std::string className, tag;
+    bool isRemote = false;
+};
+void ResolveLeafClass(const URL& url, const std::string& requested, LeafClass* leaf, Status* status) {
+    if (status->IsError()) return;
+    if (!*url.GetTypeName()) return Fail(status, kNoVariableURL, __LINE__);
+    const VarTypeFeaturePackBase* const pack = PackOf(url, status);
+    if (!pack) return;
+    LeafClass found;
+    pack->getBrowseAttributes(url, requested, &found.tag, &found.className, &found.isRemote, status);
+    if (found.className.empty()) return Fail(status, kErrNoSuchType, __LINE__);
+    if (!IsKindOfClass(found.className, requested)) return Fail(status, kOtherClass, __LINE__);
+    if (found.tag.empty()) found.tag = url.GetText().CStr();
+    *leaf = found;
+}
+
+// A tag without a scheme has that of its class. Where a class has none, variables of controllers come first.
+void ResolveWithoutScheme(const URL& url, const std::string& requested, LeafClass* leaf, Status* status) {
+    const auto resolve = [&](const char* scheme, Status* own) {
+        if (const URL::Ptr changed = url.ChangeScheme(WideString(scheme).CStr(), own))
+            ResolveLeafClass(*changed, requested, leaf, own);
+    };
+    if (const char* const scheme = FindSchemeForClassName(requested)) return resolve(scheme, status);
+    Status first;
+    for (const char* const scheme : {"zd.var.io", "zd.var.vbx"}) {
+        Status own;
+        resolve(scheme, &own);
+        if (!own.code) return;
+        if (!first.IsError()) first = own;
+    }
+    *status = first;
+    Fail(status, kNoScheme, __LINE__);
+}
+
+void SetText(const std::string& text, LStrHandle* out, Status* status) {
+    Fail(status, StdStringToLStrHandleSafe(text, out), __LINE__);
+}
+
+std::string URLText(const URL& url, bool keepsLocalhost, Status* status) {
+    if (keepsLocalhost || !url.IsLocal()) return url.ToString(true).CStr();
+    char name[256] = "localhost";
+    if (gethostname(name, sizeof name - 1)) std::strcpy(name, "localhost");
+    const URL::Ptr named = url.ChangeHost(WideString(name), status);
+    return named ? named->GetText().CStr() : "";
+}
+
+// Runs the requests in order. *failed ends them, unless they go on.
+template <class Get>
+void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Get get, Status* status) {
+    for (int32_t i = 0; i < count; i++) {
+        VariableAttributeRequest& request = requests[i];
+        request.result = Try([&](Status* own) {
+            if (request.operation == 0)
+                get(request.attribute, request.data, own);
+            else
+                Fail(own, kErrBadArg, __LINE__);  // none can be set
+            MergeStatusError(status, own->code, own->IsError(), QX_SOURCE_NAME, __LINE__);
+        });
+        if (status->IsError() && !goesOn) return;
+    }
+}
+
+}  // namespace
+
+#define TAG_OPEN(Class, scheme)                                                                                        \
+    MgErr zd_variable_dynamic_##Class##_TagOpen(LStrHandle*, LStrHandle leafClass, LStrHandle tag, uint64_t* refnum) { \
+        return Try([&](Status* status) { OpenTag(leafClass, tag, scheme, #Class, refnum, status); });                  \
+    }
+DYNAMIC_VARIABLE_CLASSES(TAG_OPEN)
+
+MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass, uint32_t* context,
+                                             LStrHandle* leafClass, LStrHandle* resolvedTag, uint32_t* isRemote,
+                                             const void*, void*) {
+    if (!leafClass || !resolvedTag) return kErrBadArg;
+    return Try([&](Status* status) {
+        const URL::Ptr given = Parse(tag ? *tag : nullptr, nullptr, status);
+        if (!given) return;
+        const URL::Ptr url = ResolveURLHostAlias(context ? QXContextFromId(*context) : 0, *given, status);
+        if (!url) return;
+        LeafClass leaf;
+        if (url->GetScheme().IsEmpty())
+            ResolveWithoutScheme(*url, requestedClass, &leaf, status);
+        else
+            ResolveLeafClass(*url, requestedClass, &leaf, status);
+        if (isRemote) *isRemote = leaf.isRemote;
+        if (status->IsError()) return;
+        SetText(leaf.className, leafClass, status);
+        SetText(leaf.tag, resolvedTag, status);
+    });
+}
+
+MgErr zd_variable_dynamic_VariableObject_TagClose(uint64_t refnum) {
+    return Try([&](Status* status) {
+        const IObject::Ptr object = gObjects.Remove(static_cast<uint32_t>(refnum));
+        if (!object) return Fail(status, kErrBadArg, __LINE__);
+        object->Close(status);
+    });
+}
+MgErr zd_variable_dynamic_VariableEngine_TagClose(uint64_t refnum) {
+    return Try([&](Status* status) {
+        const IEngine::Ptr engine = gEngines.Remove(static_cast<uint32_t>(refnum));
+        if (!engine) return Fail(status, kErrBadArg, __LINE__);
+        engine->Close(status);
+    });
+}
+
+// ---- Properties
+
+MgErr zd_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t attribute, void* data) {
+    return With(gObjects, refnum, kErrBadArg,
+                [&](IObject& object, Status* status) { GetObjectAttribute(object, attribute, data, status); });
+}
+MgErr zd_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t attribute, void* data) {
+    return With(gEngines, refnum, kErrBadArg,
+                [&](IEngine& engine, Status* status) { GetEngineAttribute(engine, attribute, data, status); });
+}
+MgErr zd_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t attribute, void* data) {
+    return With(gObjects, refnum, kErrBadArg,
+                [&](IObject& object, Status* status) { GetFileAttribute(object, attribute, data, status); });
+}
+MgErr zd_variable_dynamic_VariableObject_TagSet(uint32_t, int32_t, const void*) {
+    return kErrBadArg;
+}
+MgErr zd_variable_dynamic_VariableEngine_TagSet(uint32_t, int32_t, const void*) {
+    return kErrBadArg;
+}
+MgErr zd_variable_dynamic_FileVariable_TagSet(uint32_t, int32_t, const void*) {
+    return kErrBadArg;
+}
+
+MgErr zd_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint64_t, int32_t goesOn, uint64_t, int32_t count,
+                                                  VariableAttributeRequest* requests) {
+    return With(gObjects, refnum, kErrBadArg, [&](IObject& object, Status* status) {
+        const auto get = [&](int32_t attribute, void* data, Status* own) {
+            GetObjectAttribute(object, attribute, data, own);
+        };
+        RunBatch(requests, count, goesOn != 0, get, status);
+    });
+}
+MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t, int32_t goesOn, uint64_t, int32_t count,
+                                                  VariableAttributeRequest* requests) {
+    return With(gEngines, refnum, kErrBadArg, [&](IEngine& engine, Status* status) {
+        const auto get = [&](int32_t attribute, void* data, Status* own) {
+            GetEngineAttribute(engine, attribute, data, own);
+        };
+        RunBatch(requests, count, goesOn != 0, get, status);
+    });
+}
+
+// ---- URLs
+
+void zd_variable_dynamic_SplitURL(const char* text, LStrHandle* scheme, LStrHandle* host, LStrHandle* port,
+                                  LStrArrayHandle* segments) {
+    Try([&](Status* status) {
+        const URL::Ptr url = ParseURL(NarrowString(text), nullptr, status);
+        if (!url) return;
+        SetText(NarrowString(url->GetScheme()).CStr(), scheme, status);
+        SetText(NarrowString(url->GetHost()).CStr(), host, status);
+        SetText(NarrowString(url->GetPort()).CStr(), port, status);
+        std::vector<std::string> names;
+        for (uint32_t i = 0; i < url->GetSegmentCount(); i++) names.push_back(NarrowString(url->GetSegment(i)).CStr());
+        StoreTexts(names, segments);
+    });
+}
+
+void zd_variable_dynamic_JoinURL(const char* scheme, const char* host, const char* port, LStrArrayHandle segments,
+                                 LStrHandle* url) {
+    Try([&](Status* status) {
+        const auto escaped = [](const char* part) { return std::string(EscapeURLComponent(WideString(part)).CStr()); };
+        const auto has = [](const char* part) { return part && *part; };
+        std::string text;
+        if (has(scheme)) text += escaped(scheme) + ':';
+        if (has(host)) text += "//" + escaped(host);
+        if (has(host) && has(port)) text += ':' + escaped(port);
+        Vector<NarrowString> names;
+        zd::pemso::qx::LStrArrayToStrings(segments, &names);
+        for (const NarrowString& name : names) text += '/' + escaped(name.CStr());
+        SetText(text, url, status);
+    });
+}
+
+void zd_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme) {
+    Try([&](Status* status) {
+        const char* const found = FindSchemeForClassName(className);
+        SetText(found ? std::string(found) + ':' : "", scheme, status);
+    });
+}
+
+MgErr zd_variable_dynamic_GetURL(uint32_t refnum, uint64_t, const VariableURLRequest* request) {
+    return *request->error = With(gObjects, refnum, kErrBadArg, [&](IObject& object, Status* status) {
+        SetText(URLText(object.GetURL(), *request->keepsLocalhost != 0, status), request->url, status);
+    });
+}
+
+// ---- Kinds
+
+MgErr zd_variable_dynamic_IsKindOf(uint32_t refnum, uint64_t, const VariableKindRequest* request) {
+    *request->answer = 0;
+    return *request->error = With(gObjects, refnum, kErrBadArg, [&](IObject& object, Status*) {
+        *request->answer = IsKindOfClass(object.GetClassName(), LStrHandleToStdString(*request->className));
+    });
+}
+MgErr zd_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, uint64_t, const VariableKindRequest* request) {
+    *request->answer = 0;
+    return With(gEngines, refnum, kErrBadArg, [&](IEngine& engine, Status*) {
+        *request->answer = IsKindOfClass(engine.GetClassName(), LStrHandleToStdString(*request->className));
+    });
+}
+
+// ---- Searches
+
+MgErr zd_variable_dynamic_FindDescendants(uint32_t refnum, uint64_t, const VariableDescendantsRequest* request) {
+    if (!gObjects.Find(refnum)) return kErrBadArg;
+    return *request->error = With(gObjects, refnum, kErrBadArg, [&](IObject& object, Status* status) {
+        SearchFilter filter;
+        const std::string className = LStrHandleToStdString(*request->className);
+        if (!className.empty()) filter.className = className;
+        const std::vector<std::string> found = SearchDescendants(object, filter, status);
+        if (!status->IsError()) StoreTexts(found, request->found);
+    });
+}
+
+MgErr zd_variable_dynamic_SharedVariableDynamicSearchMethod(uint32_t refnum, uint64_t,
+                                                            const VariableSearchRequest* request) {
+    return With(gObjects, refnum, kErrNoObject, [&](IObject& object, Status* status) {
+        SearchFilter filter;
+        const std::string className = LStrHandleToStdString(request->className);
+        if (!className.empty()) filter.className = className;
+        filter.pattern = LStrHandleToStdString(request->pattern);
+        if (request->access) filter.read = request->access[0], filter.write = request->access[1];
+        if (request->type) filter.type = request->type->Type();
+        const std::vector<std::string> found = SearchDescendants(object, filter, status);
+        if (!status->IsError()) StoreTexts(found, request->found);
+    });
+}
+
+// ---- The types of refnums
+
+MgErr zd_variable_dynamic_TagHasEmbeddedDataType(const QxVariant* configuration, uint64_t, uint32_t* answer) {
+    *answer = GetEmbeddedDataType(configuration).IsValid();
+    return kErrNone;
+}
+MgErr zd_variable_dynamic_TagGetEmbeddedDataType(const QxVariant* configuration, uint64_t, QxVariant** type) {
+    const TDImpPtr embedded = GetEmbeddedDataType(configuration);
+    return embedded ? QxVariant::SetTypedValueInHolder(nullptr, embedded, type) : QxVariantSetToEmpty(type);
+}
+MgErr zd_variable_dynamic_TagSetEmbeddedDataType(QxVariant** configuration, uint64_t, const QxVariant* type) {
+    if (const MgErr err = QxVariantAllocateIfNeeded(configuration)) return err;
+    return SetEmbeddedDataType(type ? type->Type() : TDImpPtr(), *configuration);
+}
+MgErr zd_variable_dynamic_TagCompareUserData(const QxVariant* a, const QxVariant* b, uint64_t, uint32_t* result) {
+    return Try([&](Status*) { CompareVariableUserData(false, a, b, result); });
+}
+
+static MgErr GetInfo(bool isStream, uint32_t selector, const QxVariant* input, QxVariant** output) {
+    constexpr uint32_t kCompareUserData = 2;
+    if (selector != kCompareUserData || !input) return kErrNotFound;
+    const auto find = [input](const char* name) -> const QxVariant* {
+        const auto found = input->GetAttributes().find(name);
+        if (found == input->GetAttributes().end()) return nullptr;
+        const QxVariant* const value = found->second;
+        return value->Type().IsVariant() && value->Data() ? *static_cast<QxVariant**>(value->Data()) : value;
+    };
+    if (!input->HasAttribute("userData1") || !input->HasAttribute("userData2")) return kErrNotFound;
+    uint32_t result = 0;
+    const MgErr err =
+        Try([&](Status*) { CompareVariableUserData(isStream, find("userData1"), find("userData2"), &result); });
+    const auto answer = static_cast<int32_t>(result);
+    return err || QxVariant::SetAttributeInHolder(output, "result", &answer, GetInt32TDR()) ? kErrNotFound
+                                                                                            : MgErr{kErrNone};
+}
+MgErr Variable_GetInfo(uint64_t, uint64_t, uint64_t, uint64_t, uint32_t selector, const QxVariant* input,
+                       QxVariant** output) {
+    return GetInfo(false, selector, input, output);
+}
+MgErr DataExchange_GetInfo(uint64_t, uint64_t, uint64_t, uint64_t, uint32_t selector, const QxVariant* input,
+                           QxVariant** output) {
+    return GetInfo(true, selector, input, output);
+}
+
+// The control finds the names itself, by browsing; this tells it so.
+MgErr Variable_GetIOControlNames(uint64_t, uint64_t, uint64_t, UHandle* names) {
+    constexpr uint32_t kBrowses = 2, kFlags = 0x30000;
+    if (const MgErr err = SetArraySizeFromTDPtr(MakeArrayTD(1, GetVariantTDR()), names, 1)) return err;
+    *reinterpret_cast<int32_t*>(**names) = 1;
+    auto* const name = reinterpret_cast<QxVariant**>(ArrayElts(MakeArrayTD(1, GetVariantTDR()), *names));
+    const MgErr err = QxVariantCStrSetUI32Attr(name, "id", kBrowses);
+    return err ? err : QxVariantCStrSetUI32Attr(name, "f", kFlags);
+}
+MgErr DataExchange_GetIOControlNames(uint64_t a, uint64_t b, uint64_t c, UHandle* names) {
+    return Variable_GetIOControlNames(a, b, c, names);
+}

@@ -1,0 +1,119 @@
+#include "execsupp/Probes.h"
+
+#include "debugger/VIDebugger.h"
+#include "execsys/Above.h"
+#include "execsys/NodesOfPrograms.h"
+#include "execsys/RunningVIs.h"
+#include "tdcore/QXDataPtr.h"
+#include "vi/FPDCODataInterface.h"
+
+namespace {
+
+std::vector<int32_t> gSeen;  // by a custom probe
+
+// Two nodes, which see the number that the program counts up to 5.
+int64_t CountToFive(DSHeader* program, QE* element, int64_t state) {
+    auto& number = *static_cast<uint64_t*>(static_cast<void*>(program->dataSpace->Value(LoadedVI::kOwnNumber)));
+    if (state == kDiagram) number = 0;
+    if (number == 5) return kEndOfDiagram;
+    number++;
+    gDone++;
+    return AskAtNode(program, element, 1 + int32_t(number % 2), 21, kProbePoint, 1, 1);
+}
+int64_t SeeValue(DSHeader* program, QE*, int64_t) {
+    gSeen.push_back(Param<int32_t>(program, 1));
+    Param<uint8_t>(program, 0) = gSeen.back() == 3;
+    return kEndOfDiagram;
+}
+
+class ProbesThreadTest : public VIRunsThreadTest {
+protected:
+    ProbesThreadTest() : program(CountToFive) {
+        gSeen.clear();
+        MakeDebuggable(program, 4);
+        program.Init();
+        m_slots[2] = program.types.Offset(LoadedVI::kOwnNumber);
+        m_slots[3] = LoadedVI::kOwnNumber;
+        program->infoWord3 = 2;
+        program->infoPtr4 = m_slots;
+    }
+    LoadedVI program;
+
+private:
+    uint32_t m_slots[4] = {};
+};
+
+TEST_F(ProbesThreadTest, ACustomProbeSeesEachValueAndStopsTheProgram) {
+    LoadedVI probe(SeeValue, {{GetBooleanTDR(), true}, {GetInt32TDR(), false}}, {}, {}, "Probe.vi");
+    probe.code->runProcs[0] = RunWithNodes;
+    probe.Init();
+    for (const int32_t node : {1, 2}) {
+        EXPECT_EQ(0, HookProbe(probe.vi, *program.space, node, 1));
+        EXPECT_NE(0, HookProbe(probe.vi, *program.space, node, 1)) << "it is one already";
+        EXPECT_EQ(kErrCannotRun, probe.vi.Execution().Go());
+        EXPECT_TRUE(IsCalledFromCustomProbe(probe.vi));
+        gSeen.clear();
+        const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&program.vi);
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        for (const uint32_t start = MilliSecs(); node == 2 && debugger->state.IsPendingQueueEmpty(); RunLoopOnce())
+            ASSERT_GT(20000u, MilliSecs() - start) << "it does not stop";
+        if (node == 2) {
+            EXPECT_EQ((std::vector<int32_t>{1, 3}), gSeen);
+            EXPECT_TRUE(debugger->IsPaused());
+            EXPECT_TRUE(TakeProbeResult(*program.space, 1));
+            EXPECT_FALSE(TakeProbeResult(*program.space, 1));
+            debugger->Continue();
+        }
+        WaitUntilIdle(program);
+        EXPECT_EQ((node == 2 ? std::vector<int32_t>{1, 3, 5} : std::vector<int32_t>{2, 4}), gSeen);
+        UnHookProbe(probe.vi);
+    }
+    EXPECT_EQ(kVIIsIdle, probe.vi.GetExecState());
+    RunUntilIdle(program);
+    EXPECT_EQ(2u + 3 - 2, gSeen.size());
+}
+
+TEST_F(ProbesThreadTest, AWindowShowsTheLatestValueAndWhatWasKept) {
+    ProbeVI probe(program.vi.Identity());
+    probe.SetExecState(kVIIsIdle);
+    FPDCOData* const shown = FPDCOData::New(GetFloat64TDR());
+    ASSERT_EQ(0, probe.FPData().AddDCO(0, shown));
+    ASSERT_EQ(0, EnableAfterProbes(program.vi));
+    RunUntilIdle(program);
+    EXPECT_EQ(0, shown->operate.GetDouble());
+
+    ASSERT_EQ(0, HookProbe(probe, *program.space, 2, 1));
+    EXPECT_TRUE(IsProbeVIListed(probe));
+    EXPECT_TRUE(ProbeOne(*program.space, 1, probe));
+    EXPECT_FALSE(ProbeOne(*program.space, 2, probe));
+    const auto waitFor = [&](double value) {
+        for (const uint32_t start = MilliSecs(); shown->operate.GetDouble() != value; RunLoopOnce())
+            ASSERT_GT(20000u, MilliSecs() - start) << shown->operate.GetDouble();
+    };
+    waitFor(5);
+    shown->operate.SetDouble(0);
+    DisableAfterProbes(program.vi);
+    EXPECT_FALSE(ProbeOne(*program.space, 1, probe));
+    RunUntilIdle(program);
+    waitFor(5);
+    shown->Release();
+}
+
+TEST_F(ProbesThreadTest, AnAbortEndsTheProbeThatTheProgramWaitsFor) {
+    LoadedVI probe(
+        [](DSHeader*, QE* element, int64_t) -> int64_t {
+            gDone = 100;
+            return element->rAction ? kEndOfDiagram : -kDiagram;
+        },
+        {{GetBooleanTDR(), true}, {GetInt32TDR(), false}}, {}, {}, "Probe.vi");
+    probe.code->runProcs[0] = RunWithNodes;
+    probe.Init();
+    ASSERT_EQ(0, HookProbe(probe.vi, *program.space, 2, 1));
+    ASSERT_EQ(0, program.vi.Execution().Go());
+    WaitFor(100);
+    EXPECT_EQ(0, program.vi.Execution().Abort());
+    WaitUntilIdle(program);
+    UnHookProbe(probe.vi);
+}
+
+}  // namespace

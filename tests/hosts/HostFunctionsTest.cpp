@@ -1,0 +1,160 @@
+#include "qxrt/Hosts.h"
+
+#include <thread>
+
+#include "DebugCapture.h"
+#include "Texts.h"
+#include "hosts/HostBridge.h"
+#include "hosts/HostTypes.h"
+#include "mgcore/MemoryManager.h"
+#include "server/CalledVIs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/Values.h"
+
+namespace {
+
+class HostFunctionsThreadTest : public CallsThreadTest {
+protected:
+    HostFunctionsThreadTest() { EXPECT_EQ(0, GetHostService()->Acquire()); }
+    ~HostFunctionsThreadTest() override { EndService(); }
+    void EndService() {
+        if (m_isServed) GetHostService()->Release();
+        m_isServed = false;
+    }
+    // On a thread of a host, while this one serves the user interface.
+    template <class Function>
+    void OnHostThread(Function function) {
+        std::atomic<bool> hasEnded{false};
+        std::thread host([&] {
+            function();
+            hasEnded = true;
+        });
+        EXPECT_TRUE(PumpUntil([&] { return hasEnded.load(); }));
+        host.join();
+    }
+    uint32_t ItsApplication() const { return QXContextGetThisAppRefnum(*context); }
+
+    const QXHostFunctions& qx = *GetCInterfaceFunctionTable();
+    const QXHostFunctions& old = *GetCIntVIServerFuncs();
+    char text[256] = {};
+
+private:
+    bool m_isServed = true;
+};
+
+TEST_F(HostFunctionsThreadTest, AHostCallsAVIFromAnyThread) {
+    CalledVI twice(Twice, *context, {}, "Twice.vi");
+    OnHostThread([&] {
+        uint32_t vi = 0;
+        QXHostParameter* values = nullptr;
+        QXHostType pane = nullptr;
+        EXPECT_EQ(1004, qx.OpenVIRefByName(ItsApplication(), "None.vi", 0, 0, &vi, nullptr, nullptr, text));
+        EXPECT_NE(nullptr, std::strstr(text, "None.vi")) << text;
+        ASSERT_EQ(0, qx.OpenVIRefByName(ItsApplication(), "Twice.vi", 0, 0, &vi, nullptr, nullptr, text));
+        EXPECT_EQ(1027, qx.CallVI(vi, 0, nullptr, text)) << "it isn't reserved";
+        EXPECT_NE('\0', text[0]);
+        ASSERT_EQ(0, qx.ReserveVI(vi, &values, &pane, text));
+        EXPECT_EQ(4u, qx.GetNumberCode(qx.GetTerminalType(pane, 0))) << "a signed number of 32 bits";
+        EXPECT_EQ(0x40000004u, values[0].kind);
+        EXPECT_EQ(0x20000000u, values[1].kind);
+        for (int32_t i = 1; i < 4; i++) {
+            *static_cast<int32_t*>(values[0].value) = i;
+            values[0].kind = 0;
+            EXPECT_EQ(0, qx.CallVI(vi, 0, qx.GetThread(), text));
+            EXPECT_EQ(2 * i, *static_cast<int32_t*>(values[1].value));
+        }
+        EXPECT_EQ(0, qx.UnreserveVI(vi, text));
+        EXPECT_EQ(1027, qx.CallVI(vi, 0, nullptr, nullptr));
+        const uint32_t gone = vi;
+        EXPECT_EQ(0, qx.CloseVIRef(&vi));
+        EXPECT_EQ(0u, vi);
+        EXPECT_EQ(1026, qx.CallVI(gone, 0, nullptr, nullptr));
+    });
+}
+
+std::atomic<bool> gIsInside, gMayEnd;
+int64_t WaitInside(DSHeader*, QE*, int64_t state) {
+    gIsInside = true;
+    ThSleep(1);
+    return gMayEnd ? kEndOfDiagram : state;
+}
+// A program that waits gives its thread back each time, so that it can be aborted.
+TEST_F(HostFunctionsThreadTest, ACallThatIsUnderWayEndsWithTheEngine) {
+    CalledVI waits(WaitInside, *context, {}, "Waits.vi");
+    gIsInside = gMayEnd = false;
+    uint32_t vi = 0;
+    QXHostParameter* values;
+    QXHostType pane;
+    ASSERT_EQ(0, qx.OpenVIRefByName(ItsApplication(), "Waits.vi", 0, 0, &vi, &values, &pane, text));
+    std::atomic<MgErr> result{-1}, second{-1};
+    std::thread host([&] { result = qx.CallVI(vi, 0, nullptr, nullptr); });
+    EXPECT_TRUE(PumpUntil([] { return gIsInside.load(); }));
+    std::thread other([&] { second = qx.CallVI(vi, 0, nullptr, nullptr); });
+    other.join();
+    EXPECT_EQ(1000, second) << "two threads would share the values";
+    EndService();
+    host.join();
+    EXPECT_EQ(1039, result);
+    EXPECT_EQ(42, qx.CloseVIRef(&vi)) << "nobody answers any more";
+}
+
+TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {
+    CalledVI twice(Twice, *context, {}, "Twice.vi");
+    OnHostThread([&] {
+        uint32_t vi = 0;
+        ASSERT_EQ(0, qx.OpenVIRefByName(ItsApplication(), "Twice.vi", 0, 0, &vi, nullptr, nullptr, text));
+        constexpr uint32_t kName = 500, kReservation = 504, kMakeGuid = 2207, kExecState = 562;
+        AutoDSHandle<LStrHandle> name, guid;
+        EXPECT_EQ(0, qx.GetVIProperty(vi, kName, name.Var(), text)) << text;
+        EXPECT_EQ("Twice.vi", StrOf(name.Get()));
+        uint32_t reserved = 99;
+        EXPECT_EQ(0, qx.GetVIProperty(vi, kReservation, &reserved, text));
+        EXPECT_EQ(0u, reserved);
+        EXPECT_EQ(1029, qx.SetVIProperty(vi, kExecState, &reserved, text));
+        void* const values[] = {guid.Var()};
+        EXPECT_EQ(0, qx.InvokeAppMethod(ItsApplication(), kMakeGuid, 1, values, text)) << text;
+        EXPECT_LT(30u, StrOf(guid.Get()).size());
+        EXPECT_EQ(5u, qx.GetNumberCode(qx.GetVIPropertyType(kReservation)));
+        EXPECT_EQ(nullptr, qx.GetVIPropertyType(1));
+        EXPECT_EQ(0, qx.CloseVIRef(&vi));
+    });
+}
+
+// The same cluster and array, through both tables.
+TEST_F(HostFunctionsThreadTest, ValuesAreWalkedByTheirTypes) {
+    const StartTypes types;
+    const TDImpPtr cluster = (MakeClusterTD() << GetInt16TDR() << GetFloat64TDR() << GetInt32TDR()).Canonical();
+    const TDImpPtr array = GetInt32ArrayTDR();
+    const QXHostType handle = qx.GetTypeHandle(&cluster);
+    uint32_t size = 0;
+    void* const value = qx.NewData(handle, &size);
+    EXPECT_EQ(24u, size);
+    QXHostType element = nullptr;
+    EXPECT_EQ(static_cast<uint8_t*>(value) + 8, qx.GetClusterElement(handle, value, 1, &element));
+    EXPECT_EQ(9u, qx.GetNumberCode(element));
+    EXPECT_EQ(nullptr, qx.GetClusterElement(handle, value, 3, &element));
+    EXPECT_EQ(0, qx.DisposeData(value));
+
+    const auto record = [](const TDImpPtr& type) { return TypeForHost(HostTypeForm::kRecord, type); };
+    QXHostType at = old.GetFirstClusterType(record(cluster));
+    uint32_t offset = old.GetNextClusterType(&at, 0);
+    EXPECT_EQ(8u, offset);
+    EXPECT_EQ(16u, old.GetNextClusterType(&at, offset));
+
+    const QXHostType arrayHandle = qx.GetTypeHandle(&array);
+    UHandle numbers = qx.NewArray(arrayHandle, 3);
+    ASSERT_NE(nullptr, numbers);
+    EXPECT_EQ(*numbers + 12, qx.GetArrayElement(arrayHandle, numbers, 2, &element));
+    QXHostType type = record(array);
+    int32_t step = 0;
+    void* const first = old.GetFirstArrayElement(&type, numbers, &step);
+    EXPECT_EQ(*numbers + 8, old.GetNextArrayElement(first, step));
+    EXPECT_EQ(0, qx.DeflateData(arrayHandle, &numbers));
+    EXPECT_EQ(nullptr, numbers);
+    DebugCapture capture;
+    EXPECT_EQ(nullptr, qx.GetFirstArrayElement(&type, nullptr, &step));
+    EXPECT_EQ(1u, DebugCapture::Messages().size());
+}
+
+}  // namespace

@@ -1,0 +1,22 @@
+// A tagger for tests: variables by their path within the process, made by who connects first. A value is what was
+// written last; before, reads answer the default value of the reader's type.
+#pragma once
+#include "qxrt/Variant.h"
+#include "variable/EngineLibraries.h"
+
+// What it needs of the engine. A test sets it once the library is loaded.
+struct TaggerEngine {
+    MgErr (*copy)(ConstQxVariantRef source, QxVariant** destination);
+    MgErr (*destroy)(QxVariant* variant);
+    MgErr (*setContents)(QxVariant** holder, const void* data, const TDImpPtr* type);
+    MgErr (*occur)(MagicCookie occurrence);
+    const TDImpPtr* (*type)(ConstQxVariantRef variant);
+    void* (*data)(ConstQxVariantRef variant);
+};
+using SetTaggerEngineProc = void (*)(const TaggerEngine* engine);
+
+// What tests ask of it.
+struct TaggerCounts {
+    uint32_t connections, subscriptions;
+};
+using GetTaggerCountsProc = TaggerCounts (*)();

@@ -1,0 +1,61 @@
+#include "server/SerialRequests.h"
+
+#include "server/CalledVIs.h"
+
+namespace {
+
+class SerialRequestsThreadTest : public CallsThreadTest {
+protected:
+    // Notes its number; before that it may send others.
+    MgErr Send(uint32_t number, bool isSerial, bool waits, const std::function<void()>& inside = {}) {
+        MethodRequest request;
+        request.id = number;
+        AsyncRef* pending = nullptr;
+        if (waits) request.pending = &pending;
+        const MgErr err = RunInTurn(*application, isSerial, request, [=, this](MethodRequest& its) {
+            if (inside) inside();
+            order.push_back(its.id);
+            its.errorText = "text";
+            return its.id == 9 ? MgErr{9} : MgErr{kErrNone};
+        });
+        if (pending) {
+            EXPECT_EQ(55, err);
+            pending->userData = this;
+            pending->callback = [](AsyncRef* ended, void* self) {
+                const auto its = Held<AsyncRef>::Adopt(ended);
+                static_cast<SerialRequestsThreadTest*>(self)->answers += std::to_string(its->error) + its->errorText;
+            };
+            last = pending;
+        }
+        return err;
+    }
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    std::vector<uint32_t> order;
+    std::string answers;
+    AsyncRef* last = nullptr;
+};
+
+TEST_F(SerialRequestsThreadTest, OneInsideOfAnotherWaitsUntilThatHasEnded) {
+    EXPECT_EQ(0, Send(1, true, true, [&] {
+                  EXPECT_EQ(55, Send(2, true, true, [&] { EXPECT_EQ(55, Send(3, true, true)); }));
+                  EXPECT_EQ(55, Send(9, true, true));
+                  EXPECT_EQ(0, Send(4, false, true)) << "it disturbs nobody";
+                  EXPECT_EQ(0, Send(5, true, false)) << "who sends it can't wait";
+                  EXPECT_EQ(2u, CountWaitingRequests());
+              }));
+    EXPECT_EQ((std::vector<uint32_t>{4, 5, 1, 2, 9, 3}), order);
+    EXPECT_EQ("0text9text0text", answers);
+    EXPECT_EQ(0u, CountWaitingRequests());
+}
+
+TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {
+    EXPECT_EQ(0, Send(1, true, true, [&] {
+                  EXPECT_EQ(55, Send(2, true, true));
+                  const auto forgotten = Held<AsyncRef>::Adopt(last);
+                  EXPECT_EQ(0, KillQXObjAsyncRef(last));
+              }));
+    EXPECT_EQ((std::vector<uint32_t>{1}), order);
+    EXPECT_EQ("", answers);
+}
+
+}  // namespace
