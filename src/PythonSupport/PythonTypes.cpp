@@ -41,26 +41,26 @@ bool Yes() {
 }
 
 bool IsASCII(std::string_view text) {
-    void CopyUTF8StringToQXString(LStrHandle * text, const char* utf8, uint32_t length) {
-        if (!text) {
-            DbgMsg(kDWarn) << "CopyUTF8StringToQXString: Expected a non-NULL string handle pointer!";
-            return;
-        }
-        const std::string_view given(utf8, utf8 ? strnlen(utf8, length) : 0);
-        if (IsASCII(given)) {
-            SetText(text, given);
-            return;
-        }
-        std::string own;
-        WStringToStdString(ReadUTF8(given), &own);  // with question marks for what the encoding lacks
-        SetText(text, own);
-    }
-    std::string UTF8Of(const LStrHandle* text) {
-        std::string utf8;
-        SystemStdStringToUTF8(std::string(TextOf(*text)), &utf8);
-        return utf8;
-    }
     return ValidateUTF8(text.data(), text.size()) == kPlainASCII;
+}
+void CopyUTF8StringToQXString(LStrHandle* text, const char* utf8, uint32_t length) {
+    if (!text) {
+        DbgMsg(kDWarn) << "CopyUTF8StringToQXString: Expected a non-NULL string handle pointer!";
+        return;
+    }
+    const std::string_view given(utf8, utf8 ? strnlen(utf8, length) : 0);
+    if (IsASCII(given)) {
+        SetText(text, given);
+        return;
+    }
+    std::string own;
+    WStringToStdString(ReadUTF8(given), &own);  // with question marks for what the encoding lacks
+    SetText(text, own);
+}
+std::string UTF8Of(const LStrHandle* text) {
+    std::string utf8;
+    SystemStdStringToUTF8(std::string(TextOf(*text)), &utf8);
+    return utf8;
 }
 uint32_t GetQXStringUTF8Length(const LStrHandle* text) {
     if (!text) {
