@@ -86,22 +86,25 @@ public:
         const std::string text(address && address->GetLength() > 0 ? address->GetData() : "",
                                address ? static_cast<size_t>(std::max(address->GetLength(), 0)) : 0);
         if (client) client->AddRef();
+        uint64_t attempt;
         {
             const std::lock_guard lock(m_mutex);
             m_client.reset(client);
             m_hostName = text;
+            attempt = ++m_attempt;
         }
         if (!DemoAddress().empty() && text.starts_with(DemoAddress())) return StartDemo();
         NCAddr remote;
         MgErr err = ParseAddress(text, &remote);
         if (err) return Told(err);
         uint32_t connection = 0;
-        err = NCConnectLow(nullptr, &remote, OnConnected, m_number, timeoutMs, &connection, 0, nullptr, 1);
-        {
+        const uint64_t refcon = m_number << 32 | (attempt & 0xFFFFFFFF);
+        err = NCConnectLow(nullptr, &remote, OnConnected, refcon, timeoutMs, &connection, 0, nullptr, 1);
+        if (err != kNCInProgress) Connected(attempt, err, connection);
+        if (err == kNCInProgress) {
             const std::lock_guard lock(m_mutex);
-            if (!err || err == kNCInProgress) m_connection = connection;
+            if (attempt == m_attempt) m_connection = connection;
         }
-        if (err != kNCInProgress) Connected(err);
         return Told(err == kNCInProgress ? MgErr{kErrNone} : err);
     }
     HResult Reserved4() override { return kHResultNotImplemented; }
@@ -122,6 +125,7 @@ public:
         uint32_t connection;
         {
             const std::lock_guard lock(m_mutex);
+            m_attempt++;
             client = std::move(m_client);
             connection = std::exchange(m_connection, 0);
             m_available = 0;
@@ -134,18 +138,23 @@ public:
 
     HResult Read(void* buffer, uint32_t size, uint32_t* got) override {
         *got = 0;
-        std::unique_lock lock(m_mutex);
-        if (m_isWaiting || !m_connection) return kHResultOK;
-        *got = std::min(size, m_available);
-        if (*got) std::memcpy(buffer, m_data->bytes + m_position, *got);
-        m_position += *got;
-        m_available -= *got;
-        if (m_available) return kHResultOK;
+        uint32_t connection;
+        bool waitsAgain;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_isWaiting || !m_connection) return kHResultOK;
+            *got = std::min(size, m_available);
+            if (*got) std::memcpy(buffer, m_data->bytes + m_position, *got);
+            m_position += *got;
+            m_available -= *got;
+            if (m_available) return kHResultOK;
+            connection = m_connection;
+            waitsAgain = !m_isTelling;  // else when the client has been told
+        }
         uint32_t more = size - *got;
-        if (more && !NCReadSync(m_connection, static_cast<uint8_t*>(buffer) + *got, &more, 0, kNCReadImmediate))
-            *got += more;
-        const bool waitsAgain = !m_isTelling;  // else when the client has been told
-        lock.unlock();
+        const MgErr err =
+            more ? NCReadSync(connection, static_cast<uint8_t*>(buffer) + *got, &more, 0, kNCReadImmediate) : MgErr{0};
+        if (!err) *got += more;
         if (waitsAgain) WaitForData();
         return kHResultOK;
     }
@@ -196,11 +205,18 @@ private:
         return result;
     }
 
-    static int32_t OnConnected(const NCEvt* event, uint32_t) {
-        if (const Ref socket = Find(event->refcon)) socket->Connected(event->err);
+    static int32_t OnConnected(const NCEvt* event, uint32_t connection) {
+        const uint64_t attempt = event->refcon & 0xFFFFFFFF;
+        if (const Ref socket = Find(event->refcon >> 32)) socket->Connected(attempt, event->err, connection);
         return 0;
     }
-    void Connected(MgErr err) {
+    // It may be that Connect has not returned yet, or that it was called again.
+    void Connected(uint64_t attempt, MgErr err, uint32_t connection) {
+        {
+            const std::lock_guard lock(m_mutex);
+            if (attempt != m_attempt) return;
+            if (!err) m_connection = connection;
+        }
         const ClientRef client = Client();
         if (!client) return;
         client->OnConnected(Told(err));
@@ -209,6 +225,7 @@ private:
 
     struct Data {  // the connection may still write to it when the socket has gone
         uint64_t socket;
+        uint32_t connection;
         uint8_t bytes[kBufferSize];
     };
 
@@ -217,6 +234,7 @@ private:
         if (!m_connection || m_isWaiting || m_available) return;
         auto data = m_data ? std::move(m_data) : std::make_unique<Data>();
         data->socket = m_number;
+        data->connection = m_connection;
         m_isWaiting = true;
         uint32_t count = kBufferSize;
         const uint32_t connection = m_connection;
@@ -244,6 +262,7 @@ private:
         if (!client) return;
         {
             const std::lock_guard lock(m_mutex);
+            if (data->connection != m_connection) return;
             m_data = std::move(data);
             m_isWaiting = false;
             m_isTelling = true;
@@ -286,6 +305,7 @@ private:
     ClientRef m_client;
     std::string m_hostName;
     uint32_t m_connection = 0;
+    uint64_t m_attempt = 0;    // to connect, or to close
     bool m_isWaiting = false;  // for data
     bool m_isTelling = false;  // the client of them
     uint32_t m_available = 0, m_position = 0;
