@@ -152,8 +152,10 @@ public:
             waitsAgain = !m_isTelling;  // else when the client has been told
         }
         uint32_t more = size - *got;
+        const NCCallback never = [](const NCEvt*, uint32_t) { return int32_t{0}; };  // it doesn't wait
         const MgErr err =
-            more ? NCReadSync(connection, static_cast<uint8_t*>(buffer) + *got, &more, 0, kNCReadImmediate) : MgErr{0};
+            more ? NCRead2(connection, static_cast<uint8_t*>(buffer) + *got, &more, 0, never, 0, kNCReadImmediate)
+                 : MgErr{0};
         if (!err) *got += more;
         if (waitsAgain) WaitForData();
         return kHResultOK;
@@ -163,17 +165,14 @@ public:
         AddRef();
         const Ref hold(this);
         const uint32_t connection = Connection();
-        const auto bytes = static_cast<const uint8_t*>(data);
+        if (tIsTelling) return WriteLater(connection, data, size, timeoutMs);
         uint32_t written = size;
         MgErr err;
-        // Another write is under way: it is its turn first.
-        while ((err = NCWriteSync(connection, bytes, &written, timeoutMs)) == kNCBusy) {
+        while ((err = NCWriteSync(connection, data, &written, timeoutMs)) == kNCBusy) {  // after the one under way
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             written = size;
         }
-        const HResult result = Told(err);
-        if (const ClientRef client = Client()) client->OnWriteDone(result);
-        return result;
+        return Written(err);
     }
 
     uint32_t GetLastError() override { return m_lastError; }
@@ -205,7 +204,40 @@ private:
         return result;
     }
 
+    HResult Written(MgErr err) {
+        const HResult result = Told(err);
+        if (const ClientRef client = Client()) client->OnWriteDone(result);
+        return result;
+    }
+    // A client that is being told of news may not wait: what can't be sent at once is kept until it has been.
+    struct Sent {
+        uint64_t socket;
+        std::string bytes;
+    };
+    HResult WriteLater(uint32_t connection, const void* data, uint32_t size, int32_t timeoutMs) {
+        auto sent = std::make_unique<Sent>(Sent{m_number, std::string(static_cast<const char*>(data), size)});
+        const NCCallback done = [](const NCEvt* event, uint32_t) {
+            const std::unique_ptr<Sent> owner(reinterpret_cast<Sent*>(event->refcon));
+            const TellingScope telling;
+            if (const Ref socket = Find(owner->socket)) socket->Written(event->err);
+            return int32_t{0};
+        };
+        const auto refcon = reinterpret_cast<uintptr_t>(sent.get());
+        const MgErr err = NCWrite2(connection, sent->bytes.data(), &size, timeoutMs, done, refcon);
+        if (err != kNCInProgress) return Written(err);
+        sent.release();
+        return kHResultOK;
+    }
+    struct TellingScope {  // around callbacks of connections
+        TellingScope() : m_before(std::exchange(tIsTelling, true)) {}
+        ~TellingScope() { tIsTelling = m_before; }
+
+    private:
+        const bool m_before;
+    };
+
     static int32_t OnConnected(const NCEvt* event, uint32_t connection) {
+        const TellingScope telling;
         const uint64_t attempt = event->refcon & 0xFFFFFFFF;
         if (const Ref socket = Find(event->refcon >> 32)) socket->Connected(attempt, event->err, connection);
         return 0;
@@ -250,6 +282,7 @@ private:
         if (PostUserProcEvent(tell, refcon, static_cast<uint64_t>(err), count, 0)) DataCame(given, err, count);
     }
     static int32_t OnRead(const NCEvt* event, uint32_t) {
+        const TellingScope telling;
         DataCame(reinterpret_cast<Data*>(event->refcon), event->err, event->done);
         return 0;
     }
@@ -296,6 +329,7 @@ private:
     static inline std::mutex gMutex;  // guards the list, and the counts of all
     static inline std::map<uint64_t, CZdQxAsyncSocketImp*> gAll;
     static inline uint64_t gLast = 0;
+    static inline thread_local bool tIsTelling = false;
 
     uint64_t m_number = 0;
     uint32_t m_refCount = 1;

@@ -23,6 +23,7 @@ public:
         uint32_t got;
         std::string all;
         while (!m_socket->Read(bytes, sizeof bytes, &got) && got) all.append(bytes, got);
+        if (all == "reply") m_socket->Write("yes", 3, 20000);
         Log(all, error);
     }
     void OnWriteDone(HResult error) override { Log("written", error); }
@@ -70,6 +71,9 @@ TEST_F(AsyncSocketThreadTest, TellsItsClientOfNews) {
         EXPECT_EQ(0, Write(server, text));
         EXPECT_EQ(std::string(text) + ";", client.WaitFor(std::string(text) + ";"));
     }
+    EXPECT_EQ(0, Write(server, "reply"));
+    EXPECT_EQ("written;reply;", client.WaitFor("reply;"));
+    EXPECT_EQ("yes", Read(server, 3, kNCReadStandard));
     EXPECT_EQ(0, socket->Write("abc", 3, 20000));
     EXPECT_EQ("written;", client.WaitFor("written;"));
     EXPECT_EQ("abc", Read(server, 3, kNCReadStandard));
