@@ -1,4 +1,10 @@
+#include <fcntl.h>
+#include <ftw.h>
+#include <unistd.h>
+
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
@@ -8,6 +14,7 @@
 
 #include "Bench.h"
 #include "execsys/DSHeader.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -16,7 +23,9 @@
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/VariableManager.h"
+#include "variable/dynamic/FileEngine.h"
 #include "variable/dynamic/ObjectRefnums.h"
+#include "variable/dynamic/Search.h"
 
 using namespace zd::variable;
 
@@ -244,6 +253,89 @@ BENCH(VariableRefnums, "8 threads look up refnums of variables, against std::sha
             }
             Keep(sum);
         });
+    });
+}
+
+class Folder {  // of the benchmark's own
+public:
+    Folder() { std::filesystem::create_directories(path); }
+    ~Folder() { std::filesystem::remove_all(path); }
+    std::string URL() const {
+        std::string text = path.string();
+        return "zd.var.file:" + text.insert(text.find('/', 1), "%3A");
+    }
+    const std::filesystem::path path =
+        std::filesystem::temp_directory_path() / ("variables" + std::to_string(getpid()));
+};
+
+dynamic::IObject::Ptr OpenFile(const std::string& text, const char* className) {
+    Status status;
+    return dynamic::OpenFileObject(*ParseURL(NarrowString(text.c_str()), nullptr, &status), className, &status);
+}
+
+BENCH(VariableFiles, "8 threads write and read 100 bytes of 8 files 50,000 times, against pwrite and pread") {
+    constexpr int32_t kReads = 50'000, kBytes = 100;
+    const Folder folder;
+    for (int32_t i = 0; i < 8; i++) std::ofstream(folder.path / std::to_string(i));
+    std::atomic<uint32_t> next{0};
+    bench.Ours([&] {
+        InThreads(8, [&] {
+            const std::string name = std::to_string(next++ % 8);
+            const auto file = OpenFile(folder.URL() + '/' + name, "FileVariable");
+            Status status;
+            LStrHandle text = nullptr;
+            file->Open(dynamic::kReadWrite, GetStringTDR(), false, &status);
+            LStrHandle written = nullptr;
+            DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(&written), kBytes + 4);
+            (*written)->cnt = kBytes;
+            for (int32_t i = 0; i < kReads; i++) {
+                file->Write(&written, &status);
+                file->Read(&text, nullptr, &status);
+            }
+            Keep(status.code);
+            DSDisposeHandle(reinterpret_cast<UHandle>(text));
+            DSDisposeHandle(reinterpret_cast<UHandle>(written));
+        });
+    });
+    bench.Against("pwrite and pread", [&] {
+        InThreads(8, [&] {
+            const std::string path = (folder.path / ("p" + std::to_string(next++ % 8))).string();
+            const int file = open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
+            char bytes[kBytes] = {};
+            ssize_t all = 0;
+            for (int32_t i = 0; i < kReads; i++) {
+                all += pwrite(file, bytes, kBytes, off_t{i} * kBytes);
+                all += pread(file, bytes, kBytes, off_t{i} * kBytes);
+            }
+            Keep(all);
+            close(file);
+        });
+    });
+}
+
+BENCH(VariableSearch, "the files of a tree of 50,000, against nftw") {
+    const Folder folder;
+    for (int32_t i = 0; i < 500; i++) {
+        const std::filesystem::path below = folder.path / std::to_string(i % 20) / std::to_string(i);
+        std::filesystem::create_directories(below);
+        for (int32_t k = 0; k < 100; k++) std::ofstream(below / std::to_string(k));
+    }
+    const auto root = OpenFile(folder.URL(), "VariableContainer");
+    bench.Ours([&] {
+        Status status;
+        Keep(dynamic::SearchDescendants(*root, {}, &status).size());
+    });
+    static std::vector<std::string> found;
+    bench.Against("nftw", [&] {
+        found.clear();
+        nftw(
+            folder.path.c_str(),
+            [](const char* path, const struct stat*, int kind, FTW*) {
+                if (kind == FTW_F) found.emplace_back(path);
+                return 0;
+            },
+            64, FTW_PHYS);
+        Keep(found.size());
     });
 }
 

@@ -39,13 +39,19 @@ DYNAMIC_VARIABLE_CLASSES(TAG_OPEN_DECLARATION)
 QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagClose(uint64_t refnum);
 QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagClose(uint64_t refnum);
 
-/* Network streams: 1018, there are none. */
+/* Network streams, such as zd.dex://rig1/Results. Events: 1 and 2 when n elements were written or can be read, 3 and 4
+ * of the connection. */
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass,
                                                                     uint32_t* context, LStrHandle* leafClass,
                                                                     LStrHandle* resolvedTag, uint32_t* isRemote,
                                                                     const void* tree, void* argument);
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_TagOpen(LStrHandle* name, LStrHandle leafClass, LStrHandle tag,
                                                          uint64_t* refnum);
+
+QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEvent(uint32_t refnum, uint32_t event, uint64_t unused,
+                                                               const uint32_t* const* n);
+QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEventComplete(uint32_t refnum, uint32_t event);
+QX_EXPORT MgErr zd_variable_dynamic_DataExchange_UnregisterEvent(uint32_t refnum, uint32_t event);
 
 /* What only controllers and their I/O variables do: 0x8BBB004E for others. A request is a list of words; the one at
  * errorAt points to where the code goes, too. */
@@ -129,6 +135,10 @@ typedef struct {
 } VariableSearchRequest;
 QX_EXPORT MgErr zd_variable_dynamic_SharedVariableDynamicSearchMethod(uint32_t refnum, uint64_t unused,
                                                                       const VariableSearchRequest* request);
+
+/* A variant with its type as bytes, and back. 42 for an empty one. */
+QX_EXPORT MgErr QxVarToFlexDataLossless(QxVariant* const* variant, UHandle* bytes); /* an array of bytes */
+QX_EXPORT MgErr FlexDataToQxVarLossless(const void* bytes, QxVariant* variant);
 
 /* What the type of a refnum says of its variable. */
 QX_EXPORT MgErr zd_variable_dynamic_TagHasEmbeddedDataType(const QxVariant* configuration, uint64_t unused,

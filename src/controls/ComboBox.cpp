@@ -182,19 +182,10 @@ uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     return kPopUpClickAction;
 }
 uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
-    const uint16_t key = record.event.input.virtualKey;
-    if (isForItself && PartIsOperable(this)) {
-        if (action == kWheelAction) return Step(-record.scroll.vertical);
-        if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
-    }
-    const ObjWatcher self(this);
-    const uint32_t reply = StdString::Doit(at, action, record);
-    const bool isTyped = isForItself && isKey && key == vkAscii && record.event.input.character >= ' ';
-    Label* const text = self && isTyped && reply & kReplyTyped ? TextPart() : nullptr;
-    if (text) CompleteSelLabel(text, GetComboItems(), currentItem, selLabFlags);
-    return reply;
+    return DoitWithList(at, action, record);
+}
+void StdComboBox::CompleteTyped() {
+    CompleteSelLabel(TextPart(), GetComboItems(), currentItem, selLabFlags);
 }
 
 // Without items its button is grey.

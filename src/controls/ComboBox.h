@@ -29,11 +29,12 @@ protected:
     const LStr& NameOfValue(const LStr& value) override;
     MgErr StoreTyped(const uint8_t* text, int32_t length) override;
     uint32_t OpenMenu(int32_t menu, Point where) override;
+    uint32_t Step(int32_t by) override;
+    void CompleteTyped() override;
 
 private:
     std::string ValueOfItem(int32_t index, const std::vector<TextItem>& items) const;
     uint32_t TakeItem(int32_t index, const std::vector<TextItem>& items);
-    uint32_t Step(int32_t by);
     uint32_t OptionProperty(uint32_t option, PropCall& call);
     uint32_t ItemsProperty(bool withValues, PropCall& call);
     void DropUnknownValue();

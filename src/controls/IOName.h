@@ -46,6 +46,8 @@ protected:
     const LStr& NameOfValue(const LStr& value) override;
     MgErr StoreTyped(const uint8_t* text, int32_t length) override;
     uint32_t OpenMenu(int32_t menu, Point where) override;
+    uint32_t Step(int32_t by) override;
+    void CompleteTyped() override;
 
 private:
     TDImpPtr NamedType();
@@ -53,7 +55,6 @@ private:
     HeldQuery Query();
     void TakeAttributesFromType(const TDImpPtr& type);
     void TellChange(const std::string& from, const std::string& to);
-    uint32_t Step(int32_t by);
     uint32_t TakeName(const std::string& name);
     uint32_t DoCommand(int32_t command);
     void GreyUnknownName();

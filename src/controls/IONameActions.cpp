@@ -364,25 +364,16 @@ uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record
 }
 
 uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
-    const uint16_t key = record.event.input.virtualKey;
-    if (isForItself && PartIsOperable(this)) {
-        if (action == kWheelAction) return Step(-record.scroll.vertical);
-        if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
-    }
+    return DoitWithList(at, action, record);
+}
+void StdTag::CompleteTyped() {
+    if (selLabFlags & kHoldsList) return;
     const ObjWatcher self(this);
-    const uint32_t reply = StdString::Doit(at, action, record);
-    const bool isTyped =
-        isForItself && isKey && record.event.input.virtualKey == vkAscii && record.event.input.character >= ' ';
-    if (!self || !isTyped || !(reply & kReplyTyped) || selLabFlags & kHoldsList || !TextPart()) return reply;
     RequestNames(true);
-    if (self && TextPart()) {
-        std::vector<TextItem> items = GetNameItems();
-        std::erase_if(items, [](const TextItem& item) { return item.command || !item.IsChoice(); });
-        if (!items.empty()) CompleteSelLabel(TextPart(), items, -1, selLabFlags | kTakesOtherTexts);
-    }
-    return reply;
+    if (!self || !TextPart()) return;
+    std::vector<TextItem> items = GetNameItems();
+    std::erase_if(items, [](const TextItem& item) { return item.command || !item.IsChoice(); });
+    if (!items.empty()) CompleteSelLabel(TextPart(), items, -1, selLabFlags | kTakesOtherTexts);
 }
 
 // The shortcut menu has what those who know the names add to it.

@@ -18,6 +18,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/Formatter.h"
 #include "panel/Blinking.h"
+#include "panel/DoitPaths.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -29,6 +30,8 @@
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static HeapClassRegistration<StdString> gClass(kStringClass, "String", kDDOClass, "DDO ");
 
@@ -241,6 +244,20 @@ uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!self || reply & kReplyFailed) return reply;
     if (reply & kReplyTextEdited && record.partID == kTextPart) return CommitStringText(reply);
     return reply & kReplyResized ? reply | RemoveUselessBar(this) : reply;
+}
+uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const uint16_t key = record.event.input.virtualKey;
+    if (isForItself && PartIsOperable(this)) {
+        if (action == kWheelAction) return Step(-record.scroll.vertical);
+        if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
+    }
+    const bool isCharacter = isForItself && isKey && key == vkAscii && record.event.input.character >= ' ';
+    const ObjWatcher self(this);
+    const uint32_t reply = StdString::Doit(at, action, record);
+    if (self && isCharacter && reply & kReplyTyped && TextPart()) CompleteTyped();
+    return reply;
 }
 
 uint32_t StdString::Message(int32_t code, ObjMessage& message) {

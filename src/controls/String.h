@@ -40,6 +40,12 @@ protected:
     enum OwnMenu : int32_t { kDisplayMenu = 301, kItemsMenu = 79 };
     virtual uint32_t OpenMenu(int32_t menu, Point where);
 
+    // For those with a list of texts, in place of `Doit`: the wheel and the arrow keys step through it, and what the
+    // user types is completed from it.
+    uint32_t DoitWithList(DoitStep at, uint32_t action, ActionRecord& record);
+    virtual uint32_t Step(int32_t) { return 0; }
+    virtual void CompleteTyped() {}  // the text is there
+
 private:
     // Dragging text: see StringDragging.cpp.
     bool IsOnDraggableText(const ToolRecord& press) const;

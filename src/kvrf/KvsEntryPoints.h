@@ -100,57 +100,133 @@
     X(KvsAdvFlushBufedMetaData, uint32_t mode, uint64_t file)                                                          \
     X(KvsAdvIsEDVRAsyncIOConfigured, uint8_t selector, uint8_t* configured, uint64_t file)
 
-#define KVS_PRESENT(Y)                                                                                                                       \
-    Y(KvsSetOS)                                                                                                                              \
-    Y(KvsFileVersionGetA)                                                                                                                    \
-    Y(KvsGetDllVersion) Y(KvsFileOpenA) Y(KvsFileOpenExFileInfoA) Y(KvsFileLock) Y(KvsFileDefragmentExA) Y(                                  \
-        KvsFileGetDefragmentProgress) Y(KvsFileSetDefragmentProgressSwitch) Y(KvsFileIsFragmented)                                           \
-        Y(KvsIsDefragmentNeededA) Y(KvsFileFormatConvertA) Y(KvsCreateObjPathA) Y(KvsMemAlloc) Y(KvsDbgDump) Y(                              \
-            KvsFileInitMultiOverlaps) Y(KvsFileFlushRawData) Y(KvsFileWaitIOCompleted) Y(KvsFileFlushMetaData)                               \
-            Y(KvsGetDiskSectorSize) Y(KvsGetLengthOfType) Y(KvsFileBufIteratorSet) Y(KvsFileBufIteratorGroupPathGet) Y(                      \
-                KvsFileBufRead) Y(KvsFileBufIsOutdated) Y(KvsFileBufSetObjPathA) Y(KvsFileBufListGroupNamesA)                                \
-                Y(KvsFileBufListChannelNamesA) Y(KvsFileBufDump) Y(KvsObjCreateA) Y(KvsObjGetIdxCnt) Y(                                      \
-                    KvsObjRawGetCnt) Y(KvsObjRawGetIM) Y(KvsObjRawGetIM64) Y(KvsObjRawGetStringA) Y(KvsObjRawGetSize)                        \
-                    Y(KvsObjRawGetSizeAll) Y(KvsObjHasPathUpdate) Y(KvsScaleCreateSubtract) Y(KvsScaleCreateAdd) Y(                          \
-                        KvsScaleCreatePieceWisePolynomial) Y(KvsScaleCreateSoftwareQuarterBridgeCompletion)                                  \
-                        Y(KvsScaleCreateResistance) Y(KvsScaleCreateGPSOffset) Y(KvsScaleCreatePositionEncoder) Y(                           \
-                            KvsScaleCreateTEDSLinear) Y(KvsScaleCreateTEDSPieceWisePolynomial) Y(KvsScaleCreateSampleClockedPeriod)          \
-                            Y(KvsScaleCreateRosetteStrain) Y(KvsScaleCreateCounterAdding) Y(KvsScaleCreateMasking) Y(                        \
-                                KvsScaleCreateCounterStatus) Y(KvsScaleCreateDividing) Y(KvsScaleCreateFormatChanging)                       \
-                                Y(KvsScaleSetRawWidthChunkSize) Y(KvsScaleCreateDigitalLine) Y(                                              \
-                                    KvsGetDskSctrSizeFromPathU) Y(KvsObjExistsU) Y(KvsCreateObjPathU)                                        \
-                                    Y(KvsObjCreateOrGetU) Y(KvsPropSetU) Y(KvsFileGetObjIdFromPathU) Y(                                      \
-                                        KvsFileOpenExU) Y(KvsFileGetObjPathU) Y(KvsFileBufGetObjIdFromPathU)                                 \
-                                        Y(KvsFileBufFilterAddU) Y(KvsFileBufPropFilterAddU) Y(KvsFileBufGetObjPathU) Y(                      \
-                                            KvsObjCreateU) Y(KvsObjRawSetStringU) Y(KvsObjRawGetString64U)                                   \
-                                            Y(KvsPropGetIdByNameU) Y(KvsFilePropGetIdByNameU) Y(KvsPropGetInfoU) Y(                          \
-                                                KvsPropGetU) Y(KvsGroupNameFromObjPathU) Y(KvsChannelNameFromObjPathU)                       \
-                                                Y(KvsGetFilePathU) Y(KvsFileDefragmentU) Y(KvsFileDefragmentExU) Y(                          \
-                                                    KvsFileBufIteratorGroupPathGetU) Y(KvsFileBufIteratorSetU)                               \
-                                                    Y(KvsObjCreateOrGetExU) Y(KvsObjCreateExU) Y(KvsFileOpenInMemU) Y(                       \
-                                                        KvsFileInMemDumpToDiskU) Y(KvsFileDataDeleteU) Y(KvsFileVersionGetU)                 \
-                                                        Y(KvsIsDefragmentNeededU) Y(KvsFileFormatConvertU) Y(                                \
-                                                            KvsFileIsSubObjSkippedU) Y(KvsAdvReserveFileSize)                                \
-                                                            Y(KvsAdvConfigAsyncWrite) Y(KvsAdvConfigAsyncRead) Y(                            \
-                                                                KvsAdvGetTotalOverlaps) Y(KvsAdvSetAsyncReadTotalSize)                       \
-                                                                Y(KvsAdvWaitFreeBuffer) Y(KvsAdvRegisteAutoDelFunc) Y(                       \
-                                                                    KvsAdvStartAsyncRead) Y(KvsAdvIsAsyncReadInProcess)                      \
-                                                                    Y(KvsAdvGetPendingOpsNum) Y(KvsAdvGetFinishedOpsNum) Y(                  \
-                                                                        KvsAdvStopAsyncRead) Y(KvsAdvFetchCompletedRead)                     \
-                                                                        Y(KvsAdvRecordBuf) Y(KvsAdvGetAsyncDataMode) Y(                      \
-                                                                            KvsAdvDecreaseConstBufRefNum) Y(KvsAdvGetConstCopiedBufPtr)      \
-                                                                            Y(KvsAdvClearIdx) Y(KvsEDVRConfigAsyncWrite) Y(                  \
-                                                                                KvsEDVRConfigAsyncRead) Y(KvsEDVRGetRawSizeToRead)           \
-                                                                                Y(KvsEDVRWriteRawData) Y(KvsEDVRReadRawData) Y(              \
-                                                                                    KvsEDVRRegisterReleaseFunc) Y(KvsEDVRRegisterUnlockFunc) \
-                                                                                    Y(KvsEDVRRegisterDataRefContext) Y(                      \
-                                                                                        KvsEDVRReleaseDataRefIfNotPending)                   \
-                                                                                        Y(KvsEDVRGetPendingOpsNum) Y(                        \
-                                                                                            KvsAdvMTGetCallbackThreadId)                     \
-                                                                                            Y(KvsAdvMTConfigAsyncWrite) Y(                   \
-                                                                                                KvsAdvMTConfigAsyncRead)                     \
-                                                                                                Y(KvsAdvMTGetRawSizeToRead) Y(               \
-                                                                                                    KvsAdvMTWriteRawData)                    \
-                                                                                                    Y(KvsAdvMTReadRawData)                   \
-                                                                                                        Y(KvsAdvMTGetPendingOpsNum)          \
-                                                                                                            Y(KvsAdvMTIsAsyncIOConfigured)
+// clang-format off
+#define KVS_PRESENT(Y) \
+    Y(KvsSetOS) \
+    Y(KvsFileVersionGetA) \
+    Y(KvsGetDllVersion) \
+    Y(KvsFileOpenA) \
+    Y(KvsFileOpenExFileInfoA) \
+    Y(KvsFileLock) \
+    Y(KvsFileDefragmentExA) \
+    Y(KvsFileGetDefragmentProgress) \
+    Y(KvsFileSetDefragmentProgressSwitch) \
+    Y(KvsFileIsFragmented) \
+    Y(KvsIsDefragmentNeededA) \
+    Y(KvsFileFormatConvertA) \
+    Y(KvsCreateObjPathA) \
+    Y(KvsMemAlloc) \
+    Y(KvsDbgDump) \
+    Y(KvsFileInitMultiOverlaps) \
+    Y(KvsFileFlushRawData) \
+    Y(KvsFileWaitIOCompleted) \
+    Y(KvsFileFlushMetaData) \
+    Y(KvsGetDiskSectorSize) \
+    Y(KvsGetLengthOfType) \
+    Y(KvsFileBufIteratorSet) \
+    Y(KvsFileBufIteratorGroupPathGet) \
+    Y(KvsFileBufRead) \
+    Y(KvsFileBufIsOutdated) \
+    Y(KvsFileBufSetObjPathA) \
+    Y(KvsFileBufListGroupNamesA) \
+    Y(KvsFileBufListChannelNamesA) \
+    Y(KvsFileBufDump) \
+    Y(KvsObjCreateA) \
+    Y(KvsObjGetIdxCnt) \
+    Y(KvsObjRawGetCnt) \
+    Y(KvsObjRawGetIM) \
+    Y(KvsObjRawGetIM64) \
+    Y(KvsObjRawGetStringA) \
+    Y(KvsObjRawGetSize) \
+    Y(KvsObjRawGetSizeAll) \
+    Y(KvsObjHasPathUpdate) \
+    Y(KvsScaleCreateSubtract) \
+    Y(KvsScaleCreateAdd) \
+    Y(KvsScaleCreatePieceWisePolynomial) \
+    Y(KvsScaleCreateSoftwareQuarterBridgeCompletion) \
+    Y(KvsScaleCreateResistance) \
+    Y(KvsScaleCreateGPSOffset) \
+    Y(KvsScaleCreatePositionEncoder) \
+    Y(KvsScaleCreateTEDSLinear) \
+    Y(KvsScaleCreateTEDSPieceWisePolynomial) \
+    Y(KvsScaleCreateSampleClockedPeriod) \
+    Y(KvsScaleCreateRosetteStrain) \
+    Y(KvsScaleCreateCounterAdding) \
+    Y(KvsScaleCreateMasking) \
+    Y(KvsScaleCreateCounterStatus) \
+    Y(KvsScaleCreateDividing) \
+    Y(KvsScaleCreateFormatChanging) \
+    Y(KvsScaleSetRawWidthChunkSize) \
+    Y(KvsScaleCreateDigitalLine) \
+    Y(KvsGetDskSctrSizeFromPathU) \
+    Y(KvsObjExistsU) \
+    Y(KvsCreateObjPathU) \
+    Y(KvsObjCreateOrGetU) \
+    Y(KvsPropSetU) \
+    Y(KvsFileGetObjIdFromPathU) \
+    Y(KvsFileOpenExU) \
+    Y(KvsFileGetObjPathU) \
+    Y(KvsFileBufGetObjIdFromPathU) \
+    Y(KvsFileBufFilterAddU) \
+    Y(KvsFileBufPropFilterAddU) \
+    Y(KvsFileBufGetObjPathU) \
+    Y(KvsObjCreateU) \
+    Y(KvsObjRawSetStringU) \
+    Y(KvsObjRawGetString64U) \
+    Y(KvsPropGetIdByNameU) \
+    Y(KvsFilePropGetIdByNameU) \
+    Y(KvsPropGetInfoU) \
+    Y(KvsPropGetU) \
+    Y(KvsGroupNameFromObjPathU) \
+    Y(KvsChannelNameFromObjPathU) \
+    Y(KvsGetFilePathU) \
+    Y(KvsFileDefragmentU) \
+    Y(KvsFileDefragmentExU) \
+    Y(KvsFileBufIteratorGroupPathGetU) \
+    Y(KvsFileBufIteratorSetU) \
+    Y(KvsObjCreateOrGetExU) \
+    Y(KvsObjCreateExU) \
+    Y(KvsFileOpenInMemU) \
+    Y(KvsFileInMemDumpToDiskU) \
+    Y(KvsFileDataDeleteU) \
+    Y(KvsFileVersionGetU) \
+    Y(KvsIsDefragmentNeededU) \
+    Y(KvsFileFormatConvertU) \
+    Y(KvsFileIsSubObjSkippedU) \
+    Y(KvsAdvReserveFileSize) \
+    Y(KvsAdvConfigAsyncWrite) \
+    Y(KvsAdvConfigAsyncRead) \
+    Y(KvsAdvGetTotalOverlaps) \
+    Y(KvsAdvSetAsyncReadTotalSize) \
+    Y(KvsAdvWaitFreeBuffer) \
+    Y(KvsAdvRegisteAutoDelFunc) \
+    Y(KvsAdvStartAsyncRead) \
+    Y(KvsAdvIsAsyncReadInProcess) \
+    Y(KvsAdvGetPendingOpsNum) \
+    Y(KvsAdvGetFinishedOpsNum) \
+    Y(KvsAdvStopAsyncRead) \
+    Y(KvsAdvFetchCompletedRead) \
+    Y(KvsAdvRecordBuf) \
+    Y(KvsAdvGetAsyncDataMode) \
+    Y(KvsAdvDecreaseConstBufRefNum) \
+    Y(KvsAdvGetConstCopiedBufPtr) \
+    Y(KvsAdvClearIdx) \
+    Y(KvsEDVRConfigAsyncWrite) \
+    Y(KvsEDVRConfigAsyncRead) \
+    Y(KvsEDVRGetRawSizeToRead) \
+    Y(KvsEDVRWriteRawData) \
+    Y(KvsEDVRReadRawData) \
+    Y(KvsEDVRRegisterReleaseFunc) \
+    Y(KvsEDVRRegisterUnlockFunc) \
+    Y(KvsEDVRRegisterDataRefContext) \
+    Y(KvsEDVRReleaseDataRefIfNotPending) \
+    Y(KvsEDVRGetPendingOpsNum) \
+    Y(KvsAdvMTGetCallbackThreadId) \
+    Y(KvsAdvMTConfigAsyncWrite) \
+    Y(KvsAdvMTConfigAsyncRead) \
+    Y(KvsAdvMTGetRawSizeToRead) \
+    Y(KvsAdvMTWriteRawData) \
+    Y(KvsAdvMTReadRawData) \
+    Y(KvsAdvMTGetPendingOpsNum) \
+    Y(KvsAdvMTIsAsyncIOConfigured)
+// clang-format on

@@ -90,7 +90,25 @@ void StopStreams(void* const*) {
     gStreamsFunctions.zd_nwstreams_uninitStreamManager(&ignored);
 }
 
-EngineLibrary* const kLibraries[] = {&gTagger, &gStreams, &gControlEngine, &gScanEngine};  // as they are closed
+LIBRARY(BrowserFunctions, BROWSER_FUNCTIONS, gBrowser,
+        {"libtolvrin.so", gBrowserNames, std::size(gBrowserNames), kErrNoTagger, kErrNoTagger, kErrNoTagger, nullptr,
+         nullptr})
+
+MgErr StartSockets(void* const*, void*);
+void StopSockets(void* const*);
+LIBRARY(SocketFunctions, SOCKET_FUNCTIONS, gSockets,
+        {"libtolvane.so", gSocketsNames, std::size(gSocketsNames), kErrNoTagger, kErrNoTagger, kErrNoTagger,
+         StartSockets, StopSockets})
+MgErr StartSockets(void* const*, void*) {
+    gSocketsFunctions.TrevanoSocketStartup();
+    return kErrNone;
+}
+void StopSockets(void* const*) {
+    gSocketsFunctions.TrevanoSocketCleanup();
+}
+
+EngineLibrary* const kLibraries[] = {&gTagger,     &gStreams, &gControlEngine,
+                                     &gScanEngine, &gSockets, &gBrowser};  // as they are closed
 
 template <class Functions>
 MgErr Get(EngineLibrary* library, const Functions** functions, void* argument = nullptr) {
@@ -119,6 +137,14 @@ MgErr GetScanEngine(const ScanEngineFunctions** functions) {
 }
 MgErr GetStreams(const StreamFunctions** functions, void* converterFactory) {
     return Get(&gStreams, functions, converterFactory);
+}
+MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser) {
+    constexpr MgErr kNoBrowser = static_cast<MgErr>(0x8ABC700A);
+    const BrowserFunctions* functions;
+    *browser = nullptr;
+    if (const MgErr err = Get(&gBrowser, &functions)) return err;
+    if (const MgErr err = gSockets.Load()) return err;
+    return functions->NewTrevanoBrowser(nullptr, nullptr, browser) && *browser ? MgErr{kErrNone} : kNoBrowser;
 }
 const TaggerFunctions* LoadedTagger() {
     return reinterpret_cast<const TaggerFunctions*>(gTagger.Loaded());

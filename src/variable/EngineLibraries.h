@@ -1,4 +1,4 @@
-// Four libraries of the maker's, each loaded from the engine's own folder by the first who needs it: the client of
+// Libraries of the maker's, each loaded from the engine's own folder by the first who needs it: the client of
 // network variables (the tagger), the manager of network streams, the engine of real-time controllers and the settings
 // of its I/O scans. Their functions stand in a table that is published whole and last, and taken back before the
 // library goes. Any thread; unloading when nobody calls any more.
@@ -42,7 +42,7 @@ struct TaggerError {
        uint8_t unbuffered, MagicCookie canRead, MagicCookie canWrite, uint8_t flag, void* record, uint32_t* failed))  \
     X(zd_tagger_qx_Disconnect2, (uint32_t connection))                                                                \
     X(zd_tagger_qx_Read3, (uint32_t connection, QxVariant * value, uint64_t * word, ATime128 * time,                  \
-                           uint32_t * failed, uint32_t passThrough))                                                  \
+                           uint32_t * failed, uint64_t passThrough))                                                  \
     X(zd_tagger_qx_Write2, (uint32_t connection, const QxVariant* value, uint32_t* failed))                           \
     X(zd_tagger_qx_ChangeConnectionReadWriteMode, (uint32_t connection, uint32_t access))                             \
     X(zd_tagger_qx_GetBufferStats,                                                                                    \
@@ -116,7 +116,8 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_getElementsAvailableForReading, (uint32_t stream, uint64_t * count, MgErr * error))               \
     X(zd_nwstreams_getRemoteBufferInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                \
     X(zd_nwstreams_getAllowedAccess, (uint32_t stream, uint32_t * access, MgErr * error))                            \
-    X(zd_nwstreams_getDataType, (uint32_t stream, LStrHandle * type, MgErr * error))                                 \
+    /* Null data: only how many there are. */ X(zd_nwstreams_getDataType,                                            \
+                                                (uint32_t stream, void* data, uint32_t* bytes, MgErr* error))        \
     X(zd_nwstreams_getConnectionInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                  \
     X(zd_nwstreams_setFlushStream, (uint32_t stream, int32_t mode, MgErr * error))                                   \
     X(zd_nwstreams_activateStream, (uint32_t stream, MgErr * error))                                                 \
@@ -130,6 +131,13 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_registerEventCallbackComplete, (uint32_t stream, uint32_t event, MgErr * error))                  \
     X(zd_nwstreams_unregisterEventCallback, (uint32_t stream, uint32_t event, MgErr * error))
 
+// Who browses the network for machines, processes and variables, and the sockets that it needs.
+class ITrevanoBrowser;
+#define BROWSER_FUNCTIONS(X) X(NewTrevanoBrowser, (void* a, void* b, ITrevanoBrowser** browser))  // not 0: there is one
+#define SOCKET_FUNCTIONS(X)     \
+    X(TrevanoSocketStartup, ()) \
+    X(TrevanoSocketCleanup, ())
+
 #define FUNCTION(name, parameters) MgErr(*name) parameters;
 struct TaggerFunctions {
     TAGGER_FUNCTIONS(FUNCTION)
@@ -139,6 +147,12 @@ struct ControlEngineFunctions {
 };
 struct ScanEngineFunctions {
     SCAN_ENGINE_FUNCTIONS(FUNCTION)
+};
+struct BrowserFunctions {
+    BROWSER_FUNCTIONS(FUNCTION)
+};
+struct SocketFunctions {
+    SOCKET_FUNCTIONS(FUNCTION)
 };
 #undef FUNCTION
 #define FUNCTION(name, parameters) void(*name) parameters;
@@ -189,6 +203,8 @@ MgErr GetTagger(const TaggerFunctions** functions);
 MgErr GetControlEngine(const ControlEngineFunctions** functions);
 MgErr GetScanEngine(const ScanEngineFunctions** functions);
 MgErr GetStreams(const StreamFunctions** functions, void* converterFactory);
+// 0x8ABC700A when the library has none to give.
+MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser);
 const TaggerFunctions* LoadedTagger();  // null when it isn't loaded
 const StreamFunctions* LoadedStreams();
 const TaggerFunctions& GetTaggerOrThrow();  // throws NotFound2

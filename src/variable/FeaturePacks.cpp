@@ -11,6 +11,7 @@
 #include "variable/URL.h"
 #include "variable/Variable.h"
 #include "variable/dynamic/FileEngine.h"
+#include "variable/dynamic/VBXEngine.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/TrevanoURL.h"
 
@@ -308,6 +309,22 @@ public:
     dynamic::IEngine::Ptr OpenEngine(const URL& url, Status*) const override { return dynamic::OpenFileEngine(url); }
 };
 
+class VBXFeaturePack final : public VarTypeFeaturePackBase {
+public:
+    VBXFeaturePack() : VarTypeFeaturePackBase({"VBX", 0, nullptr, nullptr, true, {}}) {}
+    void getBrowseAttributes(const URL& url, const std::string& requested, std::string* path, std::string* browsedClass,
+                             bool* isRemote, Status* status) const override {
+        if (status->IsError()) return;
+        dynamic::GetVBXClass(url, requested, browsedClass, status);
+        *path = url.ToString(false).CStr();
+        *isRemote = false;
+    }
+    dynamic::IObject::Ptr OpenObject(const URL& url, const std::string& leafClass, Status* status) const override {
+        return dynamic::OpenVBXObject(url, leafClass, status);
+    }
+    dynamic::IEngine::Ptr OpenEngine(const URL& url, Status*) const override { return dynamic::OpenVBXEngine(url); }
+};
+
 class NetworkFeaturePack final : public VarTypeFeaturePackBase {
 public:
     NetworkFeaturePack()
@@ -380,7 +397,8 @@ FeaturePackList MakeFeaturePacks() {
     return {new AlarmingFeaturePack,       new DescriptionFeaturePack, new InitialValueFeaturePack,
             new LoggingFeaturePack,        new ScalingFeaturePack,     new SecurityFeaturePack,
             new UpdateDeadbandFeaturePack, new RTFeaturePack,          new DeterministicFeaturePack,
-            new GlobalFeaturePack,         new FileFeaturePack,        new NetworkFeaturePack};
+            new GlobalFeaturePack,         new FileFeaturePack,        new VBXFeaturePack,
+            new NetworkFeaturePack};
 }
 
 }  // namespace zd::variable

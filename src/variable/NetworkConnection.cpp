@@ -56,7 +56,7 @@ MgErr NetworkPublishedRuntimeImplementation::disconnect() {
 }
 
 MgErr NetworkPublishedRuntimeImplementation::read(const TDImpPtr& type, void* value, ATime128* time, uint32_t* failed,
-                                                  uint32_t passThrough) {
+                                                  uint64_t passThrough) {
     *failed = m_failed;
     if (m_failed) return m_connectStatus;
     const std::lock_guard lock(gVariantGuard);
@@ -65,7 +65,7 @@ MgErr NetworkPublishedRuntimeImplementation::read(const TDImpPtr& type, void* va
 }
 
 MgErr NetworkPublishedRuntimeImplementation::ReadLocked(const TDImpPtr& type, void* value, ATime128* time,
-                                                        uint32_t* failed, uint32_t passThrough) {
+                                                        uint32_t* failed, uint64_t passThrough) {
     const auto fail = [failed](MgErr err) {
         *failed = 1;
         return err;

@@ -44,7 +44,7 @@ public:
     void SetConnectWarning(MgErr code) { m_connectStatus = code; }
     uint32_t GetConnectionId() const { return m_connection; }
 
-    MgErr read(const TDImpPtr& type, void* value, ATime128* time, uint32_t* failed, uint32_t passThrough);
+    MgErr read(const TDImpPtr& type, void* value, ATime128* time, uint32_t* failed, uint64_t passThrough);
     MgErr write(const TDImpPtr& type, const void* value, uint32_t* failed);
 
     // kErrNoTagger while nobody has connected.
@@ -60,7 +60,7 @@ public:
 
 private:
     const TaggerFunctions* Tagger() const;
-    MgErr ReadLocked(const TDImpPtr& type, void* value, ATime128* time, uint32_t* failed, uint32_t passThrough);
+    MgErr ReadLocked(const TDImpPtr& type, void* value, ATime128* time, uint32_t* failed, uint64_t passThrough);
 
     uint32_t m_connection = 0;  // the tagger writes it: the record that it gets begins here
     uint32_t m_failed = 0;

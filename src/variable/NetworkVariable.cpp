@@ -132,11 +132,11 @@ public:
     }
 
     MgErr Read(const TDImpPtr& type, DSHeader*, VariableNode* node, void* value, ATime128* time, uint32_t* failed,
-               uint32_t passThrough) override {
+               uint64_t passThrough) override {
         return node->instance ? Of(node)->read(type, value, time, failed, passThrough) : NotReserved(failed);
     }
     MgErr Write(const TDImpPtr& type, DSHeader*, VariableNode* node, const void* value, uint32_t* failed,
-                uint32_t) override {
+                uint64_t) override {
         return node->instance ? Of(node)->write(type, value, failed) : NotReserved(failed);
     }
     bool GetErrorText(const VariableNode* node, MgErr, std::string* text) override {

@@ -74,14 +74,14 @@ void UnlockVariable(const VariableNode* node) {
 }
 
 MgErr ReadVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node, void* value, ATime128* time,
-                   uint32_t* failed, uint32_t passThrough) {
+                   uint32_t* failed, uint64_t passThrough) {
     if (IVariableRunTimeProcs* const runTime = ProcsOf(node))
         return runTime->Read(TypeOfNode(dataSpace, type), dataSpace, node, value, time, failed, passThrough);
     *failed = 1;
     return kErrGeneric;
 }
 MgErr WriteVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node, const void* value, uint32_t* failed,
-                    uint32_t passThrough) {
+                    uint64_t passThrough) {
     if (IVariableRunTimeProcs* const runTime = ProcsOf(node))
         return runTime->Write(TypeOfNode(dataSpace, type), dataSpace, node, value, failed, passThrough);
     *failed = 1;

@@ -15,9 +15,9 @@ MgErr UnreserveVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node);
 void LockVariable(const VariableNode* node);
 void UnlockVariable(const VariableNode* node);
 MgErr ReadVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node, void* value, ATime128* time,
-                   uint32_t* failed, uint32_t passThrough);
+                   uint32_t* failed, uint64_t passThrough);
 MgErr WriteVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node, const void* value, uint32_t* failed,
-                    uint32_t passThrough);
+                    uint64_t passThrough);
 uint32_t GetVariableErrorText(const VariableNode* node, MgErr error, LStrHandle* text);  // 1: there is one
 // A handler that puts the element on its queue whenever there is something new; 0 for a variable that doesn't tell.
 MgErr NewVariableHandler(const VariableNode* node, MagicCookie* handler, QE* element);

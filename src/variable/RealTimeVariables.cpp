@@ -133,12 +133,12 @@ public:
     bool NodeQuery() const override { return true; }
 
     MgErr Read(const TDImpPtr&, DSHeader*, VariableNode* node, void* value, ATime128* time, uint32_t* failed,
-               uint32_t) override {
+               uint64_t) override {
         auto* const own = static_cast<SinglePointNode*>(node->instance);
         return With(own, failed, [&] { return DataOf(node)->helper->Read(value, time, &own->spare); });
     }
     MgErr Write(const TDImpPtr&, DSHeader*, VariableNode* node, const void* value, uint32_t* failed,
-                uint32_t) override {
+                uint64_t) override {
         auto* const own = static_cast<SinglePointNode*>(node->instance);
         return With(own, failed, [&] { return DataOf(node)->helper->Write(value); });
     }

@@ -80,9 +80,9 @@ protected:
 class IVariableRunTimeProcs : public IVariableRunTimeBase {
 public:
     virtual MgErr Read(const TDImpPtr& type, DSHeader* dataSpace, VariableNode* node, void* value, ATime128* time,
-                       uint32_t* failed, uint32_t passThrough) = 0;
+                       uint32_t* failed, uint64_t passThrough) = 0;
     virtual MgErr Write(const TDImpPtr& type, DSHeader* dataSpace, VariableNode* node, const void* value,
-                        uint32_t* failed, uint32_t passThrough) = 0;
+                        uint32_t* failed, uint64_t passThrough) = 0;
     virtual bool GetErrorText(const VariableNode*, MgErr, std::string*) { return false; }  // whether there is one
     virtual bool FirstProcedureQuery() const { return false; }
     virtual bool SecondProcedureQuery() const { return false; }

@@ -28,11 +28,11 @@ public:
     MgErr DisposeConfigVolatileData(const TDImpPtr&, const void*, void*) override { return kErrNone; }
     MgErr Reserve(const TDImpPtr&, DSHeader*, VariableNode*) override { return Refuse(); }
     MgErr Unreserve(const TDImpPtr&, DSHeader*, VariableNode*) override { return Refuse(); }
-    MgErr Read(const TDImpPtr&, DSHeader*, VariableNode*, void*, ATime128*, uint32_t* failed, uint32_t) override {
+    MgErr Read(const TDImpPtr&, DSHeader*, VariableNode*, void*, ATime128*, uint32_t* failed, uint64_t) override {
         *failed = 1;
         return Refuse();
     }
-    MgErr Write(const TDImpPtr&, DSHeader*, VariableNode*, const void*, uint32_t* failed, uint32_t) override {
+    MgErr Write(const TDImpPtr&, DSHeader*, VariableNode*, const void*, uint32_t* failed, uint64_t) override {
         *failed = 1;
         return Refuse();
     }

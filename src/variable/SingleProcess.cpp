@@ -80,14 +80,14 @@ public:
         return kErrNone;
     }
     MgErr Read(const TDImpPtr&, DSHeader*, VariableNode* node, void* value, ATime128*, uint32_t* failed,
-               uint32_t) override {
+               uint64_t) override {
         const uint64_t word = __atomic_load_n(static_cast<const uint64_t*>(Of(node)->value), __ATOMIC_ACQUIRE);
         std::memcpy(value, &word, kFlatBytes);
         *failed = 0;
         return kErrNone;
     }
     MgErr Write(const TDImpPtr&, DSHeader*, VariableNode* node, const void* value, uint32_t* failed,
-                uint32_t) override {
+                uint64_t) override {
         uint64_t word;
         std::memcpy(&word, value, kFlatBytes);
         __atomic_store_n(static_cast<uint64_t*>(Of(node)->value), word, __ATOMIC_RELEASE);

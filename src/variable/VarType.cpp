@@ -40,6 +40,7 @@ const VarTypeFeaturePackBase* VarTypeBase::GetVarTypeFeaturePack() const {
 }
 
 std::string VarTypeBase::FilePath(const char* folder, const char* file) const {
+    if (!file) return {};
     return CreatePseudoPath(kPseudoVILib, "variable")
         .Append(PathRef(folder, PathRefFormatUnix()))
         .Append(file)
@@ -52,7 +53,6 @@ std::string VarTypeBase::GetBitmapPath(const Variable&) const {
     return FilePath(m_traits.folder, m_traits.bitmap);
 }
 std::string VarTypeBase::GetScriptingVIPath() const {
-    if (!m_traits.scriptingVI) return {};
     return FilePath(m_traits.scriptingFolder ? m_traits.scriptingFolder : m_traits.folder, m_traits.scriptingVI);
 }
 
@@ -113,6 +113,9 @@ MgErr Global::ApplyTo(Variable* variable) {
 File::File(const FeaturePackList& required, const FeaturePackList& optional)
     : VarTypeBase({.name = "File", .folder = "filevar", .icon = "FileVariable.png", .bitmap = "FileVariable.bmp"},
                   required, optional) {}
+
+VBX::VBX(const FeaturePackList& required, const FeaturePackList& optional)
+    : VarTypeBase({.name = "VBX", .localities = {2, 3}}, required, optional) {}
 
 Deterministic_Shared::Deterministic_Shared(const FeaturePackList& required, const FeaturePackList& optional)
     : VarTypeBase({.name = "Time-Triggered",

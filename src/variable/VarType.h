@@ -19,7 +19,7 @@ public:
     enum DeployType : uint32_t { kNotDeployed = 0, kByNetworkEngine = 1, kByScanEngine = 2 };
     struct Traits {
         const char* name;
-        const char *folder, *icon, *bitmap;  // below the folder of variables
+        const char *folder = nullptr, *icon = nullptr, *bitmap = nullptr;  // below the folder of variables
         const char *scriptingFolder = nullptr, *scriptingVI = nullptr;
         DeployType deployType = kNotDeployed;
         bool capabilities[2] = {false, false};
@@ -94,6 +94,11 @@ public:
 class File final : public VarTypeBase {  // files and folders of this machine
 public:
     File(const FeaturePackList& required, const FeaturePackList& optional);
+};
+
+class VBX final : public VarTypeBase {  // of the network, reached by URL alone
+public:
+    VBX(const FeaturePackList& required, const FeaturePackList& optional);
 };
 
 class Deterministic_Shared final : public VarTypeBase {  // on networks that are driven by time

@@ -13,6 +13,7 @@
 #include "variable/RealTimeVariables.h"
 #include "variable/RunTimeInterface.h"
 #include "variable/Status.h"
+#include "variable/dynamic/BrowseCache.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/RefnumMap.h"
 
@@ -46,6 +47,7 @@ const TypeRow kTypes[] = {
     {"RTNetwork", Make<RTShared>, {"Network", "Real-Time Features"}},
     {"Time-Triggered", Make<Deterministic_Shared>, {"Time-Triggered"}, true, true},
     {"File", Make<File>, {"File"}},
+    {"VBX", Make<VBX>, {"VBX"}},
     {"PEMSONetwork", Make<PEMSOShared>, {"Network"}, false},
     {"RTPEMSONetwork", Make<RTPEMSOShared>, {"Network", "Real-Time Features"}, false},
 };
@@ -230,6 +232,7 @@ class VariableService final : public RefcountedServiceObject_T<VariableService> 
     MgErr Uninitialize() override {
         DisposeRunTimeInterfaces();
         delete gManager.exchange(nullptr);
+        dynamic::CloseBrowseCache();
         CloseEngineLibraries();
         return kErrNone;
     }

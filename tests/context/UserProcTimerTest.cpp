@@ -48,4 +48,17 @@ TEST_F(UserProcTimerThreadTest, CallsComeInTheOrderOfTheirTimes) {
     EXPECT_LE(600, MonotonicMs() - start);
 }
 
+TEST_F(UserProcTimerThreadTest, CallsThatFollowEachOtherLeaveRoomForEvents) {
+    static int64_t end;
+    end = MonotonicMs() + 20000;
+    static constexpr UserProc kAgain = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        if (MonotonicMs() > end) return QuitMainLoop(1);
+        PostUserProcAfterDelay(0, kAgain, 0);
+        if (Called().empty()) PostUserProcEvent(Quit, 0, 0, 0, 0);
+        Called() = "a";
+    };
+    EXPECT_EQ(0, PostUserProcAfterDelay(0, kAgain, 0));
+    EXPECT_EQ(0, RunMainLoop());
+}
+
 }  // namespace

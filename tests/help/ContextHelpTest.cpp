@@ -12,13 +12,6 @@ namespace {
 
 class ContextHelpThreadTest : public EventPanelTest {
 protected:
-    void MoveTo(Point where) {
-        WEvent move = {};
-        move.what = weMouseMove;
-        move.window = window;
-        move.input.where = where;
-        WSendEvent(&move);
-    }
     static WindHandle HelpWindow() {
         for (WindHandle at = WFirstWindow(); at; at = WNextWindow(at)) {
             uint8_t title[256];

@@ -104,6 +104,13 @@ protected:
         event.input.virtualKey = virtualKey;
         return WSendEvent(&event);
     }
+    void MoveTo(Point where) {
+        WEvent move = {};
+        move.what = weMouseMove;
+        move.window = window;
+        move.input.where = where;
+        WSendEvent(&move);
+    }
     void EndProgram() {
         program->vi.Execution().Abort();
         EXPECT_TRUE(Ends());

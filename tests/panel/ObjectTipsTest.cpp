@@ -6,16 +6,7 @@
 
 namespace {
 
-class ObjectTipsThreadTest : public EventPanelTest {
-protected:
-    void MoveTo(Point where) {
-        WEvent move = {};
-        move.what = weMouseMove;
-        move.window = window;
-        move.input.where = where;
-        WSendEvent(&move);
-    }
-};
+using ObjectTipsThreadTest = EventPanelTest;
 
 TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
     const Point on = {20, 40}, beside = {60, 40};

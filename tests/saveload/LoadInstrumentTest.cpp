@@ -4,12 +4,9 @@
 
 #include "Fuzz.h"
 #include "archives/ArchiveEditing.h"
-#include "archives/OpenArchives.h"
-#include "context/Contexts.h"
 #include "editor/ProgressProc.h"
-#include "execsys/CleanupProcs.h"
 #include "execsys/LoadedVI.h"
-#include "execsys/Programs.h"
+#include "execsys/LoadingPrograms.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkObj.h"
@@ -17,19 +14,14 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
-#include "qxrt/Time.h"
 #include "saveload/ConPaneFromFile.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
 #include "saveload/LoadScope.h"
 #include "saveload/SavedVI.h"
 #include "saveload/VIFromMemory.h"
-#include "typedesc/InstrTypes.h"
 #include "vi/Clones.h"
-#include "vi/VISet.h"
-#include "windows/MainLoop.h"
 
 using namespace std::string_literals;
 
@@ -45,28 +37,9 @@ int64_t TellsItsNumber(DSHeader* program, QE* element, int64_t state) {
     return kEndOfDiagram;
 }
 
-class LoadInstrumentThreadTest : public ExecSystemThreadTest {
+class LoadInstrumentThreadTest : public LoadingProgramsThreadTest {
 protected:
-    LoadInstrumentThreadTest() {
-        EXPECT_EQ(0, GetMainLoopService()->Acquire());
-        EXPECT_EQ(0, InitCleanupProcManager());
-        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
-        EXPECT_EQ(0, GetArchiveService()->Acquire());
-        Start();
-        EXPECT_EQ(0, NewTypeManager());
-        context = std::make_unique<TestContext>();
-        gFound = 0;
-    }
-    ~LoadInstrumentThreadTest() override {
-        CleanUpTestSet(*context);
-        context.reset();
-        DisposeTypeManager();
-        GetArchiveService()->Release();
-        GetResourceManagerService()->Release();
-        FinishExec();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
+    LoadInstrumentThreadTest() { gFound = 0; }
 
     void Save(const char* name, uint8_t number, const char* callee = nullptr, uint32_t without = 0) {
         SaveVI<TellsItsNumber>(folder, name, number, callee, without);
@@ -80,16 +53,7 @@ protected:
         return vi;
     }
     LinkIdentity Id(const char* name) { return LinkId(name, *context, (folder / name).c_str()); }
-    static void RunUntilIdle(VirtualInstrument& vi) {
-        ASSERT_EQ(0, vi.Execution().Go());
-        for (const uint32_t start = MilliSecs(); vi.GetExecState() != kVIIsIdle;) {
-            ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
-            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-            RunMainLoop();
-        }
-    }
     StartTypes types;
-    std::unique_ptr<TestContext> context;
 };
 
 TEST_F(LoadInstrumentThreadTest, AFileBecomesAProgramThatRuns) {

@@ -5,6 +5,7 @@
 #include "context/CompNode.h"
 #include "context/ContextService.h"
 #include "heapobjs/PropCall.h"
+#include "server/MethodCalls.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -26,20 +27,8 @@ protected:
         GetContextService()->Release();
         GetMainLoopService()->Release();
     }
-    struct Parameter {
-        TDImpPtr type;
-        void* data;
-    };
-    MgErr Call(uint32_t id, const std::vector<Parameter>& parameters) {
-        std::vector<PropEntry> entries(parameters.size());
-        for (size_t i = 0; i < entries.size(); i++) {
-            entries[i].type = parameters[i].type;
-            entries[i].data = parameters[i].data;
-        }
-        MethodRequest request;
-        request.id = id;
-        request.parameters = entries.data();
-        request.count = static_cast<int32_t>(entries.size());
+    MgErr Call(uint32_t id, const std::vector<MethodParameter>& parameters) {
+        CalledMethod request(id, parameters);
         return application->AppDoMethod(application->selfRefnum, request);
     }
     template <class Ask>
@@ -92,11 +81,11 @@ TEST_F(AppContextMethodsTest, ProgramsMakeContexts) {
     uint32_t refnum = 0;
     int32_t options = 0;
     uint8_t noHold = 0;
-    const std::vector<Parameter> parameters = {{GetUInt32TDR(), &refnum},
-                                               {GetStringTDR(), name.data},
-                                               {},
-                                               {GetInt32TDR(), &options},
-                                               {GetBooleanTDR(), &noHold}};
+    const std::vector<MethodParameter> parameters = {{GetUInt32TDR(), &refnum},
+                                                     {GetStringTDR(), name.data},
+                                                     {},
+                                                     {GetInt32TDR(), &options},
+                                                     {GetBooleanTDR(), &noHold}};
     ASSERT_EQ(0, Call(kNew, parameters));
     const Held<AppRefCore> made = ResolveQXAppRef(refnum);
     ASSERT_TRUE(made);
@@ -125,7 +114,7 @@ TEST_F(AppContextMethodsTest, ProgramsKeepValuesWithAContext) {
     int32_t number = 12;
     uint8_t isThere = 0;
     EXPECT_EQ(0, value->SetContents(&number, GetInt32TDR()));
-    const std::vector<Parameter> get = {
+    const std::vector<MethodParameter> get = {
         {GetBooleanTDR(), &isThere}, {GetStringTDR(), name.data}, {GetVariantTDR(), &answer}};
     EXPECT_EQ(1, Call(kGet, get));
     EXPECT_EQ(0, Call(kSet, {{GetBooleanTDR(), &isThere}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}}));

@@ -1,10 +1,8 @@
 #include <thread>
 
-#include "archives/OpenArchives.h"
-#include "mgcore/ResourceManager.h"
+#include "execsys/LoadingPrograms.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
-#include "typedesc/InstrTypes.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -13,29 +11,10 @@ int64_t Ends(DSHeader* program, QE* element, int64_t state) {
     return state != kDiagram ? LoadedVI::Run(program, element, state) : int64_t{kEndOfDiagram};
 }
 
-class OpenByPathThreadTest : public ExecSystemThreadTest {
+class OpenByPathThreadTest : public LoadingProgramsThreadTest {
 protected:
-    OpenByPathThreadTest() {
-        EXPECT_EQ(0, GetMainLoopService()->Acquire());
-        EXPECT_EQ(0, InitCleanupProcManager());
-        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
-        EXPECT_EQ(0, GetArchiveService()->Acquire());
-        Start();
-        EXPECT_EQ(0, NewTypeManager());
-        context = std::make_unique<TestContext>();
-        SaveVI<Ends>(folder, "a.vi", 1, nullptr, 0, true);
-    }
-    ~OpenByPathThreadTest() override {
-        Pump();
-        CleanUpTestSet(*context);
-        context.reset();
-        DisposeTypeManager();
-        GetArchiveService()->Release();
-        GetResourceManagerService()->Release();
-        FinishExec();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
+    OpenByPathThreadTest() { SaveVI<Ends>(folder, "a.vi", 1, nullptr, 0, true); }
+    ~OpenByPathThreadTest() override { Pump(); }
     static void Pump() {
         PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
         RunMainLoop();
@@ -53,7 +32,6 @@ protected:
         return FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(P(folder / "a.vi")), *context)) != nullptr;
     }
     StartTypes types;
-    std::unique_ptr<TestContext> context;
 };
 
 TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {

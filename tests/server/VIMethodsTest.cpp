@@ -4,6 +4,7 @@
 #include "context/QXContext.h"
 #include "heapobjs/PropCall.h"
 #include "server/CalledVIs.h"
+#include "server/MethodCalls.h"
 #include "server/ObjectTagMethods.h"
 #include "tdcore/QxVariant.h"
 #include "vi/Above.h"
@@ -13,22 +14,10 @@ namespace {
 
 class VIMethodsThreadTest : public CallsThreadTest {
 protected:
-    struct Parameter {
-        TDImpPtr type;
-        void* data;
-    };
-    MgErr Do(uint32_t refnum, uint32_t method, std::vector<Parameter> parameters, AsyncRef** pending = nullptr) {
+    using Parameter = MethodParameter;
+    MgErr Do(uint32_t refnum, uint32_t method, const std::vector<Parameter>& parameters, AsyncRef** pending = nullptr) {
         const Held<VIRef> ref = ResolveVIRef(refnum);
-        std::vector<PropEntry> entries(parameters.size());
-        for (size_t i = 0; i < entries.size(); i++) {
-            entries[i].flags = i ? 0 : uint32_t{PropEntry::kRead};
-            entries[i].type = parameters[i].type;
-            entries[i].data = parameters[i].data;
-        }
-        MethodRequest request;
-        request.id = method;
-        request.parameters = entries.data();
-        request.count = static_cast<int32_t>(entries.size());
+        CalledMethod request(method, parameters);
         request.pending = pending;
         const MgErr err = ref->owner->VIDoMethod(*ref, request);
         text = request.errorText;
@@ -116,15 +105,7 @@ TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
             {GetStringTDR(), name.data},
             method == kSetObjectTag ? Parameter{GetVariantTDR(), &value} : Parameter{GetBooleanTDR(), &persists},
             method == kSetObjectTag ? Parameter{GetBooleanTDR(), &persists} : Parameter{GetVariantTDR(), &answer}};
-        PropEntry entries[4];
-        for (int i = 0; i < 4; i++) {
-            entries[i].type = given[i].type;
-            entries[i].data = given[i].data;
-        }
-        MethodRequest request;
-        request.id = method;
-        request.parameters = entries;
-        request.count = 4;
+        const CalledMethod request(method, {std::begin(given), std::end(given)});
         EXPECT_EQ(0, DoObjectTagMethod(vi, uid, request));
         return done != 0;
     };
@@ -271,16 +252,8 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
         EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
         return request.error;
     };
-    const auto call = [&](uint32_t id, std::vector<Parameter> parameters) {
-        std::vector<PropEntry> entries(parameters.size());
-        for (size_t i = 0; i < entries.size(); i++) {
-            entries[i].type = parameters[i].type;
-            entries[i].data = parameters[i].data;
-        }
-        MethodRequest request;
-        request.id = id;
-        request.parameters = entries.data();
-        request.count = static_cast<int32_t>(entries.size());
+    const auto call = [&](uint32_t id, const std::vector<Parameter>& parameters) {
+        CalledMethod request(id, parameters);
         return application->AppDoMethod(application->selfRefnum, request);
     };
     uint32_t number = 0;

@@ -4,11 +4,9 @@
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
-#include "IO/Instruments.h"
 #include "Texts.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "execsys/Programs.h"
-#include "libraries/libzdtagqx/Tagger.h"
 #include "mdt/StartWaveforms.h"
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/Variables.h"
@@ -19,6 +17,7 @@
 #include "typedesc/DSTM.h"
 #include "variable/NetworkVariable.h"
 #include "variable/NodeRoutines.h"
+#include "variable/TaggerForTests.h"
 #include "variable/VariableManager.h"
 
 namespace {
@@ -54,9 +53,9 @@ public:
     Node(const Node&) = delete;
     Node& operator=(const Node&) = delete;
     MgErr Read(void* value, ATime128* time = nullptr) {
-        return Call(7, m_program, 0u, m_node, value, time, &failed, 0u);
+        return Call(7, m_program, 0u, m_node, value, time, &failed, uint64_t{0});
     }
-    MgErr Write(const void* value) { return Call(8, m_program, 0u, m_node, value, &failed, 0u); }
+    MgErr Write(const void* value) { return Call(8, m_program, 0u, m_node, value, &failed, uint64_t{0}); }
     VariableNode* operator->() const { return m_node; }
     VariableNode* Get() const { return m_node; }
     MgErr Linked() const { return m_linked; }
@@ -194,7 +193,7 @@ TEST_F(SharedVariablesThreadTest, NodesWithoutAVariableAnswer42) {
     MagicCookie handler = 1;
     EXPECT_EQ(42, Call(3, program->Get(), 0u, none));
     EXPECT_TRUE(capture.Has(3, "SharedVariableNode didn't get patched to DS, nodeP=0x0000000000000000"));
-    EXPECT_EQ(42, Call(7, program->Get(), 0u, none, &value, nullptr, &failed, 0u));
+    EXPECT_EQ(42, Call(7, program->Get(), 0u, none, &value, nullptr, &failed, uint64_t{0}));
     EXPECT_EQ(1u, failed);
     EXPECT_EQ(42, Call(10, none, &handler, nullptr));
     const Node triggered(program->Get(), kTimeTriggeredInterface, GetInt8TDR(), "x", kNoTime, 1, false);
@@ -319,16 +318,8 @@ TEST_F(SharedVariablesThreadTest, RealTimeWaveformsAndArraysOfOne) {
 
 class NetworkVariablesThreadTest : public SharedVariablesThreadTest {
 protected:
-    NetworkVariablesThreadTest() {
-        LoadTestLibrary("libzdtagqx.so");
-        void* const library =
-            dlopen((std::filesystem::path(MGGetAppPath()).parent_path() / "libzdtagqx.so").c_str(), RTLD_NOW);
-        const TaggerEngine engine = {QxVariantCopy, QxVariantDestroy, QxVariantSetContents,
-                                     Occur,         QxVariantGetType, QxVariantGetDataPtr};
-        reinterpret_cast<SetTaggerEngineProc>(dlsym(library, "SetTaggerEngine"))(&engine);
-        m_counts = reinterpret_cast<GetTaggerCountsProc>(dlsym(library, "GetTaggerCounts"));
-    }
-    GetTaggerCountsProc m_counts;
+    const TaggerForTests m_tagger;
+    const GetTaggerCountsProc m_counts = m_tagger.counts;
     const NetworkConfig m_config = {nullptr, 0xFFFFFFFF, 1};
 };
 

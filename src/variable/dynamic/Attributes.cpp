@@ -1,10 +1,16 @@
 #include "variable/dynamic/Attributes.h"
 
 #include "mgcore/StringUtils.h"
+#include "qxrt/ErrorClusters.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "variable/EngineLibraries.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
+#include "variable/dynamic/NetworkStream.h"
 #include "variable/dynamic/Search.h"
+#include "variable/dynamic/VBXEngine.h"
 #include "wuq_shared/zd/pemso/qx/EngineText.h"
 
 namespace zd::variable::dynamic {
@@ -24,6 +30,14 @@ enum Attribute : int32_t {  // stored in programs
     kWritable = 15,         // a Boolean
     kMachine = 16,          // the URL without port and path
     kDataType = 17,         // a variant without a value
+    kAlsoContainer = 11,    // of variables of the network: the URL, empty when it holds nothing
+    kAlsoVariable = 12,     // of containers of the network: the URL, empty when it has no value
+    kBufferSize = 23,       // uint32_t
+    kBufferedCount = 24,    // uint32_t
+    kIsConnected = 25,      // a Boolean
+    kErrorStatus = 26,      // an array of error clusters
+    kQuality = 27,          // two 64-bit words
+    kFirstOfStream = 21,    // to 30: what only streams have
 };
 
 void Merge(Status* status, MgErr err, uint32_t line) {
@@ -44,6 +58,47 @@ std::string MachineOf(const URL& url, Status* status) {
     return machine ? TextOf(*machine) : std::string();
 }
 
+// Of variables of the network. False for other numbers.
+bool GetVBXAttribute(const IObject& object, IVBXVariable& variable, int32_t attribute, void* data, Status* status) {
+    switch (attribute) {
+        case kAlsoContainer:
+            Store(variable.AsContainerView(status) ? TextOf(object.GetURL()) : "", data, status);
+            return true;
+        case kBufferSize:
+            *static_cast<uint32_t*>(data) = variable.GetBufferSize(status);
+            return true;
+        case kBufferedCount:
+            *static_cast<uint32_t*>(data) = variable.GetBufferedCount(status);
+            return true;
+        case kIsConnected:
+            *static_cast<uint8_t*>(data) = variable.IsConnected(status);
+            return true;
+        case kErrorStatus: {
+            std::vector<TaggerError> errors;
+            variable.GetErrorStatus(&errors, status);
+            if (status->IsError()) return true;
+            const TDImpPtr type = MakeArrayTD(1, GetErrorIOTDR());
+            auto* const array = static_cast<UHandle*>(data);
+            Merge(status, SetArraySizeFromTDPtr(type, array, errors.size()), __LINE__);
+            if (status->IsError() || !*array) return true;
+            *reinterpret_cast<int32_t*>(**array) = static_cast<int32_t>(errors.size());
+            auto* cluster = reinterpret_cast<ErrorCluster*>(ArrayElts(type, *array));
+            for (const TaggerError& error : errors) {
+                cluster->status = error.status;
+                cluster++->code = error.code;
+            }
+            return true;
+        }
+        case kQuality: {
+            uint32_t words[2] = {};
+            variable.GetQuality(&words[0], &words[1], status);
+            std::copy(words, words + 2, static_cast<uint64_t*>(data));
+            return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace
 
 void StoreTexts(const std::vector<std::string>& texts, LStrArrayHandle* array) {
@@ -52,7 +107,15 @@ void StoreTexts(const std::vector<std::string>& texts, LStrArrayHandle* array) {
     pemso::qx::StringsToLStrArray(list, array);
 }
 
-void GetObjectAttribute(const IObject& object, int32_t attribute, void* data, Status* status) {
+void GetObjectAttribute(IObject& object, int32_t attribute, void* data, Status* status) {
+    if (NetworkStream* const stream = object.AsNetworkStream()) {
+        if (attribute >= kFirstOfStream) return stream->GetAttribute(attribute - kFirstOfStream, data, status);
+        const bool isShared = attribute == kName || attribute == kURL || attribute == kReadable ||
+                              attribute == kWritable || attribute == kDataType;
+        if (!isShared) return Merge(status, kErrBadArg, __LINE__);
+    }
+    IVBXVariable* const network = object.AsVBXVariable();
+    if (network && GetVBXAttribute(object, *network, attribute, data, status)) return;
     switch (attribute) {
         case kName:
             return Store(object.GetName(), data, status);
@@ -75,6 +138,9 @@ void GetObjectAttribute(const IObject& object, int32_t attribute, void* data, St
             return Store(TextOf(object.GetURL()), data, status);
         case kVariables:
             return Store(SearchDescendants(object, {}, status), data, status);
+        case kAlsoVariable:
+            if (object.GetClassName() != "VBXVariableContainer") break;
+            return Store(HasVBXValue(object.GetURL(), status) ? TextOf(object.GetURL()) : "", data, status);
         case kReadable:
         case kWritable: {
             const uint32_t able = object.GetAccessCapabilities(status);

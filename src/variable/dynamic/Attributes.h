@@ -8,7 +8,7 @@
 namespace zd::variable::dynamic {
 
 // 1 for a number that the object doesn't have.
-void GetObjectAttribute(const IObject& object, int32_t attribute, void* data, Status* status);
+void GetObjectAttribute(IObject& object, int32_t attribute, void* data, Status* status);
 void GetEngineAttribute(const IEngine& engine, int32_t attribute, void* data, Status* status);
 
 void StoreTexts(const std::vector<std::string>& texts, LStrArrayHandle* array);  // throws QXErrorException

@@ -18,13 +18,15 @@
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RefnumConfiguration.h"
 #include "variable/dynamic/Search.h"
+#include "variable/dynamic/VBXEngine.h"
 
 namespace zd::variable::dynamic {
 
 namespace {
 
 constexpr int32_t kNoSuchAccess = VariableError(0x14), kBadAccessWord = VariableError(0x1B),
-                  kOtherType = VariableError(0x4D), kNoOpenNode = VariableError(0x4F), kNotOpen = VariableError(0x61);
+                  kNoSuchStreamAccess = -314352, kOtherStreamType = -314351, kOtherType = VariableError(0x4D),
+                  kNoOpenNode = VariableError(0x4F), kNotOpen = VariableError(0x61);
 
 void Fail(Status* status, int32_t code, uint32_t line) {
     status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
@@ -34,24 +36,51 @@ TDImpPtr TypeAt(DSHeader* dataSpace, uint32_t index) {
     return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(index).type : nullptr;
 }
 
-void CheckNodeDataType(const IObject& object, const NodeAccess& node, Status* status) {
-    constexpr uint32_t kAsValues = 0x90;
-    if (node.dataSpace && TypeAt(node.dataSpace, node.type).CmpTD(object.GetOpenDataType(), kAsValues))
-        Fail(status, kOtherType, __LINE__);
+// Streams have codes of their own.
+int32_t CodeFor(const IObject& object, int32_t ofVariables, int32_t ofStreams) {
+    return object.GetGenericType() == IObject::kDataExchange ? ofStreams : ofVariables;
+}
+void FailAccess(const IObject& object, Status* status, uint32_t line) {
+    Fail(status, CodeFor(object, kNoSuchAccess, kNoSuchStreamAccess), line);
 }
 
-void OpenImplicitly(IObject& object, const NodeAccess& node, Status* status) {
+// What the node moves at a time; null when it should move many and has no array.
+TDImpPtr TypeOfNode(const NodeAccess& node) {
+    const TDImpPtr type = TypeAt(node.dataSpace, node.type);
+    if (!node.movesMany) return type;
+    if (!type.IsArrayBase()) return nullptr;
+    const TDImpPtr& element = GetEltTDRFromContainer(type);
+    return type.NumDims() < 2 ? element : MakeArrayTD(type.NumDims() - 1, element);
+}
+
+void CheckNodeDataType(const IObject& object, const NodeAccess& node, Status* status) {
+    constexpr uint32_t kAsValues = 0x90;
+    if (!node.dataSpace) return;
+    const TDImpPtr type = TypeOfNode(node);
+    if (!type || type.CmpTD(object.GetOpenDataType(), kAsValues))
+        Fail(status, CodeFor(object, kOtherType, kOtherStreamType), __LINE__);
+}
+
+bool OpenImplicitly(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status) {
     const ObjectLock lock;
-    if (object.IsOpen()) return;  // somebody else has, meanwhile
-    if (node.mustBeOpen) return Fail(status, kNotOpen, __LINE__);
-    const TDImpPtr type = node.dataSpace ? TypeAt(node.dataSpace, node.type) : object.GetDataType(status);
-    if (node.access & ~object.GetAccessCapabilities(status)) return Fail(status, kNoSuchAccess, __LINE__);
-    object.Open(node.access, type, node.readsTime, status);
+    if (object.IsOpen()) return false;  // somebody else has, meanwhile
+    if (node.mustBeOpen) return Fail(status, kNotOpen, __LINE__), false;
+    if (object.WouldOpenBlock(node.access, wait, status)) return true;
+    const TDImpPtr type = node.dataSpace ? TypeOfNode(node) : object.GetDataType(status);
+    if (node.access & ~object.GetAccessCapabilities(status)) return FailAccess(object, status, __LINE__), false;
+    object.BeginOpen(node.access, type, node.readsTime, wait, status);
     object.SetExplicitlyOpened(false);
+    return wait->occurrence && !status->IsError();
 }
 
 bool Covers(const IObject& object, const NodeAccess& node) {
     return !(node.access & ~object.GetAccessMode()) && (!node.readsTime || object.IsReadTimestamps());
+}
+
+// What the program must wait for, and how long at most.
+void Tell(const OpenWait& wait, uint32_t* occurrence, uint32_t* timeoutMs) {
+    if (occurrence) *occurrence = wait.occurrence;
+    if (timeoutMs) *timeoutMs = wait.timeoutMs;
 }
 
 // The code for the node, whose flag it sets.
@@ -75,29 +104,30 @@ MgErr WithObject(uint32_t refnum, uint32_t* failed, Work work) {
 
 }  // namespace
 
-void PrepareNodeAccess(IObject& object, const NodeAccess& node, Status* status) {
+bool PrepareNodeAccess(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status) {
     if (object.IsExplicitlyOpened()) {
         if (!node.anyType) CheckNodeDataType(object, node, status);
-        if (node.access & ~object.GetAccessMode()) Fail(status, kNoSuchAccess, __LINE__);
-        return;
+        if (node.access & ~object.GetAccessMode()) FailAccess(object, status, __LINE__);
+        return false;
     }
-    if (!object.IsOpen()) OpenImplicitly(object, node, status);
-    if (status->IsError()) return;
+    if (!object.IsOpen() && OpenImplicitly(object, node, wait, status)) return true;
+    if (status->IsError()) return false;
     CheckNodeDataType(object, node, status);
-    if (Covers(object, node)) return;
+    if (Covers(object, node)) return false;
     const ObjectLock lock;
-    if (Covers(object, node)) return;
-    if (node.access & ~object.GetAccessCapabilities(status)) return Fail(status, kNoSuchAccess, __LINE__);
-    object.Reopen(node.access | object.GetAccessMode(), node.readsTime, status);
+    if (Covers(object, node)) return false;
+    if (node.access & ~object.GetAccessCapabilities(status)) return FailAccess(object, status, __LINE__), false;
+    if (object.WouldOpenBlock(node.access, wait, status)) return true;
+    object.Reopen(node.access | object.GetAccessMode(), node.readsTime, wait, status);
+    return wait->occurrence && !status->IsError();
 }
 
 MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHeader* dataSpace, int32_t type,
-                                uint32_t refnumType, const uint8_t* access, uint32_t, uint32_t* wait, uint32_t* second,
-                                uint32_t* failed) {
+                                uint32_t refnumType, const uint8_t* access, uint32_t bufferSize, uint32_t* wait,
+                                uint32_t* second, uint32_t* failed) {
     // The last two are for variables of the network, whose buffer they size.
     enum Flavour : uint32_t { kOpen = 23779, kOpenLocked = 23796, kOpenBuffered = 23790, kOpenBufferedNow = 23791 };
-    for (uint32_t* const result : {wait, second})
-        if (result) *result = 0;
+    Tell({}, wait, second);
     const TDImpPtr refnumTD = TypeAt(dataSpace, refnumType);
     uint32_t wanted = access ? TriStateToAccessWord({access[0], access[1]}) : GetRefnumAccess(refnumTD).access;
     if (!(wanted & kReadWrite) || wanted & ~kDefaultAccess) {
@@ -110,16 +140,25 @@ MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHead
         if (wanted & kWriteIfAllowed && !(able & kWrite)) wanted &= ~uint32_t{kWrite};
         wanted &= kReadWrite;
         if (!wanted || wanted & ~able) return Fail(status, kNoSuchAccess, __LINE__);
-        if (flavour == kOpenBuffered || flavour == kOpenBufferedNow)
-            return Fail(status, kNotSupportedByObject, __LINE__);
-        if (flavour == kOpen || flavour == kOpenLocked) {
-            const ObjectLock lock;
-            const TDImpPtr own = GetNodeDataType(dataSpace ? dataSpace->typeMap : nullptr, refnumTD, type);
-            object.Open(wanted, own, GetRefnumReadTimestamp(refnumTD), status);
-        } else {
+        const bool isBuffered = flavour == kOpenBuffered || flavour == kOpenBufferedNow;
+        if (!isBuffered && flavour != kOpen && flavour != kOpenLocked) {
             DbgMsg(kDWarn) << "Unknown open flavor:" << flavour;
-            Fail(status, kErrGeneric, __LINE__);
+            return Fail(status, kErrGeneric, __LINE__);
         }
+        if (isBuffered) {
+            IVBXVariable* const variable = object.AsVBXVariable();
+            if (!variable) return Fail(status, kNotSupportedByObject, __LINE__);
+            variable->SetBufferSize(static_cast<int32_t>(bufferSize), status);
+        }
+        const TDImpPtr own = GetNodeDataType(dataSpace ? dataSpace->typeMap : nullptr, refnumTD, type);
+        const bool readsTime = GetRefnumReadTimestamp(refnumTD);
+        OpenWait toWaitFor;
+        const ObjectLock lock;
+        if (flavour == kOpenBufferedNow)
+            object.Open(wanted, own, readsTime, status);
+        else
+            object.BeginOpen(wanted, own, readsTime, &toWaitFor, status);
+        Tell(toWaitFor, wait, second);
         if (!status->IsError()) object.SetExplicitlyOpened(true);
     });
 }
@@ -130,7 +169,7 @@ MgErr SharedVariableDynamicOpenForNode(uint32_t refnum, DSHeader* dataSpace, int
         const TDImpPtr refnumTD = TypeAt(dataSpace, refnumType);
         const TDImpPtr own = GetNodeDataType(dataSpace ? dataSpace->typeMap : nullptr, refnumTD, type);
         const ObjectLock lock;
-        object.Open(access, own, GetRefnumReadTimestamp(refnumTD), status);
+        object.OpenForNode(access, own, GetRefnumReadTimestamp(refnumTD), status);
     });
     return err == kErrNoObject ? kNoOpenNode : err;
 }
@@ -141,10 +180,12 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
                                         uint32_t* result) {
     // The other forms are for I/O variables, whose last scan they read in other ways.
     enum Form : uint32_t { kReadNow = 23781, kReadA = 23784, kReadB = 23785 };
-    for (uint32_t* const word : {wait, second, result})
-        if (word) *word = 0;
+    Tell({}, wait, second);
+    if (result) *result = 0;
     return WithObject(*refnum, failed, [&](IObject& object, Status* status) {
-        PrepareNodeAccess(object, {mustBeOpen != 0, kRead, readsTime == 1, dataSpace, type, anyType != 0}, status);
+        OpenWait toWaitFor;
+        const NodeAccess node = {mustBeOpen != 0, kRead, readsTime == 1, dataSpace, type, anyType != 0};
+        if (PrepareNodeAccess(object, node, &toWaitFor, status)) return Tell(toWaitFor, wait, second);
         if (form == kReadNow) return object.Read(value, time, status);
         if (form == kReadA || form == kReadB) return Fail(status, kNotSupportedByObject, __LINE__);
         DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicReadCallback: " << form;
@@ -152,14 +193,35 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
     });
 }
 
+MgErr SharedVariableDynamicReadElements(uint32_t mustBeOpen, const uint32_t* refnum, DSHeader* dataSpace, uint32_t type,
+                                        uint32_t anyType, uint32_t readsTime, void* value, ATime128* time,
+                                        uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, uint32_t* failed,
+                                        uint32_t* result) {
+    if (result) *result = 0;
+    *mustWait = *timedOut = 0;
+    return WithObject(*refnum, failed, [&](IObject& object, Status* status) {
+        if (!object.IsVariable()) return Fail(status, kErrNoObject, __LINE__);
+        OpenWait toWaitFor;
+        const NodeAccess node = {mustBeOpen != 0, kRead, readsTime == 1, dataSpace, type, anyType != 0};
+        if (PrepareNodeAccess(object, node, &toWaitFor, status)) {
+            *mustWait = *timedOut = 1;
+            return Tell(toWaitFor, wait, nullptr);
+        }
+        object.ReadElement(value, time, timedOut, wait, status);
+        if (*timedOut || status->IsError()) TypeAt(dataSpace, type).ResetToDefaultData(value);
+    });
+}
+
 MgErr SharedVariableDynamicWriteCallback(uint32_t mustBeOpen, uint32_t form, const uint32_t* refnum,
                                          DSHeader* dataSpace, uint32_t type, uint32_t anyType, const void* value,
                                          uint32_t* wait, uint32_t* second, uint32_t* failed, uint32_t* result) {
     enum Form : uint32_t { kWriteNow = 23782, kWriteA = 23787, kWriteB = 23788 };
-    for (uint32_t* const word : {wait, second, result})
-        if (word) *word = 0;
+    Tell({}, wait, second);
+    if (result) *result = 0;
     return WithObject(*refnum, failed, [&](IObject& object, Status* status) {
-        PrepareNodeAccess(object, {mustBeOpen != 0, kWrite, false, dataSpace, type, anyType != 0}, status);
+        OpenWait toWaitFor;
+        const NodeAccess node = {mustBeOpen != 0, kWrite, false, dataSpace, type, anyType != 0};
+        if (PrepareNodeAccess(object, node, &toWaitFor, status)) return Tell(toWaitFor, wait, second);
         if (form == kWriteNow) return object.Write(value, status);
         if (form == kWriteA || form == kWriteB) return Fail(status, kNotSupportedByObject, __LINE__);
         DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicWriteCallback: " << form;

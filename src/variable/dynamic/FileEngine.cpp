@@ -50,10 +50,12 @@ URL::Ptr URLOfPath(const PathRef& path) {
     return MakeFileURL(path.IsOfRootKind(PathRef::kAbsolute), names, &status);
 }
 
-const char* ClassOfPath(const PathRef& path) {
-    if (!path.Depth() || path.IsFolder()) return kContainer;
-    if (!path.IsFile()) return "";
+const char* ClassOfFile(const PathRef& path) {
     return path.ElementName() == "special" ? kSpecial : kFile;
+}
+const char* ClassOfPath(const PathRef& path) {  // of what is there; empty for nothing
+    if (!path.Depth() || path.IsFolder()) return kContainer;
+    return path.IsFile() ? ClassOfFile(path) : "";
 }
 
 class FileObject : public IObject {
@@ -103,7 +105,7 @@ public:
         m_readAt = m_writeAt = 0;
         SetOpened(access, type, readsTime, status);
     }
-    void Reopen(uint32_t access, bool readsTime, Status* status) override {
+    void Reopen(uint32_t access, bool readsTime, OpenWait*, Status* status) override {
         if (status->IsError()) return;
         const std::lock_guard lock(m_mutex);
         if (access != GetAccessMode()) OpenFile(access, status);
@@ -191,8 +193,8 @@ void FileContainer::GetChildren(std::vector<Ptr>* children, Status* status) cons
         if (!entries.Next(&path)) return;
         if (kind == DirectoryIterator::kFolder)
             children->push_back(std::make_shared<FileContainer>(path));
-        else if (const char* const className = ClassOfPath(path); *className)
-            children->push_back(std::make_shared<FileVariable>(path, className));
+        else if (kind == DirectoryIterator::kFile)
+            children->push_back(std::make_shared<FileVariable>(path, ClassOfFile(path)));
     }
 }
 

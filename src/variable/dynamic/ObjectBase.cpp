@@ -33,10 +33,16 @@ uint32_t IObject::GetAccessCapabilities(Status* status) const {
 void IObject::Open(uint32_t, const TDImpPtr&, bool, Status* status) {
     Unsupported(status, __LINE__);
 }
-void IObject::Reopen(uint32_t access, bool readsTime, Status* status) {
+void IObject::OpenForNode(uint32_t, const TDImpPtr&, bool, Status* status) {
+    Unsupported(status, __LINE__);
+}
+void IObject::Reopen(uint32_t access, bool readsTime, OpenWait*, Status* status) {
     AddAccess(access, readsTime, status);
 }
 void IObject::Read(void*, ATime128*, Status* status) {
+    Unsupported(status, __LINE__);
+}
+void IObject::ReadElement(void*, ATime128*, uint8_t*, uint32_t*, Status* status) {
     Unsupported(status, __LINE__);
 }
 void IObject::Write(const void*, Status* status) {

@@ -29,6 +29,14 @@ enum Access : uint32_t {
 
 constexpr int32_t kNotSupportedByObject = static_cast<int32_t>(0x8BBB004E);
 
+class IVBXVariable;
+class NetworkStream;
+
+struct OpenWait {
+    uint32_t occurrence = 0;  // 0: there is nothing to wait for
+    uint32_t timeoutMs = 0;
+};
+
 class IObject : public std::enable_shared_from_this<IObject> {
 public:
     using Ptr = std::shared_ptr<IObject>;
@@ -52,12 +60,22 @@ public:
     virtual bool IsVariable() const { return false; }
     virtual uint32_t GetAccessCapabilities(Status* status) const;  // kRead, kWrite
     virtual void Open(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status);
+    // In steps, for objects that take their time: begun, waited for, and completed by the last.
+    virtual void BeginOpen(uint32_t access, const TDImpPtr& type, bool readsTime, OpenWait*, Status* status) {
+        Open(access, type, readsTime, status);
+    }
+    virtual bool WouldOpenBlock(uint32_t, OpenWait*, Status*) { return false; }
+    virtual void OpenForNode(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status);
     // Widens what was opened.
-    virtual void Reopen(uint32_t access, bool readsTime, Status* status);
+    virtual void Reopen(uint32_t access, bool readsTime, OpenWait* wait, Status* status);
     virtual void Close(Status* status) { ResetOpenState(status); }
     virtual void Read(void* value, ATime128* time, Status* status);  // time may be null
+    // The next of the values that came; *timedOut: there was none.
+    virtual void ReadElement(void* value, ATime128* time, uint8_t* timedOut, uint32_t* occurrence, Status* status);
     virtual void Write(const void* value, Status* status);
     virtual TDImpPtr GetDataType(Status* status) const;
+    virtual IVBXVariable* AsVBXVariable() { return nullptr; }
+    virtual NetworkStream* AsNetworkStream() { return nullptr; }
 
     bool IsOpen() const { return m_isOpen; }
     bool IsExplicitlyOpened() const { return m_isExplicit; }  // not by the first who read or wrote

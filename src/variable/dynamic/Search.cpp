@@ -8,6 +8,7 @@
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/dynamic/ClassNames.h"
+#include "variable/dynamic/VBXEngine.h"
 
 namespace zd::variable::dynamic {
 
@@ -98,7 +99,11 @@ std::vector<std::string> SearchDescendants(const IObject& container, const Searc
         if (!child) continue;
         std::string url = TextOf(*child);
         if (passes.Passes(*child, url, status)) found.push_back(std::move(url));
-        if (child->IsContainer()) enter(*child);
+        if (child->IsContainer()) {
+            enter(*child);
+        } else if (const IVBXVariable* const variable = child->AsVBXVariable()) {
+            if (const IObject::Ptr view = variable->AsContainerView(status)) enter(*view);
+        }
     }
     return found;
 }

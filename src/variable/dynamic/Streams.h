@@ -1,14 +1,10 @@
-// Nodes of network streams, whose library the engine doesn't reach yet: each fails with 1018.
+// What the nodes of network streams call; see DynamicRoutines.h. 1055: the refnum is no stream's.
 #pragma once
 #include "variable/dynamic/DynamicRoutines.h"
 
 namespace zd::variable::dynamic {
 
 MgErr NetworkStreamConnect(const uint32_t* refnum, DSHeader* dataSpace, const LStrHandle* other, uint32_t* failed);
-MgErr SharedVariableDynamicReadElements(uint32_t mustBeOpen, const uint32_t* refnum, DSHeader* dataSpace, uint32_t type,
-                                        uint32_t anyType, uint32_t readsTime, void* value, uint64_t element,
-                                        uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, uint32_t* failed,
-                                        uint32_t* result);
 MgErr SharedVariableDynamicWriteElements(uint32_t mustBeOpen, const uint32_t* refnum, DSHeader* dataSpace,
                                          uint32_t type, uint32_t anyType, const void* value, uint8_t* timedOut,
                                          uint8_t* mustWait, uint32_t* wait, uint32_t* failed, uint32_t* result);

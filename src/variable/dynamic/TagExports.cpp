@@ -24,12 +24,23 @@
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RefnumConfiguration.h"
 #include "variable/dynamic/Search.h"
+#include "variable/dynamic/URLAliases.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/qx/EngineText.h"
 
 namespace zd::variable::dynamic {
 ObjectRefnums<IObject> gObjects;
 ObjectRefnums<IEngine> gEngines;
+
+URL::Ptr ResolveURLHostAlias(uint64_t context, const URL& url, Status* status) {
+    const WideString host = url.GetHost();
+    if (host.IsEmpty()) return url.Clone();
+    const std::string name = NarrowString(host).CStr(), address = ResolveMachineAlias(context, name);
+    return address == name ? url.Clone() : url.ChangeHost(WideString(address.c_str()), status);
+}
+uint64_t ContextOfId(const uint32_t* id) {
+    return id ? QXContextFromId(*id) : 0;
+}
 }  // namespace zd::variable::dynamic
 
 using namespace zd::variable;
@@ -97,14 +108,6 @@ void OpenTag(LStrHandle leafClass, LStrHandle tag, const char* scheme, const cha
     if (object && !IsKindOfClass(object->GetClassName(), className)) return Fail(status, kOtherClass, __LINE__);
     if (object) *refnum = gObjects.Add(object);
     if (!object) Fail(status, kErrNoSuchType, __LINE__);
-}
-
-// The URL with the address of its machine in place of a name that only this application knows.
-URL::Ptr ResolveURLHostAlias(uint64_t context, const URL& url, Status* status) {
-    const WideString host = url.GetHost();
-    if (host.IsEmpty()) return url.Clone();
-    const std::string name = NarrowString(host).CStr(), address = ResolveMachineAlias(context, name);
-    return address == name ? url.Clone() : url.ChangeHost(WideString(address.c_str()), status);
 }
 
 struct LeafClass {
@@ -185,7 +188,7 @@ MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* reques
     return Try([&](Status* status) {
         const URL::Ptr given = Parse(tag ? *tag : nullptr, nullptr, status);
         if (!given) return;
-        const URL::Ptr url = ResolveURLHostAlias(context ? QXContextFromId(*context) : 0, *given, status);
+        const URL::Ptr url = ResolveURLHostAlias(ContextOfId(context), *given, status);
         if (!url) return;
         LeafClass leaf;
         if (url->GetScheme().IsEmpty())

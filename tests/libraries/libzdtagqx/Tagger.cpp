@@ -102,7 +102,7 @@ EXPORT MgErr zd_tagger_qx_Disconnect2(uint32_t connection) {
     return gConnections.erase(connection) ? kErrNone : kErrNoSuchVariable;
 }
 EXPORT MgErr zd_tagger_qx_Read3(uint32_t connection, QxVariant* value, uint64_t*, ATime128* time, uint32_t* failed,
-                                uint32_t) {
+                                uint64_t) {
     const std::lock_guard lock(gMutex);
     const Connection* const from = At(connection);
     *failed = !from || !(from->access & 1);

@@ -5,14 +5,16 @@
 #include <thread>
 
 #include "ConfigFixture.h"
-#include "DebugCapture.h"
 #include "Texts.h"
 #include "execsys/DSHeader.h"
 #include "mdt/StartWaveforms.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
 #include "variable/Status.h"
+#include "variable/TaggerForTests.h"
 #include "variable/VariableManager.h"
 #include "variable/dynamic/ClassNames.h"
 #include "variable/dynamic/DynamicRoutines.h"
@@ -41,6 +43,8 @@ std::vector<std::string> Texts(LStrArrayHandle array) {
 class DynamicVariablesThreadTest : public ConfigTest {
 protected:
     DynamicVariablesThreadTest() {
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
         EXPECT_EQ(0, GetVariableService()->Acquire());
         uint32_t index;
         EXPECT_EQ(0, m_map.AddTD(GetStringTDR(), 0, &index));
@@ -50,7 +54,11 @@ protected:
         m_header = static_cast<DSHeader*>(std::align(64, sizeof(DSHeader), place, room));
         m_header->typeMap = &m_map;
     }
-    ~DynamicVariablesThreadTest() override { GetVariableService()->Release(); }
+    ~DynamicVariablesThreadTest() override {
+        GetVariableService()->Release();
+        GetOccurrenceManagerService()->Release();
+        GetThThreadService()->Release();
+    }
 
     // As the object manager does it; the code when it fails.
     MgErr Open(const std::string& url, const char* className, uint32_t* refnum) {
@@ -182,6 +190,63 @@ TEST_F(DynamicVariablesThreadTest, WhatCannotBeOpenedSaysWhy) {
         return zd_variable_dynamic_IOEngine_ClearForcing(static_cast<uint32_t>(engine), 0, request);
     }());
     EXPECT_EQ(0, zd_variable_dynamic_VariableEngine_TagClose(engine));
+}
+
+// Variables of the network, with a browser and a tagger that live in this process.
+TEST_F(DynamicVariablesThreadTest, AProgramBrowsesAndUsesTheNetwork) {
+    const TaggerForTests tagger;
+    uint32_t plant = 0, temperature = 0, writer = 0;
+    ASSERT_EQ(0, Open("zd.var.vbx://localhost/Plant", "VariableObject", &plant));
+    EXPECT_EQ("VBXVariableContainer", m_leaf);
+    LStrArrayHandle found = nullptr;
+    LongText className;
+    int32_t error = 7;
+    const VariableDescendantsRequest request = {&found, className.Var(), &error};
+    EXPECT_EQ(0, zd_variable_dynamic_FindDescendants(plant, 0, &request));
+    const std::string root = "zd.var.vbx://localhost/Plant";
+    EXPECT_EQ((std::vector<std::string>{root + "/Line", root + "/Line/Speed", root + "/Name", root + "/Temp"}),
+              Texts(found));
+    LStrArraySetSize(&found, 0);
+
+    ASSERT_EQ(0, Open("//localhost/Plant/Name", "VBXVariable", &temperature));
+    ASSERT_EQ(0, Open(root + "/Temp", "Variable", &writer));
+    QxVariant* type = nullptr;
+    EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagGet(writer, 17, &type));
+    EXPECT_EQ(GetFloat64TDR().Get(), QxVariantGetType(type)->Get());
+    QxVariantDestroy(type);
+    uint8_t isWritable = 7;
+    EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagGet(temperature, 15, &isWritable));
+    EXPECT_EQ(0, isWritable);
+
+    // Opened by the first write, in steps: begun, and completed when the tagger says so.
+    LongText text("warm");
+    uint32_t failed = 0, wait = 0, timeoutMs = 0;
+    const auto write = [&] {
+        return SharedVariableDynamicWriteCallback(0, 23782, &writer, m_header, 0, 0, text.Var(), &wait, &timeoutMs,
+                                                  &failed, nullptr);
+    };
+    EXPECT_EQ(0, write());
+    EXPECT_NE(0u, wait);
+    EXPECT_EQ(5000u, timeoutMs);
+    EXPECT_EQ(0, SharedVariableDynamicOpenForNode(writer, m_header, 0, 0, kWrite, &failed));
+    EXPECT_EQ(0, write());
+    EXPECT_EQ(0u, wait);
+    uint32_t size = 7;
+    EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagGet(writer, 23, &size));
+    EXPECT_EQ(0u, size);
+    EXPECT_EQ(VariableError(0x67), zd_variable_dynamic_VariableObject_TagGet(writer, 24, &size));
+
+    uint32_t reader = 0;
+    const uint8_t access[] = {1, 2};
+    ASSERT_EQ(0, Open(root + "/Temp", "Variable", &reader));
+    EXPECT_EQ(0, SharedVariableDynamicOpen(23791, &reader, m_header, 0, 0, access, 0, &wait, &timeoutMs, &failed));
+    EXPECT_EQ("warm", Read(reader));
+    EXPECT_EQ(0u, failed);
+    for (const uint32_t refnum : {plant, temperature, writer, reader})
+        EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(refnum));
+    EXPECT_EQ(0u, tagger.counts().connections);
+    uint32_t none = 0;
+    EXPECT_EQ(VariableError(0x05), Open(root + "/None", "Variable", &none));
 }
 
 TEST_F(DynamicVariablesThreadTest, URLsComeApartAndTogether) {

@@ -1,0 +1,356 @@
+#include "variable/dynamic/NetworkStream.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Sessions.h"
+#include "tdcore/FlexData.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDOMIdImp.h"
+#include "variable/EngineLibraries.h"
+#include "variable/Status.h"
+#include "variable/StreamConverters.h"
+#include "variable/URL.h"
+#include "variable/dynamic/ClassNames.h"
+
+namespace zd::variable::dynamic {
+
+namespace {
+
+constexpr MgErr kNotAReader = -314001, kNotAWriter = -314002, kBothWays = -314117, kOtherType = -314245,
+                kNothingToRead = 314000, kNoRoom = 314001;
+constexpr char kClassName[] = "NetworkStream";
+
+// An error takes the place of a warning; the first of each stays.
+void Record(Status* status, MgErr code, uint32_t line) {
+    MergeStatusError(status, code, IsStreamError(code), QX_SOURCE_NAME, line);
+}
+#define RECORD(code) Record(status, code, __LINE__)
+
+// ---- What each stream raises when the library calls back
+
+struct Entry {
+    MagicCookie canRead = 0, canWrite = 0, linked = 0;
+    uint64_t session = 0;
+    uint32_t ends = 0;  // that are open on it; the last one takes the entry with it
+};
+std::mutex gMutex;  // guards the entries; nothing is called with it
+std::map<uint32_t, Entry> gEntries;
+
+Entry Find(uint32_t stream) {  // empty when there is none
+    const std::lock_guard lock(gMutex);
+    const auto found = gEntries.find(stream);
+    return found == gEntries.end() ? Entry() : found->second;
+}
+void Forget(const Entry& entry) {
+    for (const MagicCookie occurrence : {entry.canRead, entry.canWrite, entry.linked})
+        if (occurrence) DeallocOccur(occurrence);
+}
+
+template <MagicCookie Entry::*occurrence>
+void RaiseOccurrence(uint32_t stream, uint32_t, uint32_t) {
+    if (const MagicCookie raised = Find(stream).*occurrence) Occur(raised);
+}
+template <uint32_t event>
+void RaiseEvent(uint32_t stream, uint32_t a, uint32_t b) {
+    const Entry entry = Find(stream);
+    if (!entry.session) return;
+    AutoDSHandle<LStrHandle> family, name;
+    if (StdStringToLStrHandleSafe(kStreamFamily, family.Var()) || StdStringToLStrHandleSafe(kClassName, name.Var()))
+        return;
+    const uint32_t values[] = {a, b};
+    OMEventFired2(entry.session, kRefnumUserDefinedTag, family.Var(), name.Var(), event, values);
+}
+constexpr StreamCallback kEvents[] = {nullptr, RaiseEvent<1>, RaiseEvent<2>, RaiseEvent<3>, RaiseEvent<4>};
+
+// Null, with the library's code in the status, when it isn't there.
+const StreamFunctions* Library(Status* status) {
+    const StreamFunctions* functions = nullptr;
+    if (const MgErr err = GetStreams(&functions, GetDataConverterFactory())) RECORD(err);
+    return functions;
+}
+
+WideString TextOf(const URL& url) {
+    return WideString(url.GetText());
+}
+
+uint32_t FindStream(const StreamFunctions& library, const URL& url, Status* status) {
+    uint32_t stream = 0;
+    MgErr err = kErrNone;
+    library.zd_nwstreams_getStreamRefnum(TextOf(url).CStr(), &stream, &err);
+    RECORD(err);
+    return IsStreamError(err) ? 0 : stream;
+}
+
+// Runs the library's function on a stream, whose last argument is the code.
+template <class Function, class... Arguments>
+void Call(Function StreamFunctions::*function, Status* status, Arguments... arguments) {
+    if (status->IsError()) return;
+    MgErr err = kErrNone;
+    if (const StreamFunctions* const library = Library(status)) (library->*function)(arguments..., &err);
+    RECORD(err);
+}
+#define CALL(name, ...) Call(&StreamFunctions::zd_nwstreams_##name, status, __VA_ARGS__)
+
+// How many bytes an element takes, as the library wants to know it for its buffers.
+uint32_t SizeOfElements(const TDImpPtr& type) {
+    return IsRawFormatType(type) ? type.DataSize() : 0;
+}
+
+}  // namespace
+
+void CreateStream(const StreamRequest& request, Status* status) {
+    const StreamFunctions* const library = status->IsError() ? nullptr : Library(status);
+    if (!library) return;
+    CZDLBlob type;
+    if (const MgErr err = FlattenToVIFlexData(&type, request.type, nullptr, true, false, true)) return RECORD(err);
+    uint32_t stream = 0;
+    MgErr err = kErrNone;
+    library->zd_nwstreams_createRemoteBidirectionalStream(
+        TextOf(*request.url).CStr(), request.readerSize, request.writerSize,
+        request.hasSizeHint ? SizeOfElements(request.type) : 0, type.GetData(), static_cast<uint32_t>(type.GetLength()),
+        RaiseOccurrence<&Entry::linked>, RaiseOccurrence<&Entry::canRead>, RaiseOccurrence<&Entry::canWrite>, &stream,
+        &err, request.argument, request.identifier);
+    RECORD(err);
+    if (IsStreamError(err)) return;
+    Entry entry;
+    entry.linked = AllocOccur();
+    (request.readerSize ? entry.canRead : entry.canWrite) = AllocOccur();
+    bool isNew;
+    {
+        const std::lock_guard lock(gMutex);
+        isNew = gEntries.emplace(stream, entry).second;
+    }
+    if (isNew) return;
+    Forget(entry);
+    DbgMsg(kDWarn)
+        << "Unexpected occurrence found.  We either failed to clean up the occurrence or there is a potential "
+           "race condition";
+}
+
+bool StreamExists(const URL& url, Status* status) {
+    const StreamFunctions* const library = status->IsError() ? nullptr : Library(status);
+    return library && FindStream(*library, url, status);
+}
+
+NetworkStream::NetworkStream(std::unique_ptr<URL> url)
+    : IObject(url->Clone(), url->GetSegmentCount() ? NarrowString(url->GetLastSegment()).CStr() : "Stream Engine",
+              kClassName) {}
+
+uint32_t NetworkStream::GetAccessCapabilities(Status* status) const {
+    const uint32_t stream = Stream(status);
+    uint32_t access = 0;
+    if (stream) CALL(getAllowedAccess, stream, &access);
+    return access;
+}
+
+TDImpPtr NetworkStream::GetDataType(Status* status) const {
+    const uint32_t stream = Stream(status);
+    std::string flat;
+    uint32_t size = 0;
+    if (stream) CALL(getDataType, stream, static_cast<void*>(nullptr), &size);
+    flat.resize(size);
+    if (size) CALL(getDataType, stream, static_cast<void*>(flat.data()), &size);
+    if (flat.empty() || status->IsError()) return GetVoidTDR();
+    TDImpPtr type;
+    FlexReadOptions options;
+    options.lossless = true;
+    RECORD(UnFlattenFromVIFlexData(&type, nullptr, flat.data(), static_cast<int64_t>(flat.size()), options));
+    return type ? type : GetVoidTDR();
+}
+
+void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsTime, OpenWait* wait, Status* status) {
+    *wait = {};
+    const TDImpPtr own = GetDataType(status);
+    if (status->IsError()) return;
+    constexpr uint32_t kAsValues = 0x108, kNoDifference = 0x808;
+    if (type.CmpTD(own, kAsValues) & ~kNoDifference) return RECORD(kOtherType);
+    const uint32_t able = GetAccessCapabilities(status);
+    if (status->IsError()) return;
+    if (able != access) return RECORD(able == kWrite ? kNotAReader : kNotAWriter);
+    m_stream = Stream(status);
+    if (m_stream) {
+        const std::lock_guard lock(gMutex);
+        const auto entry = gEntries.find(m_stream);
+        if (entry != gEntries.end()) {
+            entry->second.ends++;
+            if (m_session) entry->second.session = m_session;
+            m_canRead = entry->second.canRead;
+            m_canWrite = entry->second.canWrite;
+        }
+    }
+    SetOpened(access, type, readsTime, status);
+}
+
+// The stream goes with its last end; one that was never opened goes when nobody else has it open.
+void NetworkStream::Close(Status* status) {
+    Status own;
+    const StreamFunctions* const library = Library(&own);
+    const uint32_t stream = m_stream ? m_stream : library ? FindStream(*library, GetURL(), &own) : 0;
+    const bool wasOpen = m_stream;
+    m_stream = m_canRead = m_canWrite = 0;
+    ResetOpenState(status);
+    if (!stream) return;
+    Entry last;
+    {
+        const std::lock_guard lock(gMutex);
+        const auto entry = gEntries.find(stream);
+        if (entry != gEntries.end()) {
+            if (wasOpen) entry->second.ends--;
+            if (entry->second.ends) return;
+            last = entry->second;
+            gEntries.erase(entry);
+        }
+    }
+    MgErr err = kErrNone;
+    library->zd_nwstreams_removeStream(stream, &err);
+    RECORD(err);
+    Forget(last);
+}
+
+// What only says that there was nothing to do becomes the flag.
+static void RecordTransfer(MgErr err, MgErr nothing, Status* status, uint32_t line) {
+    Record(status, err == nothing ? MgErr{kErrNone} : err, line);
+}
+#define TRANSFER(name, nothing, ...)                                         \
+    if (status->IsError()) return;                                           \
+    MgErr err = kErrNone;                                                    \
+    *mustWait = 0;                                                           \
+    if (const StreamFunctions* const library = Library(status))              \
+        library->zd_nwstreams_##name(m_stream, __VA_ARGS__, &err, mustWait); \
+    RecordTransfer(err, nothing, status, __LINE__)
+
+void NetworkStream::ReadElement(void* value, ATime128*, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
+    if (occurrence) *occurrence = m_canRead;
+    TRANSFER(readStream, kNothingToRead, value);
+}
+void NetworkStream::WriteElement(const void* value, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
+    if (occurrence) *occurrence = m_canWrite;
+    TRANSFER(writeStream, kNoRoom, value);
+}
+void NetworkStream::ReadMany(UHandle* array, int32_t count, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
+    if (occurrence) *occurrence = m_canRead;
+    TRANSFER(multiReadStream, kNothingToRead, static_cast<uint32_t>(count), array);
+}
+void NetworkStream::WriteMany(const UHandle* array, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
+    if (occurrence) *occurrence = m_canWrite;
+    const int32_t count = *array ? *reinterpret_cast<const int32_t*>(**array) : 0;
+    TRANSFER(multiWriteStream, kNoRoom, static_cast<uint32_t>(count), array);
+}
+
+// Also before it is opened.
+uint32_t NetworkStream::Stream(Status* status) const {
+    if (m_stream || status->IsError()) return m_stream;
+    const StreamFunctions* const library = Library(status);
+    return library ? FindStream(*library, GetURL(), status) : 0;
+}
+
+bool NetworkStream::IsLinked(uint32_t* occurrence, bool flag, uint32_t argument, Status* status) {
+    uint8_t linked = 0;
+    const uint32_t stream = Stream(status);
+    CALL(isStreamLinked, stream, uint8_t{flag}, &linked, argument);
+    *occurrence = linked || status->IsError() ? 0 : Find(stream).linked;
+    return linked;
+}
+void NetworkStream::Activate(Status* status) {
+    CALL(activateStream, Stream(status));
+}
+void NetworkStream::Link(const URL& a, const URL& b, Status* status) {
+    const WideString first = TextOf(a), second = TextOf(b);
+    CALL(linkStream, first.CStr(), second.CStr());
+}
+void NetworkStream::SetFlush(int32_t mode, uint32_t* occurrence, Status* status) {
+    CALL(setFlushStream, m_stream, mode);
+    *occurrence = m_canWrite;
+}
+void NetworkStream::GetFlushBufferInfo(uint64_t* a, uint64_t* b, Status* status) {
+    CALL(getFlushBufferInfo, m_stream, a, b);
+}
+void NetworkStream::GetRemoteBufferInfo(uint64_t* a, uint64_t* b, Status* status) {
+    CALL(getRemoteBufferInfo, m_stream, a, b);
+}
+
+void NetworkStream::GetAttribute(int32_t index, void* data, Status* status) {
+    enum : int32_t {
+        kReaderSize,
+        kWriterSize,
+        kOwnSize,
+        kRoom,
+        kAvailable,
+        kConnected,
+        kConnection,
+        kOrphan,
+        kWritten,
+        kRead_
+    };
+    const uint32_t stream = Stream(status), able = GetAccessCapabilities(status);
+    auto* const number = static_cast<uint32_t*>(data);
+    uint64_t a = 0, b = 0;
+    uint8_t flag = 0;
+    switch (index) {
+        case kReaderSize:
+        case kWriterSize:
+            if (!(able & (index == kReaderSize ? kRead : kWrite)))
+                return RECORD(index == kReaderSize ? kNotAReader : kNotAWriter);
+            CALL(getBufferSize, stream, &a, &b);
+            *number = static_cast<uint32_t>(index == kReaderSize ? a : b);
+            return;
+        case kOwnSize:
+            if (able == kReadWrite) return RECORD(kBothWays);
+            CALL(getBufferSize, stream, &a, &b);
+            *number = static_cast<uint32_t>(able & kRead ? a : b);
+            return;
+        case kRoom:
+            if (able != kWrite) return RECORD(kNotAWriter);
+            CALL(getElementsAvailableForWriting, stream, &a);
+            *number = static_cast<uint32_t>(a);
+            return;
+        case kAvailable:
+            if (able == kWrite) return RECORD(kNotAReader);
+            CALL(getElementsAvailableForReading, stream, &a);
+            *number = static_cast<uint32_t>(a);
+            return;
+        case kConnected:
+        case kConnection:
+            CALL(getConnectionInfo, stream, &a, &b);
+            if (index == kConnected)
+                *static_cast<uint8_t*>(data) = a != 0;
+            else
+                *number = static_cast<uint32_t>(b);
+            return;
+        case kOrphan:
+            CALL(isStreamOrphan, stream, &flag);
+            *static_cast<uint8_t*>(data) = flag;
+            return;
+        case kWritten:
+            CALL(getWrittenElementsCount, stream, &a);
+            *static_cast<uint64_t*>(data) = a;
+            return;
+        case kRead_:
+            CALL(getReadElementsCount, stream, &a);
+            *static_cast<uint64_t*>(data) = a;
+            return;
+    }
+    RECORD(kErrBadArg);
+}
+
+void NetworkStream::RegisterEvent(uint32_t event, uint32_t n, Status* status) {
+    if (event - 1 < 2)
+        CALL(registerEveryNCallback, m_stream, n, kEvents[event], event);
+    else
+        CALL(registerConnectionCallback, m_stream, kEvents[event], event);
+}
+void NetworkStream::RegisterEventComplete(uint32_t event, Status* status) {
+    CALL(registerEventCallbackComplete, m_stream, event);
+}
+void NetworkStream::UnregisterEvent(uint32_t event, Status* status) {
+    Status own;  // also after an error
+    Call(&StreamFunctions::zd_nwstreams_unregisterEventCallback, &own, m_stream, event);
+    RECORD(own.code);
+}
+
+}  // namespace zd::variable::dynamic

@@ -1,0 +1,65 @@
+// One end of a network stream, which carries values of one type from a writer to a reader. The library of streams
+// buffers and sends them; it calls back on threads of its own, which only raises occurrences and events.
+#pragma once
+#include "qxrt/Occurrences.h"
+#include "variable/dynamic/ObjectBase.h"
+
+namespace zd::variable::dynamic {
+
+// What opens a stream that others then read, write or link.
+struct StreamRequest {
+    const URL* url;
+    TDImpPtr type;
+    uint32_t readerSize, writerSize;  // buffers; a reader has one, a writer only the second
+    bool hasSizeHint;                 // elements are about as large as those of the type
+    uint32_t argument;
+    uint64_t* identifier;  // which the library gives an end without a name; null: it has one
+};
+void CreateStream(const StreamRequest& request, Status* status);
+bool StreamExists(const URL& url, Status* status);
+
+// A result of the library: below 0 and up to 131 an error, above a warning.
+constexpr bool IsStreamError(MgErr code) {
+    return code < 0 || (code > 0 && code < 132);
+}
+
+class NetworkStream final : public IObject {
+public:
+    explicit NetworkStream(std::unique_ptr<URL> url);
+    GenericType GetGenericType() const override { return kDataExchange; }
+    bool IsVariable() const override { return true; }
+    NetworkStream* AsNetworkStream() override { return this; }
+
+    uint32_t GetAccessCapabilities(Status* status) const override;
+    TDImpPtr GetDataType(Status* status) const override;
+    void BeginOpen(uint32_t access, const TDImpPtr& type, bool readsTime, OpenWait* wait, Status* status) override;
+    void Close(Status* status) override;  // also ends a stream that was made and never opened
+
+    // *mustWait: there is no value, or no room; *occurrence is raised when there may be.
+    void ReadElement(void* value, ATime128* time, uint8_t* mustWait, uint32_t* occurrence, Status* status) override;
+    void WriteElement(const void* value, uint8_t* mustWait, uint32_t* occurrence, Status* status);
+    void ReadMany(UHandle* array, int32_t count, uint8_t* mustWait, uint32_t* occurrence, Status* status);
+    void WriteMany(const UHandle* array, uint8_t* mustWait, uint32_t* occurrence, Status* status);
+
+    bool IsLinked(uint32_t* occurrence, bool flag, uint32_t argument, Status* status);
+    void Activate(Status* status);
+    void Link(const URL& a, const URL& b, Status* status);
+    void SetFlush(int32_t mode, uint32_t* occurrence, Status* status);
+    void GetFlushBufferInfo(uint64_t* a, uint64_t* b, Status* status);
+    void GetRemoteBufferInfo(uint64_t* a, uint64_t* b, Status* status);
+    void GetAttribute(int32_t index, void* data, Status* status);  // of Attributes.cpp, from 0
+
+    // 1 and 2: every n elements; 3 and 4: of the connection.
+    void SetEventSession(uint64_t session) { m_session = session; }
+    void RegisterEvent(uint32_t event, uint32_t n, Status* status);
+    void RegisterEventComplete(uint32_t event, Status* status);
+    void UnregisterEvent(uint32_t event, Status* status);
+
+private:
+    uint32_t Stream(Status* status) const;
+    uint32_t m_stream = 0;  // the library's; 0: not open
+    MagicCookie m_canRead = 0, m_canWrite = 0;
+    uint64_t m_session = 0;
+};
+
+}  // namespace zd::variable::dynamic

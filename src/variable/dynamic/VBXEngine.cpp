@@ -1,0 +1,249 @@
+#include "variable/dynamic/VBXEngine.h"
+
+#include "mgcore/DebugStream.h"
+#include "variable/EngineLibraries.h"
+#include "variable/NetworkConnection.h"
+#include "variable/Status.h"
+#include "variable/dynamic/BrowseCache.h"
+#include "variable/dynamic/ClassNames.h"
+#include "wuq_shared/zd/pemso/TrevanoURL.h"
+
+namespace zd::variable::dynamic {
+
+namespace {
+
+constexpr const char kContainer[] = "VBXVariableContainer", kVariable[] = "VBXVariable";
+constexpr int32_t kNotConnected = VariableError(0x61), kNotReadable = VariableError(0x67),
+                  kBufferOfOne = VariableError(0x68), kClosed = VariableError(0x6A);
+
+void Fail(Status* status, int32_t code, uint32_t line) {
+    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
+}
+
+IObject::Ptr NewObject(URL::Ptr url, const std::string& className);
+
+class VBXObject : public IObject {
+public:
+    Ptr GetParent(Status* status) const override {
+        URL::Ptr parent = status->IsError() ? nullptr : GetURL().GetParent();
+        return parent ? NewObject(std::move(parent), kContainer) : nullptr;
+    }
+
+protected:
+    VBXObject(URL::Ptr url, const char* className)
+        : IObject(url->Clone(), NarrowString(url->GetLastSegment()).CStr(), className), m_path(std::move(url)) {}
+    const VBX_URL& Path() const { return static_cast<const VBX_URL&>(*m_path); }
+
+private:
+    const URL::Ptr m_path;
+};
+
+class VBXContainer final : public VBXObject {
+public:
+    explicit VBXContainer(URL::Ptr url) : VBXObject(std::move(url), kContainer) {}
+    bool IsContainer() const override { return true; }
+    uint32_t GetAccessCapabilities(Status*) const override { return 0; }
+    void GetChildren(std::vector<Ptr>* children, Status* status) const override {
+        const pemso::TrevanoURL own = Path().ToTrevanoURL(false);
+        for (const auto& [name, item] : BrowseContainer(Path(), true, status)) {
+            Status bad;  // an item whose name no URL can have isn't shown
+            pemso::TrevanoURL path = own;
+            path.AppendSegment(pemso::Segment('\\', name));
+            URL::Ptr url = VarURLFromTrevanoURL(path, &bad, L"zd.var.vbx");
+            if (url)
+                children->push_back(
+                    NewObject(std::move(url), item.HoldsNothing() || item.HasValue() ? kVariable : kContainer));
+        }
+    }
+};
+
+class VBXVariable final : public VBXObject, public IVBXVariable {
+public:
+    explicit VBXVariable(URL::Ptr url) : VBXObject(std::move(url), kVariable), m_connection(kRead | kWrite, true) {}
+    bool IsVariable() const override { return true; }
+    IVBXVariable* AsVBXVariable() override { return this; }
+
+    uint32_t GetAccessCapabilities(Status* status) const override {
+        BrowseItem item;
+        return BrowseOne(Path(), &item, status) ? item.access & kReadWrite : 0;
+    }
+    TDImpPtr GetDataType(Status* status) const override {
+        BrowseItem item;
+        BrowseOne(Path(), &item, status);
+        return TypeOfItem(item, status);
+    }
+
+    // In one step, or begun here and completed by OpenForNode when the occurrence was raised.
+    void Open(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status) override {
+        Connect(access, readsTime, status);
+        SetOpened(access, type, readsTime, status);
+    }
+    void BeginOpen(uint32_t access, const TDImpPtr& type, bool readsTime, OpenWait* wait, Status* status) override {
+        if (status->IsError()) return;
+        if (!m_connection.getOccurrence(access)) return Open(access, type, readsTime, status);  // there were none left
+        *wait = {m_connection.getOccurrence(access), kWaitMs};
+        m_pending |= access & kReadWrite;
+        Connect(access, readsTime, status);
+    }
+    bool WouldOpenBlock(uint32_t access, OpenWait* wait, Status* status) override {
+        const uint32_t shared = status->IsError() ? 0 : access & m_pending;
+        *wait = {shared ? m_connection.getOccurrence(shared) : 0, kWaitMs};
+        return shared;
+    }
+    void OpenForNode(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status) override {
+        if (status->IsError()) return;
+        const uint32_t opened = access & m_pending;
+        m_pending &= ~opened;
+        bool isConnected = false;
+        const MgErr err = m_connection.isConnectionSuccessful(&isConnected);
+        if (err || !isConnected) {
+            Fail(status, err ? err : kNotConnected, __LINE__);
+            m_connection.disconnect();
+        } else if (IsOpen()) {
+            AddAccess(opened, readsTime, status);
+        } else {
+            SetOpened(opened, type, readsTime, status);
+        }
+    }
+    void Reopen(uint32_t access, bool readsTime, OpenWait* wait, Status* status) override {
+        if (status->IsError()) return;
+        Fail(status, m_connection.setAccessMode(access), __LINE__);
+        if (readsTime && !IsReadTimestamps()) Fail(status, m_connection.enableTimestamps(), __LINE__);
+        AddAccess(0, readsTime, status);
+        const uint32_t added = access & ~GetAccessMode();
+        m_pending |= added;
+        *wait = {added ? m_connection.getOccurrence(added) : 0, kWaitMs};
+    }
+    void Close(Status* status) override {
+        m_connection.disconnect();  // also when its opening was never completed
+        m_pending = 0;
+        ResetOpenState(status);
+    }
+
+    void Read(void* value, ATime128* time, Status* status) override { ReadNext(value, time, nullptr, status); }
+    void ReadElement(void* value, ATime128* time, uint8_t* timedOut, uint32_t* occurrence, Status* status) override {
+        ReadNext(value, time, timedOut, status);
+        if (occurrence) *occurrence = m_connection.getOccurrence(kRead);
+    }
+    void Write(const void* value, Status* status) override {
+        if (status->IsError()) return;
+        uint32_t failed = 0;
+        const MgErr err = m_connection.write(GetOpenDataType(), value, &failed);
+        MergeStatusError(status, err, failed, QX_SOURCE_NAME, __LINE__);
+    }
+
+    Ptr AsContainerView(Status* status) const override {
+        BrowseItem item;
+        const bool holdsItems = BrowseOne(Path(), &item, status) && !item.HoldsNothing();
+        return holdsItems ? std::make_shared<VBXContainer>(Path().Clone()) : nullptr;
+    }
+    void SetBufferSize(int32_t size, Status* status) override {
+        if (status->IsError()) return;
+        if (size == 1) Fail(status, kBufferOfOne, __LINE__);
+        m_bufferSize = size;
+    }
+    uint32_t GetBufferSize(Status* status) const override {
+        return CheckOpen(status) ? static_cast<uint32_t>(m_bufferSize) : 0;
+    }
+    uint32_t GetBufferedCount(Status* status) override {
+        uint32_t count = 0;
+        if (!CheckOpen(status)) return 0;
+        if (!(GetAccessMode() & kRead)) return Fail(status, kNotReadable, __LINE__), 0;
+        if (m_bufferSize) Fail(status, m_connection.getBufferStats(1, &count, nullptr, nullptr, nullptr), __LINE__);
+        return count;
+    }
+    bool IsConnected(Status* status) override {
+        bool yes = false;
+        if (CheckOpen(status)) Fail(status, m_connection.isConnected(&yes), __LINE__);
+        return yes;
+    }
+    void GetErrorStatus(std::vector<TaggerError>* errors, Status* status) override {
+        if (CheckOpen(status)) Fail(status, m_connection.getErrorStatus(errors), __LINE__);
+    }
+    void GetQuality(uint32_t* a, uint32_t* b, Status* status) override {
+        if (CheckOpen(status)) Fail(status, m_connection.getQuality(a, b), __LINE__);
+    }
+
+private:
+    static constexpr uint32_t kWaitMs = 5000;
+
+    void Connect(uint32_t access, bool readsTime, Status* status) {
+        if (status->IsError()) return;
+        uint32_t failed = 0;
+        const uint32_t elements = m_bufferSize ? static_cast<uint32_t>(m_bufferSize) : 1;
+        const MgErr err = m_connection.connectRaw(Path().ToTrevanoString(true).CStr(), access & kReadWrite, readsTime,
+                                                  0xFFFFFFFF, elements, &failed);
+        MergeStatusError(status, err, failed, QX_SOURCE_NAME, __LINE__);
+    }
+    void ReadNext(void* value, ATime128* time, uint8_t* timedOut, Status* status) {
+        if (status->IsError()) return;
+        uint32_t failed = 0;
+        const MgErr err =
+            m_connection.read(GetOpenDataType(), value, time, &failed, reinterpret_cast<uintptr_t>(timedOut));
+        MergeStatusError(status, err, failed, QX_SOURCE_NAME, __LINE__);
+    }
+    bool CheckOpen(Status* status) const {
+        if (!IsOpen()) Fail(status, kClosed, __LINE__);
+        return !status->IsError();
+    }
+
+    NetworkPublishedRuntimeImplementation m_connection;
+    uint32_t m_pending = 0;  // access whose opening was begun
+    int32_t m_bufferSize = 0;
+};
+
+IObject::Ptr NewObject(URL::Ptr url, const std::string& className) {
+    if (className == kContainer) return std::make_shared<VBXContainer>(std::move(url));
+    if (className == kVariable) return std::make_shared<VBXVariable>(std::move(url));
+    return nullptr;
+}
+
+class VBXEngine final : public IEngine {
+public:
+    explicit VBXEngine(URL::Ptr url) : m_url(std::move(url)) {}
+    const char* GetClassName() const override { return "VBXVariableEngine"; }
+    const URL& GetURL() const override { return *m_url; }
+    void GetEngines(std::vector<Ptr>* engines, Status* status) const override {
+        for (const WideString& machine : BrowseMachines(status)) {
+            Status bad;
+            URL::Ptr url = ComposeURL(L"zd.var.vbx", machine, {}, {}, &bad);
+            if (url) engines->push_back(std::make_shared<VBXEngine>(std::move(url)));
+        }
+    }
+
+private:
+    const URL::Ptr m_url;
+};
+
+}  // namespace
+
+IEngine::Ptr OpenVBXEngine(const URL& url) {
+    if (url.HasPort()) return nullptr;
+    if (url.GetSegmentCount())
+        DbgMsg(kDWarnInternal) << "Why are we opening an Engine with a non-empty path?" << url.ToString(false).CStr();
+    return std::make_shared<VBXEngine>(url.Clone());
+}
+
+IObject::Ptr OpenVBXObject(const URL& url, const std::string& className, Status* status) {
+    return status->IsError() || url.HasPort() ? nullptr : NewObject(url.Clone(), className);
+}
+
+bool HasVBXValue(const URL& url, Status* status) {
+    BrowseItem item;
+    return url.GetSegmentCount() && BrowseOne(static_cast<const VBX_URL&>(url), &item, status) && item.HasValue();
+}
+
+void GetVBXClass(const URL& url, const std::string& requested, std::string* className, Status* status) {
+    if (status->IsError() || url.HasPort()) return;
+    if (!url.GetSegmentCount()) {
+        *className =
+            !requested.empty() && IsKindOfClass(requested, "VariableEngine") ? "VBXVariableEngine" : kContainer;
+        return;
+    }
+    BrowseItem item;
+    if (!BrowseOne(static_cast<const VBX_URL&>(url), &item, status)) return;
+    const bool wantsContainer = requested.empty() || IsKindOfClass(requested, "VariableContainer");
+    *className = item.HoldsNothing() || (item.HasValue() && !wantsContainer) ? kVariable : kContainer;
+}
+
+}  // namespace zd::variable::dynamic
