@@ -186,16 +186,6 @@ void KelvastBaseClass::SetLocalStatus(uint32_t status, HResult error, const char
 
 namespace {
 
-class ITrevanoSession : public IUnknown {  // the order is the library's
-public:
-    virtual HResult Reserved3() = 0;
-    virtual HResult Reserved4() = 0;
-    virtual HResult Start() = 0;
-
-protected:
-    ~ITrevanoSession() = default;
-};
-
 struct Transport {
     std::mutex mutex;  // guards all of it
     ExtLib_t* library = nullptr;

@@ -108,6 +108,15 @@ private:
 
 void ReleaseKelvastLibrary();  // with the last connection; the next one loads it again
 
-// The one transport of the process. With a reference for the caller; null without its library.
+// The one transport of the process.
+class ITrevanoSession : public IUnknown {  // the order is the library's
+public:
+    virtual HResult Reserved3() = 0;
+    virtual HResult Reserved4() = 0;
+    virtual HResult Start() = 0;
+
+protected:
+    ~ITrevanoSession() = default;
+};
 void InitTrevano();
 void UninitTrevano();

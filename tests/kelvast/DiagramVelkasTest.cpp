@@ -162,6 +162,22 @@ TEST_F(DiagramVelkasThreadTest, ManyNodesAtOnce) {
     }
 }
 
+TEST_F(DiagramVelkasThreadTest, ThereIsOneTransport) {
+    void* const library = dlopen((BuiltFolder() + "../tests/libtolvane.so").c_str(), RTLD_NOW);
+    ASSERT_TRUE(library) << dlerror();
+    const auto state = reinterpret_cast<int64_t (*)()>(dlsym(library, "TrevanoState"));
+    const int64_t before = state() & 0xFFFF0000;  // how often it was started
+    InitTrevano();
+    void* const session = GetTrevanoSession();
+    EXPECT_TRUE(session);
+    EXPECT_EQ(session, GetTrevanoSession());
+    EXPECT_EQ((int64_t{1} << 32) + before + 0x10000 + 3, state());
+    UninitTrevano();
+    EXPECT_EQ(before + 0x10000 + 2, state());
+    EXPECT_FALSE(GetTrevanoSession());
+    dlclose(library);
+}
+
 TEST(KelvastErrorTest, ErrorsOfTheEngineGoThroughTheLibrary) {
     EXPECT_EQ(0, MakeKelvastHResult(0));
     EXPECT_EQ(static_cast<HResult>(0x800A4692), MakeKelvastHResult(66));

@@ -1,18 +1,18 @@
 // Takes the place of the transport of data connections: one object that counts.
 #include <cstdint>
 
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "kelvast/KelvastBaseClass.h"
 
 namespace {
 
-class Session final : public IUnknown {
+class Session final : public ITrevanoSession {
 public:
     HResult QueryInterface(const InterfaceId&, void**) override { return kHResultFail; }
     uint32_t AddRef() override { return ++references; }
     uint32_t Release() override { return --references; }
-    virtual HResult Reserved3() { return 0; }
-    virtual HResult Reserved4() { return 0; }
-    virtual HResult Start() { return starts++, 0; }
+    HResult Reserved3() override { return 0; }
+    HResult Reserved4() override { return 0; }
+    HResult Start() override { return starts++, 0; }
     uint32_t references = 0;
     int32_t starts = 0;
 } gSession;
@@ -21,15 +21,15 @@ int32_t gSockets;
 }  // namespace
 
 extern "C" {
-HResult NewTrevanoSession(IUnknown** session) {
+HResult NewTrevanoSession(ITrevanoSession** session) {
     gSession.references = 1;
     return *session = &gSession, 0;
 }
-void TrevanoSocketStartup() {
-    gSockets++;
+int32_t TrevanoSocketStartup() {
+    return gSockets++, 0;
 }
-void TrevanoSocketCleanup() {
-    gSockets--;
+int32_t TrevanoSocketCleanup() {
+    return gSockets--, 0;
 }
 // For tests: references, and above 16 bits starts, and above 32 those who use sockets.
 int64_t TrevanoState() {
