@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "debugger/VIDebugger.h"
 #include "execsys/EContext.h"
 #include "execsys/VIExecution.h"
 #include "heapobjs/OHExtension.h"
@@ -179,7 +180,10 @@ void FollowRunState(VirtualInstrument& vi) {
     record->mFlags = runs ? record->mFlags | kHasRunLook : record->mFlags & ~uint32_t{kHasRunLook};
 
     const ObjWatcher lives(HeapExtension(heap));
-    if (begins) SetVIWindowState(heap, kEnterRunLook);
+    if (begins)
+        SetVIWindowState(heap, kEnterRunLook);
+    else if (ComputeWindowLook(heap).frame != HeapExtension(heap)->winFlags)  // the buttons come or go
+        SetVIWindowState(heap, kRefreshLook);
     if (lives) InvalidateToolbar(heap);
 }
 
@@ -204,8 +208,10 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     constexpr uint16_t kOfPrograms = kFrameIconPane | kFrameStatePanel | kFrameMenuBar;
     // What is broken tells so by its buttons.
     uint16_t frame = vi->windowFlags & kOfPrograms;
-    // A suspended one goes on by its buttons.
-    if (vi->GetExecState() == kVIRunsTopLevel || IsVIBad(*vi, kAnyBadReason)) frame |= kFrameStatePanel;
+    // One that is suspended or paused goes on by its buttons.
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(vi);
+    const bool standsStill = vi->GetExecState() == kVIRunsTopLevel || (debugger && debugger->StandsStill());
+    if (standsStill || IsVIBad(*vi, kAnyBadReason)) frame |= kFrameStatePanel;
     if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
     return {frame, vi->windowKind};
 }
