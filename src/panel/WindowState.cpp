@@ -13,6 +13,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelQueries.h"
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "vi/BadVI.h"
@@ -204,8 +205,9 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     constexpr uint16_t kOfPrograms = kFrameIconPane | kFrameStatePanel | kFrameMenuBar;
     // What is broken tells so by its buttons.
     uint16_t frame = vi->windowFlags & kOfPrograms;
-    // A suspended one goes on by its buttons.
-    if (vi->GetExecState() == kVIRunsTopLevel || IsVIBad(*vi, kAnyBadReason)) frame |= kFrameStatePanel;
+    // A suspended one goes on by its buttons, and so does one that shows what it has logged.
+    if (vi->GetInstrState() & viShowsLoggedData || vi->GetExecState() == kVIRunsTopLevel || IsVIBad(*vi, kAnyBadReason))
+        frame |= kFrameStatePanel;
     if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
     return {frame, vi->windowKind};
 }
