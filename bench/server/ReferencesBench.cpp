@@ -13,6 +13,7 @@
 #include "mgcore/ThThread.h"
 #include "qxrt/References.h"
 #include "server/References.h"
+#include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -31,6 +32,7 @@ struct Called {
         MustBe(!InitCleanupProcManager());
         program = std::make_unique<LoadedVI>(CountOne, std::vector<Terminal>{}, std::vector<LoadedVI*>{}, flags);
         program->Init();
+        SetPurgeability(program->vi, false);  // it is ours
         OpenRequest request;
         request.open = options | kOpenTrusted | kOpenStatic;
         if (options & kOpenRunsInBackground) request.type = program->vi.Settings().conPaneType;

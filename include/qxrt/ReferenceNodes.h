@@ -34,7 +34,7 @@ typedef struct {
 
 typedef struct {
     NodeCallBlock call;
-    LStrHandle machine; /* null or empty: this one; others answer 53 */
+    LStrHandle machine; /* null or empty: this one */
     uint32_t port;
     int32_t timeoutMs;
     uint32_t refnum; /* the answer */

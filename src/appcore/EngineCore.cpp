@@ -48,6 +48,8 @@
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
 #include "panel/UpdateQueue.h"
+#include "protocols/TSListener.h"
+#include "project/ProjectUtils.h"
 #include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
@@ -106,6 +108,8 @@ static IServiceObject* (*const kServices[])() = {
     GetInstrumentsService,
     GetVariableService,
     GetContextService,  // programs end while they have all of the above
+    GetProjectsService,
+    GetTCPServerService,
     GetHostService,
 };
 static size_t gServicesStarted;

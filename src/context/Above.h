@@ -4,6 +4,7 @@
 
 void ReleaseDVRStores(uint64_t context);          // all references to data of a context that closes
 void ForgetApplication(uint64_t context);         // its references, when it has gone
+void CloseServerOf(uint64_t context);             // nobody elsewhere reaches it any more
 uint32_t CountApplicationRefs(uint64_t context);  // that programs hold
 
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 for a context that has gone

@@ -191,6 +191,7 @@ void QXContext::CloseNow() {
     if (m_isClosing) return;
     m_isClosing = true;
     RefuseReferences();
+    CloseServerOf(m_number);
     CleanUpTestSet(m_number);
     if (firstVI) {
         DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);

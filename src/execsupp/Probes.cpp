@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "context/ContextService.h"
@@ -108,6 +109,7 @@ public:
 struct Attached {
     std::mutex mutex;
     std::map<const VirtualInstrument*, DataSpace*> to;
+    std::set<const VirtualInstrument*> leaving;  // when their run has ended
     std::atomic<size_t> count{0};
 };
 Attached& AllAttached() {
@@ -252,12 +254,33 @@ bool WaitForBusyProbe(const std::vector<std::shared_ptr<Probe>>& probes, QE* ele
     return false;
 }
 
+// Nobody else runs it meanwhile, or takes it out of memory.
 void ReserveProbe(VirtualInstrument& probe, bool on) {
     SetPurgeability(probe, !on);
-    DataSpace* const space = probe.Execution().DataBlock();
-    if (!on && space && space->Header()->topQE.callState) AbortRun(space->Header());
-    if (space) ReserveUnreserveDS(space, on);
-    ReserveUnreserveVI(&probe, on);  // nobody else runs it
+    ReserveUnreserveDS(probe.Execution().DataBlock(), on);
+    ReserveUnreserveVI(&probe, on);
+}
+void LetProbeGo(VirtualInstrument& probe) {
+    DSHeader* const program = probe.Execution().DataBlock()->Header();
+    bool runs;
+    {
+        const ThMutexScope lock(program->entryMutex);
+        runs = program->topQE.callState != kNotCalling;
+        if (runs) {
+            Attached& attached = AllAttached();
+            const std::lock_guard hold(attached.mutex);
+            attached.leaving.insert(&probe);
+        }
+    }
+    if (runs)
+        AbortRun(program);
+    else
+        ReserveProbe(probe, false);
+}
+bool WantsToLeave(const VirtualInstrument* probe) {
+    Attached& attached = AllAttached();
+    const std::lock_guard hold(attached.mutex);
+    return attached.leaving.erase(probe) != 0;
 }
 
 void MarkNode(DSHeader* program, int32_t node, int32_t slot, bool on) {
@@ -275,6 +298,10 @@ MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32
     if (!probed.Header()->isInitialised) return kErrBadArg;
     const DataSpace* const own = isCustom ? probe.Execution().DataBlock() : nullptr;
     if (isCustom && (!own || own == &probed || probe.GetExecState() != kVIIsIdle)) return kErrBadArg;
+    if (isCustom) {
+        ReserveProbe(probe, true);
+        StartThreadsFor(own->Header()->priority, own->Header()->execSystem);
+    }
     const MgErr err = TryMgErr([&] {
         ProbedProgram& all = *NeedProbesOf(probed);
         auto record = std::make_shared<Probe>();
@@ -293,11 +320,8 @@ MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32
     });
     if (err) {
         UnHookProbe(probe);
+        if (isCustom) ReserveProbe(probe, false);
         return err;
-    }
-    if (isCustom) {
-        ReserveProbe(probe, true);
-        StartThreadsFor(own->Header()->priority, own->Header()->execSystem);
     }
     if (!(probed.Header()->vi->GetInstrState() & kShowsOldData)) MarkNode(probed.Header(), node, slot, true);
     return kErrNone;
@@ -330,7 +354,7 @@ void UnHookProbe(VirtualInstrument& probe) {
     }
     if (!gone) return;
     if (isNodeFree) MarkNode(probed->Header(), gone->node, gone->slot, false);
-    if (gone->isCustom) ReserveProbe(probe, false);
+    if (gone->isCustom) LetProbeGo(probe);
 }
 
 void UnhookAllProbes(DSHeader* program) {
@@ -401,6 +425,9 @@ bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values) {
 }
 
 void CustomProbeHasRun(DSHeader* probe, QE* waiting) {
+    const auto release = [](VirtualInstrument* vi, uint64_t, uint64_t) { ReserveProbe(*vi, false); };
+    if (WantsToLeave(probe->vi) && PostUITask(release, probe->vi)) DbgMsg(kDWarn) << "A probe stays reserved";
+    if (!waiting) return;
     const ParamTable& table = *probe->paramTable;
     const FPDCOInfo* const control = ControlOfTerminal(probe, ProbePauseTerminal(table.count));
     const auto* const answer = control ? static_cast<const uint8_t*>(OwnValue(probe, *control)) : nullptr;

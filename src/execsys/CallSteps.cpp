@@ -61,8 +61,9 @@ bool ApplyCallOptions(DSHeader* program) {
         program->showsWrites = 1;
         program->callOptions = program->suspendsCall = 0;
     } else {
-        program->needsPanelService &= static_cast<uint8_t>(~2);
-        if (!program->needsPanelService && !(flags >> 16)) {
+        constexpr uint8_t kByCaller = 2;
+        const uint8_t needs = std::atomic_ref(program->needsPanelService).fetch_and(uint8_t(~kByCaller));
+        if (!(needs & ~kByCaller) && !(flags >> 16)) {
             program->showsWrites = program->callOptions = program->suspendsCall = 0;
         } else {
             program->callOptions = OptionsOf(flags, panel);
@@ -212,9 +213,10 @@ static void ShrinkTransferBuffers(DSHeader* program) {
 
 void GiveBackMemory(DSHeader* program) {
     constexpr uint8_t kShrinks = 1 | 2, kOnce = 1, kIsPaused = 2;
-    if (!program->panelRequests) return;
+    const std::atomic_ref requests(program->panelRequests);  // the debugger changes them meanwhile
+    if (!requests) return;
     Debuggee::LeaveSubVI(program);
-    program->panelRequests &= static_cast<uint8_t>(~kIsPaused);
+    requests.fetch_and(uint8_t(~kIsPaused));
     const QE* const caller = program->caller;
     if (caller && caller->callSite) caller->callSite->flags &= ~kCallSiteWaits;
     if (program->entryQE.rAction || !program->dataSpace) return;

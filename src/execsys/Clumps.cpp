@@ -70,7 +70,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
     header->suspendsCall = 0;  // the code asks when the panel is served
     header->mayRunTopLevel = site->flags != 0;
     if (site->flags >> 16)
-        header->needsPanelService |= 2;
+        std::atomic_ref(header->needsPanelService).fetch_or(2, std::memory_order_relaxed);
     else if (site->flags)
         header->callOptions = 0;
 }

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <utility>
 
+#include "execsys/CodeProfile.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
@@ -139,8 +140,7 @@ bool HoldsWords(const void* value) {  // as types say it that a file has
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
-    return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->hasEntryValues ||
-           program->hasHiliteTable;
+    return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->hasEntryValues;
 }
 
 }  // namespace
@@ -234,6 +234,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     InitCodeItems(program, info);
     program->panelRequests = 0;
     Debuggee::InitNodes(program, info);
+    InitProfileSlots(program, info);
     ApplyVIOptions(program);
     program->isEntryAvailable = program->reserved740 = 1;
     program->runCategory = RunCategory(program);
@@ -264,9 +265,9 @@ void ApplyVIOptions(DSHeader* program) {
 // Its threads read both; what the end of a call has to do they ask for themselves.
 void UpdatePanelService(DSHeader* program) {
     constexpr uint8_t kAsksAtEnd = 1;
-    __atomic_store_n(&program->needsPanelService, uint8_t{NeedsPanelService(program)}, __ATOMIC_RELAXED);
+    std::atomic_ref(program->needsPanelService) = Debuggee::HasNodeTable(program) || NeedsPanelService(program);
     if (Debuggee::GetNodeByte(program, 1, NodeByte::kFlags))
-        __atomic_or_fetch(&program->panelRequests, kAsksAtEnd, __ATOMIC_RELAXED);
+        std::atomic_ref(program->panelRequests).fetch_or(kAsksAtEnd);
 }
 
 void NormalVIDisposeProc(DSHeader* program) {
@@ -280,7 +281,7 @@ void NormalVIDisposeProc(DSHeader* program) {
 bool FlagAnxiousDeallocVarProc(DSHeader* program) {
     const bool isSubroutine = program->vi && program->vi->flags & viSubroutine;
     program->recovery = 1;
-    if (!isSubroutine) program->panelRequests |= 1;
+    if (!isSubroutine) std::atomic_ref(program->panelRequests).fetch_or(1);
     return isSubroutine;
 }
 

@@ -245,6 +245,7 @@ bool Debuggee::CheckNode(DSHeader* program, QE* element, const ProbeRecord& at) 
     });
     if (err) return false;  // it runs on
 
+    SetNodeByte(program, at.node, NodeByte::kIsReached, 1);  // LeaveNode tells when it goes on
     NodeCheckOf(element) = kIsParked;
     if (!debugger->PostSingleNodeExec(std::move(pending), stops, requests != 0)) return true;
     uint8_t parked = kIsParked;
@@ -310,7 +311,7 @@ void Debuggee::EnterSubVI(DSHeader* program) {
         stops |= (Ask(program, 1, NodeByte::kFlags) & kNodeStops) != 0;
     }
     if (!stops) return;
-    program->panelRequests |= 2;
+    std::atomic_ref(program->panelRequests).fetch_or(2);
     PostCall(program, *caller, number, true);
 }
 void Debuggee::LeaveSubVI(DSHeader* program) {
@@ -318,7 +319,7 @@ void Debuggee::LeaveSubVI(DSHeader* program) {
     if (!caller) return;
     const bool stopsHere = Ask(program, 1, NodeByte::kFlags) & kNodeStops;
     const int32_t number = program->mayRunTopLevel ? NumberOf(*caller) : 0;
-    const bool isKnown = number && (program->panelRequests & 2 || stopsHere ||
+    const bool isKnown = number && (std::atomic_ref(program->panelRequests) & 2 || stopsHere ||
                                     Ask(caller->owner, number, NodeByte::kFlags) & kPauseFlags);
     if (isKnown || stopsHere) PostCall(program, *caller, isKnown ? number : 0, false);
 }
@@ -340,7 +341,7 @@ void Debuggee::DisposeNodes(DSHeader* program) {
     const std::lock_guard hold(gTables);
     auto* const table = static_cast<NodeTable*>(TableIn(program).exchange(nullptr));
     if (!table) return;
-    program->hasHiliteTable = 0;
+    __atomic_store_n(&program->hasHiliteTable, uint8_t{0}, __ATOMIC_RELAXED);
     if (RecordsCell* const cell = CellOf(program)) *cell = {};
     delete table;
 }

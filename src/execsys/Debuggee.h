@@ -36,6 +36,9 @@ constexpr uint8_t kProbeWantsPause = 7;
 
 // node: from 1 on. Those that ask answer 0 for other nodes, and without a table; a value but 0 makes one.
 namespace Debuggee {
+inline bool HasNodeTable(const DSHeader* program) {
+    return __atomic_load_n(&program->hasHiliteTable, __ATOMIC_RELAXED);
+}
 uint8_t GetNodeByte(const DSHeader* program, int32_t node, NodeByte which);
 void SetNodeByte(DSHeader* program, int32_t node, NodeByte which, uint8_t value);
 void ChangeNodeByte(DSHeader* program, int32_t node, NodeByte which, uint8_t mask, bool set);  // -1: of all nodes

@@ -81,7 +81,7 @@ static SelectiveDeallocation*& Its(DSHeader* program) {
 void SetFreesLargeValues(DSHeader* program) {
     constexpr uint8_t kIsAsked = 1;
     program->recovery |= kFreesLargeValues;
-    program->panelRequests |= kIsAsked;
+    std::atomic_ref(program->panelRequests).fetch_or(kIsAsked);
 }
 int64_t FreeLargeValues(DSHeader* program) try {
     if (!Its(program)) {

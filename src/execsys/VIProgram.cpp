@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "execsys/ClonePool.h"
+#include "execsys/CodeProfile.h"
 #include "execsys/CodeRegistry.h"
 #include "execsys/SubVICalls.h"
 #include "mgcore/QXExcept.h"

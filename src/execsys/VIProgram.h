@@ -9,6 +9,7 @@
 
 class CodeBlock;
 class ProgramClone;
+struct CodeProfile;
 
 class VIProgram {
 public:
@@ -20,7 +21,8 @@ public:
     DSTM types;
     std::unique_ptr<CodeBlock> block;  // null for programs of the engine's own
     CProcsPtr code;
-    std::unique_ptr<DataSpace> space;  // its owner calls InitDataSpace when what it calls is there
+    std::unique_ptr<CodeProfile> profile;  // null for code that doesn't count what it does
+    std::unique_ptr<DataSpace> space;      // its owner calls InitDataSpace when what it calls is there
 
     // When its calls are linked to the data spaces of what they call: those of a VI whose calls run in clones get one
     // each. Callees first.

@@ -178,7 +178,7 @@ int64_t LeaveNode(DSHeader* program, QE* element) {
     element->savedState = 0;
     element->stage = kCodeReturns;
     NodeCheckOf(element) = kNoNodeCheck;
-    if (program->hasHiliteTable) {
+    if (Debuggee::HasNodeTable(program)) {
         Debuggee::LeaveNode(program, record);
         Debuggee::ChangeHiliteEntry(program, record.node, kNodeIsPaused, false);
     }
@@ -193,15 +193,23 @@ bool RunsThrough(const DSHeader* program) {
 }
 int64_t AskDebugger(DSHeader* program, QE* element) {
     const ProbeRecord& record = RecordOf(element);
-    if (!program->hasHiliteTable || element->rAction || RunsThrough(program)) return LeaveNode(program, element);
+    if (!Debuggee::HasNodeTable(program) || element->rAction || RunsThrough(program))
+        return LeaveNode(program, element);
     Debuggee::StepInto(program, record);
     element->stage = kAfterNodeCheck;
     return Debuggee::CheckNode(program, element, record) ? int64_t{kStops} : LeaveNode(program, element);
 }
 
+int64_t AfterProbes(DSHeader* program, QE* element) {
+    if (element->callState == kProbeWantsPause) {
+        element->callState = element == &program->entryQE ? kEntryRunning : kNotCalling;
+        Debuggee::ChangeHiliteEntry(program, RecordOf(element).node, kNodeIsPaused, true);
+    }
+    return AskDebugger(program, element);
+}
 int64_t AtProbePoint(DSHeader* program, QE* element) {
     const ProbeRecord& record = RecordOf(element);
-    if (program->hasHiliteTable) {
+    if (Debuggee::HasNodeTable(program)) {
         const bool isPlain = record.flags & kNodeKind0, isWatched = record.flags & kNodeKind2;
         const uint8_t wanted = isPlain     ? uint8_t{kProbeOfNode}
                                : isWatched ? uint8_t{kProbeOfValue | kKeepsValues}
@@ -213,15 +221,8 @@ int64_t AtProbePoint(DSHeader* program, QE* element) {
             element->stage = kAfterProbes;
             const ProbedValues values{record.source, static_cast<int32_t>(record.flags & kNodeIdMask), record.node,
                                       (probes & kKeepsValues) != 0};
-            if (ProbeAtSlots(program, element, values)) return kStops;
+            return ProbeAtSlots(program, element, values) ? int64_t{kStops} : AfterProbes(program, element);
         }
-    }
-    return AskDebugger(program, element);
-}
-int64_t AfterProbes(DSHeader* program, QE* element) {
-    if (element->callState == kProbeWantsPause) {
-        element->callState = element == &program->entryQE ? kEntryRunning : kNotCalling;
-        Debuggee::ChangeHiliteEntry(program, RecordOf(element).node, kNodeIsPaused, true);
     }
     return AskDebugger(program, element);
 }
@@ -235,7 +236,7 @@ int64_t EndProbe(DSHeader* program, QE* element) {
         element->callState = kNotCalling;
         waiting = std::exchange(program->waitingForRunEnd, nullptr);
     }
-    if (waiting) CustomProbeHasRun(program, waiting);
+    CustomProbeHasRun(program, waiting);
     return kStops;
 }
 int64_t StartProbe(DSHeader* program, QE* element) {

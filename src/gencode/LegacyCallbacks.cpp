@@ -15,6 +15,7 @@
 #include "execsupp/TimedLoops.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
+#include "execsys/CodeProfile.h"
 #include "execsys/DefaultLists.h"
 #include "execsys/EContext.h"
 #include "execsys/GencodeCallbacksRegistry.h"
@@ -71,6 +72,15 @@ using namespace zd::variable::dynamic;
 static void DoNothing() {}
 static int32_t InitAllocProfStats() {
     return 0;  // nobody counts allocations
+}
+
+// Channels show their values in the editor alone: any connector pane will do, there are no probes, and who wants one
+// goes on at once.
+static void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches) {
+    *matches = true;
+}
+static void* GetAddressOfChannelProbeRefnum() {
+    return nullptr;
 }
 
 // clang-format off
@@ -211,8 +221,9 @@ static const Routine kRoutines[] = {
     /* 376 */ ROUTINE(GMCloseSesnProxy), ROUTINE(GMCleanupCloseSesn), ROUTINE(CopyResults),
     /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex),
     /* 380 */ ROUTINE(RTBuildMatrixAppendVector_RealToComplex), ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex),
-    /* 382 */ NOTHING, ROUTINE(GetVariableObjRef), ROUTINE(ExtFuncDWarnOnCorruption), MISSING(GeneratedCodeProfiler::InitCallback),
-    /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
+    /* 382 */ NOTHING, ROUTINE(GetVariableObjRef), ROUTINE(ExtFuncDWarnOnCorruption),
+    /* 385 */ ROUTINE(GeneratedCodeProfiler::InitCallback), ROUTINE(GeneratedCodeProfiler::BeginCallback),
+    /* 387 */ ROUTINE(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
     /* 390 */ NOTHING, NOTHING, ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
     /* 394 */ ROUTINE(TimedLoopUnloadLibrary), ROUTINE(NetworkStreamConnect), ROUTINE(SharedVariableDynamicReadElements),
@@ -226,8 +237,8 @@ static const Routine kRoutines[] = {
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
     /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 430 */ MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane), MISSING(GetAddressOfChannelProbeRefnum),
-    /* 432 */ MISSING(MakeNewChannelProbeRefnum), MISSING(OpenPythonSession), MISSING(ClosePythonSession),
+    /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),
+    /* 432 */ ROUTINE(EnQRunQ), MISSING(OpenPythonSession), MISSING(ClosePythonSession),
     /* 435 */ MISSING(CallPythonFunction), MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject),
     /* 438 */ ROUTINE(PrepareBlocks), ROUTINE(IterateBlocks),
     /* 440 */ ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),

@@ -160,7 +160,9 @@ uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
         const MgErr err = call.Give(picture ? *picture : nullptr);
         return err ? call.Fail(err) | kReplyFailed : 0;
     }
-    const LStrHandle given = *static_cast<const LStrHandle*>(call.prop->data);
+    const LStrHandle* const text = call.String();
+    if (!text) return 0;
+    const LStrHandle given = *text;
     const int32_t size = given ? (*given)->cnt : 0;
     if (const MgErr err = LStrFromPtr(&picture, size, size ? (*given)->str : nullptr)) return call.Fail(err);
     return RedrawWhole(graph);

@@ -165,8 +165,8 @@ uint32_t OrientationProperty(Label* label, PropCall& call) {
 uint32_t PointsAtProperty(const Label* label, PropCall& call) {
     Attachment* const arrow =
         ObjIsKindOf(label->attachment, kAttachmentClass) ? static_cast<Attachment*>(label->attachment) : nullptr;
-    if (!arrow || !call.prop->data) return 0;
-    auto* const refnum = static_cast<uint32_t*>(call.prop->data);
+    uint32_t* const refnum = arrow ? call.Refnum() : nullptr;
+    if (!refnum) return 0;
     if (call.IsRead()) {
         BasicObject* const target = AttachmentGetHost(arrow);
         *refnum = 0;

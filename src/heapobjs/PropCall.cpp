@@ -6,6 +6,7 @@
 #include "panel/PanelQueries.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
+#include "tdcore/TDContainer.h"
 
 static uint32_t* CurrentId(const PropCall& call) {
     PropEntry& prop = *call.prop;
@@ -30,12 +31,26 @@ uint32_t PropCall::Give(int32_t value) const {
     return 0;
 }
 uint32_t PropCall::Give(bool value) const {
-    if (prop->data) *static_cast<uint8_t*>(prop->data) = value;
+    if (!prop->data) return 0;
+    if (prop->type && !prop->type.IsBoolean()) return Give(int32_t{value});
+    *static_cast<uint8_t*>(prop->data) = value;
     return 0;
+}
+void* PropCall::DataIf(bool fits, size_t size) {
+    if (!prop->data || !prop->type || (fits && prop->type.DataSize() == size)) return prop->data;
+    Fail(kErrBadArg);
+    return nullptr;
+}
+UHandle* PropCall::Array(bool (TDImpPtr::*ofWhat)() const, uint32_t elementSize) {
+    const bool isArray = prop->type.IsArray() && prop->type.NumDims() == 1;
+    const TDImpPtr& element = isArray ? GetEltTDRFromContainer(prop->type) : GetNullTDR();
+    const bool fits = (element.*ofWhat)() && element.DataSize() == elementSize;
+    return static_cast<UHandle*>(DataIf(fits, sizeof(UHandle)));
 }
 MgErr PropCall::Give(const LStr* text) const {
     static constexpr LStr kEmpty = {};
     if (!prop->data) return kErrNone;
+    if (prop->type && !prop->type.IsString()) return kErrBadArg;
     if (!text) text = &kEmpty;
     return DSSetHandleFromBytes(static_cast<UHandle*>(prop->data), text, sizeof text->cnt + size_t(text->cnt));
 }
@@ -55,10 +70,10 @@ uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& ca
         call.classId = before.classId;
         return reply;
     }
-    if (!call.prop->data) return 0;
-    if (MgErr err = GetObjRefnum(part, subType, index, partClass, call.objRef, static_cast<uint32_t*>(call.prop->data)))
-        return call.Fail(err);
-    return 0;
+    uint32_t* const refnum = call.Refnum();
+    if (!refnum) return 0;
+    const MgErr err = GetObjRefnum(part, subType, index, partClass, call.objRef, refnum);
+    return err ? call.Fail(err) : 0;
 }
 
 // A control's name and caption may change in any case.

@@ -69,6 +69,12 @@ struct PropCall {
         return 0;
     }
 
+    // Where such a value lies. Null when nobody wants it, or, with an error, when the caller has one of another type.
+    uint32_t* Refnum() { return static_cast<uint32_t*>(DataIf(prop->type.IsRefnum() || prop->type.IsNumeric(), 4)); }
+    LStrHandle* String() { return static_cast<LStrHandle*>(DataIf(prop->type.IsString(), sizeof(UHandle))); }
+    Path* PathVar() { return static_cast<Path*>(DataIf(prop->type.IsPath(), sizeof(Path))); }
+    UHandle* Array(bool (TDImpPtr::*ofWhat)() const, uint32_t elementSize);  // of one dimension
+
     // The value in the request, whatever numeric type that has.
     QXDataPtr Value() const { return {prop->type, prop->data}; }
     uint32_t Give(int32_t value) const;  // answers a read; 0, the reply
@@ -76,6 +82,9 @@ struct PropCall {
     MgErr Give(const LStr* text) const;  // null is empty
     bool TakeBool() const { return prop->data && *static_cast<const uint8_t*>(prop->data); }
     int32_t TakeInt32() const { return prop->data ? Value().GetInt32() : 0; }
+
+private:
+    void* DataIf(bool fits, size_t size);
 };
 
 struct MethodCall {

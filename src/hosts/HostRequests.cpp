@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "execsys/EContext.h"
 #include "heapobjs/PropCall.h"
 #include "hosts/HostBridge.h"
 #include "server/ObjectProperties.h"
@@ -72,6 +73,8 @@ MgErr InvokeHostMethod(HostClass of, uint32_t ref, uint32_t method, uint32_t cou
     std::string text;
     std::vector<PropEntry> parameters(std::max(count, 1u));  // as long as a request that ends later
     const bool needsRootLoop = of == kHostVI && VIMethodFlags(method) & kPropOnUIThread;
+    // It would wait for its turn, and what it waits for would wait for this thread.
+    const bool isNow = of != kHostVI && IsUIThreadContext();
     const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
         for (uint32_t i = 0; i < count; i++) {
             bool isOutput = false;
@@ -84,7 +87,7 @@ MgErr InvokeHostMethod(HostClass of, uint32_t ref, uint32_t method, uint32_t cou
         request.id = method;
         request.parameters = parameters.data();
         request.count = int32_t(count);
-        request.pending = &answer.pending;
+        request.pending = isNow ? nullptr : &answer.pending;
         const MgErr failed = served.Invoke(request);
         answer.errorText = request.errorText;
         return failed;

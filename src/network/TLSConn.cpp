@@ -1,3 +1,4 @@
+#include <arpa/inet.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -80,12 +81,25 @@ void ReportNames(const QXSSLAPI& api, const x509_st* certificate, const std::str
 
 MgErr DecodeVerifyResult(long result, bool verify) {
     switch (result) {
-        case 0: return kErrNone;
-        case 9: return kTLSNotYetValid;
-        case 10: return kTLSExpired;
-        case 18: case 19: case 20: case 21: case 23: case 24: return verify ? MgErr{kTLSUntrusted} : MgErr{kErrNone};
-        case 62: case 63: case 64: return kTLSWrongHost;
-        default: return kTLSUntrusted;
+        case 0:
+            return kErrNone;
+        case 9:
+            return kTLSNotYetValid;
+        case 10:
+            return kTLSExpired;
+        case 18:
+        case 19:
+        case 20:
+        case 21:
+        case 23:
+        case 24:
+            return verify ? MgErr{kTLSUntrusted} : MgErr{kErrNone};
+        case 62:
+        case 63:
+        case 64:
+            return kTLSWrongHost;
+        default:
+            return kTLSUntrusted;
     }
 }
 
@@ -100,13 +114,20 @@ MgErr CheckDigests(const QXSSLAPI& api, const ssl_st* ssl) {
             DbgMsg(kDPrintf) << "DecodeX509Error: chain[" << i << "] " << TLSCertSummary(one).text
                              << " alg=" << TLSCertSigAlgName(one);
         int digest = 0;
-        if (!api.X509_check_issued(one, one) || !api.OBJ_find_sigid_algs(TLSCertSigNid(one), &digest, nullptr)) continue;
+        if (!api.X509_check_issued(one, one) || !api.OBJ_find_sigid_algs(TLSCertSigNid(one), &digest, nullptr))
+            continue;
         if (digest != kMD5 && digest != kSHA && digest != kSHA1) continue;
-        DbgMsg(kDWarn) << "DecodeX509Error: Digest algorithm rejected for the following certificate:\nchain[" << i << "] "
-                       << TLSCertSummary(one).text << " alg=" << TLSCertSigAlgName(one);
+        DbgMsg(kDWarn) << "DecodeX509Error: Digest algorithm rejected for the following certificate:\nchain[" << i
+                       << "] " << TLSCertSummary(one).text << " alg=" << TLSCertSigAlgName(one);
         return kTLSWeakDigest;
     }
     return kErrNone;
+}
+
+// Certificates name those apart from names.
+bool IsAddress(const std::string& host) {
+    in6_addr address;
+    return inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;
 }
 
 // OpenSSL lets every handshake pass; whether the peer is the right one is decided here.
@@ -125,7 +146,9 @@ MgErr DecodeX509Error(const TLSConn& conn) {
     if (!peer) return conn.verify || !conn.host.empty() ? MgErr{kTLSUntrusted} : MgErr{kErrNone};
     if (!conn.host.empty()) {
         constexpr unsigned kNoPartialWildcards = 4;
-        const int match = api.X509_check_host(peer.get(), conn.host.data(), conn.host.size(), kNoPartialWildcards, nullptr);
+        const int match = IsAddress(conn.host) ? api.X509_check_ip_asc(peer.get(), conn.host.c_str(), 0)
+                                               : api.X509_check_host(peer.get(), conn.host.data(), conn.host.size(),
+                                                                     kNoPartialWildcards, nullptr);
         if (match <= 0) ReportNames(api, peer.get(), conn.host);
         if (match != 1) return match ? MgErr{kErrGeneric} : MgErr{kTLSWrongHost};
     }
@@ -165,7 +188,7 @@ MgErr TLSConn_Create(TLSConn** out, const TLSConf* conf, int descriptor, bool ve
     constexpr long kPartialWrites = 1, kMovingBuffer = 2;
     api->SSL_ctrl(conn->ssl, kMode, kPartialWrites | kMovingBuffer, nullptr);
     std::string name = conn->host.substr(0, 256);
-    if (!name.empty() && api->SSL_ctrl(conn->ssl, kSetHostName, 0, name.data()) != 1)
+    if (!name.empty() && !IsAddress(name) && api->SSL_ctrl(conn->ssl, kSetHostName, 0, name.data()) != 1)
         DbgMsg(kDWarn) << "TLSConn_Create: SNI on " << name.c_str() << " failed";
     *out = conn.release();
     return kErrNone;
@@ -193,17 +216,33 @@ MgErr TLSConn_GetError(TLSConn* conn, int result) {
     const int systemError = errno;
     const QXSSLAPI* const api = TLSApi();
     if (!api) return kTLSNotLoaded;
-    enum { kNoError, kSSLError, kWantRead, kWantWrite, kWantLookUp, kSystemCall, kZeroReturn, kWantConnect, kWantAccept };
+    enum {
+        kNoError,
+        kSSLError,
+        kWantRead,
+        kWantWrite,
+        kWantLookUp,
+        kSystemCall,
+        kZeroReturn,
+        kWantConnect,
+        kWantAccept
+    };
     const int error = api->SSL_get_error(conn->ssl, result);
     conn->wantsWrite = error == kWantWrite;
     if (systemError && systemError != EINPROGRESS && systemError != EAGAIN)
         DbgMsg(kDPrintf) << "TLSConn_GetError: SSL_get_error=" << error << " osErr=" << systemError
                          << ", OpenSSL error list follows:";
     switch (error) {
-        case kNoError: return kErrNone;
-        case kWantRead: case kWantWrite: return kNCInProgress;
-        case kZeroReturn: return kNCClosed;
-        case kWantConnect: case kWantAccept: return kNCNotConnected;
+        case kNoError:
+            return kErrNone;
+        case kWantRead:
+        case kWantWrite:
+            return kNCInProgress;
+        case kZeroReturn:
+            return kNCClosed;
+        case kWantConnect:
+        case kWantAccept:
+            return kNCNotConnected;
         case kSystemCall:
             DecodeOpenSSLErrors();
             return systemError ? SockToMgErr(systemError) : MgErr{kNCClosed};

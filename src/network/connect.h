@@ -16,6 +16,9 @@ MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address);
 // looked up now is a dotted quad.
 using NCTextCallback = void (*)(ConstPStr text, uint64_t refcon);
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon);
+// For everything else that waits for the resolver, on a thread of its own. False: there are too many already. The
+// connection manager's end waits for it.
+bool NCLookUpLater(void (*run)(void* argument), void* argument);
 
 MgErr SockToMgErr(int systemError);  // errno to the codes of connections
 int MgToSockErr(MgErr err);

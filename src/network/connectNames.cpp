@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstring>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <string>
 
@@ -144,17 +145,15 @@ MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
 namespace {
 
 struct LookUp {
-    uint32_t ip;
-    NCTextCallback callback;
-    uint64_t refcon;
+    void (*run)(void* argument);
+    void* argument;
     ThThread thread = nullptr;
     std::atomic<bool> isDone{false};
-    LookUp(uint32_t ip, NCTextCallback callback, uint64_t refcon) : ip(ip), callback(callback), refcon(refcon) {}
+    LookUp(void (*run)(void*), void* argument) : run(run), argument(argument) {}
 
-    static void* Run(void* argument) {
-        auto* const self = static_cast<LookUp*>(argument);
-        uint8_t text[256];
-        self->callback(NCIPToStr2(self->ip, text, 0) ? nullptr : text, self->refcon);
+    static void* Run(void* itself) {
+        auto* const self = static_cast<LookUp*>(itself);
+        self->run(self->argument);
         self->isDone = true;
         return nullptr;
     }
@@ -171,23 +170,38 @@ void EndLookUpsLocked(bool all) {
     });
 }
 
-bool StartLookUp(uint32_t ip, NCTextCallback callback, uint64_t refcon) {
+struct TextOfIP {
+    uint32_t ip;
+    NCTextCallback callback;
+    uint64_t refcon;
+};
+
+}  // namespace
+
+bool NCLookUpLater(void (*run)(void* argument), void* argument) {
     const std::lock_guard lock(gLookUpMutex);
     EndLookUpsLocked(false);
     if (gLookUps.size() >= kMostLookUps) return false;
-    LookUp& one = gLookUps.emplace_back(ip, callback, refcon);
+    LookUp& one = gLookUps.emplace_back(run, argument);
     if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
     gLookUps.pop_back();
     return false;
 }
 
-}  // namespace
-
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon) {
     bool allowed = false;
-    if (!numericOnly && !AllowsLookUp(&allowed, false, kStatReverseLookUps) && allowed &&
-        StartLookUp(ip, callback, refcon))
-        return;
+    if (!numericOnly && !AllowsLookUp(&allowed, false, kStatReverseLookUps) && allowed) {
+        auto wanted = std::make_unique<TextOfIP>(TextOfIP{ip, callback, refcon});
+        const auto look = [](void* argument) {
+            const std::unique_ptr<TextOfIP> its(static_cast<TextOfIP*>(argument));
+            uint8_t text[256];
+            its->callback(NCIPToStr2(its->ip, text, 0) ? nullptr : text, its->refcon);
+        };
+        if (NCLookUpLater(look, wanted.get())) {
+            wanted.release();
+            return;
+        }
+    }
     uint8_t text[256];
     callback(NCIPToStr2(ip, text, 1) ? nullptr : text, refcon);
 }

@@ -43,20 +43,27 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
     return call.Fail(StartDrag(control->heap, control, *static_cast<UHandle*>(data.data), operations));
 }
 
-uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
-    enum Id : uint32_t {
-        kReinitialize = 0x6331C00,
-        kFirstOfEditor = 0x6331C01,
-        kLastOfEditor = 0x6331C04,
-        kStartDrag = 0x6331C0E
-    };
+// What only editors have.
+static MgErr FindRefusal(uint32_t id) {
     constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043;
-    if (call.id >= kFirstOfEditor && call.id <= kLastOfEditor) return call.Fail(kNotWhileRunning);
+    static constexpr struct {
+        uint32_t first, last;
+        MgErr error;
+    } kRefused[] = {
+        {0x3E90C00, 0x3E90C02, kNotWhileRunning},  // of tabs
+        {0x6331C01, 0x6331C04, kNotWhileRunning},  // of all controls, as the next
+        {0x6331C08, 0x6331C08, kNotServed},         {0x6331C0B, 0x6331C0B, kNotServed},
+        {0x6331C0D, 0x6331C0D, kNotServed},         {0x633F400, 0x633F401, kNotServed},    // of knobs and slides
+        {0x24DEB000, 0x24DEB000, kNotWhileRunning},                                        // of tabs
+        {0x5E48E400, 0x5E48E400, kNotServed},       {0x699BE000, 0x699BE003, kNotServed},  // of references
+    };
+    for (const auto& [first, last, error] : kRefused)
+        if (id >= first && id <= last) return error;
+    return kErrNotSupported;
+}
+uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
+    enum Id : uint32_t { kReinitialize = 0x6331C00, kStartDrag = 0x6331C0E };
     switch (call.id) {
-        case 0x6331C08:
-        case 0x6331C0B:
-        case 0x6331C0D:
-            return call.Fail(kNotServed);
         case kReinitialize:
             return Reinitialize(static_cast<DDO*>(control), call);
         case kStartDrag:
@@ -65,7 +72,7 @@ uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
         case kGetImage:
             return HandleImageMethod(control, call);
         default:
-            return call.Fail(kErrNotSupported);
+            return call.Fail(FindRefusal(call.id));
     }
 }
 

@@ -230,7 +230,9 @@ static uint32_t TextPartProperty(DDO* control, int32_t partID, PropCall& call) {
 static uint32_t HelpTextProperty(DDO* control, ObjText which, PropCall& call) {
     if (!call.prop->data) return 0;
     if (call.IsRead()) return call.Fail(call.Give(GetObjDescriptionString(control, which)));
-    const auto text = *static_cast<LStrHandle*>(call.prop->data);
+    const LStrHandle* const given = call.String();
+    if (!given) return 0;
+    const LStrHandle text = *given;
     if (const MgErr err = SetObjDescriptionString(control, text ? *text : nullptr, which)) return call.Fail(err);
     SetHeapDocMod(control->heap, kTextsForHelpChanged);
     return 0;
@@ -267,7 +269,9 @@ static uint32_t GrowInfoProperty(DDO* control, uint32_t id, PropCall& call) {
 // Type definitions.
 
 static bool GivePath(Path from, PropCall& call) {  // null: an empty one
-    auto& path = *static_cast<Path*>(call.prop->data);
+    Path* const its = call.PathVar();
+    if (!its) return false;
+    Path& path = *its;
     Path copy = from;
     if (from ? FPathToPath(&copy) : !(copy = FEmptyPath(nullptr))) {
         call.Fail(kErrNoMemory);
@@ -295,9 +299,10 @@ static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
         return call.Give(int32_t{!definition ? kNone : IsFlaggedTypeDefContent(control) ? kIsStrict : kIsTypeDef});
     }
     if (!call.prop->data) return 0;
-    if (id == kTypeDefVI) *static_cast<uint32_t*>(call.prop->data) = 0;
+    uint32_t* const refnum = id == kTypeDefVI ? call.Refnum() : nullptr;
+    if (refnum) *refnum = 0;
     VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
-    if (id == kTypeDefVI && vi) return call.Fail(GetRefOfVI(vi, call.objRef, static_cast<uint32_t*>(call.prop->data)));
+    if (refnum && vi) return call.Fail(GetRefOfVI(vi, call.objRef, refnum));
     if (id == kTypeDefPath) GivePath(vi ? vi->Identity().GetPath() : nullptr, call);
     return !vi && (definition || ObjClassId(control) == kObjectRefClass) ? call.Fail(kErrNotLinked) : 0;
 }
@@ -447,8 +452,9 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
         case kTypeWords:
         case kTypeWords2:
             if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            if (!call.prop->data) return 0;
-            return call.Fail(TDRToOldTDHandle(ObjGetTDR(control), static_cast<UHandle*>(call.prop->data), false));
+            if (UHandle* const words = call.Array(&TDImpPtr::IsNumeric, sizeof(uint16_t)))
+                return call.Fail(TDRToOldTDHandle(ObjGetTDR(control), words, false));
+            return 0;
         case kTypeClass:
             return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropReadOnly});
         default:

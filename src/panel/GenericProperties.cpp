@@ -246,7 +246,8 @@ uint32_t HandleObjectProperty(BasicObject* object, PropCall& call) {
 static uint32_t GiveOwner(BasicObject* object, PropCall& call) {
     BasicObject* container = SubKindOfRef(call.objRef) ? object : GetEnclosingContainer(object);
     if (container && IsTypeDefInnerControl(container) && container->owner) container = container->owner;
-    auto* const refnum = static_cast<uint32_t*>(call.prop->data);
+    uint32_t* const refnum = call.Refnum();
+    if (!refnum) return 0;
     *refnum = 0;
     return container ? call.Fail(GetObjRefnum(container, 0, -1, 0, call.objRef, refnum)) : 0;
 }
@@ -262,7 +263,9 @@ uint32_t HandleGenericProperty(BasicObject* object, PropCall& call) {
         case kOwner2:
             return GiveOwner(object, call);
         case kOwningVI:
-            return call.Fail(GetRefOfVI(HeapGetVI(object->heap), call.objRef, static_cast<uint32_t*>(call.prop->data)));
+            if (uint32_t* const refnum = call.Refnum())
+                return call.Fail(GetRefOfVI(HeapGetVI(object->heap), call.objRef, refnum));
+            return 0;
         case kClassName:
             return GiveText(NameOfClass(object, call), call);
         case kWindowActionHappened:

@@ -12,11 +12,19 @@ static constexpr KeyAction OtherOfPair(KeyAction first) {
     return first == KeyAction::Focus ? first : KeyAction(uint32_t(first) + 1);
 }
 
+// Whether a pair is bound to its second action, the two modifiers, and the name of the key.
+static bool IsBindingValue(const QXDataPtr& value, bool isPair) {
+    if (!value.type.IsCluster() || value.ArrayElementCount() != 3 + isPair) return false;
+    for (int32_t i = 0; i < 2 + isPair; i++)
+        if (!value.Element(i).type.IsBoolean()) return false;
+    return true;
+}
+
 static uint32_t ReadBinding(BasicObject* object, KeyAction first, PropCall& call) {
     const QXDataPtr value = call.Value();
     const bool isPair = first != KeyAction::Focus;
     if (!value.data) return 0;
-    if (!value.type.IsCluster() || value.ArrayElementCount() != 3 + isPair) return call.Fail(kErrBadArg);
+    if (!IsBindingValue(value, isPair)) return call.Fail(kErrBadArg);
     QXKey key;
     bool isSecond = false;
     if (object->heap->kind == kPanelHeap) {
@@ -42,7 +50,7 @@ uint32_t KeyBindingProperty(BasicObject* object, KeyAction first, PropCall& call
     const QXDataPtr value = call.Value();
     const bool isPair = first != KeyAction::Focus;
     if (!value.data) return 0;
-    if (!value.type.IsCluster() || value.ArrayElementCount() != 3 + isPair) return call.Fail(kErrBadArg);
+    if (!IsBindingValue(value, isPair)) return call.Fail(kErrBadArg);
     if (object->objFlags & kObjIndicator) return call.Fail(kErrIsIndicator);
     const auto take = [&](int32_t index) { return *static_cast<const uint8_t*>(value.Element(index).data) != 0; };
     std::string name;

@@ -49,7 +49,9 @@ void CollectPanelObjects(const ObjectHeap* heap, ListedObjects which, std::vecto
 uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, int32_t subType, int32_t index) {
     if (!call.IsRead()) return call.Fail(kPropReadOnly);
     if (!call.prop->data) return 0;
-    if (call.prop->type && !call.prop->type.IsArray()) return call.Fail(kErrBadArg);
+    const TDImpPtr& given = call.prop->type;
+    const bool fits = given.IsArray() && given.NumDims() == 1 && GetEltTDRFromContainer(given).DataSize() == 4;
+    if (given && !fits) return call.Fail(kErrBadArg);
     const QXDataPtr array{GetInt32ArrayTDR(), call.prop->data};
     MgErr err = array.type ? QXDataPtr(array).SetArraySize(int32_t(objects.size())) : MgErr{kErrBadArg};
     for (size_t i = 0; !err && i < objects.size(); i++) {

@@ -115,7 +115,7 @@ uint32_t HandlePanelProperty(BasicObject* object, PropCall& call) {
         case kKeyFocus: {
             BasicObject* const focus = HeapExtension(object->heap)->keyFocus;
             if (focus || !call.IsRead()) return PropertyOfSubObject(focus, 0, call);
-            if (call.prop->data) *static_cast<uint32_t*>(call.prop->data) = 0;
+            if (uint32_t* const refnum = call.Refnum()) *refnum = 0;
             return 0;
         }
         default:

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "debugger/VIDebugger.h"
 #include "execsys/EContext.h"
 #include "execsys/VIExecution.h"
 #include "heapobjs/OHExtension.h"
@@ -180,7 +181,10 @@ void FollowRunState(VirtualInstrument& vi) {
     record->mFlags = runs ? record->mFlags | kHasRunLook : record->mFlags & ~uint32_t{kHasRunLook};
 
     const ObjWatcher lives(HeapExtension(heap));
-    if (begins) SetVIWindowState(heap, kEnterRunLook);
+    if (begins)
+        SetVIWindowState(heap, kEnterRunLook);
+    else if (ComputeWindowLook(heap).frame != HeapExtension(heap)->winFlags)  // the buttons come or go
+        SetVIWindowState(heap, kRefreshLook);
     if (lives) InvalidateToolbar(heap);
 }
 
@@ -205,8 +209,10 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     constexpr uint16_t kOfPrograms = kFrameIconPane | kFrameStatePanel | kFrameMenuBar;
     // What is broken tells so by its buttons.
     uint16_t frame = vi->windowFlags & kOfPrograms;
-    // A suspended one goes on by its buttons, and so does one that shows what it has logged.
-    if (vi->GetInstrState() & viShowsLoggedData || vi->GetExecState() == kVIRunsTopLevel || IsVIBad(*vi, kAnyBadReason))
+    // One that is suspended or paused goes on by its buttons, and so does one that shows what it has logged.
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(vi);
+    const bool standsStill = vi->GetExecState() == kVIRunsTopLevel || (debugger && debugger->StandsStill());
+    if (standsStill || vi->GetInstrState() & viShowsLoggedData || IsVIBad(*vi, kAnyBadReason))
         frame |= kFrameStatePanel;
     if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
     return {frame, vi->windowKind};

@@ -11,7 +11,8 @@
 //     };
 //     InterfaceRef<Sink> sink(NewComObject<Sink>());  // with one reference, which is the caller's
 //
-// References come and go on any thread; the last one destroys the object where it is given up.
+// References come and go on any thread; the last one destroys the object where it is given up. A class that cannot end
+// just anywhere has a static function End(Class*), which deletes it.
 #pragma once
 #include <cstdlib>
 #include <utility>
@@ -67,7 +68,10 @@ private:
             if (count == UINT32_MAX) std::abort();
             if (count) return count;
             m_count = 1;  // references that come and go while it ends don't end it again
-            delete m_object;
+            if constexpr (requires { T::End(m_object); })
+                T::End(m_object);
+            else
+                delete m_object;
             return 0;
         }
 

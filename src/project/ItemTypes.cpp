@@ -2,15 +2,13 @@
 
 #include <cstring>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "libraries/ItemTypeNames.h"
 #include "mgcore/DebugStream.h"
-#include "project/ComObject.h"
-#include "project/PluginModel.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "project/Providers.h"
 
 constexpr HResult kHResultUnexpected = static_cast<HResult>(0x8000FFFF);
 
@@ -126,29 +124,10 @@ Store& TheStore() {
     return store;
 }
 
-struct Freed {
-    QXGuidType* guids = nullptr;
-    uint32_t count = 0;
-    ~Freed() { ZDFree(guids); }
-};
-
 void AddFrom(IqxItemTypeAttributes* source, const QXGuidType& type) {
-    Freed attributes;
+    GuidArray attributes;
     if (source->GetTypeAttributes(type, &attributes.count, &attributes.guids) >= 0 && attributes.guids)
         CTypeAttributes::AddTypeAttributes(type, attributes.count, attributes.guids);
-}
-
-// False as soon as the framework has none for an identifier, or the visitor says so.
-template <class Visitor>
-bool VisitProviders(IpzOrvel4* orvel, const Visitor& visit) {
-    Freed providers;
-    if (orvel->GetProviderIDs(&providers.guids, &providers.count) < 0) return false;
-    for (uint32_t i = 0; providers.guids && i < providers.count; i++) {
-        InterfaceRef<IUnknown> provider;
-        if (orvel->GetProviderByID(providers.guids[i], provider.Var()) < 0 || !provider) return false;
-        if (!visit(providers.guids[i], provider.Get())) return false;
-    }
-    return true;
 }
 
 }  // namespace
@@ -172,16 +151,15 @@ void CTypeAttributes::AddTypeAttributes(const QXGuidType& type, uint32_t count, 
 }
 
 void CTypeAttributes::UpdateFromOrvel(IpzOrvel4* orvel) {
-    if (!orvel || TheStore().isUpdated) return;
-    TheStore().isUpdated = true;
-    VisitProviders(orvel, [](const QXGuidType& id, IUnknown* provider) {
+    if (!orvel || std::exchange(TheStore().isUpdated, true)) return;
+    VisitProviders(orvel, [](HResult result, IUnknown* provider, const QXGuidType& id) {
         const InterfaceRef source(QueryFor<IqxItemTypeAttributes>(provider, kIqxItemTypeAttributesId));
-        if (!source) return true;
-        AddFrom(source.Get(), id);
         const InterfaceRef types(QueryFor<IpzProvider>(provider, kIpzProviderId));
-        Freed list;
+        if (!source) return result >= 0;
+        AddFrom(source.Get(), id);
+        GuidArray list;
         if (types && types->GetTypeList(&list.guids, &list.count) == kHResultOK)
-            for (uint32_t i = 0; i < list.count; i++) AddFrom(source.Get(), list.guids[i]);
+            for (const QXGuidType& type : list) AddFrom(source.Get(), type);
         return true;
     });
 }
@@ -212,16 +190,17 @@ int32_t CompareGuid(const QXGuidType& a, const QXGuidType& b) {
 }
 
 uint32_t UpdateItemTypeNamesFromOrvel(IpzOrvel4* orvel) {
-    return !orvel || !VisitProviders(orvel, [](const QXGuidType&, IUnknown* provider) {
+    bool failed = false;
+    const HResult listed = VisitProviders(orvel, [&](HResult result, IUnknown* provider, const QXGuidType&) {
         const InterfaceRef names(QueryFor<IpzProvider3>(provider, kIpzProvider3Id));
-        if (!names) return true;
-        Freed types;
-        if (names->GetTypeList(&types.guids, &types.count) < 0) return false;
-        for (uint32_t i = 0; types.guids && i < types.count; i++) {
+        GuidArray types;
+        failed = result < 0 || (names && names->GetTypeList(&types.guids, &types.count) < 0);
+        for (const QXGuidType& type : types) {
             wchar_t* name = nullptr;
-            if (names->GetItemTypeName(types.guids[i], &name) < 0) continue;
-            if (const std::string text = TakeWideStr(name); !text.empty()) AddItemType(text, types.guids[i]);
+            if (names->GetItemTypeName(type, &name) < 0) continue;
+            if (const std::string text = TakeWideStr(name); !text.empty()) AddItemType(text, type);
         }
-        return true;
+        return !failed;
     });
+    return failed || listed < 0;
 }

@@ -157,6 +157,11 @@ constexpr InterfaceId kIpzItemUI3Id = MakeInterfaceId(0xB62F77EA, 0xFB68, 0x4E99
 constexpr InterfaceId kIpzItemUI4Id = MakeInterfaceId(0xF61A1ED0, 0xA03D, 0x4236, 0x8F05300D5AB4D91B);
 constexpr InterfaceId kIpzItemUI5Id = MakeInterfaceId(0x4C163C4A, 0xC6D2, 0x497B, 0x90057E823DFB8019);
 
+struct IconOverlayRecord {
+    const wchar_t* name;
+    uint32_t isRemoved;
+};
+static_assert(sizeof(IconOverlayRecord) == 16);
 class IpzProjectItemUI : public IUnknown {
 public:
     virtual HResult GetItemUI(IpzItemUI** out) = 0;  // borrowed
@@ -175,7 +180,7 @@ public:
     virtual HResult Answer16() = 0;
     virtual HResult Answer17() = 0;
     virtual HResult SetState(uint32_t state) = 0;
-    virtual HResult SetOverlays(uint32_t count, const void* overlays) = 0;
+    virtual HResult SetOverlays(uint32_t count, const IconOverlayRecord* overlays) = 0;  // 1: nothing changed
     virtual HResult GetIconWithOverlays(uint32_t state, uint64_t* out) = 0;
     virtual HResult Answer21() = 0;
     virtual HResult Answer22() = 0;
@@ -183,7 +188,144 @@ public:
 };
 constexpr InterfaceId kIpzProjectItemUIId = MakeInterfaceId(0xE3E4CC3C, 0x5963, 0x4201, 0xB16A16D27FB2882D);
 
-// ---- Providers. A .pzx module answers one by its function pzGetProvider(fresh, &provider).
+class IpzProjectItemValidator : public IUnknown {
+public:
+    virtual HResult Validate(uint32_t* out) = 0;  // 2: its file is missing
+};
+class IpzBindable : public IUnknown {
+public:
+    virtual HResult GetItemID(CZDIM* out) = 0;  // into a valid record
+    virtual HResult Bindable4(void** out) = 0;
+    virtual HResult Bindable5() = 0;
+};
+class IpzBindable2 : public IpzBindable {
+public:
+    virtual HResult CheckName() = 0;
+    virtual HResult Bindable7() = 0;
+};
+class IpzUnBindable : public IUnknown {
+public:
+    virtual HResult Unbind(uint64_t a, uint64_t b) = 0;
+};
+class IpzPersistableItem : public IUnknown {
+public:
+    virtual HResult Persistable3() = 0;
+    virtual HResult Persistable4() = 0;
+};
+class IpzPersistableItem2 : public IpzPersistableItem {
+public:
+    virtual HResult Persistable5() = 0;
+};
+class IpzPersistableItem3 : public IpzPersistableItem2 {
+public:
+    virtual HResult Persistable6() = 0;
+    virtual HResult Persistable7() = 0;
+};
+class IpzDeviceOverride : public IUnknown {
+public:
+    virtual HResult GetDeviceOverride(wchar_t** out) = 0;
+};
+class IpzCommand : public IUnknown {  // 1: it isn't one of the item's
+public:
+    virtual HResult ExecuteCommand(CommandIdentity command) = 0;
+    virtual HResult QueryCommandStatus(CommandRecord* command) = 0;
+    virtual HResult GetCommandState(uint32_t* out, CommandIdentity command) = 0;
+    virtual HResult SetCommandState(int32_t value, uint32_t* old, CommandIdentity command) = 0;
+};
+class IpzCommand2 : public IpzCommand {
+public:
+    virtual HResult Command7(uint64_t a, uint64_t b) = 0;
+    virtual HResult Command8(uint64_t a, uint64_t b) = 0;
+};
+class IpzMenu : public IUnknown {
+public:
+    virtual HResult ContributeMenu(uint32_t flags, IpzMenuSite* site) = 0;
+};
+class IpzPopupMenu : public IUnknown {
+public:
+    virtual HResult ContributePopupMenu(uint32_t flags, IpzMenuSite* site) = 0;
+};
+class IpzToolbar : public IUnknown {
+public:
+    virtual HResult ContributeToolbar(uint32_t flags, IpzMenuSite* site) = 0;
+};
+class IpzStatusbar : public IUnknown {
+public:
+    virtual HResult ContributeStatusbar(uint32_t flags, IpzMenuSite* site) = 0;
+};
+class IqxProjectCutCopyPaste : public IUnknown {
+public:
+    virtual HResult Paste3() = 0;
+    virtual HResult Paste4() = 0;
+};
+class IqxProjectCutCopyPaste2 : public IqxProjectCutCopyPaste {
+public:
+    virtual HResult Paste5() = 0;
+    virtual HResult Paste6() = 0;
+};
+class IqxProjectCutCopyPaste3 : public IqxProjectCutCopyPaste2 {
+public:
+    virtual HResult Paste7() = 0;
+    virtual HResult Paste8() = 0;
+};
+class IqxProjectInternalItemUI : public IUnknown {
+public:
+    virtual HResult ClearItem() = 0;  // which is about to go
+};
+class IqxProjectDeployItem : public IUnknown {
+public:
+    virtual HResult GetDeployCount(uint32_t* out) = 0;  // how many at a time
+    virtual HResult GetDeployValue(uint32_t* out) = 0;
+    virtual HResult Deploy5() = 0;
+};
+class IqxVariableNamespaceItemUI : public IUnknown {  // variables may stand in it
+public:
+    virtual HResult GetVariableBag(IUnknown* object, IqxProjectPropertyBag** out) = 0;
+    virtual HResult GetVariableKinds(uint32_t* count, wchar_t*** out) = 0;
+    virtual HResult Namespace5() = 0;
+    virtual HResult Namespace6() = 0;
+};
+class IqxScriptConfiguration : public IUnknown {
+public:
+    virtual HResult GetConfiguration(void** out) = 0;
+    virtual HResult GetConfigurationKeys(uint32_t* count, wchar_t*** out) = 0;
+};
+class IqxNamespaceItemUI : public IUnknown {};
+class IqxProjectDummyItemUI : public IUnknown {};  // stands for an item whose type nobody knows
+class IqxAssemblyDeploymentSupport : public IUnknown {
+public:
+    virtual HResult HasDeployedVariable() = 0;  // 0: it has
+    virtual HResult GetAssemblyName(wchar_t** out) = 0;
+    virtual HResult Assembly5() = 0;
+    virtual HResult Assembly6() = 0;
+};
+constexpr InterfaceId kIpzBindableId = MakeInterfaceId(0xD90E2BD6, 0x3EF6, 0x463C, 0xA7835BC307B7A4F6);
+constexpr InterfaceId kIpzBindable2Id = MakeInterfaceId(0x30008506, 0x992A, 0x42A5, 0x825FCC98A7C9DA08);
+constexpr InterfaceId kIpzUnBindableId = MakeInterfaceId(0x046F23B6, 0x5EEF, 0x4B69, 0x9CEE76CD5E86E155);
+constexpr InterfaceId kIpzPersistableItemId = MakeInterfaceId(0x3A95B318, 0x2FE2, 0x44B3, 0xAF299FDE042F89E6);
+constexpr InterfaceId kIpzPersistableItem2Id = MakeInterfaceId(0x009B8C2B, 0xB205, 0x423D, 0xB348BE5DEBD72174);
+constexpr InterfaceId kIpzPersistableItem3Id = MakeInterfaceId(0x66F8E160, 0xD3ED, 0x43AD, 0xB07BBD7127029E97);
+constexpr InterfaceId kIpzDeviceOverrideId = MakeInterfaceId(0xDE5D34AC, 0x91C7, 0x4671, 0xB820571FE4258A14);
+constexpr InterfaceId kIpzCommandId = MakeInterfaceId(0x89F2A0A9, 0x2E9A, 0x42DC, 0x8C726203687E283E);
+constexpr InterfaceId kIpzCommand2Id = MakeInterfaceId(0x44480842, 0x4C1A, 0x4431, 0xB7457BC9677D6ED5);
+constexpr InterfaceId kIpzMenuId = MakeInterfaceId(0x983654E4, 0x10EA, 0x48D9, 0x8B402667C8647F33);
+constexpr InterfaceId kIpzPopupMenuId = MakeInterfaceId(0xB9EEAAFF, 0xA33E, 0x45B0, 0xA3EA48CC642B2204);
+constexpr InterfaceId kIpzToolbarId = MakeInterfaceId(0x797AC146, 0xD70B, 0x4CFB, 0xA3E63901DBF5EA94);
+constexpr InterfaceId kIpzStatusbarId = MakeInterfaceId(0xFBB9203C, 0x506F, 0x4CE6, 0x9377AC30D74B7216);
+constexpr InterfaceId kIpzProjectItemValidatorId = MakeInterfaceId(0xEA75FD07, 0x22D4, 0x45C1, 0xA211DB2E380CB79F);
+constexpr InterfaceId kIqxProjectCutCopyPasteId = MakeInterfaceId(0x00371717, 0xCE14, 0x4D3C, 0xB3DA9E33D1213D70);
+constexpr InterfaceId kIqxProjectCutCopyPaste2Id = MakeInterfaceId(0x00371717, 0xCE14, 0x4D3C, 0xB3DA9E33D1213D71);
+constexpr InterfaceId kIqxProjectCutCopyPaste3Id = MakeInterfaceId(0xFDC3ACFA, 0xADC7, 0x4F42, 0x866FF763E3BE6A2B);
+constexpr InterfaceId kIqxProjectInternalItemUIId = MakeInterfaceId(0xC50C96EE, 0xEB5B, 0x4F3D, 0xB60071418C47B023);
+constexpr InterfaceId kIqxProjectDeployItemId = MakeInterfaceId(0xD0BF8452, 0xA619, 0x4B48, 0xBAAD475AB5CC32B1);
+constexpr InterfaceId kIqxVariableNamespaceItemUIId = MakeInterfaceId(0x6B5DD24F, 0x0589, 0x4B9B, 0xAB82B68EF48D16BF);
+constexpr InterfaceId kIqxScriptConfigurationId = MakeInterfaceId(0x9369A6C6, 0x073B, 0x4988, 0x88A9A1B4F309CA49);
+constexpr InterfaceId kIqxNamespaceItemUIId = MakeInterfaceId(0x69A402DD, 0xC6A6, 0x46E0, 0x9B548A3031328F00);
+constexpr InterfaceId kIqxAssemblyDeploymentSupportId = MakeInterfaceId(0x41D7B304, 0xF1F3, 0x48B3, 0xAF8E63B8C6A12C1E);
+constexpr InterfaceId kIqxProjectDummyItemUIId = MakeInterfaceId(0x93214592, 0x9E6F, 0x49C7, 0x992BA3192E38CC4E);
+
+// ---- Providers. A .pzx module answers one by its function pzGetProvider(fresh, &provider). What a provider has no use
+// for is kHResultNotImplemented, as it stands here.
 
 struct ProviderInfo {  // a provider fills it, and its texts are of malloc
     uint32_t kind;     // 6 and 7 serve projects
@@ -209,41 +351,46 @@ class IpzServerSite;
 class IpzServerSite4;
 class IpzProvider : public IUnknown {
 public:
-    virtual HResult Initialize(IUnknown* orvel, uint64_t, IUnknown* site) = 0;
-    virtual HResult Terminate() = 0;
-    virtual HResult GetSharedValue(uint32_t* out) = 0;
-    virtual HResult SetSharedValue(uint32_t value) = 0;
-    virtual HResult Provider7() = 0;
-    virtual HResult Provider8() = 0;
-    virtual HResult Query9(uint64_t argument, void** out) = 0;
-    virtual HResult GetTypeList(QXGuidType** out, uint32_t* count) = 0;  // of the items that it serves; 1 for none
+    virtual HResult Initialize(IUnknown*, uint64_t, IUnknown*) { return kHResultOK; }
+    virtual HResult Terminate() { return kHResultOK; }
+    virtual HResult GetSharedValue(uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult SetSharedValue(uint32_t) { return kHResultNotImplemented; }
+    virtual HResult Provider7() { return kHResultNotImplemented; }
+    virtual HResult Provider8() { return kHResultNotImplemented; }
+    virtual HResult Query9(uint64_t, void**) { return kHResultNotImplemented; }
+    // Of the items that it serves; 1 for none.
+    virtual HResult GetTypeList(QXGuidType**, uint32_t*) { return kHResultNotImplemented; }
 };
 class IpzProvider2 : public IpzProvider {
 public:
-    virtual HResult GetProviderInfo(ProviderInfo* info) = 0;
-    virtual HResult Query12(void** out, uint32_t* count) = 0;
+    virtual HResult GetProviderInfo(ProviderInfo*) { return kHResultNotImplemented; }
+    virtual HResult Query12(void**, uint32_t*) { return kHResultNotImplemented; }
 };
 class IpzProvider3 : public IpzProvider2 {
 public:
     // The face of an item; outer and parent may be null. 1 when the provider has none for its type.
-    virtual HResult CreateItemUIForItem(const CZDIM* item, IUnknown* outer, IUnknown* parent, IUnknown** out) = 0;
-    virtual HResult CreateItemUIByIndex(const CZDIM* item, uint32_t index, IUnknown* outer, IUnknown** out) = 0;
-    virtual HResult SetHost(IUnknown* host) = 0;
-    virtual HResult GetItemTypeName(QXGuidType type, wchar_t** out) = 0;
+    virtual HResult CreateItemUIForItem(const CZDIM*, IUnknown*, IUnknown*, IUnknown**) {
+        return kHResultNotImplemented;
+    }
+    virtual HResult CreateItemUIByIndex(const CZDIM*, uint32_t, IUnknown*, IUnknown**) {
+        return kHResultNotImplemented;
+    }
+    virtual HResult SetHost(IUnknown*) { return kHResultNotImplemented; }
+    virtual HResult GetItemTypeName(QXGuidType, wchar_t**) { return kHResultNotImplemented; }
 };
 class IpzProvider4 : public IpzProvider3 {
 public:
-    virtual HResult GetContentRecords(ProviderContentRecord** out, uint32_t* count) = 0;
-    virtual HResult Query18(uint32_t* out) = 0;
-    virtual HResult Provider19() = 0;
-    virtual HResult Provider20() = 0;
-    virtual HResult GetServerSite4(IpzServerSite4** out) = 0;
+    virtual HResult GetContentRecords(ProviderContentRecord**, uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult Query18(uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult Provider19() { return kHResultNotImplemented; }
+    virtual HResult Provider20() { return kHResultNotImplemented; }
+    virtual HResult GetServerSite4(IpzServerSite4**) { return kHResultNotImplemented; }
 };
 class IpzProvider5 : public IpzProvider4 {
 public:
-    virtual HResult GetUtility(IUnknown** out) = 0;
-    virtual HResult GetTypeList2(QXGuidType** out, uint32_t* count) = 0;
-    virtual HResult Answer24() = 0;
+    virtual HResult GetUtility(IUnknown**) { return kHResultNotImplemented; }
+    virtual HResult GetTypeList2(QXGuidType**, uint32_t*) { return kHResultNotImplemented; }
+    virtual HResult Answer24() { return kHResultOK; }
 };
 constexpr InterfaceId kIpzProviderId = MakeInterfaceId(0xB7352CE0, 0xDAEF, 0x11D2, 0x954B006097B77FC1);
 constexpr InterfaceId kIpzProvider2Id = MakeInterfaceId(0xE047C79C, 0x91EB, 0x4CB0, 0xAFEEBEC28DF50EA1);
@@ -303,6 +450,65 @@ constexpr InterfaceId kIqxProjectProviderEnvironmentSupportId =
 constexpr InterfaceId kIqxProjectSavedForPreviousId = MakeInterfaceId(0x25A540DE, 0x5381, 0xAA25, 0xBC96446200422E47);
 constexpr InterfaceId kIqxProjectSavedForPrevious2Id = MakeInterfaceId(0x1730E5D4, 0x0EF9, 0x4EDB, 0x82FB33945CC5A3D4);
 constexpr InterfaceId kIqxRunHookId = MakeInterfaceId(0x1BFED090, 0x3354, 0x408A, 0x8CD68AC65B5C1374);
+
+// Experts copy items between machines; the engine has none of its own.
+struct ExpertInfo {
+    uint32_t size;
+    wchar_t* text;  // a WideStr
+    uint64_t reserved;
+    QXGuidType kind;
+    QXGuidType provider;
+    uint32_t values[3];
+};
+static_assert(sizeof(ExpertInfo) == 72 && offsetof(ExpertInfo, kind) == 24 && offsetof(ExpertInfo, values) == 56);
+class IpzpcExpert : public IUnknown {
+public:
+    virtual HResult Expert3(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult GetExpertInfo(ExpertInfo*) { return kHResultNotImplemented; }
+    virtual HResult Expert5(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert6(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert7(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert8(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert9(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert10(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert11(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert12(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert13(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert14(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert15(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert16(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert17(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert18(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult Expert19(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+};
+class IpzpcExpert2 : public IpzpcExpert {
+public:
+    virtual HResult Expert20(uint64_t, uint64_t, uint64_t) { return kHResultOK; }
+    virtual HResult CopyItem(void*, void*) { return kHResultOK; }
+    virtual HResult Expert22(void*, const uint32_t*, uint64_t) { return kHResultOK; }
+    virtual HResult Expert23(uint64_t, uint64_t, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult RemoveItem(void*) { return kHResultOK; }
+};
+constexpr InterfaceId kIpzpcExpertId = MakeInterfaceId(0x8D3BF3AA, 0xC476, 0x43E4, 0xBA1DD1DD60361382);
+constexpr InterfaceId kIpzpcExpert2Id = MakeInterfaceId(0x4E3EAB00, 0xEA1D, 0x11D7, 0x95ED000795B9843F);
+
+class IqxProjectNameProvider : public IUnknown {  // of what panels refer to by its name
+public:
+    virtual HResult GetTagClasses(uint32_t* count, wchar_t*** out) = 0;
+    // status: 0, or 1 as they were, 2 ask later, 3 none.
+    virtual HResult GetIOControlNames(const wchar_t* tagClass, uint32_t mode, uint64_t context, uint32_t* count,
+                                      wchar_t*** out, uint32_t* status) = 0;
+    virtual HResult GetIOControlAttributes(const wchar_t* tagClass, const wchar_t* name, uint64_t context,
+                                           uint32_t* count, wchar_t*** out) = 0;
+    virtual HResult ReleasingIOControlNameList(const wchar_t* tagClass, uint64_t context) = 0;
+    virtual HResult GetIOControlRtClickMenuItems(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult HandleIOControlMenuItem(const wchar_t* tagClass, uint32_t control, const wchar_t* text,
+                                            int32_t command, uint32_t runs, uint64_t context, uint32_t* handled) = 0;
+    virtual HResult GetInfo(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult DoAction(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult ReleasingAppRef(const wchar_t* tagClass, uint64_t context) = 0;
+};
+constexpr InterfaceId kIqxProjectNameProviderId = MakeInterfaceId(0x1CEA60CE, 0xC4C7, 0x4B62, 0x8BC705D71ABA6869);
 
 class IpzQuestionableProvider : public IUnknown {
 public:
@@ -442,7 +648,7 @@ public:
     virtual HResult GetProvidersForCategory(const QXGuidType* type, uint32_t one, QXGuidType** out,
                                             uint32_t* count) = 0;
     virtual HResult EnumItemRecords(IEnumZDIM** out) = 0;  // of the items that have a face
-    virtual HResult GetProvidersForItemType(const QXGuidType* type, IUnknown** out) = 0;
+    virtual HResult GetProvidersForItemType(const QXGuidType* type, IEnumZDIM** out) = 0;  // by their id
     virtual HResult BulkBindItems(IEnumZDIM* items, uint64_t value, uint32_t flags) = 0;
     virtual HResult GetCleanupObject(IUnknown** out) = 0;  // has IpzItemCleanup
 };
@@ -569,23 +775,14 @@ struct FoundItemRecord {
     uint32_t position;  // of the path that it has
 };
 static_assert(sizeof(RTDeviceRecord) == 16 && sizeof(FoundItemRecord) == 16);
-struct SiteContextOptions {  // the arguments of CreateContext beyond the first ones
-    const wchar_t* text;
-    uint32_t kind;
-    const wchar_t* alias;
-    const wchar_t* path;
-    uint64_t value;
-    uint32_t options;
+struct SiteContextOptions {  // of CreateContext
+    uint32_t kind;           // of machine; see context/QXTarget.h
+    const wchar_t* address;
+    QXGuidType item;  // the target that it is for
     IUnknown* configuration;
     IUnknown* symbols;
-    uint64_t registration[2];
 };
 class IqxDeploymentFramework;
-class IqxItemData : public IUnknown {  // values of an item by key
-public:
-    virtual HResult GetData(const wchar_t* key, uint32_t* size, uint8_t** out) = 0;
-    virtual HResult SetData(const wchar_t* key, uint32_t size, const uint8_t* bytes, uint32_t saved) = 0;
-};
 class IqxProjectSite : public IUnknown {
 public:
     virtual HResult GetProjectContext(uint64_t, uint64_t, IqxContext** out) = 0;
@@ -633,7 +830,7 @@ public:
     virtual HResult DisposePath(Path path) = 0;
     virtual HResult Service31(void** out) = 0;
     virtual HResult GetPropertyBagRefnum(IqxProjectPropertyBag* bag, uint32_t* out) = 0;
-    virtual HResult ConvertItemData(IqxItemData* object, const wchar_t* key, uint32_t version) = 0;
+    virtual HResult ConvertItemData(IqxProjectPropertyBag* bag, const wchar_t* key, uint32_t version) = 0;
 };
 class IqxProjectSite6 : public IqxProjectSite5 {
 public:

@@ -11,6 +11,7 @@
 #include "context/QXContext.h"
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
+#include "execsys/CodeProfile.h"
 #include "execsys/VIProgram.h"
 #include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
@@ -340,6 +341,13 @@ private:
     void LoadProgram() {
         auto* const program = new VIProgram;
         m_vi->SetProgram(program);
+        if (UHandle data; IsStandardLikeVI(m_vi->GetKind()) && !m_source.GetResource(FourCC("GCPR"), 0, &data)) {
+            Read(data, kLoadOk, [program](QXDataReader& in) {
+                program->profile = std::make_unique<CodeProfile>();
+                if (program->profile->Read(in)) program->profile.reset();  // it runs without
+                return MgErr{kErrNone};
+            });
+        }
         const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program->block);
         if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
         if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);

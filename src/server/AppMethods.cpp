@@ -18,6 +18,7 @@
 #include "server/AppRequests.h"
 #include "server/Application.h"
 #include "server/InternalCommands.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -224,10 +225,19 @@ constexpr uint32_t kFirst = 2005, kLast = 2474;
 
 }  // namespace
 
+uint32_t AppMethodFlags(uint32_t method) {
+    constexpr uint16_t kForAll[] = {2014, 2019, 2041, 2053, 2054, 2056, 2107, 2138, 2143, 2144, 2158,
+                                    2180, 2182, 2183, 2184, 2188, 2198, 2330, 2375, 2376, 2384, 2388,
+                                    2396, 2416, 2423, 2430, 2436, 2441, 2445, 2448, 2453, 2459, 2460};
+    const bool isForAll = std::binary_search(std::begin(kForAll), std::end(kForAll), method);
+    return kPropWhileRunning | (isForAll ? 0 : uint32_t{kPropNotRemote});
+}
+
 bool IsSerialAppMethod(uint32_t method) {
     static constexpr uint16_t kOpening[] = {2067, 2069, 2085, 2190, 2200, 2201, 2202, 2402, 2457, 2474};
     return std::ranges::binary_search(kOpening, method);
 }
+
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
     if (const AppMethod ofContexts = FindContextMethod(request.id))
         return TryMgErr([&] { return ofContexts({application, request, MethodParameters(request)}); });

@@ -4,6 +4,7 @@
 #include "QXManager/PrintSettings.h"
 #include "QXManager/support.h"
 #include "context/CompNode.h"
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
@@ -12,9 +13,12 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "panel/VIPrinting.h"
+#include "protocols/TSListener.h"
+#include "protocols/TSLog.h"
 #include "qxrt/Application.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
+#include "server/ObjectProperties.h"
 #include "server/PropertyAccess.h"
 #include "server/TargetRefs.h"
 #include "server/VIMethodsPriv.h"
@@ -191,6 +195,52 @@ MgErr PrinterKind(const Access& at) {
     return at.IsRead() ? at.Give(GetPrinterKind()) : SetPrinterKind(static_cast<uint32_t>(at.TakeNumber()));
 }
 
+// Whether other machines reach it, and what they may do.
+
+MgErr ServerIsOn(const Access& at) {
+    const uint64_t context = at.application.context;
+    return at.IsRead() ? at.Give(GetTCPServerStatus(context, nullptr)) : TSSetServerStatus(context, at.TakeBool());
+}
+MgErr ServerPort(const Access& at) {
+    const uint64_t context = at.application.context;
+    ContextConfig config = *GetContextConfig(context);
+    const uint16_t port = GetListenerPort(context);
+    if (at.IsRead()) return at.Give(port ? uint32_t{port} : static_cast<uint32_t>(config.tcpPort));
+    const int32_t wanted = at.TakeNumber();
+    if (wanted < 0 || wanted > UINT16_MAX) return kErrBadArg;
+    config.tcpPort = wanted;
+    SetContextConfig(context, std::move(config));
+    return RestartTCPServer(context);
+}
+MgErr ServerLists(const Access& at) {
+    constexpr uint32_t kMachines = 26, kVIs = 27;
+    const uint64_t context = at.application.context;
+    ContextConfig config = *GetContextConfig(context);
+    std::vector<std::string>& list = at.entry.id == kMachines ? config.tcpAccess
+                                     : at.entry.id == kVIs    ? config.viAccess
+                                                              : config.debugAccess;
+    if (at.IsRead()) return GiveTexts(at.Value(), list);
+    const QXDataPtr texts = at.Value();
+    if (!texts.type.IsArray() || texts.type.NumDims() != 1) return kErrBadArg;
+    list.resize(static_cast<size_t>(texts.ArrayElementCount()));
+    for (size_t i = 0; i < list.size(); i++)
+        if (const MgErr err = texts.Element(static_cast<int32_t>(i)).GetString(&list[i])) return err;
+    SetContextConfig(context, std::move(config));
+    return at.entry.id == kMachines ? RestartTCPServer(context) : MgErr{kErrNone};
+}
+MgErr ServerLog(const Access& at) {
+    return at.IsRead() ? at.Give(GetTSLogFile(nullptr)) : SwitchTSLogFile(at.TakeBool(), "Property");
+}
+MgErr ServerLogPath(const Access& at) {
+    PathRef path;
+    if (at.IsRead()) {
+        GetTSLogFile(&path);
+        return at.GivePath(AutoPath(path));
+    }
+    if (!at.HasPath()) return kErrBadArg;
+    return SetTSLogPath(PathRef(*static_cast<const Path*>(at.entry.data)), "Property");
+}
+
 // What never changes.
 
 MgErr True(const Access& at) {
@@ -223,11 +273,15 @@ constexpr Property kProperties[] = {
     {7, MachineText},
     {8, VIsInMemory},
     {25, Folder},
+    {26, ServerLists},
+    {27, ServerLists},
     {28, VIsInMemory},
     {30, VIsInMemory},
-    {32, False},
+    {32, ServerIsOn},
     {33, Screen},
     {34, Monitors},
+    {39, ServerLog},
+    {40, ServerLogPath},
     {46, False},
     {55, Version},
     {69, False},
@@ -239,6 +293,7 @@ constexpr Property kProperties[] = {
     {84, MachineText},
     {85, MachineText},
     {90, True},
+    {93, ServerPort},
     {94, True},
     {103, False},
     {104, AllApplications},
@@ -253,6 +308,7 @@ constexpr Property kProperties[] = {
     {144, MainApplication},
     {145, Libraries},
     {150, Constant},
+    {153, ServerLists},
     {170, False},
     {186, False},
     {205, Libraries},
@@ -271,6 +327,16 @@ constexpr uint16_t kLast = 284;
 
 }  // namespace
 
+uint32_t AppPropertyFlags(uint32_t property) {
+    constexpr uint16_t kOnlyHere[] = {26, 27, 29, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 79, 93, 127, 153};
+    constexpr uint16_t kReferences[] = {104, 131, 144};
+    const auto isOne = [property](const auto& list) {
+        return std::binary_search(std::begin(list), std::end(list), property);
+    };
+    return kPropWhileRunning | (isOne(kOnlyHere) ? uint32_t{kPropNotRemote} : 0) |
+           (isOne(kReferences) ? uint32_t{kPropHasRefs} : 0);
+}
+
 MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     if (!entry.data) return kErrNone;
     const uint32_t id = entry.id;
@@ -282,6 +348,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    const bool isWritable = id == 72 || id == 74;
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 72, 74, 93, 153};
+    const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

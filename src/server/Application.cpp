@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/Above.h"
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "data/Above.h"
 #include "heapobjs/PropCall.h"
@@ -24,11 +25,24 @@
 
 // What properties and methods have in common.
 
-// Until other machines can be let in by settings, nobody there may ask for anything.
-static MgErr CheckRequest(const VIRef& ref, const ServerRequest& request) {
-    if (!(request.options & kLocalRequest)) return kErrForbidden;
-    if (!ref.IsOpen()) return kErrNoVIRef;
-    return kErrNone;
+// Other machines may do what the settings of the context allow, and nothing that is only for programs here.
+static MgErr CheckRemote(const ServerRequest& request, bool allowed, const char* what) {
+    if (request.options & kLocalRequest || allowed) return kErrNone;
+    DbgMsg(kDPrintf) << "A remote app tried " << what << " (which is forbidden!!)";
+    return kErrForbidden;
+}
+static MgErr CheckProperty(const VIRef& ref, const ServerRequest& request, uint32_t flags) {
+    const bool allowed = !(flags & kPropNotRemote) && GetContextConfig(ref.owner->context)->viPropertiesEnabled;
+    const MgErr err = CheckRemote(request, allowed, "to get and/or set VI properties");
+    return err || ref.IsOpen() ? err : MgErr{kErrNoVIRef};
+}
+static MgErr CheckMethod(const VIRef& ref, const MethodRequest& request, uint32_t flags) {
+    constexpr uint32_t kRun = 1003, kRunAndDispose = 1127;
+    const auto config = GetContextConfig(ref.owner->context);
+    const bool calls = request.id == kRun || request.id == kRunAndDispose;
+    const bool allowed = !(flags & kPropNotRemote) && config->viPropertiesEnabled && (!calls || config->viCallsEnabled);
+    const MgErr err = CheckRemote(request, allowed, "to do a forbidden call");
+    return err || ref.IsOpen() ? err : MgErr{kErrNoVIRef};
 }
 static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
     if (!(flags & kPropNeedsPanel)) return kErrNone;
@@ -39,6 +53,7 @@ static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
         return kErrNoPanel;
     }
     ref.SetFlags(VIRef::kLoadedPanel);
+    vi->flags6 |= vi6PanelIsReferred;
     return kErrNone;
 }
 // Of a request that failed: its caller never sees half an answer.
@@ -46,6 +61,17 @@ static void ClearAnswers(PropEntry* entries, int32_t count) {
     for (int32_t i = 0; i < count; i++)
         if (entries[i].flags & PropEntry::kRead && entries[i].data && entries[i].type)
             entries[i].type.ResetToDefaultData(entries[i].data);
+}
+
+// What a request needs of the VI. 1035: VIs of this kind don't have it.
+static MgErr PrepareVI(VIRef& ref, uint32_t flags, std::string* errorText) {
+    constexpr struct {
+        VITypes kind;
+        uint32_t flag;
+    } kKinds[] = {{kControlVI, 0x40}, {kGlobalVI, 0x80}, {kUnsupportedVI, 0x1000}};
+    for (const auto& [kind, flag] : kKinds)
+        if (ref.TargetVI()->GetKind() == kind && !(flags & flag)) return kErrVIKind;
+    return PreparePanel(ref, flags, errorText);
 }
 
 template <class Access>
@@ -72,28 +98,35 @@ static MgErr AccessInTurn(VectorRequest& request, Access access) {
 
 MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     return AccessInTurn(request, [&](PropEntry& entry, std::string* text) {
-        MgErr err = CheckRequest(ref, request);
-        if (!err) err = PreparePanel(ref, VIPropertyFlags(entry.id), text);
+        const uint32_t flags = VIPropertyFlags(entry.id);
+        MgErr err = CheckProperty(ref, request, flags);
+        if (!err) err = PrepareVI(ref, flags, text);
         return err ? err : AccessVIProperty(ref, entry);
     });
 }
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Held<VIRef> held(&ref);  // the method may release it
     const uint32_t flags = VIMethodFlags(request.id);
-    MgErr err = CheckRequest(ref, request);
-    if (!err) err = PreparePanel(ref, flags, &request.errorText);
+    MgErr err = CheckMethod(ref, request, flags);
+    if (!err) err = PrepareVI(ref, flags, &request.errorText);
     if (!err) err = ::VIDoMethod(ref, request);
     if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
     return err;
 }
 MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
+    const bool allowed = GetContextConfig(context)->appPropertiesEnabled;
     return AccessInTurn(request, [&](PropEntry& entry, std::string*) {
-        return request.options & kLocalRequest ? AccessAppProperty(*this, entry) : MgErr{kErrForbidden};
+        const MgErr err = CheckRemote(request, allowed && !(AppPropertyFlags(entry.id) & kPropNotRemote),
+                                      "to get or set an app property");
+        return err ? err : AccessAppProperty(*this, entry);
     });
 }
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
     const auto run = [own = Held<ThisApp>(this)](MethodRequest& its) {
-        const MgErr err = its.options & kLocalRequest ? ::AppDoMethod(*own, its) : MgErr{kErrForbidden};
+        const bool allowed =
+            GetContextConfig(own->context)->appPropertiesEnabled && !(AppMethodFlags(its.id) & kPropNotRemote);
+        MgErr err = CheckRemote(its, allowed, "to do an app method");
+        if (!err) err = ::AppDoMethod(*own, its);
         if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);
         return err;
     };

@@ -3,16 +3,18 @@
 #include <algorithm>
 #include <cstdarg>
 #include <mutex>
+#include <optional>
 #include <set>
 
 #include "UDClass/Above.h"
-#include "heapobjs/OHExtension.h"
+#include "editor/WindowList.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "panel/LoadInRunTime.h"
+#include "panel/WindowState.h"
 #include "qxrt/References.h"
 #include "qxrt/Variant.h"
 #include "server/ReferencesPriv.h"
@@ -22,6 +24,7 @@
 #include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/Windows.h"
 
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction) {
     for (uint32_t i = 0; i < pane.NumElts(); i++) {
@@ -73,6 +76,9 @@ VIRefCall::VIRefCall(VIRef& ref) : m_ref(&ref), m_caller(VIRefs::BeginOwnCall(re
 VIRefCall::~VIRefCall() {
     if (m_caller) VIRefs::EndOwnCall(*m_ref);
 }
+void AbortVIRefCall(VIRef& ref) {
+    if (VIRefs::IsInOwnCall(ref)) ref.Caller()->Abort(kErrCallAborted);
+}
 
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
     if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;
@@ -97,22 +103,28 @@ MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params) {
     const Held<VIRef> ref = ResolveVIRef(viRef);
     VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->VI() : nullptr;
     if (!vi) return kErrBadArg;
-    OHExtension* panel = nullptr;
-    if (options & (kCallAsDialog | kCallIsModal)) {
+    const bool isDialog = options & (kCallAsDialog | kCallIsModal);
+    if (isDialog)
         if (const MgErr err = LoadPanelHeap(*vi)) return err;
-        panel = HeapExtension(vi->GetFPHeap());
-    }
     // As its window is saved, it stays.
-    constexpr uint16_t kDialogStyle = 0x1, kModalStyle = 0x1001;
-    const uint16_t style = panel ? panel->winFlags : uint16_t{0};
-    if (panel) panel->winFlags |= options & kCallIsModal ? kModalStyle : kDialogStyle;
+    const uint16_t style = vi->windowKind;
+    std::optional<AutoSuspendAllNonModalInput> suspended;
+    if (isDialog) {
+        vi->windowKind |= options & kCallIsModal ? kModalStyle | kFrontModalStyle : kModalStyle;
+        SetVIWindowState(vi->GetFPHeap(), kRefreshLook);
+        if (options & kCallIsModal) suspended.emplace();
+    }
     const VIRef::Reservation before = ref->GetReservation();
     MgErr err = ref->SetReservation(VIRef::kForCalls);
     if (!err) {
         err = CallVIRefWithParams(*ref, params);
         if (before != VIRef::kForCalls) ref->SetReservation(before);
     }
-    if (panel && ref->VI() && vi->GetFPHeap()) HeapExtension(vi->GetFPHeap())->winFlags = style;
+    suspended.reset();
+    if (isDialog && ref->VI()) {
+        vi->windowKind = style;
+        if (vi->GetFPHeap()) SetVIWindowState(vi->GetFPHeap(), kRefreshLook);
+    }
     return err;
 }
 

@@ -62,6 +62,9 @@ MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRe
 // takes, ends with the run; closes: and so does the reference. 1: a value is given by its index.
 MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, bool closes, AsyncRef** pending);
 
+// Ends a call that somebody else has begun through the reference; its end tells 1039. On the UI thread.
+void AbortVIRefCall(VIRef& ref);
+
 // The terminal of a name; -1 for none. Those of the other direction don't count.
 enum class TerminalDirection { kAny, kInput, kOutput };
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction);

@@ -1,6 +1,7 @@
 // Properties and methods of the objects of panels, from the reference to the object itself. Each request goes the way
 // that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
 #include "actions/EventContexts.h"
+#include "context/ContextConfig.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
@@ -103,7 +104,17 @@ void ClearAnswers(PropEntry* entries, int32_t count) {
 
 }  // namespace
 
+bool IsValueProperty(const PropEntry& entry) {
+    const PropPath* const path = entry.flags & PropEntry::kHasPath ? entry.path : nullptr;
+    const uint32_t id = path && path->count > 0 ? path->ids[path->count - 1] : entry.id;
+    PropEntry last;
+    last.id = id;
+    return id == kDefaultValue || id == kSignalValue || IsAlwaysKnown(last);
+}
+
 MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
+    if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
+        return kErrForbidden;
     const bool goesOn = request.options & kGoOnAfterErrors;
     request.error = kErrNone;
     request.errorIndex = 0;
@@ -179,6 +190,8 @@ static MgErr DoObjectMethod(BasicObject* object, uint32_t method) {
 }
 
 MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
+    if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
+        return kErrForbidden;
     BasicObject* object;
     if (const MgErr err = FindObject(ref, &object)) return err;
     const PropRow* const row = QXObjClassMethodInfo(ref.GetClassId(), request.id);

@@ -1,6 +1,8 @@
 // Programs find the objects of a panel by what these are called.
+#include "context/ContextConfig.h"
 #include "controls/Array.h"
 #include "controls/Cluster.h"
+#include "controls/TabControl.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "panel/LoadInRunTime.h"
@@ -12,7 +14,7 @@
 
 namespace {
 
-constexpr MgErr kErrNotFound = 1054, kErrNoClass = 1056;
+constexpr MgErr kErrNoSuchObject = 1054, kErrNoClass = 1056;
 
 // What lies in an object, the frontmost first.
 std::vector<BasicObject*> ContentOf(BasicObject* object) {
@@ -21,13 +23,21 @@ std::vector<BasicObject*> ContentOf(BasicObject* object) {
         CollectPanelObjects(object->heap, ListedObjects::kAll, &found);
     else if (ObjIsKindOf(object, kClusterClass))
         CollectObjects(static_cast<const StdCluster*>(object)->ddoList, ListedObjects::kAll, &found);
+    else if (ObjIsKindOf(object, kTabControlClass))
+        for (int32_t i = 0; const Page* const page = static_cast<const TabControl*>(object)->PageAt(i); i++)
+            CollectObjects(page->zPlaneList, ListedObjects::kAll, &found);
     else if (ObjIsKindOf(object, kArrayClass) && static_cast<const IndexArray*>(object)->Element())
         found.push_back(static_cast<const IndexArray*>(object)->Element());
     return found;
 }
 BasicObject* FindNamed(const std::vector<BasicObject*>& among, const std::string& name) {
+    if (name.empty()) return nullptr;
     for (BasicObject* const object : among)
-        if (!name.empty() && object->IsKindOf(kDDOClass) && DDOName(object) == name) return object;
+        if (object->IsKindOf(kDDOClass) && DDOName(object) == name) return object;
+    // What lies on the pages of a tab control is the panel's.
+    for (BasicObject* const object : among)
+        if (ObjIsKindOf(object, kTabControlClass))
+            if (BasicObject* const found = FindNamed(ContentOf(object), name)) return found;
     return nullptr;
 }
 
@@ -41,12 +51,12 @@ MgErr FindStart(const FindObjRequest& request, BasicObject** start) {
     if (!vi) return kErrNoVIRef;
     if (MgErr err = LoadPanelHeap(*vi)) return err;
     *start = HeapExtension(vi->GetFPHeap())->root;
-    return *start ? MgErr{kErrNone} : kErrNotFound;
+    return *start ? MgErr{kErrNone} : kErrNoSuchObject;
 }
 MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
     std::vector<BasicObject*> among = ContentOf(start);
     if (request.kind == FindObjRequest::kByOrder) {
-        if (request.order >= among.size()) return kErrNotFound;
+        if (request.order >= among.size()) return kErrNoSuchObject;
         *found = among[request.order];
         return kErrNone;
     }
@@ -54,19 +64,21 @@ MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
         *found = FindNamed(among, name);
         if (!*found) {
             request.errorText = "\"" + name + "\"";
-            return kErrNotFound;
+            return kErrNoSuchObject;
         }
         if (&name != &request.names.back()) among = ContentOf(*found);
     }
-    return *found ? MgErr{kErrNone} : kErrNotFound;
+    return *found ? MgErr{kErrNone} : kErrNoSuchObject;
 }
 
 }  // namespace
 
 MgErr ThisApp::GetObjRef(FindObjRequest& request) {
-    if (!(request.options & kLocalRequest)) return kErrForbidden;
+    if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
+        return kErrForbidden;
     if (!request.type) return kErrCannotCast;
-    if (request.kind > FindObjRequest::kByOrder) return kErrBadArg;
+    if (request.kind > FindObjRequest::kByResource) return kErrBadArg;
+    if (request.kind == FindObjRequest::kByResource) return kErrNoSuchObject;  // the engine's file has none
     BasicObject *start = nullptr, *found = nullptr;
     if (MgErr err = FindStart(request, &start)) return err;
     if (MgErr err = Find(request, start, &found)) return err;

@@ -1,4 +1,5 @@
 // Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LoadState.h"
@@ -6,6 +7,7 @@
 #include "linker/VILoad.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Files.h"
+#include "server/AccessLists.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
@@ -86,6 +88,21 @@ MgErr CheckType(const OpenRequest& request, const VirtualInstrument& vi, bool* i
     return kErrNone;
 }
 
+// What other machines may have is said by a list of the context.
+MgErr CheckExported(uint64_t context, const std::string& name, Path path, const OpenRequest& request) {
+    if (request.options & kLocalRequest || request.open & kOpenTrusted) return kErrNone;
+    const auto config = GetContextConfig(context);
+    const bool isServed = config->viCallsEnabled || config->viPropertiesEnabled;
+    return isServed && VIAccessAllowed(BuildVIAccessList(config->viAccess), name, path) ? MgErr{kErrNone}
+                                                                                        : MgErr{kErrForbidden};
+}
+// They may have the VI, but perhaps not call it.
+MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
+    const bool allowed = request.options & kLocalRequest || request.open & kOpenTrusted ||
+                         GetContextConfig(ContextOfVI(&vi))->viCallsEnabled;
+    return allowed ? MgErr{kErrNone} : MgErr{kErrForbidden};
+}
+
 }  // namespace
 
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
@@ -108,6 +125,7 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     bool isStrict = false;
     err = CheckType(request, vi, &isStrict);
     if (!err && isStrict) ref->SetFlags(VIRef::kIsStrict);
+    if (!err && isStrict) err = CheckCalls(vi, request);
     if (!err && !isStrict && options & kOpenRunsInBackground) err = kErrBackgroundNotStrict;
     if (!err && (isStrict || options & (kOpenForCalls | kOpenReserve))) err = ref->SetReservation(VIRef::kForCalls);
     if (err) {
@@ -120,6 +138,8 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
 }
 
 static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
+    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
+        return err;
     if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7NeedsAnyVIOption) return kErrNotOpenable;
     return OpenVIRefCore(vi, request);
 }
@@ -154,7 +174,9 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
     if (identity.IsNull()) return kErrNoMemory;
-    MgErr err = kErrNone;
+    // Before it is loaded, too: loading can do much.
+    MgErr err = CheckExported(context, PathRef(path).ElementName(), path, request);
+    if (err) return err;
     bool wasInMemory = false;
     // The program gets the error: the user is asked and told only when it wants that.
     const uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};

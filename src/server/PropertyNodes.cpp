@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "execsys/DSHeader.h"
-#include "execsys/PostedProcedures.h"
 #include "heapobjs/PropCall.h"
+#include "server/NodesPriv.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
 #include "tdcore/SharedTDs.h"
@@ -59,37 +59,24 @@ MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObjRef};
 }
 
-// The node may have been aborted by what its request did: then its memory has gone.
-void Answer(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, const std::string& text) {
-    if (!PostedProcRecIsValid(record)) return;
-    call.request = nullptr;
-    call.code = err;
-    if (err && !text.empty()) QXDataPtr{GetStringTDR(), &call.text}.SetString(text);
-}
-
 uint32_t RefPropertyEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<PropertyNode*>(block);
-    const PostedProcRecord* const record = block->record;
+    PostedProcRecord* const record = block->record;
+    AsyncRef* pending = nullptr;
     VectorRequest request;
     if (node.goesOn) request.options |= kGoOnAfterErrors;
     request.caller = ContextOfVI(node.program->vi);
     request.entries = reinterpret_cast<PropEntry*>(node.properties);
     request.count = node.count;
+    request.pending = &pending;
     const MgErr err = SendVector(node, request);
+    if (err == kErrInProgress && pending)
+        return SleepUntilEnd(record, node.call.node, pending, [](AsyncRef& ended, NodeCallBlock& call) {
+            reinterpret_cast<PropertyNode&>(call).call.failedProperty = ended.errorIndex;
+        });
     if (PostedProcRecIsValid(record)) node.call.failedProperty = request.errorIndex;
-    Answer(record, node.call.node, err ? err : request.error, request.errorText);
+    AnswerNode(record, node.call.node, err ? err : request.error, request.errorText);
     return 0;
-}
-// A method whose end the node waits for. It ends on the UI thread, too.
-struct SleepingNode {
-    PostedProcRecord* record;
-    MethodNode* node;
-};
-void MethodHasEnded(AsyncRef* request, void* userData) {
-    const std::unique_ptr<SleepingNode> its(static_cast<SleepingNode*>(userData));
-    const auto ended = Held<AsyncRef>::Adopt(request);
-    Answer(its->record, its->node->call, request->error, request->errorText);
-    PostedProcRecFire(its->record);
 }
 uint32_t RefMethodEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<MethodNode*>(block);
@@ -102,13 +89,8 @@ uint32_t RefMethodEventProc(PostedProcBlock* block) {
     request.count = node.count;
     request.pending = &pending;
     const MgErr err = SendMethod(node, request);
-    if (err == kErrInProgress && pending) {
-        pending->userData = new SleepingNode{record, &node};
-        pending->callback = MethodHasEnded;
-        if (PostedProcRecIsValid(record)) node.call.request = pending;
-        return 1;
-    }
-    Answer(record, node.call, err, request.errorText);
+    if (err == kErrInProgress && pending) return SleepUntilEnd(record, node.call, pending, nullptr);
+    AnswerNode(record, node.call, err, request.errorText);
     return 0;
 }
 
@@ -116,3 +98,29 @@ uint32_t RefMethodEventProc(PostedProcBlock* block) {
                                          RegisterExecPostedProc(kMethodNodeProc, RefMethodEventProc), true);
 
 }  // namespace
+
+bool AnswerNode(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, const std::string& text) {
+    if (!PostedProcRecIsValid(record)) return false;
+    call.request = nullptr;
+    call.code = err;
+    if (err && !text.empty()) QXDataPtr{GetStringTDR(), &call.text}.SetString(text);
+    return true;
+}
+
+uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* pending, TakeForNode take) {
+    struct SleepingNode {
+        PostedProcRecord* record;
+        NodeCallBlock* call;
+        TakeForNode take;
+    };
+    pending->userData = new SleepingNode{record, &call, take};
+    pending->callback = [](AsyncRef* request, void* userData) {  // on the UI thread, too
+        const std::unique_ptr<SleepingNode> its(static_cast<SleepingNode*>(userData));
+        const auto ended = Held<AsyncRef>::Adopt(request);
+        if (its->take && PostedProcRecIsValid(its->record)) its->take(*request, *its->call);
+        AnswerNode(its->record, *its->call, request->error, request->errorText);
+        PostedProcRecFire(its->record);
+    };
+    if (PostedProcRecIsValid(record)) call.request = pending;
+    return 1;
+}

@@ -11,16 +11,16 @@
 #include "linker/RenameVI.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Loading.h"
+#include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
-#include "tdcore/GCollection.h"
-#include "tdcore/QXDataPtr.h"
-#include "tdcore/TDContainer.h"
+#include "server/VisitRefnums.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/EventQueue.h"
 
 MgErr QXAppRefRelease(uint32_t refnum) {
     const Held<AppRefCore> application = ResolveQXAppRef(refnum);
@@ -104,69 +104,40 @@ DataSpace* GetDSFromVIRef(uint32_t refnum, int32_t isVI) {
     return vi ? vi->Execution().DataBlock() : nullptr;
 }
 
+MgErr ReleaseServerRef(uint32_t refnum) {
+    Held<ServerRef> found;
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        found = its.FindLocked(refnum);
+    }
+    if (!found) return kErrBadArg;
+    switch (found->kind) {
+        case ServerRef::Kind::kApplication:
+            return QXAppRefRelease(refnum);
+        case ServerRef::Kind::kVI:
+            return VIRefRelease(refnum);
+        case ServerRef::Kind::kObject:
+            return QXObjRefRelease(refnum);
+        case ServerRef::Kind::kTarget:
+            break;
+    }
+    const UserProc close = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        CloseTargetRef(static_cast<uint32_t>(its));
+    };
+    return PostUserProcEvent(close, refnum, 0, 0, 0);
+}
+
 // References in the values of a program.
 
-namespace {
-
-// Of every reference to a VI there, in arrays, clusters, sets and maps.
-class CloseWithProgram {
-public:
-    void Visit(const TDImpPtr& type, const void* value) {
-        if (!value || !type) return;
-        if (type.IsArrayInterface()) {
-            DbgMsg(kDWarnInternal) << "RTSetCleanupProcForVIRefsTDR : array interface not handled";
-        } else if (type.IsArray()) {
-            const QXDataPtr array{type, const_cast<void*>(value)};
-            if (MayHoldRefs(type)) VisitElements(array);
-        } else if (type.IsSetCollection() || type.IsMapCollection()) {
-            VisitMembers(type, value);
-        } else if (type.IsCluster()) {
-            for (uint32_t i = 0; i < type.NumElts(); i++)
-                Visit(GetEltTDR(type, i), static_cast<const uint8_t*>(value) + type.EltOffset(i));
-        } else if (type.IsQXObjRefnum()) {
-            constexpr int32_t kVI = 2;
-            uint32_t refnum;
-            std::memcpy(&refnum, value, sizeof refnum);
-            if (refnum && QXObjClassIsA(type.OMIdKind(), kVI))
-                RTSetCleanupProc(CloseLeftOpen<VIRefRelease>, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnIdle);
-        }
-    }
-
-private:
-    void VisitMembers(const TDImpPtr& type, const void* value) {
-        if (type.IsSetCollection()) {
-            const GSet* const set = *static_cast<const GSet* const*>(value);
-            const auto visit = [&](GIterator at) {
-                Visit(GetEltTDR(type, 0), set->IterElement(at));
-                return kErrNone;
-            };
-            if (set && MayHoldRefs(type)) ForEachGElement(*set, visit);
-            return;
-        }
-        const GMap* const map = *static_cast<const GMap* const*>(value);
-        const auto visit = [&](GIterator at) {
-            Visit(GetEltTDR(type, 0), map->IterKey(at));
-            Visit(GetEltTDR(type, 1), map->IterValue(at));
-            return kErrNone;
-        };
-        if (map) ForEachGElement(*map, visit);
-    }
-    static bool MayHoldRefs(const TDImpPtr& array) {
-        const TDImpPtr& element = GetEltTDRFromContainer(array);
-        return !element.IsNumeric() && !element.IsString() && !element.IsBoolean();
-    }
-    void VisitElements(const QXDataPtr& array) {
-        const int64_t count = array.ArrayElementCount();
-        const QXArrayDataPtr first = array.ArrayElementPtr();
-        for (int64_t i = 0; i < count && first.data; i++)
-            Visit(first.type, static_cast<const uint8_t*>(first.data) + i * first.stride);
-    }
-};
-
-}  // namespace
-
 int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void* value) {
-    CloseWithProgram().Visit(types->Get(index).type, value);
+    const RefnumVisitor closeWithProgram = [](uint32_t* refnum, const TDImpPtr& type, void*) -> MgErr {
+        constexpr int32_t kVI = 2;
+        if (QXObjClassIsA(type.OMIdKind(), kVI))
+            RTSetCleanupProc(CloseLeftOpen<VIRefRelease>, reinterpret_cast<void*>(uintptr_t{*refnum}), kCleanOnIdle);
+        return kErrNone;
+    };
+    VisitAllObjRefs(types->Get(index).type, const_cast<void*>(value), closeWithProgram, nullptr);
     return 0;
 }
 

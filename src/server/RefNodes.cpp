@@ -3,14 +3,15 @@
 #include <cstddef>
 
 #include "execsys/CleanupProcs.h"
-#include "execsys/PostedProcedures.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "protocols/ProxyApp.h"
 #include "qxrt/Files.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/ReferenceNodes.h"
 #include "qxrt/References.h"
+#include "server/NodesPriv.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
@@ -28,15 +29,6 @@ constexpr int32_t kApplicationClass = 1, kVIClass = 2;
 VirtualInstrument* CallerOf(const NodeCallBlock& call) {
     return call.posted.caller && call.posted.caller->owner ? call.posted.caller->owner->vi : nullptr;
 }
-// What a request does may end the program that waits for it: then its memory has gone.
-bool Answer(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, const std::string& text) {
-    if (!PostedProcRecIsValid(record)) return false;
-    call.request = nullptr;
-    call.code = err;
-    if (err && !text.empty()) QXDataPtr{GetStringTDR(), &call.text}.SetString(text);
-    return true;
-}
-
 MgErr OpenByPath(AppRefCore& application, Path path, const VirtualInstrument* caller, OpenRequest& request) {
     if (!path) return kErrBadArg;
     const AutoPath full(FullPathFor(path, caller));
@@ -73,14 +65,22 @@ MgErr OpenVI(const OpenVINode& node, OpenRequest& request) {
 }
 uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenVINode*>(block);
-    const PostedProcRecord* const record = block->record;
+    PostedProcRecord* const record = block->record;
     node.refnum = 0;
+    AsyncRef* pending = nullptr;
     OpenRequest request;
+    request.pending = &pending;
     MgErr err = kErrNone;
     const MgErr thrown = TryMgErr([&] { err = OpenVI(node, request); });
     if (thrown) err = thrown;
     const uint32_t refnum = request.ref ? request.ref->refnum : 0;
-    if (Answer(record, node.call, err, request.errorText))
+    if (err == kErrInProgress && pending) {
+        node.refnum = refnum;  // good when it has ended
+        return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
+            if (ended.error) reinterpret_cast<OpenVINode&>(call).refnum = 0;
+        });
+    }
+    if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = refnum;
     else
         VIRefRelease(refnum);  // nobody will
@@ -92,7 +92,16 @@ uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
     node.refnum = 0;
     constexpr MgErr kErrAppCloses = 1532;
     if (node.machine && (*node.machine)->cnt) {
-        node.call.code = kErrNotSupported;
+        PostedProcRecord* const record = block->record;
+        const std::string machine((*node.machine)->str, (*node.machine)->str + (*node.machine)->cnt);
+        AsyncRef* pending = nullptr;
+        const MgErr err = NewAppRefObjByTCP(ContextOfVI(CallerOf(node.call)), machine, static_cast<uint16_t>(node.port),
+                                            node.timeoutMs, &node.refnum, &pending);
+        if (err == kErrInProgress && pending)
+            return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
+                if (ended.error) reinterpret_cast<OpenApplicationNode&>(call).refnum = 0;
+            });
+        node.call.code = err;
         return 0;
     }
     const Held<AppRefCore> application = ApplicationOf(ContextOfVI(CallerOf(node.call)));
@@ -132,13 +141,21 @@ MgErr FindObject(const OpenObjectNode& node, FindObjRequest& request) {
 }
 uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenObjectNode*>(block);
-    const PostedProcRecord* const record = block->record;
+    PostedProcRecord* const record = block->record;
     node.refnum = 0;
+    AsyncRef* pending = nullptr;
     FindObjRequest request;
+    request.pending = &pending;
     MgErr err = kErrNone;
     const MgErr thrown = TryMgErr([&] { err = FindObject(node, request); });
     if (thrown) err = thrown;
-    if (Answer(record, node.call, err, request.errorText))
+    if (err == kErrInProgress && pending) {
+        node.refnum = request.refnum;
+        return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
+            if (ended.error) reinterpret_cast<OpenObjectNode&>(call).refnum = 0;
+        });
+    }
+    if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = request.refnum;
     else
         QXObjRefRelease(request.refnum);  // nobody will
@@ -147,9 +164,11 @@ uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
 
 uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<CastNode*>(block);
-    const PostedProcRecord* const record = block->record;
+    PostedProcRecord* const record = block->record;
     node.result = 0;
+    AsyncRef* pending = nullptr;
     CastRequest request;
+    request.pending = &pending;
     request.target = node.types->Get(node.targetIndex).type;
     request.input = node.types->Get(node.sourceIndex).type;
     const int32_t classId = request.target.OMIdKind();
@@ -167,7 +186,13 @@ uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
         const Held<QXObjRef> ref = ResolveQXObjRef(node.refnum);
         err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObjRef};
     }
-    if (Answer(record, node.call, err, request.errorText)) node.result = err ? 0 : request.refnum;
+    if (err == kErrInProgress && pending) {
+        node.result = node.refnum;
+        return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
+            if (ended.error) reinterpret_cast<CastNode&>(call).result = 0;
+        });
+    }
+    if (AnswerNode(record, node.call, err, request.errorText)) node.result = err ? 0 : request.refnum;
     return 0;
 }
 
@@ -183,7 +208,7 @@ uint32_t CloseRefEventProc(PostedProcBlock* block) {
         err = node.isArray ? CloseTargetRefs(node.refnums) : CloseTargetRef(node.refnum);
     else
         err = node.isArray ? QXObjRefArrayRelease(node.refnums) : QXObjRefRelease(node.refnum);
-    Answer(record, node.call, err, {});
+    AnswerNode(record, node.call, err, {});
     return 0;
 }
 

@@ -47,6 +47,18 @@ void RefTables::ForgetVIIfUnusedLocked(const VirtualInstrument* vi) {
         vis.erase(found);
 }
 
+uint32_t NewServerRefNumber(ServerRef& record) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    return its.NewNumberLocked(&record);
+}
+void FreeServerRefNumber(uint32_t refnum) {
+    RefTables& its = TheRefs();
+    Held<ServerRef> gone;  // without the lock
+    const RefLock lock(its.mutex);
+    gone = its.ForgetNumberLocked(refnum);
+}
+
 template <class T>
 static Held<T> Resolve(uint32_t refnum, ServerRef::Kind kind, const char* name) {
     if (!refnum) return {};

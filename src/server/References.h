@@ -167,7 +167,7 @@ struct CastRequest : ServerRequest {
 };
 class QXObjRef;
 struct FindObjRequest : ServerRequest {  // for an object on the panel of a VI, or within another object
-    enum Kind : uint32_t { kByName = 0, kByNames = 1, kByOrder = 2 } kind = kByName;
+    enum Kind : uint32_t { kByName = 0, kByNames = 1, kByOrder = 2, kByResource = 3 } kind = kByName;
     VIRef* vi = nullptr;
     QXObjRef* object = nullptr;
     std::vector<std::string> names;  // of the containers around it, and its own
@@ -253,6 +253,8 @@ public:
     MgErr SetReservation(Reservation wanted);
     ProxyCaller* Caller() const;  // while it is reserved, unless its calls are direct; on the UI thread, as the next
     ProxyCallerAsyncRef* CallOfCaller() const;
+    // Of a call on another machine; VIRefFinishNativeCall answers it.
+    void SetCallError(MgErr err) { __atomic_store_n(&m_callError, err, __ATOMIC_RELEASE); }
 
 private:
     friend struct VIRefs;
@@ -265,6 +267,7 @@ private:
     const uint32_t m_options;
     uint32_t m_reservation = kNotReserved;
     int32_t m_callCount = 0;
+    MgErr m_callError = kErrNone;
     CallSetup* m_calls = nullptr;  // while it is reserved for calls
 };
 
@@ -312,6 +315,7 @@ public:
     Callback callback = nullptr;  // null: nobody waits
     MgErr error = kErrNone;
     std::string errorText;
+    int32_t errorIndex = 0;  // of properties the one that it came with, from 1
     const uint32_t startMs;
 
     virtual void UserCancel() { callback = nullptr; }
@@ -334,14 +338,6 @@ public:
 protected:
     using AsyncRef::AsyncRef;
 };
-class PropAsyncRefBase : public AsyncRef {
-public:
-    int32_t classId = 0;
-    VectorRequest request;
-
-protected:
-    using AsyncRef::AsyncRef;
-};
 
 // Null for 0 and for what is no such reference. Closing ones are found, too.
 Held<AppRefCore> ResolveQXAppRef(uint32_t refnum);  // -1 is this application
@@ -351,6 +347,16 @@ Held<AppRefCore> ApplicationOf(uint64_t context);      // null when the context 
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
 // Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);
+
+// For things on other machines. A number holds its record; 0 without memory. A VI there has a stand-in here, which its
+// owner disposes of after the reference.
+uint32_t NewServerRefNumber(ServerRef& record);
+void FreeServerRefNumber(uint32_t refnum);
+Held<VIRef> NewStandInVIRef(MgErr* err, AppRefCore& owner, VirtualInstrument& standIn, uint32_t options);
+void FreeStandInVIRef(VIRef& ref);  // on the UI thread
+
+// Whatever it stands for. Any thread; 1 for none.
+MgErr ReleaseServerRef(uint32_t refnum);
 
 // A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
 // application.

@@ -13,6 +13,7 @@
 #include "server/AsyncCalls.h"
 #include "server/CallRequest.h"
 #include "server/References.h"
+#include "vi/VI.h"
 
 struct RefsOfVI {
     std::vector<VIRef*> refs;        // in the order of their making; borrowed, as all here
@@ -57,10 +58,13 @@ struct CallSetup {
     DataSpace* reserved = nullptr;  // what was reserved for direct calls
 };
 
+constexpr VIFlags6 vi6PanelIsReferred = MakeVIFlags6(0x80000);  // references have had its panel loaded: it stays
+
 struct VIRefs {  // what only this component does with references to VIs
     // 2: memory has run out.
-    static Held<VIRef> New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options);
-    static Held<VIRef> OwnRef(VirtualInstrument* vi);  // by which the VI knows itself; any thread
+    static Held<VIRef> New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options,
+                           AppRefCore* owner = nullptr);  // null: the application of the VI's context
+    static Held<VIRef> OwnRef(VirtualInstrument* vi);     // by which the VI knows itself; any thread
     static void Forget(VIRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
     static MgErr GiveUp(VIRef& ref);  // its reservation; 1027 while calls are under way
     static void TakeDown(VirtualInstrument& vi, std::unique_ptr<CallSetup> calls);
@@ -71,6 +75,7 @@ struct VIRefs {  // what only this component does with references to VIs
     static void CountCall(VIRef& ref);
     static bool BeginOwnCall(VIRef& ref);  // in the reference's caller; false while another one is under way there
     static void EndOwnCall(VIRef& ref);
+    static bool IsInOwnCall(const VIRef& ref);
     static int32_t CountCalls(const VIRef& ref);
     static Held<AsyncCallPool> PoolOf(const VIRef& ref);
 

@@ -188,6 +188,8 @@ MgErr ThisApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
     return last;
 }
 MgErr ThisApp::TargetDoMethod(uint32_t refnum, MethodRequest& request) {
+    constexpr uint32_t kNamedAction = 0x5D37BC02;
+    if (!(request.options & kLocalRequest) && request.id == kNamedAction) return kErrForbidden;
     const std::shared_ptr<CompNode> node = NodeOf(refnum);
     return node ? TryMgErr([&] { return DoMethod(*node->GetTarget(), request); }) : MgErr{kErrNoObjRef};
 }

@@ -203,6 +203,11 @@ uint32_t VIMethodFlags(uint32_t method) {
     const Method* const found = FindMethod(method);
     return found ? found->flags : kPropWhileRunning;
 }
+bool IsVIMethodForValues(uint32_t method) {
+    const Method* const found = FindMethod(method);
+    return found && (found->run == GetControlValue || found->run == GetAllValues || found->run == GetDefaultValue ||
+                     found->run == GetValueByPath);
+}
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Method* const found = FindMethod(request.id);
     if (found) return TryMgErr([&] { return found->run(ref, request); });

@@ -7,7 +7,9 @@
 #include <iterator>
 
 #include "editor/RunTimeMenus.h"
+#include "execsys/CodeProfile.h"
 #include "execsys/DataSpace.h"
+#include "execsys/VIProgram.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
@@ -34,6 +36,7 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDContainer.h"
 #include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
@@ -239,6 +242,33 @@ MgErr CountDataSpaces(const Access& at) {
     uint32_t count = 0;
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) count++;
     return at.Give(count);
+}
+
+// What its code counts and times. The settings are a number and five Booleans.
+MgErr ProfileSettings(const Access& at) {
+    const VIProgram* const program = at.vi.GetMasterVI()->Program();
+    const QXDataPtr value{at.entry.type, at.entry.data};
+    CodeProfile* const profile = program ? program->profile.get() : nullptr;
+    constexpr int32_t kFlags = 5;
+    if (!profile || !value.type.IsCluster() || value.type.NumElts() != 1 + kFlags) return kErrBadArg;
+    for (uint32_t i = 1; i <= kFlags; i++)
+        if (!GetEltTDR(value.type, i).IsBoolean()) return kErrBadArg;
+    if (at.IsRead())
+        value.Element(0).SetInt32(static_cast<int32_t>(profile->timeKind));
+    else
+        profile->timeKind = static_cast<uint32_t>(value.Element(0).GetInt32());
+    for (int32_t i = 0; i < kFlags; i++) {
+        auto& flag = *static_cast<uint8_t*>(value.Element(1 + i).data);
+        if (at.IsRead())
+            flag = profile->flags[i];
+        else
+            profile->flags[i] = flag;
+    }
+    return kErrNone;
+}
+MgErr ProfileResults(const Access& at) {
+    DataSpace* const target = at.ref.Target();
+    return target ? GetProfileResults(target->Header(), {at.entry.type, at.entry.data}) : MgErr{kErrBadArg};
 }
 
 // The panel and its window.
@@ -613,6 +643,8 @@ constexpr Property kProperties[] = {
     {658, Zero, Write::kBad},
     {659, LibraryVersion, Write::kBad},
     {664, Zero, Write::kBad},
+    {678, ProfileSettings, Write::kYes},
+    {679, ProfileResults, Write::kBad},
     {690, FunctionChecksum, Write::kYes, true},
     {693, Relatives, Write::kYes, true},
     {694, LibraryVersion, Write::kBad},

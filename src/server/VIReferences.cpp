@@ -8,7 +8,9 @@
 #include "execsys/Reservations.h"
 #include "mgcore/DebugStream.h"
 #include "panel/LoadInRunTime.h"
+#include "panel/PanelUnloading.h"
 #include "qxrt/References.h"
+#include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
@@ -48,9 +50,9 @@ ProxyCallerAsyncRef* VIRef::CallOfCaller() const {
     return m_calls ? m_calls->request.get() : nullptr;
 }
 
-Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options) try {
+Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options, AppRefCore* its) try {
     *err = kErrNoMemory;
-    const Held<AppRefCore> owner = ApplicationOf(ContextOfVI(vi));
+    const Held<AppRefCore> owner = its ? Held<AppRefCore>(its) : ApplicationOf(ContextOfVI(vi));
     auto ref =
         Held<VIRef>::Adopt(new VIRef(owner.get(), vi, flags | VIRef::kLocalFlags, options, GetVIServerClass(*vi)));
     {
@@ -98,7 +100,7 @@ bool VIHasReferences(const VirtualInstrument& vi) {
 static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
     constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
     const uint16_t kind = vi.GetKind();
-    if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI) return kErrVIKind;
+    if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI && kind != kPxCalleeVI) return kErrVIKind;
     if (!(ref.Options() & kOpenTrusted)) {
         if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
@@ -190,6 +192,7 @@ void EndCallsByReference(VirtualInstrument& vi) {
     }
     for (const Held<VIRef>& ref : refs) {
         if (ProxyCallerAsyncRef* const call = ref->CallOfCaller()) call->UserCancel();
+        AbortVIRefCall(*ref);
         if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*ref)) pool->AbortAll();
         VIRefs::GiveUp(*ref);
     }
@@ -214,6 +217,10 @@ void VIRefs::EndOwnCall(VIRef& ref) {
         if (ref.m_calls) ref.m_calls->isInCall = false;
     }
     EndCall(ref.refnum);
+}
+bool VIRefs::IsInOwnCall(const VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    return ref.m_calls && ref.m_calls->isInCall;
 }
 Held<AsyncCallPool> VIRefs::PoolOf(const VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
@@ -248,15 +255,17 @@ int32_t VIRefs::CountCalls(const VIRef& ref) {
 
 MgErr VIRefs::EndCall(uint32_t refnum) {
     bool isLast;
+    MgErr callError;
     {
         RefTables& its = TheRefs();
         const RefLock lock(its.mutex);
         VIRef* const ref = its.PeekVIRefLocked(refnum);
         if (!ref || !ref->m_callCount) return kErrGeneric;
         isLast = !--ref->m_callCount && ref->GetFlags() & VIRef::kIsClosing;
+        callError = std::exchange(ref->m_callError, kErrNone);
     }
     if (isLast) PostUserProcEvent(FreeWhenClosed, refnum, 0, 0, 0);
-    return kErrNone;
+    return callError;
 }
 
 MgErr VIRefPrepNativeCall(uint32_t refnum, DataSpace** target) {
@@ -265,7 +274,7 @@ MgErr VIRefPrepNativeCall(uint32_t refnum, DataSpace** target) {
 }
 MgErr VIRefFinishNativeCall(uint32_t refnum) {
     const MgErr err = VIRefs::EndCall(refnum);
-    if (err) DbgMsg(kDWarn) << "VIRefFinishCallInternal: bad viRef";
+    if (err == kErrGeneric) DbgMsg(kDWarn) << "VIRefFinishCallInternal: bad viRef";
     return err;
 }
 
@@ -286,6 +295,24 @@ void VIRefs::Free(VIRef& ref) {
     if (vi && !(ref.m_options & kOpenAllowsPurge)) SetPurgeability(*vi, true);
 }
 
+Held<VIRef> NewStandInVIRef(MgErr* err, AppRefCore& owner, VirtualInstrument& standIn, uint32_t options) {
+    return VIRefs::New(err, &standIn, 0, options | kOpenAllowsPurge | kOpenTrusted, &owner);
+}
+void FreeStandInVIRef(VIRef& ref) {
+    VIRefs::GiveUp(ref);
+    VIRefs::Free(ref);
+    VIRefs::Forget(ref);
+}
+
+static bool NeedsPanel(const VirtualInstrument& vi) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(&vi);
+    return found != its.vis.end() &&
+           std::any_of(found->second.refs.begin(), found->second.refs.end(),
+                       [](const VIRef* ref) { return (ref->GetFlags() & VIRef::kLoadedPanel) != 0; });
+}
+
 MgErr VIRefs::Release(VIRef& ref) {
     return ref.owner ? ref.owner->ReleaseVIRef(ref) : ReleaseHere(ref);
 }
@@ -297,7 +324,7 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         Free(ref);
         return kErrNone;
     }
-    const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef);
+    const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef), hadPanel = ref.GetFlags() & VIRef::kLoadedPanel;
     {
         const VIHold hold(*vi);
         GiveUp(ref);
@@ -309,6 +336,9 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
             PostCloseVI(*vi);
         else
             CloseVI(*vi);
+    } else if (hadPanel && !NeedsPanel(*vi)) {
+        vi->flags6 &= ~vi6PanelIsReferred;
+        DisposeHeapIfIdle(*vi);
     }
     return kErrNone;
 }

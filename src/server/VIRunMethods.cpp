@@ -1,6 +1,7 @@
 // Programs run other VIs and abort them.
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
+#include "execsys/CodeProfile.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
@@ -165,9 +166,10 @@ MgErr ReleaseWhenVIStops(VIRef& ref, MethodRequest& request) {
     return SetCleanupProcForVI(runs, CloseVIRef, argument, kCleanOnIdle) ? MgErr{kErrGeneric} : MgErr{kErrNone};
 }
 
-// Code that counts for the profiler isn't made yet, so there is nothing to clear.
 MgErr ClearProfile(VIRef& ref, MethodRequest&) {
-    return ref.Target() ? MgErr{kErrNone} : MgErr{kErrBadArg};
+    if (!ref.Target()) return kErrBadArg;
+    ResetProfileCounters(ref.Target()->Header());
+    return kErrNone;
 }
 
 MgErr GrowClonePool(VIRef& ref, MethodRequest& request) {

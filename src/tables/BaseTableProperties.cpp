@@ -195,7 +195,9 @@ uint32_t BaseTable::Property(PropCall& call) {
                 const MgErr err = TextsToArray(texts, call.Value());
                 return err ? call.Fail(err) : 0;
             }
-            texts = TextsOfArray(call.prop->data ? *static_cast<UHandle*>(call.prop->data) : nullptr);
+            const UHandle* const given = call.Array(&TDImpPtr::IsString, sizeof(UHandle));
+            if (call.error) return 0;
+            texts = TextsOfArray(given ? *given : nullptr);
             FitAllRows();
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn;

@@ -220,7 +220,9 @@ void QXDataPtr::GetNumericArray(uint16_t typeCode, void* destination, int32_t ca
 
 QXDataCursor QXDataPtr::Begin() const { return QXDataCursor(*this); }
 QXDataPtr QXDataPtr::Element(int32_t index) const {
-    QXDataCursor cursor(*this);
+    const QXDataPtr its{type.IsMeasureData() ? MeasureElementTD(type) : type, data};
+    if (index < 0 || index >= its.ArrayElementCount()) return {};
+    QXDataCursor cursor(its);
     if (index) cursor.Advance(index);
     return *cursor;
 }

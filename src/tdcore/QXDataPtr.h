@@ -48,7 +48,7 @@ struct QXDataPtr {
     void GetNumericArray(uint16_t typeCode, void* destination, int32_t capacity, int32_t* count) const;
 
     QXDataCursor Begin() const;
-    QXDataPtr Element(int32_t index) const;
+    QXDataPtr Element(int32_t index) const;  // without type and data beyond the last one
 };
 
 struct QXArrayDataPtr : QXDataPtr {

@@ -19,7 +19,9 @@
 #include "panel/PanelOpening.h"
 #include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
+#include "protocols/ParamVectors.h"
 #include "saveload/HeapStream.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"
@@ -290,6 +292,50 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
         BroadcastCall(heap, AskAndAct);
     });
     EXPECT_GT(acted, 1000) << "most panels still answer";
+    DisposeTypeManager();
+}
+
+// Programs elsewhere may ask for any property, with any type where no class tells one.
+TEST(DamagedPanelFuzzTest, PropertiesOfAnyTypeDoNoHarm) {
+    EXPECT_EQ(0, NewTypeManager());
+    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfContainers()};
+    const TDImpPtr pair = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
+    const TDImpPtr types[] = {GetBooleanTDR(),
+                              GetInt32TDR(),
+                              GetInt8TDR(),
+                              GetFloat64TDR(),
+                              GetStringTDR(),
+                              GetPathTDR(),
+                              GetVariantTDR(),
+                              pair,
+                              GetVoidTDR(),
+                              MakeArrayTD(1, GetStringTDR()),
+                              MakeArrayTD(1, GetInt8TDR()),
+                              MakeArrayTD(2, GetInt32TDR()),
+                              MakeArrayTD(1, pair)};
+    constexpr uint32_t kFirstIds[] = {0x6327800, 0x632A800, 0x632B3FF, 0x632B411, 0x632C000,  0x632CC00,  0x632D800,
+                                      0x632E400, 0x632F000, 0x6332000, 0x6332C00, 0x6333801,  0x6336800,  0x6337401,
+                                      0x633A400, 0x633B000, 0x633C800, 0x6347C01, 0x18166800, 0x7A90C800, 0x57EC2C00};
+    int32_t answered = 0;
+    Fuzz(300, [&](std::mt19937& random) {
+        const auto vi = Load(panels[random() % 3]);
+        if (!vi) return;
+        std::vector<uint32_t> all;
+        for (uint32_t uid = 1; uid < 200; uid++)
+            if (HeapUIDToObj(vi->GetFPHeap(), uid)) all.push_back(uid);
+        for (int32_t i = 0; i < 300; i++) {
+            BasicObject* const object = HeapUIDToObj(vi->GetFPHeap(), all[random() % all.size()]);
+            if (!object) continue;
+            const uint32_t id = kFirstIds[random() % std::size(kFirstIds)] + random() % 70;
+            const TDImpPtr wanted = QXObjClassPropertyTD(GetQXObjClass(object, 0, false), id);
+            const TDImpPtr& type = types[random() % std::size(types)];
+            if (wanted && !ServesAs(type, wanted)) continue;
+            PropRequest request(type);
+            random() % 2 ? request.Read(object, {id}) : request.Write(object, {id});
+            answered += !request.error;
+        }
+    });
+    EXPECT_GT(answered, 1000);
     DisposeTypeManager();
 }
 

@@ -33,6 +33,9 @@ TEST_F(VIDebuggerThreadTest, AProgramStopsIsSteppedAndGoesOn) {
     static constexpr NotificationKind kKinds[] = {kVIPaused, kVIUnpaused, kShowBreakObj, kLastPendingNodeFired,
                                                   kRemoveHiliteVI};
     const MagicCookie notifier = CreateNotifier(news, kKinds);
+    const auto ends = std::make_shared<News>();
+    static constexpr NotificationKind kEnds[] = {kSingleNodeExecComplete};
+    const MagicCookie second = CreateNotifier(ends, kEnds);
 
     debugger->SetBreakPoint(2, true);
     ASSERT_EQ(0, program.vi.Execution().Go());
@@ -44,6 +47,8 @@ TEST_F(VIDebuggerThreadTest, AProgramStopsIsSteppedAndGoesOn) {
     WaitForStop(*debugger);
     EXPECT_EQ(2, gDone);
     EXPECT_EQ(3u, debugger->state.FirstPending()->words.firstIdx);
+    EXPECT_EQ(1u, ends->kinds.size());
+    DestroyNotifier(second);
     debugger->Continue();
     WaitUntilIdle(program);
     EXPECT_EQ(3, gDone);
@@ -183,7 +188,7 @@ TEST_F(VIDebuggerThreadTest, AMirrorStepsTheProgram) {
     debugger->SetProbe(3, true, false);
     const auto mirror = std::make_shared<VIDebugger>(nullptr, 5, false);
     {
-        const Connection connection(debugger->state, mirror->state);
+        const MirrorLink connection(debugger->state, mirror->state);
         mirror->SetServerRef(debugger->Id());
         std::vector<uint8_t> flat(debugger->state.FlattenedSize());
         StaticOutputBuf buffer(flat.data(), flat.size());

@@ -113,7 +113,15 @@ TEST_F(ProbesThreadTest, AnAbortEndsTheProbeThatTheProgramWaitsFor) {
     WaitFor(100);
     EXPECT_EQ(0, program.vi.Execution().Abort());
     WaitUntilIdle(program);
+
+    // One that is taken off while it runs goes when it has ended, and the program goes on.
+    gDone = 0;
+    ASSERT_EQ(0, program.vi.Execution().Go());
+    WaitFor(100);
     UnHookProbe(probe.vi);
+    EXPECT_NE(0, HookProbe(probe.vi, *program.space, 2, 1)) << "it has not ended yet";
+    WaitUntilIdle(program);
+    WaitUntilIdle(probe);
 }
 
 }  // namespace

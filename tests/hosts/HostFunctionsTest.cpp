@@ -8,6 +8,7 @@
 #include "hosts/HostTypes.h"
 #include "mgcore/MemoryManager.h"
 #include "server/CalledVIs.h"
+#include "server/SerialRequests.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/Values.h"
@@ -71,6 +72,17 @@ TEST_F(HostFunctionsThreadTest, AHostCallsAVIFromAnyThread) {
         EXPECT_EQ(0u, vi);
         EXPECT_EQ(1026, qx.CallVI(gone, 0, nullptr, nullptr));
     });
+}
+
+TEST_F(HostFunctionsThreadTest, NobodyWaitsForHisOwnThread) {
+    constexpr uint32_t kOpenProject = 2067;
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    ASSERT_TRUE(IsUIThreadContext());
+    MethodRequest outer;
+    EXPECT_EQ(0, RunInTurn(*application, true, outer, [&](MethodRequest&) {
+                  EXPECT_NE(0, qx.InvokeAppMethod(ItsApplication(), kOpenProject, 0, nullptr, text));
+                  return MgErr{kErrNone};
+              }));
 }
 
 std::atomic<bool> gIsInside, gMayEnd;

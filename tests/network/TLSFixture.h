@@ -14,7 +14,7 @@ public:
         const std::string command = "cd " + folder.Path().string() +
                                     " && openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2"
                                     " -keyout key.pem -out cert.pem -subj /CN=lab.example"
-                                    " -addext subjectAltName=DNS:lab.example 2>openssl.log";
+                                    " -addext subjectAltName=DNS:lab.example,IP:10.1.2.3 2>openssl.log";
         EXPECT_EQ(0, std::system(command.c_str())) << folder.Read("openssl.log");
         EXPECT_EQ(0, ReadCertificates("cert.pem", &certificates));
         Path path = PathOf("key.pem");

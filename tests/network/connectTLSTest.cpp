@@ -24,6 +24,8 @@ TEST_F(TLSThreadTest, OnlyTheRightPeerIsTalkedTo) {
         {"trusted and named", true, true, "lab.example", 0},
         {"unknown authority", false, true, "lab.example", kTLSUntrusted},
         {"unknown authority, which the caller allows", false, false, "lab.example", 0},
+        {"trusted, by its address", true, true, "10.1.2.3", 0},
+        {"another address", true, true, "10.1.2.4", kTLSWrongHost},
         {"another name", true, true, "other.example", kTLSWrongHost},
         {"another name is never allowed", false, false, "other.example", kTLSWrongHost},
     };
@@ -88,7 +90,8 @@ protected:
         Ended accepted, started;
         const MgErr accept =
             NCTLSAccept(server, serverConf, 20000, serverVerifies, Ended::Done, accepted.Refcon(), nullptr);
-        const MgErr start = NCTLSStart(client, clientConf, 20000, nullptr, true, Ended::Done, started.Refcon(), nullptr);
+        const MgErr start =
+            NCTLSStart(client, clientConf, 20000, nullptr, true, Ended::Done, started.Refcon(), nullptr);
         const MgErr clientResult = End(start, &started);
         return {clientResult, End(accept, &accepted)};
     }
@@ -96,8 +99,10 @@ protected:
 };
 
 TEST_F(SecuredThreadTest, AServerCanAskWhoTheClientIs) {
-    const struct { bool hasKey, trusts; MgErr expected; } cases[] = {
-        {true, true, 0}, {false, true, kTLSUntrusted}, {true, false, kTLSUntrusted}};
+    const struct {
+        bool hasKey, trusts;
+        MgErr expected;
+    } cases[] = {{true, true, 0}, {false, true, kTLSUntrusted}, {true, false, kTLSUntrusted}};
     for (const auto& c : cases) {
         Connect(&client, &server);
         const uint32_t serverConf = identity.Configuration(true, c.trusts);
@@ -136,8 +141,10 @@ TEST_F(TLSThreadTest, KeysWithPasswords) {
                                 " && openssl pkcs8 -topk8 -iter 1 -in key.pem -passout pass:secret -outform DER"
                                 " -out locked.der";
     ASSERT_EQ(0, std::system(command.c_str()));
-    const struct { const char* file; TLSFileFormat format; } files[] = {
-        {"locked.pem", kTLSFormatPEM}, {"locked.der", kTLSFormatDER}};
+    const struct {
+        const char* file;
+        TLSFileFormat format;
+    } files[] = {{"locked.pem", kTLSFormatPEM}, {"locked.der", kTLSFormatDER}};
     for (const auto& file : files) {
         Path path = identity.PathOf(file.file);
         LongText right("secret"), key;
@@ -161,9 +168,15 @@ TEST_F(TLSThreadTest, TheFirstNegativeErrorOfAQueueStays) {
     ASSERT_EQ(0, LoadExternalFunc("ERR_new", library, reinterpret_cast<ExtProc*>(&begin)));
     ASSERT_EQ(0, LoadExternalFunc("ERR_set_error", library, reinterpret_cast<ExtProc*>(&set)));
     constexpr int kSystem = 2, kPEM = 9, kX509 = 11;
-    const struct { std::vector<std::pair<int, int>> queue; MgErr expected; } cases[] = {
-        {{}, 0}, {{{kX509, 105}, {kPEM, 100}}, -715018}, {{{kPEM, 100}, {kX509, 105}}, -715018},
-        {{{kPEM, 100}, {kX509, 101}}, 74}, {{{kSystem, ECONNREFUSED}}, kNCRefused}, {{{kPEM, 118}}, kErrGeneric}};
+    const struct {
+        std::vector<std::pair<int, int>> queue;
+        MgErr expected;
+    } cases[] = {{{}, 0},
+                 {{{kX509, 105}, {kPEM, 100}}, -715018},
+                 {{{kPEM, 100}, {kX509, 105}}, -715018},
+                 {{{kPEM, 100}, {kX509, 101}}, 74},
+                 {{{kSystem, ECONNREFUSED}}, kNCRefused},
+                 {{{kPEM, 118}}, kErrGeneric}};
     for (const auto& c : cases) {
         for (const auto& [from, reason] : c.queue) {
             begin();

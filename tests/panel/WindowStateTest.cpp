@@ -119,8 +119,12 @@ TEST_F(WindowStateThreadTest, APauseButtonIsThereForWhatCanBeDebugged) {
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&program->vi);
     ASSERT_TRUE(debugger);
     EXPECT_TRUE(debugger->IsPaused());
+    program->vi.windowFlags = 0;  // but that which stands still can be told to go on
+    SetVIWindowState(Heap(), kRefreshLook);
+    EXPECT_TRUE(GetStatePanelRect(Heap(), &toolbar));
     Press(window, pause);
     EXPECT_FALSE(debugger->StandsStill());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !GetStatePanelRect(Heap(), &toolbar); }));
 }
 
 TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {

@@ -75,8 +75,8 @@ public:
     ByteChannel* peer = nullptr;
     uint64_t domainThere = 0;
 };
-struct Connection {  // between an object and its mirror
-    Connection(RemoteObj& server, RemoteObj& mirror) : m_server(server), m_mirror(mirror) {
+struct MirrorLink {  // between an object and its mirror
+    MirrorLink(RemoteObj& server, RemoteObj& mirror) : m_server(server), m_mirror(mirror) {
         here.peer = &there;
         there.peer = &here;
         here.domainThere = mirror.Domain();
@@ -85,7 +85,7 @@ struct Connection {  // between an object and its mirror
         server.AddObserver(&here);
         mirror.AddObserver(&there);
     }
-    ~Connection() {
+    ~MirrorLink() {
         m_server.RemoveObserver(&here);
         m_mirror.RemoveObserver(&there);
     }

@@ -8,7 +8,7 @@ class RemoteObjTest : public ConfigTest {};
 
 TEST_F(RemoteObjTest, AMirrorAndItsServerFollowEachOther) {
     Counter server(1), mirror(2, false), other(3, false);
-    const Connection first(server, mirror), second(server, other);
+    const MirrorLink first(server, mirror), second(server, other);
     mirror.builder.SetServerRef(server.ServerRef());
     const auto add = [](Counter& counter, int32_t number, uint32_t flags = 0) {
         counter.builder.AddMethod(Add(number, flags));

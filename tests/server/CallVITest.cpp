@@ -1,6 +1,7 @@
 #include "server/CallVI.h"
 
 #include "DebugCapture.h"
+#include "actions/RunningPanel.h"
 #include "execsys/ProxyCaller.h"
 #include "server/CallRequest.h"
 #include "server/CalledVIs.h"
@@ -110,6 +111,33 @@ TEST_F(CallVIThreadTest, AVIThatGoesEndsItsCalls) {
     EXPECT_EQ(1, ending.count);
     EXPECT_EQ(ProxyCallerAsyncRef::kAborted, ending.stage);
     EXPECT_EQ(1026, VIRefRelease(ending.refnum));
+}
+
+WindHandle gWindow;
+uint32_t gStyle;
+int64_t NoteStyle(DSHeader*, QE*, int64_t) {
+    gStyle = WGetStyle(gWindow);
+    return kEndOfDiagram;
+}
+TEST_F(PanelProgramsTest, ADialogIsInFrontWhileItIsCalled) {
+    ASSERT_EQ(0, InitCleanupProcManager());
+    {
+        const TestContext context;
+        CalledVI dialog(NoteStyle, context, {}, "Dialog.vi", {});
+        MakeFullPanel(dialog.vi);
+        ASSERT_TRUE(OpenFrontPanel(&dialog.vi, true));
+        gWindow = HeapGetWindow(dialog.vi.GetFPHeap());
+        const uint32_t style = WGetStyle(gWindow);
+        OpenRequest open;
+        ASSERT_EQ(0, OpenVIRefCore(dialog.vi, open));
+        EXPECT_EQ(0, CallVIRef(open.ref->refnum, kCallIsModal, {}));
+        EXPECT_EQ(style | kModalStyle | kFrontModalStyle, gStyle);
+        EXPECT_EQ(style, WGetStyle(gWindow));
+        EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
+        open.ref = {};
+        WindowsFixture::Pump();
+    }
+    DisposeCleanupProcManager();
 }
 
 }  // namespace

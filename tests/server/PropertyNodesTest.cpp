@@ -6,6 +6,7 @@
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "controls/Boolean.h"
+#include "controls/TabControl.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCall.h"
@@ -222,6 +223,21 @@ TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
     EXPECT_EQ(1054, find(FindObjRequest::kByNames, {"Stop", "in it"}, 0, kBooleanClassId).first);
     EXPECT_EQ(0, find(FindObjRequest::kByOrder, {}, 1, kBooleanClassId).first);
     EXPECT_EQ(1054, find(FindObjRequest::kByOrder, {}, 2, kBooleanClassId).first);
+    EXPECT_EQ(1054, find(FindObjRequest::kByResource, {"Stop"}, 0, kBooleanClassId).first);
+
+    // Also on the page of a tab control.
+    ObjectHeap* const heap = booleans[1]->heap;
+    auto* const tabs = static_cast<TabControl*>(NewObject(heap, 0, kTabControlClass));
+    auto* const page = static_cast<Page*>(NewObject(heap, 0, kPageClass));
+    ObjList*& shown = static_cast<Pane*>(booleans[1]->owner->owner)->zPlaneList;
+    page->owner = tabs;
+    tabs->pageList = NewObjList(heap, 0);
+    page->zPlaneList = NewObjList(heap, 0);
+    ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    ASSERT_EQ(0, ObjListInsert(&page->zPlaneList, booleans[1]->owner, ObjList::kAtEnd));
+    ASSERT_TRUE(ObjListRemove(shown, booleans[1]->owner));
+    ASSERT_EQ(0, ObjListInsert(&shown, tabs, ObjList::kAtEnd));
+    EXPECT_EQ(booleans[1], find(FindObjRequest::kByName, {"Stop"}, 0, kBooleanClassId).second);
     EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
 }
 

@@ -3,6 +3,7 @@
 
 #include "context/QXContext.h"
 #include "dataformats/JSONTree.h"
+#include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
@@ -85,6 +86,16 @@ TEST_F(VIMethodsThreadTest, ControlsAreSetAndReadByTheirNames) {
     EXPECT_EQ(0, VIRefRelease(refnum));
     delete value;
     name.Dispose();
+}
+
+TEST_F(VIMethodsThreadTest, ProgramsPauseOthers) {
+    CalledVI other(ShowTwice, *context, {}, "Paused.vi", Named());
+    const uint32_t refnum = Open(other, 0);
+    for (int32_t operation : {5, 6}) {
+        EXPECT_EQ(0, Do(refnum, 1041, {{}, {GetInt32TDR(), &operation}}));
+        EXPECT_EQ(operation == 5, GetVIDebugger(&other.vi)->IsPaused());
+    }
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {

@@ -1,0 +1,31 @@
+// Where items may stand in a project, and with which names and files. Asked before the tree changes; the reason of a
+// refusal is for the user.
+#pragma once
+#include <string>
+
+#include "mgcore/PathRef.h"
+#include "mgcore/QXGuid.h"
+
+class CProjectItem;
+
+enum ChildRefusal : uint32_t {
+    kChildAllowed = 0,
+    kChildRefused = 1,  // for a reason that has no text
+    kChildOfOtherStatechart = 56000,
+    kChildExists = 56001,
+    kChildFileIsUsed = 56002,  // in the same target, or it is the project's own
+    kChildIsInLibrary = 56003,
+    kChildWithoutFile = 56004,  // and nothing in memory has its name
+    kChildVariablesRefused = 56005,
+    kPackedLibraryInLibrary = 56006,
+    kLibraryInClass = 56007,
+    kChildIsClassData = 56008,
+};
+
+enum ChildMoveFlags : uint32_t { kChildIsPlaced = 1, kChildIsCopied = 2 };
+
+bool IsChildPlacementRefused(CProjectItem& parent, const QXGuidType& type);
+bool IsTargetFolderMisplaced(const QXGuidType& type, CProjectItem& parent);
+ChildRefusal ValidateNewChild(CProjectItem& parent, const QXGuidType& type, const std::string& name,
+                              const PathRef& path);
+ChildRefusal ValidateChild(CProjectItem& parent, CProjectItem& item, uint32_t flags);

@@ -1,0 +1,211 @@
+#include "project/DiskFolders.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "linker/Above.h"
+#include "linker/LinkIdentity.h"
+#include "mgcore/Settings.h"
+#include "project/FileMonitor.h"
+#include "project/Project.h"
+#include "project/ProjectItemFiles.h"
+#include "project/ProjectUtils.h"
+
+constexpr const char* kFollowsDisk = "ZD.DISK";
+
+using Life = std::shared_ptr<CProjectItem*>;  // handlers may delete items at any turn
+
+static CProjectItem* SearchPlace(CProjectItem& item) {
+    CProjectItem* const target = item.GetTarget();
+    return target ? target : item.GetProject();
+}
+
+// Visits the folders that follow the disk, without those in other targets or in each other.
+template <class Visit>
+static void VisitAutoPopulating(CProjectItem& parent, const Visit& visit) {
+    for (ProjectItemIterator children(&parent); CProjectItem* const child = children.Next();) {
+        if (child->IsAutoPopulatingFolder())
+            visit(*child);
+        else if (!child->TypeHas(kTypeIsTarget))
+            VisitAutoPopulating(*child, visit);
+    }
+}
+
+static bool MayFollow(CProjectItem& item, const PathRef& folder) {
+    if (!folder.IsFolder()) return false;
+    bool isCovered = false;
+    if (!item.IsInsideAutoPopulatingFolder())
+        VisitAutoPopulating(*SearchPlace(item), [&](CProjectItem& other) {
+            isCovered |= &other != &item && folder.IsWithin(other.GetResolvedPath());
+        });
+    const std::string& name = folder.ElementName();
+    if (isCovered || item.GetName() == name) return !isCovered;
+    for (ProjectItemIterator siblings(item.GetParent()); const CProjectItem* const one = siblings.Next();)
+        if (one != &item && one->IsFolder() && one->GetName() == name) return false;
+    return true;
+}
+
+static void MarkAutoPopulating(CProjectItem& item, bool on) {
+    item.SetFlags(kItemAutoPopulates, on);
+    const CProjectDataItem::Ref& element = item.GetDataItem();
+    if (!element) return;
+    element->SetSavesChildItems(!on);
+    if (on && !item.IsInsideAutoPopulatingFolder())
+        element->SetBool(kFollowsDisk, true, true);
+    else
+        element->RemoveProperty(kFollowsDisk);
+}
+
+static void SwitchOff(CProjectItem& item) {
+    MarkAutoPopulating(item, false);
+    RemoveMonitoredItem(item.GetGUID());
+    item.SetURL(PathRef());
+    for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();)
+        if (child->IsAutoPopulatingFolder()) SwitchOff(*child);
+}
+
+// A folder in this one needs no watch of its own.
+static void ReleaseFoldersWithin(CProjectItem& item, const PathRef& folder) {
+    std::vector<Life> released;
+    VisitAutoPopulating(*SearchPlace(item), [&](CProjectItem& other) {
+        if (&other != &item && !other.IsWithin(item) && other.GetResolvedPath().IsWithin(folder))
+            released.push_back(other.GetLife());
+    });
+    for (const Life& life : released) {
+        if (*life) SwitchOff(**life);
+        if (*life && (*life)->AllDescendantsAreFolders()) (*life)->RemoveItem();
+    }
+}
+
+void SetAutoPopulating(CProjectItem& item, bool on, const PathRef& folder) {
+    if (on == item.IsAutoPopulatingFolder()) return;
+    if (!on || !MayFollow(item, folder)) return SwitchOff(item);
+    const Life life = item.GetLife();
+    MarkAutoPopulating(item, true);
+    item.SetURL(folder);
+    item.SetName(folder.ElementName());
+    if (!*life || item.IsInsideAutoPopulatingFolder()) return;
+    const bool isDone = AddMonitoredItem(folder, item.GetGUID());
+    if (!*life) return;
+    if (isDone)
+        ReleaseFoldersWithin(item, folder);
+    else if (item.IsAutoPopulatingFolder())
+        SwitchOff(item);
+}
+
+void RestoreAutoPopulating(CProjectItem& item) {
+    bool follows = false;
+    const CProjectDataItem::Ref& element = item.GetDataItem();
+    if (!item.IsFolder() || !element || element->GetBool(kFollowsDisk, &follows)) return;
+    if (item.IsInsideAutoPopulatingFolder()) element->RemoveProperty(kFollowsDisk);
+    if (!follows) return;
+    PathRef folder = item.GetResolvedPath();
+    if (!folder.IsAPath() || !folder.Depth()) folder = item.GetProject()->GetPath().Parent();
+    const CProject::DirtyScope keeps(*item.GetProject());
+    SetAutoPopulating(item, true, folder);
+}
+
+// Items and disk.
+namespace {
+
+class Pass {
+public:
+    explicit Pass(CProjectItem& top) : m_top(top.GetLife()), m_project(*top.GetProject()) {}
+    bool Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries);  // false: stopped
+
+private:
+    using Names = std::unordered_multimap<std::string, Life>;
+    static bool IsStopped(const std::string& name, const PathRef& path) {
+        const int32_t answer = PostLoadProgress(kLoadsProjectItem, LinkIdentityForName(name), path);
+        return answer == kStopLoad || answer == kStopItem;
+    }
+    CProjectItem* FindItem(const Names& names, const std::string& name, const PathRef& path, bool isFolder) const;
+    CProjectItem* MakeFile(CProjectItem& folder, const PathRef& path) const;
+    static void Sweep(const Life& item, const PathRef& folder);
+
+    const Life m_top;
+    CProject& m_project;
+};
+
+CProjectItem* Pass::FindItem(const Names& names, const std::string& name, const PathRef& path, bool isFolder) const {
+    for (auto [one, end] = names.equal_range(name); one != end; ++one) {
+        CProjectItem* const item = *one->second;
+        if (!item || item->IsFolder() != isFolder) continue;
+        if (isFolder || item->GetResolvedPath().Compare(path, PathRef::kExact)) return item;
+    }
+    return nullptr;
+}
+
+// The target may have an item for the file elsewhere: it comes here.
+CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) const {
+    CProject::Wanted wanted;
+    wanted.path = path;
+    wanted.parent = SearchPlace(folder);
+    wanted.withDependencies = true;
+    if (CProjectItem* const known = m_project.FindExistingProjectItem(wanted))
+        return known->GetParent() == &folder ? known : known->MoveItem(InsertAt::kEnd, nullptr, &folder);
+    CProjectItem* made = nullptr;
+    folder.AddItemForPath(path, &made);
+    return made;
+}
+
+// Of an item that nothing on disk stands for any more.
+void Pass::Sweep(const Life& life, const PathRef& folder) {
+    CProjectItem& item = **life;
+    const bool isVirtual = item.HasEmptyURL();
+    if (isVirtual && !item.IsFolder()) return;
+    const bool isGone = isVirtual ? !item.HasVisibleChildren()
+                                  : item.IsFolder() || item.GetResolvedPath().Parent().Compare(folder, PathRef::kExact);
+    if (isGone)
+        item.RemoveItem();
+    else
+        item.MoveItem(InsertAt::kEnd, nullptr, SearchPlace(item));
+}
+
+bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries) {
+    std::vector<Life> children;
+    Names names;
+    for (ProjectItemIterator all(*folder); CProjectItem* const child = all.Next();) {
+        children.push_back(child->GetLife());
+        names.emplace(child->GetName(), child->GetLife());
+    }
+    std::unordered_set<const CProjectItem*> seen;
+    for (const DiskEntry& entry : entries) {
+        const bool isFolder = entry.entries != nullptr;
+        if (isFolder && IsSkippedFolderName(entry.name)) continue;
+        PathRef its = path;
+        if (its.AppendName(entry.name)) continue;
+        CProjectItem* item = FindItem(names, entry.name, its, isFolder);
+        if (!item) {
+            if (IsStopped(entry.name, its)) return false;
+            if (isFolder)
+                (*folder)->AddItem(kItemTypeFolder, entry.name, PathRef(), &item);
+            else
+                item = MakeFile(**folder, its);
+        }
+        if (!*m_top || !*folder) return true;
+        if (!item) continue;
+        const Life life = item->GetLife();
+        if (isFolder) {
+            if (!item->IsAutoPopulatingFolder()) SetAutoPopulating(*item, true, its);
+            if (*life && !Sync(life, its, *entry.entries)) return false;
+            if (!*m_top || !*folder) return true;
+        }
+        if (*life) seen.insert(*life);
+    }
+    for (const Life& child : children) {
+        if (*child && !seen.contains(*child) && (*child)->GetParent() == *folder) Sweep(child, path);
+        if (!*m_top || !*folder) return true;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool ApplyDiskEntries(CProjectItem& folder, const PathRef& path, const DiskEntries& entries) {
+    const ProjectBusyScope busy;
+    const Life life = folder.GetLife();
+    const bool isDone = Pass(folder).Sync(life, path, *entries);
+    if (!isDone && *life) SetAutoPopulating(folder, false);
+    return isDone;
+}

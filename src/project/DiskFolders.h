@@ -1,0 +1,15 @@
+// Folders of projects that show a folder on disk: they have its name, and an item for each file and folder in it. For
+// the UI thread.
+#pragma once
+#include "mgcore/PathRef.h"
+#include "project/WatchedFolder.h"
+
+class CProjectItem;
+
+// It stays off when the folder is missing, another item of the target shows it already, or an item beside it has its
+// name. Off, the items stay, and the folder is no longer on disk.
+void SetAutoPopulating(CProjectItem& item, bool on, const PathRef& folder = PathRef());
+void RestoreAutoPopulating(CProjectItem& item);  // as the project's file says
+
+// Brings the items of a folder in step with the disk. False: the user has stopped it, and it is off.
+bool ApplyDiskEntries(CProjectItem& folder, const PathRef& path, const DiskEntries& entries);

@@ -1,0 +1,192 @@
+#include "project/FileMonitor.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/ThThread.h"
+#include "project/DiskFolders.h"
+#include "project/Project.h"
+#include "project/WatchedFolder.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+struct Watched {
+    QXGuidType item;
+    PathRef folder;  // its text is made by whoever holds the mutex
+    DiskEntries entries;
+    bool isToBeRead = false, isToBeApplied = false;
+};
+
+// The thread holds the mutex only to look at the list; folders are read and items changed without it.
+struct Monitor {
+    std::mutex mutex;
+    std::condition_variable woken;
+    std::vector<Watched> watched;
+    ThThread thread = nullptr;
+    bool ends = false, isPosted = false, isPending = false;
+    int32_t delays = 0;
+};
+Monitor& Its() {
+    static Monitor& monitor = *new Monitor;
+    return monitor;
+}
+
+Watched* FindLocked(const QXGuidType& item) {
+    std::vector<Watched>& all = Its().watched;
+    const auto found = std::ranges::find_if(all, [&](const Watched& one) { return QXGuidEqual(one.item, item); });
+    return found == all.end() ? nullptr : &*found;
+}
+
+// The user may have switched a folder off by the time that its turn comes.
+void ProcessDiskChanges(uint64_t, uint64_t, uint64_t, uint64_t) {
+    Monitor& its = Its();
+    std::vector<Watched> ready;
+    {
+        const std::lock_guard hold(its.mutex);
+        its.isPosted = false;
+        its.isPending = its.delays > 0;
+        if (its.isPending) return;
+        for (Watched& one : its.watched)
+            if (std::exchange(one.isToBeApplied, false)) ready.push_back(one);
+    }
+    for (const Watched& one : ready) {
+        CProjectItem* const item = FindProjectItemByGUID(one.item);
+        if (item && item->IsAutoPopulatingFolder()) ApplyDiskEntries(*item, one.folder, one.entries);
+    }
+}
+
+void PostLocked() {
+    Monitor& its = Its();
+    if (its.delays > 0)
+        its.isPending = true;
+    else if (!its.isPosted)
+        its.isPosted = !PostUserProcEvent(ProcessDiskChanges, 0, 0, 0, 0, false, nullptr, LoopKind::kRootNotBusy3);
+}
+
+// Folders that cannot be read keep what they had: a disk may be away for a moment.
+void ReadWhatIsAsked(std::unique_lock<std::mutex>& hold) {
+    Monitor& its = Its();
+    const auto isAsked = [](const Watched& one) { return one.isToBeRead; };
+    for (;;) {
+        const auto next = std::ranges::find_if(its.watched, isAsked);
+        if (next == its.watched.end() || its.ends) return;
+        next->isToBeRead = false;
+        const QXGuidType item = next->item;
+        const std::string folder = next->folder.ToString(PathRefFormatUnix());
+        const DiskEntries before = next->entries;
+        hold.unlock();
+        const DiskEntries now = ReadDiskEntries(PathRef(folder, PathRefFormatUnix()), before);
+        hold.lock();
+        Watched* const found = FindLocked(item);
+        if (!found || !now) continue;
+        found->entries = now;
+        found->isToBeApplied = true;
+        PostLocked();
+    }
+}
+
+void* FileMonitorThread(void*) {
+    Monitor& its = Its();
+    std::unique_lock hold(its.mutex);
+    while (!its.ends) {
+        ReadWhatIsAsked(hold);
+        const auto isAsked = [](const Watched& one) { return one.isToBeRead; };
+        its.woken.wait(hold, [&] { return its.ends || std::ranges::any_of(its.watched, isAsked); });
+    }
+    return nullptr;
+}
+
+void StopThread() {
+    Monitor& its = Its();
+    {
+        const std::lock_guard hold(its.mutex);
+        its.ends = true;
+    }
+    its.woken.notify_all();
+    if (its.thread) ThThreadDestroy(std::exchange(its.thread, nullptr));
+    its.ends = false;
+}
+
+}  // namespace
+
+bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item) {
+    Monitor& its = Its();
+    const DiskEntries entries = ReadDiskEntries(folder, nullptr);
+    if (!entries) return false;
+    {
+        const std::lock_guard hold(its.mutex);
+        if (Watched* const known = FindLocked(item))
+            *known = {item, folder, entries};
+        else
+            its.watched.push_back({item, folder, entries});
+        if (!its.thread) ThThreadCreate(&its.thread, FileMonitorThread, nullptr, "File_Monitor");
+    }
+    CProjectItem* const shown = FindProjectItemByGUID(item);
+    return shown && ApplyDiskEntries(*shown, folder, entries);
+}
+
+void RemoveMonitoredItem(const QXGuidType& item) {
+    Monitor& its = Its();
+    {
+        const std::lock_guard hold(its.mutex);
+        std::erase_if(its.watched, [&](const Watched& one) { return QXGuidEqual(one.item, item); });
+        if (!its.watched.empty()) return;
+    }
+    StopThread();
+}
+
+static void MarkToBeRead(const CProject* project) {
+    Monitor& its = Its();
+    const std::lock_guard hold(its.mutex);
+    for (Watched& one : its.watched) {
+        const CProjectItem* const item = FindProjectItemByGUID(one.item);
+        one.isToBeRead |= item && (!project || item->GetProject() == project);
+    }
+}
+void RequestRescan(CProject* project) {
+    MarkToBeRead(project);
+    Its().woken.notify_all();
+}
+
+void QueueProjectRescan(CProject& project) {
+    static std::vector<QXGuidType>& waiting = *new std::vector<QXGuidType>;
+    const auto isIt = [&](const QXGuidType& one) { return QXGuidEqual(one, project.GetGUID()); };
+    if (std::ranges::any_of(waiting, isIt)) return;
+    waiting.push_back(project.GetGUID());
+    if (waiting.size() > 1) return;
+    const UserProc request = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        for (const QXGuidType& id : std::exchange(waiting, {}))
+            if (const CProjectItem* const item = FindProjectItemByGUID(id)) RequestRescan(item->GetProject());
+    };
+    if (PostUserProcEvent(request, 0, 0, 0, 0)) waiting.clear();
+}
+
+void ProcessDiskChangesNow(CProject* project) {
+    MarkToBeRead(project);
+    {
+        std::unique_lock hold(Its().mutex);
+        ReadWhatIsAsked(hold);
+    }
+    ProcessDiskChanges(0, 0, 0, 0);
+}
+
+void DelayMonitorNotifications(bool delay) {
+    Monitor& its = Its();
+    const std::lock_guard hold(its.mutex);
+    if (delay) {
+        its.delays++;
+    } else if (!its.delays) {
+        DbgMsg(kDWarnInternal) << "delay count negative";
+    } else if (!--its.delays && std::exchange(its.isPending, false)) {
+        PostLocked();
+    }
+}
+bool MonitorNotificationsDelayed() {
+    const std::lock_guard hold(Its().mutex);
+    return Its().delays > 0;
+}

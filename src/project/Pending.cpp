@@ -1,0 +1,60 @@
+// What isn't built yet.
+#include "project/ProjectServerSite.h"
+#include "project/ProjectUtils.h"
+
+// Refnums of projects.
+HResult CProjectServerSite::GetItemProjectRefnum(IUnknown*, uint32_t*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::GetItemRefnum(IUnknown*, uint32_t*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::GetProjectRefnum(uint32_t*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::GetPropertyBagRefnum(IqxProjectPropertyBag*, uint32_t*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::ReleaseRefnum(uint32_t) {
+    return kHResultFail;
+}
+
+// Deployment, and who depends on whom.
+HResult CProjectServerSite::DeployItemsDefault(uint32_t, const CZDIM*, uint32_t) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::UndeployItems(uint32_t, const CZDIM*, uint32_t) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::DeployItems(uint32_t, const CZDIM*, uint32_t, uint32_t) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::CreateDeploymentFramework(uint32_t, const CZDIM*, uint32_t, IUnknown*, IUnknown*,
+                                                      IqxDeploymentFramework**) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::CollectCredentials(uint32_t, void*) {
+    return 1;
+}
+HResult CProjectServerSite::GetDependencyManager(IqxDependencyManager** out) {
+    if (out) *out = nullptr;
+    return kHResultFail;
+}
+
+// No real-time devices, no dialog for a new name, no signatures of names of instruments, no converter of icons.
+HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::RenameItem(const CZDIM*) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::GetIOSignatureText(IUnknown*, wchar_t**) {
+    return kHResultFail;
+}
+HResult CProjectServerSite::ConvertIconToImage(int32_t, const void*) {
+    return 1;
+}
+HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
+    if (out) *out = nullptr;
+    return kHResultNoInterface;
+}

@@ -1,0 +1,134 @@
+#include "project/ProjectCfgAccess.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
+
+constexpr MgErr kErrTooLong = kCfgBadText, kErrNoMemoryHere = kCfgNoMemory;
+
+CProjectCfgAccess::CProjectCfgAccess(CProjectDataItem::Ref element)
+    : ConfigManager(PathRef()), m_element(std::move(element)) {}
+
+MgErr CProjectCfgAccess::Read(uint32_t type, ConstPStr name, void* value) {
+    return Read(type, PStrToStdString(name), value);
+}
+MgErr CProjectCfgAccess::Write(uint32_t type, ConstPStr name, const void* value, bool memoryOnly) {
+    return Write(type, PStrToStdString(name), value, memoryOnly);
+}
+MgErr CProjectCfgAccess::Remove(uint32_t type, ConstPStr name, bool memoryOnly) {
+    return Remove(type, PStrToStdString(name), memoryOnly);
+}
+
+// u32 count | the pieces, each a length byte and its bytes
+static MgErr GiveList(const std::string& text, UHandle* list) {
+    std::string bytes(sizeof(uint32_t), 0);
+    uint32_t count = 0;
+    for (size_t begin = 0; begin <= text.size() && !text.empty(); count++) {
+        const size_t end = std::min(text.find(':', begin), text.size());
+        if (end - begin > UINT8_MAX) return kErrTooLong;
+        bytes += static_cast<char>(end - begin);
+        bytes.append(text, begin, end - begin);
+        begin = end + 1;
+    }
+    memcpy(bytes.data(), &count, sizeof count);
+    if (!*list) *list = DSNewHClr(0);
+    if (!*list || DSSetHandleSize(*list, static_cast<int64_t>(bytes.size()))) return kErrNoMemoryHere;
+    memcpy(**list, bytes.data(), bytes.size());
+    return kErrNone;
+}
+
+MgErr CProjectCfgAccess::Read(uint32_t type, const std::string& name, void* value) {
+    const auto found = [](HResult result) { return result ? MgErr{kCfgNotFound} : MgErr{kErrNone}; };
+    switch (type) {
+        case FourCC("Colr"): {
+            uint32_t color = 0;
+            const MgErr err = found(m_element->GetUInt(name, &color));
+            if (!err) memcpy(value, &color, sizeof color);
+            return err;
+        }
+        case FourCC("I32 "):
+            return found(m_element->GetInt(name, static_cast<int32_t*>(value)));
+        case FourCC("Bool"): {
+            bool on = false;
+            const MgErr err = found(m_element->GetBool(name, &on));
+            if (!err) *static_cast<int32_t*>(value) = on;
+            return err;
+        }
+        case FourCC("F32 "): {
+            double number = 0;
+            const MgErr err = found(m_element->GetDouble(name, &number));
+            if (!err) *static_cast<float*>(value) = static_cast<float>(number);
+            return err;
+        }
+        default:
+            break;
+    }
+    std::string text;
+    if (m_element->GetString(name, &text)) return kCfgNotFound;
+    switch (type) {
+        case FourCC("Rect"): {
+            auto* const sides = static_cast<int16_t*>(value);
+            sscanf(text.c_str(), "%hd %hd %hd %hd", &sides[0], &sides[1], &sides[2], &sides[3]);
+            return kErrNone;
+        }
+        case FourCC("PStr"):
+        case FourCC("P255"):
+            CToPStr(text.c_str(), static_cast<PStr>(value));
+            return kErrNone;
+        case FourCC("LStr"):
+            return StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value));
+        case FourCC("Path"):
+            return TryMgErr(
+                [&] { return PathRef(text, PathRefFormatDisplay()).CopyToPath(static_cast<Path*>(value)); });
+        case FourCC("CPSt"):
+            return GiveList(text, static_cast<UHandle*>(value));
+        default:
+            return kErrBadArg;
+    }
+}
+
+MgErr CProjectCfgAccess::Write(uint32_t type, const std::string& name, const void* value, bool memoryOnly) {
+    const bool saved = !memoryOnly;
+    return TryMgErr([&]() -> MgErr {
+        switch (type) {
+            case FourCC("Colr"):
+                m_element->SetUInt(name, *static_cast<const uint32_t*>(value), saved);
+                return kErrNone;
+            case FourCC("I32 "):
+                m_element->SetInt(name, *static_cast<const int32_t*>(value), saved);
+                return kErrNone;
+            case FourCC("Bool"):
+                m_element->SetBool(name, *static_cast<const int32_t*>(value) != 0, saved);
+                return kErrNone;
+            case FourCC("F32 "):
+                m_element->SetDouble(name, saved, *static_cast<const float*>(value));
+                return kErrNone;
+            case FourCC("P255"):
+                m_element->SetString(name, PStrToStdString(static_cast<ConstPStr>(value)), saved);
+                return kErrNone;
+            case FourCC("Path"): {
+                const Path path = *static_cast<const Path*>(value);
+                m_element->SetString(name, path ? path->ToString(PathRefFormatDisplay()) : std::string(), saved);
+                return kErrNone;
+            }
+            case FourCC("Rect"): {
+                const auto* const sides = static_cast<const int16_t*>(value);
+                char text[32];
+                snprintf(text, sizeof text, "%d %d %d %d", sides[0], sides[1], sides[2], sides[3]);
+                m_element->SetString(name, text, saved);
+                return kErrNone;
+            }
+            default:
+                return kErrBadArg;
+        }
+    });
+}
+
+MgErr CProjectCfgAccess::Remove(uint32_t, const std::string& name, bool) {
+    return m_element->RemoveProperty(name) ? MgErr{kErrBadArg} : kErrNone;
+}

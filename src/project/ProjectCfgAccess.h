@@ -1,0 +1,20 @@
+// The settings of a context that stand with an item of a project, such as its machine: they are saved with it.
+#pragma once
+#include "libraries/ProjectDataItem.h"
+#include "mgcore/ConfigManager.h"
+
+class CProjectCfgAccess final : public ConfigManager {
+public:
+    explicit CProjectCfgAccess(CProjectDataItem::Ref element);
+
+    // 20: there is none; 21: a text in it is too long; 1: settings of the type aren't kept here.
+    MgErr Read(uint32_t type, ConstPStr name, void* value) override;
+    MgErr Read(uint32_t type, const std::string& name, void* value) override;
+    MgErr Write(uint32_t type, ConstPStr name, const void* value, bool memoryOnly) override;
+    MgErr Write(uint32_t type, const std::string& name, const void* value, bool memoryOnly) override;
+    MgErr Remove(uint32_t type, ConstPStr name, bool memoryOnly) override;
+    MgErr Remove(uint32_t type, const std::string& name, bool memoryOnly) override;
+
+private:
+    const CProjectDataItem::Ref m_element;
+};

@@ -1,0 +1,24 @@
+// Modules hear of changed items later, all at once: of each library and each file only once for a kind of change.
+//
+//     const ProjectChangeBatch batch;  // nothing is told before its end
+//     DeferChanges(*item, kItemChangeFile);
+//
+// For the UI thread.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class CProjectItem;
+
+enum ItemChangeKind : int32_t { kItemWasAdded = 4, kItemHasChanged = 6 };
+
+// forced: also of a project that is being made, and however many of its library there are.
+void DeferChanges(CProjectItem& item, int32_t kind, bool recursive = false, bool forced = false);
+void TellDeferredChanges();  // now
+
+class ProjectChangeBatch {
+public:
+    ProjectChangeBatch();
+    ~ProjectChangeBatch();
+    ProjectChangeBatch(const ProjectChangeBatch&) = delete;
+    ProjectChangeBatch& operator=(const ProjectChangeBatch&) = delete;
+};

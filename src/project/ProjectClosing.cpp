@@ -1,0 +1,189 @@
+// When a project closes: nobody makes it any more, no program refers to it, and it isn't the default one.
+#include <cstring>
+
+#include "QXManager/Alerts.h"
+#include "context/AppState.h"
+#include "context/QXContext.h"
+#include "events/EventRecords.h"
+#include "linker/CloseOperation.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
+#include "project/Project.h"
+#include "project/ProjectUtils.h"
+#include "server/References.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+
+// Who holds it.
+
+void CProject::ChangeVIServerRefCount(int32_t change) {
+    if (!change) return;
+    m_serverRefCount += change;
+    if (m_serverRefCount < 0) {
+        DbgMsg(kDWarn) << "Too many calls to RemoveVIServerRef";
+        m_serverRefCount = 0;
+    }
+    if (change < 0 && !m_serverRefCount) CloseIfIdle();
+}
+void CProject::StartNormalLifetimeManagement() {
+    if (m_creationHolds < 1)
+        DbgMsg(kDWarnInternal) << "bogus StartNormalLifetimeManagement call";
+    else
+        m_creationHolds--;
+    CloseIfIdle();
+}
+void CProject::EndCreation() {
+    m_recordsChanges = true;
+    SetProjectFlags(kProjectIsMade, false);
+    StartNormalLifetimeManagement();
+}
+
+bool CProject::IsUnheld() const {
+    return !m_creationHolds && (!m_isDefault || GetAppQuitState());
+}
+bool CProject::IsReleasedOrQuitting() const {
+    return TestProjectFlags(kProjectContextsClosed) || GetAppQuitState();
+}
+bool CProject::IsReleasedOrFlagged() const {
+    return TestProjectFlags(kProjectWasNotHidden) || IsReleasedOrQuitting();
+}
+bool CProject::MayClose() const {
+    if (TestProjectFlags(kProjectClosesFinally) || IsReleasedOrQuitting()) return true;
+    return IsUnheld() && (!m_serverRefCount || TestProjectFlags(kProjectKeepsReferences));
+}
+
+void CProject::CloseIfIdle() {
+    if (m_isRemoving || !MayClose() || TestProjectFlags(kProjectCloses)) return;
+    if (!m_linkObj) return RemoveProject();
+    CloseOptions options;
+    options.unlink = options.onlyIfIdle = true;
+    Close(options);
+}
+
+// Closing.
+
+namespace {
+
+std::vector<VirtualInstrument*> VIsOf(const QXContext& context) {
+    std::vector<VirtualInstrument*> vis;
+    for (TestSetIterator all(context.GetNumber()); VirtualInstrument* const vi = all.Next();) vis.push_back(vi);
+    return vis;
+}
+
+bool IsRunning(const std::vector<QXContext*>& contexts) {
+    for (const QXContext* const context : contexts)
+        for (const VirtualInstrument* const vi : VIsOf(*context))
+            if (vi->GetExecState() > kVIIsIdle) return true;
+    return false;
+}
+
+// Programs may refuse that their application closes. Otherwise the project does, once they have said so.
+class ApplicationCloses final : public FilterEventData {
+public:
+    ApplicationCloses(const CProject& project, const CProject::CloseOptions& options)
+        : m_project(project.GetGUID()), m_options(options) {
+        m_options.eventDone = true;
+    }
+
+private:
+    void CarryOut(EventD&) override {
+        CProjectItem* const project = FindProjectItemByGUID(m_project);
+        if (project && project->IsProject()) project->GetProject()->Close(m_options);
+    }
+    void Refuse(EventD&) override {}
+    const QXGuidType m_project;
+    CProject::CloseOptions m_options;
+};
+bool AskPrograms(const CProject& project, const CProject::CloseOptions& options) {
+    const EventSource application;
+    const QXContext* const context = project.GetContext();
+    if (!context || !IsEventRegistered(application, kAppInstanceCloseQuestion)) return false;
+    const auto event =
+        std::make_shared<EventOf<AppCloseD>>(MakeEventD(application, kAppInstanceCloseQuestion), uint8_t{0});
+    event->Data().ref = QXContextGetThisAppRefnum(context->GetNumber());
+    event->action = std::make_unique<ApplicationCloses>(project, options);
+    return OccurEvent(event);
+}
+
+// While the application ends, the user is asked once for all.
+bool UserLetsGo(const CProject& project) {
+    constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
+    int32_t answer = 0;
+    if (GetAppQuitState() && QXQuitTimeUserResponseForRunningVIs(&answer, false)) return answer != kCancelled;
+    std::string question = GetAppIndString(kTexts, kQuestion);
+    if (const size_t name = question.find("%s"); name != std::string::npos)
+        question.replace(name, 2, project.GetProjectName());
+    return AskUser(question, {GetAppIndString(kTexts, kStops), GetAppIndString(kTexts, kCancels)}, kCancelled) == 1;
+}
+
+}  // namespace
+
+MgErr CProject::Close(const CloseOptions& options) {
+    const ProjectBusyScope busy;
+    if (!m_linkObj) return kErrNone;
+    const bool standsAlone = TestProjectFlags(kProjectStandsAlone);
+    if (options.interactive && !options.noPrompt && !options.unlink && standsAlone) {
+        const std::shared_ptr<CProjectItem*> life = m_life;
+        std::vector<QXContext*> contexts;
+        GetAllContextsForProject(&contexts);
+        if (IsRunning(contexts)) {
+            if (!options.promptOnly && !options.eventDone && AskPrograms(*this, options)) return kErrBadArg;
+            if (!m_isDefault && !UserLetsGo(*this)) return kErrBadArg;
+            if (!*life) return kErrNone;
+        }
+    }
+    if (options.promptOnly) return kErrNone;
+    if (!options.interactive && !options.keepReferences && options.unlink && standsAlone) {
+        uint64_t id[2];
+        memcpy(id, &m_guid, sizeof id);
+        if (!PostUserProcEvent(ClosePendingProject, id[0], id[1], options.onlyIfIdle, options.final)) return kErrNone;
+        // Nobody runs events any more.
+    }
+    DoInternalClose(options);
+    return kErrNone;
+}
+
+// Somebody may have taken it again meanwhile.
+void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final) {
+    const uint64_t both[] = {low, high};
+    QXGuidType id;
+    memcpy(&id, both, sizeof id);
+    CProjectItem* const item = FindProjectItemByGUID(id);
+    if (!item || !item->IsProject()) return;
+    CProject& project = *item->GetProject();
+    CloseOptions options;
+    options.unlink = true;
+    options.final = final;
+    if (!onlyIfIdle || project.MayClose()) project.DoInternalClose(options);
+}
+
+// All that is in its own contexts closes with it. Programs that don't end keep theirs.
+void CProject::DoInternalClose(const CloseOptions& options) {
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    SetProjectFlags(kProjectKeepsReferences, options.keepReferences);
+    SetProjectFlags(kProjectCloses, true);
+    SetProjectFlags(kProjectClosesFinally, options.final);
+    if (TestProjectFlags(kProjectStandsAlone)) {
+        SetProjectFlags(kProjectContextsClosed, true);
+        SetProjectFlags(kProjectWasNotHidden, !m_isHidden);
+        std::vector<QXContext*> contexts;
+        GetAllContextsForProject(&contexts);
+        std::vector<uint64_t> numbers;
+        for (const QXContext* const context : contexts) numbers.push_back(context->GetNumber());
+        for (const uint64_t number : numbers) {
+            if (const QXContext* const context = QXContext::Find(number)) CloseAnyway(VIsOf(*context));
+        }
+    }
+    if (*life) RemoveProject();
+}
+
+MgErr CProject::QueryCloseAllProjects(bool interactive, bool unlink, bool) {
+    CloseOptions options;
+    options.interactive = interactive;
+    options.unlink = unlink;
+    options.promptOnly = options.eventDone = true;
+    for (CProject* const project : std::vector<CProject*>(All()))
+        if (const MgErr err = project->Close(options)) return err;
+    return kErrNone;
+}

@@ -1,0 +1,302 @@
+#include "project/ProjectContext.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "archives/PseudoPaths.h"
+#include "context/ContextParts.h"
+#include "context/ContextService.h"
+#include "context/QXTarget.h"
+#include "linker/LinkIdentity.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "panel/PanelOpening.h"
+#include "project/ComObject.h"
+#include "project/PluginModel.h"
+#include "project/ProjectItemWrapper.h"
+#include "project/ProjectTexts.h"
+#include "project/ProjectUtils.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "vi/VISettings.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+namespace {
+
+constexpr HResult kHResultNothing = 1;
+
+// The VI may be closed by force.
+class CContextVI : public OneFace<IqxVirtualInstrument, kIqxVirtualInstrumentId> {
+public:
+    explicit CContextVI(VirtualInstrument& vi) : m_vi(&vi) { SetPurgeability(vi, false); }
+    ~CContextVI() {
+        if (IsValidVI(m_vi)) SetPurgeability(*m_vi, true);
+    }
+    HResult Reserved3() override { return kHResultOK; }
+    HResult GetExecState(uint32_t* out) override {
+        if (!out) return kHResultNullPointer;
+        if (!IsValidVI(m_vi)) return kHResultFail;
+        *out = m_vi->GetExecState() & 0xF;
+        return kHResultOK;
+    }
+    HResult GetName(wchar_t** out) override {
+        return IsValidVI(m_vi) ? GiveWideStr(m_vi->Identity().GetDisplayString(), out) : kHResultFail;
+    }
+    HResult GetPath(LStrHandle* out) override {
+        if (!out) return kHResultNullPointer;
+        const Path path = IsValidVI(m_vi) ? m_vi->Identity().GetPath() : nullptr;
+        const std::string text = path ? path->ToString(PathRefFormatDisplay()) : std::string();
+        return StdStringToLStrHandleSafe(text, out) ? kHResultNoMemory : kHResultOK;
+    }
+    HResult HasFile(uint32_t* out) override {
+        if (!out) return kHResultNullPointer;
+        const Path path = IsValidVI(m_vi) ? m_vi->Identity().GetPath() : nullptr;
+        *out = path && path->IsFile();
+        return kHResultOK;
+    }
+    HResult Save() override { return kHResultFail; }  // this engine saves no programs
+    HResult Run() override {
+        if (IsValidVI(m_vi)) m_vi->Execution().Go();
+        return kHResultOK;
+    }
+    HResult GetSignature(uint8_t* bytes) override {
+        if (!bytes) return kHResultNullPointer;
+        if (!IsValidVI(m_vi)) return kHResultFail;
+        const auto& signature = m_vi->Settings().signatures[0];
+        std::copy_n(reinterpret_cast<const uint8_t*>(&signature), 16, bytes);
+        return kHResultOK;
+    }
+
+private:
+    VirtualInstrument* const m_vi;
+};
+
+// Those that were there when it began, and still are.
+class CContextEnumVI : public OneFace<IqxEnumVirtualInstrument, kIqxEnumVirtualInstrumentId> {
+public:
+    explicit CContextEnumVI(uint64_t context) : m_context(context) { Reset(); }
+    HResult Next(uint32_t count, IqxVirtualInstrument** out, uint32_t* fetched) override {
+        uint32_t given = 0;
+        while (given < count && m_next < m_vis.size()) {
+            VirtualInstrument* const vi = m_vis[m_next++];
+            if (IsValidVI(vi) && (!out || !NewVIWrapper(*vi, &out[given]))) given++;
+        }
+        if (fetched) *fetched = given;
+        return given == count && count ? kHResultOK : kHResultNothing;
+    }
+    HResult Skip(uint32_t count) override { return Next(count, nullptr, nullptr); }
+    HResult Reset() override {
+        m_vis.clear();
+        m_next = 0;
+        for (TestSetIterator all(m_context); VirtualInstrument* const vi = all.Next();) m_vis.push_back(vi);
+        return kHResultOK;
+    }
+    HResult Clone(IqxEnumVirtualInstrument** out) override {
+        if (out) *out = nullptr;
+        return kHResultNotImplemented;
+    }
+
+private:
+    const uint64_t m_context;
+    std::vector<VirtualInstrument*> m_vis;
+    size_t m_next = 0;
+};
+
+class CContextWrapper : public IqxContext3, public IqxContextInternal, public CntxtObserver {
+public:
+    static const InterfaceMapEntry* GetInterfaceMap() {
+        static const InterfaceMapEntry map[] = {
+            FaceOf<CContextWrapper, IqxContext3>(kIqxContextId), FaceOf<CContextWrapper, IqxContext3>(kIqxContext2Id),
+            FaceOf<CContextWrapper, IqxContext3>(kIqxContext3Id),
+            FaceOf<CContextWrapper, IqxContextInternal>(kIqxContextInternalId), kNoMoreFaces};
+        return map;
+    }
+    explicit CContextWrapper(QXContext& context) : m_number(context.GetNumber()) { context.AddRef(); }
+    ~CContextWrapper() {
+        if (QXContext* const context = GetQXContext()) {
+            if (context->HasCntxtObserver(this)) context->RemoveACntxtObserver(this, false);
+            context->ReleaseRef();
+        }
+    }
+    QXContext* GetQXContext() override { return QXContext::Find(m_number); }
+
+    HResult GetName(wchar_t** out) override {
+        return OnContext(out, [&](const QXContext& context) { return GiveWideStr(context.GetName(), out); });
+    }
+    HResult SetName(const wchar_t* name) override {
+        return OnContext(name, [&](QXContext& context) { return ToResult(context.SetName(Utf8FromWide(name))); });
+    }
+    HResult GetTargetAddress(wchar_t** out) override {
+        return OnTarget(out, [&](const QXTarget& target) { return GiveWideStr(target.GetName(), out); });
+    }
+    HResult SetTargetAddress(const wchar_t* address) override {
+        return OnTarget(address, [&](QXTarget& target) {
+            const std::string text = Utf8FromWide(address);
+            if (!strcasecmp(text.c_str(), target.GetName().c_str())) return kHResultNothing;
+            uint32_t isOnline = 0;
+            if (!IsOnline(&isOnline) && isOnline && target.GoOffline(m_number)) return kHResultFail;
+            target.SetName(text);
+            GetQXContext()->Parts().binding->SetAddress(text);
+            return kHResultOK;
+        });
+    }
+    HResult OpenVI(const QualifiedNameRecord* item, uint32_t flags, uint64_t options,
+                   IqxVirtualInstrument** out) override {
+        constexpr uint32_t kShowsPanel = 1;
+        if (!item) return kHResultNullPointer;
+        return OnContext(out, [&](const QXContext&) {
+            const LinkIdentity identity = NameRecordToLinkIdentity(*item, m_number);
+            MgErr err = kErrNone;
+            VirtualInstrument* const vi = LoadVIByIdentity(identity, options, &err);
+            if (!vi) return kHResultFail;
+            if (flags & kShowsPanel) OpenFrontPanel(vi, true);
+            return NewVIWrapper(*vi, out);
+        });
+    }
+    HResult Reserved8() override { return kHResultNothing; }
+    HResult Reserved9() override {
+        DbgMsg(kDWarnInternal) << "... required RTE project integration.";
+        return kHResultFail;
+    }
+    HResult SetOnline(uint32_t state) override {
+        constexpr MgErr kIsSo = 55;
+        return OnTarget(this, [&](QXTarget& target) {
+            const MgErr err = TryMgErr([&] {
+                return state ? target.GoOnline(m_number, state == kCntxtHostSide) : target.GoOffline(m_number);
+            });
+            return err && err != kIsSo ? kHResultFail : kHResultOK;
+        });
+    }
+    HResult DeploymentBegins() override { return ToResult(DeploymentStarts(m_number)); }
+    HResult DeploymentEnds() override { return ToResult(::DeploymentEnds(m_number)); }
+    // Nothing in memory can be sent to other machines as a whole.
+    HResult CanDownloadApp(const QualifiedNameRecord*, LStrHandle* text) override {
+        if (!text) return kHResultNullPointer;
+        *text = nullptr;
+        return GetQXContext() ? kHResultOK : kHResultFail;
+    }
+    HResult DownloadApp(const QualifiedNameRecord*, uint32_t) override {
+        return GetQXContext() ? kHResultOK : kHResultFail;
+    }
+    HResult EnumVIs(IqxEnumVirtualInstrument** out) override {
+        return OnContext(out, [&](const QXContext&) {
+            *out = NewComObject<CContextEnumVI>(m_number);
+            return kHResultOK;
+        });
+    }
+
+    HResult AddObserver(IqxContextObserver* observer) override {
+        return OnContext(observer, [&](QXContext& context) {
+            if (m_observers.empty() && !context.HasCntxtObserver(this)) context.InstallACntxtObserver(this);
+            m_observers.push_back(InterfaceRef<IqxContextObserver>::Share(observer));
+            return kHResultOK;
+        });
+    }
+    HResult RemoveObserver(IqxContextObserver* observer) override {
+        const auto found = std::ranges::find(m_observers, observer, &InterfaceRef<IqxContextObserver>::Get);
+        if (found == m_observers.end()) return kHResultNothing;
+        const InterfaceRef<IqxContextObserver> removed = std::move(*found);
+        m_observers.erase(found);
+        return kHResultOK;
+    }
+    HResult Reserved18() override { return kHResultOK; }
+    HResult Reserved19() override { return Reserved9(); }
+
+    HResult GetErrors(uint32_t* count, ContextErrorRecord** out) override {
+        if (!count) return kHResultNullPointer;
+        return OnContext(out, [&](const QXContext& context) {
+            const QXContextErrors& errors = context.Parts().errors;
+            *count = 0;
+            *out = errors.Count() ? static_cast<ContextErrorRecord*>(calloc(errors.Count(), sizeof **out)) : nullptr;
+            for (size_t i = 0; *out && i < errors.Count(); i++, ++*count) {
+                (*out)[i].code = errors.GetCode(i);
+                GiveWideStr(errors.GetMessage(i), &(*out)[i].message);
+            }
+            return errors.Count() == *count ? kHResultOK : kHResultNoMemory;
+        });
+    }
+    HResult ClearErrors() override {
+        return OnContext(this, [](const QXContext& context) {
+            context.Parts().errors.Clear();
+            return kHResultOK;
+        });
+    }
+    HResult ResolvePathOnTarget(const wchar_t* path, wchar_t** out) override {
+        if (!path) return kHResultNullPointer;
+        return OnContext(out, [&](const QXContext&) {
+            const PathRef resolved = ResolvePseudoPath(PathRef(Utf8FromWide(path), PathRefFormatDisplay()), m_number);
+            return GiveWideStr(resolved.ToString(PathRefFormatDisplay()), out);
+        });
+    }
+    HResult ApplyServerSettings() override {
+        return OnContext(this,
+                         [](const QXContext& context) { return ToResult(context.Parts().binding->ApplySettings()); });
+    }
+    HResult Reserved24() override { return Reserved9(); }
+    HResult Reserved25() override { return Reserved9(); }
+    HResult GetTargetURL(wchar_t** out) override { return GetTargetAddress(out); }
+    HResult IsOnline(uint32_t* out) override {
+        return OnContext(out, [&](const QXContext& context) {
+            const uint32_t state = context.Parts().binding->GetState();
+            *out = state == kCntxtHostSide || state == kCntxtTargetSide;
+            return kHResultOK;
+        });
+    }
+    HResult Reserved28() override { return kHResultOK; }
+    HResult Reserved29() override { return Reserved9(); }
+    HResult Reserved30() override { return kHResultOK; }
+    HResult Reserved31() override { return kHResultNotImplemented; }
+    HResult Disconnect() override {
+        return OnTarget(this, [this](QXTarget& target) { return ToResult(target.GoOffline(m_number)); });
+    }
+    HResult Reserved33() override { return kHResultOK; }
+    HResult ResetTargetConnection() override { return kHResultOK; }
+
+private:
+    // An observer may remove others, and itself.
+    void Notify(const CntxtNotification& news) override {
+        const InterfaceRef<IqxContext> self = InterfaceRef<IqxContext>::Share(static_cast<IqxContext3*>(this));
+        std::vector<InterfaceRef<IqxContextObserver>> told;
+        for (const auto& one : m_observers) told.push_back(InterfaceRef<IqxContextObserver>::Share(one.Get()));
+        for (const auto& one : told)
+            if (std::ranges::find(m_observers, one.Get(), &InterfaceRef<IqxContextObserver>::Get) != m_observers.end())
+                one->OnContextNews(news.kind, self.Get(), 0);
+    }
+
+    static HResult ToResult(MgErr err) { return err ? kHResultFail : kHResultOK; }
+    template <class Work>
+    HResult OnContext(const void* needed, Work work) {
+        if (!needed) return kHResultNullPointer;
+        QXContext* const context = GetQXContext();
+        if (!context) return kHResultFail;
+        HResult result = kHResultOK;
+        return TryMgErr([&] { result = work(*context); }) ? kHResultFail : result;
+    }
+    template <class Work>
+    HResult OnTarget(const void* needed, Work work) {
+        return OnContext(needed, [&](const QXContext&) {
+            QXTarget* const target = FindTargetOf(m_number);
+            return target ? work(*target) : kHResultFail;
+        });
+    }
+
+    const uint64_t m_number;  // with a reference
+    std::vector<InterfaceRef<IqxContextObserver>> m_observers;
+};
+
+}  // namespace
+
+HResult NewContextWrapper(QXContext& context, IqxContext** out) {
+    *out = nullptr;
+    return TryMgErr([&] { *out = NewComObject<CContextWrapper>(context); }) ? kHResultNoMemory : kHResultOK;
+}
+HResult NewVIWrapper(VirtualInstrument& vi, IqxVirtualInstrument** out) {
+    *out = nullptr;
+    return TryMgErr([&] { *out = NewComObject<CContextVI>(vi); }) ? kHResultNoMemory : kHResultOK;
+}

@@ -1,0 +1,110 @@
+#include "project/ProjectIONames.h"
+
+#include <atomic>
+
+#include "IO/NameProvider.h"
+#include "IO/TagService.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "project/ProjectTexts.h"
+#include "project/Providers.h"
+#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+
+namespace {
+
+struct TextArray {  // of a module
+    wchar_t** texts = nullptr;
+    uint32_t count = 0;
+    TextArray() = default;
+    TextArray(const TextArray&) = delete;
+    TextArray& operator=(const TextArray&) = delete;
+    ~TextArray() {
+        for (uint32_t i = 0; texts && i < count; i++) WideStrFree(texts[i]);
+        ZDFree(texts);
+    }
+    MgErr CopyTo(LStrArrayHandle* out) const {
+        MgErr err = LStrArraySetSize(out, static_cast<int32_t>(texts ? count : 0));
+        for (uint32_t i = 0; !err && texts && i < count; i++)
+            err = StdStringToLStrHandleSafe(Utf8FromWide(texts[i]), &(**out)->elt[i]);
+        return err;
+    }
+};
+
+class CProjectIONameProvider final : public NameProvider {
+public:
+    explicit CProjectIONameProvider(IqxProjectNameProvider* names)
+        : m_names(InterfaceRef<IqxProjectNameProvider>::Share(names)) {}
+
+    MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) override {
+        constexpr MgErr kNoNames = 7;
+        const WideStrHolder tagClass(Wide(query.tagClass));
+        TextArray names;
+        uint32_t status = 0;
+        const HResult result =
+            m_names->GetIOControlNames(tagClass.Get(), mode, query.context, &names.count, &names.texts, &status);
+        if (result < 0) return StatusOf(result);
+        if (status) return status <= 3 ? static_cast<MgErr>(status) : kNoNames;
+        MgErr err = names.CopyTo(&out->names);
+        if (!err) err = VariantArraySetSize(&out->attributes, static_cast<int32_t>(names.count));
+        for (uint32_t i = 0; !err && i < names.count; i++)
+            err = SetNameEntryAttributes(&(*out->attributes)->elt[i], *(*out->names)->elt[i], 0, 0);
+        return err ? kNoNames : kErrNone;
+    }
+    MgErr GetIOControlAttributes(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) override {
+        const WideStrHolder tagClass(Wide(query.tagClass)), wideName(Wide(LStrHandleToStdString(name)));
+        TextArray texts;
+        const bool failed = m_names->GetIOControlAttributes(tagClass.Get(), wideName.Get(), query.context, &texts.count,
+                                                            &texts.texts) < 0;
+        return failed || texts.CopyTo(out) ? kErrBadArg : kErrNone;
+    }
+    void ReleasingIOControlNameList(const NameQuery& query) override {
+        const WideStrHolder tagClass(Wide(query.tagClass));
+        m_names->ReleasingIOControlNameList(tagClass.Get(), query.context);
+    }
+    int32_t HandleIOControlMenuItem(const NameQuery& query, uint32_t control, LStrHandle text, int32_t command,
+                                    bool runs) override {
+        const WideStrHolder tagClass(Wide(query.tagClass)), wideText(Wide(LStrHandleToStdString(text)));
+        uint32_t status = 0;
+        const HResult result = m_names->HandleIOControlMenuItem(tagClass.Get(), control, wideText.Get(), command, runs,
+                                                                query.context, &status);
+        return result < 0 ? 0 : static_cast<int32_t>(status);
+    }
+    void ReleasingAppRef(const NameQuery& query) override {
+        const WideStrHolder tagClass(Wide(query.tagClass));
+        m_names->ReleasingAppRef(tagClass.Get(), query.context);
+    }
+    void AddRef() override { ++m_references; }
+    void Release() override {
+        if (!--m_references) delete this;
+    }
+
+private:
+    static zd::pemso::WideString Wide(const std::string& text) {
+        return zd::pemso::Utf8String(text.data(), static_cast<uint32_t>(text.size())).ToWide();
+    }
+    static MgErr StatusOf(HResult failure) {
+        return failure == kHResultNoMemory         ? 6
+               : failure == kHResultBadArg         ? 5
+               : failure == kHResultNotImplemented ? 4
+                                                   : 7;
+    }
+
+    const InterfaceRef<IqxProjectNameProvider> m_names;
+    std::atomic<uint32_t> m_references = 1;
+};
+
+}  // namespace
+
+void RegisterModuleNames(IpzOrvel4* orvel, uint64_t context) {
+    VisitProviders(orvel, [context](HResult, IUnknown* provider, const QXGuidType&) {
+        const InterfaceRef names(QueryFor<IqxProjectNameProvider>(provider, kIqxProjectNameProviderId));
+        TextArray classes;
+        if (!names || names->GetTagClasses(&classes.count, &classes.texts) < 0) return true;
+        for (uint32_t i = 0; classes.texts && i < classes.count; i++) {
+            auto* const its = new CProjectIONameProvider(names.Get());
+            RegisterNameProvider(context, Utf8FromWide(classes.texts[i]), its);
+            its->Release();
+        }
+        return true;
+    });
+}

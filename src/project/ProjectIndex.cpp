@@ -1,0 +1,243 @@
+// Finds the items of open projects by their GUIDs and their names.
+#include <algorithm>
+#include <cstring>
+#include <unordered_map>
+
+#include "libraries/ItemTypeNames.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/StringUtils.h"
+#include "project/Project.h"
+#include "project/ProjectItemFiles.h"
+
+namespace {
+
+struct GuidHash {
+    size_t operator()(const QXGuidType& id) const {
+        uint64_t halves[2];
+        memcpy(halves, &id, sizeof halves);
+        return halves[0] ^ halves[1] * 0x9E3779B97F4A7C15;
+    }
+};
+struct GuidEqual {
+    bool operator()(const QXGuidType& a, const QXGuidType& b) const { return !memcmp(&a, &b, sizeof a); }
+};
+template <class Value>
+using GuidMap = std::unordered_map<QXGuidType, Value, GuidHash, GuidEqual>;
+
+// All items of all projects. Two files may have items with one GUID, as may a damaged one: they form a chain.
+GuidMap<CProjectItem*>& gItems = *new GuidMap<CProjectItem*>;
+GuidMap<CProject*>& gOwners = *new GuidMap<CProject*>;  // of GUIDs that no item has
+
+uint32_t HashOfName(std::string_view name) {
+    constexpr size_t kHashed = 255;
+    return TextHash(name.substr(0, kHashed), true);
+}
+
+}  // namespace
+
+// By GUID.
+
+CProjectItem* CProject::FindItemByGUID(const QXGuidType& id) {
+    const auto found = gItems.find(id);
+    CProjectItem* item = found == gItems.end() ? nullptr : found->second;
+    while (item && item->m_project != this) item = item->m_nextWithID;
+    return item ? item : GuidEqual()(id, m_guid) ? this : nullptr;
+}
+
+// Of several with one GUID that of the oldest project.
+CProjectItem* FindProjectItemByGUID(const QXGuidType& id) {
+    const auto found = gItems.find(id);
+    CProjectItem* const first = found == gItems.end() ? nullptr : found->second;
+    if (first && first->IsOnlyOneWithGUID()) return first;
+    for (CProject* const project : CProject::All())
+        if (CProjectItem* const item = project->FindItemByGUID(id)) return item;
+    return nullptr;
+}
+
+void AssociateItemGUID(const QXGuidType& id, CProject& project) {
+    if (!GuidEqual()(id, *QXGuidNull()) && !LookupOwnerByGUID(id)) gOwners.emplace(id, &project);
+}
+CProject* LookupOwnerByGUID(const QXGuidType& id) {
+    const auto found = gOwners.find(id);
+    if (found != gOwners.end()) return found->second;
+    const CProjectItem* const item = FindProjectItemByGUID(id);
+    return item ? item->GetProject() : nullptr;
+}
+void ForgetProjectGUIDs(const CProject& project) {
+    std::erase_if(gOwners, [&](const auto& entry) { return entry.second == &project; });
+}
+
+std::vector<CProjectItem*> CProject::GetItemsByGUID() const {
+    std::vector<CProjectItem*> items;
+    items.reserve(m_itemCount);
+    for (CProjectItem* item = m_items; item; item = item->m_nextInProject)
+        if (item->m_isRegistered) items.push_back(item);
+    const auto key = [](const CProjectItem* item) {
+        const QXGuidType& id = item->GetGUID();
+        uint64_t last;
+        memcpy(&last, id.data4, sizeof last);
+        return std::tuple(id.data1, id.data2, id.data3, __builtin_bswap64(last));
+    };
+    std::ranges::sort(items, {}, key);
+    return items;
+}
+
+// By name.
+
+bool IsNameIndexedType(const QXGuidType& type) {
+    return !QXGuidEqual(type, *QXGuidNull()) && !QXGuidEqual(type, kItemTypeFolder) &&
+           !QXGuidEqual(type, kItemTypeProject) && !CTypeAttributes::Has(type, kTypeIsFile) &&
+           !CTypeAttributes::Has(type, kTypeIsTarget);
+}
+
+struct CProject::Names {
+    std::unordered_map<uint32_t, CProjectItem*> heads;  // by hash; the newest comes first
+
+    void Add(CProjectItem& item) {
+        if (!IsNameIndexedType(item.m_type)) return;
+        CProjectItem*& head = heads[HashOfName(item.m_name)];
+        item.m_nextWithHash = head;
+        if (head) head->m_hashPlace = &item.m_nextWithHash;
+        head = &item;
+        item.m_hashPlace = &head;
+    }
+    static void Remove(CProjectItem& item) {
+        if (!item.m_hashPlace) return;
+        *item.m_hashPlace = item.m_nextWithHash;
+        if (item.m_nextWithHash) item.m_nextWithHash->m_hashPlace = item.m_hashPlace;
+        item.m_hashPlace = nullptr;
+        item.m_nextWithHash = nullptr;
+    }
+};
+
+void CProject::AddItemToMaps(CProjectItem& item) {
+    const QXGuidType& id = item.GetGUID();
+    gOwners.erase(id);
+    CProjectItem** place = &gItems[id];  // the first one with a GUID stays it
+    while (*place) place = &(*place)->m_nextWithID;
+    *place = &item;
+    item.m_isRegistered = true;
+    m_itemCount++;
+    if (m_recordsChanges && !item.IsUnderDependencies(true)) NoteChange(2);
+    if (!m_names) m_names = std::make_shared<Names>();
+    m_names->Add(item);
+}
+
+// Takes away only what belongs to the item itself.
+void CProject::RemoveItemFromMaps(CProjectItem& item) {
+    const auto found = gItems.find(item.GetGUID());
+    CProjectItem** place = found == gItems.end() ? nullptr : &found->second;
+    while (place && *place && *place != &item) place = &(*place)->m_nextWithID;
+    if (!place || !*place) {
+        DbgMsg(kDWarnInternal) << "removing item from map that isn't in map!";
+    } else {
+        *place = item.m_nextWithID;
+        if (!found->second) gItems.erase(found);
+    }
+    item.m_nextWithID = nullptr;
+    item.m_isRegistered = false;
+    m_itemCount--;
+    if (m_recordsChanges && !item.IsUnderDependencies(true)) NoteChange(4);
+    Names::Remove(item);
+}
+void CProject::RehashItemName(CProjectItem& item) {
+    Names::Remove(item);
+    if (m_names && item.m_isRegistered) m_names->Add(item);
+}
+
+// Searches.
+
+static CProjectItem* FindOfType(CProjectItem& item, const QXGuidType& type) {
+    if (item.IsOfType(type)) return &item;
+    for (ProjectItemIterator children(&item, true); CProjectItem* const child = children.Next();)
+        if (CProjectItem* const found = FindOfType(*child, type)) return found;
+    return nullptr;
+}
+CProjectItem* CProject::FindFirstItemOfType(const QXGuidType& type) const {
+    return FindOfType(const_cast<CProject&>(*this), type);
+}
+CProjectItem* CProject::FindTargetItem() {
+    if (!m_targetItem) m_targetItem = FindFirstItemOfType(kItemTypeThisMachine);
+    return m_targetItem;
+}
+
+// It stands among the last children of a target.
+CProjectItem* CProject::GetDependenciesItem(CProjectItem& target) {
+    constexpr int kPlaces = 4;
+    CProjectItem* item = target.m_dependencies ? nullptr : target.GetLastChild();
+    for (int i = 0; item && i < kPlaces && !target.m_dependencies; i++, item = item->GetPreviousSibling())
+        if (item->IsDependencies()) target.m_dependencies = item;
+    return target.m_dependencies;
+}
+
+namespace {
+
+bool IsFolderType(const QXGuidType& type) {
+    return QXGuidEqual(type, kItemTypeFolder) || QXGuidEqual(type, kItemTypePropertyFolder);
+}
+bool ProjectItemMatches(const CProjectItem& item, const CProject::Wanted& wanted, const std::string& name,
+                        const QXGuidType& type) {
+    const bool isSameType = item.IsOfType(type) || (IsFolderType(type) && IsFolderType(item.GetTypeGUID())) ||
+                            (wanted.sameKind && item.TypeHas(kTypeIsVI) && CTypeAttributes::Has(type, kTypeIsVI));
+    if (!isSameType || item.GetName() != name) return false;
+    if (wanted.namesOnly) return true;
+    if (!wanted.path.IsAPath() || !wanted.path.Depth()) return item.HasEmptyURL();
+    const PathRef path = item.GetResolvedPath();
+    return path.IsAPath() && path.Compare(wanted.path, PathRef::kExact);
+}
+
+// What lies below is tried before the item itself.
+CProjectItem* FindMatchingItem(const CProjectItem& start, const CProject::Wanted& wanted, const std::string& name,
+                               const QXGuidType& type) {
+    for (ProjectItemIterator children(&start); CProjectItem* const child = children.Next();) {
+        if (child->TypeHas(kTypeIsTarget)) continue;
+        const bool isClosed = (!wanted.insideLibraries && IsLibraryItemType(child->GetTypeGUID())) ||
+                              (!wanted.withDependencies && child->IsDependencies());
+        CProjectItem* const found = isClosed ? nullptr : FindMatchingItem(*child, wanted, name, type);
+        if (found) return found;
+        if (child != wanted.skipped && ProjectItemMatches(*child, wanted, name, type)) return child;
+    }
+    return nullptr;
+}
+
+bool IsInScope(const CProjectItem& item, const CProjectItem* scope, bool insideLibraries) {
+    for (const CProjectItem* above = item.GetParent(); above; above = above->GetParent()) {
+        if (above == scope) return true;
+        if (above->TypeHas(kTypeIsTarget) || (!insideLibraries && IsLibraryItemType(above->GetTypeGUID())))
+            return false;
+    }
+    return false;
+}
+
+}  // namespace
+
+CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
+    const bool hasPath = wanted.path.IsAPath() && wanted.path.Depth();
+    const std::string name = hasPath ? wanted.path.ElementName() : wanted.name;
+    const QXGuidType type = wanted.type ? *wanted.type : GetItemTypeOfPath(wanted.path);
+    Wanted its = wanted;
+    its.insideLibraries &= !QXGuidEqual(type, kItemTypeLibraryData);
+
+    CProjectItem* const parent = wanted.parent;
+    CProjectItem* scope = nullptr;
+    if (!wanted.inScope)
+        scope = parent;
+    else if (its.insideLibraries && m_libraryOnlyItem)
+        scope = m_libraryOnlyItem->GetParent();
+    else if (!its.insideLibraries && parent)
+        scope = parent->GetLibraryItem(LibraryOf::kAny);
+    if (!scope && parent && parent != this) scope = parent->GetTarget() ? parent->GetTarget() : FindTargetItem();
+    if (!scope) scope = this;
+
+    if (!IsNameIndexedType(type)) return FindMatchingItem(*scope, its, name, type);
+    if (!m_names) return nullptr;
+    const auto head = m_names->heads.find(HashOfName(name));
+    CProjectItem* item = head == m_names->heads.end() ? nullptr : head->second;
+    for (; item; item = item->m_nextWithHash)
+        if (item->GetTarget() == (parent ? parent->GetTarget() : nullptr) &&
+            ProjectItemMatches(*item, its, name, type) && item != wanted.skipped &&
+            (wanted.withDependencies || !item->IsUnderDependencies(true)) &&
+            IsInScope(*item, scope, its.insideLibraries))
+            return item;
+    return nullptr;
+}

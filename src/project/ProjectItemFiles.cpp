@@ -1,0 +1,228 @@
+// Items stand for files: where those are, and how they come into memory.
+#include "project/ProjectItemFiles.h"
+
+#include <map>
+#include <optional>
+
+#include "archives/PseudoPaths.h"
+#include "context/QXContext.h"
+#include "libraries/ItemTypeNames.h"
+#include "linker/FileKind.h"
+#include "linker/LinkIdentity.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "project/ComObject.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/IProject.h"
+#include "project/Project.h"
+#include "project/ProjectChanges.h"
+#include "project/ProjectItemLinks.h"
+#include "project/ProjectItemNotify.h"
+#include "project/ProjectServerSite.h"
+#include "project/ProjectTexts.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/VI.h"
+#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+
+constexpr MgErr kErrFileIsInTarget = 56000;
+
+QXGuidType GetItemTypeOfPath(const PathRef& path) {
+    if (!path.IsAPath() || !path.Depth()) return *QXGuidNull();
+    const uint32_t fileType = PathStringTypeFromExtension(path.ElementName());
+    switch (FileKindFromType(fileType)) {
+        case kVIFile:
+        case kControlFile:
+        case kPolymorphicVIFile:
+            return GetItemTypeFromName("VI");
+        case kLibraryFile:
+            return kItemTypeLibrary;
+        case kClassFile:
+            return GetItemTypeFromName("QXClass");
+        default:
+            break;
+    }
+    return GetItemTypeFromName(fileType == FourCC("LIBP") ? "QXLibp" : "Document");
+}
+LinkIdentity LinkIdentityForName(const std::string& name) {
+    QualifiedName names;
+    names.Insert(name, 0);
+    return LinkIdentity::Intern(names, 0, nullptr);
+}
+
+// Where the file is.
+
+// In the platform's syntax: absolute, relative to the project's folder, or below a symbolic one.
+PathRef CProjectItem::GetResolvedPath() const {
+    if (IsProject()) return m_project->GetPath();
+    std::string url;
+    if (GetURL(&url) || url.empty()) return PathRef();
+    PathRef path;
+    if (TryMgErr([&] { path = PathRef(url, PathRefFormatDisplay()); }) || !path.IsAPath()) return PathRef();
+    if (path.IsOfRootKind(PathRef::kRelative)) {
+        if (!m_project->GetPath().Depth()) return path;
+        return m_project->GetPath().Parent().Append(path);
+    }
+    const QXContext* const context = GetItemAppContext();
+    PathRef resolved = path;
+    TryMgErr([&] { resolved = ResolvePseudoPath(path, context ? context->GetNumber() : 0); });
+    return resolved;
+}
+
+void CProjectItem::SetURL(const PathRef& path) {
+    std::string old;
+    GetURL(&old);
+    const bool isPath = path.IsAPath() && path.Depth();
+    const std::string text = isPath ? path.ToString(PathRefFormatDisplay()) : std::string();
+    if (!m_element || (text == old && !(old.empty() && isPath))) return;
+    // The real folder in place of the symbolic one is no change.
+    PathRef before;
+    TryMgErr([&] { before = old.empty() ? PathRef() : PathRef(old, PathRefFormatDisplay()); });
+    const bool isSameFile = isPath && GetPseudoPathType(before) >= 0 && GetPseudoPathType(path) < 0 &&
+                            PathsEqualAfterPseudoLookup(before, path);
+    std::optional<CProject::DirtyScope> unchanged;
+    if (isSameFile) unchanged.emplace(*m_project);
+    if (!isSameFile && !IsUnderDependencies(true)) m_project->NoteChange(8);
+    constexpr const char* kIsRelative = "ZD.PreserveRelativePath";
+    if (isPath && path.IsOfRootKind(PathRef::kRelative))
+        m_element->SetBool(kIsRelative, true, true);
+    else
+        m_element->RemoveProperty(kIsRelative);
+    m_element->SetURL(text);
+    unchanged.reset();
+    const LinkIdentity identity = GetLinkIdentity();
+    if (m_linkRef && !IsLinkedTo(*m_linkRef, identity)) {
+        DetachLinkObj(*this);
+        EnsureLinkObj(*this);
+    }
+    m_project->RehashItemName(*this);
+    const ProjectChangeBatch batch;
+    if (!isSameFile) DeferChanges(*this, kItemHasChanged);
+    NotifyChanged(NewURLChange(*this, old).Get());
+}
+
+// With the names of the libraries around it.
+LinkIdentity CProjectItem::GetLinkIdentity() const {
+    const QXContext* const context = GetItemAppContext();
+    const uint64_t number = context ? context->GetNumber() : 0;
+    const PathRef path = GetResolvedPath();
+    const bool hasPath = path.IsAPath() && path.Depth();
+    CProjectItem* const library = m_parent ? m_parent->GetLibraryItem(LibraryOf::kReal) : nullptr;
+    if (!library) {
+        if (hasPath) return LinkIdentity::InitFromPath(AutoPath(path), number);
+        return LinkIdentityForName(m_name).WithContext(number);
+    }
+    QualifiedName names;
+    names.Assign(library->GetLinkIdentity().GetQualifiedName());
+    names.Insert(hasPath ? path.ElementName() : m_name, names.Size());
+    const AutoPath file(hasPath ? path : PathRef(PathRef::kRelative));
+    return LinkIdentity::Intern(names, number, hasPath ? file.Get() : nullptr);
+}
+
+VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {
+    *err = kErrBadArg;
+    const PathRef path = GetResolvedPath();
+    if (!TypeHas(kTypeIsVI) || !path.IsOfRootKind(PathRef::kAbsolute) || TestFlags(kItemIsDuplicate)) return nullptr;
+    *err = kErrNone;
+    return LoadVIByIdentity(GetLinkIdentity(), loadFlags, err);
+}
+
+// The names of links.
+
+struct CProjectItem::LinkNames {
+    std::multimap<LinkIdentity, std::shared_ptr<CProjectItem*>> items;
+    void Add(const CProjectItem& parent) {
+        for (ProjectItemIterator children(&parent); const CProjectItem* const child = children.Next();) {
+            items.emplace(child->GetLinkIdentity(), child->m_life);
+            Add(*child);
+        }
+    }
+};
+void CProjectItem::BuildLinkNameIndex() {
+    m_linkNames = std::make_shared<LinkNames>();
+    m_linkNames->Add(*this);
+}
+CProjectItem* CProjectItem::FindItemByLinkName(const LinkIdentity& identity) const {
+    if (!m_linkNames) return nullptr;
+    const auto [begin, end] = m_linkNames->items.equal_range(identity);
+    CProjectItem* first = nullptr;
+    for (auto entry = begin; entry != end; ++entry) {
+        CProjectItem* const item = *entry->second;
+        if (item && entry->first.Matches(identity)) return item;
+        if (!first) first = item;
+    }
+    return first;
+}
+
+// New items.
+
+// Providers say whether an item of the type may stand there, and with that name and file.
+static bool ProvidersAllowAdd(CProjectItem& parent, const QXGuidType& type, const std::string& name,
+                              const std::string& path) {
+    CProjectServerSite* const site = parent.GetServerSite();
+    InterfaceRef<IqxProjectItem> wrapper;
+    if (!site || CProjectItem::GetWrapper(&parent, wrapper.Var())) return true;
+    const InterfaceRef<IqxChildValidator> validator(
+        QueryFor<IqxChildValidator>(static_cast<IpzServerSite*>(site), kIqxChildValidatorId));
+    if (!validator) return true;
+    if (validator->CanAddChildOfType(0, type, wrapper.Get())) return false;
+    WideStrHolder wideName, widePath;
+    wideName.Attach(NewWideStr(name), true);
+    widePath.Attach(NewWideStr(path), true);
+    return !validator->ValidateNewItem(wideName.Get(), type, wrapper.Get(), widePath.Get());
+}
+
+MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedName, const PathRef& path,
+                            CProjectItem** out, InsertAt place, CProjectItem* reference) {
+    *out = nullptr;
+    const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), false);
+    const bool hasPath = path.IsAPath() && path.Depth();
+    const std::string name = wantedName.empty() && hasPath ? path.ElementName() : wantedName;
+    const std::string url = hasPath ? path.ToString(PathRefFormatDisplay()) : std::string();
+    if (!m_element || !ProvidersAllowAdd(*this, type, name, url)) return kErrBadArg;
+
+    // A file that something depended on is one of the project's own now.
+    CProject::Wanted wanted;
+    wanted.parent = GetDependenciesItem();
+    if (hasPath && wanted.parent && !IsUnderDependencies(true) && CTypeAttributes::Has(type, kTypeIsFile)) {
+        wanted.path = path;
+        wanted.type = &type;
+        wanted.withDependencies = true;
+        if (CProjectItem* const existing = m_project->FindExistingProjectItem(wanted)) {
+            *out = existing->MoveItem(place, reference, this);
+            if (*out) return kErrNone;
+        }
+    }
+
+    const std::shared_ptr<CProjectData>& document = m_project->GetDocument();
+    const CProjectDataItem::Ref element = document->CreateItem(GetItemTypeName(type), name);
+    if (!element || m_element->AppendChild(element)) return kErrNoMemory;
+    if (hasPath) {
+        if (path.IsOfRootKind(PathRef::kRelative)) element->SetBool("ZD.PreserveRelativePath", true, true);
+        element->SetURL(url);
+    }
+    ChildOptions options;
+    options.place = place;
+    options.reference = reference;
+    CProjectItem* const item = CreateChildItem(*this, element, options);
+    if (item && item->TestFlags(kItemIsRefused)) {
+        CProjectServerSite* const site = GetServerSite();
+        item->Destroy();
+        if (site) site->RecordError(kErrFileIsInTarget);
+        return kErrFileIsInTarget;
+    }
+    *out = item;
+    if (!item) return kErrBadArg;
+    const ProjectChangeBatch batch;
+    DeferChanges(*item, kItemWasAdded);
+    return kErrNone;
+}
+
+MgErr CProjectItem::AddItemForPath(const PathRef& path, CProjectItem** out, InsertAt place, CProjectItem* reference) {
+    *out = nullptr;
+    const QXGuidType type = GetItemTypeOfPath(path);
+    if (QXGuidEqual(type, *QXGuidNull())) return kErrBadArg;
+    return AddItem(type, path.ElementName(), path, out, place, reference);
+}

@@ -1,0 +1,275 @@
+// How items come and go. Whoever is told of that may remove items, too: after each such call an item is looked up
+// again.
+#include <algorithm>
+#include <utility>
+
+#include "context/AppState.h"
+#include "libraries/ItemTypeNames.h"
+#include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/DiskFolders.h"
+#include "project/IProject.h"
+#include "project/PluginModel.h"
+#include "project/Project.h"
+#include "project/ProjectItemLinks.h"
+#include "project/ProjectItemNotify.h"
+#include "project/ProjectItemWrapper.h"
+#include "project/ProjectServerSite.h"
+#include "windows/EventQueue.h"
+
+constexpr MgErr kErrFileIsInTarget = 56000;
+
+CProjectItem::CProjectItem() : m_life(std::make_shared<CProjectItem*>(this)) {}
+
+CProjectItem::~CProjectItem() {
+    LockProject();
+    *m_life = nullptr;
+    UnlockProject();
+    if (m_news && m_news->deferred > 0)
+        DbgMsg(kDWarnInternal) << "Did not release defer notify cookie or disable defer notify.";
+    if (m_parent && m_parent->m_dependencies == this) m_parent->m_dependencies = nullptr;
+    if (m_news && m_project) m_project->m_observerCount -= static_cast<uint32_t>(m_news->observers.size());
+    DetachLinkObj(*this);
+    if (m_isRegistered) m_project->RemoveItemFromMaps(*this);
+    if (m_projectPlace) {
+        *m_projectPlace = m_nextInProject;
+        if (m_nextInProject) m_nextInProject->m_projectPlace = m_projectPlace;
+    }
+    SetItemUI(nullptr);
+    if (m_wrapper) {
+        m_wrapper->Invalidate();
+        m_wrapper->GetItemFace()->Release();
+    }
+    ReleaseVIServerRefs();
+    SetDataItem(nullptr);
+}
+
+// The document's element knows its item as long as it has one.
+void CProjectItem::SetDataItem(CProjectDataItem::Ref element) {
+    if (m_element && FromDataItem(m_element.get()) == this) m_element->SetUserData(0);
+    m_element = std::move(element);
+    if (m_element) m_element->SetUserData(reinterpret_cast<uint64_t>(this));
+}
+
+// Making.
+
+CProjectItem* CProjectItem::CreateFromDataItem(CProjectItem& parent, const CProjectDataItem::Ref& element,
+                                               bool isRegistered) {
+    CProject& project = *parent.m_project;
+    CProjectItem* const item = project.NewProjectItemForType(GetItemTypeFromName(element->GetType()));
+    item->SetDataItem(element);
+    item->m_name = element->GetLabel();
+    item->m_parent = &parent;
+    if (isRegistered) project.AddItemToMaps(*item);
+    return item;
+}
+
+CProjectItem* CProjectItem::CreateChildItem(CProjectItem& parent, const CProjectDataItem::Ref& element,
+                                            const ChildOptions& options) {
+    CProjectItem* const item = CreateFromDataItem(parent, element, options.isRegistered);
+    if (options.isDependency) item->SetFlags(kItemIsDependency, true);
+    const NotifyDeferral ofParent(parent), ofItem(*item);
+    const std::shared_ptr<CProjectItem*> life = item->m_life;
+    if (!item->TestFlags(kItemIsRefused)) item->CreationComplete();
+    if (!*life || item->TestFlags(kItemIsRefused)) return *life;
+    if (options.isPlaced) {
+        const NotifySuppression quiet(*item);
+        item->MoveItem(options.place, options.reference);
+    }
+    parent.NotifyItemAdded(*item);
+    return item;
+}
+
+// The path stands in the file relative to the project's, since the user wants it so.
+static void MakePathRelative(const CProject& project, CProjectDataItem& element) {
+    bool isRelative = false;
+    std::string url;
+    if (element.GetBool("ZD.PreserveRelativePath", &isRelative) || !isRelative || element.GetURL(&url) || url.empty())
+        return;
+    PathRef path(url, PathRefFormatDisplay());
+    if (!path.IsOfRootKind(PathRef::kAbsolute) || !project.GetPath().Depth()) return;
+    if (path.Rebase(project.GetPath().Parent(), PathRef(PathRef::kRelative), PathRef::kExact))
+        element.SetURL(path.ToString(PathRefFormatDisplay()));
+}
+
+CProjectItem* CProjectItem::BuildItemTree(CProjectItem& parent, const CProjectDataItem::Ref& element,
+                                          bool constructOnly, bool loadsMembers) {
+    CProjectItem* item = &parent;
+    if (element) {
+        MakePathRelative(*parent.m_project, *element);
+        item = constructOnly ? CreateFromDataItem(parent, element, true) : CreateChildItem(parent, element, {});
+        if (!item) return nullptr;
+        if (item->TestFlags(kItemIsRefused)) {
+            element->RemoveAllChildren();
+            CProjectServerSite* const site = item->GetServerSite();
+            item->Destroy();
+            if (site) site->RecordError(kErrFileIsInTarget);
+            return nullptr;
+        }
+    }
+    const CProjectDataItem::List children = item->m_element->GetChildren();
+    for (const CProjectDataItem::Ref& child : *children)
+        if (!FromDataItem(child.get())) BuildItemTree(*item, child, constructOnly, loadsMembers);
+    return item;
+}
+
+void CProjectItem::CreationComplete() {
+    if (TestFlags(kItemIsComplete)) {
+        DbgMsg(kDWarnInternal) << "unexpected second call to creation complete";
+        return;
+    }
+    SetFlags(kItemIsComplete, true);
+    if (TestFlags(kItemIsRefused)) return;
+    const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), false);
+    if (IsFolder()) RestoreAutoPopulating(*this);
+    NameNewVariable();
+    EnsureLinkObj(*this);
+    if (!IsDependencies() && TypeHas(kTypeIsNotSaved)) {
+        if (m_element)
+            m_element->SetSaved(false);
+        else
+            DbgMsg(kDWarnInternal) << "unexpected";
+    }
+    if (TypeHas(kTypeBindsUI)) GetItemUI();
+}
+
+// Programs find variables by their names.
+void CProjectItem::NameNewVariable() {
+    if (!IsOfType(kItemTypeVariable) || !m_name.empty() || !m_parent || !m_element) return;
+    constexpr uint32_t kMostNames = 100'000;
+    for (uint32_t number = 1; number <= kMostNames; number++) {
+        const std::string name = "Variable" + std::to_string(number);
+        const std::vector<CProjectDataItem::Ref> same = m_parent->m_element->FindChildrenByName(name);
+        if (!same.empty()) continue;
+        m_name = name;
+        SetLabel(name);
+        m_project->RehashItemName(*this);
+        return;
+    }
+}
+
+// Going.
+
+void CProjectItem::DeleteItem() {
+    const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), true);
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    // The list is emptied at once: to take out the first of many again and again would take very long.
+    if (m_element && m_element->HasChildren()) {
+        const CProjectDataItem::List children = m_element->GetChildren();
+        m_element->RemoveAllChildren();
+        for (const CProjectDataItem::Ref& child : *children)
+            if (CProjectItem* const item = FromDataItem(child.get())) item->DeleteItem();
+    }
+    if (!*life) return;
+    if (IsOfType(kItemTypeVariable)) {
+        const QXGuidType persistent = m_project->GetPersistentID(*this);
+        if (!QXGuidEqual(persistent, *QXGuidNull())) m_project->RemovePersistentIDProperty(persistent);
+    }
+    DeleteThroughItemUI();
+}
+
+void CProjectItem::DeleteThroughItemUI() {
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    IpzItemUI3* const itemUI = GetAppQuitState() ? nullptr : m_itemUI;
+    if (itemUI) {
+        itemUI->AddRef();
+        itemUI->Delete(1, 0, 0);  // mostly it calls Destroy
+        itemUI->Release();
+    }
+    if (*life) Destroy();
+}
+
+void CProjectItem::Destroy() {
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    CProject& project = *m_project;
+    const std::string name = m_name;
+    ReleaseVIServerRefs();
+    DetachLinkObj(*this);
+    project.TellRemoval(*this);
+    if (*life && !IsProject()) project.TakeOutOfTree(*this);
+    if (!*life) return;
+    m_destroyFailed = !IsProject();
+    if (m_destroyFailed) DbgMsg(kDWarnInternal) << "Item wasn't deleted: " << name.c_str();
+    if (m_wrapper && !m_wrapper->IsItemGone()) m_wrapper->Invalidate();
+}
+
+void CProjectItem::RemoveItem() {
+    DeleteItem();
+}
+
+namespace {
+std::vector<QXGuidType>& gPendingRemovals = *new std::vector<QXGuidType>;
+
+void ProcessPendingRemovals(uint64_t, uint64_t, uint64_t, uint64_t) {
+    for (const QXGuidType& id : std::exchange(gPendingRemovals, {}))
+        if (CProjectItem* const item = FindProjectItemByGUID(id)) item->RemoveItem();
+}
+}  // namespace
+
+void CProjectItem::RemoveItemLater() {
+    SetFlags(kItemToBeRemoved, true);
+    gPendingRemovals.push_back(GetGUID());
+    PostUserProcEvent(ProcessPendingRemovals, 0, 0, 0, 0, true);
+}
+
+// References of programs.
+
+void CProjectItem::AddVIServerRef(uint64_t reference) {
+    m_serverRefs.push_back(reference);
+    m_project->ChangeVIServerRefCount(1);
+}
+void CProjectItem::RemoveVIServerRef(uint64_t reference) {
+    const auto found = std::ranges::find(m_serverRefs, reference);
+    if (found == m_serverRefs.end()) {
+        DbgMsg(kDWarnInternal) << "Didn't find vi server ref";
+        return;
+    }
+    m_serverRefs.erase(found);
+    m_project->ChangeVIServerRefCount(-1);
+}
+void CProjectItem::ReleaseVIServerRefs() {
+    const auto count = static_cast<int32_t>(std::exchange(m_serverRefs, {}).size());
+    if (count && m_project) m_project->ChangeVIServerRefCount(-count);
+}
+
+// The object by which a module shows it.
+
+void CProjectItem::SetItemUI(IUnknown* object) {
+    IpzItemUI3* itemUI = nullptr;
+    if (object && object->QueryInterface(kIpzItemUI3Id, reinterpret_cast<void**>(&itemUI)) < 0) itemUI = nullptr;
+    if (IpzItemUI3* const old = std::exchange(m_itemUI, itemUI)) old->Release();
+}
+IpzItemUI3* CProjectItem::GetItemUI() {
+    if (m_itemUI || !GetOrvel()) return m_itemUI;
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    const QXGuidType id = GetGUID();
+    CZDIM identity;
+    GetIdentity(&identity);
+    IpzItemUI3* itemUI = nullptr;
+    BindToItem(identity, &itemUI);
+    const bool isKnown = *life && FindProjectItemByGUID(id) == this;
+    if (isKnown) SetItemUI(itemUI);
+    if (itemUI) itemUI->Release();
+    return isKnown ? m_itemUI : nullptr;
+}
+void CProjectItem::BindToItem(const CZDIM& identity, IpzItemUI3** itemUI) {
+    IpzOrvel4* const framework = GetOrvel();
+    if (!framework) return;
+    IUnknown* object = nullptr;
+    HResult result = kHResultFail;
+    if (!m_project->TestProjectFlags(kProjectWithoutProviders)) result = framework->BindToItem(&identity, &object);
+    if (result < 0) {
+        m_isBoundAsDummy = true;
+        CZDIM dummy(identity);
+        dummy.type = kItemTypeDummy;
+        result = framework->BindToItem(&dummy, &object);
+        if (result < 0) DbgMsg(kDWarn) << "BindToItem failed. No proxy provider found!";
+    }
+    if (IpzItemUI3* const old = std::exchange(*itemUI, nullptr)) old->Release();
+    if (result < 0 || !object) return;
+    if (object->QueryInterface(kIpzItemUI3Id, reinterpret_cast<void**>(itemUI)) < 0) *itemUI = nullptr;
+    object->Release();
+}

@@ -1,0 +1,114 @@
+#include "project/ProjectItemLinks.h"
+
+#include <algorithm>
+
+#include "linker/LinkRef.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "project/Project.h"
+#include "project/ProjectLinkObj.h"
+
+constexpr uint32_t kProjectRef = FourCC("PRJR");
+
+class ProjectLinkRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return kProjectRef; }
+    uint32_t GetRefeeType() const override { return kAnyLinkKind; }
+    bool IsFriendRef() const override { return true; }
+    bool MayReferTo(const LinkObj& object) const override {
+        constexpr uint32_t kLibrary = FourCC("LIBR");
+        if (items.empty()) return false;
+        return items[0]->TypeHas(kTypeIsVI) ? object.IsKindOf(kAnyVILink) : object.IsKindOf(kLibrary);
+    }
+    std::vector<CProjectItem*> items;  // each knows this reference
+
+private:
+    ~ProjectLinkRef() override {
+        for (CProjectItem* const item : items) item->SetLinkRef(nullptr);
+    }
+    bool AffectsRefer() const override { return false; }
+    void IdentityChanged() override { Follow(); }
+    MgErr AfterPatch(LinkObj* old) override {
+        if (GetRefee() && GetRefee() != old) Follow();
+        return kErrNone;
+    }
+    void MergeFrom(LinkRef& other) override {
+        auto& its = static_cast<ProjectLinkRef&>(other);
+        for (CProjectItem* const item : its.items) item->SetLinkRef(this);
+        items.insert(items.end(), its.items.begin(), its.items.end());
+        its.items.clear();
+    }
+
+    // Observers that hear of it may remove items, and with the last one this reference.
+    void Follow() {
+        const LinkIdentity identity = GetIdentity();
+        const Path path = identity.GetPath();
+        if (!path || !path->IsOfRootKind(PathRef::kAbsolute)) return;
+        const PathRef file(path);
+        std::vector<std::shared_ptr<CProjectItem*>> lives;
+        for (const CProjectItem* const item : items) lives.push_back(item->GetLife());
+        for (const std::shared_ptr<CProjectItem*>& life : lives) {
+            if (*life && !(*life)->GetResolvedPath().Compare(file, PathRef::kExact)) (*life)->SetURL(file);
+            if (*life) (*life)->SetName(identity.GetName());
+        }
+    }
+};
+
+static ProjectLinkRef* FindProjectRef(const LinkIdentity& identity, const LinkObj& project) {
+    LinkRef* const first = FindRegisteredLinkRef(identity, kProjectRef);
+    if (!first || &first->GetRefer() == &project) return static_cast<ProjectLinkRef*>(first);
+    return static_cast<ProjectLinkRef*>(FindLinkRef(project.GetHeldLinkRefs(), identity, kProjectRef));
+}
+
+void EnsureLinkObj(CProjectItem& item) {
+    LinkObj* const project = item.GetProjectLinkObj();
+    const bool isProgram = item.TypeHas(kTypeIsFile) && (item.TypeHas(kTypeIsVI) || item.TypeHas(kTypeIsLibrary));
+    if (!project || item.GetLinkRef() || !isProgram || item.IsClassPrivateData() || item.HasEmptyURL()) return;
+    TryMgErr([&] {
+        const LinkIdentity identity = item.GetLinkIdentity();
+        ProjectLinkRef* ref = FindProjectRef(identity, *project);
+        const bool isNew = !ref;
+        if (ref && !ref->items.empty()) {
+            item.SetFlags(kItemIsDuplicate, true);
+            const PathRef path = item.GetResolvedPath();
+            const auto hasIt = [&](const CProjectItem* other) {
+                return other->GetResolvedPath().Compare(path, PathRef::kExact);
+            };
+            if (std::ranges::any_of(ref->items, hasIt)) item.SetFlags(kItemIsRefused, true);
+            return;
+        }
+        if (isNew) ref = new ProjectLinkRef(identity, *project);
+        ref->items.push_back(&item);
+        item.SetLinkRef(ref);
+        if (isNew) ref->Load(nullptr);
+    });
+}
+
+void DetachLinkObj(CProjectItem& item) {
+    ProjectLinkRef* const ref = item.GetLinkRef();
+    if (!ref) return;
+    item.SetLinkRef(nullptr);
+    std::erase(ref->items, &item);
+    if (ref->items.empty()) ref->Dispose();
+}
+
+bool IsLinkedTo(const ProjectLinkRef& ref, const LinkIdentity& identity) {
+    return ref.GetIdentity().Matches(identity) || ref.GetIdentity().SameNameAndPath(identity);
+}
+
+LinkObj* GetLinkTarget(const CProjectItem& item) {
+    const ProjectLinkRef* const ref = item.GetLinkRef();
+    return ref ? ref->GetRefee() : nullptr;
+}
+
+std::vector<CProjectItem*> FindItemsOfLinkObj(const LinkObj& object) {
+    std::vector<CProjectItem*> found;
+    for (const LinkRef* const ref : object.GetReferringLinkRefs()) {
+        if (ref->GetType() != kProjectRef) continue;
+        const std::vector<CProjectItem*>& items = static_cast<const ProjectLinkRef*>(ref)->items;
+        found.insert(found.end(), items.begin(), items.end());
+    }
+    return found;
+}

@@ -1,0 +1,19 @@
+// What joins an item to the file that it stands for: a reference of the project, which all its items for the file
+// share. When the file gets another name or place while it is in memory, they follow.
+#pragma once
+#include <vector>
+
+#include "mgcore/MgTypes.h"
+
+class CProjectItem;
+class LinkIdentity;
+class LinkObj;
+class ProjectLinkRef;
+
+// kItemIsDuplicate is set when another item of the target has the name, and kItemIsRefused when it has the file, too.
+void EnsureLinkObj(CProjectItem& item);
+void DetachLinkObj(CProjectItem& item);
+bool IsLinkedTo(const ProjectLinkRef& ref, const LinkIdentity& identity);
+LinkObj* GetLinkTarget(const CProjectItem& item);  // what is in memory of the file; null for nothing
+// Of all projects, that stand for what is in memory.
+std::vector<CProjectItem*> FindItemsOfLinkObj(const LinkObj& object);

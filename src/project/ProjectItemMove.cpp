@@ -1,0 +1,131 @@
+// Items change their places. Within one parent those that lead, such as folders, stand in front; the private data of a
+// class is the first of all, and what a target depends on and what is built of it are its last ones.
+#include <utility>
+
+#include "mgcore/DebugStream.h"
+#include "project/Project.h"
+#include "project/ProjectChanges.h"
+#include "project/ProjectItemNotify.h"
+
+namespace {
+
+struct InsertLocation {
+    InsertAt at;
+    CProjectItem* reference;
+};
+
+// To the end, but before what stands there always.
+InsertLocation AtEnd(CProjectItem& item, CProjectItem& parent) {
+    const bool isLast = item.IsDependenciesOrBuild() || parent.GetTarget() != &parent;
+    for (CProjectItem* child = isLast ? nullptr : parent.GetFirstChild(); child; child = child->GetNextSibling())
+        if (child != &item && child->IsDependenciesOrBuild()) return {InsertAt::kBefore, child};
+    return {InsertAt::kEnd, nullptr};
+}
+// Behind those that lead.
+InsertLocation AfterLeading(CProjectItem& item, CProjectItem& parent, InsertLocation otherwise) {
+    CProjectItem* last = nullptr;
+    for (CProjectItem* child = parent.GetFirstChild(); child && (child == &item || child->IsLeadingKind());
+         child = child->GetNextSibling())
+        if (child != &item) last = child;
+    return last ? InsertLocation{InsertAt::kAfter, last} : otherwise;
+}
+
+InsertLocation FindPlace(CProjectItem& item, CProjectItem& parent, InsertLocation wanted) {
+    const bool leads = item.IsLeadingKind();
+    const bool isBeside = wanted.at == InsertAt::kAfter || wanted.at == InsertAt::kBefore;
+    if (isBeside && (!wanted.reference || wanted.reference->GetParent() != &parent)) {
+        if (wanted.reference) DbgMsg(kDWarn) << "'insert after ref' is not under new parent";
+        wanted = {InsertAt::kEnd, nullptr};
+    }
+    CProjectItem* const first = parent.GetFirstChildOtherThan(&item);
+    const bool isBeforeFirst =
+        wanted.at == InsertAt::kTop || (wanted.at == InsertAt::kBefore && wanted.reference == first);
+    if (first && first->IsClassPrivateData() && isBeforeFirst) wanted = {InsertAt::kAfter, first};
+    switch (wanted.at) {
+        case InsertAt::kTop:
+            return leads ? wanted : AfterLeading(item, parent, wanted);
+        case InsertAt::kEnd:
+            return leads ? AfterLeading(item, parent, {InsertAt::kTop, nullptr}) : AtEnd(item, parent);
+        case InsertAt::kAfter:
+        case InsertAt::kBefore:
+            break;
+    }
+    const bool referenceLeads = wanted.reference->IsLeadingKind();
+    if (leads && !referenceLeads) return AfterLeading(item, parent, {InsertAt::kTop, nullptr});
+    if (!leads && referenceLeads) return AfterLeading(item, parent, AtEnd(item, parent));
+    return !leads && wanted.reference->IsDependenciesOrBuild() ? AtEnd(item, parent) : wanted;
+}
+
+void TellDescendants(CProjectItem& parent, CProjectItem& moved) {
+    const std::shared_ptr<CProjectItem*> life = moved.GetLife();
+    for (ProjectItemIterator children(&parent); CProjectItem* const child = children.Next();) {
+        const std::shared_ptr<CProjectItem*> its = child->GetLife();
+        child->NotifyChanged(NewAncestorMove(*child, moved).Get());
+        if (!*life) return;
+        if (*its) TellDescendants(*child, moved);
+    }
+}
+
+}  // namespace
+
+CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProjectItem* newParent) {
+    CProjectItem* const oldParent = m_parent;
+    CProjectItem* const oldPrevious = GetPreviousSibling();
+    CProjectItem* parent = newParent ? newParent : m_parent;
+    if (at == InsertAt::kAfter && reference && reference->m_parent) parent = reference->m_parent;
+    if (newParent && parent != newParent) DbgMsg(kDWarnInternal) << "bad parent in MoveItem";
+    const bool isElsewhere = parent && parent != oldParent && oldParent &&
+                             (parent->m_project != m_project || parent->GetTarget() != oldParent->GetTarget());
+    if (!parent || !m_element || isElsewhere || parent->IsWithin(*this)) {
+        DbgMsg(kDWarnInternal) << "... required RTE project integration.";
+        return nullptr;
+    }
+    const InsertLocation place = FindPlace(*this, *parent, {at, reference});
+    const CProjectDataItem::Ref element = m_element;
+    HResult failed = kHResultOK;
+    CProjectItem* const first = parent->GetFirstChild();
+    switch (place.at) {
+        case InsertAt::kTop:
+            if (first != this)
+                failed = first ? first->m_element->InsertBefore(element) : parent->m_element->AppendChild(element);
+            break;
+        case InsertAt::kEnd:
+            if (parent->GetLastChild() != this) failed = parent->m_element->AppendChild(element);
+            break;
+        case InsertAt::kAfter:
+            if (place.reference != this && place.reference->GetNextSibling() != this)
+                failed = place.reference->m_element->InsertAfter(element);
+            break;
+        case InsertAt::kBefore:
+            if (place.reference != this && place.reference->GetPreviousSibling() != this)
+                failed = place.reference->m_element->InsertBefore(element);
+            break;
+    }
+    if (failed) return nullptr;
+    if (oldParent && oldParent != parent && oldParent->m_dependencies == this) oldParent->m_dependencies = nullptr;
+    m_parent = parent;
+    if (!IsUnderDependencies(true)) {
+        ClearFlags(kItemIsDependency);
+        m_project->NoteChange(16);
+    }
+
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    if (parent != oldParent) {
+        NotifyChanged(NewParentChange(*this, oldParent).Get());
+        if (*life) TellDescendants(*this, *this);
+    }
+    if (*life && GetPreviousSibling() != oldPrevious) NotifyChanged(NewOrderChange(*this, oldPrevious).Get());
+    return *life;
+}
+
+bool CProjectItem::SetName(const std::string& name) {
+    if (name == m_name) return false;
+    if (!IsUnderDependencies(true)) m_project->NoteChange(8);
+    const std::string old = std::exchange(m_name, name);
+    SetLabel(name);
+    m_project->RehashItemName(*this);
+    const ProjectChangeBatch batch;
+    DeferChanges(*this, kItemHasChanged);
+    NotifyChanged(NewNameChange(*this, old).Get());
+    return true;
+}

@@ -1,0 +1,246 @@
+// How projects come into being: from their files, empty, and around a library.
+#include "QXManager/Alerts.h"
+#include "context/AppState.h"
+#include "context/ContextService.h"
+#include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
+#include "linker/Above.h"
+#include "linker/CloseOperation.h"
+#include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
+#include "mgcore/Strings.h"
+#include "project/Aliases.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/IProject.h"
+#include "project/LibraryProjectItem.h"
+#include "project/Project.h"
+#include "project/ProjectItemFiles.h"
+#include "project/ProjectItemNotify.h"
+#include "project/ProjectLinkObj.h"
+#include "project/ProjectLocalSettings.h"
+#include "project/ProjectUtils.h"
+#include "server/CallVI.h"
+#include "tdcore/QXData.h"
+#include "windows/EventQueue.h"
+
+constexpr MgErr kErrUnreadable = 74;
+
+// From its file.
+
+CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err, LinkIdentity* identity,
+                                        bool flag4, bool creationFlag) {
+    const ProjectBusyScope busy;
+    if (identity) *identity = LinkIdentity();
+    *err = kErrNone;
+    if (CProject* const open = FindByFile(path)) {
+        open->AddCreationHold();
+        if (identity && open->m_linkObj) *identity = open->m_linkObj->GetIdentity();
+        return open;
+    }
+    const AutoCloseOperation closing;  // what the load doesn't need after all
+    std::shared_ptr<CProjectData> document;
+    *err = LoadDomFromURL(path, true, 0, &document);
+    if (*err) return nullptr;
+
+    const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), QXContextGetDefault());
+    LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : 0);
+    StartLoadProgress();
+    if (PostLoadProgress(kLoadsProjectItem, file, path) == kStopLoad) load.Get().isCancelled = true;
+    CProject* project = CreateProject(file, err, creationFlag);
+    if (project) {
+        project->m_isLoading = true;
+        project->SetProjectFlags(kProjectFlag4, flag4);
+        project->SetProjectFlags(kProjectStandsAlone, true);
+        project->m_fileVersion = document->GetVersion();
+        if (project->m_fileVersion < kRunningVersion) project->m_changeBits |= 1;
+        *err = TryMgErr([&] { return project->FinishLoad(document, loadFlags); });
+        if (!*err && load.Get().isCancelled) *err = kErrLoadStopped;
+        project->m_isLoading = false;
+        if (*err) project->RemoveProject();
+        if (*err) project = nullptr;
+    }
+    EndLoadProgress();
+    if (project && identity) *identity = project->m_linkObj->GetIdentity();
+    return project;
+}
+
+// For those who look for faults: a VI that runs whenever a project has been loaded.
+static void RunLoadHook() {
+    AutoPath hook;
+    if (CfgGetDefault(FourCC("Path"), "debugUIThreadCallbackOnProjectLoad", hook.Var()) || !hook.Get()) return;
+    if (!PathRef(hook.Get()).Depth()) return;
+    const auto run = [](uint64_t path, uint64_t, uint64_t, uint64_t) {
+        const AutoPath its(reinterpret_cast<Path>(path));
+        CallVIByPath(its, 0, {});
+    };
+    Path copy = nullptr;
+    if (!PathRef(hook.Get()).CopyToPath(&copy)) PostUserProcEvent(run, reinterpret_cast<uint64_t>(copy), 0, 0, 0);
+}
+
+MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32_t loadFlags) {
+    if (CreateInternalObjectsFromDOM(document) || CreateMachineAliases()) return kErrUnreadable;
+    m_loadFlag2 = loadFlags & kLoadProjectFlag2;
+    CreateProjectLocalSettings();
+    CreateProjectContext();
+    if (CreateProjectLinkObj()) return kErrUnreadable;
+    InitWrapperForProject(false);
+    const DeferAddSpecialDependencies defers(this, GetProjectImpl(), false);
+    if (const MgErr err = CallAllCreationComplete()) return err;
+    if (GetSetting("loadLibsInProjects")) LoadAllNonConflictingLibs(*this);
+    FixupReferenceProperties();
+    PurgeUnclaimedPersistentIDs();
+    NotifyProvidersProjectLoaded();
+    if (const MgErr err = RemoveRefusedItems(loadFlags)) return err;
+    if (!ValidateItemTree(*this)) return kErrUnreadable;
+    SetCurrentProject(true, true);
+    RunLoadHook();
+    return kErrNone;
+}
+
+// Two items of a machine can't stand for one file. The user says whether the second one goes, or the project stays
+// closed.
+MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
+    constexpr int32_t kTexts = 33400, kQuestion = 63, kRemoves = 64, kCancels = 62;
+    std::vector<QXGuidType> refused;
+    for (const CProjectItem* const item : GetItemsByGUID())
+        if (item->TestFlags(kItemIsRefused)) refused.push_back(item->GetGUID());
+    if (!refused.empty() && loadFlags & kLoadProjectAsksNothing) return kErrUnreadable;
+    for (const QXGuidType& id : refused) {
+        const CProjectItem* const item = FindItemByGUID(id);
+        if (!item) continue;
+        std::string question = GetAppIndString(kTexts, kQuestion);
+        if (const size_t name = question.find("%s"); name != std::string::npos)
+            question.replace(name, 2, item->GetName());
+        if (AskUser(question, {GetAppIndString(kTexts, kRemoves), GetAppIndString(kTexts, kCancels)}, 2) != 1)
+            return kErrLoadStopped;
+    }
+    for (const QXGuidType& id : refused)
+        if (CProjectItem* const item = FindItemByGUID(id)) item->RemoveItem();
+    return kErrNone;
+}
+
+// The file may have been renamed: the project is called as its file is.
+MgErr CProject::CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>& document) {
+    if (const MgErr err = AttachDocument(document)) return err;
+    if (m_name.empty()) DbgMsg(kDWarn) << "failure loading project";
+    return TryMgErr([this] {
+        const ChangeSuspension isNoChange(*m_document);
+        BuildItemTree(*this, nullptr, true, true);
+        FindTargetItem();
+        ReadPersistentIDs();
+    });
+}
+
+// A damaged file costs its names, not the project.
+MgErr CProject::CreateMachineAliases() {
+    PathRef file;
+    GetCompanionFile(m_path, "aliases", &file);
+    MgErr err = TryMgErr([&] { m_aliases = std::make_shared<MachineAliasFile>(file); });
+    if (err && err != kErrNoMemory) err = TryMgErr([&] { m_aliases = std::make_shared<MachineAliasFile>(); });
+    return err;
+}
+void CProject::CreateProjectLocalSettings() {
+    PathRef file;
+    GetCompanionFile(m_path, "qxlps", &file);
+    m_localSettings = std::make_unique<ProjectLocalSettings>(file);
+}
+
+// Empty ones.
+
+CProject* CProject::CreateNewEmptyProject(const LinkIdentity& file, MgErr* err, const EmptyOptions& options) {
+    CProject* const project = CreateProject(file, err);
+    if (!project) return nullptr;
+    project->m_isHidden = options.isHidden;
+    project->m_isDefault = options.isDefault;
+    if (options.context) project->RegisterProjectContext(*QXGuidNull(), *options.context);
+    project->SetProjectFlags(kProjectStandsAlone, !options.context);
+    project->SetProjectFlags(kProjectWithoutProviders, options.withoutProviders);
+    *err = TryMgErr([project] { return project->InitializeEmpty(); });
+    if (*err) {
+        project->RemoveProject();
+        return nullptr;
+    }
+    if (!options.withoutProviders) project->InitWrapperForProject(true);
+    project->SetCurrentProject(true, true);
+    if (GetSetting("sourceOnlyEnabled")) project->SetProjectSourceOnly(true);
+    project->m_document->SetModified(false);
+    return project;
+}
+
+MgErr CProject::InitializeEmpty() {
+    const NotifySuppression quiet(*this);
+    if (const MgErr err = AttachDocument(nullptr)) return err;
+    if (const MgErr err = CreateMachineAliases()) return err;
+    CreateProjectLocalSettings();
+    if (const MgErr err = CreateProjectContext()) return err;
+    // What a target needs when it has items: what they depend on, and what is built of them.
+    if (CProjectItem* const target = m_isHidden ? nullptr : FindTargetItem()) {
+        constexpr int32_t kTexts = 33400, kDependencies = 17, kBuild = 9;
+        for (const int32_t text : {kDependencies, kBuild}) {
+            const QXGuidType& type = text == kBuild ? kItemTypeBuild : kItemTypeDependencies;
+            CProjectItem* item = nullptr;
+            if (FindFirstItemOfType(type)) continue;
+            if (const MgErr err = target->AddItem(type, GetAppIndString(kTexts, text), PathRef(), &item)) return err;
+        }
+    }
+    const MgErr err = CreateProjectLinkObj();
+    m_document->SetModified(false);
+    return err;
+}
+
+// Names that no file has.
+static LinkIdentity NewUntitledIdentity(const char* prefix) {
+    static uint32_t last;
+    std::string name;
+    do {
+        name = std::string(prefix) + " " + std::to_string(++last);
+    } while (CProject::FindByName(name));
+    return LinkIdentityForName(name);
+}
+CProject* CProject::CreateDefaultProject(MgErr* err) {
+    EmptyOptions options;
+    options.isDefault = true;
+    return CreateNewEmptyProject(NewUntitledIdentity("__Default Project"), err, options);
+}
+CProject* CProject::CreateProjectForContext(QXContext* context, bool withoutProviders, MgErr* err) {
+    EmptyOptions options;
+    options.context = context;
+    options.isHidden = context;
+    options.withoutProviders = withoutProviders;
+    return CreateNewEmptyProject(NewUntitledIdentity("Untitled Project"), err, options);
+}
+
+// Around a library. Its members are what the project shows, once items can show libraries.
+CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,
+                                         bool outermost) {
+    const ProjectBusyScope busy;
+    const AutoCloseOperation closing;
+    *err = kErrNone;
+    const uint64_t number = context ? context->GetNumber() : QXContextGetDefault();
+    const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), number);
+    LoadStateScope load(identity, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : 0);
+    QXLibrary* library = LoadQXLibraryFromPath(err, AutoPath(path), number, load.Get());
+    if (!library && !*err) *err = kErrNotFound;
+    if (*err) return nullptr;
+    while (outermost && library->GetOwner()) library = library->GetOwner();
+    const PathRef file(library->GetIdentity().GetPath());
+    for (CProject* const open : All()) {
+        const CProjectItem* const its = open->m_libraryOnlyItem;
+        if (!its || !its->GetResolvedPath().Compare(file, PathRef::kExact)) continue;
+        open->AddCreationHold();
+        return open;
+    }
+    library->SetPurgeability(false);
+    CProject* const project = CreateProjectForContext(context ? context : QXContext::Find(number), false, err);
+    if (project) *err = project->AddItemForPath(file, &project->m_libraryOnlyItem);
+    library->SetPurgeability(true);
+    if (!project || !*err) return project;
+    project->RemoveProject();
+    return nullptr;
+}

@@ -1,0 +1,261 @@
+// What a project asks of the modules that bring types of items, and its contexts, which they make.
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+
+#include "IO/TagService.h"
+#include "context/ContextParts.h"
+#include "context/QXContext.h"
+#include "context/QXTarget.h"
+#include "libraries/ItemTypeNames.h"
+#include "linker/LinkIdentity.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Strings.h"
+#include "project/Aliases.h"
+#include "project/PluginModel.h"
+#include "project/Project.h"
+#include "project/ProjectIONames.h"
+#include "project/ProjectItemFiles.h"
+#include "project/ProjectLinkObj.h"
+#include "project/ProjectModel.h"
+#include "project/ProjectServerSite.h"
+#include "project/ProjectSymbols.h"
+#include "project/ProjectTexts.h"
+#include "project/ProjectUtils.h"
+#include "project/Providers.h"
+#include "wuq_shared/zd/pemso/Allocation.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+constexpr MgErr kErrNoProjectContext = 1364, kErrNameUsed = 1426;
+
+namespace {
+
+using GuidList = std::vector<QXGuidType>;
+GuidList TakeGuids(QXGuidType* ids, uint32_t count) {
+    const GuidList list(ids, ids + (ids ? count : 0));
+    ZDFree(ids);
+    return list;
+}
+
+// The interface of each provider that has it, in the order of the framework; until visit answers true.
+template <class Interface, class Visit>
+void AskProviders(IpzOrvel4* framework, const InterfaceId& id, Visit visit) {
+    VisitProviders(framework, [&](HResult, IUnknown* provider, const QXGuidType&) {
+        const InterfaceRef<Interface> face(QueryFor<Interface>(provider, id));
+        return !(face && visit(*face.Get()));
+    });
+}
+
+void FreeTexts(wchar_t** texts, uint32_t count) {
+    for (uint32_t i = 0; texts && i < count; i++) TakeWideStr(texts[i]);
+    ZDFree(texts);
+}
+
+}  // namespace
+
+void CProject::InitWrapperForProject(bool isNew) {
+    InterfaceRef<IqxProjectItem> wrapper;
+    if (GetWrapper(this, wrapper.Var())) return;
+    AskProviders<IqxProjectProvider>(m_orvel, kIqxProjectProviderId, [&](IqxProjectProvider& provider) {
+        isNew ? provider.InitializeNewProject(wrapper.Get()) : provider.InitializeOpenProject(wrapper.Get());
+        return false;
+    });
+}
+
+// One that has values of its own for the project is asked for them, and told nothing.
+void CProject::NotifyProvidersProjectLoaded() {
+    InterfaceRef<IqxProjectItem> wrapper;
+    if (GetWrapper(this, wrapper.Var())) return;
+    AskProviders<IUnknown>(m_orvel, kIUnknownId, [&](IUnknown& provider) {
+        InterfaceRef<IqxProjectProvider2> newer;
+        InterfaceRef<IqxProjectProvider> older;
+        if (provider.QueryInterface(kIqxProjectProvider2Id, reinterpret_cast<void**>(newer.Var())) >= 0 && newer) {
+            uint32_t count = 0;
+            wchar_t **names = nullptr, **values = nullptr;
+            newer->GetProjectValues(wrapper.Get(), &count, &names, &values);
+            FreeTexts(names, count);
+            FreeTexts(values, count);
+        } else if (provider.QueryInterface(kIqxProjectProviderId, reinterpret_cast<void**>(older.Var())) >= 0 &&
+                   older) {
+            older->ProjectLoaded(wrapper.Get());
+        }
+        return false;
+    });
+}
+void CProject::NotifyProvidersProjectClosing() {
+    InterfaceRef<IqxProjectItem> wrapper;
+    if (GetWrapper(this, wrapper.Var())) return;
+    AskProviders<IqxProjectProvider>(m_orvel, kIqxProjectProviderId, [&](IqxProjectProvider& provider) {
+        provider.ProjectClosing(wrapper.Get());
+        return false;
+    });
+}
+
+void CProject::ReleaseOrvel() {
+    CProjectServerSite* const site = std::exchange(m_serverSite, nullptr);
+    IpzOrvel4* const framework = std::exchange(m_orvel, nullptr);
+    if (site || framework) ReleaseProjectOrvel(framework, site);
+}
+
+// Contexts.
+
+MgErr CProject::CreateProjectContext() {
+    if (GetContext()) return kErrNone;
+    InterfaceRef<IqxProjectItem> wrapper;
+    InterfaceRef<IqxProjectContextFactory> factory;
+    if (GetWrapper(this, wrapper.Var()) ||
+        wrapper->QueryInterface(kIqxProjectContextFactoryId, reinterpret_cast<void**>(factory.Var())))
+        return kErrNoProjectContext;
+    HResult result = kHResultFail;
+    AskProviders<IqxProjectContextCreator>(m_orvel, kIqxProjectContextCreatorId,
+                                           [&](IqxProjectContextCreator& creator) {
+                                               result = creator.CreateContexts(wrapper.Get(), factory.Get());
+                                               return true;
+                                           });
+    return result >= 0 && GetContext() ? kErrNone : kErrNoProjectContext;
+}
+
+// It closes with its file, whatever else closes.
+MgErr CProject::CreateProjectLinkObj() {
+    if (!GetContext()) return kErrBadArg;
+    if (m_linkObj) return kErrNone;
+    return TryMgErr([this] {
+        m_linkObj = new ProjectLinkObj(m_path.Depth() ? GetFileIdentity() : LinkIdentityForName(m_name), *this);
+        return m_linkObj->Complete();
+    });
+}
+LinkObj* CProjectItem::GetProjectLinkObj() const {
+    return m_project ? m_project->m_linkObj : nullptr;
+}
+
+static QXContext* FindContext(uint64_t number) {
+    return number ? QXContext::Find(number) : nullptr;
+}
+static bool IsSame(const QXGuidType& a, const QXGuidType& b) {
+    return QXGuidEqual(a, b);
+}
+
+QXContext* CProject::GetContext() const {
+    const auto isOwn = [](const ItemContext& one) { return IsSame(one.target, *QXGuidNull()); };
+    const auto found = std::ranges::find_if(m_contexts, isOwn);
+    return found == m_contexts.end() ? nullptr : FindContext(found->context);
+}
+
+MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target, QXContext** out) {
+    MgErr err = kErrNone;
+    std::string free = name.empty() ? GetProjectName() : name;
+    *out = QXContext::Open(&err, free);
+    for (uint32_t number = 2; err == kErrNameUsed && number; number++)
+        *out = QXContext::Open(&err, free + " (" + std::to_string(number) + ")");
+    if (*out) RegisterProjectContext(target ? *target : *QXGuidNull(), **out);
+    return err;
+}
+
+// Programs in a project's contexts know the machines that the project has short names for.
+namespace {
+class ProjectAliasNames final : public NameProvider {
+public:
+    explicit ProjectAliasNames(std::shared_ptr<MachineAliasFile> file)
+        : m_file(std::move(file)), m_names(m_file.get()) {}
+    MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) override {
+        return m_names.GetIOControlNames(query, mode, out);
+    }
+    MgErr GetIOControlAttributes(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) override {
+        return m_names.GetIOControlAttributes(query, name, out);
+    }
+    void AddRef() override { ++m_references; }
+    void Release() override {
+        if (!--m_references) delete this;
+    }
+
+private:
+    const std::shared_ptr<MachineAliasFile> m_file;
+    MachineAliasNameProvider m_names;
+    std::atomic<uint32_t> m_references = 1;
+};
+}  // namespace
+
+void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& context) {
+    context.AddRef();
+    if (TestProjectFlags(kProjectStandsAlone)) {  // otherwise it is also that of others
+        if (m_aliases) {
+            auto* const names = new ProjectAliasNames(m_aliases);
+            RegisterNameProvider(context.GetNumber(), "MachineAlias", names);
+            names->Release();
+        }
+        if (QXTarget* const machine = FindTargetOf(context.GetNumber()))
+            machine->GetSymbolService().RegisterProvider(context.GetNumber(), std::make_shared<ProjectSymbols>(*this),
+                                                         true);
+    }
+    RegisterModuleNames(m_orvel, context.GetNumber());
+    const auto isIt = [&](const ItemContext& one) { return IsSame(one.target, target); };
+    const auto found = std::ranges::find_if(m_contexts, isIt);
+    if (found == m_contexts.end()) {
+        m_contexts.push_back({target, context.GetNumber()});
+        return;
+    }
+    const uint64_t old = std::exchange(found->context, context.GetNumber());
+    if (QXContext* const its = FindContext(old)) its->ReleaseRef();
+}
+
+QXContext* CProject::FindItemContext(CProjectItem& item) const {
+    if (const CProjectItem* const target = item.GetTarget()) {
+        const auto isIt = [&](const ItemContext& one) { return IsSame(one.target, target->GetGUID()); };
+        const auto found = std::ranges::find_if(m_contexts, isIt);
+        if (found != m_contexts.end())
+            if (QXContext* const context = FindContext(found->context)) return context;
+    }
+    return GetContext();
+}
+QXContext* CProjectItem::GetItemAppContext() const {
+    return m_project ? m_project->FindItemContext(const_cast<CProjectItem&>(*this)) : nullptr;
+}
+
+MgErr CProject::GetAllContextsForProject(std::vector<QXContext*>* out) {
+    if (!out) {
+        DbgMsg(kDWarn) << "Do not pass NULL to CProject::GetAllContextsForProject";
+        return 42;
+    }
+    for (const ItemContext& one : m_contexts) {
+        QXContext* const context = FindContext(one.context);
+        if (context && std::ranges::find(*out, context) == out->end()) out->push_back(context);
+    }
+    return kErrNone;
+}
+
+CProject* CProject::GetProjectForContext(const QXContext& context) {
+    for (CProject* const project : All())
+        for (const ItemContext& one : project->m_contexts)
+            if (one.context == context.GetNumber()) return project;
+    return nullptr;
+}
+
+void CProject::ReleaseContexts() {
+    for (const ItemContext& one : std::exchange(m_contexts, {}))
+        if (QXContext* const context = FindContext(one.context)) context->ReleaseRef();
+}
+
+MgErr CProject::GetTargetExeContext(const std::string& typeName, const std::string& device, QXContext** out) {
+    constexpr MgErr kNone = -1;
+    const QXGuidType type = GetItemTypeFromName(typeName);
+    QXGuidType* ids = nullptr;
+    uint32_t count = 0;
+    if (!m_orvel || m_orvel->GetProvidersForCategory(&type, 1, &ids, &count) < 0) return kNone;
+    const GuidList providers = TakeGuids(ids, count);
+    InterfaceRef<IUnknown> provider, object;
+    InterfaceRef<IqxProjectExeDeviceProvider> devices;
+    InterfaceRef<IqxContextInternal> context;
+    if (providers.size() != 1 || m_orvel->GetProviderByID(providers[0], provider.Var()) < 0 || !provider ||
+        provider->QueryInterface(kIqxProjectExeDeviceProviderId, reinterpret_cast<void**>(devices.Var())) < 0)
+        return kNone;
+    uint8_t name[256];
+    CToPStr(device.c_str(), name);
+    if (devices->GetExeDevice(type, name, object.Var()) < 0 || !object ||
+        object->QueryInterface(kIqxContextInternalId, reinterpret_cast<void**>(context.Var())) < 0)
+        return kNone;
+    *out = context->GetQXContext();
+    if (!*out) return kNone;
+    (*out)->AddRef();
+    return kErrNone;
+}

@@ -1,0 +1,321 @@
+// The services that modules find at a project's site: contexts, VIs, items, icons and paths.
+#include <cstdlib>
+#include <unordered_map>
+
+#include "context/AppState.h"
+#include "context/CompNode.h"
+#include "context/ContextParts.h"
+#include "context/ContextService.h"
+#include "linker/LinkIdentity.h"
+#include "linker/LinkObj.h"
+#include "linker/PathRedirecter.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/Endianizer.h"
+#include "mgcore/QXExcept.h"
+#include "project/ComObject.h"
+#include "project/IconOverlays.h"
+#include "project/Project.h"
+#include "project/ProjectCfgAccess.h"
+#include "project/ProjectContext.h"
+#include "project/ProjectModel.h"
+#include "project/ProjectServerSite.h"
+#include "project/ProjectSymbols.h"
+#include "project/ProjectTexts.h"
+#include "project/ProjectUtils.h"
+#include "project/ProjectVICall.h"
+#include "qxrt/Files.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/QxVariant.h"
+#include "vi/VISet.h"
+#include "wuq_shared/zd/pemso/Allocation.h"
+
+static uint64_t NumberOfContext(const CProject* project) {
+    const QXContext* const context = project ? project->GetContext() : GetMainContext();
+    return context ? context->GetNumber() : 0;
+}
+
+// Contexts.
+
+HResult CProjectServerSite::GetProjectContext(uint64_t, uint64_t, IqxContext** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    QXContext* const context = m_project ? m_project->GetContext() : nullptr;
+    return context ? NewContextWrapper(*context, out) : kHResultFail;
+}
+
+HResult CProjectServerSite::GetContextByName(const wchar_t* name, IqxContext** out) {
+    if (!name || !out) return kHResultNullPointer;
+    *out = nullptr;
+    std::vector<QXContext*> contexts;
+    if (!m_project || m_project->GetAllContextsForProject(&contexts)) return kHResultFail;
+    const std::string wanted = Utf8FromWide(name);
+    for (QXContext* const context : contexts)
+        if (context->GetName() == wanted) return NewContextWrapper(*context, out);
+    return kHResultFail;
+}
+
+static bool UseSymbols(const QXContext& context, IUnknown* object) {
+    const InterfaceRef symbols(QueryFor<IqxProjectSymbols>(object, kIqxProjectSymbolsId));
+    QXTarget* const target = context.Parts().node ? context.Parts().node->GetTarget() : nullptr;
+    if (!symbols || !target) return false;
+    PPSymbolService& service = target->GetSymbolService();
+    auto adapter = std::make_shared<CProjectSymbolsAdapter>(symbols.Get(), service.GetProvider(context.GetNumber()));
+    return !service.RegisterProvider(context.GetNumber(), std::move(adapter), true);
+}
+
+// On another machine, with the settings that the project has for the item. Settings of a module's own have no form
+// here.
+HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* targetType,
+                                          const SiteContextOptions* options, IqxContext** out) {
+    if (!options || !out) return kHResultNullPointer;
+    *out = nullptr;
+    if (!m_project || options->configuration) return kHResultFail;
+    HResult result = kHResultFail;
+    TryMgErr([&] {
+        const CProjectItem* const item = m_project->FindItemByGUID(options->item);
+        ContextRequest request;
+        request.name = Utf8FromWide(name);
+        request.openId = options->item;
+        if (item) request.settings = std::make_shared<CProjectCfgAccess>(item->GetDataItem());
+        TargetOrigin origin;
+        origin.name = Utf8FromWide(options->address);
+        origin.id = options->item;
+        origin.settings = request.settings;
+        MgErr err = kErrNone;
+        QXContext* const context = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true),
+                                                      Utf8FromWide(targetType), options->kind, origin, request);
+        if (!context) return;
+        if (options->symbols && !UseSymbols(*context, options->symbols)) return context->CloseNow();
+        m_project->RegisterProjectContext(options->item, *context);
+        result = NewContextWrapper(*context, out);
+        context->ReleaseRef();
+    });
+    return result;
+}
+
+// VIs.
+
+HResult CProjectServerSite::CreateVICall(const wchar_t* path, IqxVirtualInstrumentCall** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    IqxVirtualInstrumentCall3* call = nullptr;
+    const HResult result = NewVICallFromPath(PathFromWide(path), &call);
+    *out = call;
+    return result;
+}
+
+HResult CProjectServerSite::GetVirtualInstrument(const wchar_t* name, IqxVirtualInstrument** out) {
+    if (!name || !out) return kHResultNullPointer;
+    *out = nullptr;
+    QualifiedName names;
+    if (names.SetFromString(Utf8FromWide(name))) return kHResultFail;
+    const LinkIdentity identity = LinkIdentity::Intern(names, NumberOfContext(m_project), nullptr);
+    VirtualInstrument* const vi = FindVIByIdentity(identity);
+    return vi ? NewVIWrapper(*vi, out) : 1;
+}
+
+// Items.
+
+HResult CProjectServerSite::GetProjectItem(QXGuidType id, IqxProjectItem** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    CProjectItem* const item = FindProjectItemByGUID(id);
+    return item ? CProjectItem::GetWrapper(item, out) : kHResultFail;
+}
+
+HResult CProjectServerSite::BindSiteItem(const CZDIM* item, uint64_t, IUnknown** out) {
+    return item ? BindItemForProject(GetUtilityObject(), *item, nullptr, out) : kHResultNullPointer;
+}
+
+HResult CProjectServerSite::FindItemsByPath(const wchar_t* const* paths, uint32_t count, uint32_t* found,
+                                            FoundItemRecord** out) {
+    if (found) *found = 0;
+    if (out) *out = nullptr;
+    if (!paths || !found || !out) return kHResultNullPointer;
+    if (!m_project) return kHResultFail;
+    std::vector<FoundItemRecord> records;
+    const MgErr err = TryMgErr([&] {
+        std::unordered_multimap<std::string, uint32_t> wanted(count);
+        for (uint32_t i = 0; i < count; i++) wanted.emplace(Utf8FromWide(paths[i]), i);
+        const bool isRedirected = IsRedirectionActive();
+        const auto visit = [&](const auto& self, CProjectItem& item) -> void {
+            PathRef path = item.HasEmptyURL() ? PathRef() : item.GetResolvedPath();
+            if (isRedirected && path.IsAPath()) path = RedirectPath(path, Redirection::kToComponent);
+            std::string text;
+            if (path.IsAPath() && !path.ToStringInFormat(&text, PathRefFormatPlatformIndependent()))
+                for (auto [one, end] = wanted.equal_range(text); one != end; ++one) {
+                    IqxProjectItem* wrapper = nullptr;
+                    if (!CProjectItem::GetWrapper(&item, &wrapper)) records.push_back({wrapper, one->second});
+                }
+            for (ProjectItemIterator children(&item, true); CProjectItem* const child = children.Next();)
+                self(self, *child);
+        };
+        if (count) visit(visit, *m_project);
+    });
+    if (!err && !records.empty())
+        *out = static_cast<FoundItemRecord*>(std::malloc(records.size() * sizeof(FoundItemRecord)));
+    if (err || (!records.empty() && !*out)) {
+        for (const FoundItemRecord& one : records) one.item->Release();
+        return kHResultNoMemory;
+    }
+    std::copy(records.begin(), records.end(), *out);
+    *found = static_cast<uint32_t>(records.size());
+    return kHResultOK;
+}
+
+// What refers to its file finds it by the new name.
+HResult CProjectServerSite::RenameItemLink(const CZDIM* item, const wchar_t* name) {
+    if (!item || !name) return kHResultNullPointer;
+    const CProjectItem* const its = FindProjectItemByGUID(item->id);
+    if (!its) return kHResultFail;
+    const LinkIdentity identity = its->GetLinkIdentity();
+    LinkObj* const object = FindMatchingLinkObj(identity, FileKindForType(its->GetTypeGUID()), false);
+    if (!object) return kHResultOK;
+    if (identity.GetPath()) DbgMsg(kDWarnInternal) << "Expected a NULL path in the linkref" << identity;
+    QualifiedName names = identity.GetQualifiedName();
+    const std::string text = Utf8FromWide(name);
+    names.Remove(names.Size() - 1);
+    if (!names.Insert(text, names.Size())) object->UpdateName(object->GetIdentity().WithQualifiedName(names), true);
+    return kHResultOK;
+}
+
+static MgErr FlattenVariant(const QxVariant& variant, uint32_t version, std::vector<uint8_t>* out) {
+    const auto write = [&](OutputBuf* buffer) {
+        QXDataWriter writer(buffer, version, GetSwappingEndianizer());
+        QxVariantFlattenInternal(&variant, writer);
+    };
+    PreflightOutputBuf size;
+    write(&size);
+    out->resize(size.Count());
+    StaticOutputBuf bytes(out->data(), out->size());
+    write(&bytes);
+    return bytes.Count() == out->size() ? kErrNone : kErrBadArg;
+}
+
+// A value that was saved by one release, as another one reads it.
+HResult CProjectServerSite::ConvertItemData(IqxProjectPropertyBag* bag, const wchar_t* key, uint32_t version) {
+    uint32_t size = 0;
+    uint8_t* bytes = nullptr;
+    if (!bag || !m_project || bag->GetBinaryProperty(key, &size, &bytes) < 0) return kHResultFail;
+    std::vector<uint8_t> converted;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        MemInputBuf input(bytes, size);
+        QXDataReader reader(&input, m_project->GetFileVersion(), NumberOfContext(m_project), GetSwappingEndianizer());
+        QxVariant* variant = nullptr;
+        const MgErr readErr = QxVariantReadFlattened(reader, &variant);
+        const std::unique_ptr<QxVariant> holds(variant);
+        return readErr || !variant ? kErrBadArg : FlattenVariant(*variant, version, &converted);
+    });
+    ZDFree(bytes);
+    return err ? kHResultFail
+               : bag->SetBinaryProperty(key, static_cast<uint32_t>(converted.size()), converted.data(), 1);
+}
+
+// Icons, by the files that the providers' folder has.
+
+HResult CProjectServerSite::LoadIconFromFile(const wchar_t* path, uint64_t* out) {
+    if (!out) return kHResultNullPointer;
+    *out = static_cast<uint32_t>(GetProviderIcon(Utf8FromWide(path)));
+    return *out ? kHResultOK : kHResultFail;
+}
+HResult CProjectServerSite::GetItemTypeIcon(QXGuidType type, uint64_t* out, uint32_t index) {
+    if (!out) return kHResultNullPointer;
+    *out = static_cast<uint32_t>(ItemIconForType(type, index));
+    return *out ? kHResultOK : kHResultFail;
+}
+
+static HResult Compose(uint64_t* icon, std::vector<std::string> overlays, bool isWide) {
+    if (!icon) return kHResultNullPointer;
+    *icon = static_cast<uint32_t>(ComposeOverlayIcon(static_cast<int32_t>(*icon), overlays, isWide));
+    return kHResultOK;
+}
+HResult CProjectServerSite::GetIconForPath(const wchar_t* path, uint64_t* out) {
+    const HResult result = LoadIconFromFile(path, out);
+    return result ? result : Compose(out, {}, false);
+}
+HResult CProjectServerSite::AddIconOverlays(uint32_t count, const wchar_t* const* names, uint64_t* icon) {
+    std::vector<std::string> overlays;
+    for (uint32_t i = 0; names && i < count; i++) overlays.push_back(Utf8FromWide(names[i]));
+    return Compose(icon, std::move(overlays), true);
+}
+HResult CProjectServerSite::GetOverlayBaseIcon(uint64_t* icon) {
+    return Compose(icon, {}, true);
+}
+
+// Paths.
+
+HResult CProjectServerSite::GetSpecialDirectory(int32_t kind, wchar_t** out) {
+    constexpr uint8_t kSelectors[] = {0,  1,  3,  4,  5,  6,  7,  8,  9,  10, 13, 14, 15,
+                                      16, 17, 18, 19, 21, 22, 23, 24, 25, 26, 27, 28};
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    const AutoPath path{PathRef(PathRef::kAbsolute)};
+    const bool isKnown = kind > 0 && kind < static_cast<int32_t>(std::size(kSelectors));
+    return FGetSpecialDir(isKnown ? kSelectors[kind] : 0, path) ? kHResultFail : GivePath(PathRef(path.Get()), out);
+}
+HResult CProjectServerSite::GetResourceDirectory(wchar_t** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    const AutoPath path{PathRef(PathRef::kAbsolute)};
+    return FResDir(path) ? kHResultFail : GivePath(PathRef(path.Get()), out);
+}
+HResult CProjectServerSite::TextToPath(const wchar_t* text, Path* out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    const PathRef path = PathFromWide(text);
+    return path.GetRootKind() == PathRef::kNotAPath || path.CopyToPath(out) ? kHResultFail : kHResultOK;
+}
+HResult CProjectServerSite::DisposePath(Path path) {
+    if (!path) return kHResultNullPointer;
+    FDestroyPath(&path);
+    return kHResultOK;
+}
+HResult CProjectServerSite::ResolveSitePseudoPath(const wchar_t* path, wchar_t** out) {
+    return ResolvePseudoPathText(path, NumberOfContext(m_project), out);
+}
+HResult CProjectServerSite::GetSymbolicRoot(wchar_t** out, uint32_t index) {
+    return GetSymbolicRootText(index, out);
+}
+HResult CProjectServerSite::EnumeratePaths(const wchar_t* folder, uint32_t* count, wchar_t*** out) {
+    return EnumeratePathEntries(folder, NumberOfContext(m_project), count, out);
+}
+
+// Small things.
+
+HResult CProjectServerSite::IsNotQuitting() {
+    return !GetAppQuitState();
+}
+HResult CProjectServerSite::GetEnvironmentFlags(uint32_t* out) {
+    if (!out) return kHResultNullPointer;
+    *out = 0;
+    return kHResultOK;
+}
+HResult CProjectServerSite::Service31(void** out) {
+    if (out) *out = nullptr;
+    return kHResultFail;
+}
+HResult CProjectServerSite::PrepareDeployment(uint64_t) {
+    return m_project ? kHResultOK : kHResultFail;
+}
+HResult CProjectServerSite::GetAttachedObject(IUnknown** out) {
+    if (!out) return kHResultNullPointer;
+    if (!m_attachedObject) return 1;
+    *out = m_attachedObject.Get();
+    (*out)->AddRef();
+    return kHResultOK;
+}
+HResult CProjectServerSite::SetAttachedObject(IUnknown* object) {
+    m_attachedObject = InterfaceRef<IUnknown>::Share(object);
+    return kHResultOK;
+}
+HResult CProjectServerSite::SetOptionWord(uint32_t value) {
+    m_optionWord = value;
+    return kHResultOK;
+}
+HResult CProjectServerSite::GetOptionWord(uint32_t* out) {
+    if (!out) return kHResultNullPointer;
+    *out = m_optionWord;
+    return kHResultOK;
+}

@@ -1,0 +1,38 @@
+// The symbols that a project gives to conditional code of its programs: in a property of the project's own element,
+// "A,1;B,2". What it doesn't define is asked of the machine.
+#pragma once
+#include "context/Symbols.h"
+
+class CProject;
+class CProjectItem;
+class IqxProjectSymbols;
+
+class ProjectSymbols final : public IppSymbols {
+public:
+    explicit ProjectSymbols(CProject& project);
+    MgErr GetSymbolNames(uint64_t context, std::vector<std::string>* names) override;
+    MgErr GetSymbolValue(uint64_t context, const std::string& name, std::string* value) override;
+    // 1: nobody could read it back, or the project has gone.
+    MgErr SetSymbolValue(const std::string& name, const std::string& value) override;
+
+private:
+    using Pairs = std::vector<std::pair<std::string, std::string>>;
+    Pairs Load() const;
+
+    const std::shared_ptr<CProjectItem*> m_project;
+    DefaultIppSymbolPrvdr m_next;
+};
+
+// Those that a module brings come before the others.
+class CProjectSymbolsAdapter final : public IppSymbols {
+public:
+    CProjectSymbolsAdapter(IqxProjectSymbols* symbols, std::shared_ptr<IppSymbols> next);  // each may be null
+    ~CProjectSymbolsAdapter() override;
+    MgErr GetSymbolNames(uint64_t context, std::vector<std::string>* names) override;
+    MgErr GetSymbolValue(uint64_t context, const std::string& name, std::string* value) override;
+    MgErr SetSymbolValue(const std::string& name, const std::string& value) override;
+
+private:
+    IqxProjectSymbols* const m_symbols;  // with a reference
+    const std::shared_ptr<IppSymbols> m_next;
+};

@@ -1,0 +1,104 @@
+// What the engine's own provider has in common with those of other modules: the place where it is found, the framework
+// that it serves, the texts of its commands and the faces that it has made. Derived classes say the rest. For the UI
+// thread.
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "project/ComObject.h"
+#include "project/ItemIdentifiers.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+class CpzProvider : public IpzProvider5,
+                    public IpzQuestionableProvider,
+                    public IpzpcExpert2,
+                    public IpzObjectDeleter,
+                    public IpzReportable,
+                    public IpzTechSupport,
+                    public IpzBatchPopupMenu,
+                    public IpzBatchMenu,
+                    public IpzBatchToolbar,
+                    public IpzBatchCommand {
+public:
+    HResult QueryInterface(const InterfaceId& id, void** out) override = 0;
+    uint32_t AddRef() override = 0;
+    uint32_t Release() override = 0;
+
+    // A new provider is the current one until it is registered. FindProvider(null) answers it; else who has made the
+    // face of the item. Null for none.
+    static void RegisterProvider(CpzProvider* provider);
+    static CpzProvider* FindProvider(const CZDIM* item);
+
+    virtual std::string GetStringByNumber(int32_t) { return {}; }  // of its commands
+    IUnknown* GetSite() const { return m_site.Get(); }             // borrowed, as the next; null for none
+    IpzOrvel3* GetOrvel() const { return m_orvel; }
+    static bool IsRemoteTarget(const CZDIM& item);  // by the address that its name holds
+
+    // The faces that it has made, by their items; borrowed.
+    using Faces = std::map<ItemIdentifier, IUnknown*, LessItemIdentifier>;
+    Faces faces;
+
+    // IpzProvider5
+    HResult Initialize(IUnknown* orvel, uint64_t, IUnknown* site) override;
+    HResult Terminate() override;
+    HResult GetSharedValue(uint32_t* out) override;
+    HResult SetSharedValue(uint32_t value) override;
+    HResult Query9(uint64_t, void** out) override;
+    HResult GetTypeList(QXGuidType** out, uint32_t* count) override;
+    HResult GetProviderInfo(ProviderInfo* info) override;
+    HResult Query12(void** out, uint32_t* count) override;
+    HResult CreateItemUIForItem(const CZDIM*, IUnknown*, IUnknown*, IUnknown**) override { return 1; }
+    HResult CreateItemUIByIndex(const CZDIM*, uint32_t, IUnknown*, IUnknown**) override { return 1; }
+    HResult SetHost(IUnknown* host) override;
+    HResult GetItemTypeName(QXGuidType, wchar_t**) override { return kHResultFail; }
+    HResult GetContentRecords(ProviderContentRecord** out, uint32_t* count) override;
+    HResult Query18(uint32_t* out) override;
+    HResult GetServerSite4(IpzServerSite4** out) override;
+    HResult GetUtility(IUnknown** out) override;
+    HResult GetTypeList2(QXGuidType** out, uint32_t* count) override;
+
+    // The others.
+    HResult GetQuestionable(QXGuidType** types, IUnknown*** items, uint32_t* count) override;
+    HResult GetExpertInfo(ExpertInfo* info) override;
+    HResult CopyItem(void* first, void*) override { return RefuseExpert(first); }
+    HResult RemoveItem(void* first) override { return RefuseExpert(first); }
+    HResult Deleter3(void*) override { return 0; }
+    HResult Deleter4(void*) override { return 1; }
+    HResult Report3(void*) override { return kHResultNotImplemented; }
+    HResult GetReportName(wchar_t**) override { return kHResultNotImplemented; }
+    HResult GetReportIcon(uint32_t, uint64_t*) override { return kHResultNotImplemented; }
+    HResult Support3(void*) override { return kHResultNotImplemented; }
+    HResult Support4(void*) override { return kHResultNotImplemented; }
+    HResult Contribute(IEnumZDIM*, IpzMenuSite* site, uint64_t) override { return site ? 1 : kHResultNullPointer; }
+    HResult ContributeToMenu(IEnumZDIM*, IpzMenuSite* site, uint64_t) override {
+        return site ? 1 : kHResultNullPointer;
+    }
+    HResult ContributeToToolbar(IEnumZDIM*, IpzMenuSite* site, uint64_t) override {
+        return site ? 1 : kHResultNullPointer;
+    }
+    HResult ExecuteBatchCommand(IEnumZDIM*, uint64_t, uint64_t, CommandIdentity) override { return 1; }
+    HResult QueryBatchCommandStatus(CommandRecord*, IEnumZDIM*) override { return 1; }
+    HResult Batch5(IEnumZDIM*, uint64_t, CommandIdentity) override { return 1; }
+    HResult Batch6(IEnumZDIM*, uint64_t, CommandIdentity) override { return 1; }
+
+protected:
+    CpzProvider();
+    virtual ~CpzProvider();
+    static std::vector<InterfaceMapEntry> GetBaseFaces();
+
+    virtual QXGuidType GetProviderID() const { return {}; }
+    virtual void ListTypes(std::vector<QXGuidType>*) {}       // of which it makes faces
+    virtual void ListBoundTypes(std::vector<QXGuidType>*) {}  // to which others are bound
+    struct Questionable {
+        QXGuidType type;
+        IUnknown* item;
+    };
+    virtual HResult ListQuestionable(std::vector<Questionable>*) { return 1; }
+
+private:
+    static HResult RefuseExpert(const void* first);
+
+    InterfaceRef<IUnknown> m_site, m_host;
+    IpzOrvel3* m_orvel = nullptr;  // borrowed: it holds the provider
+};

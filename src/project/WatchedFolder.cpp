@@ -1,0 +1,117 @@
+#include "project/WatchedFolder.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <map>
+
+#include "mgcore/DirectoryIterator.h"
+#include "mgcore/PathExtensions.h"
+
+namespace {
+
+constexpr int kDeepest = 64;  // no folders of a project lie deeper, and a broken disk may have circles
+
+bool IsArchive(const std::string& name) {
+    return PathStringTypeFromExtension(name) == FourCC("QXAR");
+}
+
+struct Found {
+    std::string name;
+    bool isFolder;
+};
+
+// The names first: a folder is closed before those in it are read. *isSame: they are those of before, in their order.
+std::vector<Found> ReadNames(int folder, const DiskEntries& before, bool* isSame) {
+    std::vector<Found> found;
+    size_t next = 0;
+    *isSame = before != nullptr;
+    DIR* const stream = fdopendir(folder);
+    if (!stream) close(folder);
+    while (const dirent* const entry = stream ? readdir(stream) : nullptr) {
+        const char* const name = entry->d_name;
+        if (name[0] == '.' && (!name[1] || (name[1] == '.' && !name[2]))) continue;
+        bool isFolder = entry->d_type == DT_DIR, isFile = entry->d_type == DT_REG;
+        if (entry->d_type == DT_UNKNOWN) {
+            struct stat info;
+            if (fstatat(dirfd(stream), name, &info, AT_SYMLINK_NOFOLLOW)) continue;
+            isFolder = S_ISDIR(info.st_mode);
+            isFile = S_ISREG(info.st_mode);
+        }
+        if (!isFolder && !isFile) continue;
+        if (*isSame) {
+            const DiskEntry* const old = next < before->size() ? &(*before)[next] : nullptr;
+            if (old && old->name == name && (isFolder == (old->entries != nullptr) || (isFile && IsArchive(name)))) {
+                next++;
+                continue;
+            }
+            *isSame = false;  // those before it are what they were
+            for (size_t i = 0; i < next; i++) found.push_back({(*before)[i].name, (*before)[i].entries != nullptr});
+        }
+        found.push_back({name, isFolder});
+    }
+    if (stream) closedir(stream);
+    if (*isSame && next != before->size()) {
+        *isSame = false;
+        for (size_t i = 0; i < next; i++) found.push_back({(*before)[i].name, (*before)[i].entries != nullptr});
+    }
+    return found;
+}
+
+DiskEntries ReadArchive(const std::string& archive, const DiskEntries& before) {
+    auto entries = std::make_shared<std::vector<DiskEntry>>();
+    const AutoPath path{PathRef(archive, PathRefFormatUnix())};
+    std::vector<std::string> names;
+    ListDirectoryNames(path, true, nullptr, &names);
+    bool isSame = before && before->size() == names.size();
+    for (size_t i = 0; i < names.size(); i++) {
+        isSame = isSame && (*before)[i].name == names[i];
+        entries->push_back({names[i], nullptr});
+    }
+    return isSame ? before : entries;
+}
+
+DiskEntries Read(const std::string& path, const DiskEntries& before, int depth) {
+    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | (depth ? O_NOFOLLOW : 0));
+    if (folder < 0) return nullptr;
+    bool isSame = false;
+    std::vector<Found> names = ReadNames(folder, before, &isSame);
+    const auto readBelow = [&](const std::string& name, const DiskEntries& old) -> DiskEntries {
+        static const auto& nothing = *new std::shared_ptr(std::make_shared<const std::vector<DiskEntry>>());
+        const std::string below = path + "/" + name;
+        if (IsArchive(name)) return ReadArchive(below, old);
+        const DiskEntries now = depth < kDeepest ? Read(below, old, depth + 1) : nullptr;
+        return now ? now : nothing;
+    };
+    std::shared_ptr<std::vector<DiskEntry>> changed;
+    if (isSame) {
+        for (size_t i = 0; i < before->size(); i++) {
+            const DiskEntry& old = (*before)[i];
+            const DiskEntries now = old.entries ? readBelow(old.name, old.entries) : nullptr;
+            if (now == old.entries) continue;
+            if (!changed) changed = std::make_shared<std::vector<DiskEntry>>(*before);
+            (*changed)[i].entries = now;
+        }
+        return changed ? changed : before;
+    }
+    std::map<std::string_view, DiskEntries> old;
+    if (before)
+        for (const DiskEntry& one : *before)
+            if (one.entries) old.emplace(one.name, one.entries);
+    changed = std::make_shared<std::vector<DiskEntry>>();
+    for (Found& one : names) {
+        const auto known = old.find(one.name);
+        const bool hasEntries = one.isFolder || IsArchive(one.name);
+        DiskEntries below = hasEntries ? readBelow(one.name, known == old.end() ? nullptr : known->second) : nullptr;
+        changed->push_back({std::move(one.name), std::move(below)});
+    }
+    return changed;
+}
+
+}  // namespace
+
+DiskEntries ReadDiskEntries(const PathRef& folder, const DiskEntries& before) {
+    return Read(folder.ToString(PathRefFormatUnix()), before, 0);
+}

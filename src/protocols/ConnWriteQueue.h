@@ -1,0 +1,82 @@
+// Messages that wait for a connection to send them. A new one may make one of those that wait pointless, or be
+// pointless itself: a panel's control is only shown as it is last.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "mgcore/MemoryManager.h"
+
+class Connection;
+
+class ConnWriteQueElm {
+public:
+    virtual ~ConnWriteQueElm() = default;
+    // The bytes to send; null for what isn't sent any more.
+    virtual AutoDSHandle<> PrepareSendBuffer(Connection& connection) = 0;
+    virtual uint32_t OpCode() const = 0;
+    virtual size_t Bytes() const { return 0; }  // that it holds while it waits
+    virtual bool IsForVI(uint32_t) const { return false; }
+
+    // Messages of one key may stand for each other. 0: this one is always sent.
+    virtual uint64_t CoalescingKey() const { return 0; }
+    enum Outcome { kBothGo, kNewerIsRedundant, kOlderIsRedundant };
+    virtual Outcome Matches(const ConnWriteQueElm& /*newer*/) const { return kBothGo; }
+
+    void (*written)(Connection& connection) = nullptr;
+
+protected:
+    ConnWriteQueElm() = default;
+    ConnWriteQueElm(const ConnWriteQueElm&) = delete;
+    ConnWriteQueElm& operator=(const ConnWriteQueElm&) = delete;
+
+private:
+    friend class ConnWriteQueue;
+    ConnWriteQueElm *m_previous = nullptr, *m_next = nullptr;
+    ConnWriteQueElm* m_nextOfSlot = nullptr;
+    uint64_t m_key = 0;
+};
+
+class ConnWriteQueue {  // for all threads
+public:
+    ConnWriteQueue() = default;
+    ~ConnWriteQueue();
+    ConnWriteQueue(const ConnWriteQueue&) = delete;
+    ConnWriteQueue& operator=(const ConnWriteQueue&) = delete;
+
+    bool Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront = false);  // false: redundant
+    std::unique_ptr<ConnWriteQueElm> Dequeue();  // null when it is empty
+    uint32_t Count() const;
+    size_t Bytes() const;
+    template <class Is>
+    uint32_t RemoveIf(Is is) {  // how many
+        const std::lock_guard lock(m_mutex);
+        uint32_t removed = 0;
+        for (ConnWriteQueElm* one = m_first; one;) {
+            ConnWriteQueElm* const next = one->m_next;
+            if (is(*one)) {
+                RemoveLocked(one);
+                removed++;
+            }
+            one = next;
+        }
+        return removed;
+    }
+    uint32_t RemoveForVI(uint32_t viRef) {
+        return RemoveIf([viRef](const ConnWriteQueElm& one) { return one.IsForVI(viRef); });
+    }
+
+private:
+    std::unique_ptr<ConnWriteQueElm> UnlinkLocked(ConnWriteQueElm* message);
+    void RemoveLocked(ConnWriteQueElm* message) { UnlinkLocked(message); }
+    ConnWriteQueElm*& SlotLocked(uint64_t key) {
+        return m_slots[(key * 0x9E3779B97F4A7C15) >> 32 & (m_slots.size() - 1)];
+    }
+    void GrowSlotsLocked();
+
+    mutable std::mutex m_mutex;
+    ConnWriteQueElm *m_first = nullptr, *m_last = nullptr;  // owned, with all between them
+    uint32_t m_count = 0, m_keyed = 0;
+    size_t m_bytes = 0;
+    std::vector<ConnWriteQueElm*> m_slots;  // by their keys; a power of two
+};

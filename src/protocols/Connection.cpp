@@ -1,0 +1,378 @@
+#include "protocols/Connection.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "context/UserProcTimer.h"
+#include "mgcore/CookieManager.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+constexpr uint32_t kMostBeforeGreeting = 0x10000, kAhead = 0x1000000;
+constexpr size_t kMostQueued = 0x4000000;  // bytes; a peer that reads none of them is not read either
+constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
+constexpr size_t kSmall = 4096, kBatch = 0x10000;
+constexpr uint32_t kGoodbyeMs = 10000;
+
+struct Registry {
+    std::mutex mutex;
+    CookieJar<Connection*> jar;  // each number holds its connection
+};
+Registry& TheRegistry() {
+    static Registry& registry = *new Registry;
+    return registry;
+}
+
+struct BytesElm final : ConnWriteQueElm {
+    explicit BytesElm(AutoDSHandle<> its) : bytes(std::move(its)) {}
+    AutoDSHandle<> PrepareSendBuffer(Connection&) override { return std::move(bytes); }
+    uint32_t OpCode() const override { return 0; }
+    AutoDSHandle<> bytes;
+};
+
+}  // namespace
+
+struct Connection::Input {
+    uint8_t bytes[0x8000];
+    uint32_t begin = 0, end = 0;  // of those that haven't been looked at
+    bool readsBody = false;       // right where it belongs
+    bool hasHeader = false;
+    uint32_t bodySize = 0, bodyDone = 0, bodyRoom = 0;
+    MgErr err = kErrNone;  // the body is read, and forgotten
+    AutoDSHandle<> body;
+
+    uint32_t Size() const { return end - begin; }
+    uint32_t Missing() const { return bodySize - bodyDone; }
+    bool MakeRoom(uint32_t size) {  // memory grows with what comes: the header alone can ask for anything
+        if (err) return false;
+        if (size <= bodyRoom - bodyDone) return true;
+        const uint32_t room = bodyDone + std::min(Missing(), std::max(size, kAhead));
+        err = DSSetHandleSizeOrNewHandle(body.Var(), room);
+        if (err)
+            body.Reset();
+        else
+            bodyRoom = room;
+        return !err;
+    }
+};
+
+Connection::Connection(const NCAddr& itsPeer, std::string itsPeerName)
+    : peer(itsPeer), peerName(std::move(itsPeerName)), m_input(new Input) {
+    static std::atomic<uint64_t> last{0};
+    m_serial = ++last;
+}
+Connection::~Connection() = default;
+
+MgErr Connection::Register() {
+    Registry& its = TheRegistry();
+    const std::lock_guard lock(its.mutex);
+    if (!its.jar.IsValid() && its.jar.Create()) return kErrNoMemory;
+    m_cookie = its.jar.NewCookie(this);
+    if (!m_cookie) return kErrNoMemory;
+    AddRef();
+    return kErrNone;
+}
+Held<Connection> Connection::Find(uint32_t cookie) {
+    Registry& its = TheRegistry();
+    const std::lock_guard lock(its.mutex);
+    Connection* found = nullptr;
+    if (!cookie || !its.jar.IsValid() || its.jar.GetCookieInfo(cookie, &found)) return {};
+    return Held<Connection>(found);
+}
+std::vector<Held<Connection>> Connection::All() {
+    Registry& its = TheRegistry();
+    const std::lock_guard lock(its.mutex);
+    std::vector<Held<Connection>> all;
+    CookieList cookies;
+    if (!its.jar.IsValid() || its.jar.GetCookieList(&cookies)) return all;
+    for (int32_t i = 0; i < CookieListCount(&cookies); i++) {
+        Connection* one = nullptr;
+        if (!its.jar.GetCookieInfo(CookieListGetAt(&cookies, i), &one)) all.emplace_back(one);
+    }
+    CookieListDispose(&cookies);
+    return all;
+}
+
+void Connection::Open(uint32_t socket) {
+    const std::lock_guard lock(m_mutex);
+    m_socket = socket;
+    m_state = kIdle;
+}
+Connection::State Connection::GetState() const {
+    const std::lock_guard lock(m_mutex);
+    if (m_state != kIdle) return m_state;
+    const bool reads = __atomic_load_n(&m_isReading, __ATOMIC_ACQUIRE);
+    return m_isWriting ? (reads ? kReadsAndWrites : kIsWriting) : reads ? kIsReading : kIdle;
+}
+
+// Reading. Each operation on the socket holds the connection until it has ended.
+
+Connection::Parsed Connection::Parse() {
+    Input& in = *m_input;
+    if (!in.hasHeader) {
+        if (in.Size() < HeaderSize()) return Parsed::kPart;
+        const uint8_t* const header = in.bytes + in.begin;
+        in.begin += HeaderSize();
+        if (!TakeHeader(header, &in.bodySize)) return Parsed::kNothingMore;
+        if (in.bodySize > (IsGreeted() ? uint32_t{INT32_MAX} : kMostBeforeGreeting)) {
+            Close(kErrBadArg);
+            return Parsed::kNothingMore;
+        }
+        in.hasHeader = true;
+        in.bodyDone = in.bodyRoom = 0;
+        in.err = kErrNone;
+    }
+    if (const uint32_t size = std::min(in.Size(), in.Missing())) {
+        if (in.MakeRoom(size)) std::memcpy(*in.body + in.bodyDone, in.bytes + in.begin, size);
+        in.begin += size;
+        in.bodyDone += size;
+    }
+    return in.Missing() ? Parsed::kPart : Parsed::kMessage;
+}
+
+// 55: HasRead goes on.
+MgErr Connection::ReadSome() {
+    Input& in = *m_input;
+    std::memmove(in.bytes, in.bytes + in.begin, in.Size());
+    in.end = in.Size();
+    in.begin = 0;
+    in.readsBody = in.hasHeader && in.Missing() > sizeof in.bytes && in.MakeRoom(1);
+    uint8_t* const to = in.readsBody ? *in.body + in.bodyDone : in.bytes + in.end;
+    uint32_t count = in.readsBody ? in.bodyRoom - in.bodyDone : uint32_t{sizeof in.bytes} - in.end;
+    uint32_t socket;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state != kIdle) return kNCClosed;
+        socket = m_socket;
+    }
+    AddRef();
+    __atomic_store_n(&m_isReading, uint8_t{1}, __ATOMIC_RELEASE);
+    MgErr err = NCRead2(socket, to, &count, -1, HasRead, reinterpret_cast<uint64_t>(this), kNCReadImmediate);
+    if (err == kNCInProgress) return err;
+    __atomic_store_n(&m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
+    (in.readsBody ? in.bodyDone : in.end) += count;
+    if (count) err = kErrNone;  // it comes again
+    Release();
+    return err;
+}
+int32_t Connection::HasRead(const NCEvt* event, uint32_t) {
+    const auto its = Held<Connection>::Adopt(reinterpret_cast<Connection*>(event->refcon));
+    __atomic_store_n(&its->m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
+    (its->m_input->readsBody ? its->m_input->bodyDone : its->m_input->end) += event->done;
+    if (event->done)
+        its->ReadOn();
+    else
+        its->Close(event->err ? event->err : MgErr{kNCClosed});
+    return 0;
+}
+
+// EndWrite reads on later.
+bool Connection::MustWait() {
+    const std::lock_guard lock(m_mutex);
+    return m_readsWhenWritten = m_isWriting && m_queue.Bytes() + m_small.size() > kMostQueued;
+}
+
+void Connection::ReadOn() {
+    const Held<Connection> held(this);
+    for (int32_t turn = 0;;) {
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_state != kIdle) return;
+            m_corks++;
+        }
+        Parsed parsed;
+        bool goesOn = true;
+        while (goesOn && (parsed = Parse()) != Parsed::kPart) {
+            goesOn = parsed == Parsed::kMessage;
+            if (!goesOn) break;
+            m_input->hasHeader = false;
+            goesOn = HandleMessage(std::move(m_input->body), m_input->err) == Handled::kYes;
+        }
+        Uncork();
+        if (!goesOn || MustWait()) return;
+        if (++turn > kMostReadsInARow) {
+            const auto readOn = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+                Held<Connection>::Adopt(reinterpret_cast<Connection*>(its))->ReadOn();
+            };
+            AddRef();
+            if (!PostUserProcEvent(readOn, reinterpret_cast<uint64_t>(this), 0, 0, 0)) return;
+            Release();
+        }
+        const MgErr err = ReadSome();
+        if (err == kNCInProgress) return;
+        if (err) return Close(err);
+    }
+}
+
+// Writing.
+
+MgErr Connection::Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
+    if (!message) return kErrNoMemory;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state == kClosing || m_state == kClosed) return kNCClosed;
+        m_queue.Enqueue(std::move(message), coalesce, atFront);
+        if (m_isWriting || m_corks || m_state != kIdle) return kErrNone;
+        m_isWriting = true;
+    }
+    WriteNext();
+    return kErrNone;
+}
+MgErr Connection::SendBytes(const uint8_t* bytes, size_t size) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state == kClosing || m_state == kClosed) return kNCClosed;
+        if (!m_queue.Count()) {
+            m_small.insert(m_small.end(), bytes, bytes + size);
+            if (m_isWriting || m_corks || m_state != kIdle) return kErrNone;
+            m_isWriting = true;
+            bytes = nullptr;
+        }
+    }
+    if (!bytes) {
+        WriteNext();
+        return kErrNone;
+    }
+    AutoDSHandle<> copy(DSNewHandle(size));
+    if (!copy) return kErrNoMemory;
+    std::memcpy(*copy, bytes, size);
+    return Send(std::make_unique<BytesElm>(std::move(copy)));
+}
+void Connection::Uncork() {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (--m_corks || m_isWriting || m_state != kIdle || (m_small.empty() && !m_queue.Count())) return;
+        m_isWriting = true;
+    }
+    WriteNext();
+}
+
+// What the next write takes; false: nothing.
+bool Connection::FillBatch() {
+    m_batch.clear();
+    while (m_batch.size() < kBatch && !m_large) {
+        std::unique_ptr<ConnWriteQueElm> next = std::move(m_next);
+        if (!next) {
+            const std::lock_guard lock(m_mutex);
+            m_batch.insert(m_batch.end(), m_small.begin(), m_small.end());
+            m_small.clear();
+            next = m_queue.Dequeue();
+        }
+        if (!next) break;
+        const size_t known = next->Bytes();
+        if (known > kSmall && !m_batch.empty()) {
+            m_next = std::move(next);
+            break;
+        }
+        AutoDSHandle<> bytes = next->PrepareSendBuffer(*this);
+        if (!bytes) continue;
+        const auto size = static_cast<size_t>(DSGetHandleSize(bytes.Get()));
+        if (size > kSmall && m_batch.empty())
+            m_large = std::move(bytes);
+        else
+            m_batch.insert(m_batch.end(), *bytes, *bytes + size);
+        if (next->written) m_sent.push_back(std::move(next));
+    }
+    return m_large || !m_batch.empty();
+}
+void Connection::WriteNext() {
+    for (;;) {
+        const bool hasMore = FillBatch();
+        uint32_t socket;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (!hasMore && (m_queue.Count() || !m_small.empty()) && m_state == kIdle) continue;
+            if (!hasMore || m_state != kIdle) {
+                m_isWriting = false;
+                return;
+            }
+            socket = m_socket;
+        }
+        const uint8_t* const from = m_large ? *m_large : m_batch.data();
+        uint32_t count = m_large ? static_cast<uint32_t>(DSGetHandleSize(m_large.Get())) : uint32_t(m_batch.size());
+        AddRef();
+        const MgErr err = NCWrite2(socket, from, &count, -1, HasWritten, reinterpret_cast<uint64_t>(this));
+        if (err == kNCInProgress) return;
+        const auto held = Held<Connection>::Adopt(this);
+        if (err) return Close(err);
+        EndWrite();
+    }
+}
+int32_t Connection::HasWritten(const NCEvt* event, uint32_t) {
+    const auto its = Held<Connection>::Adopt(reinterpret_cast<Connection*>(event->refcon));
+    if (event->err) {
+        its->Close(event->err);
+        return 0;
+    }
+    its->EndWrite();
+    its->WriteNext();
+    return 0;
+}
+void Connection::EndWrite() {
+    m_large.Reset();
+    for (const auto& one : std::exchange(m_sent, {})) one->written(*this);
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_readsWhenWritten || m_queue.Bytes() + m_small.size() > kMostQueued / 2) return;
+        m_readsWhenWritten = false;
+    }
+    const auto readOn = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        Held<Connection>::Adopt(reinterpret_cast<Connection*>(its))->ReadOn();
+    };
+    AddRef();
+    if (PostUserProcEvent(readOn, reinterpret_cast<uint64_t>(this), 0, 0, 0)) Release();
+}
+
+// The end.
+
+MgErr Connection::SendLast(std::unique_ptr<ConnWriteQueElm> message) {
+    if (!message) return kErrNoMemory;
+    message->written = [](Connection& its) { its.Close(kErrGeneric); };
+    const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+        const Held<Connection> its = Find(static_cast<uint32_t>(cookie));
+        if (its && its->m_serial == serial) its->Close(kNCTimeout);
+    };
+    PostUserProcAfterDelay(kGoodbyeMs, closeLate, m_cookie, m_serial);
+    return Send(std::move(message));
+}
+
+void Connection::Close(MgErr error) {
+    uint32_t socket = 0;
+    bool saysGoodbye;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state == kClosing || m_state == kClosed) return;
+        saysGoodbye = !error && m_state != kConnecting;
+        if (saysGoodbye && std::exchange(m_saysGoodbye, true)) return;
+        if (!saysGoodbye) {
+            m_state = kClosing;
+            socket = std::exchange(m_socket, 0u);
+        }
+    }
+    if (saysGoodbye) {
+        if (SayGoodbye()) Close(kErrGeneric);
+        return;
+    }
+    if (socket) NCClose(socket);
+    const auto giveUp = [](uint64_t its, uint64_t err, uint64_t, uint64_t) {
+        Held<Connection>::Adopt(reinterpret_cast<Connection*>(its))->GiveUp(static_cast<MgErr>(err));
+    };
+    AddRef();
+    if (PostUserProcEvent(giveUp, reinterpret_cast<uint64_t>(this), static_cast<uint64_t>(error), 0, 0))
+        giveUp(reinterpret_cast<uint64_t>(this), static_cast<uint64_t>(error), 0, 0);  // there is no other thread left
+}
+void Connection::GiveUp(MgErr error) {
+    CloseSelf(error);
+    Unregister();
+}
+void Connection::Unregister() {
+    Registry& its = TheRegistry();
+    {
+        const std::lock_guard lock(its.mutex);
+        if (its.jar.DisposeCookie(m_cookie)) return;
+        if (!its.jar.JarSize()) its.jar.Dispose();
+    }
+    Release();
+}

@@ -1,0 +1,39 @@
+#include "protocols/PanelQueue.h"
+
+// The messages whose keys are equal are those whose op code, VI and control are.
+uint64_t FPConnWriteQueElm::CoalescingKey() const {
+    const uint64_t vi = uint64_t{m_message.viKey} << 32;
+    const uint64_t key = vi ^ uint64_t { m_message.opCode } << 24 ^ m_message.control;
+    switch (m_message.opCode) {
+        case kFPClientUserUpdateDCODisplay:
+        case kFPServerScheduleUpdateDCODisplay:
+            return key;
+        case kFPClientSignalFPActivity:
+        case kFPServerSetVIState:
+            return vi ^ uint64_t { m_message.opCode } << 24;
+        case kFPRTransaction:
+            return uint64_t{m_message.opCode} << 24;
+        case kFPRAsyncMethod:
+            return uint64_t{m_message.opCode} << 24 ^ m_message.control;
+        default:
+            return 0;
+    }
+}
+
+ConnWriteQueElm::Outcome FPConnWriteQueElm::Matches(const ConnWriteQueElm& newer) const {
+    const FPMsgInfo& other = static_cast<const FPConnWriteQueElm&>(newer).m_message;
+    if (m_message.opCode != other.opCode) return kBothGo;
+    switch (m_message.opCode) {
+        case kFPClientUserUpdateDCODisplay:  // the value is taken when the message is sent
+        case kFPServerScheduleUpdateDCODisplay:
+            return m_message.viKey == other.viKey && m_message.control == other.control ? kNewerIsRedundant : kBothGo;
+        case kFPClientSignalFPActivity:
+        case kFPServerSetVIState:
+            return m_message.viKey == other.viKey ? kOlderIsRedundant : kBothGo;
+        default:
+            break;
+    }
+    const bool same = m_message.control == other.control && m_message.content && other.content &&
+                      other.content->IsDuplicateOf(*m_message.content);
+    return same ? kNewerIsRedundant : kBothGo;
+}

@@ -1,0 +1,720 @@
+#include "protocols/ProxyApp.h"
+
+#include <algorithm>
+#include <new>
+
+#include "context/UserProcTimer.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/Time.h"
+#include "network/connect.h"
+#include "protocols/TSListener.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+constexpr MgErr kErrSilent = 1130;
+constexpr int32_t kApplicationClass = 1, kVIClass = 2;
+
+// Applications elsewhere, by machine and port. On the UI thread.
+std::vector<Held<ProxyApp>>& KnownApps() {
+    static std::vector<Held<ProxyApp>>& known = *new std::vector<Held<ProxyApp>>;
+    return known;
+}
+
+// For what happens later, if at all.
+Held<ProxyApp> FindKnown(uint64_t address) {
+    for (const Held<ProxyApp>& one : KnownApps())
+        if (reinterpret_cast<uint64_t>(one.get()) == address) return one;
+    return {};
+}
+
+// Runs it on the UI thread, with something that is held until then.
+template <class T, void (T::*function)()>
+void Post(T& held) {
+    const auto run = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        const auto adopted = Held<T>::Adopt(reinterpret_cast<T*>(its));
+        (adopted.get()->*function)();
+    };
+    held.AddRef();
+    if (PostUserProcEvent(run, reinterpret_cast<uint64_t>(&held), 0, 0, 0)) held.Release();
+}
+
+}  // namespace
+
+// The client's end of the connection.
+
+class ClientConnection final : public ConnInfo {
+public:
+    static Held<ClientConnection> Make(ProxyApp& application, const NCAddr& peer, int32_t timeoutMs) {
+        const auto made = Held<ClientConnection>::Adopt(new (std::nothrow) ClientConnection(application, peer));
+        if (!made || made->Register()) return {};
+        {  // before anything can come
+            const std::lock_guard lock(application.m_mutex);
+            application.m_connection = Held<ConnInfo>(made.get());
+        }
+        const auto connected = [](const NCEvt* event, uint32_t socket) -> int32_t {
+            const auto its = Held<ClientConnection>::Adopt(reinterpret_cast<ClientConnection*>(event->refcon));
+            event->err ? its->HasFailed(event->err) : its->HasConnected(socket);
+            return 0;
+        };
+        uint32_t socket = 0;
+        made->AddRef();
+        const MgErr err = NCConnectLow(nullptr, &peer, connected, reinterpret_cast<uint64_t>(made.get()), timeoutMs,
+                                       &socket, 0, nullptr, 1);
+        if (err == kNCInProgress) return made;
+        made->Release();
+        err ? made->HasFailed(err) : made->HasConnected(socket);
+        return made;
+    }
+
+private:
+    ClientConnection(ProxyApp& application, const NCAddr& itsPeer)
+        : ConnInfo(itsPeer, application.machine), m_application(&application) {}
+
+    void HasFailed(MgErr err) {
+        DbgMsg(kDPrintf) << "CliNCConnectCallback: callback reports error " << err;
+        m_error = err;
+        Post<ClientConnection, &ClientConnection::TellOfFailure>(*this);
+    }
+    void TellOfFailure() {
+        Unregister();
+        Lose(m_error);
+    }
+    void HasConnected(uint32_t socket) {
+        NCSetOption(socket, kNCOptionNoDelay, 1);
+        Open(socket);
+        constexpr uint32_t kProtocol = 6;
+        TCPServerPacket greeting(kTSClientSaysHeaveno, kProtocol, kTSOwnVersion);
+        greeting.PutLong(kTSOwnVersion);
+        greeting.PutStdString({});  // where credentials would be
+        SendPacket(greeting);
+        ReadOn();
+    }
+
+    MessageValidity CheckMessageValidity(uint32_t message) const override {
+        if (!IsGreeted() && message != kTSServerSaysHeaveno) return MessageValidity::kGreetingExpected;
+        if (message >= kTSMessages) return MessageValidity::kOutOfRange;
+        return TSIsFromClient(message) ? MessageValidity::kWrongDirection : MessageValidity::kFine;
+    }
+    TSLogLevel LogLevel(bool isImportant) const override {
+        return isImportant ? TSLogLevel::kClientImportant : TSLogLevel::kClient;
+    }
+    Handled HandleCompletedMessage(AutoDSHandle<> body) override {
+        const Held<ProxyApp> application = Application();
+        if (!application) return Handled::kYes;
+        application->HasHeard();
+        switch (m_header.message) {
+            case kTSServerSaysHeaveno:
+                if (IsGreeted()) break;
+                m_peerVersion = ConvertProtocolVersionToQXVersionIfNeeded(m_header.uID);
+                SetGreeted();
+                application->HasBeenGreeted();
+                break;
+            case kTSServerBye:
+                Close(kNCClosed);
+                return Handled::kLater;
+            case kTSPingSend:
+                SendHeader(kTSPingReturn, m_header.uID);
+                break;
+            case kTSSecCredentialsReturn:
+                break;
+            default:
+                application->EndRequest(m_header.uID, kErrNone, {}, std::move(body));
+                break;
+        }
+        return Handled::kYes;
+    }
+    void HandleReadWithError(MgErr err, const std::string& text) override {
+        const Held<ProxyApp> application = Application();
+        if (!application) return;
+        application->HasHeard();
+        if (m_header.message == kTSServerSaysHeaveno || m_header.message == kTSServerBye)
+            Close(err);
+        else
+            application->EndRequest(m_header.uID, err, text, AutoDSHandle<>());
+    }
+    MgErr SayGoodbye() override { return SendLastHeader(kTSClientBye, 0); }
+    void CloseSelf(MgErr error) override {
+        TSTraceLine(TSLogLevel::kClientImportant, "Closing connection", "CLIENT closing ref=0x%08x; \"%s\"", Cookie(),
+                    peerName.c_str());
+        Lose(error);
+    }
+    Held<ProxyApp> Application() {
+        const std::lock_guard lock(m_applicationMutex);
+        return m_application;
+    }
+    void Lose(MgErr err) {
+        Held<ProxyApp> application;
+        {
+            const std::lock_guard lock(m_applicationMutex);
+            std::swap(application, m_application);
+        }
+        if (application) application->ConnectionIsLost(err);
+    }
+
+    std::mutex m_applicationMutex;
+    Held<ProxyApp> m_application;  // until it is lost
+    MgErr m_error = kErrNone;
+};
+
+// Opening one.
+
+ProxyApp::~ProxyApp() = default;
+
+Held<ConnInfo> ProxyApp::Its() const {
+    const std::lock_guard lock(m_mutex);
+    return m_connection;
+}
+bool ProxyApp::IsUsable() const {
+    const std::lock_guard lock(m_mutex);
+    return !m_isLost;
+}
+MgErr ProxyApp::Check() const {
+    const std::lock_guard lock(m_mutex);
+    if (m_isLost || !m_connection || !m_connection->IsGreeted()) return kNCClosed;
+    return m_isSilent ? kErrSilent : MgErr{kErrNone};
+}
+uint32_t ProxyApp::PeerVersion() const {
+    const Held<ConnInfo> its = Its();
+    return its ? its->PeerVersion() : kTSOwnVersion;
+}
+
+void ProxyApp::Connect() {
+    uint32_t ip = 0;
+    {
+        const std::lock_guard lock(m_mutex);
+        ip = m_ip;
+    }
+    if (!ip) return ConnectionIsLost(kNCBadAddress);
+    NCAddr peer;
+    NCMakeAnyAddr(&peer, port);
+    peer.ip = ip;
+    if (!ClientConnection::Make(*this, peer, m_timeoutMs)) ConnectionIsLost(kErrNoMemory);
+}
+// The resolver may take its time.
+void ProxyApp::FindAndConnect() {
+    CfgGetDefault(FourCC("I32 "), "server.client.checkInterval", &m_checkMs);
+    CfgGetDefault(FourCC("I32 "), "server.client.checkTimeout", &m_answerMs);
+    const auto find = [](void* argument) {
+        const auto its = Held<ProxyApp>::Adopt(static_cast<ProxyApp*>(argument));
+        uint8_t name[256];
+        uint32_t ip = 0;
+        StdStringToPStr(its->machine, name);
+        if (const MgErr err = NCStrToIPs(name, &ip))
+            DbgMsg(kDPrintf) << "NewAppRefObjByTCP: bad machine name (\"" << its->machine.c_str() << "\"), err=" << err;
+        {
+            const std::lock_guard lock(its->m_mutex);
+            its->m_ip = ip;
+        }
+        Post<ProxyApp, &ProxyApp::Connect>(*its);
+    };
+    const bool isNumber = machine.find_first_not_of("0123456789.") == std::string::npos;
+    AddRef();
+    if (isNumber || !NCLookUpLater(find, this)) find(this);
+}
+
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** pending) {
+    *refnum = machine.empty() ? UINT32_MAX : 0;
+    if (machine.empty()) return kErrNone;
+    if (machine.size() > 255) return kNCBadAddress;
+    std::vector<Held<ProxyApp>>& known = KnownApps();
+    const auto found = std::find_if(known.begin(), known.end(), [&](const Held<ProxyApp>& one) {
+        return one->machine == machine && one->port == port && one->context == context && one->IsUsable();
+    });
+    const bool isNew = found == known.end();
+    Held<ProxyApp> application;
+    if (!isNew) {
+        application = *found;
+    } else {
+        application = Held<ProxyApp>::Adopt(new ProxyApp(context, machine, port, timeoutMs));
+        known.push_back(application);
+    }
+    const uint32_t made = application->NewRefnum();
+    if (!made) return kErrNoMemory;
+    *refnum = made;
+    const MgErr err = application->WaitForSign(made, timeoutMs, pending);
+    if (isNew) application->FindAndConnect();
+    return err;
+}
+uint32_t ProxyApp::NewRefnum() {
+    const uint32_t refnum = NewServerRefNumber(*this);
+    const std::lock_guard lock(m_mutex);
+    if (refnum) m_refnums.push_back(refnum);
+    return refnum;
+}
+
+// For the greeting, or, when that was before, for an answer to a ping.
+MgErr ProxyApp::WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pending) {
+    auto made = Held<RemoteRequest>::Adopt(new GetAppAsyncRef(*this, refnum));
+    const uint32_t uID = Enter(made);
+    if (const Held<ConnInfo> its = Its(); its && its->IsGreeted()) {
+        if (const MgErr err = its->SendHeader(kTSPingSend, uID)) {
+            TakeRequest(uID);
+            ReleaseAppRef(refnum);
+            return err;
+        }
+        const auto isLate = [](uint64_t application, uint64_t request, uint64_t, uint64_t) {
+            if (const Held<ProxyApp> its = FindKnown(application))
+                its->EndRequest(static_cast<uint32_t>(request), kErrSilent, {}, AutoDSHandle<>());
+        };
+        if (timeoutMs >= 0)
+            PostUserProcAfterDelay(static_cast<uint32_t>(timeoutMs), isLate, reinterpret_cast<uint64_t>(this), uID);
+    }
+    made->AddRef();  // for who waits
+    *pending = made.get();
+    return kErrInProgress;
+}
+
+// Requests under way. Who takes one out of the list ends it.
+
+uint32_t ProxyApp::Enter(const Held<RemoteRequest>& request) {
+    const std::lock_guard lock(m_mutex);
+    do {
+        m_lastUID++;
+    } while (!m_lastUID || m_waiting.contains(m_lastUID));
+    if (m_waiting.empty()) m_lastHeardMs = MilliSecs();
+    m_waiting.emplace(m_lastUID, request);
+    return m_lastUID;
+}
+Held<RemoteRequest> ProxyApp::TakeRequest(uint32_t uID) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_waiting.find(uID);
+    if (found == m_waiting.end()) return {};
+    const Held<RemoteRequest> request = found->second;
+    m_waiting.erase(found);
+    return request;
+}
+MgErr ProxyApp::Send(const Held<RemoteRequest>& request, uint32_t uID, TCPServerPacket& message, AsyncRef** pending) {
+    const Held<ConnInfo> its = Its();
+    const MgErr err = its ? its->SendPacket(message) : MgErr{kNCClosed};
+    if (err) {
+        TakeRequest(uID);
+        return err;
+    }
+    request->AddRef();
+    *pending = request.get();
+    return kErrInProgress;
+}
+
+void ProxyApp::EndRequest(uint32_t uID, MgErr err, const std::string& text, AutoDSHandle<> body) {
+    const Held<RemoteRequest> request = TakeRequest(uID);
+    if (!request) {
+        if (uID) DbgMsg(kDPrintf) << "ClientConnection: no asyncRef for uniqueID=" << uID;
+        return;
+    }
+    if (request->EndsAnywhere()) return Finish(request, err, text, std::move(body));
+    struct Ended {
+        Held<ProxyApp> application;
+        Held<RemoteRequest> request;
+        MgErr err;
+        std::string text;
+        AutoDSHandle<> body;
+    };
+    auto ended = std::make_unique<Ended>(Ended{Held<ProxyApp>(this), request, err, text, std::move(body)});
+    const auto finish = [](uint64_t argument, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<Ended> its(reinterpret_cast<Ended*>(argument));
+        its->application->Finish(its->request, its->err, its->text, std::move(its->body));
+    };
+    if (!PostUserProcEvent(finish, reinterpret_cast<uint64_t>(ended.get()), 0, 0, 0)) ended.release();
+}
+void ProxyApp::Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body) {
+    const auto size = static_cast<size_t>(DSGetHandleSize(body.Get()));
+    TCPPacketInflateHelper reply(body ? *body : nullptr, size, PeerVersion(), context);
+    const bool isWanted = request->callback || request->EndsAnywhere();
+    if (!err && (isWanted || request->IsReference())) err = TryMgErr([&] { return request->TakeReply(reply); });
+    if (!err) err = reply.Status();
+    if (err || !isWanted) request->GiveUp();
+    if (isWanted)
+        request->Finish(err, text);
+    else
+        request->Release();  // who waited has gone
+}
+void ProxyApp::EndRequests(MgErr err) {
+    std::vector<uint32_t> all;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& [uID, request] : m_waiting) all.push_back(uID);
+    }
+    for (const uint32_t uID : all) EndRequest(uID, err, {}, AutoDSHandle<>());
+}
+
+void ProxyApp::HasBeenGreeted() {
+    std::vector<uint32_t> all;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& [uID, request] : m_waiting) all.push_back(uID);
+    }
+    for (const uint32_t uID : all) EndRequest(uID, kErrNone, {}, AutoDSHandle<>());
+    Post<ProxyApp, &ProxyApp::CheckPeer>(*this);
+}
+void ProxyApp::ConnectionIsLost(MgErr err) {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isLost = true;
+        m_connection = {};
+    }
+    EndRequests(err ? err : MgErr{kNCClosed});
+    std::erase_if(KnownApps(), [this](const Held<ProxyApp>& one) { return one.get() == this; });
+}
+
+// Whether it still answers, when somebody waits.
+
+void ProxyApp::HasHeard() {
+    const std::lock_guard lock(m_mutex);
+    m_lastHeardMs = MilliSecs();
+    m_hasPinged = m_isSilent = false;
+}
+void ProxyApp::CheckPeer() {
+    bool pings = false, isSilent = false;
+    Held<ConnInfo> its;
+    uint32_t intervalMs;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_isLost || m_checkMs < 0) return;
+        const uint32_t silenceMs = MilliSecs() - m_lastHeardMs;
+        intervalMs = static_cast<uint32_t>(m_checkMs);
+        its = m_connection;
+        pings = !m_hasPinged && !m_waiting.empty() && silenceMs >= intervalMs;
+        m_hasPinged |= pings;
+        isSilent = m_hasPinged && !pings && m_answerMs >= 0 && silenceMs >= intervalMs + uint32_t(m_answerMs);
+        m_isSilent |= isSilent;
+    }
+    if (pings && its) its->SendHeader(kTSPingSend, 0);
+    if (isSilent) EndRequests(kErrSilent);
+    const auto again = [](uint64_t application, uint64_t, uint64_t, uint64_t) {
+        if (const Held<ProxyApp> its = FindKnown(application)) its->CheckPeer();
+    };
+    PostUserProcAfterDelay(std::max(intervalMs, 100u), again, reinterpret_cast<uint64_t>(this));
+}
+
+// What programs ask.
+
+MgErr ProxyApp::SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request) {
+    if (const MgErr err = Check()) return err;
+    if (!request.pending) return kErrNotSupported;
+    const bool isItself = classId == kApplicationClass;
+    const uint32_t there = ThereOf(refnum);
+    if (!there && !isItself) return kErrNoObjRef;
+    const auto made = Held<RemoteRequest>::Adopt(new PropAsyncRef(*this, request));
+    const uint32_t uID = Enter(made);
+    TCPServerPacket packet(message, uID, PeerVersion());
+    PutAddressee(packet, there, classId);
+    PutParamVector(packet, false, request.entries, request.count);
+    if (packet.PeerVersion() >= kTSWithOptions) packet.PutLong(request.options & kGoOnAfterErrors);
+    return Send(made, uID, packet, request.pending);
+}
+MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, MethodRequest& request) {
+    if (const MgErr err = Check()) return err;
+    if (!request.pending) return kErrNotSupported;
+    const uint32_t there = ThereOf(refnum);
+    if (!there && classId != kApplicationClass) return kErrNoObjRef;
+    const auto made = Held<RemoteRequest>::Adopt(new ProxyAppMethAsyncRef(*this, request));
+    const uint32_t uID = Enter(made);
+    TCPServerPacket packet(message, uID, PeerVersion());
+    PutAddressee(packet, there, classId);
+    packet.PutLong(request.id);
+    PutParamVector(packet, true, request.parameters, request.count);
+    return Send(made, uID, packet, request.pending);
+}
+void ProxyApp::PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId) {
+    const bool isNew = packet.PeerVersion() >= kTSWithClasses;
+    const bool isItself = classId == kApplicationClass;
+    if (isNew || !isItself) packet.PutLong(there);
+    if (!isItself && (isNew || classId != kVIClass)) packet.PutLong(static_cast<uint32_t>(classId));
+}
+
+MgErr ProxyApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
+    return SendVector(kTSVIAttrVectorSend, ref.refnum, kVIClass, request);
+}
+MgErr ProxyApp::AppAttrVector(uint32_t refnum, VectorRequest& request) {
+    return SendVector(kTSAppAttrVectorSend, refnum, kApplicationClass, request);
+}
+MgErr ProxyApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
+    return SendVector(kTSObjAttrVectorSend, ref.refnum, ref.GetClassId(), request);
+}
+MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
+    return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIClass, request);
+}
+MgErr ProxyApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
+    return SendMethod(kTSObjDoMethodSend, ref.refnum, ref.GetClassId(), request);
+}
+MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
+    constexpr uint32_t kCheckConnection = 2039, kSetConnectionCheck = 2040;
+    if (request.id == kCheckConnection) {
+        {
+            const std::lock_guard lock(m_mutex);
+            if (!m_isLost && !m_isSilent && MilliSecs() - m_lastHeardMs <= uint32_t(std::max(m_answerMs, 0)))
+                return kErrNone;
+        }
+        if (const MgErr err = Check()) return err;
+        return request.pending ? WaitForSign(0, m_answerMs, request.pending) : MgErr{kErrNotSupported};
+    }
+    if (request.id == kSetConnectionCheck) {
+        {
+            const std::lock_guard lock(m_mutex);
+            const auto number = [&](int32_t index, int32_t usual) {
+                const bool has = index < request.count && request.parameters[index].data;
+                return has ? QXDataPtr{request.parameters[index].type, request.parameters[index].data}.GetInt32()
+                           : usual;
+            };
+            m_checkMs = number(1, m_checkMs);
+            m_answerMs = number(2, m_answerMs);
+        }
+        return Check();
+    }
+    return SendMethod(kTSAppDoMethodSend, refnum, kApplicationClass, request);
+}
+
+MgErr ProxyApp::SendCast(uint32_t message, uint32_t refnum, CastRequest& request) {
+    request.refnum = 0;
+    const uint32_t there = ThereOf(refnum);
+    if (!IsUsable()) return kNCClosed;
+    if (!there) return kErrBadArg;
+    if (!request.pending) return kErrNotSupported;
+    const auto made = Held<RemoteRequest>::Adopt(new TypeCastAsyncRef(*this, there));
+    const uint32_t uID = Enter(made);
+    TCPServerPacket packet(message, uID, PeerVersion());
+    packet.PutLong(there);
+    packet.PutTypeDescriptor(request.target);
+    packet.PutTypeDescriptor(request.input);
+    packet.PutLong(request.mode);
+    return Send(made, uID, packet, request.pending);
+}
+MgErr ProxyApp::ObjRefTypeCast(QXObjRef& ref, CastRequest& request) {
+    return SendCast(kTSTypeCastObjSend, ref.refnum, request);
+}
+MgErr ProxyApp::VIRefTypeCast(VIRef& ref, CastRequest& request) {
+    return SendCast(kTSVITypeCastObjSend, ref.refnum, request);
+}
+
+MgErr ProxyApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) {
+    return OpenVIRef(&name, nullptr, request);
+}
+MgErr ProxyApp::OpenVIRefByPath(Path path, OpenRequest& request) {
+    return OpenVIRef(nullptr, path, request);
+}
+MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& request) {
+    constexpr uint32_t kOfPrograms = 0x1FF, kKnowsApplications = 0x09012015;
+    request.ref = {};
+    if (const MgErr err = Check()) return err;
+    if (!request.pending) return kErrNotSupported;
+    std::string text;
+    if (name)
+        name->ToString(&text);
+    else
+        text = PathRef(path).ToString();
+    const TDImpPtr element = request.type.IsQXObjRefnum() ? GetEltTDRFromContainer(request.type) : request.type;
+    const TDImpPtr pane = element.IsFunction() ? element : TDImpPtr();
+    MgErr err = kErrNone;
+    const Held<VIRef> ref = NewVIRef(text, pane, &err);
+    if (err) return err;
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum));
+    const uint32_t uID = Enter(made);
+    TCPServerPacket packet(kTSGetVIRefSend, uID, PeerVersion());
+    const bool isNew = packet.PeerVersion() >= kTSWithClasses;
+    if (packet.PeerVersion() >= kKnowsApplications) packet.PutLong(0);
+    packet.PutLong(request.open & kOfPrograms);
+    if (path)
+        packet.PutPath(path);
+    else
+        packet.PutLong(0), isNew ? packet.PutStdString(text) : packet.PutPStr(text);
+    packet.Align();
+    if (request.type)
+        packet.PutTypeDescriptor(isNew || !pane ? request.type : pane);
+    else
+        isNew ? packet.PutLong(0) : packet.PutWord(0);
+    packet.PutStdString({});
+    err = Send(made, uID, packet, request.pending);
+    if (err != kErrInProgress) {
+        made->GiveUp();
+        return err;
+    }
+    request.ref = ref;
+    return err;
+}
+Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, MgErr* err) {
+    VirtualInstrument* vi = nullptr;
+    *err = NewRemoteVI(*this, name.substr(name.find_last_of("/:") + 1) + "@" + machine + ":" + std::to_string(port),
+                       pane, &vi);
+    if (*err) return {};
+    Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, pane ? uint32_t{kOpenDirect} : 0);
+    if (ref && pane) *err = ref->SetReservation(VIRef::kForCalls);
+    if (!*err) {
+        SetRefOfRemoteVI(*vi, ref->refnum);
+        const std::lock_guard lock(m_mutex);
+        m_vis++;
+        return ref;
+    }
+    if (ref) FreeStandInVIRef(*ref);
+    DisposeRemoteVI(vi);
+    return {};
+}
+
+MgErr ProxyApp::GetObjRef(FindObjRequest& request) {
+    request.refnum = 0;
+    if (const MgErr err = Check()) return err;
+    if (!request.pending) return kErrNotSupported;
+    const uint32_t vi = request.vi ? ThereOf(request.vi->refnum) : 0;
+    const uint32_t object = request.object ? ThereOf(request.object->refnum) : 0;
+    if (!vi && !object) return kErrBadArg;
+    const uint32_t refnum = NewObjRef(request.type.OMIdKind());
+    if (!refnum) return kErrNoMemory;
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, refnum));
+    const uint32_t uID = Enter(made);
+    TCPServerPacket packet(kTSGetObjRefSend, uID, PeerVersion());
+    packet.PutLong(vi);
+    packet.PutLong(object);
+    packet.PutTypeDescriptor(request.type);
+    packet.PutLong(request.kind);
+    packet.PutLong(request.order);
+    packet.PutStdString({});
+    packet.Align();
+    const bool hasNames = request.kind == FindObjRequest::kByNames;
+    packet.PutLong(hasNames ? static_cast<uint32_t>(request.names.size()) : 0);
+    for (size_t i = 0; hasNames && i < request.names.size(); i++) {
+        packet.PutStdString(request.names[i]);
+        packet.Align();
+    }
+    packet.PutStdString(hasNames || request.names.empty() ? std::string() : request.names.front());
+    const MgErr err = Send(made, uID, packet, request.pending);
+    if (err == kErrInProgress)
+        request.refnum = refnum;
+    else
+        made->GiveUp();
+    return err;
+}
+
+// References there, and here.
+
+namespace {
+
+class ProxyQXObjRef final : public QXObjRef {
+public:
+    ProxyQXObjRef(AppRefCore* application, int32_t classId) : QXObjRef(application, nullptr, 0, classId) {}
+    ObjectHeap* GetHeap() const override { return nullptr; }
+    BasicObject* GetObject() const override { return nullptr; }
+};
+
+}  // namespace
+
+uint32_t ProxyApp::NewObjRef(int32_t classId) {
+    const auto made = Held<QXObjRef>::Adopt(new ProxyQXObjRef(this, classId));
+    made->refnum = NewServerRefNumber(*made);
+    return made->refnum;
+}
+uint32_t ProxyApp::ThereOf(uint32_t refnum) const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_there.find(refnum);
+    return found == m_there.end() ? 0 : found->second;
+}
+void ProxyApp::Pair(uint32_t refnum, uint32_t there) {
+    const std::lock_guard lock(m_mutex);
+    m_there[refnum] = there;
+    m_here[there] = refnum;
+}
+uint32_t ProxyApp::Unpair(uint32_t refnum) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_there.find(refnum);
+    if (found == m_there.end()) return 0;
+    const uint32_t there = found->second;
+    m_there.erase(found);
+    m_here.erase(there);
+    return there;
+}
+uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (const auto found = m_here.find(there); found != m_here.end()) return found->second;
+    }
+    uint32_t refnum;
+    if (QXObjClassIsA(type.OMIdKind(), kApplicationClass)) {
+        refnum = NewServerRefNumber(*this);
+    } else if (QXObjClassIsA(type.OMIdKind(), kVIClass)) {
+        MgErr err = kErrNone;
+        const Held<VIRef> ref = NewVIRef("px", {}, &err);
+        refnum = ref ? ref->refnum : 0;
+    } else {
+        refnum = NewObjRef(type.OMIdKind());
+    }
+    if (refnum) Pair(refnum, there);
+    return refnum;
+}
+void ProxyApp::ReleaseThere(uint32_t there, uint32_t message) {
+    const Held<ConnInfo> its = Its();
+    if (there && its) its->SendHeader(message, there);
+}
+
+MgErr ProxyApp::ReleaseAppRef(uint32_t refnum) {
+    if (const uint32_t there = Unpair(refnum)) {
+        ReleaseThere(there, kTSReleaseQXAppRef);
+        FreeServerRefNumber(refnum);
+        return kErrNone;
+    }
+    const Held<ProxyApp> held(this);
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!std::erase(m_refnums, refnum)) return kErrBadArg;
+    }
+    FreeServerRefNumber(refnum);
+    NoteAppRefsGone();
+    return kErrNone;
+}
+MgErr ProxyApp::ReleaseObjRef(QXObjRef& ref) {
+    const Held<QXObjRef> held(&ref);
+    ReleaseThere(Unpair(ref.refnum), kTSReleaseObjRef);
+    FreeServerRefNumber(ref.refnum);
+    return IsUsable() ? kErrNone : MgErr{kNCClosed};
+}
+MgErr ProxyApp::ReleaseVIRef(VIRef& ref) {
+    const Held<ProxyApp> held(this);
+    VirtualInstrument* const vi = ref.VI();
+    ReleaseThere(Unpair(ref.refnum), kTSReleaseRef);
+    FreeStandInVIRef(ref);
+    DisposeRemoteVI(vi);
+    {
+        const std::lock_guard lock(m_mutex);
+        m_vis--;
+    }
+    NoteAppRefsGone();
+    return kErrNone;
+}
+// The last one says goodbye.
+void ProxyApp::NoteAppRefsGone() {
+    Held<ConnInfo> its;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_refnums.empty() || m_vis) return;
+        its = m_connection;
+        m_isLost = true;
+    }
+    const auto forget = [](uint64_t application, uint64_t, uint64_t, uint64_t) {
+        const auto gone = Held<ProxyApp>::Adopt(reinterpret_cast<ProxyApp*>(application));
+        std::erase_if(KnownApps(), [&](const Held<ProxyApp>& one) { return one.get() == gone.get(); });
+    };
+    AddRef();
+    if (PostUserProcEvent(forget, reinterpret_cast<uint64_t>(this), 0, 0, 0)) Release();
+    if (its) its->Close();
+}
+
+bool ProxyApp::IsSameApp(const AppRefCore& other) const {
+    const auto* const its = dynamic_cast<const ProxyApp*>(&other);
+    return its && IsUsable() && its->IsUsable() && machine == its->machine && port == its->port;
+}
+void ProxyApp::Dump(const char* title) const {
+    const std::lock_guard lock(m_mutex);
+    DbgMsg(kDPrintf) << (title ? title : "ProxyApp*") << ": @" << DbgFmtPtr(this)
+                     << "; \t\tappRefCount=" << uint64_t(m_refnums.size()) << "; m_viroRefCount=" << m_vis
+                     << "; m_connInfo=" << DbgFmtPtr(m_connection.get());
+}
+
+void ForgetRemoteApps() {
+    for (const Held<ProxyApp>& one : std::vector<Held<ProxyApp>>(KnownApps())) one->ConnectionIsLost(kNCClosed);
+}

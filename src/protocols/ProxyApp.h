@@ -1,0 +1,109 @@
+// An application on another machine. Programs have references to it, and to the VIs and objects there, and use them
+// like their own: what they ask travels, and they wait for the answer (55). Who has asked hears of the end on the UI
+// thread.
+//
+// All references to one machine and port share a connection. It is never made anew: when it is lost, so are they (66).
+#pragma once
+#include <map>
+#include <mutex>
+#include <unordered_map>
+
+#include "protocols/RemoteRequests.h"
+#include "protocols/TSConnection.h"
+#include "server/References.h"
+
+class ClientConnection;
+class RemoteVI;
+struct ParamTable;
+
+// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. On the UI
+// thread.
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** request);
+
+class ProxyApp final : public AppRefCore {
+public:
+    ProxyApp(uint64_t itsContext, std::string itsMachine, uint16_t itsPort, int32_t timeoutMs)
+        : AppRefCore(itsContext), machine(std::move(itsMachine)), port(itsPort), m_timeoutMs(timeoutMs) {}
+    const std::string machine;
+    const uint16_t port;
+
+    MgErr OpenVIRefByName(const QualifiedName& name, OpenRequest& request) override;
+    MgErr OpenVIRefByPath(Path path, OpenRequest& request) override;
+    MgErr VIAttrVector(VIRef& ref, VectorRequest& request) override;
+    MgErr AppAttrVector(uint32_t refnum, VectorRequest& request) override;
+    MgErr VIDoMethod(VIRef& ref, MethodRequest& request) override;
+    MgErr AppDoMethod(uint32_t refnum, MethodRequest& request) override;
+    MgErr GetObjRef(FindObjRequest& request) override;
+    MgErr ReleaseAppRef(uint32_t refnum) override;
+    MgErr ReleaseVIRef(VIRef& ref) override;
+    void NoteAppRefsGone() override;
+    MgErr ReleaseObjRef(QXObjRef& ref) override;
+    MgErr ReleaseObjRefCore(QXObjRef& ref) override { return ReleaseObjRef(ref); }
+    MgErr ObjAttrVector(QXObjRef& ref, VectorRequest& request) override;
+    MgErr ObjDoMethod(QXObjRef& ref, MethodRequest& request) override;
+    MgErr ObjRefTypeCast(QXObjRef& ref, CastRequest& request) override;
+    MgErr VIRefTypeCast(VIRef& ref, CastRequest& request) override;
+    bool IsSameApp(const AppRefCore& other) const override;
+    bool IsLocal() const override { return false; }
+    void Dump(const char* title) const override;
+
+    // Opening: for NewAppRefObjByTCP.
+    bool IsUsable() const;  // its connection isn't lost
+    void FindAndConnect();
+    uint32_t NewRefnum();  // for a program; 0 without memory
+    MgErr WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pending);
+
+    // Requests. They have a uID from the moment that they wait.
+    MgErr Check() const;  // 66: it is lost; 1130: it doesn't answer
+    uint32_t PeerVersion() const;
+    uint32_t Enter(const Held<RemoteRequest>& request);
+    MgErr Send(const Held<RemoteRequest>& request, uint32_t uID, TCPServerPacket& message, AsyncRef** pending);
+
+    // References there, by those that programs have here.
+    uint32_t ThereOf(uint32_t refnum) const;  // 0 for none
+    void Pair(uint32_t refnum, uint32_t there);
+    uint32_t HereOf(uint32_t there, const TDImpPtr& type);  // made when there is none yet; on the UI thread
+    void ReleaseThere(uint32_t there, uint32_t message);
+
+private:
+    friend class ClientConnection;
+    ~ProxyApp() override;
+    void Connect();
+    void HasHeard();
+    void HasBeenGreeted();
+    void ConnectionIsLost(MgErr err);
+    friend void ForgetRemoteApps();
+    void EndRequest(uint32_t uID, MgErr err, const std::string& text, AutoDSHandle<> body);
+    void EndRequests(MgErr err);
+    void Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body);
+    Held<RemoteRequest> TakeRequest(uint32_t uID);
+    void CheckPeer();
+    Held<ConnInfo> Its() const;
+    MgErr OpenVIRef(const QualifiedName* name, Path path, OpenRequest& request);
+    Held<VIRef> NewVIRef(const std::string& name, const TDImpPtr& pane, MgErr* err);
+    uint32_t NewObjRef(int32_t classId);
+    uint32_t Unpair(uint32_t refnum);  // what it was there
+    static void PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId);
+    MgErr SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request);
+    MgErr SendMethod(uint32_t message, uint32_t refnum, int32_t classId, MethodRequest& request);
+    MgErr SendCast(uint32_t message, uint32_t refnum, CastRequest& request);
+
+    const int32_t m_timeoutMs;
+    mutable std::mutex m_mutex;  // guards what follows
+    Held<ConnInfo> m_connection;
+    std::map<uint32_t, Held<RemoteRequest>> m_waiting;  // by uID
+    std::unordered_map<uint32_t, uint32_t> m_there, m_here;
+    std::vector<uint32_t> m_refnums;  // of programs, to the application itself
+    uint32_t m_ip = 0, m_lastUID = 0, m_vis = 0;
+    int32_t m_checkMs = 10000,
+            m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
+    uint32_t m_lastHeardMs = 0;
+    bool m_hasPinged = false, m_isSilent = false, m_isLost = false;
+};
+void ForgetRemoteApps();  // when the engine ends
+
+// The stand-in of a VI there, whose calls it sends.
+MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr& pane, VirtualInstrument** vi);
+void SetRefOfRemoteVI(const VirtualInstrument& vi, uint32_t refnum);
+void DisposeRemoteVI(VirtualInstrument* vi);

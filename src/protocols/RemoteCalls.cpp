@@ -1,0 +1,228 @@
+// Calls of VIs on other machines. For each there is one here that stands for it: programs call it like any other, and
+// its code sends the values and waits for the results.
+#include <mutex>
+
+#include "execsys/Clumps.h"
+#include "execsys/DataSpace.h"
+#include "execsys/ExecSystem.h"
+#include "execsys/ExtraSystems.h"
+#include "execsys/Parameters.h"
+#include "execsys/VIProgram.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ThMutex.h"
+#include "protocols/ProxyApp.h"
+#include "server/VisitRefnums.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDBlock.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDFunction.h"
+#include "vi/VIKinds.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+// A call under way. Whoever brings the results finds here whether the program still waits.
+struct RemoteCall final : Counted {
+    explicit RemoteCall(DSHeader* header) : program(header) {}
+    std::mutex mutex;
+    DSHeader* program;  // null when it doesn't
+    uint32_t uID = 0;
+};
+
+struct StandIn {
+    ProxyApp* application;
+    uint32_t refnum;
+    Held<RemoteCall> call;
+    MgErr error;
+};
+constexpr uint32_t kStandIn = 1;  // the item of the data space with its address
+StandIn& Of(const DSHeader* program) {
+    return **reinterpret_cast<StandIn**>(program->dataSpace->Value(kStandIn));
+}
+const ParamTable* GivenTo(const DSHeader* program) {
+    const QE* const caller = program->caller;
+    return caller ? reinterpret_cast<const ParamTable*>(caller->callSite) : nullptr;
+}
+bool IsOutput(const TDImpPtr& pane, int32_t terminal) {
+    return FunctionEltHas(pane, static_cast<uint32_t>(terminal), kPtabOutput);
+}
+
+class ProxyCalleeAsyncRef final : public RemoteRequest {
+public:
+    ProxyCalleeAsyncRef(ProxyApp& application, const Held<RemoteCall>& call, const TDImpPtr& pane)
+        : RemoteRequest(application), m_call(call), m_pane(pane) {
+        for (uint32_t i = 0; i < pane.NumElts(); i++)
+            m_hasRefs |= IsOutput(pane, static_cast<int32_t>(i)) && TypeHoldsObjRefs(GetEltTDR(pane, i));
+    }
+    const char* GetClassName() const override { return "ProxyCalleeAsyncRef"; }
+    bool EndsAnywhere() const override { return !m_hasRefs; }  // new ones are made on the UI thread
+    bool IsReference() const override { return m_hasRefs; }
+
+    MgErr TakeReply(TCPPacketInflateHelper& reply) override {
+        const std::lock_guard lock(m_call->mutex);
+        const ParamTable* const table = m_call->program ? GivenTo(m_call->program) : nullptr;
+        if (!table) return kErrCallAborted;
+        for (int32_t i = 0; i < static_cast<int32_t>(m_pane.NumElts()) && !reply.Status(); i++) {
+            const uint32_t size = reply.ReadLong();
+            if (!size) continue;
+            TCPPacketInflateHelper part = reply.ReadPart(size);
+            void* const data = i < table->count ? table->Entries()[i].data : nullptr;
+            if (!IsOutput(m_pane, i) || !data) continue;
+            const TDImpPtr& type = GetEltTDR(m_pane, static_cast<uint32_t>(i));
+            const TDImpPtr given = part.ReadTypeDescriptor();
+            if (given && given.CmpTD(type, kCmpTypedefAloneIsFine) & ~uint32_t{kTDTypedefsDiffer}) return kErrGeneric;
+            part.UnFlattenData(type, data);
+            if (part.Status()) return part.Status();
+            PropEntry entry;
+            entry.type = type;
+            entry.data = data;
+            if (m_hasRefs) ProxifyRefs(&entry, 1);
+        }
+        return reply.Status();
+    }
+    void Finish(MgErr err, const std::string&) override {
+        const std::lock_guard lock(m_call->mutex);
+        DSHeader* const program = m_call->program;
+        if (!program) return;
+        Of(program).error = err;
+        auto waits = static_cast<uint8_t>(kWaits3);
+        if (program->entryQE.callState.compare_exchange_strong(waits, kEntryRunning)) EnQRunQ(&program->entryQE);
+    }
+
+private:
+    const Held<RemoteCall> m_call;
+    const TDImpPtr m_pane;
+    bool m_hasRefs = false;
+};
+
+// False: the call has ended already.
+bool SendCall(DSHeader* program) {
+    constexpr int64_t kAnswered = 4;
+    StandIn& its = Of(program);
+    const Held<ProxyApp> application(its.application);
+    const ParamTable* const table = GivenTo(program);
+    const uint32_t there = application->ThereOf(its.refnum);
+    its.error = !table || !there ? MgErr{kErrNoVIRef} : application->Check();
+    if (its.error) return false;
+    const TDImpPtr pane = program->vi->Settings().conPaneType;
+    its.call = Held<RemoteCall>::Adopt(new RemoteCall(program));
+    const auto request = Held<RemoteRequest>::Adopt(new ProxyCalleeAsyncRef(*application, its.call, pane));
+    const uint32_t uID = its.call->uID = application->Enter(request);
+    TCPServerPacket packet(kTSCallSend, uID, application->PeerVersion());
+    packet.PutLong(there);
+    for (int32_t i = 0; i < static_cast<int32_t>(pane.NumElts()); i++) {
+        const ParamTable::Entry entry = i < table->count ? table->Entries()[i] : ParamTable::Entry{};
+        const bool isGiven = entry.data && !entry.flags;
+        if (IsOutput(pane, i) || !isGiven) {
+            packet.PutLong(isGiven);
+            continue;
+        }
+        const TDImpPtr& type = GetEltTDR(pane, static_cast<uint32_t>(i));
+        const size_t at = packet.BeginCounted();
+        packet.PutTypeDescriptor(type);
+        packet.PutData(type, entry.data);
+        packet.Align();
+        packet.EndCounted(at);
+    }
+    {
+        const ThMutexScope lock(program->entryMutex);  // an abort finds it waiting, or has been before
+        program->entryQE.resumeState = kAnswered;
+        program->entryQE.callState = kWaits3;
+    }
+    AsyncRef* pending = nullptr;
+    const MgErr err = application->Send(request, uID, packet, &pending);
+    if (err == kErrInProgress) {
+        pending->Release();  // nobody waits but the program
+        return true;
+    }
+    its.error = err;
+    program->entryQE.callState = kEntryRunning;
+    return false;
+}
+
+void EndCall(DSHeader* program) {
+    StandIn& its = Of(program);
+    if (const Held<RemoteCall> call = std::exchange(its.call, {})) {
+        const std::lock_guard lock(call->mutex);
+        call->program = nullptr;
+    }
+    const bool isAborted = program->entryQE.rAction;
+    const MgErr err = isAborted ? MgErr{kErrCallAborted} : std::exchange(its.error, kErrNone);
+    if (!err) return;
+    // The VI there may still run, or wait to be told that its error has been seen.
+    const Held<ProxyApp> application(its.application);
+    application->ReleaseThere(application->ThereOf(its.refnum), kTSResetDownSend);
+    if (const Held<VIRef> ref = ResolveVIRef(its.refnum)) ref->SetCallError(err);
+}
+
+int64_t RunStandIn(DSHeader* program, QE* element, int64_t state) {
+    enum { kIsCalled = 1, kEntry = 3, kAnswered = 4 };
+    switch (state) {
+        case kIsCalled:
+            element->resumeState = element->savedState;
+            element->codeOwner = element->owner;
+            return EnterDS(program, element) ? kEntry : 0;
+        case kEntry:
+            if (!program->entryQE.rAction) {
+                bool waits = false;
+                if (const MgErr err = TryMgErr([&] { waits = SendCall(program); })) Of(program).error = err;
+                if (waits) return 0;
+            }
+            [[fallthrough]];
+        default: {
+            EndCall(program);
+            const int64_t next = ReleaseDS(program);
+            if (next == kNextCallRuns) return kEntry;
+            return next == kCallerIsQueued ? 0 : reinterpret_cast<const QE*>(next)->resumeState;
+        }
+    }
+}
+
+}  // namespace
+
+MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr& pane, VirtualInstrument** out) try {
+    QualifiedName qualified;
+    if (const MgErr err = qualified.SetFromString(name)) return err;
+    auto vi = std::make_unique<PxCalleeVI>(LinkIdentity::Intern(qualified, application.context, nullptr));
+    if (!pane) {
+        *out = vi.release();
+        return kErrNone;
+    }
+    vi->Settings().conPaneType = pane;
+    vi->Settings().priority = 1;
+    vi->Settings().execSystem = -1;
+    vi->SetProgram(new VIProgram);
+    VIProgram& program = *vi->Program();
+    uint32_t index;
+    MgErr err = program.types.AddTD(GetVoidTDR(), 0, &index);
+    if (!err) err = program.types.AddTD(MakeAlignedBlockTD(sizeof(StandIn*), 8), 0, &index);
+    program.code = NewCProcs(1);
+    if (err || !program.code) return err ? err : MgErr{kErrNoMemory};
+    program.code->runProcs[0] = RunStandIn;
+    program.code->operations[kInitCode] = nullptr;  // there is no code that describes its values
+    program.code->operations[kLoadCode] = program.code->operations[kDisposeCode] = nullptr;
+    program.space = DataSpace::Create(&err, vi.get(), &program.types, program.code.get());
+    if (err) return err;
+    DSHeader* const header = program.space->Header();
+    header->viKind = kPxCalleeVI;
+    if ((err = InitVIEntry(header))) return err;
+    header->priority = header->basePriority = 1;
+    header->execSystem = -1;
+    header->isInitialised = 1;
+    *reinterpret_cast<StandIn**>(program.space->Value(kStandIn)) = new StandIn{&application, 0, {}, kErrNone};
+    vi->Execution().SetDataBlock(program.space.get());
+    vi->SetExecState(kVIIsIdle);
+    *out = vi.release();
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+void SetRefOfRemoteVI(const VirtualInstrument& vi, uint32_t refnum) {
+    if (const DataSpace* const space = vi.Execution().DataBlock()) Of(space->Header()).refnum = refnum;
+}
+void DisposeRemoteVI(VirtualInstrument* vi) {
+    const std::unique_ptr<VirtualInstrument> its(vi);
+    if (const DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr) delete &Of(space->Header());
+}

@@ -1,0 +1,88 @@
+// The ends of a connection between applications: see protocols/TSMessages.h.
+#pragma once
+#include <unordered_map>
+
+#include "protocols/Connection.h"
+#include "protocols/TSLog.h"
+#include "protocols/TSPacket.h"
+
+class TSConnWriteQueElm final : public ConnWriteQueElm {
+public:
+    TSConnWriteQueElm(uint32_t message, AutoDSHandle<> packet) : m_message(message), m_packet(std::move(packet)) {}
+    AutoDSHandle<> PrepareSendBuffer(Connection&) override { return std::move(m_packet); }
+    uint32_t OpCode() const override { return m_message; }
+    size_t Bytes() const override { return m_bytes; }
+
+private:
+    const uint32_t m_message;
+    AutoDSHandle<> m_packet;
+    const size_t m_bytes = static_cast<size_t>(DSGetHandleSize(m_packet.Get()));
+};
+
+class ConnInfo : public Connection {
+public:
+    uint32_t PeerVersion() const { return m_peerVersion; }  // this one's before the greeting
+    MgErr SendPacket(TCPServerPacket& packet);
+    MgErr SendHeader(uint32_t message, uint32_t uID);
+    MgErr SendError(uint32_t message, uint32_t uID, MgErr err, const std::string& text = {});
+
+protected:
+    using Connection::Connection;
+    enum class MessageValidity { kFine, kGreetingExpected, kOutOfRange, kWrongDirection };
+    virtual MessageValidity CheckMessageValidity(uint32_t message) const = 0;
+    virtual TSLogLevel LogLevel(bool isImportant) const = 0;
+    virtual Handled HandleCompletedMessage(AutoDSHandle<> body) = 0;
+    virtual void HandleReadWithError(MgErr err, const std::string& text) = 0;
+    MgErr SendLastHeader(uint32_t message, uint32_t uID, MgErr err = kErrNone);  // and closes
+    void LogHeader(const char* caption, bool isImportant) const;
+    TCPPacketInflateHelper Reader(const AutoDSHandle<>& body, uint64_t context) const;
+
+    TSHeader m_header;  // of the message that is read
+    uint32_t m_peerVersion = kTSOwnVersion;
+
+private:
+    uint32_t HeaderSize() const final { return TSHeader::kSize; }
+    bool TakeHeader(const uint8_t* header, uint32_t* bodySize) final;
+    Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
+};
+
+// The end of the application that is served, in one of its contexts. It knows which references its client has been
+// given: no others are good for the client, and all of them go with the connection.
+class ServerConnection final : public ConnInfo {
+public:
+    // With the socket of a client that has been let in, which it owns from now on. Null, and the socket is closed,
+    // without memory.
+    static Held<ServerConnection> Make(uint64_t context, const NCAddr& peer, const std::string& peerName,
+                                       uint32_t socket);
+
+    const uint64_t context;
+    Held<AppRefCore> Application() const { return ApplicationOf(context); }
+    // isOwn: it was made for the client.
+    void GiveRef(uint32_t refnum, bool isOwn);
+    bool HasRef(uint32_t refnum) const;
+    void ReleaseRef(uint32_t refnum);  // nothing happens for others
+    size_t CountRefs() const;
+
+    // Calls that have ended with an error stay open until their client resets them.
+    void StopCall(uint32_t viRef, uint32_t uID);
+    bool IsStopped(uint32_t viRef) const;
+    bool ResetStoppedCall(uint32_t viRef, uint32_t* uID);  // false: there is none
+
+private:
+    ServerConnection(uint64_t itsContext, const NCAddr& itsPeer, const std::string& itsPeerName)
+        : ConnInfo(itsPeer, itsPeerName), context(itsContext) {}
+    MessageValidity CheckMessageValidity(uint32_t message) const override;
+    TSLogLevel LogLevel(bool isImportant) const override {
+        return isImportant ? TSLogLevel::kServerImportant : TSLogLevel::kServer;
+    }
+    Handled HandleCompletedMessage(AutoDSHandle<> body) override;
+    void HandleReadWithError(MgErr err, const std::string& text) override;
+    MgErr SayGoodbye() override;
+    void CloseSelf(MgErr error) override;
+    Handled Greet(const AutoDSHandle<>& body);
+    Handled Refuse(uint32_t reply, MgErr err);
+
+    mutable std::mutex m_refsMutex;
+    std::unordered_map<uint32_t, bool> m_refs;  // true: made for the client
+    std::unordered_map<uint32_t, uint32_t> m_stoppedCalls;
+};

@@ -1,0 +1,50 @@
+// Which machines may reach a server, and which VIs. Entries allow with "+" and forbid with "-"; the last one that
+// applies decides, and without one nothing is allowed:
+//
+//     +*  -10.0.0.*  +lab7  -*.example.org  c+192.168.1.7      machines; "c+" also lets them take control of panels
+//     +*  -Secret.vi  60+/data/**                              VIs, by name or path, perhaps with a number
+//
+// A list doesn't change once it is made: who has it may go on using it on any thread.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "mgcore/Path.h"
+
+enum AccessFlags : uint32_t { kAccessKind = 0xF, kAccessAllows = 0x20000, kAccessControls = 0x40000 };
+
+struct TCPAccessEntry {
+    enum Kind : uint32_t { kInvalid = 1, kAnyHost, kAddress, kHostName, kAddressPattern, kDomain };
+    uint32_t kindFlags = kInvalid;
+    uint32_t mask = 0, address = 0;
+    std::string text;  // in lower case, without its sign; for an invalid entry all of it
+};
+struct VIAccessEntry {
+    enum Kind : uint32_t { kInvalid = 1, kAnyVI, kName, kPath };
+    uint32_t kindFlags = kInvalid;
+    std::string text;
+    int32_t number = 0;
+};
+using TCPAccessList = std::shared_ptr<const std::vector<TCPAccessEntry>>;
+using VIAccessList = std::shared_ptr<const std::vector<VIAccessEntry>>;
+
+TCPAccessEntry ParseTCPAccessEntry(const std::string& text);
+VIAccessEntry ParseVIAccessEntry(const std::string& text, int32_t usualNumber = 0);
+TCPAccessList BuildTCPAccessList(const std::vector<std::string>& texts);
+VIAccessList BuildVIAccessList(const std::vector<std::string>& texts, int32_t usualNumber = 0);
+
+// The entry that decides; null for none. strict: what cannot be understood, or resolved, forbids. Names are looked up,
+// so this may wait: not on a thread that others need.
+const TCPAccessEntry* TCPAccessLookup(const TCPAccessList& list, uint32_t address, bool strict);
+const VIAccessEntry* VIAccessLookup(const VIAccessList& list, const std::string& name, Path path);
+
+bool TCPAccessAllowed(const TCPAccessList& list, uint32_t address, bool strict);  // this machine has two addresses
+bool TCPAccessMayControl(const TCPAccessList& list, uint32_t address, bool strict);
+bool HostAllowed(const TCPAccessList& list, const std::string& host);
+bool VIAccessAllowed(const VIAccessList& list, const std::string& name, Path path);
+int32_t VIAccessNumber(const VIAccessList& list, const std::string& name, Path path);  // 0 when no entry applies
+
+// TCPAccessAllowed on a thread of its own when names have to be looked up, else at once. Too many at a time: refused.
+using AccessAnswer = void (*)(bool allowed, uint64_t refcon);
+void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon);

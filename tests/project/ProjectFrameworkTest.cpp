@@ -1,0 +1,251 @@
+// Projects with all that an installed engine has: its modules, contexts and settings.
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+#include "TempFolder.h"
+#include "XServer.h"
+#include "appcore/EngineCore.h"
+#include "context/Contexts.h"
+#include "context/QXContext.h"
+#include "linker/LinkIdentity.h"
+#include "mgcore/ThThread.h"
+#include "project/ComObject.h"
+#include "project/FileMonitor.h"
+#include "project/ItemIdentifiers.h"
+#include "project/Project.h"
+#include "project/ProjectModel.h"
+#include "project/ProjectServerSite.h"
+#include "project/ProjectTexts.h"
+#include "project/ProjectUtils.h"
+#include "windows/EventQueue.h"
+#include "windows/MainLoop.h"
+#include "wuq_shared/zd/pemso/String.h"
+
+using zd::pemso::WideString;
+
+namespace {
+
+class ProjectFrameworkThreadTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    }
+    void TearDown() override { StopEngineCore(); }
+    CProject* Open(const std::string& items, MgErr expected = kErrNone) {
+        folder.Write("Lab.qxproj",
+                     "<?xml version='1.0' encoding='UTF-8'?>\n<Project Type=\"Project\" QXVersion=\"22308000\">" +
+                         items + "</Project>");
+        MgErr err = kErrNone;
+        CProject* const project =
+            CProject::LoadProjectFromPath(PathRef(folder / "Lab.qxproj", PathRefFormatUnix()), 1, &err);
+        EXPECT_EQ(err, expected);
+        return project;
+    }
+    TempFolder folder;
+};
+
+constexpr char kItems[] = R"(<Item Name="My Computer" Type="My Computer">
+    <Item Name="Parts" Type="Folder"><Item Name="Read.vi" Type="VI" URL="../Parts/Read.vi"/></Item>
+    <Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
+    <Item Name="Dependencies" Type="Dependencies"/><Item Name="Build Specifications" Type="Build"/></Item>)";
+
+TEST_F(ProjectFrameworkThreadTest, OpensAProjectFileWithTheEngineAlone) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem* const main = project->FindDescendantByName("Main.vi");
+    ASSERT_TRUE(main);
+    EXPECT_EQ(main->GetTypeName(), "VI");
+    ASSERT_TRUE(main->GetTarget());
+    EXPECT_EQ(main->GetTarget()->GetName(), "My Computer");
+    EXPECT_EQ(main->GetResolvedPath().ToString(), folder / "Main.vi");
+    ASSERT_TRUE(main->GetItemAppContext());
+    EXPECT_TRUE(project->GetContext());
+    project->StartNormalLifetimeManagement();
+}
+
+// What a module's threads tell, and when the site itself goes on one of them.
+struct Heard final : IqxProjectCallback {
+    HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
+    uint32_t AddRef() override { return ++references; }
+    uint32_t Release() override { return --references; }
+    HResult Call(uint64_t value) override {
+        values += std::to_string(value) + " ";
+        return kHResultOK;
+    }
+    std::atomic<uint32_t> references = 0;
+    std::string values;
+};
+
+TEST_F(ProjectFrameworkThreadTest, DeliversWhatOtherThreadsTell) {
+    Heard heard;
+    CProjectServerSite* const site = CProjectServerSite::New();
+    const auto elsewhere = [](auto work) { std::thread(work).join(); };
+    elsewhere([&] {
+        for (const uint64_t value : {1, 2, 3}) EXPECT_EQ(site->QueueNotification(&heard, value, 0), 0);
+        EXPECT_EQ(site->QueueNotification(&heard, 4, 2), kHResultBadArg);
+        EXPECT_EQ(site->ItemChanged(nullptr), kHResultFail);
+    });
+    EXPECT_EQ(heard.values, "");
+    DeliverWhatIsPosted();
+    EXPECT_EQ(heard.values, "1 2 3 ");
+    EXPECT_EQ(site->QueueNotification(&heard, 5, 0), 0);
+    elsewhere([&] { site->Release(); });
+    DeliverWhatIsPosted();
+    EXPECT_EQ(heard.references, 0u);
+}
+
+TEST_F(ProjectFrameworkThreadTest, OffersServicesToModules) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectServerSite* const site = project->GetServerSite();
+    void* found = nullptr;
+    EXPECT_EQ(site->QueryService(kIqxProjectSite11Id, kIqxProjectSite11Id, &found), 1);
+    ASSERT_EQ(site->QueryService(kIqxProjectSiteId, kIqxProjectSite11Id, &found), 0);
+    const InterfaceRef services(static_cast<IqxProjectSite11*>(found));
+
+    const std::wstring main = WideString((folder / "Main.vi").c_str()).CStr();
+    const wchar_t* const paths[] = {L"/nowhere", main.c_str(), main.c_str()};
+    uint32_t count = 0;
+    FoundItemRecord* records = nullptr;
+    ASSERT_EQ(services->FindItemsByPath(paths, 3, &count, &records), 0);
+    ASSERT_EQ(count, 2u);
+    EXPECT_EQ(records[0].position + records[1].position, 3u);
+    for (uint32_t i = 0; i < count; i++) records[i].item->Release();
+    std::free(records);
+
+    InterfaceRef<IqxContext> context;
+    EXPECT_EQ(services->GetProjectContext(0, 0, context.Var()), 0);
+    InterfaceRef<IqxVirtualInstrument> vi;
+    EXPECT_EQ(services->GetVirtualInstrument(L"Main.vi", vi.Var()), 1);
+    wchar_t* text = nullptr;
+    ASSERT_EQ(services->GetResourceDirectory(&text), 0);
+    EXPECT_TRUE(TakeWideStr(text).ends_with("standins"));
+    project->StartNormalLifetimeManagement();
+}
+
+// Each tells its name and its icon, and a file that is missing shows.
+TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    folder.Write("Main.vi", "");
+    const struct {
+        const char* name;
+        bool isMissing;
+    } items[] = {{"Parts", false}, {"Main.vi", false}, {"Read.vi", true}, {"Build Specifications", false}};
+    for (const auto& [name, isMissing] : items) {
+        CProjectItem* const item = project->FindDescendantByName(name);
+        ASSERT_TRUE(item) << name;
+        IpzItemUI3* const face = item->GetItemUI();
+        ASSERT_TRUE(face) << name;
+        wchar_t* text = nullptr;
+        uint64_t icon = 0, withOverlays = 0;
+        EXPECT_EQ(face->GetName(&text), 0);
+        EXPECT_EQ(TakeWideStr(text), name);
+        EXPECT_EQ(face->GetIcon(0, &icon), 0);
+        EXPECT_TRUE(icon) << name;
+        const InterfaceRef validator(QueryFor<IpzProjectItemValidator>(face, kIpzProjectItemValidatorId));
+        const InterfaceRef shown(QueryFor<IpzProjectItemUI>(face, kIpzProjectItemUIId));
+        uint32_t state = 9;
+        EXPECT_EQ(validator->Validate(&state), 0);
+        EXPECT_EQ(state, isMissing ? 2u : 0u) << name;
+        EXPECT_EQ(shown->GetIconWithOverlays(0, &withOverlays), 0);
+        EXPECT_TRUE(withOverlays);
+    }
+    const InterfaceRef keeps(QueryFor<IpzItemUI>(project->FindDescendantByName("Parts")->GetItemUI(), kIpzItemUIId));
+    project->StartNormalLifetimeManagement();
+    project->EndCreation();
+    for (int32_t i = 0; i < 3; i++) {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
+    wchar_t* text = nullptr;
+    EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
+}
+
+// It is told by the one module, judged by the other, and taken out when the framework has let go of it.
+TEST_F(ProjectFrameworkThreadTest, AsksModulesBeforeTheTreeChanges) {
+    CProject* const project = Open("<Item Name=\"Old\" Type=\"Folder\"/>", 74);
+    EXPECT_FALSE(project) << "a folder cannot stand right below the project";
+    CProject* const good = Open(kItems);
+    ASSERT_TRUE(good);
+    CProjectItem *const target = good->FindTargetItem(), *added = nullptr;
+    ASSERT_TRUE(target);
+    EXPECT_NE(target->AddItem(kItemTypeFolder, "Parts", PathRef(), &added), 0);
+    uint32_t code = 0;
+    EXPECT_EQ(good->GetServerSite()->GetRecordedError(&code), 0);
+    EXPECT_EQ(code, 56001u);
+    EXPECT_EQ(target->AddItem(kItemTypeFolder, "More", PathRef(), &added), 0);
+    ASSERT_TRUE(added);
+    added->Destroy();
+    EXPECT_FALSE(good->FindDescendantByName("More"));
+    good->StartNormalLifetimeManagement();
+}
+
+TEST_F(ProjectFrameworkThreadTest, NamesFilesAndTheirContainers) {
+    folder.Write("b.vpk", "");
+    uint32_t state = 0;
+    const std::string inside = folder / "b.vpk/c.vi", other = folder / "b.vpkg/c.vi";
+    EXPECT_EQ(ReduceToContainerPath(inside, &state), folder / "b.vpk");
+    EXPECT_EQ(state, 1u);
+    EXPECT_EQ(ReduceToContainerPath(other, nullptr), other);
+
+    wchar_t library[] = L"L.qxlib", member[] = L"m\u00fc.vi", file[] = L"/t/m\u00fc.vi";
+    wchar_t* names[] = {library, member};
+    const LinkIdentity identity = NameRecordToLinkIdentity({0, 2, names, file}, 0);
+    EXPECT_EQ(identity.GetDisplayString(), "L.qxlib:m\u00fc.vi");
+    QualifiedNameRecord record;
+    ASSERT_EQ(LinkIdentityToNameRecord(identity, &record), 0);
+    ASSERT_EQ(record.count, 2u);
+    EXPECT_EQ(TakeWideStr(record.names[0]) + TakeWideStr(record.names[1]), "L.qxlibm\u00fc.vi");
+    EXPECT_EQ(TakeWideStr(record.path), "/t/m\u00fc.vi");
+    std::free(record.names);
+}
+
+TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
+    std::filesystem::create_directories(folder / "Parts/Deep");
+    std::filesystem::create_directories(folder / "Parts/.svn");
+    folder.Write("Parts/a.vi", "");
+    folder.Write("Parts/Deep/b.vi", "");
+    mkfifo((folder / "Parts/pipe").c_str(), 0600);
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder" URL="../Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
+        </Item>)");
+    ASSERT_TRUE(project);
+    const auto list = [&] {
+        std::string names;
+        const auto add = [&](const auto& self, CProjectItem& item) -> void {
+            for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
+                names += child->GetName() + " ";
+                self(self, *child);
+            }
+        };
+        add(add, *project->FindDescendantByName("Parts"));
+        return names;
+    };
+    EXPECT_EQ(list(), "Deep b.vi a.vi ");
+
+    std::filesystem::remove(folder / "Parts/a.vi");
+    std::filesystem::rename(folder / "Parts/Deep", folder / "Parts/Deeper");
+    folder.Write("Parts/c.vi", "");
+    ProcessDiskChangesNow(project);
+    EXPECT_EQ(list(), "Deeper b.vi c.vi ");
+
+    // On the monitor's own thread, while nobody waits for it; not while it is delayed.
+    folder.Write("Parts/d.vi", "");
+    DelayMonitorNotifications(true);
+    RequestRescan(project);
+    for (int32_t ms = 0; ms < 200; ms += 20) DeliverWhatIsPosted(), ThSleep(20);
+    EXPECT_FALSE(project->FindDescendantByName("d.vi"));
+    DelayMonitorNotifications(false);
+    for (int32_t ms = 0; ms < 20000 && !project->FindDescendantByName("d.vi"); ms++) DeliverWhatIsPosted(), ThSleep(1);
+    EXPECT_TRUE(project->FindDescendantByName("d.vi"));
+    project->StartNormalLifetimeManagement();
+}
+
+}  // namespace

@@ -1,0 +1,225 @@
+// The programs of a project, with all that an installed engine has.
+#include <atomic>
+
+#include "XServer.h"
+#include "appcore/EngineCore.h"
+#include "context/QXContext.h"
+#include "debugger/ErrorTools.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/StringUtils.h"
+#include "project/Project.h"
+#include "project/ProjectContext.h"
+#include "project/ProjectItemLinks.h"
+#include "project/ProjectItemProperties.h"
+#include "project/ProjectModel.h"
+#include "project/ProjectTexts.h"
+#include "project/ProjectVICall.h"
+#include "saveload/SavedVI.h"
+#include "tdcore/QxVariant.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "windows/MainLoop.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+namespace {
+
+std::atomic<int> gRuns;
+int64_t Counts(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    gRuns++;
+    return kEndOfDiagram;
+}
+
+std::string TextOf(const QxVariant& value) {
+    LStrHandle text = nullptr;
+    EXPECT_EQ(value.GetContents(&text, GetStringTDR()), kErrNone);
+    const std::string copy = LStrHandleToStdString(text);
+    DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    return copy;
+}
+
+class ProjectVIsTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        gDebugSwitches.unattended = 1;  // nobody looks for files that are missing
+    }
+    void TearDown() override {
+        gDebugSwitches.unattended = 0;
+        StopEngineCore();
+    }
+    static void Pump() {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
+    CProject* Open(const std::string& items) {
+        folder.Write("Lab.qxproj",
+                     "<?xml version='1.0' encoding='UTF-8'?>\n<Project Type=\"Project\" "
+                     "QXVersion=\"22308000\">" +
+                         items + "</Project>");
+        MgErr err = kErrNone;
+        CProject* const project = CProject::LoadProjectFromPath(P(folder / "Lab.qxproj"), 1, &err);
+        EXPECT_EQ(err, kErrNone);
+        return project;
+    }
+    TempFolder folder;
+};
+
+TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
+    SaveVI<Counts>(folder, "Main.vi", 1, nullptr, 0, true);
+    CProject* const project =
+        Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    MgErr err = kErrNone;
+    EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "Lab.qxproj"), 0, &err), project);
+    EXPECT_EQ(CProject::GetCurrentProject(), project);
+
+    CProjectItem* const item = project->FindDescendantByName("Main.vi");
+    VirtualInstrument* const vi = item->Resolve(&err);
+    EXPECT_EQ(err, kErrNone);
+    ASSERT_TRUE(vi);
+    const LinkIdentity identity = vi->Identity();
+    const uint64_t context = project->GetContext()->GetNumber();
+    EXPECT_EQ(identity.GetContext(), context);
+
+    InterfaceRef<IqxVirtualInstrumentCall3> call;
+    ASSERT_EQ(NewVICall(*vi, call.Var()), kHResultOK);
+    EXPECT_EQ(call->RunDefault(), kHResultOK);
+    EXPECT_EQ(gRuns, 1);
+    uint32_t number = 0;
+    EXPECT_EQ(call->GetU32(1000, &number), kHResultBadArg);
+
+    InterfaceRef<IqxContext> face;
+    InterfaceRef<IqxEnumVirtualInstrument> all;
+    ASSERT_EQ(NewContextWrapper(*project->GetContext(), face.Var()), kHResultOK);
+    EXPECT_EQ(face->EnumVIs(all.Var()), kHResultOK);
+    IqxVirtualInstrument* vis[3] = {};
+    uint32_t fetched = 0;
+    EXPECT_EQ(all->Next(3, vis, &fetched), 1);
+    ASSERT_EQ(fetched, 1u);
+    wchar_t* name = nullptr;
+    EXPECT_EQ(vis[0]->GetName(&name), kHResultOK);
+    EXPECT_EQ(TakeWideStr(name), "Main.vi");
+    vis[0]->Release();
+    all.Reset();
+    call.Reset();
+    face.Reset();
+
+    project->StartNormalLifetimeManagement();
+    Pump();
+    ASSERT_EQ(CProject::All().size(), 1u);
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(CProject::All().empty());
+    EXPECT_FALSE(QXContext::Find(context));
+    EXPECT_FALSE(FindVIByIdentity(identity));
+}
+
+// The project's file follows, too.
+TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
+    SaveVI<Counts>(folder, "Main.vi", 1, nullptr, 0, true);
+    CProject* const project =
+        Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem* const item = project->FindDescendantByName("Main.vi");
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = item->Resolve(&err);
+    ASSERT_TRUE(vi);
+    const VIHold hold(*vi);
+    ASSERT_EQ(GetLinkTarget(*item), vi->linkObj);
+    EXPECT_EQ(FindItemsOfLinkObj(*vi->linkObj), std::vector<CProjectItem*>{item});
+    const LinkIdentity other =
+        LinkIdentity::InitFromPath(AutoPath(P(folder / "Other.vi")), project->GetContext()->GetNumber());
+    EXPECT_EQ(vi->linkObj->UpdateName(other, true), kErrNone);
+    EXPECT_EQ(item->GetName(), "Other.vi");
+    EXPECT_EQ(item->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "Other.vi");
+}
+
+// In the order of the library, whatever the project's file says. Its own file stays as it is.
+TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
+    folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?>
+<Library QXVersion="22308000"><Item Name="Parts" Type="Folder"><Item Name="b.vi" Type="VI" URL="../b.vi"/></Item>
+<Item Name="a.vi" Type="VI" URL="../a.vi"/></Library>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Tools.qxlib" Type="Library" URL="../Tools.qxlib"><Item Name="old.vi" Type="VI" URL="../old.vi"/>
+        </Item><Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem* const library = project->FindDescendantByName("Tools.qxlib");
+    std::string names;
+    for (ProjectItemIterator all(library); const CProjectItem* const one = all.Next();) names += one->GetName() + " ";
+    EXPECT_EQ(names, "Parts a.vi ");
+    const CProjectItem* const member = project->FindDescendantByName("b.vi");
+    ASSERT_TRUE(member);
+    EXPECT_EQ(member->GetLinkIdentity().GetDisplayString(), "Tools.qxlib:b.vi");
+    EXPECT_EQ(member->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "b.vi");
+    EXPECT_FALSE(project->GetDocument()->IsModified());
+    EXPECT_TRUE(GetLinkTarget(*library));
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+TEST_F(ProjectVIsTest, StandOnceForEachFile) {
+    const std::string twice = R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Main.vi" Type="VI" URL="../Main.vi"/><Item Name="F" Type="Folder">
+        <Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item></Item>)";
+    folder.Write("Twice.qxproj", "<Project Type=\"Project\" QXVersion=\"22308000\">" + twice + "</Project>");
+    MgErr err = kErrNone;
+    EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "Twice.qxproj"), 1, &err), nullptr);
+    EXPECT_EQ(err, 74);
+    EXPECT_TRUE(CProject::All().empty());
+}
+
+TEST_F(ProjectVIsTest, ReadAndWritePropertiesOfItems) {
+    CProject* const project = Open("");
+    ASSERT_TRUE(project);
+    {
+        CProjectItem& item = *project;
+        const auto roundTrip = [&](const auto& value, const TDImpPtr& type, qxProjectPropType kind) {
+            QxVariant given;
+            EXPECT_EQ(given.SetContents(&value, type), kErrNone);
+            EXPECT_EQ(SetItemProperty(item, "p", given, true), kErrNone);
+            EXPECT_EQ(item.GetDataItem()->GetPropertyType("p"), kind);
+            QxVariant* read = nullptr;
+            bool found = false;
+            EXPECT_EQ(GetItemPropertyAsVariant(item, "p", &read, &found), kErrNone);
+            EXPECT_TRUE(found && QxVariant::IsEqual(read, &given));
+            delete read;
+        };
+        roundTrip(int32_t{-5}, GetInt32TDR(), kIntProp);
+        roundTrip(uint32_t{4000000000}, GetUInt32TDR(), kUIntProp);
+        roundTrip(int64_t{1} << 40, GetInt64TDR(), kBinProp);
+        roundTrip(0.5, GetFloat64TDR(), kDblProp);
+        roundTrip(uint8_t{1}, GetBooleanTDR(), kBoolProp);
+
+        item.GetDataItem()->SetString("text", "abc", true);
+        QxVariant* read = nullptr;
+        bool found = true;
+        EXPECT_EQ(GetItemPropertyAsVariant(item, "text", &read, nullptr), kErrNone);
+        EXPECT_EQ(TextOf(*read), "abc");
+        EXPECT_EQ(GetItemPropertyAsVariant(item, "none", &read, &found), kErrNone);
+        EXPECT_FALSE(found || read);
+        item.GetDataItem()->SetBin("bad", "no variant", true);
+        EXPECT_NE(GetItemPropertyAsVariant(item, "bad", &read, nullptr), kErrNone);
+        EXPECT_EQ(read, nullptr);
+    }
+}
+
+// What a file says is not to be trusted.
+TEST_F(ProjectVIsTest, StayClosedWhenTheFileIsDamaged) {
+    folder.Write("Bad.qxproj", "<Project Type=\"Project\"><Item");
+    MgErr err = kErrNone;
+    EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "Bad.qxproj"), 1, &err), nullptr);
+    EXPECT_EQ(err, 74);
+    EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "None.qxproj"), 1, &err), nullptr);
+    EXPECT_EQ(err, 7);
+    CProject* const project = Open(R"(<Item Name="x" Type="No Such Type" URL="::::"/>
+        <Item Name="My Computer" Type="My Computer"><Item Name="Lost.vi" Type="VI"/></Item>)");
+    ASSERT_TRUE(project);
+    EXPECT_EQ(project->FindDescendantByName("Lost.vi")->Resolve(&err), nullptr);
+    EXPECT_NE(err, kErrNone);
+    project->EndCreation();
+}
+
+}  // namespace

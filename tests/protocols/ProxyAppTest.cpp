@@ -1,0 +1,140 @@
+// What programs do with applications on other machines. The other one is another context of this process, behind a real
+// connection.
+#include "protocols/ProxyApp.h"
+
+#include "heapobjs/PropCall.h"
+#include "protocols/TSClient.h"
+#include "tdcore/QXDataPtr.h"
+
+namespace {
+
+class ProxyAppThreadTest : public ServedThreadTest {
+protected:
+    // The error with which the request ends.
+    static MgErr Await(MgErr err, AsyncRef* pending) {
+        if (err != kErrInProgress) return err;
+        struct End {
+            bool hasCome = false;
+            MgErr err = kErrNone;
+        } end;
+        pending->userData = &end;
+        pending->callback = [](AsyncRef* request, void* userData) {
+            const auto ended = Held<AsyncRef>::Adopt(request);
+            *static_cast<End*>(userData) = {true, request->error};
+        };
+        EXPECT_TRUE(PumpUntil([&] { return end.hasCome; }));
+        return end.err;
+    }
+    uint32_t Connect(uint16_t port, MgErr expected = kErrNone, const std::string& machine = "127.0.0.1") {
+        uint32_t refnum = 0;
+        AsyncRef* pending = nullptr;
+        const MgErr err = NewAppRefObjByTCP(here, machine, port, 20000, &refnum, &pending);
+        EXPECT_EQ(expected, Await(err, pending));
+        return refnum;
+    }
+    uint32_t OpenThere(uint32_t application, const std::string& name, const TDImpPtr& type = {}, MgErr expected = 0) {
+        QualifiedName qualified;
+        EXPECT_EQ(0, qualified.SetFromString(name));
+        AsyncRef* pending = nullptr;
+        OpenRequest request;
+        request.pending = &pending;
+        request.type = type;
+        const MgErr err = ResolveQXAppRef(application)->OpenVIRefByName(qualified, request);
+        const uint32_t refnum = request.ref ? request.ref->refnum : 0;
+        EXPECT_EQ(expected, Await(err, pending));
+        return refnum;
+    }
+    TestContext here;
+};
+
+TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
+    constexpr uint32_t kName = 500, kNotThere = 499;
+    CalledVI twice(Twice, *context);
+    const uint32_t application = Connect(Port()), again = Connect(Port());
+    EXPECT_EQ(1u, CountTSConnections() / 2) << "one with its two ends";
+    OpenThere(application, "Missing.vi", {}, 1004);
+    const uint32_t vi = OpenThere(application, "Called.vi");
+    QXLocalValue name(GetStringTDR());
+    PropEntry entries[2];
+    entries[0].id = kName;
+    entries[0].type = GetStringTDR();
+    entries[0].data = name.data;
+    entries[1].id = kNotThere;
+    entries[1].type = GetStringTDR();
+    QXLocalValue other(GetStringTDR());
+    entries[1].data = other.data;
+    AsyncRef* pending = nullptr;
+    VectorRequest request;
+    request.entries = entries;
+    request.count = 2;
+    request.pending = &pending;
+    const Held<VIRef> ref = ResolveVIRef(vi);
+    const MgErr err = ref->owner->VIAttrVector(*ref, request);
+    EXPECT_EQ(1028, Await(err, pending));
+    std::string text;
+    EXPECT_EQ(0, name.GetString(&text));
+    EXPECT_EQ("Called.vi", text);
+
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    Pump();
+    EXPECT_EQ(2u, CountTSConnections());
+    EXPECT_EQ(0, QXAppRefRelease(again));
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); })) << "the last one says goodbye";
+    Connect(1, kNCRefused);
+}
+
+// A program here that calls one there.
+
+std::atomic<bool> gMayEnd{false}, gIsInside{false};
+int64_t WaitsAndDoubles(DSHeader* program, QE* element, int64_t state) {
+    gIsInside = true;
+    if (!gMayEnd && !element->rAction) return state;
+    return Twice(program, element, state);
+}
+std::atomic<int32_t> gResult{0};
+int64_t CallsThere(DSHeader* program, QE* element, int64_t state) {
+    if (state == kDiagram) {
+        Wire<int32_t>(program, 0, 0) = 21;
+        return Call(program, element, 0, kDiagram + 1);
+    }
+    gResult = Wire<int32_t>(program, 0, 1);
+    gDone++;
+    return kEndOfDiagram;
+}
+
+TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
+    CalledVI twice(WaitsAndDoubles, *context);
+    LoadedVI caller(CallsThere, {}, {nullptr}, {}, "Caller.vi", here);
+    caller.Init();
+    const uint32_t application = Connect(Port());
+    const uint32_t vi = OpenThere(application, "Called.vi", twice.vi.Settings().conPaneType);
+    const auto call = [&] {
+        DataSpace* target = nullptr;
+        EXPECT_EQ(0, VIRefPrepNativeCall(vi, &target));
+        SubVICallsOf(caller.Get()).first[0].dataSpace = target;
+        EXPECT_EQ(0, caller.vi.Execution().Go());
+    };
+    gMayEnd = true;
+    for (int32_t i = 1; i <= 20; i++) {
+        gResult = 0;
+        call();
+        ASSERT_TRUE(PumpUntil([&] { return gDone == 2 * i && caller.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(42, gResult);
+        EXPECT_EQ(0, VIRefFinishNativeCall(vi));
+    }
+    gMayEnd = gIsInside = false;
+    const int32_t before = gDone;
+    call();
+    ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); }));
+    for (const Held<Connection>& one : Connection::All()) one->Close(kNCClosed);
+    ASSERT_TRUE(PumpUntil([&] { return gDone == before + 1 && caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(kNCClosed, VIRefFinishNativeCall(vi));
+    gMayEnd = true;
+    ASSERT_TRUE(PumpUntil([&] { return gDone == before + 2; }));
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+}
+
+}  // namespace

@@ -1,0 +1,307 @@
+// What other machines get from the application that is served: from the first byte to the results of its programs.
+#include "protocols/TSConnection.h"
+
+#include <random>
+
+#include "Fuzz.h"
+#include "protocols/TSClient.h"
+#include "server/VIMethods.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/TDArray.h"
+#include "vi/Above.h"
+
+namespace {
+
+using TSConnectionThreadTest = ServedThreadTest;
+
+TEST_F(TSConnectionThreadTest, ItGreetsAndAnswersByteByByte) {
+    TSClient client(Port(), PumpFor);
+    ASSERT_TRUE(client.IsConnected());
+    const uint8_t greeting[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 6, 0, 0, 0, 8, 0x22, 0x30, 0x80, 0, 0, 0, 0, 0};
+    for (const uint8_t byte : greeting) client.Write(&byte, 1);
+    TSReply reply = client.Read();
+    ASSERT_TRUE(reply.hasCome);
+    EXPECT_EQ(kTSServerSaysHeaveno, reply.header.message);
+    EXPECT_EQ(0, reply.header.err);
+    EXPECT_EQ(0x22308000u, reply.header.uID);
+
+    const uint8_t pings[] = {0, 0, 0, 0, 0, 0, 0, 32, 0,  0, 0, 1, 0, 0, 0, 0,  //
+                             0, 0, 0, 0, 0, 0, 0, 99, 0,  0, 0, 2, 0, 0, 0, 3, 1, 2,
+                             3, 0, 0, 0, 0, 0, 0, 0,  10, 0, 0, 0, 3, 0, 0, 0, 0};
+    client.Write(pings, sizeof pings);
+    EXPECT_EQ(kTSPingReturn, client.Read().header.message);
+    for (const uint32_t uID : {2u, 3u}) {  // of no message, and of a server's
+        reply = client.Read();
+        EXPECT_EQ(kTSUnrecognizedMsgReturn, reply.header.message);
+        EXPECT_EQ(1091, reply.header.err);
+        EXPECT_EQ(uID, reply.header.uID);
+    }
+    TSCloseAllServerConns(*context);
+    EXPECT_EQ(kTSServerBye, client.Read().header.message);
+    EXPECT_FALSE(client.Read().hasCome);
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
+}
+
+TEST_F(TSConnectionThreadTest, ItRefusesWhoDoesNotGreetOrMayNotCome) {
+    const struct {
+        const char* what;
+        TSHeader header;
+        MgErr answer;  // 0: none
+    } cases[] = {
+        {"no greeting", {0, kTSPingSend, 0, 0}, 0},
+        {"a version of long ago", {0, kTSClientSaysHeaveno, 4, 0}, 1037},
+        {"more than a greeting", {0, kTSClientSaysHeaveno, 6, 0x10001}, 0},
+        {"more than there is", {0, kTSClientSaysHeaveno, 6, 0xFFFFFFF0}, 0},
+    };
+    for (const auto& one : cases) {
+        TSClient client(Port(), PumpFor);
+        uint8_t bytes[TSHeader::kSize];
+        one.header.Write(bytes);
+        client.Write(bytes, sizeof bytes);
+        TSReply reply = client.Read();
+        EXPECT_EQ(one.answer != 0, reply.hasCome) << one.what;
+        EXPECT_EQ(one.answer, reply.header.err) << one.what;
+        EXPECT_FALSE(client.Read().hasCome) << one.what;
+    }
+    Serve({"+*", "-*"});
+    TSClient client(Port(), PumpFor);
+    EXPECT_FALSE(client.Greet().hasCome);
+    std::string text;
+    EXPECT_TRUE(GetTCPServerStatus(*context, nullptr));
+    EXPECT_EQ(0, TSSetServerStatus(*context, false));
+    EXPECT_FALSE(GetTCPServerStatus(*context, &text));
+    EXPECT_FALSE(TSClient(Port(), PumpFor).IsConnected());
+}
+
+// Programs.
+
+std::vector<Terminal> Named() {
+    const auto named = [](const char* name) {
+        const TDImpPtr type = GetInt32TDR().StrippedCopy();
+        EXPECT_EQ(0, type.SetName(name));
+        return type.Canonical();
+    };
+    return {{named("number"), false}, {named("result"), true}};
+}
+int64_t ShowTwice(DSHeader* program, QE*, int64_t) {
+    const int32_t result = 2 * Param<int32_t>(program, 0);
+    EXPECT_EQ(0, WriteDCOTransferData(program, 1, &result, kWriteFromDiagramAlways, nullptr, nullptr, 0));
+    gDone++;
+    return kEndOfDiagram;
+}
+
+TCPServerPacket& PutParameter(TCPServerPacket& to, const TDImpPtr& type, const void* data) {  // null: it is read
+    to.PutLong(data ? 0 : 1);
+    const size_t at = to.BeginCounted();
+    to.PutTypeDescriptor(type);
+    if (data) to.PutData(type, data);
+    to.Align();
+    to.EndCounted(at);
+    return to;
+}
+
+class ServedVIThreadTest : public ServedThreadTest {
+protected:
+    uint32_t OpenRef(TSClient& client, const std::string& name, const TDImpPtr& type = {}, MgErr expected = kErrNone) {
+        TCPServerPacket open(kTSGetVIRefSend, 100, kTSOwnVersion);
+        open.PutLong(0);
+        open.PutLong(0);
+        open.PutLong(0);
+        open.PutStdString(name);
+        open.Align();
+        if (type)
+            open.PutTypeDescriptor(type);
+        else
+            open.PutLong(0);
+        open.PutLong(0);
+        const TSReply reply = client.Ask(open);
+        EXPECT_EQ(kTSGetVIRefReturn, reply.header.message);
+        EXPECT_EQ(expected, reply.header.err) << reply.Reader().ReadStdString();
+        return reply.header.err ? 0 : reply.Reader().ReadLong();
+    }
+    static void BeginMethod(TCPServerPacket& packet, uint32_t refnum, uint32_t method, uint32_t count) {
+        for (const uint32_t word : {refnum, 2u, method, count}) packet.PutLong(word);
+    }
+};
+
+TEST_F(ServedVIThreadTest, AClientSetsAControlRunsTheVIAndReadsItsIndicator) {
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    TSClient client(Port(), PumpFor);
+    ASSERT_TRUE(client.Greet().hasCome);
+    OpenRef(client, "Missing.vi", {}, 1004);
+    const uint32_t refnum = OpenRef(client, "Twice.vi");
+
+    QxVariant* value = QxVariant::Create();
+    const int32_t number = 21;
+    EXPECT_EQ(0, value->SetContents(&number, GetInt32TDR()));
+    QXLocalValue name(GetStringTDR());
+    EXPECT_EQ(0, name.SetString("number"));
+    TCPServerPacket set(kTSVIDoMethodSend, 1, kTSOwnVersion);
+    BeginMethod(set, refnum, 1051, 3);
+    set.PutLong(1);
+    set.PutLong(0);
+    PutParameter(PutParameter(set, GetStringTDR(), name.data), GetVariantTDR(), &value);
+    EXPECT_EQ(0, client.Ask(set).header.err);
+
+    TCPServerPacket run(kTSVIDoMethodSend, 2, kTSOwnVersion);
+    BeginMethod(run, refnum, 1003, 1);
+    run.PutLong(1);
+    run.PutLong(0);
+    TSReply reply = client.Ask(run);
+    EXPECT_EQ(kTSVIDoMethodReturn, reply.header.message);
+    EXPECT_EQ(0, reply.header.err) << reply.Reader().ReadStdString();
+    EXPECT_EQ(1, gDone);
+
+    EXPECT_EQ(0, name.SetString("result"));
+    TCPServerPacket get(kTSVIDoMethodSend, 3, kTSOwnVersion);
+    BeginMethod(get, refnum, 1052, 2);
+    PutParameter(PutParameter(get, GetVariantTDR(), nullptr), GetStringTDR(), name.data);
+    reply = client.Ask(get);
+    ASSERT_EQ(0, reply.header.err);
+    TCPPacketInflateHelper body = reply.Reader(*context);
+    EXPECT_EQ(2u, body.ReadLong());
+    EXPECT_EQ(1u, body.ReadLong());
+    TCPPacketInflateHelper answer = body.ReadPart(body.ReadLong());
+    const TDImpPtr type = answer.ReadTypeDescriptor();
+    QxVariant* result = nullptr;
+    answer.UnFlattenData(type, &result);
+    int32_t shown = -1;
+    EXPECT_TRUE(result && !result->GetContents(&shown, GetInt32TDR()));
+    EXPECT_EQ(42, shown);
+    delete result;
+    delete value;
+}
+
+TEST_F(ServedVIThreadTest, ItsReferencesAreTheOnlyOnesAndGoWithTheClient) {
+    CalledVI program(Twice, *context, {}, "Twice.vi", Named());
+    CalledVI secret(Twice, *context, {}, "Secret.vi", Named());
+    const uint32_t own = Open(program, 0);
+    ContextConfig config = *GetContextConfig(0);
+    config.viAccess = {"+*", "-Secret*"};
+    Serve({"+*"}, config);
+    auto client = std::make_unique<TSClient>(Port(), PumpFor);
+    ASSERT_TRUE(client->Greet().hasCome);
+    OpenRef(*client, "Secret.vi", {}, 1032);
+    const uint32_t its = OpenRef(*client, "Twice.vi");
+    const auto nameOf = [&](uint32_t refnum) {
+        constexpr uint32_t kName = 500;
+        TCPServerPacket read(kTSVIAttrVectorSend, 1, kTSOwnVersion);
+        for (const uint32_t word : {refnum, 2u, 1u, 1u, kName}) read.PutLong(word);
+        const size_t at = read.BeginCounted();
+        read.PutTypeDescriptor(GetStringTDR());
+        read.EndCounted(at);
+        read.PutLong(0);
+        return client->Ask(read).header.err;
+    };
+    EXPECT_EQ(0, nameOf(its));
+    EXPECT_EQ(1026, nameOf(own)) << "a program here has it";
+    TCPServerPacket release(kTSReleaseRef, own, kTSOwnVersion);
+    client->Write(release);
+    EXPECT_EQ(0, nameOf(its));
+    EXPECT_TRUE(ResolveVIRef(own)->IsOpen());
+    client.reset();
+    EXPECT_TRUE(PumpUntil([&] { return !ResolveVIRef(its); }));
+    EXPECT_EQ(0, VIRefRelease(own));
+}
+
+// Calls by reference.
+
+std::atomic<bool> gMayEnd{false};
+int64_t WaitsAndDoubles(DSHeader* program, QE* element, int64_t state) {
+    if (!gMayEnd && !element->rAction) return state;
+    return Twice(program, element, state);
+}
+
+TEST_F(ServedVIThreadTest, AClientCallsAVIWithItsOwnValues) {
+    CalledVI twice(WaitsAndDoubles, *context, {}, "Twice.vi", Named());
+    TSClient client(Port(), PumpFor);
+    ASSERT_TRUE(client.Greet().hasCome);
+    const uint32_t refnum = OpenRef(client, "Twice.vi", twice.vi.Settings().conPaneType);
+    const auto call = [&](uint32_t uID, const TDImpPtr& type, const void* value) {
+        TCPServerPacket packet(kTSCallSend, uID, kTSOwnVersion);
+        packet.PutLong(refnum);
+        const size_t at = packet.BeginCounted();
+        packet.PutTypeDescriptor(type);
+        packet.PutData(type, value);
+        packet.Align();
+        packet.EndCounted(at);
+        packet.PutLong(1);
+        client.Write(packet);
+    };
+    const int32_t number = 21;
+    const double real = 2;
+    gMayEnd = true;
+    call(1, GetFloat64TDR(), &real);
+    EXPECT_EQ(42, client.Read().header.err) << "another type";
+    for (uint32_t uID = 2; uID < 50; uID++) {
+        call(uID, GetInt32TDR(), &number);
+        const TSReply reply = client.Read();
+        ASSERT_EQ(kTSCallReturn, reply.header.message);
+        ASSERT_EQ(0, reply.header.err) << uID;
+        TCPPacketInflateHelper body = reply.Reader();
+        EXPECT_EQ(0u, body.ReadLong());
+        TCPPacketInflateHelper result = body.ReadPart(body.ReadLong());
+        int32_t doubled = 0;
+        result.UnFlattenData(result.ReadTypeDescriptor(), &doubled);
+        EXPECT_EQ(42, doubled);
+    }
+}
+
+// Anybody can send anything once he has greeted.
+TEST_F(ServedVIThreadTest, DamagedRequestsDoNoHarm) {
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    gMayEnd = true;
+    std::unique_ptr<TSClient> client;
+    uint32_t refnum = 0;
+    std::mt19937 random(7);
+    SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {});
+    const TDImpPtr types[] = {GetInt32TDR(),   GetStringTDR(), GetVariantTDR(),
+                              GetBooleanTDR(), GetPathTDR(),   MakeArrayTD(1, GetStringTDR())};
+    const auto putRequest = [&](TCPServerPacket& to) {
+        const uint32_t count = random() % 3 + 1;
+        const bool isMethod = to.Message() == kTSVIDoMethodSend || to.Message() == kTSAppDoMethodSend;
+        const uint32_t first = to.Message() == kTSVIDoMethodSend     ? 1000
+                               : to.Message() == kTSAppDoMethodSend  ? 2005
+                               : to.Message() == kTSVIAttrVectorSend ? 500
+                                                                     : 0;
+        to.PutLong(first >= 2005 || !first ? 0 : refnum);
+        if (first && first < 2005) to.PutLong(2);
+        if (isMethod) to.PutLong(first + random() % 204);
+        to.PutLong(count);
+        for (uint32_t i = 0; i < count; i++) {
+            const bool reads = random() % 2;
+            to.PutLong(reads);
+            if (!isMethod) to.PutLong(first + random() % 285);
+            const size_t at = to.BeginCounted();
+            QXLocalValue value(types[random() % std::size(types)]);
+            to.PutTypeDescriptor(value.type);
+            if (!reads) to.PutData(value.type, value.data);
+            to.EndCounted(at);
+        }
+        if (!isMethod) to.PutLong(0x1000);
+    };
+    constexpr uint32_t kMessages[] = {kTSVIDoMethodSend,  kTSVIAttrVectorSend, kTSAppAttrVectorSend,
+                                      kTSAppDoMethodSend, kTSCallSend,         kTSGetVIRefSend,
+                                      kTSGetObjRefSend,   kTSVITypeCastObjSend};
+    for (int32_t i = 0; i < 4000 && !HasFailure(); i++) {
+        if (!client) {
+            client = std::make_unique<TSClient>(Port(), PumpFor);
+            ASSERT_TRUE(client->Greet().hasCome);
+            refnum = OpenRef(*client, "Twice.vi", twice.vi.Settings().conPaneType);
+        }
+        TCPServerPacket packet(kMessages[random() % std::size(kMessages)], 1, kTSOwnVersion);
+        putRequest(packet);
+        const AutoDSHandle<> bytes = packet.ReleasePacket();
+        std::string body(*bytes, *bytes + DSGetHandleSize(bytes.Get()));
+        const std::string header = body.substr(0, TSHeader::kSize);
+        if (random() % 2) body = header + Damaged(body.substr(TSHeader::kSize), random);
+        client->Write(body.data(), body.size());
+        if (!client->Read().hasCome) client.reset();
+    }
+    SetDebugOutputProc(nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,111 @@
+#include "server/AccessLists.h"
+
+#include "mgcore/PathRef.h"
+#include "network/NetFixture.h"
+
+namespace {
+
+TEST(AccessListsTest, EntriesAreWhatTheyLookLike) {
+    constexpr uint32_t kAllows = kAccessAllows, kControls = kAccessAllows | kAccessControls;
+    const struct {
+        const char* text;
+        uint32_t kindFlags, address, mask;
+    } machines[] = {
+        {"+*", TCPAccessEntry::kAnyHost | kAllows, 0, 0},
+        {"-*", TCPAccessEntry::kAnyHost, 0, 0},
+        {"c+192.168.1.7", TCPAccessEntry::kAddress | kControls, 0xC0A80107, 0xFFFFFFFF},
+        {"+10.1.*", TCPAccessEntry::kAddressPattern | kAllows, 0x0A010000, 0xFFFF0000},
+        {"-*.Lab-1.example", TCPAccessEntry::kDomain, 0, 0},
+        {"+host-1", TCPAccessEntry::kHostName | kAllows, 0, 0},
+        {"+10.1.2", TCPAccessEntry::kInvalid, 0, 0},
+        {"+10.1.*.3", TCPAccessEntry::kInvalid, 0, 0},
+        {"+1.2.3.4.5", TCPAccessEntry::kInvalid, 0, 0},
+        {"+1.2.3.4.*", TCPAccessEntry::kInvalid, 0, 0},
+        {"+1.2.3.256", TCPAccessEntry::kInvalid, 0, 0},
+        {"+*.", TCPAccessEntry::kInvalid, 0, 0},
+        {"+a..b", TCPAccessEntry::kInvalid, 0, 0},
+        {"+", TCPAccessEntry::kInvalid, 0, 0},
+        {"c-host", TCPAccessEntry::kInvalid, 0, 0},
+        {"", TCPAccessEntry::kInvalid, 0, 0},
+    };
+    for (const auto& one : machines) {
+        const TCPAccessEntry entry = ParseTCPAccessEntry(one.text);
+        EXPECT_EQ(one.kindFlags, entry.kindFlags) << one.text;
+        if ((one.kindFlags & kAccessKind) == TCPAccessEntry::kInvalid) continue;
+        EXPECT_EQ(one.address, entry.address) << one.text;
+        EXPECT_EQ(one.mask, entry.mask) << one.text;
+    }
+    const struct {
+        const char* text;
+        uint32_t kindFlags;
+        int32_t number;
+    } vis[] = {
+        {"5+Main.vi", VIAccessEntry::kName | kAllows, 5},
+        {"+lib/Main.vi", VIAccessEntry::kPath | kAllows, 60},
+        {"-*", VIAccessEntry::kAnyVI, 60},
+        {"99999999999+Main.vi", VIAccessEntry::kInvalid, 60},
+        {"+a|b", VIAccessEntry::kInvalid, 60},
+        {"+", VIAccessEntry::kInvalid, 60},
+    };
+    for (const auto& one : vis) {
+        const VIAccessEntry entry = ParseVIAccessEntry(one.text, 60);
+        EXPECT_EQ(one.kindFlags, entry.kindFlags) << one.text;
+        EXPECT_EQ(one.number, entry.number) << one.text;
+    }
+}
+
+using AccessListsThreadTest = NetThreadTest;
+
+TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
+    uint32_t own = 0;
+    ASSERT_EQ(0, NCStrToIPs(nullptr, &own));
+    const std::string ownText = std::to_string(own >> 24) + "." + std::to_string(own >> 16 & 0xFF) + "." +
+                                std::to_string(own >> 8 & 0xFF) + "." + std::to_string(own & 0xFF);
+    const struct {
+        std::vector<std::string> list;
+        uint32_t address;
+        bool strict, allowed;
+    } cases[] = {
+        {{}, kLoopback, false, false},
+        {{"+*", "-*"}, kLoopback, false, false},
+        {{"-*", "+*"}, kLoopback, false, true},
+        {{"+*", "-10.0.0.*"}, 0x0A000005, false, false},
+        {{"+*", "-10.0.0.*"}, 0x0A000105, false, true},
+        {{"+*", "nonsense"}, 0x0A000105, false, true},
+        {{"+*", "nonsense"}, 0x0A000105, true, false},
+        {{"-*", "+localhost"}, kLoopback, true, true},
+        {{"-*", "+localhost"}, 0x0A000105, true, false},
+        {{"+*", "-*.example"}, kLoopback, false, true},
+        {{"+127.0.0.1"}, own, true, true},
+        {{"+" + ownText}, kLoopback, true, true},
+    };
+    for (const auto& one : cases) {
+        const TCPAccessList list = BuildTCPAccessList(one.list);
+        const std::string text = one.list.empty() ? "" : one.list.back();
+        EXPECT_EQ(one.allowed, TCPAccessAllowed(list, one.address, one.strict)) << text;
+        struct Answer {
+            bool allowed = false;
+            Ended ended;
+        } answer;
+        const auto done = [](bool allowed, uint64_t refcon) {
+            auto& its = *reinterpret_cast<Answer*>(refcon);
+            its.allowed = allowed;
+            const NCEvt event = {0, 0, its.ended.Refcon(), 0, 0, nullptr, 0, {}};
+            Ended::Done(&event, 0);
+        };
+        CheckTCPAccess(list, one.address, one.strict, done, reinterpret_cast<uint64_t>(&answer));
+        answer.ended.Wait();
+        EXPECT_EQ(one.allowed, answer.allowed) << text;
+    }
+    EXPECT_FALSE(TCPAccessAllowed(nullptr, kLoopback, false));
+
+    const VIAccessList vis = BuildVIAccessList({"+*", "-Secret*", "7+/data/**"});
+    const AutoPath data(PathRef("/data/a/Secret.vi", PathRefFormatUnix()));
+    EXPECT_TRUE(VIAccessAllowed(vis, "Main.vi", nullptr));
+    EXPECT_FALSE(VIAccessAllowed(vis, "Secret.vi", nullptr));
+    EXPECT_TRUE(VIAccessAllowed(vis, "Secret.vi", data));
+    EXPECT_EQ(7, VIAccessNumber(vis, "Secret.vi", data));
+    EXPECT_FALSE(VIAccessAllowed(BuildVIAccessList({"+*", "|"}), "Main.vi", nullptr));
+}
+
+}  // namespace
