@@ -93,7 +93,8 @@ Button ButtonAt(const Rect& band, const Retrieval& its, Point where) {
     return kNone;
 }
 
-void WriteNumber(Retrieval& its) {
+void WriteNumber(ObjectHeap* heap, Retrieval& its) {
+    const HeapPortScope port(heap);
     const std::string text = std::to_string(std::max(its.record, 0));
     TSetText(its.box, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
     TSetSelection(its.box, 0, int32_t(text.size()));
@@ -150,7 +151,7 @@ void ShowRecord(VirtualInstrument& vi, int32_t record) {
     MgErr err = Recount(vi, *its);
     if (!err && !its->count) return;
     its->record = std::clamp(record, 0, std::max(its->count - 1, 0));
-    WriteNumber(*its);
+    WriteNumber(vi.GetFPHeap(), *its);
     LogTime time = {};
     if (!err) err = ShowLogRecord(vi, its->record, &time);
     if (!panel || !(its = Find(vi))) return;
@@ -177,17 +178,18 @@ void StartRetrieval(VirtualInstrument& vi) {
         return OneButtonAlertStd(TextFor(text, {name}), {}, TextFor(kTitle));
     }
     Retrieval& its = All()[heap];
-    Rect toolbar, band = {};
-    GetStatePanelRect(heap, &toolbar, &band);
-    const Rect place = PlaceIn(band, kBox);
-    its.box = TNew(&place, kEditable | kAlignRight, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+    its.box = TNew(&kBox, kEditable | kAlignRight, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
     if (!its.box) {
         All().erase(heap);
         return;
     }
-    TActivate(its.box, false);
     SetRetrieving(vi, true);
     RefreshWindow(heap);
+    Rect toolbar, band = {};
+    GetStatePanelRect(heap, &toolbar, &band);
+    const Rect place = PlaceIn(band, kBox);
+    TSetRect(its.box, &place);
+    TActivate(its.box, false);
     ShowRecord(vi, 0);
 }
 
