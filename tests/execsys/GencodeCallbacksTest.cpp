@@ -62,9 +62,12 @@ TEST_F(GencodeCallbacksTest, EveryRoutineHasItsIndex) {
         EXPECT_EQ(-1, module->FindRoutine(nullptr)) << module->GetModuleName();
 }
 
-// Code that refers to it without calling it must load.
-TEST_F(GencodeCallbacksTest, AModuleWithoutRoutinesResolves) {
-    EXPECT_EQ(CallToNonexistentRoutine, Resolved(2, 7));
+// Code that refers to a module without calling it must load.
+TEST_F(GencodeCallbacksTest, ModulesWithoutRoutinesResolve) {
+    const struct { uint32_t module, last; } cases[] = {
+        {2, 7},
+    };
+    for (const auto& c : cases) EXPECT_EQ(CallToNonexistentRoutine, Resolved(c.module, c.last));
 }
 
 TEST_F(GencodeCallbacksTest, UnknownReferencesGiveThePlaceholder) {
