@@ -52,6 +52,9 @@ static MgErr ReleaseAll(UHandle refnums) {
 MgErr QXAppRefArrayRelease(UHandle applications) {
     return ReleaseAll<QXAppRefRelease>(applications);
 }
+MgErr ProjRefArrayRelease(UHandle refnums) {
+    return ReleaseAll<ProjRefRelease>(refnums);
+}
 MgErr CloseTargetRefs(UHandle refnums) {
     return ReleaseAll<CloseTargetRef>(refnums);
 }

@@ -100,7 +100,7 @@ private:
 // What stands behind a number. No two kinds have the same one.
 class ServerRef : public Counted {
 public:
-    enum class Kind : uint8_t { kApplication, kVI, kObject, kTarget };
+    enum class Kind : uint8_t { kApplication, kVI, kObject, kTarget, kProject };
     const Kind kind;
 
 protected:
