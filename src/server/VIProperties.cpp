@@ -576,6 +576,7 @@ MgErr FunctionChecksum(const Access& at) {
     return err;
 }
 MgErr PaneRecord(const Access& at) {
+    if (at.entry.type && !IsArrayOfNumbers(at.entry.type, sizeof(uint16_t))) return kErrBadArg;
     return TDRToOldTDHandle(at.vi.Settings().conPaneType, static_cast<UHandle*>(at.entry.data), true);
 }
 MgErr XWindowOf(const Access& at) {
