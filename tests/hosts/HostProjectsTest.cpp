@@ -43,9 +43,13 @@ TEST_F(HostProjectsThreadTest, TheItemsOfAProjectHaveNames) {
     EXPECT_EQ(0, qx.GetItemProperty(item, kItemName, itemName.Var(), text)) << text;
     EXPECT_EQ("My Computer", StrOf(itemName.Get()));
     EXPECT_EQ(0, qx.CloseProjectItem(&item));
-    EXPECT_EQ(0, qx.CloseProjectItem(&root));
     EXPECT_EQ(0, qx.CloseProject(&project, &application));
     EXPECT_EQ(0u, project);
+
+    TearDown();  // with a reference that was left
+    SetUp();
+    ASSERT_EQ(0, qx.OpenProject(0, (folder / "Lab.qxproj").c_str(), &project, nullptr, text)) << text;
+    EXPECT_EQ(0, qx.CloseProject(&project, nullptr));
 }
 
 }  // namespace
