@@ -122,6 +122,8 @@ MgErr ReleaseServerRef(uint32_t refnum) {
             return VIRefRelease(refnum);
         case ServerRef::Kind::kObject:
             return QXObjRefRelease(refnum);
+        case ServerRef::Kind::kProject:
+            return ProjRefRelease(refnum);
         case ServerRef::Kind::kTarget:
             break;
     }

@@ -12,6 +12,7 @@
 #include "appcore/EngineCore.h"
 #include "context/Contexts.h"
 #include "context/QXContext.h"
+#include "heapobjs/PropCall.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
@@ -26,6 +27,7 @@
 #include "qxrt/References.h"
 #include "server/ProjectRefs.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 #include "wuq_shared/zd/pemso/String.h"
@@ -118,7 +120,7 @@ struct ProgramCalls {
         EXPECT_EQ(expected, Read(refnum, property, GetUInt32TDR(), &number));
         return number;
     }
-    const Held<AppRefCore> application = ResolveQXAppRef(kThisApplication);
+    const Held<AppRefCore> application = ResolveQXAppRef(static_cast<uint32_t>(-1));
 };
 
 TEST_F(ProjectFrameworkThreadTest, ProgramsOpenProjectsAndReadTheirItems) {
@@ -210,6 +212,12 @@ TEST_F(ProjectFrameworkThreadTest, OffersServicesToModules) {
     wchar_t* text = nullptr;
     ASSERT_EQ(services->GetResourceDirectory(&text), 0);
     EXPECT_TRUE(TakeWideStr(text).ends_with("standins"));
+    CProjectItem* const item = project->FindDescendantByName("Main.vi");
+    uint32_t refnum = 0;
+    EXPECT_EQ(services->GetItemRefnum(item->GetItemUI(), &refnum), 0);
+    EXPECT_EQ(GetItemOfRefnum(refnum), item);
+    EXPECT_EQ(services->ReleaseRefnum(refnum), 0);
+    EXPECT_FALSE(GetItemOfRefnum(refnum));
     project->StartNormalLifetimeManagement();
 }
 
