@@ -2,8 +2,8 @@
 #pragma once
 #include "project/Project.h"
 #include "project/ProjectRefs.h"
+#include "server/MethodParameters.h"
 #include "server/PropertyAccess.h"
-#include "server/VIMethodsPriv.h"
 
 constexpr MgErr kErrNoSelector = kErrNotSupported;
 
