@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/References.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -21,7 +22,7 @@ struct Waiting {
     std::string errorText;
     MgErr err = kErrNone;
     bool hasEnded = false;
-    Held<AsyncRef> pending{};
+    Held<AsyncRef> pending{};  // what it waits for, when it has begun
 };
 struct Bridge {
     std::mutex mutex;  // guards all of these
