@@ -3,8 +3,13 @@
 #include "protocols/ProxyApp.h"
 
 #include "heapobjs/PropCall.h"
+#include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
+#include "qxrt/ObjectReferences.h"
 #include "tdcore/QXDataPtr.h"
+#include "typedesc/ObjectClasses.h"
+#include "typedesc/Table.h"
+#include "vi/FPDCODataInterface.h"
 
 namespace {
 
@@ -39,6 +44,7 @@ protected:
         OpenRequest request;
         request.pending = &pending;
         request.type = type;
+        request.open = kOpenDirect;
         const MgErr err = ResolveQXAppRef(application)->OpenVIRefByName(qualified, request);
         const uint32_t refnum = request.ref ? request.ref->refnum : 0;
         EXPECT_EQ(expected, Await(err, pending));
@@ -82,6 +88,62 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     EXPECT_EQ(0, QXAppRefRelease(again));
     EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); })) << "the last one says goodbye";
     Connect(1, kNCRefused);
+}
+
+TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
+    constexpr uint32_t kValue = 0x6332012, kLabel = 0x6332005;
+    constexpr int32_t kControlClassId = 6, kBooleanClassId = 8;
+    const OpenTable table;
+    ASSERT_EQ(0, table.Error());
+    GetObjInfoTableIdx();
+    struct Types {
+        Types() { EXPECT_EQ(0, NewTypeManager()); }
+        ~Types() { DisposeTypeManager(); }
+    } const types;
+    CalledVI twice(Twice, *context);
+    SetPanelTypes(twice.vi, {GetInt32TDR(), GetInt32TDR()});
+    ASSERT_EQ(0, twice.vi.FPData().Init(twice.vi));
+    LoadPanelOf(twice.vi, 1);
+    const uint32_t application = Connect(Port());
+    const Held<VIRef> vi = ResolveVIRef(OpenThere(application, "Called.vi"));
+    AsyncRef* pending = nullptr;
+    const auto find = [&](int32_t classId, MgErr expected) {
+        FindObjRequest request;
+        request.kind = FindObjRequest::kByOrder;
+        request.vi = vi.get();
+        request.type = QXObjClassType(QXObjClassTableIndex(classId));
+        request.pending = &pending;
+        const MgErr err = vi->owner->GetObjRef(request);
+        EXPECT_EQ(expected, Await(err, pending));
+        return ResolveQXObjRef(request.refnum);
+    };
+    find(kBooleanClassId, 1057);
+    const Held<QXObjRef> control = find(kControlClassId, 0);
+    ASSERT_TRUE(control);
+    const auto ask = [&](uint32_t id, uint32_t flags, QXDataPtr value) {
+        PropEntry entry;
+        entry.id = id;
+        entry.flags = flags;
+        entry.type = value.type;
+        entry.data = value.data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        request.pending = &pending;
+        const MgErr err = control->owner->ObjAttrVector(*control, request);
+        return Await(err, pending);
+    };
+    QXLocalValue number(GetInt32TDR()), text(GetStringTDR());
+    number.SetInt32(42);
+    EXPECT_EQ(0, ask(kValue, 0, number));
+    number.SetInt32(0);
+    EXPECT_EQ(0, ask(kValue, PropEntry::kRead, number));
+    EXPECT_EQ(42, number.GetInt32());
+    EXPECT_NE(0, ask(kLabel, PropEntry::kRead, text)) << "a reference is no text";
+    EXPECT_EQ(0, QXObjRefRelease(control->refnum));
+    EXPECT_EQ(0, VIRefRelease(vi->refnum));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
 }
 
 // A program here that calls one there.

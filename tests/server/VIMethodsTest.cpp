@@ -2,6 +2,7 @@
 #include "server/VIMethods.h"
 
 #include "context/QXContext.h"
+#include "dataformats/JSONTree.h"
 #include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
 #include "server/CalledVIs.h"
@@ -144,6 +145,48 @@ TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
     EXPECT_EQ(0, VIRefRelease(refnum));
     delete value;
     delete answer;
+}
+
+TEST_F(VIMethodsThreadTest, ProgramsAskWhatOthersOfferAndWhatIsInThem) {
+    constexpr uint32_t kDescribe = 1046, kValues = 1190, kStats = 1195;
+    CalledVI program(ShowTwice, *context, {}, "Offers.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(program.vi, 0));
+    const uint32_t refnum = Open(program, 0);
+    const auto textOf = [](const QXDataPtr& value) {
+        std::string found;
+        EXPECT_EQ(0, value.GetString(&found));
+        return found;
+    };
+    int32_t count = 0;
+    QXLocalArray names(kTCString), outputs(kTCBoolean), values(kTCString), numbers(kTCUInt8);
+    std::vector<Parameter> wired(10);
+    wired[2] = {GetInt32TDR(), &count};
+    wired[5] = {names.type, names.data};
+    wired[7] = {outputs.type, outputs.data};
+    ASSERT_EQ(0, Do(refnum, kDescribe, wired));
+    EXPECT_EQ(2, count);
+    EXPECT_EQ("result", textOf(names.Element(1)));
+    EXPECT_EQ(0, *static_cast<uint8_t*>(outputs.Element(0).data));
+    EXPECT_EQ(1, *static_cast<uint8_t*>(outputs.Element(1).data));
+    ASSERT_EQ(0, Do(refnum, kValues, {{}, {}, {values.type, values.data}, {numbers.type, numbers.data}}));
+    EXPECT_NE(std::string::npos, textOf(values.Element(0)).find("<Name>number</Name>"));
+    EXPECT_EQ(1, numbers.Element(1).GetInt32());
+
+    QXLocalValue request(GetStringTDR()), answer(GetStringTDR());
+    const auto ask = [&](const char* what) {
+        EXPECT_EQ(0, request.SetString(what));
+        EXPECT_EQ(0, Do(refnum, kStats, {{answer.type, answer.data}, {request.type, request.data}}));
+        return textOf(answer);
+    };
+    EXPECT_EQ("{\n\n}\n", ask("damaged"));
+    const std::string all = ask(R"({"everything": true, "internal_function": {"function_name": "nope",
+                                    "function_params": {}}})");
+    JSONTree tree;
+    ASSERT_TRUE(tree.Parse(all)) << all;
+    EXPECT_EQ(34u, tree.Root()->length) << all;
+    EXPECT_NE(std::string::npos, all.find("function not found in registry"));
+    EXPECT_EQ(std::string::npos, all.find("\"ds_deep_size\": 0"));
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 TEST_F(VIMethodsThreadTest, RunsEndWithoutTheirReference) {
