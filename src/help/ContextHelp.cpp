@@ -19,6 +19,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/HelpTexts.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
 #include "panel/VIDescription.h"
 #include "qxrt/Help.h"
 #include "qxrt/ScrollBars.h"
@@ -114,8 +115,12 @@ struct HelpWindow {
 };
 HelpWindow& gHelp = *new HelpWindow;
 
-const VirtualInstrument* OwnerOf(const BasicObject* object) {
-    return object ? HeapGetVI(object->heap) : nullptr;
+// Whose documents explain it: a type definition's what comes from there.
+const VirtualInstrument* OwnerOf(BasicObject* object) {
+    if (!object) return nullptr;
+    BasicObject* const typeDef = FindOwningTypeDefFrom(object);
+    const VirtualInstrument* const definition = typeDef ? typeDef->GetReferencedVI() : nullptr;
+    return definition ? definition : HeapGetVI(object->heap);
 }
 bool IsPanelItself(const BasicObject* object) {
     const OHExtension* const extension = HeapExtension(object->heap);

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "QXManager/Alerts.h"
+#include "editor/RunTimeMenus.h"
 #include "execsupp/ErrorClusters.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
@@ -11,6 +12,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/VersionText.h"
 #include "panel/KeyFocus.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/ObjectStringsImport.h"
@@ -30,7 +32,9 @@ enum Message : int32_t {
     kFailed = 1,
     kWarned = 2,
     kAtLine = 4,
+    kOfOtherVersion = 5,
     kDiagramIsLeftOut = 6,
+    kAttributesAreLeftOut = 7,
     kSucceeded = 8,
     kCannotRead = 15,
     kCannotLog = 16,
@@ -67,6 +71,36 @@ void ImportHelp(VirtualInstrument& vi, const StringsElement& section) {
     const StringsElement* const document = path->Child("PATH");
     if (SetHelpPath(vi, document ? AutoPath(ReadStringsPath(*document)) : AutoPath())) path->Fail(kChangeFailed);
 }
+void ImportMenu(VirtualInstrument& vi, const StringsElement& menu) {
+    const std::string kind = menu.Attribute("type");
+    const StringsElement* const file = menu.Child("PATH");
+    if (kind == "minimal") return SetSmallestVIRunTimeMenu(&vi);
+    if (!kind.empty() && kind != "default" && kind != "custom") menu.Fail(kBadAttribute);
+    PathRef path = file && kind != "default" ? ReadStringsPath(*file) : PathRef();
+    if (path.IsAPath() && !FIsAbsPath(AutoPath(path))) {
+        const PathRef own(vi.Identity().GetPath());
+        if (own.IsAPath()) path = own.Parent().Append(path);
+    }
+    if (SetVIRunTimeMenuPath(&vi, AutoPath(path))) menu.Fail(kChangeFailed);
+}
+
+void Warn(StringsImport* result, const std::string& text) {
+    constexpr int32_t kMostTold = 5;
+    if (result->warnings++ < kMostTold) result->text += (result->text.empty() ? "" : "\n") + text;
+}
+void WarnOfVersion(const VirtualInstrument& vi, const StringsElement& section, StringsImport* result) {
+    const std::string digits = section.Attribute("QXversion");
+    const auto version = uint32_t(strtoul(digits.c_str(), nullptr, 16));
+    const uint32_t own = vi.Settings().savedVersion;
+    if (!digits.empty() && version != own)
+        Warn(result, Message(kOfOtherVersion,
+                             {VersionToString(own, kVersionComplete), VersionToString(version, kVersionComplete)}));
+}
+void WarnOfAttributes(const StringsElement& element, const VIStringsFile& file, StringsImport* result) {
+    if (element.HasUnknownAttributes())
+        Warn(result, Message(kAttributesAreLeftOut, {file.Excerpt(element.offset), std::to_string(element.line)}));
+    for (const StringsElement& one : element.children) WarnOfAttributes(one, file, result);
+}
 
 }  // namespace
 
@@ -80,15 +114,15 @@ StringsImport ImportVISection(VirtualInstrument& vi, const VIStringsFile& file) 
     GetVIIcon(vi);  // reads the texts that it has
     try {
         const StringsElement section = file.Section(NameOf(vi));
+        WarnOfVersion(vi, section, &result);
+        WarnOfAttributes(section, file, &result);
         if (const StringsElement* const title = section.Child("TITLE")) ImportTitle(vi, *title);
         ImportHelp(vi, section);
+        if (const StringsElement* const menu = section.Child("RTM_PATH")) ImportMenu(vi, *menu);
         if (const StringsElement* const text = section.Child("DESC")) SetText(&vi.Settings().description, text->text);
         if (const StringsElement* const content = section.Child("CONTENT"))
             ImportPanelStrings(vi.GetFPHeap(), *content);
-        if (section.Child("BDCONTENT")) {
-            result.warnings++;
-            result.text = Message(kDiagramIsLeftOut);
-        }
+        if (section.Child("BDCONTENT")) Warn(&result, Message(kDiagramIsLeftOut));
     } catch (const StringsFailure& failure) {
         result.error = failure.code;
         result.text = Message(

@@ -234,6 +234,28 @@ int32_t StringsElement::Number(std::string_view name) const {
     if (*end || number < INT32_MIN || number > INT32_MAX) Fail(kBadAttribute);
     return int32_t(number);
 }
+bool StringsElement::HasUnknownAttributes() const {
+    static constexpr std::pair<std::string_view, std::string_view> kKnown[] = {
+        {"VI", " QXversion revision name syntaxVersion "},
+        {"CONTROL", " ID type name "},
+        {"PART", " ID order type "},
+        {"FONT", " color size name style predef "},
+        {"PATH", " type "},
+        {"RTM_PATH", " type "},
+        {"NO_TITLE", " name "},
+        {"BDCONTENT", " freeLabelsOnly "},
+        {"ARRAY", " nElems "},
+        {"CLUSTER", " nElems "},
+        {"SET", " nElems "},
+        {"MAP", " nElems "},
+    };
+    if (attributes.empty()) return false;
+    const auto* const found =
+        std::find_if(std::begin(kKnown), std::end(kKnown), [&](const auto& one) { return one.first == tag; });
+    return found == std::end(kKnown) || std::any_of(attributes.begin(), attributes.end(), [&](const auto& one) {
+               return found->second.find(" " + one.first + " ") == found->second.npos;
+           });
+}
 
 VIStringsFile::VIStringsFile(std::string text) : m_text(std::move(text)) {
     Reader reader(m_text, 0, 1);

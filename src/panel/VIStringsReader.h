@@ -18,6 +18,7 @@ enum StringsError : int32_t {
     kOtherTag = 2,
     kBadSyntax = 3,
     kTextEnds = 4,
+    kUnknownAttribute = 5,  // a warning
     kBadAttribute = 6,
     kOtherPart = 7,
     kOtherClass = 9,
@@ -49,6 +50,7 @@ struct StringsElement {
     const StringsElement* Child(std::string_view name) const;  // null without one
     std::string Attribute(std::string_view name) const;        // empty without one
     int32_t Number(std::string_view name) const;               // 0 for what is no number; throws
+    bool HasUnknownAttributes() const;
     [[noreturn]] void Fail(int32_t code) const { throw StringsFailure{code, offset, line}; }
 };
 

@@ -6,6 +6,7 @@
 #include "actions/PanelClick.h"
 #include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
+#include "editor/RunTimeMenus.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/ObjNames.h"
 #include "mgcore/StringUtils.h"
@@ -108,6 +109,13 @@ TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
     const std::string log = folder.Read("log.txt");
     EXPECT_NE(std::string::npos, log.find("The panel has no object of that name. Line 1, at: <CONTROL ID=80 name"))
         << log;
+
+    EXPECT_EQ(0, Import("<RTM_PATH type=\"custom\"><PATH>menus<SEP>de.rtm</PATH></RTM_PATH><CONTENT size=2></CONTENT>"));
+    Path menu = FNotAPath(nullptr);
+    EXPECT_EQ(0, GetVIRunTimeMenuPath(&program->vi, &menu));
+    EXPECT_EQ("/menus/de.rtm", PathRef(menu).ToString(PathRefFormatUnix()));
+    FDestroyPath(&menu);
+    EXPECT_NE(std::string::npos, folder.Read("log.txt").find("Unknown attributes are left out, at: <CONTENT size=2>"));
 }
 
 }  // namespace
