@@ -15,4 +15,6 @@ QX_EXPORT void GetHelpWindowStatus(Point* position, uint8_t* isShown);
  * command, 53 for a file that is no help. */
 QX_EXPORT MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base);
 
+QX_EXPORT int32_t GetRsrcIDFromName(void); /* always 0: nothing here has such names */
+
 #endif

@@ -26,6 +26,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     void Blink(void* data, uint32_t event) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    QXDataPtr BrowseOption(int32_t member) const;  // without data while they are the default ones
 
 private:
     bool HasPathValue() const;  // a damaged panel may say something else
@@ -40,7 +41,6 @@ private:
     uint32_t SetPathNotAPath(bool makePath);
     uint32_t DoBrowseButton();
     void MakeRoomForButton();
-    QXDataPtr BrowseOption(int32_t member) const;
     MgErr AllocBrowseOptions();
     uint32_t BrowseOptionProperty(int32_t member, PropCall& call);
     uint32_t BrowseOptionsProperty(int32_t members, PropCall& call);

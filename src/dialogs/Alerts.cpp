@@ -7,7 +7,7 @@
 #include "context/AppState.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/AlertWindow.h"
-#include "dialogs/Help.h"
+#include "help/OnlineHelp.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"

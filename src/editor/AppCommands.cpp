@@ -20,6 +20,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelLog.h"
+#include "panel/Retrieval.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
 #include "server/VIFlagWords.h"
@@ -80,12 +81,39 @@ constexpr MgErr kCancelled = 43;
 void LogNow(ObjectHeap* heap) {
     if (const MgErr err = LogFrontPanelData(*HeapGetVI(heap), false); err != kCancelled) ErrDialog(err);
 }
-void ChangeLogFile(ObjectHeap* heap) {
-    if (const MgErr err = ChooseLogFile(*HeapGetVI(heap)); err != kCancelled) ErrDialog(err);
+void Retrieve(ObjectHeap* heap) {
+    VirtualInstrument& vi = *HeapGetVI(heap);
+    IsRetrieving(vi) ? EndRetrieval(vi) : StartRetrieval(vi);
+}
+void Purge(ObjectHeap* heap) {
+    PurgeMarkedRecords(*HeapGetVI(heap));
+}
+void ChangeLog(ObjectHeap* heap) {
+    ChangeLogFile(*HeapGetVI(heap));
+}
+void ClearLog(ObjectHeap* heap) {
+    SetLogPath(*HeapGetVI(heap), nullptr);
+}
+bool HasIdlePanel(ObjectHeap* heap) {
+    return heap && HeapGetVI(heap) && IsStandardLikeVI(HeapGetVI(heap)->GetKind()) &&
+           !HeapGetVI(heap)->Execution().IsRunning();
+}
+bool HasLogFile(ObjectHeap* heap) {
+    AutoPath path;
+    return HasIdlePanel(heap) && !GetLogPath(*HeapGetVI(heap), path.Var()) && FIsAPath(path);
+}
+bool MayLog(ObjectHeap* heap) {
+    return HasIdlePanel(heap) && !IsRetrieving(*HeapGetVI(heap));
+}
+bool MayPurge(ObjectHeap* heap) {
+    return HasIdlePanel(heap) && AnyRecordMarked(*HeapGetVI(heap));
+}
+bool MayClearLog(ObjectHeap* heap) {
+    return HasLogFile(heap) && !IsRetrieving(*HeapGetVI(heap));
 }
 
 // What follows each run of the VI: bits of its state.
-constexpr uint32_t kPrintItem = 739, kLogItem = 740;
+constexpr uint32_t kPrintItem = 739, kLogItem = 740, kRetrieveItem = 844;
 constexpr uint64_t CompletionBit(uint32_t item) {
     return item == kPrintItem ? 0x8000 : 0x20;
 }
@@ -119,6 +147,13 @@ bool IsHelpShown(ObjectHeap*) {
 void OpenHelpForVI(ObjectHeap* heap) {
     OnlineHelp help;
     if (FindOnlineHelp(*HeapGetVI(heap), &help)) ErrDialog(OpenOnlineHelp(help));
+}
+constexpr int32_t kMainHelp = 0;
+void OpenContents(ObjectHeap*) {
+    if (OpenHelpTopic(kMainHelp, nullptr)) WBeep();
+}
+bool HasContents(ObjectHeap*) {
+    return HelpDocumentExists(kMainHelp);
 }
 bool HasHelpForVI(ObjectHeap* heap) {
     OnlineHelp help;
@@ -155,17 +190,21 @@ constexpr struct {
     {645, HasPanel, Print},
     {kPrintItem, HasPanel, ToggleCompletion<kPrintItem>},
     {kLogItem, HasPanel, ToggleCompletion<kLogItem>},
-    {843, HasPanel, LogNow},
-    {846, HasPanel, ChangeLogFile},
+    {843, MayLog, LogNow},
+    {kRetrieveItem, HasLogFile, Retrieve},
+    {845, MayPurge, Purge},
+    {846, HasIdlePanel, ChangeLog},
+    {847, MayClearLog, ClearLog},
     {kContextHelpItem, Always, ToggleContextHelp},
     {kHelpLockItem, IsHelpShown, ToggleHelpLock},
+    {795, HasContents, OpenContents},
     {799, HasHelpForVI, OpenHelpForVI},
     {806, Always, ShowAbout},
     {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
     {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {751, 795, 805, 844, 845, 847};
+constexpr uint32_t kUnbuilt[] = {751, 805};
 
 }  // namespace
 
@@ -218,6 +257,7 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
     };
     check(kContextHelpItem, IsContextHelpShown());
     check(kHelpLockItem, IsContextHelpLocked());
+    check(kRetrieveItem, HasVI(heap) && IsRetrieving(*HeapGetVI(heap)));
     for (const uint32_t number : {kPrintItem, kLogItem})
         check(number, HasVI(heap) && HeapGetVI(heap)->GetInstrState() & CompletionBit(number));
     for (const uint32_t number : kUnbuilt) enable(number, false);

@@ -5,13 +5,13 @@
 #include <initializer_list>
 #include <utility>
 
-#include "dialogs/Help.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/ColorMenu.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
 #include "editor/RunTimeMenus.h"
+#include "help/OnlineHelp.h"
 #include "menus/LinePictMenus.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"

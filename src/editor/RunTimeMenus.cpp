@@ -101,6 +101,16 @@ void RedrawBar(ObjectHeap* heap) {
     if (window && GetMenuBarRect(heap, &r)) WInvalRect(window, &r);
 }
 
+void UseMenu(VirtualInstrument* vi, MenuKind kind, const PathRef& file) {
+    const MenuTreeLock lock;
+    VIMenus& menus = All()[vi];
+    DisposeRunTimeMenu(menus.bar);
+    menus.isLoaded = false;
+    menus.file = file;
+    vi->savedFlagsWord = (vi->savedFlagsWord & ~uint32_t{kMenuKind}) | kind;
+    RedrawBar(vi->GetFPHeap());
+}
+
 void RedrawBarLater(uint64_t panel, uint64_t, uint64_t, uint64_t) {
     const auto heap = reinterpret_cast<ObjectHeap*>(panel);
     if (IsValidObjHeap(heap)) RedrawBar(heap);
@@ -269,14 +279,11 @@ MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
         if (MgErr err = FAppPath(app)) return err;
         file = PathRef(app).Append(file);
     }
-    const MenuTreeLock lock;
-    VIMenus& menus = All()[vi];
-    DisposeRunTimeMenu(menus.bar);
-    menus.isLoaded = false;
-    menus.file = file;
-    vi->savedFlagsWord = (vi->savedFlagsWord & ~uint32_t{kMenuKind}) | (file.IsAPath() ? kMenuOfFile : kDefaultMenu);
-    RedrawBar(vi->GetFPHeap());
+    UseMenu(vi, file.IsAPath() ? kMenuOfFile : kDefaultMenu, file);
     return kErrNone;
+}
+void SetSmallestVIRunTimeMenu(VirtualInstrument* vi) {
+    UseMenu(vi, kSmallestMenu, {});
 }
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
     const MenuTreeLock lock;

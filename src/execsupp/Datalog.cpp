@@ -121,17 +121,23 @@ MgErr WriteElements(const OpenFile& file, DatalogType* log, const TDImpPtr& type
                    : AppendDatalogRecords(file.Get(), &log->header, bytes, count, sizes);
 }
 
-// ---- Conversion
+// ---- Writing anew
 
-// Copies all records of an old log into a new one.
-MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, const void* dataSpace) {
+// Copies the records of a log into a new one, but for those with a mark that is not 0.
+struct RecordMarks {
+    const uint8_t* marks = nullptr;
+    size_t count = 0;
+    bool Has(uint32_t record) const { return record < count && marks[record]; }
+};
+MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, const RecordMarks& removed,
+                  const void* dataSpace) {
     const AutoDSPtr<> value(DSNewPClr(log.record.DataSize() + 1));
     if (!value) return kErrNoMemory;
     MgErr err = log.record.InflateDefData(value.Get(), false, true);
     for (uint32_t i = 0; i < log.header.count && !err; i++) {
         err = ReadDatalogRecords(from, log.record, nullptr, value.Get(), log.record,
                                  DatalogDataVersion(log.header.format), dataSpace);
-        if (!err) err = WriteDatalogRecords(to, log.record, value.Get(), log.record);
+        if (!err && !removed.Has(i)) err = WriteDatalogRecords(to, log.record, value.Get(), log.record);
     }
     log.record.DeflateDataEx(value.Get(), true);
     return err;
@@ -249,7 +255,41 @@ bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
     return !err && check.format;
 }
 
-// ---- Old logs
+// Until the new file is complete the old one stays as it is; the refnum goes on with the new one.
+static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t access, uint16_t deny, DatalogType log,
+                        const RecordMarks& removed, const void* dataSpace) {
+    AutoPath old;
+    FExtInfoRec info;
+    if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
+    if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
+    // A damaged index may lead to the same records again and again, for as many as a wrong count says.
+    const size_t least = FlatDataSizeFor(log.record, nullptr, DatalogDataVersion(log.header.format));
+    if (log.header.count * uint64_t{least} > static_cast<uint64_t>(info.size)) return kErrBadFlattened;
+
+    FileReplacement fresh;
+    MagicCookie freshLog;
+    if (const MgErr err = fresh.Begin(old.Get()->ToString(PathRefFormatUnix()), info.permissions)) return err;
+    if (const MgErr err = NewLogIn(fresh, file->path, log.record, &freshLog)) return err;
+    file->record = 0;
+    MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
+    if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
+    if (!err) err = fresh.Finish();
+    if (err) return err;
+    FMClose(file.Exchange(nullptr));
+    File again;
+    if ((err = FMOpen(&again, old, access, deny))) {
+        CloseFileRefNum(refnum);  // others may wait for it
+        return err;
+    }
+    file.Exchange(again);
+    file->logWriters = nullptr;
+    file->record = 0;
+    file->access = access;
+    file->logType = nullptr;
+    if ((err = LoadLog(file, &log, DataSpaceContext(dataSpace)))) return err;
+    file->dataVersion = DatalogDataVersion(log.header.format);
+    return kErrNone;
+}
 
 MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace) {
     const OpenFile file(refnum);
@@ -257,39 +297,19 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
     return TryMgErr([&]() -> MgErr {
         const LogChange change(file);
         DatalogType log;
-        AutoPath old;
-        FExtInfoRec info;
         if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
         if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
-        if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
-        if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
-        // A damaged index may lead to the same records again and again, for as many as a wrong count says.
-        const size_t least = FlatDataSizeFor(log.record, nullptr, DatalogDataVersion(log.header.format));
-        if (log.header.count * uint64_t{least} > static_cast<uint64_t>(info.size)) return kErrBadFlattened;
-
-        FileReplacement fresh;
-        MagicCookie freshLog;
-        if (const MgErr err = fresh.Begin(old.Get()->ToString(PathRefFormatUnix()), info.permissions)) return err;
-        if (const MgErr err = NewLogIn(fresh, file->path, log.record, &freshLog)) return err;
-        file->record = 0;
-        MgErr err = CopyRecords(refnum, freshLog, log, dataSpace);
-        if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-        if (!err) err = fresh.Finish();
-        if (err) return err;
-        FMClose(file.Exchange(nullptr));
-        File again;
-        if ((err = FMOpen(&again, old, access, deny))) {
-            CloseFileRefNum(refnum);  // others may wait for it
-            return err;
-        }
-        file.Exchange(again);
-        file->logWriters = nullptr;
-        file->record = 0;
-        file->access = access;
-        file->logType = nullptr;
-        if ((err = LoadLog(file, &log, DataSpaceContext(dataSpace)))) return err;
-        file->dataVersion = DatalogDataVersion(log.header.format);
-        return kErrNone;
+        return RewriteLog(file, refnum, access, deny, log, {}, dataSpace);
+    });
+}
+MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count) {
+    const OpenFile file(refnum);
+    if (!file) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        const LogChange change(file);
+        DatalogType log;
+        if (const MgErr err = LoadLog(file, &log)) return err;
+        return RewriteLog(file, refnum, kOpenReadWrite, kDenyWriteOnly, log, {marks, count}, nullptr);
     });
 }
 

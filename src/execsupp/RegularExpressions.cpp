@@ -8,8 +8,10 @@
 #include <string>
 #include <vector>
 
+#include "execsupp/RegularExpressions.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/StringUtils.h"
@@ -157,6 +159,20 @@ MgErr EscapeRegExp(LStrHandle text) try {
     if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(text), escaped.size() + 4)) return err;
     (*text)->cnt = static_cast<int32_t>(escaped.size());
     std::memcpy((*text)->str, escaped.data(), escaped.size());
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr BuildRegExp(LStrHandle expression, LStrHandle text, bool wholeWords) try {
+    if (!expression || !text) {
+        DbgMsg(kDWarn) << "Bad handle(s) passed to BuildRegExp";
+        return kErrBadArg;
+    }
+    const std::string border = wholeWords ? "\\b" : "", pattern = border + Escaped(TextOf(text)) + border;
+    if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(expression), pattern.size() + 4)) return err;
+    (*expression)->cnt = static_cast<int32_t>(pattern.size());
+    std::memcpy((*expression)->str, pattern.data(), pattern.size());
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;

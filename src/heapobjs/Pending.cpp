@@ -5,7 +5,6 @@
 
 static HeapClassRegistration<BasicObject> gBasicObjects[] = {
     {5, "PrVIPartList", -1, "None"},
-    {127, "Connector Pane", -1, "GNRC"},
 };
 static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,

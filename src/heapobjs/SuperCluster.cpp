@@ -4,6 +4,7 @@
 #include "dialogs/Dialogs.h"
 #include "editor/DocMods.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/ConnectorPane.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -16,6 +17,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/Replies.h"
+#include "server/ObjectRefs.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -110,6 +112,12 @@ uint32_t SuperCluster::Message(int32_t code, ObjMessage& message) {
     return self ? ClusterCheckReply(this, &paneHierarchy, reply) : reply;
 }
 uint32_t SuperCluster::Property(PropCall& call) {
+    constexpr int32_t kOfConnectorPane = 4;
+    constexpr MgErr kNoConnectorPane = 1055;
+    if (SubKindOfRef(call.objRef) == kOfConnectorPane) {
+        ConnectorPane* const terminals = FindConnectorPane(heap);
+        return terminals ? terminals->Property(call) : call.Fail(kNoConnectorPane);
+    }
     return HandlePanelProperty(this, call);
 }
 uint32_t SuperCluster::Method(MethodCall& call) {

@@ -8,6 +8,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
+#include "controls/TabControl.h"
 #include "events/EventRecords.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
@@ -18,6 +19,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/HelpTexts.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
 #include "panel/VIDescription.h"
 #include "qxrt/Help.h"
 #include "qxrt/ScrollBars.h"
@@ -25,12 +27,13 @@
 #include "vi/VISettings.h"
 #include "windows/EventQueue.h"
 #include "windows/ManagerSettings.h"
+#include "windows/TipStrips.h"
 #include "windows/Windows.h"
 
 namespace {
 
 constexpr int16_t kBar = 17, kMargin = 8, kLeastSize = 100;
-constexpr int32_t kTimer = 2;
+constexpr int32_t kTimer = 2, kTipTimer = 9;
 constexpr uint32_t kRestMs = 600;
 constexpr char kPlaceSetting[] = "contextHelpWindow";
 
@@ -112,8 +115,12 @@ struct HelpWindow {
 };
 HelpWindow& gHelp = *new HelpWindow;
 
-const VirtualInstrument* OwnerOf(const BasicObject* object) {
-    return object ? HeapGetVI(object->heap) : nullptr;
+// Whose documents explain it: a type definition's what comes from there.
+const VirtualInstrument* OwnerOf(BasicObject* object) {
+    if (!object) return nullptr;
+    BasicObject* const typeDef = FindOwningTypeDefFrom(object);
+    const VirtualInstrument* const definition = typeDef ? typeDef->GetReferencedVI() : nullptr;
+    return definition ? definition : HeapGetVI(object->heap);
 }
 bool IsPanelItself(const BasicObject* object) {
     const OHExtension* const extension = HeapExtension(object->heap);
@@ -124,11 +131,12 @@ bool HasOwnDescription(const BasicObject* object) {
     return text && text->cnt > 0;
 }
 
-// Of the controls that lie in each other, the innermost that its author has described.
+// Of the controls and pages that lie in each other, the innermost that its author has described.
 BasicObject* FindExplained(ObjectHeap* heap, DoitStep path) {
     BasicObject *described = nullptr, *innermost = nullptr;
     for (; path && path->kind; path = path.Peek()) {
         BasicObject* const object = path->object;
+        if (ObjIsKindOf(object, kPageClass) && HasOwnDescription(object)) described = object;
         if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
         innermost = object;
         if (HasOwnDescription(object)) described = object;
@@ -138,6 +146,13 @@ BasicObject* FindExplained(ObjectHeap* heap, DoitStep path) {
     return extension ? extension->root : nullptr;
 }
 
+std::string CaptionOf(const ::Page* page) {
+    TabControl* const tabs = page->Tabs();
+    for (int32_t i = 0; tabs && i < tabs->PageCount(); i++)
+        if (tabs->PageAt(i) == page) return tabs->Pages()[size_t(i)].caption;
+    return {};
+}
+
 struct Explanation {
     std::string title, text;
     OnlineHelp online;
@@ -145,7 +160,11 @@ struct Explanation {
 };
 Explanation Explain(BasicObject* object) {
     Explanation its;
-    if (!IsPanelItself(object)) {
+    if (ObjIsKindOf(object, kPageClass)) {
+        its.title = CaptionOf(static_cast<const ::Page*>(object));
+        const LStr* const text = GetObjDescriptionString(object, kDescriptionText);
+        if (text) its.text.assign(reinterpret_cast<const char*>(text->str), size_t(text->cnt));
+    } else if (!IsPanelItself(object)) {
         its.title = DDOName(object);
         DDOHelpMethAllocDesc(object, &its.text);
     } else if (VirtualInstrument* const vi = HeapGetVI(object->heap)) {
@@ -173,16 +192,32 @@ BarState StateOf(int16_t origin, int32_t size, int32_t room) {
     return {std::clamp<int32_t>(-origin, 0, total - room), room, total};
 }
 struct Bars {
-    Rect vertical, horizontal;
+    Rect vertical, horizontal, corner;  // which opens the online help
     BarState down, across;
 };
 Bars BarsOf(const HelpWindow& help) {
     const Rect page = PageRect(help.window);
     const Point size = help.page.Size();
     return {{page.top, page.right, page.bottom, int16_t(page.right + kBar)},
-            {page.bottom, page.left, int16_t(page.bottom + kBar), page.right},
+            {page.bottom, int16_t(page.left + kBar), int16_t(page.bottom + kBar), page.right},
+            {page.bottom, page.left, int16_t(page.bottom + kBar), int16_t(page.left + kBar)},
             StateOf(help.origin.v, size.v, RectHeight(&page)),
             StateOf(help.origin.h, size.h, RectWidth(&page))};
+}
+
+bool HasOnlineHelp(OnlineHelp* online) {  // what shows
+    const VirtualInstrument* const vi = OwnerOf(gHelp.shown.Get());
+    return vi && FindOnlineHelp(*vi, online);
+}
+void DrawCorner(const Rect& corner) {
+    OnlineHelp online;
+    DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+    DPaintRect(&corner);
+    DSelectNormPen(0, 0);
+    DFrameRect(&corner);
+    const uint64_t colors = kBlackOnWhite | (HasOnlineHelp(&online) ? 0x0000FF : 0xB0B0B0);
+    DDrawTextInRect(&corner, kAlignCenter | kCenterVertically, reinterpret_cast<const uint8_t*>("?"), 1,
+                    gStandardFonts.application, colors);
 }
 
 void Draw() {
@@ -199,6 +234,7 @@ void Draw() {
     const Bars bars = BarsOf(gHelp);
     DrawSBar(&bars.vertical, bars.down.value, bars.down.visible, bars.down.total, nullptr, nullptr, 1, 0);
     DrawSBar(&bars.horizontal, bars.across.value, bars.across.visible, bars.across.total, nullptr, nullptr, 0, 0);
+    DrawCorner(bars.corner);
 }
 
 void TrackBar(Point where, bool isVertical) {
@@ -228,10 +264,32 @@ void Click(Point where) {
     const Bars bars = BarsOf(gHelp);
     if (DPtInRect(PackPoint(where), &bars.vertical)) return TrackBar(where, true);
     if (DPtInRect(PackPoint(where), &bars.horizontal)) return TrackBar(where, false);
-    const VirtualInstrument* const vi = OwnerOf(gHelp.shown.Get());
     OnlineHelp online;
-    if (vi && gHelp.page.IsLink(where.v - gHelp.origin.v - kMargin) && FindOnlineHelp(*vi, &online))
-        OpenOnlineHelp(online);
+    const bool isLink = gHelp.page.IsLink(where.v - gHelp.origin.v - kMargin);
+    if ((isLink || DPtInRect(PackPoint(where), &bars.corner)) && HasOnlineHelp(&online)) OpenOnlineHelp(online);
+}
+
+// A tip says what the corner is for, when the mouse rests there.
+void Hover(const WEvent& move) {
+    constexpr uint32_t kDelayMs = 800;
+    WKillTimer(gHelp.window, kTipTimer);
+    if (WTipStripOwner() == gHelp.window) WMenuBarState();
+    const Rect corner = BarsOf(gHelp).corner;
+    if (move.what == weMouseMove && DPtInRect(PackPoint(move.input.where), &corner))
+        WStartTimer(gHelp.window, kDelayMs, kTipTimer);
+}
+void ShowCornerTip() {
+    constexpr int32_t kTips = 11116, kCornerTip = 5;
+    constexpr uint32_t kTimeMs = 10000;
+    const std::string text = GetAppIndString(kTips, kCornerTip);
+    const Rect corner = BarsOf(gHelp).corner;
+    Point first = {corner.top, corner.left}, last = {corner.bottom, corner.right};
+    WLocalToGlobal(gHelp.window, &first);
+    WLocalToGlobal(gHelp.window, &last);
+    const Rect place = {first.v, first.h, last.v, last.h};
+    WKillTimer(gHelp.window, kTipTimer);
+    WShowHelpTip(gHelp.window, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), &place, nullptr,
+                 kTimeMs);
 }
 
 // Takes the size of its page, unless it is about right; the edges that lie near those of the screen stay.
@@ -323,7 +381,12 @@ int32_t HandleHelpWindow(WEvent* event, uint64_t, Wind_t*) {
         case weCloseBox:
             ShowContextHelp(false);
             break;
+        case weMouseMove:
+        case weLeaveWindow:
+            Hover(*event);
+            break;
         case weTimer:
+            if (event->timer == kTipTimer) ShowCornerTip();
             if (event->timer != kTimer) break;
             WKillTimer(gHelp.window, kTimer);
             Show(gHelp.candidate);

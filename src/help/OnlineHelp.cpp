@@ -7,7 +7,9 @@
 #include "archives/PseudoPaths.h"
 #include "editor/Documents.h"
 #include "execsys/UIThreadCall.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "process/SystemExec.h"
 #include "qxrt/Desktop.h"
@@ -20,6 +22,11 @@ namespace {
 
 constexpr std::string_view kLauncher = "zdhelplauncher:";  // URLs that the desktop gives to a program for them
 
+std::string Lower(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c = char(c + 32);
+    return text;
+}
 std::string TextOfHandle(const AutoDSHandle<LStrHandle>& text) {
     return LStrHandleToStdString(text.Get());
 }
@@ -35,12 +42,18 @@ PathRef SplitAnchor(const PathRef& document, std::string* anchor) {
 }
 
 bool EndsWith(std::string name, std::initializer_list<std::string_view> endings) {
-    std::transform(name.begin(), name.end(), name.begin(),
-                   [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    name = Lower(name);
     return std::any_of(endings.begin(), endings.end(), [&](std::string_view one) { return name.ends_with(one); });
 }
 bool IsPage(const std::string& name) {
     return EndsWith(name, {".html", ".htm"});
+}
+
+PathRef InHelpFolder(std::initializer_list<const char*> names) {
+    PathRef path = ResolvePseudoPath(CreatePseudoPath(kPseudoHelpDir), 0);
+    for (const char* const name : names)
+        if (!path.IsAPath() || path.AppendName(name)) return {};
+    return path.Exists() ? path : PathRef();
 }
 
 std::string UrlOfFile(const PathRef& file) {
@@ -55,12 +68,20 @@ std::string UrlOfFile(const PathRef& file) {
     return url;
 }
 
-// A folder of pages may have one that shows them beside their contents: a file in it names it.
+// A folder of pages may have one that shows them beside their contents: a file in it names it, or it is the usual one
+// of the engine's own books.
 PathRef IndexPageFor(const PathRef& document) {
     constexpr size_t kLongestName = 255;
     const PathRef folder = document.Parent();
     PathRef list = folder;
     if (list.AppendName("index.txt")) return {};
+    if (!list.IsFile()) {
+        for (const HelpList books : {HelpList::kRunTime, HelpList::kUsual})
+            for (int32_t i = 0; i < 102; i++)
+                if (GetHelpPath(i, books).IsAPath() && !GetHelpPath(i, books).Ordering(folder, PathRef::kExact))
+                    return InHelpFolder({"html", books == HelpList::kRunTime ? "rt_index.htm" : "index.htm"});
+        return {};
+    }
     std::string name(kLongestName, 0);
     std::ifstream file(list.ToString(PathRefFormatUnix()), std::ios::binary);
     file.read(name.data(), kLongestName);
@@ -81,22 +102,66 @@ MgErr OpenWithDesktop(const std::string& url) {
     return SystemExec({command}, &result) || result.exitCode ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }
 
+// Only these places have pages of their own there.
+constexpr std::string_view kPlacesWithPages[] = {
+    "Types_of_Graphs_and_Charts.html#XY_Graphs",
+    "Types_of_Graphs_and_Charts.html#Waveform_Charts",
+    "Types_of_Graphs_and_Charts.html#Waveform_Graphs",
+    "Types_of_Graphs_and_Charts.html#Intensity_Graphs",
+    "Types_of_Graphs_and_Charts.html#Intensity_Charts",
+    "Types_of_Graphs_and_Charts.html#Digital_Waveform_Graphs",
+    "Types_of_Graphs_and_Charts.html#Mixed_Signal_Graphs",
+    "Grouping_Data_with.html#Arrays",
+    "Grouping_Data_with.html#Clusters",
+    "Grouping_data_with_collections.html#Sets",
+    "Grouping_data_with_collections.html#Maps",
+    "Strings.html#Tables",
+    "Creating_DAQ_App.html#Waveform_Control__and_Digital_Waveform_Control"};
+
 // "Strings.html#Tables" becomes "_strings_tables".
 std::string WithTopic(std::string url, std::string topic) {
     std::erase_if(topic, [](char c) { return c == '\n' || c == '\r'; });
-    if (const size_t page = topic.find(".html#"); page != std::string::npos) topic.replace(page, 6, "_");
+    topic.erase(0, topic.find_first_not_of(" \t"));
+    topic.erase(topic.find_last_not_of(" \t") + 1);
+    const size_t page = topic.find(".html#");
+    const bool hasPage =
+        std::find(std::begin(kPlacesWithPages), std::end(kPlacesWithPages), topic) != std::end(kPlacesWithPages) ||
+        topic.find(".html#parent") != topic.npos || topic.find(".html#instance") != topic.npos;
+    if (hasPage) topic.replace(page, 6, "_");
     topic.resize(std::min({topic.find('#'), topic.find(".html"), topic.size()}));
     if (topic.starts_with("/")) topic.erase(0, 1);
-    if (!topic.empty()) url += "_" + topic;
-    for (char& c : url)
-        if (c >= 'A' && c <= 'Z') c = char(c + 32);
-    return url;
+    return Lower(topic.empty() ? url : url + "_" + topic);
+}
+
+// A book of the engine's own by its file's name: "qxhelp.chm". Such books are pages of a program that the desktop
+// opens.
+bool LauncherURLOf(const std::string& name, std::string* url) {
+    static LazyConfigValue_Bool32 isOn("FeatureToggle.Editor.EnableChmToUrlTransformation", 1, 1);
+    const std::string book = Lower(name);
+    if (!isOn.Get() || !book.starts_with("qx") || !book.ends_with(".chm")) return false;
+    *url = "zdhelplauncher://docs/csh?context=qxcore_" + book.substr(0, book.size() - 4);
+    return true;
 }
 
 }  // namespace
 
+PathRef GetHelpPath(int32_t number, HelpList list) {
+    const int32_t count = list == HelpList::kUsual ? 102 : 2;
+    if (number < 0 || number >= count) return {};
+    const std::string name = GetAppIndString(int32_t(list), number + 1);
+    return name.empty() ? PathRef() : InHelpFolder({"html", name.c_str()});
+}
+bool HelpDocumentExists(int32_t number) {
+    return GetHelpPath(number).IsAPath();
+}
+MgErr OpenHelpTopic(int32_t number, const char* topic) {
+    return HelpOpenDocument(GetHelpPath(number), topic ? topic : "");
+}
+
 bool ResolveHelpPath(PathRef* document, const PathRef& base) {
+    std::string url;
     if (!document->IsAPath()) return false;
+    if (LauncherURLOf(document->ElementName(), &url)) return true;
     if (GetPseudoPathType(*document) >= 0) {
         *document = ResolvePseudoPath(*document, 0);
     } else if (document->IsOfRootKind(PathRef::kRelative)) {
@@ -112,9 +177,10 @@ bool ResolveHelpPath(PathRef* document, const PathRef& base) {
 MgErr HelpOpenDocument(const PathRef& document, const std::string& topic) {
     if (!document.IsAPath()) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
-        std::string anchor;
+        std::string anchor, launched;
         const PathRef file = SplitAnchor(document, &anchor);
         const std::string name = file.ElementName();
+        if (LauncherURLOf(name, &launched)) return OpenWithDesktop(WithTopic(launched, topic));
         if (EndsWith(name, {".vi"})) return PostOpenDocument(file, 0);
         if (EndsWith(name, {".pdf"})) return OpenWithDesktop(UrlOfFile(file));
         if (!IsPage(name)) return kErrNotSupported;
@@ -156,6 +222,10 @@ bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help) {
 MgErr OpenOnlineHelp(const OnlineHelp& help) {
     if (help.url.starts_with(kLauncher)) return OpenWithDesktop(WithTopic(help.url, help.topic));
     return help.url.empty() ? HelpOpenDocument(help.document, help.topic) : WWWOpenURLInBrowser(help.url.c_str());
+}
+
+int32_t GetRsrcIDFromName() {
+    return 0;
 }
 
 MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base) {

@@ -15,6 +15,13 @@ MgErr OpenOnlineHelp(const OnlineHelp& help);
 
 // In the user's browser or, for a VI, as a program. 53 for files of other types.
 MgErr HelpOpenDocument(const PathRef& document, const std::string& topic);
+// Documents that may have been installed for the engine itself, in the application's help folder: by their places in
+// two lists of the application's texts, from 0, which is that of the menu. Not-a-path for what isn't there.
+enum class HelpList : int32_t { kUsual = 30001, kRunTime = 30004 };
+PathRef GetHelpPath(int32_t number, HelpList list = HelpList::kUsual);
+bool HelpDocumentExists(int32_t number);
+MgErr OpenHelpTopic(int32_t number, const char* topic);
+
 // The real path of a document that is named by a symbolic folder, or relative to the folder of base. Behind "#" there
 // may be a place in it. False: there is no such file.
 bool ResolveHelpPath(PathRef* document, const PathRef& base);

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -15,6 +16,7 @@
 #include "execsys/Parameters.h"
 #include "execsys/ProxyCaller.h"
 #include "hosts/HostBridge.h"
+#include "hosts/HostRequests.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -24,6 +26,7 @@
 #include "server/CallVI.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDFunction.h"
+#include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
@@ -36,7 +39,7 @@ using Parameters = std::vector<QXHostParameter>;
 struct HostVIs {
     std::mutex mutex;                                      // guards what follows
     std::map<uint32_t, std::shared_ptr<Parameters>> open;  // null: not reserved
-    std::map<uint32_t, ProxyCaller*> called;
+    std::map<uint32_t, ProxyCaller*> called;               // null: not yet
 };
 HostVIs& TheVIs() {
     static HostVIs& vis = *new HostVIs;  // threads of a host may still run while the process ends
@@ -47,6 +50,11 @@ std::shared_ptr<Parameters> ParametersOf(uint32_t vi) {
     const std::lock_guard lock(TheVIs().mutex);
     const auto found = TheVIs().open.find(vi);
     return found == TheVIs().open.end() ? nullptr : found->second;
+}
+
+void Remember(uint32_t vi) {
+    const std::lock_guard lock(TheVIs().mutex);
+    TheVIs().open[vi];
 }
 
 // What a terminal is, as hosts find it in a table. Sizes stand in the low bits.
@@ -82,10 +90,17 @@ MgErr GiveParameters(const VIRef& ref, const HostVIRequest& outputs) {
     const TDImpPtr pane = PaneOf(ref);
     auto its = std::make_shared<Parameters>();
     for (int32_t i = 0; i < caller->Terminals(); i++) its->push_back({caller->Value(i), KindOf(pane, uint32_t(i)), 0});
+    {  // Who reserves it again has the same table as before.
+        const std::lock_guard lock(TheVIs().mutex);
+        std::shared_ptr<Parameters>& known = TheVIs().open[ref.refnum];
+        const auto value = &QXHostParameter::value;
+        if (known && std::ranges::equal(*known, *its, {}, value, value))
+            its = known;
+        else
+            known = its;
+    }
     if (outputs.values) *outputs.values = its->data();
     if (outputs.pane) *outputs.pane = TypeForHost(outputs.form, pane);
-    const std::lock_guard lock(TheVIs().mutex);
-    TheVIs().open[ref.refnum] = its;
     return kErrNone;
 }
 
@@ -99,7 +114,17 @@ MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t optio
     }
     AutoPath path;
     if (const MgErr err = FFileSystemCStrToPath(request.text, path.Var())) return err;
-    return application.OpenVIRefByPath(AutoPath(FullPathFor(path, nullptr)), *open);
+    const AutoPath full(application.IsLocal() ? FullPathFor(path, nullptr) : PathRef(path.Get()));
+    return application.OpenVIRefByPath(full, *open);
+}
+
+// The types of its terminals, which a VI on another machine must be opened with to be called.
+TDImpPtr AskForPane(uint32_t vi) {
+    constexpr uint32_t kPaneRecord = 569;
+    AutoDSHandle<> record;
+    TDImpPtr pane;
+    const MgErr err = AccessHostProperty(kHostVI, vi, kPaneRecord, record.Var(), true, nullptr);
+    return err || OldTDHandleToTDR(record.Get(), &pane, 0) || !pane.IsFunction() ? TDImpPtr() : pane;
 }
 
 }  // namespace
@@ -116,25 +141,31 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
     const Held<AppRefCore> application = ResolveQXAppRef(request.application ? request.application : UINT32_MAX);
     if (!application) return AnswerHost(kErrNoAppRef, {}, errorText);
     std::string text;
-    const bool needsRootLoop = !request.isName && !(options & kRunsInOtherLoops);
-    const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
+    const bool isHere = application->IsLocal();
+    const bool needsRootLoop = isHere && !request.isName && !(options & kRunsInOtherLoops);
+    const auto openWith = [&](const TDImpPtr& pane) {
         OpenRequest open;
-        MgErr failed = Open(request, *application, options, &open);
-        answer.errorText = open.errorText;
-        if (failed) return failed;
-        const VIRef& ref = *open.ref;
-        *vi = ref.refnum;
-        {
-            const std::lock_guard lock(TheVIs().mutex);
-            TheVIs().open[*vi];
-        }
-        if (!request.values || !request.pane || options & kReservesLater) return kErrNone;
-        failed = CheckAccess(ref);
-        if (!failed) failed = open.ref->SetReservation(VIRef::kForCalls);
-        return failed ? failed : GiveParameters(ref, request);
-    });
-    if (err && *vi) CloseHostVI(vi);
-    return AnswerHost(err, text, errorText);
+        open.type = pane;
+        const MgErr failed = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) {
+            if (!isHere) open.pending = &answer.pending;
+            const MgErr its = Open(request, *application, options, &open);
+            answer.errorText = open.errorText;
+            if (!its) Remember(open.ref->refnum);  // before the engine can end
+            return its;
+        });
+        if (!failed) *vi = open.ref->refnum;
+        return failed;
+    };
+    if (const MgErr err = openWith({})) return AnswerHost(err, text, errorText);
+    if (const TDImpPtr pane = isHere ? TDImpPtr() : AskForPane(*vi)) {
+        const uint32_t untyped = *vi;
+        if (!openWith(pane)) CallServer(false, nullptr, [&](HostAnswer&) { return VIRefRelease(untyped); });
+    }
+    if (!isHere) Remember(*vi);
+    if (!request.values || !request.pane || options & kReservesLater) return kErrNone;
+    const MgErr err = ReserveHostVI(*vi, request, errorText);
+    if (err) CloseHostVI(vi);
+    return err;
 }
 
 MgErr ReserveHostVI(uint32_t vi, const HostVIRequest& outputs, char* errorText) {
@@ -195,33 +226,61 @@ static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
     return flags | bit(kQXCallSuspends | kQXCallShowsClosedPanel, kShowsPanel | kKeepsFocus | kCloses);
 }
 
+namespace {
+
+// A call under way: the end of the engine aborts it and waits for its end.
+class CallScope {
+public:
+    explicit CallScope(uint32_t vi) : m_vi(vi) {
+        HostVIs& vis = TheVIs();
+        const std::lock_guard lock(vis.mutex);
+        const auto found = vis.open.find(vi);
+        if (found == vis.open.end() || !found->second) return;
+        if (vis.called.emplace(vi, nullptr).second) m_values = found->second;
+        m_err = m_values ? kErrNone : MgErr{kErrVIIsBusy};
+    }
+    ~CallScope() {
+        if (!m_values) return;
+        const std::lock_guard lock(TheVIs().mutex);
+        TheVIs().called.erase(m_vi);
+    }
+    CallScope(const CallScope&) = delete;
+    CallScope& operator=(const CallScope&) = delete;
+    void SetCaller(ProxyCaller* caller) {
+        const std::lock_guard lock(TheVIs().mutex);
+        TheVIs().called[m_vi] = caller;
+    }
+    MgErr Error() const { return m_err; }
+    const Parameters& Values() const { return *m_values; }
+
+private:
+    const uint32_t m_vi;
+    MgErr m_err = kErrReservation;
+    std::shared_ptr<Parameters> m_values;
+};
+
+}  // namespace
+
 static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thread) {
-    const std::shared_ptr<Parameters> values = ParametersOf(ref.refnum);
+    CallScope scope(ref.refnum);
+    if (scope.Error()) return scope.Error();
     const VirtualInstrument* const vi = ref.VI();
-    if (ref.GetReservation() != VIRef::kForCalls || !values || !vi) return kErrReservation;
+    if (ref.GetReservation() != VIRef::kForCalls || !vi) return kErrReservation;
     const VIRefCall call(ref);
     ProxyCaller* const caller = call.Caller();
     if (!caller) return kErrVIIsBusy;
-    struct Scope {  // so that the end of the engine can abort it
-        Scope(uint32_t refnum, ProxyCaller* its) : vi(refnum) {
-            const std::lock_guard lock(TheVIs().mutex);
-            TheVIs().called[vi] = its;
-        }
-        ~Scope() {
-            const std::lock_guard lock(TheVIs().mutex);
-            TheVIs().called.erase(vi);
-        }
-        const uint32_t vi;
-    } const scope(ref.refnum, caller);
+    scope.SetCaller(caller);
 
     const TDImpPtr pane = PaneOf(ref);
-    for (int32_t i = 0; i < caller->Terminals() && size_t(i) < values->size(); i++)
-        caller->SetGiven(i, !(*values)[size_t(i)].kind || FunctionEltHas(pane, uint32_t(i), kPtabOutput));
+    const Parameters& values = scope.Values();
+    for (int32_t i = 0; i < caller->Terminals() && size_t(i) < values.size(); i++)
+        caller->SetGiven(i, !values[size_t(i)].kind || FunctionEltHas(pane, uint32_t(i), kPtabOutput));
     DSHeader* const proxy = caller->Space()->Header();
     proxy->paramTable->site.flags = SiteFlagsOf(options, *vi);
     const uint8_t priority = proxy->priority;
     if (thread && thread->priority >= 0) proxy->priority = proxy->basePriority = uint8_t(thread->priority);
-    const MgErr err = caller->Call();
+    MgErr err = caller->Call();
+    if (!err) err = ref.TakeCallError();
     proxy->paramTable->site.flags = 0;
     proxy->priority = proxy->basePriority = priority;
     if (options & kQXCallReportsLeaks)
@@ -257,18 +316,19 @@ MgErr CloseHostVI(uint32_t* vi) {
 void CloseHostVIs() {
     constexpr int64_t kLongestMs = 10000;
     HostVIs& vis = TheVIs();
+    std::map<uint32_t, std::shared_ptr<Parameters>> left;
+    {  // from now on no call begins
+        const std::lock_guard lock(vis.mutex);
+        left.swap(vis.open);
+    }
     const auto abortAll = [&] {
         const std::lock_guard lock(vis.mutex);
-        for (const auto& one : vis.called) one.second->Abort(kErrCallAborted);
+        for (const auto& one : vis.called)
+            if (one.second) one.second->Abort(kErrCallAborted);
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
         DeliverWhatIsPosted();
-    std::map<uint32_t, std::shared_ptr<Parameters>> left;
-    {
-        const std::lock_guard lock(vis.mutex);
-        left.swap(vis.open);
-    }
     for (const auto& one : left) VIRefRelease(one.first);
 }
 

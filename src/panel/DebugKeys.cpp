@@ -2,6 +2,7 @@
 
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
+#include "debugger/MemoryReports.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/MemoryManager.h"
@@ -46,6 +47,8 @@ static constexpr struct {
          DebugStream message(QX_SOURCE_NAME, __LINE__, kDPrintf);
          DumpTDDictionaryStats(message);
      }},
+    {'D', "the sizes of all programs' values, in a file",
+     [] { DbgMsg(kDPrintf) << "Sizes of values are in " << WriteDSStatsFile().c_str(); }},
     {'M', "check the memory all the time, or no longer",
      [] { DbgMsg(kDPrintf) << "Memory checking is " << OnOff(ToggleMemoryChecking()); }},
     {'P', "this list", ListKeys},

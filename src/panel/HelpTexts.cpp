@@ -3,28 +3,50 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "UDClass/OMUDClass.h"
+#include "UDClass/UDClassLibrary.h"
 #include "editor/osupport.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "panel/KeyMap.h"
+#include "tdcore/TDUDClassInst.h"
 
 // Whole characters, and a note that there is more.
 static std::string Shortened(std::string text) {
-    constexpr size_t kMost = 8192;
     constexpr int32_t kHelpParts = 12001, kNote = 2;
-    if (text.size() <= kMost) return text;
+    const auto most = size_t(GetSetting("#480"));
+    if (text.size() <= most) return text;
     size_t length = 0;
     while (length < text.size()) {
         const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
-        if (next > kMost) break;
+        if (next > most) break;
         length = next;
     }
     text.resize(length);
-    return text + "\n\n" + FillText(GetAppIndString(kHelpParts, kNote), {std::to_string(kMost)});
+    return text + "\n\n" + FillText(GetAppIndString(kHelpParts, kNote), {std::to_string(most)});
+}
+
+// What the author of a class has written about it, for controls with its objects.
+static std::string ClassHelpText(const BasicObject* control) {
+    constexpr int32_t kRootClassText = 7000;
+    const TDImpPtr type = ObjGetTDR(control);
+    if (!type.IsUDClassInst()) return {};
+    UDClassPtr found;
+    const TDUDClassInstOMIdRef id(static_cast<const TDUDClassInstImp&>(*type).OMId());
+    if (!id || id->Find(IUDClassMgr::kLoaded, &found)) {
+        DbgMsg(kDWarnInternal) << "Cannot find UDClass.";
+        return {};
+    }
+    const auto* const its = dynamic_cast<const OMUDClass*>(found.Get());
+    if (!its) return {};
+    if (its->IsRoot()) return GetAppStrResource(kRootClassText);
+    const auto* const library = dynamic_cast<const UDClassLibrary*>(its->GetSource());
+    return library ? library->description : std::string();
 }
 
 MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text) {
@@ -33,6 +55,7 @@ MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text) {
     BasicObject* const inner = ObjIsKindOf(control, kTypeDefClass) ? FindPart(control, kTypeDefControlPart) : nullptr;
     if (const LStr* own = GetObjDescriptionString(inner ? inner : control, kDescriptionText))
         *text = Shortened(std::string(TextOf(own->str, own->cnt)));
+    if (text->empty()) *text = Shortened(ClassHelpText(inner ? inner : control));
     if (text->empty()) *text = GetAppStrResource(kDefaultText);
     if (text->empty()) {
         DbgMsg(kDWarnInternal) << "The default DDO help string is empty.";

@@ -7,6 +7,7 @@
 #include "panel/DebugKeys.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
+#include "panel/Retrieval.h"
 #include "panel/WindowMenus.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -63,6 +64,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
         if (!panel) return 0;
     }
     const bool asksAfterwards = gHook.handler && !gHook.mode;
+    if (RetrievalKey(heap, *event)) return 1;
     if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;
     if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;

@@ -3,15 +3,18 @@
 #include <cmath>
 #include <memory>
 #include <mutex>
+#include <set>
 
 #include "QXManager/Alerts.h"
 #include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
+#include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Files.h"
 #include "qxrt/Resources.h"
@@ -21,6 +24,7 @@
 #include "tdcore/TDContainer.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
@@ -151,8 +155,29 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values) {
     return kErrNone;
 }
 
+// Below 0 they count from the end. use gets the time and the values.
+template <class Use>
+MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const Use& use) {
+    if (const MgErr err = OpenFor(log, panel, false)) return err;
+    int64_t count = 0;
+    if (const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &count)) return err;
+    if (number < -count || number >= count) return kErrEOF;
+    if (const MgErr err = SeekDatalogRecord(log.refnum, 0, number < 0 ? number + count : number, nullptr)) return err;
+    MgErr err = kErrNone;
+    const QXLocalValue record(log.type, &err);
+    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, kDataVersion, nullptr);
+    return err ? err : use(record.Element(0), record.Element(1));
+}
+
 constexpr int32_t kLogTexts = 701;
-enum LogText : int32_t { kCannotLog = 5, kChooseFile = 6, kIsOtherFile = 7 };
+enum LogText : int32_t {
+    kCannotLog = 5,
+    kChooseFile = 6,
+    kIsOtherFile = 7,
+    kHasNoFile = 2,
+    kFolderIsMissing = 9,
+    kNeverHadOne = 10
+};
 
 }  // namespace
 
@@ -221,30 +246,96 @@ void LogAtCompletion(VirtualInstrument& vi) {
     ErrDialogStd(err, GetAppIndString(kLogTexts, err == kErrNotADatalog ? kIsOtherFile : kCannotLog));
 }
 
-// --- For programs
-
-static MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, void* time, void* values) {
-    if (const MgErr err = OpenFor(log, panel, false)) return err;
-    int64_t count = 0;
-    if (const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &count)) return err;
-    if (number < -count || number >= count) return kErrEOF;
-    if (const MgErr err = SeekDatalogRecord(log.refnum, 0, number < 0 ? number + count : number, nullptr)) return err;
-    MgErr err = kErrNone;
-    const QXLocalValue record(log.type, &err);
-    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, kDataVersion, nullptr);
-    if (err) return err;
-    const QXDataPtr first = record.Element(0), second = record.Element(1);
-    if (time) err = first.type.CopyData(first.data, time);
-    if (values && !err) err = second.type.CopyData(second.data, values);
-    return err;
+static bool LogsAtCompletion(const VirtualInstrument& vi) {
+    constexpr uint64_t kLogs = 0x20;
+    return IsStandardLikeVI(vi.GetKind()) && vi.GetInstrState() & kLogs;
 }
+static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
+    AutoPath bound;
+    if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
+    const PathRef file(bound);
+    if (file.IsAPath() && file.Parent().IsFolder()) return kErrNone;
+    if (mayAsk && !ChooseLogFile(vi)) return kErrNone;
+    if (mayAsk) {
+        std::string text = FillText(GetAppIndString(kLogTexts, kHasNoFile), {GetVIDisplayName(&vi)});
+        text += ' ' + FillText(GetAppIndString(kLogTexts, file.IsAPath() ? kFolderIsMissing : kNeverHadOne),
+                               {file.ToString(PathRefFormatUnix())});
+        OneButtonAlertStd(text, {}, {});
+    }
+    return kErrBadArg;
+}
+MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk) {
+    std::vector<VirtualInstrument*> all = {&vi};
+    std::set<const VirtualInstrument*> seen = {&vi};
+    MgErr found = kErrNone;
+    for (size_t i = 0; i < all.size(); i++) {
+        if (!IsValidVI(all[i]) || all[i]->Execution().IsRunning()) continue;  // a dialog may have closed it
+        if (LogsAtCompletion(*all[i]) && CheckLogPath(*all[i], mayAsk)) found = kErrBadArg;
+        if (!IsValidVI(all[i])) continue;
+        for (VirtualInstrument* const callee : all[i]->Settings().callees.All())
+            if (seen.insert(callee).second) all.push_back(callee);
+    }
+    return found;
+}
+
+// --- On the panel
+
+MgErr CountLogRecords(VirtualInstrument& vi, int32_t* count) {
+    *count = 0;
+    PanelLog& log = LogOf(vi);
+    const std::lock_guard lock(log.mutex);
+    return TryMgErr([&]() -> MgErr {
+        int64_t records = 0;
+        if (const MgErr err = OpenFor(log, PanelValues(vi), false)) return err;
+        const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &records);
+        *count = int32_t(std::min<int64_t>(records, INT32_MAX));
+        return err;
+    });
+}
+MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
+    PanelLog& log = LogOf(vi);
+    int32_t count = 0;
+    const auto take = [&](const QXDataPtr& stamp, const QXDataPtr& all) {
+        *time = {uint32_t(stamp.Element(0).GetInt32()), uint16_t(stamp.Element(1).GetInt32())};
+        count = std::min(vi.FPData().GetCount(), int32_t(all.type.NumElts()));
+        MgErr err = kErrNone;
+        for (int32_t i = 0; i < count && !err; i++)
+            if (FPDCOData* const control = vi.FPData().GetDCORecord(i)) err = control->operate.CopyFrom(all.Element(i));
+        return err;
+    };
+    {
+        const std::lock_guard lock(log.mutex);
+        const PanelValues values(vi);
+        if (const MgErr err = TryMgErr([&] { return ReadRecord(log, values, number, take); })) return err;
+    }
+    for (int32_t i = 0; i < count; i++)
+        if (vi.FPData().GetDCORecord(i)) DisplayOperateDataNow(vi, i);
+    return kErrNone;
+}
+MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks) {
+    PanelLog& log = LogOf(vi);
+    const std::lock_guard lock(log.mutex);
+    const MgErr err = OpenFor(log, PanelValues(vi), false);
+    return err ? err : RemoveDatalogRecords(log.refnum, marks.data(), marks.size());
+}
+void CloseLog(VirtualInstrument& vi) {
+    PanelLog& log = LogOf(vi);
+    const std::lock_guard lock(log.mutex);
+    log.Close();
+}
+
+// --- For programs
 
 void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, void* values, uint8_t* invalid) {
     if (invalid) *invalid = 0;
     PanelLog& log = LogOf(*vi);
     const std::lock_guard lock(log.mutex);
     const PanelValues panel(*vi);
-    const MgErr err = TryMgErr([&] { return ReadRecord(log, panel, number ? *number : 0, time, values); });
+    const auto give = [&](const QXDataPtr& first, const QXDataPtr& second) {
+        const MgErr failed = time ? first.type.CopyData(first.data, time) : MgErr{kErrNone};
+        return values && !failed ? second.type.CopyData(second.data, values) : failed;
+    };
+    const MgErr err = TryMgErr([&] { return ReadRecord(log, panel, number ? *number : 0, give); });
     if (!err) return;
     DbgMsg(kDPrintf) << "ProgRetrieveRun failed w/ error " << err << ".";
     if (invalid) *invalid = 1;

@@ -3,6 +3,8 @@
 //
 //     { { u32 seconds since 1904, u16 milliseconds }, { the value of each control, in the order of the panel's list } }
 #pragma once
+#include <vector>
+
 #include "qxrt/Execution.h"
 #include "qxrt/Paths.h"
 
@@ -19,6 +21,19 @@ MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user; 43 when he wants 
 // follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
 void LogAtCompletion(VirtualInstrument& vi);  // of its run; tells the user of an error, and unbinds the VI then
+
+// Reading it on the panel. The file stays open until CloseLog. A damaged log, or one of another panel: as above.
+MgErr CountLogRecords(VirtualInstrument& vi, int32_t* count);
+struct LogTime {
+    uint32_t seconds;  // since 1904
+    uint16_t milliseconds;
+};
+MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time);  // the controls have its values then
+MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks);   // removes the records that have one
+void CloseLog(VirtualInstrument& vi);
+// Before a run: what will log at its end, the VI and those that it calls, needs a file in a folder that is there. The
+// user is asked for it, or told; 1 when there still is none.
+MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk);
 
 // Reads a record for a running program; below 0 they count from the end. The outputs, and the number for record 0, may
 // be null; when it fails they get default values, and *invalid 1.

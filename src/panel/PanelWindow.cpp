@@ -15,6 +15,7 @@
 #include "panel/PanelKeys.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
+#include "panel/Retrieval.h"
 #include "panel/Selection.h"
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
@@ -147,6 +148,7 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     if (event.what == weCloseBox) {
         FinishKeyFocusEdit(heap);
+        if (panel && HeapGetVI(heap)) EndRetrieval(*HeapGetVI(heap));
         if (!panel || !StopForClosing(heap) || !panel) return 1;
         if (const int32_t count = InUseScope::Count(heap); count > 1) {
             DbgMsg(kDPrintf) << "A panel stays open, since " << count - 1 << " of its events are being handled";
@@ -212,6 +214,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
         case weWindDestroy:  // whoever destroys it
             DiscardHeldEvents(heap);
             SetHeapMenuBar(heap, nullptr);
+            DropRetrieval(heap);
             PanelWindowIsGone(heap);
             return 1;
         default:

@@ -10,6 +10,8 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelLog.h"
+#include "panel/Retrieval.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/Drawing.h"
 #include "vi/VI.h"
@@ -74,7 +76,7 @@ Rect PlaceOf(const Rect& band, Button button) {
 Button ButtonAt(ObjectHeap* heap, Point where) {
     Rect toolbar, band;
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!HasToolbar(vi) || !GetStatePanelRect(heap, &toolbar, &band)) return kNone;
+    if (!HasToolbar(vi) || IsRetrieving(*vi) || !GetStatePanelRect(heap, &toolbar, &band)) return kNone;
     for (int32_t i = 0; i < kButtons; i++) {
         const Rect place = PlaceOf(band, Button(i));
         if (DPtInRect(PackPoint(where), &place)) return LookOf(*vi, Button(i)) == Look::kMissing ? kNone : Button(i);
@@ -191,7 +193,7 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
     }
     const ObjWatcher panel(HeapExtension(heap));
     FinishKeyFocusEdit(heap);  // the program gets what was typed
-    if (!panel) return;
+    if (!panel || CheckHierarchyLogPaths(vi, true) || !panel) return;
     if (button == kFreeRun)
         machine.RunVIContinuously(vi);
     else
@@ -215,13 +217,15 @@ void DrawToolbar(ObjectHeap* heap, const Rect& toolbar) {
     DMoveTo(toolbar.left, toolbar.bottom - 1);
     DLineTo(toolbar.right - 1, toolbar.bottom - 1);
     Rect all, band;
-    if (HasToolbar(HeapGetVI(heap)) && GetStatePanelRect(heap, &all, &band))
+    if (HasToolbar(HeapGetVI(heap)) && GetStatePanelRect(heap, &all, &band) && !DrawRetrievalBar(heap, band))
         for (int32_t i = 0; i < kButtons; i++) DrawButton(heap, band, Button(i), false);
     WRestoreClip(&clip);
 }
 
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event) {
     VirtualInstrument* const vi = HeapGetVI(heap);
+    Rect toolbar, band;
+    if (GetStatePanelRect(heap, &toolbar, &band) && RetrievalMouseDown(heap, band, event)) return true;
     const Button button = ButtonAt(heap, event.input.where);
     if (button == kNone) return false;
     const Look look = LookOf(*vi, button);

@@ -14,6 +14,8 @@
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuItems.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelLog.h"
+#include "panel/Retrieval.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "vi/VI.h"
@@ -45,7 +47,7 @@ bool HasRun(const VirtualInstrument& vi) {
 }
 bool MayRun(const Target& target) {
     const uint32_t state = target.vi->GetExecState();
-    return HasRun(*target.vi) && (state == kVIIsIdle || state == kVIRunsTopLevel);
+    return HasRun(*target.vi) && (state == kVIIsIdle || state == kVIRunsTopLevel) && !IsRetrieving(*target.vi);
 }
 bool MayStop(const Target& target) {
     return HasRun(*target.vi) && target.vi->Execution().IsRunning();
@@ -82,6 +84,7 @@ void Delete(const Target& target) {
 void Run(const Target& target) {
     const ObjWatcher panel(HeapExtension(target.heap));
     FinishKeyFocusEdit(target.heap);  // the program gets what was typed
+    if (!panel || CheckHierarchyLogPaths(*target.vi, true)) return;
     if (panel && MayRun(target)) ExecBehaviorOf(*target.vi).RunVI(*target.vi, false);
 }
 void Stop(const Target& target) {

@@ -14,6 +14,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelQueries.h"
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "vi/BadVI.h"
@@ -208,10 +209,11 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     constexpr uint16_t kOfPrograms = kFrameIconPane | kFrameStatePanel | kFrameMenuBar;
     // What is broken tells so by its buttons.
     uint16_t frame = vi->windowFlags & kOfPrograms;
-    // One that is suspended or paused goes on by its buttons.
+    // One that is suspended or paused goes on by its buttons, and so does one that shows what it has logged.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(vi);
     const bool standsStill = vi->GetExecState() == kVIRunsTopLevel || (debugger && debugger->StandsStill());
-    if (standsStill || IsVIBad(*vi, kAnyBadReason)) frame |= kFrameStatePanel;
+    if (standsStill || vi->GetInstrState() & viShowsLoggedData || IsVIBad(*vi, kAnyBadReason))
+        frame |= kFrameStatePanel;
     if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
     return {frame, vi->windowKind};
 }

@@ -15,6 +15,7 @@ MgErr GetFileVersion(const AppCall& call);
 MgErr GetFileText(const AppCall& call);
 MgErr GetFileHelp(const AppCall& call);
 MgErr GetFileRevision(const AppCall& call);
+MgErr ImportTextsOfVIs(const AppCall& call);
 
 // Of contexts and machines: AppContextMethods.cpp. Null for others.
 using AppMethod = MgErr (*)(const AppCall& call);

@@ -7,6 +7,7 @@
 
 #include "QXManager/LStrOutput.h"
 #include "debugger/ErrorTools.h"
+#include "debugger/MemoryReports.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
@@ -174,7 +175,7 @@ constexpr struct {
      R"(Prints out the list of commands\nParams: connect to constant\nOutput: Variant containing string with the help information\n)"},
     {"ForceRecompileAll", nullptr,
      R"(simulates pressing Ctrl-Shift-Run to force all VIs in memory to be recompiled\nIMPORTANT: Make sure the VI that calls this is marked as Run In UI!\nParams: pop-up and choose create constant\nOutput: ignore\n)"},
-    {"Print DS Stats", nullptr,
+    {"Print DS Stats", [](const Call& call) { return call.output ? call.Give(WriteDSStatsFile()) : MgErr{kErrNone}; },
      R"(simulates pressing the key to send dataspace stats to a file\nParams: ignored\nOutput: file path in string native form\n)"},
     {"SetStressHeaps",
      [](const Call& call) {

@@ -22,15 +22,15 @@ PanelImageOptions OptionsOf(const MethodRequest& request) {
     options.height = given.Number(5);
     return options;
 }
-// Whether a cluster has the handles where the record has them.
-bool IsImageData(const TDImpPtr& type) {
+
+}  // namespace
+
+bool IsImageDataType(const TDImpPtr& type) {
     if (!type) return true;
     if (!type.IsCluster() || type.DataSize() != sizeof(ImageData) || type.NumElts() < 5) return false;
     return IsArrayOfNumbers(GetEltTDR(type, 2), 1) && IsArrayOfNumbers(GetEltTDR(type, 3), 1) &&
            IsArrayOfNumbers(GetEltTDR(type, 4), sizeof(uint32_t));
 }
-
-}  // namespace
 
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
@@ -51,7 +51,7 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
         const int16_t sides[] = {made.left, made.top, made.right, made.bottom};
         for (int32_t i = 0; i < 4 && bounds.data && bounds.type.NumElts() == 4; i++)
             bounds.Element(i).SetInt32(sides[i]);
-    } else if (IsImageData(given.Value(3).type)) {
+    } else if (IsImageDataType(given.Value(3).type)) {
         std::swap(*static_cast<ImageData*>(given.Data(3)), made);
     }
     IDisposeImageData(&made);  // what was there before
@@ -77,7 +77,7 @@ MgErr GetIcons(VIRef& ref, MethodRequest& request) {
     const int32_t icon = GetVIIcon(*ref.VI());
     if (!icon) return kErrNoMemory;
     for (int32_t i = 0; i < 3; i++) {
-        if (!given.Has(i + 1) || !IsImageData(given.Value(i + 1).type)) continue;
+        if (!given.Has(i + 1) || !IsImageDataType(given.Value(i + 1).type)) continue;
         ImageData made = {};
         const MgErr err = IImageToImageData(icon, kDepths[i], &made);
         if (!err) std::swap(*static_cast<ImageData*>(given.Data(i + 1)), made);

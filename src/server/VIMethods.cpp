@@ -137,7 +137,7 @@ constexpr Method kMethods[] = {
     {1041, 1041, ControlExecution, kAnywhere},
     {1042, 1042, DoNothing},
     {1045, 1045, PrintPanel, kOfPanel},
-    {1046, 1046, NotHere},  // a picture of the connector pane, as 1069 and 1188
+    {1046, 1046, DescribeTerminals, kOfPanel},
     {1050, 1050, NotHere},
     {1051, 1051, SetControlValue},
     {1052, 1052, GetControlValue},
@@ -148,7 +148,8 @@ constexpr Method kMethods[] = {
     {1061, 1061, CloseItsPanel, kOfWindow},
     {1062, 1062, GetPanelPicture, kOfPanel},
     {1063, 1063, NotHere},  // a digest of its signatures, as 1077
-    {1068, 1069, NotHere},
+    {1068, 1068, NotHere},
+    {1069, 1069, GetConnectorPicture, kOfPanel},
     {1070, 1071, DoNothing},  // give control of the panel to another machine, and take it back: none has it
     {1072, 1072, ListRemoteClients},
     {1073, 1073, DisconnectRemoteClient},
@@ -179,10 +180,10 @@ constexpr Method kMethods[] = {
     {1180, 1180, GetContainingLibrary},
     {1186, 1186, GrowClonePool, kAnywhere},
     {1187, 1187, GetIcons},
-    {1188, 1188, NotHere},
-    {1190, 1190, NotHere},
+    {1188, 1188, DescribeTerminals, kOfPanel},
+    {1190, 1190, GetTerminalValues, kOfPanel},
     {1191, 1191, GetControlIndex},
-    {1195, 1195, NotHere},
+    {1195, 1195, GetInternalStats, kOfWindow},
     {1197, 1199, DoNothing},
     {1200, 1200, NotHere},
 };

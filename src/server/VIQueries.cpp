@@ -7,9 +7,10 @@
 #include "linker/VILinkObj.h"
 #include "panel/VIStringsImport.h"
 #include "qxrt/References.h"
+#include "server/AppMethodsPriv.h"
 #include "server/ReferencesPriv.h"
-#include "server/VIMethodsPriv.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/TDContainer.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
@@ -36,6 +37,41 @@ MgErr ImportVIStrings(VIRef& ref, MethodRequest& request) {
     if (!strings) return kErrNoFile;
     if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) return kErrBadArg;
     return ImportStringsIntoVI(&vi, strings, given.Bool(2), log);
+}
+
+// A file with texts for several VIs, which must be at rest. Each gets an error cluster.
+MgErr ImportTextsOfVIs(const AppCall& call) {
+    constexpr MgErr kErrNoFile = 1038;
+    const Path strings = call.given.GetPath(2);
+    const UHandle* const refnums = call.given.Numbers(1, sizeof(uint32_t));
+    if (!refnums || !strings) return kErrNoFile;
+    if (!*refnums) return kErrNone;
+    const auto* const list = reinterpret_cast<const uint32_t*>(**refnums);
+    const std::vector<uint32_t> vis(list + 1, list + 1 + std::max(int32_t(list[0]), 0));
+    StringsImporter importer;
+    if (const MgErr err = importer.Open(strings, call.given.GetPath(4), call.given.Bool(3))) return err;
+    QXDataPtr errors = call.given.Value(5);
+    if (errors.data && (!errors.type.IsArray() || !GetEltTDRFromContainer(errors.type).IsErrorCluster(true)))
+        return kErrBadArg;
+    if (errors.data)
+        if (const MgErr err = errors.SetArraySize(int32_t(vis.size()))) return err;
+    for (size_t i = 0; i < vis.size(); i++) {
+        const Held<VIRef> ref = ResolveVIRef(vis[i]);
+        const bool isHere = ref && ref->IsOpen() && (!ref->owner || ref->owner->IsLocal());
+        MgErr err = !isHere ? MgErr{1026} : ref->VI()->Execution().IsRunning() ? MgErr{1000} : MgErr{kErrNone};
+        std::string source = ref ? GetVIDisplayName(ref->VI()) : std::string();
+        if (!err) {  // the user may close it while he is told
+            const StringsImport result = importer.Import(*ref->VI());
+            err = result.error ? MgErr(result.error) : result.loading;
+            if (!result.text.empty()) source = result.text + "\n\n" + source;
+        }
+        if (!errors.data) continue;
+        const QXDataPtr cluster = errors.Element(int32_t(i));
+        *static_cast<uint8_t*>(cluster.Element(0).data) = err != 0;
+        cluster.Element(1).SetInt32(err);
+        cluster.Element(2).SetString(source);
+    }
+    return importer.Finish();
 }
 
 MgErr GetCompilePlaces(VIRef&, MethodRequest& request) {

@@ -1,5 +1,13 @@
-// The colours of wires on diagrams.
+// What wires look like, on diagrams and where terminals are explained.
 #pragma once
 #include <cstdint>
 
+class TDImpPtr;
+
 uint32_t GetTypeCodeWireColor(uint16_t typeCode);  // 0x00RRGGBB; 0 for a type without a colour
+
+struct WireLook {
+    uint32_t color;
+    int32_t width;  // in pixels. From 3 on it is hollow
+};
+WireLook WireLookOf(const TDImpPtr& type);

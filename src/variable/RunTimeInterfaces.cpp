@@ -8,6 +8,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "variable/Industrial.h"
 #include "variable/NetworkVariable.h"
 #include "variable/RealTimeVariables.h"
 #include "variable/RunTimeInterface.h"
@@ -74,8 +75,8 @@ void RegisterRunTimeInterfaces() {
     for (const auto make : {NewSharedRunTimeInterface, NewGlobalRunTimeInterface, NewGlobal8ByteFlatRunTimeInterface})
         RegisterRunTimeInterface(make());
     RegisterRunTimeInterface(new DeterministicRunTimeInterface);
-    for (const auto make :
-         {NewRTSharedRunTimeInterface, NewRTGlobalBufferedRunTimeInterface, NewRTGlobalNonBufferedRunTimeInterface})
+    for (const auto make : {NewRTSharedRunTimeInterface, NewRTGlobalBufferedRunTimeInterface,
+                            NewRTGlobalNonBufferedRunTimeInterface, NewIndustrialRunTimeInterface})
         RegisterRunTimeInterface(make());
     for (const auto& [guid, runTime] : gInterfaces) runTime->Startup();
 }
@@ -117,7 +118,7 @@ MgErr LinkVariableNode(uint64_t context, const pemso::Guid& guid, const TDImpPtr
             variable->url = &std::get<std::string>(place->first);
             err = runTime->InitConfigVolatileData(stored, context, url, variable->config, &variable->data);
             if (!err) *info = place->second = variable.release();
-        } catch (const std::bad_alloc&) {
+        } catch (const std::exception&) {
         }
         if (err) {
             DbgMsg(kDWarn) << "VRTILO::Load: calling InitConfigVolatileData " << err;

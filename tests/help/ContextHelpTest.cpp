@@ -81,6 +81,11 @@ TEST_F(ContextHelpThreadTest, VIsHaveDocuments) {
     EXPECT_EQ(7, HelpOpenDocument(P(folder / "none.html"), ""));
     EXPECT_EQ(1, ControlOnlineHelp(&page, nullptr, 3, nullptr));
 
+    // A book of the engine's own, which another program shows.
+    EXPECT_EQ(0, HelpOpenDocument(P(folder / "QXGraphs.chm"), "Strings.html#Tables"));
+    EXPECT_EQ("zdhelplauncher://docs/csh?context=qxcore_qxgraphs_strings_tables", desktop.Opened());
+    EXPECT_FALSE(HelpDocumentExists(0));
+
     PathRef relative("a page.html", PathRefFormatUnix());
     LStrHandle topic = nullptr;
     ASSERT_EQ(0, LStrFromPtr(&topic, 6, "topics"));

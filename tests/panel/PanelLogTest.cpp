@@ -6,9 +6,14 @@
 #include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/Datalog.h"
+#include "panel/PanelOfVI.h"
+#include "panel/Retrieval.h"
 #include "panel/UpdateQueue.h"
+#include "panel/WindowAreas.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Values.h"
+#include "vi/FPDCODataInterface.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -110,6 +115,47 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     EXPECT_EQ("-", Read(0));
     EXPECT_EQ(42, LogFrontPanelData(program->vi, false));
     EXPECT_EQ(empty, folder.Read("other.log"));
+}
+
+TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
+    Bind(folder / "runs.log");
+    for (int i = 0; i < 4; i++) Run();
+    VirtualInstrument& vi = program->vi;
+    SetPanelTypes(vi, {GetInt32TDR(), GetStringTDR()});
+    ASSERT_EQ(0, vi.FPData().Init(vi));
+    ObjectHeap* const heap = LoadPanelOf(vi, 1);
+    HeapExtension(heap)->winFlags |= kFrameStatePanel;
+    ASSERT_TRUE(OpenFrontPanel(&vi, true));
+    WindowsFixture::Pump();
+    const auto shown = [&vi] { return *static_cast<int32_t*>(vi.FPData().GetOperateDataPtr(0)); };
+    StartRetrieval(vi);
+    ASSERT_TRUE(IsRetrieving(vi));
+    EXPECT_EQ(1, shown());
+    ShowRecord(vi, 99);
+    EXPECT_EQ(3, RetrievedRecord(vi));
+    EXPECT_EQ(4, shown());
+    ASSERT_EQ(0, vi.Execution().Go()) << "a program of others, meanwhile";
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&vi] { return vi.GetExecState() == kVIIsIdle; }));
+
+    WEvent key = {};
+    key.what = weKey;
+    key.window = HeapGetWindow(heap);
+    for (const uint16_t code : {vkAscii, vkReturn}) {
+        key.input.virtualKey = code;
+        key.input.character = code == vkAscii ? '1' : 0;
+        WSendEvent(&key);
+    }
+    EXPECT_EQ(2, shown());
+    EXPECT_FALSE(AnyRecordMarked(vi));
+    MarkRecord(vi, true);
+    PurgeMarkedRecords(vi);
+    EXPECT_EQ("3 run 3", Read(1));
+    EXPECT_EQ("5 run 5", Read(-1));
+    EXPECT_EQ(3, shown()) << "what follows";
+    ClosePanel(heap);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(IsRetrieving(vi));
+    EXPECT_EQ("5 run 5", Read(3));
 }
 
 }  // namespace

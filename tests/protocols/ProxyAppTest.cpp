@@ -49,6 +49,7 @@ protected:
         OpenRequest request;
         request.pending = &pending;
         request.type = type;
+        request.open = kOpenDirect;
         const MgErr err = ResolveQXAppRef(application)->OpenVIRefByName(qualified, request);
         const uint32_t refnum = request.ref ? request.ref->refnum : 0;
         EXPECT_EQ(expected, Await(err, pending));

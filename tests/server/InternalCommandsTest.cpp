@@ -1,5 +1,7 @@
 #include "server/InternalCommands.h"
 
+#include <filesystem>
+
 #include <gtest/gtest.h>
 
 #include <memory>
@@ -49,6 +51,9 @@ TEST(InternalCommandsTest, OptionsAndHelp) {
     EXPECT_EQ("Command Not Found\\n" + all, one);
     EXPECT_EQ(1, RunCommand("Help", nullptr));
     EXPECT_EQ(53, RunCommand("no such command", nullptr));
+    std::string stats;
+    EXPECT_EQ(0, RunCommand("Print DS Stats", nullptr, &stats));
+    EXPECT_TRUE(std::filesystem::remove(stats)) << stats;
 }
 
 }  // namespace

@@ -1,13 +1,19 @@
 // What programs do with other VIs: open them, set their controls, run them, and read what they show.
 #include "server/VIMethods.h"
 
+#include "TempFolder.h"
 #include "context/QXContext.h"
+#include "dataformats/JSONTree.h"
 #include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
 #include "server/ObjectTagMethods.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/Values.h"
+#include "typedesc/TypeText.h"
 #include "vi/Above.h"
 #include "vi/ObjectTags.h"
 
@@ -144,6 +150,48 @@ TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
     EXPECT_EQ(0, VIRefRelease(refnum));
     delete value;
     delete answer;
+}
+
+TEST_F(VIMethodsThreadTest, ProgramsAskWhatOthersOfferAndWhatIsInThem) {
+    constexpr uint32_t kDescribe = 1046, kValues = 1190, kStats = 1195;
+    CalledVI program(ShowTwice, *context, {}, "Offers.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(program.vi, 0));
+    const uint32_t refnum = Open(program, 0);
+    const auto textOf = [](const QXDataPtr& value) {
+        std::string found;
+        EXPECT_EQ(0, value.GetString(&found));
+        return found;
+    };
+    int32_t count = 0;
+    QXLocalArray names(kTCString), outputs(kTCBoolean), values(kTCString), numbers(kTCUInt8);
+    std::vector<Parameter> wired(10);
+    wired[2] = {GetInt32TDR(), &count};
+    wired[5] = {names.type, names.data};
+    wired[7] = {outputs.type, outputs.data};
+    ASSERT_EQ(0, Do(refnum, kDescribe, wired));
+    EXPECT_EQ(2, count);
+    EXPECT_EQ("result", textOf(names.Element(1)));
+    EXPECT_EQ(0, *static_cast<uint8_t*>(outputs.Element(0).data));
+    EXPECT_EQ(1, *static_cast<uint8_t*>(outputs.Element(1).data));
+    ASSERT_EQ(0, Do(refnum, kValues, {{}, {}, {values.type, values.data}, {numbers.type, numbers.data}}));
+    EXPECT_NE(std::string::npos, textOf(values.Element(0)).find("<Name>number</Name>"));
+    EXPECT_EQ(1, numbers.Element(1).GetInt32());
+
+    QXLocalValue request(GetStringTDR()), answer(GetStringTDR());
+    const auto ask = [&](const char* what) {
+        EXPECT_EQ(0, request.SetString(what));
+        EXPECT_EQ(0, Do(refnum, kStats, {{answer.type, answer.data}, {request.type, request.data}}));
+        return textOf(answer);
+    };
+    EXPECT_EQ("{\n\n}\n", ask("damaged"));
+    const std::string all = ask(R"({"everything": true, "internal_function": {"function_name": "nope",
+                                    "function_params": {}}})");
+    JSONTree tree;
+    ASSERT_TRUE(tree.Parse(all)) << all;
+    EXPECT_EQ(34u, tree.Root()->length) << all;
+    EXPECT_NE(std::string::npos, all.find("function not found in registry"));
+    EXPECT_EQ(std::string::npos, all.find("\"ds_deep_size\": 0"));
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 TEST_F(VIMethodsThreadTest, RunsEndWithoutTheirReference) {
@@ -308,6 +356,32 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     EXPECT_TRUE(ResolveVIRef(number));
     EXPECT_EQ(0, VIRefRelease(number));
     EXPECT_EQ(1036, call(2475, {}));
+}
+
+// Translators' texts for several VIs at once. What is no VI of this application gets its own error.
+TEST_F(VIMethodsThreadTest, SeveralVIsGetTheirTexts) {
+    constexpr uint32_t kImport = 2134;
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    const uint32_t refnum = Open(twice, 0);
+    const TempFolder folder;
+    const std::string file = folder.Write("texts.txt", "<VI name=\"Twice.vi\"><TITLE>Zweimal</TITLE></VI>");
+    AutoPath strings(PathRef(file, PathRefFormatUnix()));
+    Value vis(TypeFromText("array u32")), errors(TypeFromText("array cluster { bool, i32, string }"));
+    QXDataPtr numbers{vis.Type(), vis.Data()}, told{errors.Type(), errors.Data()};
+    ASSERT_EQ(0, numbers.SetArraySize(2));
+    numbers.Element(0).SetInt32(12345);
+    numbers.Element(1).SetInt32(int32_t(refnum));
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    CalledMethod request(
+        kImport, {{}, {numbers.type, numbers.data}, {GetPathTDR(), strings.Var()}, {}, {}, {told.type, told.data}});
+    EXPECT_EQ(0, application->AppDoMethod(application->selfRefnum, request));
+    EXPECT_EQ(1026, told.Element(0).Element(1).GetInt32());
+    EXPECT_EQ(0, told.Element(1).Element(1).GetInt32());
+    uint8_t title[256];
+    PStrCpy(title, twice.vi.GetTitle());
+    EXPECT_EQ("Zweimal", PStrToStdString(title));
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "variable/Status.h"
 #include "variable/dynamic/ClassNames.h"
 #include "variable/dynamic/DynamicRoutines.h"
+#include "variable/dynamic/IOProxy.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RefnumConfiguration.h"
 #include "variable/dynamic/Search.h"
@@ -178,7 +179,7 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
                                         uint32_t type, uint32_t anyType, uint32_t readsTime, void* value,
                                         ATime128* time, uint32_t* wait, uint32_t* second, uint32_t* failed,
                                         uint32_t* result) {
-    // The other forms are for I/O variables, whose last scan they read in other ways.
+    // The other forms are for I/O variables: with the scan, and past it.
     enum Form : uint32_t { kReadNow = 23781, kReadA = 23784, kReadB = 23785 };
     Tell({}, wait, second);
     if (result) *result = 0;
@@ -187,7 +188,7 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
         const NodeAccess node = {mustBeOpen != 0, kRead, readsTime == 1, dataSpace, type, anyType != 0};
         if (PrepareNodeAccess(object, node, &toWaitFor, status)) return Tell(toWaitFor, wait, second);
         if (form == kReadNow) return object.Read(value, time, status);
-        if (form == kReadA || form == kReadB) return Fail(status, kNotSupportedByObject, __LINE__);
+        if (form == kReadA || form == kReadB) return object.ReadScanned(form == kReadB, value, time, status);
         DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicReadCallback: " << form;
         Fail(status, kErrGeneric, __LINE__);
     });
@@ -223,7 +224,7 @@ MgErr SharedVariableDynamicWriteCallback(uint32_t mustBeOpen, uint32_t form, con
         const NodeAccess node = {mustBeOpen != 0, kWrite, false, dataSpace, type, anyType != 0};
         if (PrepareNodeAccess(object, node, &toWaitFor, status)) return Tell(toWaitFor, wait, second);
         if (form == kWriteNow) return object.Write(value, status);
-        if (form == kWriteA || form == kWriteB) return Fail(status, kNotSupportedByObject, __LINE__);
+        if (form == kWriteA || form == kWriteB) return object.WriteScanned(form == kWriteB, value, status);
         DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicWriteCallback: " << form;
         Fail(status, kErrGeneric, __LINE__);
     });
@@ -235,9 +236,14 @@ MgErr SharedVariableDynamicSearch(const uint32_t* refnum, uint32_t, const DSTM* 
     std::vector<std::string> urls;
     uint32_t failed = 0;
     const MgErr err = WithObject(*refnum, &failed, [&](IObject& object, Status* status) {
+        const char* const ownName = refnumTD.IsRCRefnum() ? IOClassName(OMGetIdForTD(refnumTD)) : nullptr;
+        const char* const className = ownName ? ownName : "VariableObject";
+        if (const IOObjectProxied* const proxy = object.AsIOObjectProxied()) {
+            urls = SearchThere(*proxy, type ? types->Get(type).type : TDImpPtr(), pattern, className, access, status);
+            return;
+        }
         SearchFilter filter;
-        const char* const className = refnumTD.IsRCRefnum() ? IOClassName(OMGetIdForTD(refnumTD)) : nullptr;
-        filter.className = className ? className : "VariableObject";
+        filter.className = className;
         filter.pattern = LStrHandleToStdString(pattern);
         if (access) filter.read = access[0], filter.write = access[1];
         if (type) filter.type = types->Get(type).type;

@@ -1,0 +1,564 @@
+#include "panel/ObjectStringsImport.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "controls/Array.h"
+#include "controls/Cluster.h"
+#include "controls/PathControl.h"
+#include "controls/TabControl.h"
+#include "editor/DocMods.h"
+#include "editor/MenuFiles.h"
+#include "editor/osupport.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphData.h"
+#include "graphs/Scale.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjNames.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+#include "panel/DoitPaths.h"
+#include "panel/ObjectRefArrays.h"
+#include "panel/TextProperties.h"
+#include "qxrt/Strings.h"
+#include "tables/Listbox.h"
+#include "tables/TableControl.h"
+#include "tdcore/GCollection.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
+
+PathRef ReadStringsPath(const StringsElement& path) {
+    static constexpr std::pair<std::string_view, PathRef::RootKind> kKinds[] = {
+        {"", PathRef::kAbsolute}, {"absolute", PathRef::kAbsolute}, {"relative", PathRef::kRelative}};
+    const std::string kind = path.Attribute("type");
+    if (kind == "not-a-path" || kind == "unc") return {};
+    const auto* const found =
+        std::find_if(std::begin(kKinds), std::end(kKinds), [&](const auto& one) { return one.first == kind; });
+    if (found == std::end(kKinds)) path.Fail(kBadAttribute);
+    std::string text = found->second == PathRef::kAbsolute ? "/" : "";
+    text += path.text;
+    for (const StringsElement& next : path.children) {
+        if (next.tag != "SEP") next.Fail(kOtherTag);
+        text += "/" + next.text;
+    }
+    return PathRef(text, PathRefFormatUnix());
+}
+
+namespace {
+
+class Import {
+public:
+    bool hasChanged = false;
+
+    // In their order: of several that the element fits, the first that is left.
+    void Objects(const StringsElement& content, std::vector<BasicObject*> objects) {
+        for (const StringsElement& one : content.children) {
+            if (one.tag == "GROUPER" || one.tag == "PAGE" || one.tag == "CONTENT") {
+                Objects(one, objects);
+            } else if (one.tag == "CONTROL") {
+                const auto found = FindControl(one, objects);
+                BasicObject* const control = *found;
+                objects.erase(found);
+                Control(one, control);
+            } else if (one.tag == "LABEL") {
+                const auto found = std::find_if(objects.begin(), objects.end(), [](const BasicObject* object) {
+                    return ObjClassId(object) == kLabelClass;
+                });
+                if (found == objects.end()) one.Fail(kOtherClass);
+                Text(one, static_cast<Label*>(*found));
+                objects.erase(found);
+            }
+        }
+    }
+
+private:
+    using Found = std::vector<BasicObject*>::iterator;
+    static Found FindControl(const StringsElement& element, std::vector<BasicObject*>& objects) {
+        const int32_t wanted = element.Number("ID");
+        const std::string name = element.Attribute("name");
+        const auto isKind = [wanted](const BasicObject* object) { return ObjClassId(object) == wanted; };
+        if (std::none_of(objects.begin(), objects.end(), isKind)) element.Fail(kOtherClass);
+        const auto found = std::find_if(objects.begin(), objects.end(), [&](const BasicObject* object) {
+            return isKind(object) && DDOName(object) == name;
+        });
+        if (found == objects.end()) element.Fail(kOtherName);
+        return found;
+    }
+
+    void Changed(BasicObject* object) {
+        hasChanged = true;
+        SetHeapDocMod(object->heap, kLooksChanged);
+        oUpdate(object, 0);
+    }
+    void Description(const StringsElement& element, BasicObject* object, ObjText which) {
+        const LStr* const old = GetObjDescriptionString(object, which);
+        if (old ? std::string_view(reinterpret_cast<const char*>(old->str), size_t(old->cnt)) == element.text
+                : element.text.empty())
+            return;
+        AutoDSHandle<LStrHandle> text;
+        if (LStrFromPtr(text.Var(), int32_t(element.text.size()), element.text.data()) ||
+            SetObjDescriptionString(object, *text.Get(), which))
+            element.Fail(kChangeFailed);
+        hasChanged = true;
+    }
+
+    void Text(const StringsElement& element, Label* label);
+    void Items(const StringsElement& element, BasicObject* part);
+    void Part(const StringsElement& element, BasicObject* owner);
+    void Menu(const StringsElement& element, Annex* annex);
+    void Control(const StringsElement& element, BasicObject* control);
+    void Default(const StringsElement& element, BasicObject* control);
+    bool Value(const StringsElement& element, QXDataPtr value);
+    bool Collection(const StringsElement& element, const QXDataPtr& value);
+    void Private(const StringsElement& element, BasicObject* control);
+    void CellFonts(const StringsElement& element, BaseTable* table);
+    void ScaleNames(const StringsElement& element, const std::vector<Scale*>& scales);
+
+    // Texts for what has one already, in order: nothing is left for empty ones.
+    template <class Get>
+    bool Strings(const StringsElement* list, size_t count, bool skipsEmpty, const Get& get) {
+        if (!list) return false;
+        bool changed = false;
+        size_t at = 0;
+        for (const StringsElement& one : list->children) {
+            if (one.tag != "STRING") one.Fail(kOtherTag);
+            while (skipsEmpty && at < count && get(at).empty()) at++;
+            if (at >= count) one.Fail(kOtherCount);
+            std::string& text = get(at++);
+            changed |= text != one.text;
+            text = one.text;
+        }
+        return changed;
+    }
+    bool Names(const StringsElement* list, const std::vector<LStrHandle*>& names) {
+        std::vector<std::string> texts;
+        for (LStrHandle* const name : names) texts.push_back(LStrHandleToStdString(*name));
+        if (!Strings(list, texts.size(), false, [&](size_t i) -> std::string& { return texts[i]; })) return false;
+        for (size_t i = 0; i < names.size(); i++)
+            if (LStrFromPtr(names[i], int32_t(texts[i].size()), texts[i].data())) list->Fail(kChangeFailed);
+        return true;
+    }
+};
+
+// Null for what has no cells. Tables of digital data are of the class, too, but have none of these yet.
+BaseTable* AsTable(BasicObject* control) {
+    const bool hasCells = ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kListboxControlClass) ||
+                          ObjIsKindOf(control, kTreeClass);
+    return hasCells ? static_cast<BaseTable*>(control) : nullptr;
+}
+
+// Attributes that are left out change nothing.
+FontChange ReadFont(const StringsElement& element) {
+    FontChange font;
+    if (const std::string standard = element.Attribute("predef"); !standard.empty()) {
+        const int32_t fonts[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
+        constexpr std::string_view kNames[] = {"APPFONT", "SYSFONT", "DLGFONT"};
+        const auto* const known = std::find(std::begin(kNames), std::end(kNames), standard);
+        if (known == std::end(kNames)) element.Fail(kBadAttribute);
+        uint16_t style = 0;
+        TGetFontInfo(fonts[known - kNames], font.name, &font.size, &style, &font.weight);
+        font.setStyle = style;
+        font.clearStyle = uint16_t(~style);
+        font.change = kChangeAll;
+    }
+    if (const std::string face = element.Attribute("name"); !face.empty()) {
+        CToPStr(face.substr(0, 255).c_str(), font.name);
+        font.change |= kChangeName;
+    }
+    constexpr int32_t kLargest = 1000;
+    if (const int32_t size = element.Number("size"); size > 0 && size <= kLargest) {
+        font.size = int16_t(size);
+        font.change |= kChangeSize;
+    }
+    if (element.attributes.count("style")) {
+        static constexpr std::pair<char, uint16_t> kStyles[] = {{'i', kItalic},    {'u', kUnderline}, {'o', kOutline},
+                                                                {'s', kStrikeout}, {'h', 0},          {'b', 0}};
+        font.change |= kChangeStyle | kChangeWeight;
+        font.setStyle = font.weight = 0;
+        for (const char letter : element.Attribute("style")) {
+            const auto* const known = std::find_if(std::begin(kStyles), std::end(kStyles),
+                                                   [letter](const auto& one) { return one.first == (letter | 0x20); });
+            if (known == std::end(kStyles)) element.Fail(kBadAttribute);
+            font.setStyle |= known->second;
+            if (known->first == 'b') font.weight = kBoldWeight;
+        }
+        font.clearStyle = uint16_t(~font.setStyle);
+    }
+    if (const std::string wanted = element.Attribute("color"); !wanted.empty()) {
+        char* end;
+        font.color = uint32_t(strtoul(wanted.c_str(), &end, 16));
+        if (*end || !IsPenColor(font.color)) element.Fail(kBadAttribute);
+        font.hasColor = true;
+    }
+    return font;
+}
+class RunFont {  // each run goes on with that of the one before
+public:
+    RunFont() : m_font(TRetainFont(gStandardFonts.application)) {}
+    ~RunFont() { TDisposeFont(m_font); }
+    RunFont(const RunFont&) = delete;
+    RunFont& operator=(const RunFont&) = delete;
+    void Apply(const StringsElement& run, TextRecord* text, int32_t start, int32_t end) {
+        const FontChange change = ReadFont(run);
+        TDisposeFont(std::exchange(m_font, change.AppliedTo(m_font)));
+        TSetRangeFont(text, m_font, start, end, kChangeAll, false);
+        if (change.hasColor) TSetRangeColor(text, &change.color, start, end);
+    }
+
+private:
+    int32_t m_font;
+};
+
+void Import::Text(const StringsElement& element, Label* label) {
+    const StringsElement* const styled = element.Child("STEXT");
+    if (!styled || !label->textRec) return;
+    std::string text = styled->text;
+    for (const StringsElement& run : styled->children) text += run.text;
+    const bool isSame = LStrHandleToStdString(label->GetText()) == text;
+    if (!isSame && TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
+        element.Fail(kChangeFailed);
+    RunFont font;
+    auto start = int32_t(styled->text.size());
+    for (const StringsElement& run : styled->children) {
+        const int32_t end = start + int32_t(run.text.size());
+        font.Apply(run, label->textRec, start, end);
+        start = end;
+    }
+    if (isSame && styled->children.empty()) return;
+    label->Size(nullptr, 0);
+    Changed(label);
+}
+// Of a ring or a Boolean.
+void Import::Items(const StringsElement& element, BasicObject* part) {
+    const StringsElement* const list = element.Child("STRINGS");
+    if (!list || !ObjIsKindOf(part, kMultiLabelClass)) return;
+    auto* const label = static_cast<MultiLabel*>(part);
+    if (int32_t(list->children.size()) != label->TextCount()) list->Fail(kOtherCount);
+    bool changed = false;
+    for (int32_t i = 0; i < label->TextCount(); i++) {
+        const std::string& text = list->children[size_t(i)].text;
+        const ConstPStr old = CPStrIndex(label->buf, i);
+        if (PStrToStdString(old) == text) continue;
+        if (label->SetEntry(i, text)) list->Fail(kChangeFailed);
+        changed = true;
+    }
+    if (!changed) return;
+    label->ReplaceText(label->index);
+    label->Size(nullptr, 0);
+    Changed(label->owner ? label->owner : label);
+}
+
+void Import::Part(const StringsElement& element, BasicObject* owner) {
+    const int32_t id = element.Number("ID"), order = element.Number("order");
+    ::Part* const part = FindPart(owner, id, order);
+    if (!part) element.Fail(kOtherPart);
+    for (const StringsElement& one : element.children) {
+        // The name itself never changes: programs know the control by it.
+        if (one.tag == "LABEL" && id != kLabelPart && ObjIsKindOf(part, kLabelClass))
+            Text(one, static_cast<Label*>(part));
+        else if (one.tag == "MLABEL")
+            Items(one, part);
+        else if (one.tag == "CONTROL")
+            Control(one, part);
+        else if (one.tag == "RTM_STRINGS" && ObjIsKindOf(part, kAnnexClass))
+            Menu(one, static_cast<Annex*>(part));
+    }
+}
+// The control's own shortcut menu. What the engine has in it, and lines, have no texts of theirs.
+void Import::Menu(const StringsElement& element, Annex* annex) {
+    const int32_t count = annex->rtPopupString && annex->rtPopupVersion ? (*annex->rtPopupString)->cnt : 0;
+    std::string bytes;
+    for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));
+    ProgramMenu menu;
+    if (bytes.empty() || UnflattenRTMenuData(bytes, uint32_t(annex->rtPopupVersion), &menu)) element.Fail(kHasNoData);
+    std::vector<std::string*> names;
+    for (ProgramMenuItem& item : menu)
+        if (!item.name.empty() && item.name != "-" && !item.tag.starts_with("APP_")) names.push_back(&item.name);
+    if (!Strings(&element, names.size(), false, [&](size_t i) -> std::string& { return *names[i]; })) return;
+    constexpr size_t kLongest = 255;
+    bytes = FlattenRTMenuData(menu);
+    const auto pieces = int32_t((bytes.size() + kLongest - 1) / kLongest);
+    std::string packed(reinterpret_cast<const char*>(&pieces), sizeof pieces);
+    for (size_t at = 0; at < bytes.size(); at += kLongest) {
+        const std::string piece = bytes.substr(at, kLongest);
+        packed += char(piece.size()) + piece;
+    }
+    if (DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), packed.data(), packed.size()))
+        element.Fail(kChangeFailed);
+    annex->rtPopupVersion = int32_t(kMenuFormat);
+    hasChanged = true;
+}
+
+void Import::Control(const StringsElement& element, BasicObject* control) {
+    for (const StringsElement& one : element.children) {
+        if (one.tag == "DESC") {
+            Description(one, control, kDescriptionText);
+        } else if (one.tag == "TIP") {
+            Description(one, control, kTipStripText);
+        } else if (one.tag == "PARTS") {
+            for (const StringsElement& part : one.children)
+                if (part.tag == "PART") Part(part, control);
+        } else if (one.tag == "DEFAULT") {
+            Default(one, control);
+        } else if (one.tag == "PRIV") {
+            Private(one, control);
+        } else if (one.tag == "STRINGS") {
+            Private(element, control);
+        } else if (one.tag == "CONTENT" && ObjIsKindOf(control, kClusterClass)) {
+            std::vector<BasicObject*> members;
+            CollectObjects(static_cast<const StdCluster*>(control)->ddoList, ListedObjects::kAll, &members);
+            Objects(one, members);
+        } else if (one.tag == "PAGE" && ObjIsKindOf(control, kTabControlClass)) {
+            const auto index = int32_t(std::count_if(element.children.data(), &one,
+                                                     [](const StringsElement& other) { return other.tag == "PAGE"; }));
+            Page* const page = static_cast<const TabControl*>(control)->PageAt(index);
+            if (!page) one.Fail(kOtherCount);
+            std::vector<BasicObject*> members;
+            CollectObjects(page->zPlaneList, ListedObjects::kAll, &members);
+            if (const StringsElement* const text = one.Child("DESC")) Description(*text, page, kDescriptionText);
+            Objects(one, members);
+        }
+    }
+}
+
+// A set or a map is changed as a copy, whose order is made anew.
+class MemberImport final : public GDataConverter {
+public:
+    using Give = std::function<void(const StringsElement& element, const QXDataPtr& value)>;
+    MemberImport(const StringsElement& list, size_t first, size_t step, TDImpPtr type, Give give)
+        : m_list(list), m_at(first), m_step(step), m_type(std::move(type)), m_give(std::move(give)) {}
+    MgErr Convert(void* data) override {
+        const StringsElement& element = m_list.children[std::exchange(m_at, m_at + m_step)];
+        try {
+            m_give(element, {m_type, data});
+            return kErrNone;
+        } catch (const StringsFailure& thrown) {
+            failure = thrown;
+            return kErrGeneric;
+        }
+    }
+    std::optional<StringsFailure> failure;
+
+private:
+    const StringsElement& m_list;
+    size_t m_at;
+    const size_t m_step;
+    const TDImpPtr m_type;
+    const Give m_give;
+};
+template <class C, class Transform>
+void ChangeMembers(const StringsElement& element, C** collection, const Transform& transform) {
+    const std::unique_ptr<C> copy((*collection)->Clone());
+    bool collided = false;
+    if (!copy || transform(*copy, &collided)) element.Fail(kChangeFailed);
+    if (collided) element.Fail(element.tag == "SET" ? kSameMember : kSameKey);
+    if ((*collection)->Assign(*copy)) element.Fail(kChangeFailed);
+}
+bool Import::Collection(const StringsElement& element, const QXDataPtr& value) {
+    bool changed = false;
+    const bool isMap = value.type.IsMapCollection();
+    const auto give = [&](const StringsElement& from, const QXDataPtr& to) { changed |= Value(from, to); };
+    auto* const collection = *static_cast<GCollection**>(value.data);
+    const uint64_t size = collection ? collection->Size() : 0;
+    if (uint64_t(element.Number("nElems")) != size || element.children.size() != size * (isMap ? 2 : 1))
+        element.Fail(kOtherValue);
+    if (!size) return false;
+    if (isMap) {
+        MemberImport keys(element, 0, 2, GetEltTDR(value.type, 0), give);
+        MemberImport values(element, 1, 2, GetEltTDR(value.type, 1), give);
+        ChangeMembers(element, static_cast<GMap**>(value.data), [&](GMap& map, bool* collided) {
+            const MgErr err = map.Transform(&keys, &values, collided);
+            if (keys.failure) throw *keys.failure;
+            if (values.failure) throw *values.failure;
+            return err;
+        });
+    } else {
+        MemberImport members(element, 0, 1, GetEltTDRFromContainer(value.type), give);
+        ChangeMembers(element, static_cast<GSet**>(value.data), [&](GSet& set, bool* collided) {
+            const MgErr err = set.Transform(members, collided);
+            if (members.failure) throw *members.failure;
+            return err;
+        });
+    }
+    return changed;
+}
+
+bool Import::Value(const StringsElement& element, QXDataPtr value) {
+    bool changed = false;
+    const auto members = [&](int32_t count) {
+        if (element.Number("nElems") != count || int32_t(element.children.size()) != count) element.Fail(kOtherValue);
+        for (int32_t i = 0; i < count; i++) changed |= Value(element.children[size_t(i)], value.Element(i));
+    };
+    std::string old;
+    if (element.tag == "NON_STRING") return false;
+    if ((element.tag == "SET" && value.type.IsSetCollection()) ||
+        (element.tag == "MAP" && value.type.IsMapCollection()))
+        return Collection(element, value);
+    if (element.tag == "STRING" && value.type.IsString()) {
+        if (value.GetString(&old) || old == element.text) return false;
+        if (value.SetString(element.text)) element.Fail(kChangeFailed);
+        return true;
+    }
+    if (element.tag == "PATH" && value.type.IsPath()) {
+        const PathRef path = ReadStringsPath(element);
+        auto* const to = static_cast<Path*>(value.data);
+        if (*to && PathRef(*to).Compare(path, PathRef::kExact)) return false;
+        if (path.CopyToPath(to)) element.Fail(kChangeFailed);
+        return true;
+    }
+    if (element.tag == "ARRAY" && value.type.IsArray())
+        members(value.ArrayElementCount());
+    else if (element.tag == "CLUSTER" && value.type.IsCluster())
+        members(int32_t(value.type.NumElts()));
+    else
+        element.Fail(kOtherValue);
+    return changed;
+}
+void Import::Default(const StringsElement& element, BasicObject* control) {
+    BasicObject* const controller = FindDCOOwner(control);
+    if (!ObjIsKindOf(controller, kFPDCOClass)) return;
+    const QXDataPtr value{ObjGetTDR(control), controller->DataPtr(control, 1)};
+    if (!value.data || !value.type) element.Fail(kHasNoData);
+    bool changed = false;
+    for (const StringsElement& one : element.children) {
+        if (one.tag == "SAME_AS_LABEL") {
+            std::string old;
+            const std::string name = DDOName(control);
+            if (value.GetString(&old) || old == name) continue;
+            if (QXDataPtr(value).SetString(name)) one.Fail(kChangeFailed);
+            changed = true;
+        } else if (AsTable(control) && one.tag == "STRING") {
+            break;  // its cells in order: what isn't empty has a text
+        } else {
+            changed |= Value(one, value);
+        }
+    }
+    if (AsTable(control) && value.type.IsArray()) {
+        std::vector<std::string> cells(size_t(std::max<int64_t>(value.ArrayElementCount(), 0)));
+        for (size_t i = 0; i < cells.size(); i++) value.Element(int32_t(i)).GetString(&cells[i]);
+        if (Strings(&element, cells.size(), true, [&](size_t i) -> std::string& { return cells[i]; })) {
+            for (size_t i = 0; i < cells.size(); i++)
+                if (value.Element(int32_t(i)).SetString(cells[i])) element.Fail(kChangeFailed);
+            changed = true;
+        }
+    }
+    if (!changed) return;
+    hasChanged = true;
+    SetHeapDocMod(control->heap, kDefaultValueChanged);
+}
+
+// "[row column]", and the font of that cell behind it; the text that follows a font is the next place.
+void Import::CellFonts(const StringsElement& element, BaseTable* table) {
+    const std::string* place = &element.text;
+    for (const StringsElement& font : element.children) {
+        int32_t row = 0, column = 0, length = 0;
+        if (sscanf(place->c_str(), " [%d %d]%n", &row, &column, &length) != 2 || !length) element.Fail(kBadSyntax);
+        table->Cells().looks.SetFont({row, column}, ReadFont(font));
+        place = &font.text;
+    }
+    if (!element.children.empty()) Changed(table);
+}
+
+void Import::ScaleNames(const StringsElement& element, const std::vector<Scale*>& scales) {
+    if (element.children.size() > scales.size()) element.Fail(kOtherCount);
+    for (size_t i = 0; i < element.children.size(); i++) {
+        const std::string& text = element.children[i].text;
+        ::Part* const part = FindPart(scales[i], kTextRingPart);
+        auto* const name = ObjIsKindOf(part, kLabelClass) ? static_cast<Label*>(part) : nullptr;
+        if (!name || !name->textRec || LStrHandleToStdString(name->GetText()) == text) continue;
+        if (TSetText(name->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
+            element.Fail(kChangeFailed);
+        name->Size(nullptr, 0);
+        AlignScaleNameLabel(scales[i]);
+        Changed(name);
+    }
+}
+
+// What only some kinds of controls have.
+void Import::Private(const StringsElement& element, BasicObject* control) {
+    if (ObjIsKindOf(control, kPathClass)) {
+        static constexpr std::pair<std::string_view, int32_t> kOptions[] = {{"PROMPT", StdPath::kPrompt},
+                                                                            {"MTCH_PTN", StdPath::kPattern},
+                                                                            {"PTN_LBEL", StdPath::kPatternLabel},
+                                                                            {"PTH_BTN_LBL", StdPath::kButtonText}};
+        for (const auto& [tag, option] : kOptions) {
+            const StringsElement* const text = element.Child(tag);
+            const QXDataPtr value = static_cast<const StdPath*>(control)->BrowseOption(option);
+            std::string old;
+            if (!text || !value.data || value.GetString(&old) || old == text->text) continue;
+            if (QXDataPtr(value).SetString(text->text)) text->Fail(kChangeFailed);
+            hasChanged = true;
+        }
+        const StringsElement* const start = element.Child("STRT_PTH");
+        const StringsElement* const path = start ? start->Child("PATH") : nullptr;
+        const QXDataPtr value = static_cast<const StdPath*>(control)->BrowseOption(StdPath::kStartPath);
+        if (path && value.data) hasChanged |= Value(*path, value);
+    } else if (ObjIsKindOf(control, kGraphClass)) {
+        const GraphPrivateData* const data = static_cast<const StdGraph*>(control)->graphData;
+        if (!data) element.Fail(kHasNoData);
+        const auto names = [](auto list, auto member) {
+            std::vector<LStrHandle*> all;
+            for (int32_t i = 0; i < ItemCount(list); i++) all.push_back(&(ItemAt(list, i)->*member));
+            return all;
+        };
+        bool changed = Names(element.Child("PLOTS"), names(data->plots, &PlotData::plotName));
+        changed |= Names(element.Child("CURSORS"), names(data->cursors, &CursorData::name));
+        changed |= Names(element.Child("ANNOTATIONS"), names(data->annotations, &CursorData::name));
+        if (changed) Changed(control);
+        std::vector<Scale*> scales;
+        static_cast<const Grouper*>(control)->ForEachPart([&scales](BasicObject* part) {
+            if (ObjIsKindOf(part, kScaleClass)) scales.push_back(static_cast<Scale*>(part));
+        });
+        if (const StringsElement* const list = element.Child("SCALE_NAMES")) ScaleNames(*list, scales);
+    } else if (ObjIsKindOf(control, kTabControlClass)) {
+        const StringsElement* const font = element.Child("PAGE_CAP_FONT");
+        ::Part* const caption = FindPart(static_cast<const TabControl*>(control)->Selector(), kTabCaptionPart);
+        if (font && !font->children.empty() && ObjIsKindOf(caption, kLabelClass)) {
+            TextRecord* const text = static_cast<Label*>(caption)->textRec;
+            if (text) RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt);
+            Changed(control);
+        }
+        std::vector<PageInfo>& pages = static_cast<TabControl*>(control)->Pages();
+        if (Strings(element.Child("PAGE_CAPTIONS"), pages.size(), false,
+                    [&](size_t i) -> std::string& { return pages[i].caption; }))
+            Changed(control);
+    } else if (BaseTable* const table = AsTable(control)) {
+        const auto headers = [&](std::string_view tag, std::vector<std::string>& texts) {
+            return Strings(element.Child(tag), texts.size(), true, [&](size_t i) -> std::string& { return texts[i]; });
+        };
+        if (const StringsElement* const fonts = element.Child("CELL_FONTS")) CellFonts(*fonts, table);
+        const bool rows = headers("ROW_HEADER", table->Cells().rowHeaders);
+        const bool columns = headers("COL_HEADER", table->Cells().columnHeaders);
+        if (rows || columns) Changed(control);
+        const StringsElement* const items = element.Child("STRINGS");
+        if (!items || !ObjIsKindOf(control, kListboxControlClass)) return;
+        auto* const listbox = static_cast<Listbox*>(control);
+        ItemTexts texts = listbox->Data().texts;
+        const auto columnsOfItems = size_t(texts.Columns());
+        const size_t count = size_t(texts.Rows()) * columnsOfItems;
+        if (!Strings(items, count, true, [&](size_t i) -> std::string& {
+                return texts.At(int32_t(i / columnsOfItems), int32_t(i % columnsOfItems));
+            }))
+            return;
+        listbox->ReplaceItems(std::move(texts));
+        hasChanged = true;
+    }
+}
+
+}  // namespace
+
+bool ImportPanelStrings(ObjectHeap* panel, const StringsElement& content) {
+    std::vector<BasicObject*> objects;
+    CollectPanelObjects(panel, ListedObjects::kAll, &objects);
+    Import import;
+    import.Objects(content, objects);
+    return import.hasChanged;
+}

@@ -1,0 +1,21 @@
+// What is inside a VI in memory, as JSON text: where its code and its values lie, and how large they are. The request,
+// JSON too, says which groups are wanted, and may name a function to be carried out. On the UI thread.
+#pragma once
+#include <functional>
+#include <string>
+
+class JSONGenerator;
+class JSONTree;
+class VirtualInstrument;
+struct JSONNode;
+
+std::string VIPrintInternalStats(VirtualInstrument& vi, const std::string& request);
+
+struct InternalFunctionResult {
+    int32_t error = 0;
+    std::string text;  // why it failed
+};
+// parameters: an object. Writes the members of its result.
+using InternalFunction = std::function<InternalFunctionResult(VirtualInstrument& vi, const JSONTree& tree,
+                                                              const JSONNode& parameters, JSONGenerator& result)>;
+void RegisterInternalFunction(const std::string& name, InternalFunction function);  // takes the place of the former one

@@ -1,0 +1,121 @@
+#include "panel/VIStringsImport.h"
+
+#include "AppTexts.h"
+#include "TempFolder.h"
+#include "Texts.h"
+#include "actions/PanelClick.h"
+#include "actions/RunningPanel.h"
+#include "debugger/ErrorTools.h"
+#include "editor/RunTimeMenus.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/ObjNames.h"
+#include "mgcore/StringUtils.h"
+#include "panel/ObjectStringsImport.h"
+#include "panel/PanelOfVI.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VIFactory.h"
+
+namespace {
+
+std::string Code(const std::string& text) {
+    try {
+        VIStringsFile(text).Section("a.vi");
+        return "-";
+    } catch (const StringsFailure& failure) {
+        return std::to_string(failure.code) + " in line " + std::to_string(failure.line);
+    }
+}
+
+TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
+    const VIStringsFile file(
+        "<VI syntaxVersion=11 name=\"other.vi\"><DESC>a << </VI</DESC></VI>\n"
+        "<VI name=\"a \"\"b\"\".vi\">\n<DESC>a<<b>>c\"\"d<CRLF>\ne</DESC>\n"
+        "<CONTENT><LABEL><STEXT>one<FONT size=13 style='BI'>two</STEXT></LABEL></CONTENT><BDCONTENT> > </VI>");
+    EXPECT_THROW(file.Section("other.vi"), StringsFailure);
+    const StringsElement section = file.Section("a \"b\".vi");
+    EXPECT_EQ("a<b>c\"d\r\ne", section.Child("DESC")->text);
+    const StringsElement& styled = section.Child("CONTENT")->children[0].children[0];
+    EXPECT_EQ("one", styled.text);
+    EXPECT_EQ("two", styled.children[0].text);
+    EXPECT_EQ(13, styled.children[0].Number("size"));
+    EXPECT_EQ("BI", styled.children[0].Attribute("style"));
+    EXPECT_TRUE(section.Child("BDCONTENT"));
+
+    const std::pair<const char*, const char*> kDamaged[] = {
+        {"", "12 in line 1"},
+        {"<VI name=\"a.vi\">\n<Desc></Desc></VI>", "1 in line 2"},
+        {"<VI name=\"a.vi\"><DESC>a\n></DESC></VI>", "3 in line 2"},
+        {"<VI name=\"a.vi\"><DESC>a \" b</DESC></VI>", "3 in line 1"},
+        {"<VI name=\"a.vi\"><DESC></TIP></VI>", "2 in line 1"},
+        {"<VI name=\"a.vi\"><DESC>", "4 in line 1"},
+    };
+    for (const auto& [text, error] : kDamaged) EXPECT_EQ(error, Code(text)) << text;
+    std::string deep = "<VI name=\"a.vi\">";
+    for (int i = 0; i < 100000; i++) deep += "<PARTS>";
+    EXPECT_EQ("3 in line 1", Code(deep));
+}
+
+// They are tables by their class, but none of those that have cells.
+TEST(ObjectStringsImportTest, TablesOfDigitalDataTakeNoTextsOfCells) {
+    constexpr int32_t kDigitalTable = 226;
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    Pane* const pane = MakePanel(*vi);
+    AddToPane<DDO>(pane, kDigitalTable);
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><CONTROL ID=226 name=\"\"><PRIV><CELL_FONTS>[0 0]<FONT size=9></CELL_FONTS>"
+        "<ROW_HEADER><STRING>a</STRING></ROW_HEADER></PRIV></CONTROL></CONTENT></VI>");
+    EXPECT_FALSE(ImportPanelStrings(pane->heap, *file.Section("a").Child("CONTENT")));
+}
+
+class VIStringsImportThreadTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        gDebugSwitches.unattended = true;
+        program = std::make_unique<LoadedVI>([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; },
+                                             std::vector<Terminal>{{GetInt32TDR(), true}});
+        program->Init();
+        SetPanelTypes(program->vi, {GetInt32TDR()});
+        ASSERT_EQ(0, program->vi.FPData().Init(program->vi));
+        LoadPanelOf(program->vi, 1);
+    }
+    void TearDown() override {
+        gDebugSwitches.unattended = false;
+        PanelProgramsTest::TearDown();
+    }
+    MgErr Import(const std::string& content) {
+        const std::string file =
+            folder.Write("texts.txt", "<VI name=\"Test.vi\"><TITLE>Messung</TITLE>" + content + "</VI>");
+        const AutoPath strings(PathRef(file, PathRefFormatUnix())),
+            log(PathRef(folder / "log.txt", PathRefFormatUnix()));
+        return ImportStringsIntoVI(&program->vi, strings, 1, log);
+    }
+    const TempFolder folder;
+    const AppTexts texts;
+};
+
+TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
+    constexpr char kControl[] = "<CONTENT><CONTROL ID=80 type=\"Numeric\" name=\"\"><DESC>Zahl</DESC><TIP>Tipp</TIP>";
+    EXPECT_EQ(0, Import(kControl + std::string("<DEFAULT><NON_STRING></DEFAULT></CONTROL></CONTENT>")));
+    uint8_t title[256];
+    PStrCpy(title, program->vi.GetTitle());
+    EXPECT_EQ("Messung", PStrToStdString(title));
+    const BasicObject* const control = HeapUIDToObj(program->vi.GetFPHeap(), 11);
+    EXPECT_EQ("Zahl", TextOf(GetObjDescriptionString(control, kDescriptionText)->str, 4));
+    EXPECT_EQ("Tipp", TextOf(GetObjDescriptionString(control, kTipStripText)->str, 4));
+    EXPECT_EQ(42, Import("<CONTENT><CONTROL ID=80 name=\"none\"></CONTROL></CONTENT>"));
+    EXPECT_EQ(42, Import("<CONTENT><CONTROL ID=79 name=\"\"></CONTROL></CONTENT>"));
+    EXPECT_EQ(42, Import(kControl + std::string("<PARTS><PART ID=999></PART></PARTS></CONTROL></CONTENT>")));
+    const std::string log = folder.Read("log.txt");
+    EXPECT_NE(std::string::npos, log.find("The panel has no object of that name. Line 1, at: <CONTROL ID=80 name"))
+        << log;
+
+    EXPECT_EQ(0, Import("<RTM_PATH type=\"custom\"><PATH>menus<SEP>de.rtm</PATH></RTM_PATH><CONTENT size=2></CONTENT>"));
+    Path menu = FNotAPath(nullptr);
+    EXPECT_EQ(0, GetVIRunTimeMenuPath(&program->vi, &menu));
+    EXPECT_EQ("/menus/de.rtm", PathRef(menu).ToString(PathRefFormatUnix()));
+    FDestroyPath(&menu);
+    EXPECT_NE(std::string::npos, folder.Read("log.txt").find("Unknown attributes are left out, at: <CONTENT size=2>"));
+}
+
+}  // namespace
