@@ -61,8 +61,8 @@ void TellDescendants(CProjectItem& parent, CProjectItem& moved) {
     for (ProjectItemIterator children(&parent); CProjectItem* const child = children.Next();) {
         const std::shared_ptr<CProjectItem*> its = child->GetLife();
         child->NotifyChanged(NewAncestorMove(*child, moved).Get());
+        if (*life && *its) TellDescendants(*child, moved);
         if (!*life) return;
-        if (*its) TellDescendants(*child, moved);
     }
 }
 
