@@ -251,12 +251,13 @@ void CProject::DeleteItem(CProjectItem* item) {
     if (!item || item == this) return;
     if (m_targetItem == item) m_targetItem = nullptr;
     if (m_libraryOnlyItem == item) m_libraryOnlyItem = nullptr;
+    const std::shared_ptr<CProjectItem*> life = item->m_life;
     if (item->m_element) {
         const CProjectDataItem::List children = item->m_element->GetChildren();
         item->m_element->RemoveFromParent();
         for (const CProjectDataItem::Ref& child : *children) DeleteItem(CProjectItem::FromDataItem(child.get()));
     }
-    delete item;
+    if (*life) delete item;  // what a child had yet to tell may have held the last reference
 }
 
 // Only items that a module shows are its business.
