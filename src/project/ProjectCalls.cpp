@@ -290,14 +290,17 @@ static MgErr GiveItemProperty(const ItemMethodCall& call) {
 // All that can be made; the first error.
 static MgErr AddItems(const ItemMethodCall& call) {
     const QXGuidType type = GetItemTypeFromName(call.given.Text(2));
-    std::vector<CProjectItem*> made;
+    std::vector<std::shared_ptr<CProjectItem*>> lives;  // whoever hears of the next one may remove these
     MgErr result = kErrNone;
     for (const std::string& name : call.Texts(1)) {
         CProjectItem* item = nullptr;
         const MgErr err = call.item.AddItem(type, name, PathRef(), &item);
-        if (item) made.push_back(item);
+        if (item) lives.push_back(item->GetLife());
         if (!result) result = err;
     }
+    std::vector<CProjectItem*> made;
+    for (const std::shared_ptr<CProjectItem*>& life : lives)
+        if (*life) made.push_back(*life);
     const MgErr err = call.GiveItems(0, made);
     return result ? result : err;
 }
