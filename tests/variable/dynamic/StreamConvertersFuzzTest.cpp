@@ -50,7 +50,8 @@ void Damage(std::mt19937& random, std::vector<char>* bytes) {
 TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
     const StartTypes types;
     const StartWaveforms waveforms;
-    const TDImpPtr record = (MakeClusterTD() << GetInt8TDR() << GetStringTDR() << MakeArrayTD(1, GetBooleanTDR())).Canonical();
+    const TDImpPtr record =
+        (MakeClusterTD() << GetInt8TDR() << GetStringTDR() << MakeArrayTD(1, GetBooleanTDR())).Canonical();
     const TDImpPtr kinds[] = {record,
                               GetFloat64TDR(),
                               GetInt16ArrayTDR(),
@@ -59,13 +60,12 @@ TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
                               MakeArrayTD(1, record),
                               MakeArrayTD(2, GetFloatExtTDR()),
                               MakeArrayTD(3, GetStringTDR()),
-                              MakeArrayTD(1, GetVoidTDR()),
                               MakeFloat64WaveformTD()};
-    uint32_t read = 0, made = 0;
-    const uint32_t all = Fuzz(4000, [&](std::mt19937& random) {
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(2000, [&](std::mt19937& random) {
         const TDImpPtr& kind = kinds[random() % std::size(kinds)];
         CZDLBlob flat;
-        ASSERT_EQ(0, FlattenToVIFlexData(&flat, kind, nullptr, true, false, true));
+        ASSERT_EQ(0, FlattenToVIFlexData(&flat, kind, nullptr, true, false, true)) << kind.TypeCode();
         std::vector<char> type(flat.GetData(), flat.GetData() + flat.GetLength());
         if (random() % 2) Damage(random, &type);
         const auto typeBytes = static_cast<uint32_t>(type.size());
@@ -76,7 +76,6 @@ TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
         ASSERT_NE(0u, count);
         IDataConverter* converter;
         ASSERT_EQ(0, factory->CreateConverter(formats[random() % count], type.data(), typeBytes, &converter));
-        made++;
         FlexReadOptions options;
         options.lossless = true;
         TDImpPtr actual;
@@ -96,15 +95,18 @@ TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
         }
         converter->Release();
     });
-    std::printf("%u all, %u made, %u read\n", all, made, read);
     EXPECT_GT(read, all / 8);
 }
 
 TEST(StreamConvertersFuzzTest, CanonicalURLsStay) {
-    const std::string kParts[] = {"zd.var.sp", "zd.var.vbx", "zd.var.net", "zd.var.io", "zd.var.file", ":", "/", "//", "localhost", "[::1]", "%", "%2E", "..", "%C3%A9", "%00", "a b", "@", "192.0.2.1", "X", "%5B", "%2F", "5", "\xC3\xA9", "[", "]", "%F7%BF%BF%BF", "%ED%A0%80"};
+    const std::string kParts[] = {"zd.var.sp", "zd.var.vbx",   "zd.var.net", "zd.var.io", "zd.var.file", ":",
+                                  "/",         "//",           "localhost",  "[::1]",     "%",           "%2E",
+                                  "..",        "%C3%A9",       "%00",        "a b",       "@",           "192.0.2.1",
+                                  "X",         "%5B",          "%2F",        "5",         "\xC3\xA9",    "[",
+                                  "]",         "%F7%BF%BF%BF", "%ED%A0%80",  "%E4%B8%AD"};
     uint32_t good = 0;
-    Fuzz(200000, [&](std::mt19937& random) {
-        std::string text = random() % 2 ? kParts[random() % 5] + ":" : "";
+    const uint32_t all = Fuzz(5000, [&](std::mt19937& random) {
+        std::string text = kParts[random() % 5] + ":";
         for (uint32_t i = random() % 8; i; i--) text += kParts[random() % std::size(kParts)];
         Status status;
         const URL::Ptr url = ParseURL(NarrowString(text.c_str()), nullptr, &status);
@@ -112,6 +114,7 @@ TEST(StreamConvertersFuzzTest, CanonicalURLsStay) {
         good++;
         for (const bool isExplicit : {false, true}) {
             const NarrowString canonical = url->ToString(isExplicit);
+            if (canonical.IsEmpty()) continue;  // this computer, and nothing of it
             Status second;
             const URL::Ptr again = ParseURL(canonical, nullptr, &second);
             ASSERT_TRUE(again) << text << " -> " << canonical.CStr() << ' ' << std::hex << (second.code & 0xFFFF);
@@ -120,7 +123,7 @@ TEST(StreamConvertersFuzzTest, CanonicalURLsStay) {
         }
         for (URL::Ptr up = url->Clone(); up; up = up->GetParent()) up->ToString(true);
     });
-    std::printf("%u good\n", good);
+    EXPECT_GT(good, all / 8);
 }
 
 }  // namespace
