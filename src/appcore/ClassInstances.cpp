@@ -1,7 +1,8 @@
 #include "qxrt/ClassInstances.h"
 
+#include "kelvast/AsyncSocket.h"
+#include "kelvast/UserSessionManager.h"
 #include "mdt/WaveformObjects.h"
-#include "mgcore/DebugStream.h"
 
 namespace {
 
@@ -14,14 +15,16 @@ void* MakeWaveform(bool isArray) {
 
 }  // namespace
 
-// Each kind is a case here, which calls a function of the component that makes the object. Those of the data-connection
-// client, 1 a socket and 8 its threads, and of user sessions come with their components.
+// Each kind is a case here, which calls a function of the component that makes the object.
 void* CreateQXClassInstance(uint32_t kind, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t) {
-    enum Kind : uint32_t { kUserSessions = 2, kWaveform = 3, kWaveforms = 4 };
+    enum Kind : uint32_t { kSocket = 1, kUserSessions = 2, kWaveform = 3, kWaveforms = 4, kSocketThreads = 8 };
     switch (kind) {
+        case kSocket:
+            return NewAsyncSocket();
+        case kSocketThreads:
+            return NewAsyncSocketThreadProvider();
         case kUserSessions:
-            DbgMsg(kDWarn) << "UserSessionManager not initialized.";
-            return nullptr;
+            return static_cast<IQXUserSessionManager*>(QXUserSessionManager::Instance());
         case kWaveform:
         case kWaveforms:
             return MakeWaveform(kind == kWaveforms);

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "IO/Visa.h"
+#include "PythonSupport/Sessions.h"
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
 #include "UDClass/OMUDClassMgr.h"
@@ -29,6 +30,7 @@
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
 #include "hosts/HostBridge.h"
+#include "kelvast/KelvastService.h"
 #include "kvrf/KVRFService.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -90,6 +92,8 @@ static IServiceObject* (*const kServices[])() = {
     GetRealTimeFIFOsService,
     GetKVSFileAPIService,
     GetConnectionManagerService,
+    GetKelvastService,
+    GetPythonSupportService,
     GetServLocInterfaceService,
     GetEventService,
     GetExternalCodeService,

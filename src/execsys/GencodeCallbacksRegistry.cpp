@@ -31,6 +31,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetTCPUDPCallbacks,        gencode::GetKVSCallbacks,
         gencode::GetLLVMCallbacks,          gencode::GetJSONCallbacks,
         gencode::GetCollectionsCallbacks,   gencode::GetTLSCallbacks,
+        gencode::GetDotNetCallbacks,
     };
     for (const auto module : kModules)
         if (MgErr err = RegisterGencodeCallbacks(module())) return err;

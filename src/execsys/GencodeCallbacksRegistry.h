@@ -35,4 +35,5 @@ ICallbackModule* GetIVICallbacks();
 ICallbackModule* GetRunTimeMenuCallbacks();
 ICallbackModule* GetSharedVariableCallbacks();
 ICallbackModule* GetKVSCallbacks();
+ICallbackModule* GetDotNetCallbacks();
 }  // namespace gencode

@@ -1,6 +1,7 @@
 // Automation of other programs, module 32.
 #include <cstring>
 
+#include "PythonSupport/Sessions.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Automation.h"
@@ -16,17 +17,24 @@ MgErr AutoOpen(const DSTM* types, uint32_t type, void*, uint32_t, uint32_t) {
 }
 
 static MgErr CloseRefnums(const TDImpPtr& type, const void* value) {
-    const auto close = [](const void* refnum) {
+    const auto close = [](const TDImpPtr& kind, const void* refnum) {
         uint32_t cookie;
         std::memcpy(&cookie, refnum, sizeof cookie);
+        if (kind.IsPythonObjectRefnum()) return ReleasePythonObject(cookie);
         return cookie ? kErrNoAutomation : kErrNotOpen;
     };
-    if (type.IsAutoRefnum()) return close(value);
-    if (!type.IsArray() || type.NumDims() != 1 || !GetEltTDRFromContainer(type).IsAutoRefnum())
+    const auto canClose = [](const TDImpPtr& kind) { return kind.IsAutoRefnum() || kind.IsPythonObjectRefnum(); };
+    if (canClose(type)) return close(type, value);
+    if (!type.IsArray() || type.NumDims() != 1 || !canClose(GetEltTDRFromContainer(type)))
         return type.IsRefnum() ? kErrOtherRefnum : MgErr{kErrNone};
     const auto array = *static_cast<const UHandle*>(value);
-    if (!array || *reinterpret_cast<const int32_t*>(*array) < 1) return kErrNone;
-    return close(ArrayElts(type, array));  // the first error is the answer, and each one has one
+    const int32_t count = array ? *reinterpret_cast<const int32_t*>(*array) : 0;
+    MgErr first = kErrNone;
+    for (int32_t i = 0; i < count; i++) {
+        const MgErr err = close(GetEltTDRFromContainer(type), ArrayElts(type, array) + i * sizeof(uint32_t));
+        if (!first) first = err;
+    }
+    return first;
 }
 
 MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum) {

@@ -30,6 +30,7 @@
 #include "panel/PanelLog.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/Charts.h"
+#include "qxrt/Connections.h"
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/DragData.h"
@@ -45,6 +46,7 @@
 #include "qxrt/PanelData.h"
 #include "qxrt/PostedProcedures.h"
 #include "qxrt/Probes.h"
+#include "qxrt/Python.h"
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/References.h"
 #include "qxrt/Sessions.h"
@@ -135,7 +137,7 @@ static const Routine kRoutines[] = {
     /* 150 */ MISSING(StringInBVTagList), ROUTINE(WIsAtRootLevel), ROUTINE(InflateDefDataForCINDSTM),
     /* 153 */ ROUTINE(RandomGen), ROUTINE(RandomGenWithState), ROUTINE(RandomGenInitState), MISSING(QXShutDown),
     /* 157 */ ROUTINE(ScriptNodeExec), ROUTINE(ScriptNodeCleanup), ROUTINE(ScriptNodeInitServer),
-    /* 160 */ MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose), MISSING(RTVelkasRefRead), MISSING(RTVelkasRefWrite),
+    /* 160 */ ROUTINE(RTVelkasRefOpen), ROUTINE(RTVelkasRefClose), ROUTINE(RTVelkasRefRead), ROUTINE(RTVelkasRefWrite),
     /* 164 */ ROUTINE(QXObjUIDGetImplicitControlRef), ROUTINE(VIRefPrepNativeCall), ROUTINE(CBRPrepareCall),
     /* 167 */ ROUTINE(CBRPrepareFromPristine), ROUTINE(CBRMoveDataCrossContext), ROUTINE(VIRefFinishNativeCall),
     /* 170 */ ROUTINE(QXAppRefRelease), ROUTINE(VIRefRelease), NOTHING, ROUTINE(QXObjRefRelease),
@@ -150,8 +152,8 @@ static const Routine kRoutines[] = {
     /* 196 */ ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), ROUTINE(GMCloseSesn), ROUTINE(GMOpenSesn),
     /* 200 */ ROUTINE(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime), ROUTINE(AddAbsTime),
     /* 204 */ ROUTINE(SubAbsTime), ROUTINE(GetCurrentATime128), ROUTINE(SetErrorIOClustWithArgAndSrc),
-    /* 207 */ ROUTINE(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData), MISSING(KelvastGetProperty),
-    /* 210 */ MISSING(KelvastSetProperty), ROUTINE(GetPendingEventRTInfo), ROUTINE(DynEventAllocRegInfo),
+    /* 207 */ ROUTINE(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData), ROUTINE(KelvastGetProperty),
+    /* 210 */ ROUTINE(KelvastSetProperty), ROUTINE(GetPendingEventRTInfo), ROUTINE(DynEventAllocRegInfo),
     /* 213 */ ROUTINE(DynEventCheckRegInfo), ROUTINE(DynEventFreeRegInfo), ROUTINE(DynEventRegister),
     /* 216 */ ROUTINE(UserEventCreate), ROUTINE(UserEventDestroy), ROUTINE(UserEventPost), ROUTINE(PrimitiveDDTFixup),
     /* 220 */ ROUTINE(StartNewExtraESystem), ROUTINE(StopExtraESystem), ROUTINE(GetVIRefForStatVIRef),
@@ -238,15 +240,15 @@ static const Routine kRoutines[] = {
     /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),
-    /* 432 */ ROUTINE(EnQRunQ), MISSING(OpenPythonSession), MISSING(ClosePythonSession),
-    /* 435 */ MISSING(CallPythonFunction), MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject),
+    /* 432 */ ROUTINE(EnQRunQ), ROUTINE(OpenPythonSession), ROUTINE(ClosePythonSession),
+    /* 435 */ ROUTINE(CallPythonFunction), ROUTINE(QXObjectToPyObject), ROUTINE(PyObjectToQXObject),
     /* 438 */ ROUTINE(PrepareBlocks), ROUTINE(IterateBlocks),
-    /* 440 */ ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
+    /* 440 */ ROUTINE(NewL1CacheBlock), ROUTINE(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), ROUTINE(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ ROUTINE(UDClassInstGetDispatchReservedDSHWithDispatchId), ROUTINE(MergeErrorClusters),
     /* 449 */ ROUTINE(MergeErrorsAsJSON),
-    /* 450 */ NOTHING, NOTHING, MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
+    /* 450 */ NOTHING, NOTHING, ROUTINE(QXObjectToPyObjectEx2), ROUTINE(CallPythonFunctionEx),
     /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock), NOTHING,
     /* 457 */ NOTHING, NOTHING, NOTHING,
     /* 460 */ NOTHING, ROUTINE(DoNothing),

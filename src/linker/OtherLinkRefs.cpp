@@ -3,6 +3,7 @@
 // away and registers the type itself.
 #include <string>
 
+#include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkRef.h"
 #include "linker/LinkSaveInfo.h"
@@ -11,6 +12,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 
 namespace {
@@ -19,7 +21,8 @@ struct OtherType {
     char type[5];
     char refee[5];  // empty for types that lead nowhere here: they are read and dropped
     // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
-    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes.
+    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes;
+    // A: the path of an assembly, which takes the place of the one before.
     char layout[8];
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
@@ -35,6 +38,8 @@ constexpr OtherType kOtherTypes[] = {
     {"VIXF", "", "4pa"},
     {"IVGV", "", "Bg"},
     {"AXVT", "", "O88888"},  // a type library of other platforms' automation
+    {"DNVA", "DNAS", "BA"},  // .NET assemblies, of programs and of objects on their panels
+    {"DNDA", "DNAS", "OA"},
 };
 
 class OtherLinkRef final : public LinkRef {
@@ -54,6 +59,23 @@ private:
     bool AffectsRefer() const override { return GetRefeeType() == kControlLink || GetRefeeType() == kAnyVILink; }
     const OtherType& m_type;
 };
+
+// Without a path the assembly's name stands for it. One that belongs to the machine has no file of its own.
+MgErr ReadAssemblyPath(QXDataReader& reader, const LinkObj& refer, LinkIdentity* assembly) {
+    AutoPath saved;
+    reader.ReadPath(saved.Var());
+    if (const MgErr err = reader.Status()) return err;
+    PathRef path = RealPath(PathRef(saved));
+    if (path.IsOfRootKind(PathRef::kRelative)) {
+        PathRef beside(refer.GetIdentity().GetPath());
+        beside.Append(path);
+        path = beside.Exists() ? beside : PathRef();
+    }
+    if (!path.IsAPath()) path = PathRef(PathRef::kRelative).Append(assembly->GetQualifiedName()[0]);
+    const bool isOfMachine = path.ToString().find("<GAC>") != std::string::npos;
+    *assembly = assembly->WithPath(isOfMachine ? nullptr : AutoPath(path).Get());
+    return assembly->IsNull() ? kErrNoMemory : kErrNone;
+}
 
 void Skip(QXDataReader& reader, char what) {
     std::string text;
@@ -85,6 +107,8 @@ MgErr ReadOther(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load)
                 err = saved.TypedLinkSaveInfo::Read(reader, refer);
             else if (*what == 'O')
                 err = saved.Read(reader, refer);
+            else if (*what == 'A')
+                err = ReadAssemblyPath(reader, refer, &saved.refee);
             else
                 Skip(reader, *what);
             if (err || (err = reader.Status())) return err;

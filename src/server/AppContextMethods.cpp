@@ -3,6 +3,7 @@
 #include "context/AddOns.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
+#include "extcode/RuntimeManager.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/StringUtils.h"
@@ -142,6 +143,15 @@ MgErr SetSwitch(const AppCall& call) {
     return kErrNone;
 }
 
+// Whether the installed engines load older programs as they are.
+MgErr SetLoadsOlder(const AppCall& call) { return RTMSetBackwardCompatibleLoadEnabled(call.given.Bool(1)); }
+MgErr GetLoadsOlder(const AppCall& call) {
+    uint8_t on = 0;
+    const MgErr err = RTMIsBackwardCompatibleLoadEnabled(&on);
+    if (!err) call.given.Give(0, on != 0);
+    return err;
+}
+
 // Values that programs keep with a context.
 MgErr SetTag(const AppCall& call) {
     const QXContext* const context = QXContext::Find(call.application.context);
@@ -212,6 +222,8 @@ constexpr struct {
     {2148, HoldItsContext},
     {2392, CompareConnectorPanes},
     {2402, OpenVIInNewContext},
+    {2454, SetLoadsOlder},
+    {2455, GetLoadsOlder},
     {2467, ExchangeAddOnsRoot},
     {2468, SetSwitch},
     {2471, GetSwitch},

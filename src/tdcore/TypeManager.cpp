@@ -26,6 +26,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDExtData.h"
 #include "tdcore/TDFixedPoint.h"
@@ -93,6 +94,7 @@ protected:
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
         RegisterAutoOMIdFactory();
+        RegisterDotNetRefnumFactory();
         RegisterTagFactory();
         RegisterExtDataFactory();
         RegisterInterfaceToDataFactory();

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <string>
 
-#include "typedesc/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
 #include "tdcore/SharedTDs.h"
@@ -12,6 +11,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDAutoOMId.h"
+#include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDManagers.h"
@@ -26,6 +26,7 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUDClassInst.h"
+#include "typedesc/Above.h"
 #include "typedesc/OldTD.h"
 #include "typedesc/OldTDWalker.h"
 
@@ -339,6 +340,10 @@ TDOMIdImpPtr OldTDReader::ReadOMId(const uint8_t* at, const uint8_t* end, uint16
         err = ReadEvents(at, body, static_cast<TDEventRegOMIdImp&>(*id));
     } else if (id->IsUDClassInstOMId()) {
         err = ReadClassInst(at, end, *id);
+    } else if (id->IsDotNetOMId()) {
+        const uint8_t* const assembly = at + 4;
+        if ((OldTDWord(at + 2) & kOldTDDotNetTexts) == kOldTDDotNetTexts)
+            err = static_cast<TDDotNetOMIdImp&>(*id).SetType(TextAt(BehindText(assembly)), TextAt(assembly));
     } else if (!id->IsBasicOMId()) {
         return {};
     }

@@ -26,6 +26,9 @@ constexpr uint32_t kOldTDTwoClassNames = 0x08002035;    // always both names of 
 constexpr uint32_t kOldTDObjectFlags = 0x08002127;      // what follows the class of an object refnum, in bits
 constexpr uint32_t kOldTDTagTexts = 0x08102000;         // the class name of a user-defined tag
 
+// The word behind the kind of a .NET refnum, whose class has two texts: its assembly and its name.
+constexpr uint16_t kOldTDDotNetClass = 0x0310, kOldTDDotNetTexts = 0x0300;
+
 inline uint16_t OldTDWord(const uint8_t* at) {
     uint16_t value;
     __builtin_memcpy(&value, at, sizeof value);

@@ -3,13 +3,13 @@
 #include <new>
 #include <string>
 
-#include "typedesc/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDAutoOMId.h"
+#include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
@@ -23,6 +23,7 @@
 #include "tdcore/TDString.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUDClassInst.h"
+#include "typedesc/Above.h"
 #include "typedesc/OldTD.h"
 #include "typedesc/OldTDWalker.h"
 
@@ -82,6 +83,7 @@ private:
     void OMId(const TDOMIdImpPtr& id);
     void Container(const TDImpPtr& element);
     void Automation(const TDAutoOMIdImp& id);
+    void DotNet(const DNTypeName* type);
     void Object(const TDQXObjOMIdImp& id);
     void Events(const TDEventRegOMIdImp& id);
     void ClassInst(const TDOMIdImp& id);
@@ -295,6 +297,7 @@ void OldTDWriter::OMId(const TDOMIdImpPtr& id) {
     if (id->IsAutoOMId()) return Automation(static_cast<const TDAutoOMIdImp&>(*id));
     if (id->IsEventRegOMId()) return Events(static_cast<const TDEventRegOMIdImp&>(*id));
     if (id->IsUDClassInstOMId()) return ClassInst(*id);
+    if (id->IsDotNetOMId()) return DotNet(static_cast<const TDDotNetOMIdImp&>(*id).Type());
     DbgMsg(kDWarn) << "Flattening unsupported refnum kind " << id->Kind();
     m_failed = true;
 }
@@ -318,6 +321,13 @@ void OldTDWriter::Automation(const TDAutoOMIdImp& id) {
         if (version != -1) Long(static_cast<uint32_t>(version));
     m_bytes[start] = static_cast<uint8_t>(m_bytes.size() - start - 1);
     m_bytes[start + 1] = id.IsStatic() ? 0x10 : 1;
+}
+
+void OldTDWriter::DotNet(const DNTypeName* type) {
+    Word(type ? kOldTDDotNetClass : 1);
+    if (!type) return;
+    PaddedText(type->Assembly().FullName().c_str());
+    PaddedText(type->TypeName().c_str());
 }
 
 void OldTDWriter::Object(const TDQXObjOMIdImp& id) {

@@ -117,7 +117,7 @@ MgErr LinkVariableNode(uint64_t context, const pemso::Guid& guid, const TDImpPtr
             variable->url = &std::get<std::string>(place->first);
             err = runTime->InitConfigVolatileData(stored, context, url, variable->config, &variable->data);
             if (!err) *info = place->second = variable.release();
-        } catch (const std::bad_alloc&) {
+        } catch (const std::exception&) {
         }
         if (err) {
             DbgMsg(kDWarn) << "VRTILO::Load: calling InitConfigVolatileData " << err;

@@ -45,8 +45,12 @@ RTSinglePointImpl::Place* RTSinglePointImpl::BeginRead() {
     for (;;) {
         Place& place = m_places[m_newest.load(std::memory_order_acquire)];
         uint32_t users = place.users.load(std::memory_order_relaxed);
-        while (!(users & kWriting))
-            if (place.users.compare_exchange_weak(users, users + 1, std::memory_order_acquire)) return &place;
+        while (!(users & kWriting)) {
+            if (!place.users.compare_exchange_weak(users, users + 1, std::memory_order_acq_rel)) continue;
+            if (&place == &m_places[m_newest.load(std::memory_order_acquire)]) return &place;
+            EndRead(&place);  // it may hold half of a value whose writing was given up
+            break;
+        }
     }
 }
 
@@ -215,8 +219,8 @@ MgErr MakeRTFIFOHelper(const TDImpPtr& type, uint32_t length, uint32_t points, b
     if (!IsRTFIFOType(type) || !GetRTFIFOElementSizes(type, &sizes)) return kErrGeneric;
     const bool isArray = type.IsArrayBase();
     if (!isArray) length = 1;
-    const uint64_t bytes = (sizes.elementBytes + uint64_t{sizes.sampleBytes} * points) * length;
-    if (bytes > INT32_MAX) return kErrNoMemory;
+    const uint64_t one = sizes.elementBytes + uint64_t{sizes.sampleBytes} * points, bytes = one * length;
+    if (one > INT32_MAX || bytes > INT32_MAX) return kErrNoMemory;
     const auto elementBytes = static_cast<uint32_t>(bytes);
     try {
         if (sizes.sampleBytes)

@@ -204,6 +204,30 @@ TEST(VILinkRefsTest, FilesAreToldWithoutLoadingThem) {
     EXPECT_EQ(nullptr, LookupLinkObj(LinkId("c.vi"), kAnyLinkKind));
 }
 
+TEST(VILinkRefsTest, NobodyMissesAssemblies) {
+    const StartTypes types;
+    LinkedVI caller("caller.vi", kOneNumber);
+    SavedLinks links(3);
+    const auto path = [&links](const char* text) {
+        links.writer.WritePath(AutoPath(PathRef(text, PathRefFormatUnix())));
+    };
+    links.AddBasic("DNVA", "Lib:1.0.0.0:neutral:null", 0);
+    path("/a/Lib.dll");
+    links.AddBasic("DNVA", "Core:1.0.0.0:neutral:null", 0);
+    path("/<GAC>/Core.dll");
+    links.Add("DNDA", "Own:1.0.0.0:neutral:null", 0, TDImpPtr());
+    links.writer.WriteInt32(1);
+    links.writer.WriteInt32(7);  // an object of the panel
+    links.writer.WritePath(nullptr);
+    ASSERT_EQ(0, links.Read(*caller.object));
+    std::string all;
+    for (const LinkRef* ref : caller.object->GetHeldLinkRefs()) {
+        EXPECT_FALSE(ref->IsMissed());
+        all += PathRef(ref->GetIdentity().GetPath()).ToString(PathRefFormatUnix()) + ";";
+    }
+    EXPECT_EQ("/a/Lib.dll;;Own;", all);
+}
+
 TEST(VILinkRefsTest, FuzzLinkInformation) {
     const StartTypes types;
     SavedLinks links(11);

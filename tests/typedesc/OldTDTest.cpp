@@ -15,6 +15,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
@@ -124,6 +125,9 @@ protected:
         object->SetLibraryCode(FourCC("QXXC"));
         object->SetClassName(QualifiedName(ShortText("Lib")));
         types.push_back(Named(OfKind(TDOMIdImpPtr(object)), "object"));
+        auto* dotNet = new TDDotNetOMIdImp(0);
+        types.push_back(OfKind(TDOMIdImpPtr(dotNet)));
+        EXPECT_EQ(0, dotNet->SetType("A.B", "Lib, Culture=en"));
         for (const TDImpPtr& type : std::initializer_list<TDImpPtr>{
                  MakeQXObjRefnumTD(), MakeQXObjRefnumTDWithType(2, Pane(), "vi"), NewRefnumTDOfKind(kRefnumIVI),
                  MakeUDClassInstTD(0, 0, ShortText("Valve.qxclass"), "valve"), GetRootUDClassInstTD(),

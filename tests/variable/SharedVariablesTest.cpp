@@ -312,6 +312,13 @@ TEST_F(SharedVariablesThreadTest, RealTimeWaveformsAndArraysOfOne) {
         EXPECT_EQ(3, *reinterpret_cast<int32_t*>(*result->y));
         EXPECT_EQ(2.0, reinterpret_cast<double*>(ArrayElts(samples, result->y))[2]);
     }
+    const TDImpPtr many = MakeArrayTD(1, waveform);
+    const auto program = NewProgram(DoNothing, many);
+    RTConfig wraps;  // 2^64 bytes
+    wraps.arrayLength = 0x80000000;
+    wraps.points = 0x3FFFFFFD;
+    const Node none(program->Get(), kRTGlobalInterface, many, "\\\\.\\Lib\\Huge", &wraps, 20, true);
+    EXPECT_EQ(2, none.Linked());
 }
 
 // ---- Variables of the network

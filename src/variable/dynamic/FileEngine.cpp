@@ -64,9 +64,12 @@ public:
 
 protected:
     FileObject(const PathRef& path, const char* className)
-        : IObject(URLOfPath(path), path.ElementName(), className), m_path(path) {}
+        : IObject(URLOfPath(path), path.ElementName(), className),
+          m_path(path),
+          m_text(path.ToString(PathRefFormatUnix())) {}
 
     const PathRef m_path;
+    const std::string m_text;  // the path for the system; any thread may ask
 };
 
 class FileContainer final : public FileObject {
@@ -76,7 +79,7 @@ public:
     void GetChildren(std::vector<Ptr>* children, Status* status) const override;
     uint64_t GetIdentity() const override {
         struct stat info;
-        if (stat(m_path.ToString(PathRefFormatUnix()).c_str(), &info)) return 0;
+        if (stat(m_text.c_str(), &info)) return 0;
         return info.st_ino ^ uint64_t { info.st_dev } << 48;
     }
 };
@@ -89,7 +92,7 @@ public:
 
     uint32_t GetAccessCapabilities(Status* status) const override {
         if (status->IsError()) return 0;
-        const char* const file = m_path.ToString(PathRefFormatUnix()).c_str();
+        const char* const file = m_text.c_str();
         if (access(file, F_OK)) {
             Fail(status, kErrNotFound, __LINE__);
             return kDefaultAccess;

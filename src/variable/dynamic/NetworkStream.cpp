@@ -207,7 +207,7 @@ void NetworkStream::Close(Status* status) {
         }
     }
     MgErr err = kErrNone;
-    library->zd_nwstreams_removeStream(stream, &err);
+    if (library) library->zd_nwstreams_removeStream(stream, &err);  // else all of its streams have gone
     RECORD(err);
     Forget(last);
 }

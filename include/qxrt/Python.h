@@ -1,0 +1,34 @@
+/* Python functions that programs call. A library runs Python; without it no session can be opened: 1661. Where a call
+ * fails, more about the error is appended to the text. */
+#ifndef QXRT_PYTHON_H
+#define QXRT_PYTHON_H
+
+#include "qxrt/Paths.h"
+#include "qxrt/Refnums.h"
+
+/* version: "3.10"; interpreter: the program that it would be. 1665 when there is none. */
+QX_EXPORT MgErr OpenPythonSession(uint32_t* session, LStrHandle version, Path interpreter, LStrHandle* errorText);
+/* err: of the node before, which stays the result when closing succeeds. 1666 for a session that isn't open. */
+QX_EXPORT MgErr ClosePythonSession(uint32_t session, MgErr err, LStrHandle* errorText);
+
+/* Values become Python objects, and the other way. The index names the value's type. numpy: arrays become those of that
+ * package; named: clusters become tuples with names, where the settings allow that. */
+QX_EXPORT MgErr QXObjectToPyObject(uint32_t session, const void* value, const DSTM* types, uint32_t type, void* object,
+                                   LStrHandle* errorText);
+QX_EXPORT MgErr QXObjectToPyObjectEx(uint32_t session, const void* value, const DSTM* types, uint32_t type,
+                                     void* object, LStrHandle* errorText, uint8_t numpy);
+QX_EXPORT MgErr QXObjectToPyObjectEx2(uint32_t session, const void* value, const DSTM* types, uint32_t type,
+                                      void* object, LStrHandle* errorText, uint8_t numpy, uint8_t named);
+/* The object is the library's again then. typed 0: it only takes it back. */
+QX_EXPORT MgErr PyObjectToQXObject(uint32_t session, void* value, const DSTM* types, uint32_t type, void* object,
+                                   uint8_t typed, MgErr err, LStrHandle* errorText);
+
+/* parameters: null, or the handle of a 32-bit count and, from byte 8 on, so many objects. result may be null; its type
+ * is what the caller expects. */
+QX_EXPORT MgErr CallPythonFunction(uint32_t session, Path module, LStrHandle function, UHandle parameters,
+                                   void** result, const DSTM* types, uint32_t resultType, LStrHandle* errorText);
+QX_EXPORT MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, UHandle parameters,
+                                     void** result, const DSTM* types, uint32_t resultType, uint8_t named,
+                                     LStrHandle* errorText);
+
+#endif

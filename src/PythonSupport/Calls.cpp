@@ -1,0 +1,111 @@
+// The nodes that give values to Python, call functions, and take values back.
+#include <cstring>
+
+#include "PythonSupport/PythonTypes.h"
+#include "PythonSupport/Sessions.h"
+#include "execsupp/TextResults.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Python.h"
+#include "typedesc/DSTM.h"
+
+static bool AllowsNames(uint8_t named) {
+    return named && GetSetting("AllowMarshalToNamedTuple");
+}
+
+MgErr QXObjectToPyObject(uint32_t session, const void* value, const DSTM* types, uint32_t type, void* object,
+                         LStrHandle* errorText) {
+    return QXObjectToPyObjectEx2(session, value, types, type, object, errorText, 0, 0);
+}
+MgErr QXObjectToPyObjectEx(uint32_t session, const void* value, const DSTM* types, uint32_t type, void* object,
+                           LStrHandle* errorText, uint8_t numpy) {
+    return QXObjectToPyObjectEx2(session, value, types, type, object, errorText, numpy, 0);
+}
+MgErr QXObjectToPyObjectEx2(uint32_t session, const void* value, const DSTM* types, uint32_t type, void* object,
+                            LStrHandle* errorText, uint8_t numpy, uint8_t named) {
+    const std::shared_ptr<PythonSession> used = gPythonSessions.Find(session);
+    if (!used) return kErrNoPythonSession;
+    return TryMgErr([&]() -> MgErr {
+        const TDImpPtr& td = types->Get(type).type;
+        struct {  // takes the place of a refnum
+            PythonObjectHandle* object;
+            PythonSessionHandle* session;
+        } held = {};
+        std::shared_ptr<PythonObject> holds;
+        if (td.IsPythonObjectRefnum()) {
+            uint32_t refnum;
+            std::memcpy(&refnum, value, sizeof refnum);
+            holds = gPythonObjects.Find(refnum);
+            if (!holds) return kErrNoPythonObject;
+            if (holds->session != session) return kErrPythonOtherSession;
+            held = {holds->handle, used->handle};
+        }
+        const PythonType python(td, {numpy != 0, AllowsNames(named)});
+        const PythonSerializerScope serializer;
+        PythonErrorText error;
+        const int32_t status = Python().MarshallIn(object, used->handle, holds ? &held : value, python.Get(),
+                                                   serializer.Get(), error.text, error.kSize);
+        return status ? ReportPythonError(status, error, nullptr, nullptr, errorText) : MgErr{kErrNone};
+    });
+}
+
+MgErr PyObjectToQXObject(uint32_t session, void* value, const DSTM* types, uint32_t type, void* object, uint8_t typed,
+                         MgErr err, LStrHandle* errorText) {
+    if (!object) return err;
+    const std::shared_ptr<PythonSession> used = gPythonSessions.Find(session);
+    if (!used) return kErrNoPythonSession;
+    auto* const given = static_cast<PythonObjectHandle*>(object);
+    PythonErrorText error;
+    const auto answer = [&](int32_t status) {
+        return err || !status ? err : ReportPythonError(status, error, nullptr, nullptr, errorText);
+    };
+    if (!typed)
+        return answer(
+            Python().MarshallOut(used->handle, given, value, nullptr, nullptr, false, error.text, error.kSize));
+    return TryMgErr([&]() -> MgErr {
+        const TDImpPtr& td = types->Get(type).type;
+        const PythonType python(td, {});
+        const PythonSerializerScope serializer;
+        PythonObjectHandle* held = nullptr;  // of 8 bytes, where the refnum has 4
+        const bool isObject = td.IsPythonObjectRefnum();
+        const int32_t status = Python().MarshallOut(used->handle, given, isObject ? &held : value, python.Get(),
+                                                    serializer.Get(), true, error.text, error.kSize);
+        if (status) return answer(status);
+        if (python.IsOutOfMemory()) return err ? err : MgErr{kErrNoMemory};
+        if (!isObject) return err;
+        uint32_t refnum = 0;
+        const MgErr made = NewPythonObjectRefnum(held, session, &refnum);
+        std::memcpy(value, &refnum, sizeof refnum);
+        return err ? err : made;
+    });
+}
+
+MgErr CallPythonFunction(uint32_t session, Path module, LStrHandle function, UHandle parameters, void** result,
+                         const DSTM* types, uint32_t resultType, LStrHandle* errorText) {
+    return CallPythonFunctionEx(session, module, function, parameters, result, types, resultType, 0, errorText);
+}
+MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, UHandle parameters, void** result,
+                           const DSTM* types, uint32_t resultType, uint8_t named, LStrHandle* errorText) {
+    constexpr size_t kFirstParameter = 8;
+    const std::shared_ptr<PythonSession> used = gPythonSessions.Find(session);
+    if (!used) return kErrNoPythonSession;
+    return TryMgErr([&]() -> MgErr {
+        const PathRef file(module);
+        const char* const format = PathRefFormatCommandLine();
+        const std::string path = file.ToString(format), folder = file.Parent().ToString(format);
+        const std::string fileName = file.ElementName(), name = fileName.substr(0, fileName.rfind('.'));
+        const std::string called(TextOf(function));
+        uint32_t count = 0;
+        if (parameters) std::memcpy(&count, *parameters, sizeof count);
+        const PythonType python(types->Get(resultType).type, {false, AllowsNames(named)});
+        PythonObjectHandle* object = nullptr;
+        PythonErrorText error;
+        const int32_t status = Python().CallPythonFunction(
+            &object, used->handle, folder.c_str(), name.c_str(), called.c_str(),
+            parameters ? *parameters + kFirstParameter : nullptr, count, python.Get(), error.text, error.kSize);
+        if (status) return ReportPythonError(status, error, path.c_str(), called.c_str(), errorText);
+        if (result) *result = object;
+        return kErrNone;
+    });
+}

@@ -1,0 +1,85 @@
+// Python sessions, and the objects in them that programs hold, both known by refnums. Calls hold what they use: who
+// closes a session meanwhile leaves the end to the last call.
+#pragma once
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "PythonSupport/PythonInterface.h"
+#include "mgcore/CookieManager.h"
+
+constexpr MgErr kErrNoPythonInterface = 1661, kErrNoPythonPath = 1665, kErrNoPythonSession = 1666,
+                kErrPythonCall = 1672, kErrPythonOtherSession = 1743, kErrNoPythonObject = 1744;
+
+struct PythonErrorText {  // that the library leaves
+    static constexpr uint32_t kSize = 2048;
+    char text[kSize] = {};
+};
+// The engine's code for the library's status. More about it is appended to *text, which may be null; module and
+// function may be null, too.
+MgErr ReportPythonError(int32_t status, const PythonErrorText& error, const char* module, const char* function,
+                        LStrHandle* text);
+
+struct PythonSession {
+    ~PythonSession();  // closes it
+    MgErr Close(LStrHandle* text);
+    PythonSessionHandle* handle = nullptr;
+    uint32_t refnum = 0;
+};
+struct PythonObject {
+    ~PythonObject();  // lets the library forget it, while its session is open
+    PythonObjectHandle* handle = nullptr;
+    uint32_t session = 0;  // its refnum: a later one may lie where this one was
+};
+
+// Refnums of things that live as long as somebody uses them.
+template <class T>
+class PythonRefnums {
+public:
+    MgErr Init() { return m_jar.Create(); }
+    void Uninit() {
+        std::map<uint32_t, std::shared_ptr<T>> left;
+        {
+            const std::lock_guard lock(m_mutex);
+            left.swap(m_all);
+        }
+        left.clear();
+        m_jar.Dispose();
+    }
+    uint32_t Add(std::shared_ptr<T> thing) {  // 0 when memory runs out
+        const uint32_t refnum = m_jar.NewCookie(0);
+        const std::lock_guard lock(m_mutex);
+        if (refnum) m_all[refnum] = std::move(thing);
+        return refnum;
+    }
+    std::shared_ptr<T> Find(uint32_t refnum) {  // null for none
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_all.find(refnum);
+        return found == m_all.end() ? nullptr : found->second;
+    }
+    std::shared_ptr<T> Remove(uint32_t refnum) {
+        std::shared_ptr<T> thing;
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_all.find(refnum);
+        if (found == m_all.end()) return thing;
+        thing = std::move(found->second);
+        m_all.erase(found);
+        m_jar.DisposeCookie(refnum);
+        return thing;
+    }
+
+private:
+    CookieJar<uint64_t> m_jar;  // gives the numbers
+    std::mutex m_mutex;
+    std::map<uint32_t, std::shared_ptr<T>> m_all;
+};
+extern PythonRefnums<PythonSession> gPythonSessions;
+extern PythonRefnums<PythonObject> gPythonObjects;
+
+// A refnum for an object that a call has given; it is released with the program.
+MgErr NewPythonObjectRefnum(PythonObjectHandle* object, uint32_t session, uint32_t* refnum);
+MgErr ReleasePythonObject(uint32_t refnum);  // 0 also when it is gone
+
+class IServiceObject;
+IServiceObject* GetPythonSupportService();

@@ -1,0 +1,149 @@
+// The connections of diagrams. A node that cannot finish at once sleeps: its element leaves the run queue, and the next
+// news of the connection, a time-out, the end of the connection or an abort lets it go on.
+//
+// One lock guards all connections, their buffers and the blocks of sleeping nodes. It is free during calls of the
+// library that may take long or call back, with a reference to the connection. Elements are woken without it.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "kelvast/KelvastBaseClass.h"
+#include "kelvast/KelvastBuffer.h"
+#include "qxrt/Connections.h"
+
+MgErr KelvastInit();
+void KelvastUninit();                                // closes all connections
+int32_t MostWriteMs();                               // that a write may take, whatever its node says
+std::string URLOfVariable(const std::string& name);  // of a shared variable, as the running program knows it
+
+constexpr MgErr kErrKelvastAborted = 41, kErrKelvastTimedOut = 56, kErrKelvastStatus = 66,
+                kErrKelvastNotForWriting = 1114, kErrKelvastNotForReading = 1115, kErrKelvastConnecting = 1133,
+                kErrKelvastNoLibrary = 1143, kErrKelvastBusy = 1180, kErrKelvastNotAcknowledged = 1183;
+constexpr MgErr kKelvastSleeps = 55;
+
+enum KelvastAccess : uint32_t { kKelvastMayRead = 2, kKelvastMayWrite = 4, kKelvastBuffered = 8 };
+
+// The lock of all connections. Elements that are to go on are woken when it is free.
+class VelkasLock {
+public:
+    VelkasLock();
+    ~VelkasLock() { Unlock(); }
+    VelkasLock(const VelkasLock&) = delete;
+    VelkasLock& operator=(const VelkasLock&) = delete;
+    void Lock() { m_lock.lock(); }
+    void Unlock();
+    void Wake(KelvastNodeBlock* block, bool timedOut) { m_woken.push_back({block, timedOut}); }
+
+private:
+    struct Woken {
+        KelvastNodeBlock* block;
+        bool timedOut;
+    };
+    std::unique_lock<std::mutex> m_lock;
+    std::vector<Woken> m_woken;
+};
+
+// All but the callbacks and the static functions are called with the lock.
+class DiagramVelkas final : public KelvastBaseClass {
+public:
+    class Ref {  // counted; declared before the lock, so that it goes after it
+    public:
+        Ref() = default;
+        explicit Ref(DiagramVelkas* object) : m_object(object) {}  // takes over the caller's
+        Ref(Ref&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
+        Ref& operator=(Ref&& other) noexcept {
+            std::swap(m_object, other.m_object);
+            return *this;
+        }
+        ~Ref() {
+            if (m_object) m_object->Release();
+        }
+        DiagramVelkas* operator->() const { return m_object; }
+        explicit operator bool() const { return m_object; }
+
+    private:
+        DiagramVelkas* m_object = nullptr;
+    };
+    // These two with the lock. Null when memory runs out, or for a refnum that is not open.
+    static Ref New();
+    static Ref Find(uint32_t refnum);
+
+    // What nodes do. They may find the connection closed when it has been free for a while.
+    MgErr Open(const std::string& url, KelvastNodeBlock* block);
+    // Sees to it that it leads where the node wants to. 0 or 1133: the node goes on.
+    MgErr Prepare(VelkasLock& lock, uint32_t kind, const std::string& name, KelvastNodeBlock* block);
+    MgErr Read(KelvastNodeBlock* block);
+    MgErr Write(VelkasLock& lock, KelvastNodeBlock* block);
+    MgErr Close(KelvastNodeBlock* block);
+
+    enum Activity : uint32_t { kIdle, kReading, kWriting, kOpening, kClosing };
+    enum Waiting : uint32_t {
+        kForNothing = 0,
+        kForConnection = 2,
+        kForValue = 3,
+        kForEnd = 4,
+        kForWriteAck = 5,  // the library tells how far a write has come, each time with the same number
+        kForWriteBegin = 6,
+        kForWriteEnd = 7,
+    };
+    MgErr Start(Activity activity);  // 1180 while another one is under way
+    MgErr Finish(MgErr err);         // it is over; the same error
+    bool IsBusy() const { return m_activity != kIdle; }
+    bool MayBe(uint32_t accessed) const { return m_access & accessed; }
+    bool IsBeingReleased() const { return m_isBeingReleased; }
+    uint32_t Refnum() const { return m_refnum; }
+    const std::string& URL() const { return m_url; }
+    KelvastBuffer& Buffer() { return *m_buffer; }
+    KelvastStatusRecord Status();
+
+    HResult OnDataUpdated(void* context, IFlexData* value) override;
+    HResult OnStatusUpdated(void* context, uint32_t status, HResult error, IZDStr* message) override;
+
+    static void CloseRefnum(uint32_t refnum);  // a node that waits gets 1
+    static void CloseAll();
+
+private:
+    ~DiagramVelkas() override;
+    bool IsLive() const;
+    uint32_t AskStatus();
+    bool TakeURL();  // false: it leads where it did
+    MgErr StartConnecting(KelvastNodeBlock* block);
+
+    MgErr Sleep(int32_t timeoutMs, KelvastNodeBlock* block);  // 55, or why not
+    KelvastNodeBlock* EndSleep();                             // null when no node waits
+    void Complete(VelkasLock& lock, bool timedOut, MgErr err);
+    void EndWrite(VelkasLock& lock, MgErr err);
+    void CloseAndWake(VelkasLock& lock, bool timedOut, MgErr err);
+
+    bool DeliverValue(KelvastNodeBlock* block);  // whether it is a new one
+    void DeliverAttributes(KelvastNodeBlock* block);
+
+    void StatusChanged(VelkasLock& lock, uint32_t status, HResult error, const std::string& message);
+    void StatusWhileConnecting(VelkasLock& lock, uint32_t status, HResult error);
+    void StatusWhileWriting(VelkasLock& lock, uint32_t status, HResult error, const std::string& message);
+    void TimeOut(VelkasLock& lock);
+    static void OnTimeout(void* sleep);
+    static void OnAbort(void* block);
+    static void OnIdle(void* refnum);
+    static void GoOnWriting(uint64_t refnum, uint64_t, uint64_t, uint64_t);
+    static void Disconnected(uint64_t refnum, uint64_t block, uint64_t timedOut, uint64_t);
+
+    uint32_t m_refnum = 0;
+    uint32_t m_access = 0;
+    std::string m_url;            // as its program gave it, or the name of a variable
+    std::string m_connectionURL;  // as the library gets it
+    std::unique_ptr<KelvastBuffer> m_buffer;
+    std::unique_ptr<QxVariant> m_value;  // of the present activity
+    Activity m_activity = kIdle;
+    Waiting m_waiting = kForNothing;
+    KelvastNodeBlock* m_block = nullptr;  // of the node that waits
+    uintptr_t m_sleep = 0;                // its number; 0 while it has no occurrence
+    HResult m_pendingError = kHResultOK;  // came while no node waited; the next one gets it
+    uint32_t m_writeNumber = 0;
+    bool m_isSending = false;  // a write is in the library
+    bool m_isSent = false, m_writeTimedOut = false, m_noBlocking = false, m_hasValue = false;
+    bool m_isBeingReleased = false;
+};

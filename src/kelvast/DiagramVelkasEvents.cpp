@@ -1,0 +1,167 @@
+// What happens to a connection while its node sleeps.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "kelvast/DiagramVelkas.h"
+#include "mgcore/DebugStream.h"
+#include "tdcore/QxVariant.h"
+#include "windows/EventQueue.h"
+
+static HResult ErrorOfFailure(HResult error) {
+    return error ? error : MakeKelvastHResult(kErrKelvastStatus);
+}
+
+HResult DiagramVelkas::OnDataUpdated(void*, IFlexData* value) {
+    const CallbackScope scope(*this);
+    VelkasLock lock;
+    if (!IsLive() || !(m_access & kKelvastMayRead)) return kHResultOK;
+    uint32_t status = 0;
+    GetStatus(&status, nullptr, nullptr);
+    if (status == kKelvastNotConnected || status == kKelvastFailed) return kHResultOK;
+    m_hasValue = true;
+    m_buffer->Enqueue(value);
+    if (m_waiting != kForValue || !m_block) return kHResultOK;
+    DeliverValue(m_block);
+    Complete(lock, false, kErrNone);
+    return kHResultOK;
+}
+
+HResult DiagramVelkas::OnStatusUpdated(void*, uint32_t status, HResult error, IZDStr* message) {
+    const CallbackScope scope(*this);
+    const int32_t length = message ? message->GetLength() : 0;
+    const std::string text(length > 0 ? message->GetData() : "", static_cast<size_t>(std::max(length, 0)));
+    VelkasLock lock;
+    if (IsLive()) StatusChanged(lock, status, error, text);
+    return kHResultOK;
+}
+
+void DiagramVelkas::StatusChanged(VelkasLock& lock, uint32_t status, HResult error, const std::string& message) {
+    if (m_waiting == kForNothing) {
+        if (status == kKelvastFailed) m_pendingError = ErrorOfFailure(error);
+        return;
+    }
+    if (!m_block) return;
+    const HResult told = status == kKelvastFailed ? ErrorOfFailure(error) : error;
+    const bool isOver = status == kKelvastNotConnected || status == kKelvastFailed;
+    switch (m_waiting) {
+        case kForNothing:
+            break;
+        case kForConnection:
+            StatusWhileConnecting(lock, status, told);
+            break;
+        case kForValue:
+            if (status == kKelvastReconnecting) {
+                m_waiting = kForConnection;
+                m_buffer->Clear();
+            } else if (isOver || status == kKelvastIdle) {
+                DeliverValue(m_block);
+                Complete(lock, true, KelvastHResultToMgErr(told));
+            }
+            break;
+        case kForEnd:
+            if (isOver) CloseAndWake(lock, false, KelvastHResultToMgErr(told));
+            break;
+        case kForWriteAck:
+        case kForWriteBegin:
+        case kForWriteEnd:
+            StatusWhileWriting(lock, status, told, message);
+            break;
+    }
+}
+
+void DiagramVelkas::StatusWhileConnecting(VelkasLock& lock, uint32_t status, HResult error) {
+    const bool hasFailed =
+        (status == kKelvastNotConnected && error < 0) || status == kKelvastIdle || status == kKelvastFailed;
+    if (hasFailed) return Complete(lock, false, KelvastHResultToMgErr(error));
+    if (status != kKelvastConnected) return;
+    if (error) m_pendingError = kHResultOK;
+    if (m_activity == kReading) {
+        if (DeliverValue(m_block))
+            Complete(lock, false, kErrNone);
+        else
+            m_waiting = kForValue;
+    } else if (m_activity == kWriting) {  // not here: the library is waiting
+        m_waiting = kForNothing;
+        m_block = EndSleep();
+        if (const MgErr err = PostUserProcEvent(GoOnWriting, m_refnum, 0, 0, 0)) Complete(lock, false, err);
+    } else {
+        Complete(lock, false, kErrNone);
+    }
+}
+
+// "Write ack: 12", "Write begin: 12", "Write end: 12"
+static bool FindNumber(const std::string& message, const char* before, uint32_t* number) {
+    const size_t at = message.find(before);
+    if (at == std::string::npos) return false;
+    *number = static_cast<uint32_t>(std::strtoul(message.c_str() + at + std::strlen(before), nullptr, 10));
+    return true;
+}
+
+void DiagramVelkas::StatusWhileWriting(VelkasLock& lock, uint32_t status, HResult error, const std::string& message) {
+    if (status == kKelvastFailed || (status == kKelvastNotConnected && error < 0))
+        return EndWrite(lock, KelvastHResultToMgErr(error));
+    if (status != kKelvastConnected) return;
+    uint32_t number;
+    if (m_waiting == kForWriteAck) {
+        if (!FindNumber(message, "Write ack: ", &number)) return;
+        m_writeNumber = number;
+        m_waiting = kForWriteBegin;
+        if (m_noBlocking) EndWrite(lock, kErrNone);
+        return;
+    }
+    const bool isBegin = m_waiting == kForWriteBegin;
+    if (!FindNumber(message, isBegin ? "Write begin: " : "Write end: ", &number) || number != m_writeNumber) return;
+    if (!isBegin || !m_block->timeoutMs)
+        EndWrite(lock, KelvastHResultToMgErr(error));
+    else if (m_isSent && m_writeTimedOut)
+        Complete(lock, true, KelvastHResultToMgErr(error));
+    else
+        m_waiting = kForWriteEnd;
+}
+// Who is still in the library goes on when it returns.
+void DiagramVelkas::EndWrite(VelkasLock& lock, MgErr err) {
+    if (m_isSent) return Complete(lock, false, err);
+    m_block->result = err;
+    m_block = nullptr;
+    m_waiting = kForNothing;
+}
+
+void DiagramVelkas::TimeOut(VelkasLock& lock) {
+    switch (m_waiting) {
+        case kForConnection:
+            return Complete(lock, true, kErrKelvastTimedOut);
+        case kForValue:
+            DeliverValue(m_block);
+            return Complete(lock, true, kErrNone);
+        case kForEnd:
+            return CloseAndWake(lock, true, kErrNone);
+        case kForWriteBegin: {
+            const int32_t timeoutMs = m_block->timeoutMs;
+            if (!timeoutMs) return Complete(lock, false, kErrNone);
+            const int32_t moreMs = MostWriteMs() - timeoutMs;
+            if (std::exchange(m_writeTimedOut, true) || moreMs <= 0) return Complete(lock, true, kErrNone);
+            KelvastNodeBlock* const block = EndSleep();  // a write that hasn't begun gets the rest of the usual time
+            block->result = Sleep(moreMs, block);
+            if (block->result == kKelvastSleeps) return;
+            m_block = block;
+            return Complete(lock, true, kErrNone);
+        }
+        default:
+            return Complete(lock, true, kErrNone);
+    }
+}
+
+// The connection has ended, or takes too long. It is closed on the UI thread, and then the node goes on.
+void DiagramVelkas::CloseAndWake(VelkasLock& lock, bool timedOut, MgErr err) {
+    KelvastNodeBlock* const block = EndSleep();
+    m_waiting = kForNothing;
+    block->result = err;
+    if (PostUserProcEvent(Disconnected, m_refnum, reinterpret_cast<uintptr_t>(block), timedOut, 0))
+        lock.Wake(block, timedOut);
+}
+void DiagramVelkas::Disconnected(uint64_t refnum, uint64_t block, uint64_t timedOut, uint64_t) {
+    CloseRefnum(static_cast<uint32_t>(refnum));
+    VelkasLock lock;
+    lock.Wake(reinterpret_cast<KelvastNodeBlock*>(block), timedOut != 0);
+}

@@ -1,0 +1,176 @@
+#include <dlfcn.h>
+
+#include <cstring>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "ConfigFixture.h"
+#include "PythonSupport/Sessions.h"
+#include "Texts.h"
+#include "libraries/libzdPythonInterface/libzdPythonInterface.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Automation.h"
+#include "qxrt/Python.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDRefnumImp.h"
+#include "tdcore/Values.h"
+#include "typedesc/DSTM.h"
+#include "typedesc/Table.h"
+
+namespace {
+
+#define Ask(name) Function<decltype(name)>(#name)()
+
+class PythonNodesThreadTest : public ConfigTest {
+protected:
+    PythonNodesThreadTest() {
+        m_library = dlopen((BuiltFolder() + "../tests/libzdPythonInterface.so").c_str(), RTLD_NOW | RTLD_GLOBAL);
+        if (!m_library) throw std::runtime_error(dlerror());
+        EXPECT_EQ(0, StartService(GetPythonSupportService()));
+        EXPECT_EQ(0, OpenPythonSession(&session, version.Get(), m_program, error.Var()));
+    }
+    ~PythonNodesThreadTest() override {
+        GetPythonSupportService()->Release();
+        EXPECT_EQ(0, Ask(PythonOpenSessions));
+        dlclose(m_library);
+    }
+    // The library is known by its names only.
+    template <class T>
+    T* Function(const char* name) const {
+        return reinterpret_cast<T*>(dlsym(m_library, name));
+    }
+
+    uint32_t Type(const TDImpPtr& type) {
+        uint32_t index = 0;
+        EXPECT_EQ(0, types.AddTD(type, 0, &index));
+        return index;
+    }
+    MgErr Call(const char* function, const TDImpPtr& type, void** result, const std::vector<void*>& parameters = {},
+               const char* module = "/a/b.c.py") {
+        const AutoPath path(PathRef(module, PathRefFormatUnix()));
+        const LongText name(function);
+        const AutoDSHandle<> given(DSNewHClr(8 + 8 * parameters.size()));
+        *reinterpret_cast<int32_t*>(*given.Get()) = static_cast<int32_t>(parameters.size());
+        if (!parameters.empty()) std::memcpy(*given.Get() + 8, parameters.data(), 8 * parameters.size());
+        return CallPythonFunction(session, path, name.Get(), given.Get(), result, &types, Type(type), error.Var());
+    }
+    // Through the library and back.
+    MgErr Echo(const TDImpPtr& type, const void* value, void* out) {
+        void *object = nullptr, *result = nullptr;
+        if (const MgErr err = QXObjectToPyObject(session, value, &types, Type(type), &object, error.Var())) return err;
+        EXPECT_EQ(0, Call("echo", type, &result, {object}));
+        EXPECT_EQ(0, PyObjectToQXObject(session, nullptr, &types, 0, object, 0, 0, error.Var()));
+        return PyObjectToQXObject(session, out, &types, Type(type), result, 1, 0, error.Var());
+    }
+
+    const StartTypes m_types;
+    DSTM types;
+    uint32_t session = 0;
+    const LongText version{"3.10"};
+    LongText error;
+    const AutoPath m_program{PathRef("/bin/sh", PathRefFormatUnix())};
+
+private:
+    void* m_library;
+};
+
+TEST_F(PythonNodesThreadTest, ValuesGoThereAndBack) {
+    const TDImpPtr texts = MakeArrayTD(2, GetStringTDR());
+    const TDImpPtr cluster =
+        (MakeClusterTD("c") << GetInt32TDR() << texts << GetPathTDR() << GetFloat64TDR()).Canonical();
+    Value in(cluster), out(cluster);
+    auto* const n = static_cast<int32_t*>(in.Data());
+    *n = 42;
+    UHandle* const array = reinterpret_cast<UHandle*>(static_cast<uint8_t*>(in.Data()) + cluster.EltOffset(1));
+    ASSERT_EQ(0, SetArraySizeFromTDPtr(texts, array, 6));
+    reinterpret_cast<int32_t*>(**array)[0] = 2;
+    reinterpret_cast<int32_t*>(**array)[1] = 3;
+    const char* const kTexts[] = {"", "a", "b", "c", "", "f"};
+    for (int32_t i = 0; i < 6; i++) {
+        LongText text(kTexts[i]);
+        std::swap(reinterpret_cast<LStrHandle*>(ArrayElts(texts, *array))[i], *text.Var());
+    }
+    ASSERT_EQ(0, Echo(cluster, in.Data(), out.Data()));
+    EXPECT_EQ(42, *static_cast<int32_t*>(out.Data()));
+    const UHandle back = *reinterpret_cast<UHandle*>(static_cast<uint8_t*>(out.Data()) + cluster.EltOffset(1));
+    ASSERT_TRUE(back);
+    EXPECT_EQ(3, reinterpret_cast<int32_t*>(*back)[1]);
+    for (int32_t i = 0; i < 6; i++) {
+        const LStrHandle text = reinterpret_cast<LStrHandle*>(ArrayElts(texts, back))[i];
+        EXPECT_EQ(kTexts[i], text ? StrOf(text) : "") << i;
+    }
+    EXPECT_EQ("3.10,,/bin/sh;Cluster(Int32 Array2(String) none Double);", std::string(Ask(PythonLog)));
+    EXPECT_EQ(0, Ask(PythonLiveObjects));
+}
+
+TEST_F(PythonNodesThreadTest, ArraysWithoutMemoryAreEmpty) {
+    const TDImpPtr table = MakeArrayTD(2, GetFloat64TDR());
+    void* result = nullptr;
+    ASSERT_EQ(0, Call("huge", table, &result));
+    AutoDSHandle<> array(DSNewHClr(16));
+    reinterpret_cast<int32_t*>(*array.Get())[0] = reinterpret_cast<int32_t*>(*array.Get())[1] = 1;
+    EXPECT_EQ(2, PyObjectToQXObject(session, array.Var(), &types, Type(table), result, 1, 0, error.Var()));
+    EXPECT_TRUE(!array.Get() || !*reinterpret_cast<int32_t*>(*array.Get()));
+}
+
+TEST_F(PythonNodesThreadTest, ErrorsTellWhereTheyCameFrom) {
+    void* result = nullptr;
+    EXPECT_EQ(1671, Call("f", GetInt32TDR(), &result));
+    EXPECT_EQ("\nModule Path: /a/b.c.py\nFunction Name: f\nPython returned the following error: no f", error.Str());
+    EXPECT_FALSE(result);
+    EXPECT_EQ(0, Call("describe", GetInt32TDR(), &result));
+    LongText text;
+    EXPECT_EQ(0, PyObjectToQXObject(session, text.Var(), &types, Type(GetStringTDR()), result, 1, 0, error.Var()));
+    EXPECT_EQ("/a|b.c|Int32", text.Str());
+
+    uint32_t other = 0;
+    const AutoPath missing(PathRef("/no/such/python", PathRefFormatUnix()));
+    EXPECT_EQ(1665, OpenPythonSession(&other, version.Get(), missing, nullptr));
+    Function<decltype(PythonFailNext)>("PythonFailNext")(3);
+    EXPECT_EQ(1662, OpenPythonSession(&other, version.Get(), m_program, nullptr));
+    EXPECT_EQ(7, PyObjectToQXObject(session, nullptr, &types, 0, nullptr, 1, 7, nullptr));
+    EXPECT_EQ(0, ClosePythonSession(session, 0, nullptr));
+    EXPECT_EQ(1666, ClosePythonSession(session, 0, nullptr));
+    EXPECT_EQ(7, ClosePythonSession(session, 7, nullptr));
+    EXPECT_EQ(1666, Call("count", GetInt32TDR(), &result));
+}
+
+TEST_F(PythonNodesThreadTest, ObjectsBelongToTheirSession) {
+    const TDImpPtr type = NewRefnumTDOfKind(kRefnumPythonObject).Canonical();
+    void *result = nullptr, *object = nullptr;
+    uint32_t refnums[2] = {0, 77}, second = 0;
+    ASSERT_EQ(0, Call("count", GetInt32TDR(), &result));
+    ASSERT_EQ(0, PyObjectToQXObject(session, refnums, &types, Type(type), result, 1, 0, error.Var()));
+    EXPECT_NE(0u, refnums[0]);
+    EXPECT_EQ(77u, refnums[1]) << "it has 4 bytes";
+    EXPECT_EQ(1, Ask(PythonLiveObjects));
+    ASSERT_EQ(0, OpenPythonSession(&second, version.Get(), m_program, error.Var()));
+    EXPECT_EQ(1743, QXObjectToPyObject(second, refnums, &types, Type(type), &object, error.Var()));
+    EXPECT_EQ(1744, QXObjectToPyObject(session, refnums + 1, &types, Type(type), &object, error.Var()));
+    EXPECT_EQ(0, QXObjectToPyObject(session, refnums, &types, Type(type), &object, error.Var()));
+    EXPECT_EQ(0, PyObjectToQXObject(session, nullptr, &types, 0, object, 0, 0, error.Var()));
+    EXPECT_EQ(0, AutoClose(&types, Type(type), refnums));
+    EXPECT_EQ(0, Ask(PythonLiveObjects));
+    EXPECT_EQ(1744, QXObjectToPyObject(session, refnums, &types, Type(type), &object, error.Var()));
+}
+
+TEST_F(PythonNodesThreadTest, ASessionStaysWhileACallRuns) {
+    void* result = nullptr;
+    MgErr err = -1;
+    std::thread caller([&] { err = Call("wait", GetInt32TDR(), &result); });
+    while (!Ask(PythonWaiting)) std::this_thread::yield();
+    EXPECT_EQ(0, ClosePythonSession(session, 0, nullptr));
+    EXPECT_EQ(1, Ask(PythonOpenSessions));
+    Ask(PythonGoOn);
+    caller.join();
+    EXPECT_EQ(0, err);
+    EXPECT_EQ(0, Ask(PythonOpenSessions));
+    Function<int32_t(void*, void*, void*, void*, void*, bool, void*, uint32_t)>("MarshallOut")(
+        nullptr, result, nullptr, nullptr, nullptr, false, nullptr, 0);
+}
+
+}  // namespace

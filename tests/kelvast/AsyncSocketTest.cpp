@@ -1,0 +1,95 @@
+#include "kelvast/AsyncSocketInterfaces.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+
+#include "kelvast/AsyncSocket.h"
+#include "kelvast/KelvastBaseClass.h"
+#include "network/NetFixture.h"
+#include "tdcore/FlexData.h"
+
+namespace {
+
+// Logs its news, and reads all data.
+class Client final : public IZDAsyncSocketClient {
+public:
+    explicit Client(IZDAsyncSocket* socket) : m_socket(socket) {}
+    uint32_t AddRef() override { return ++references; }
+    uint32_t Release() override { return --references; }
+    void OnConnected(HResult error) override { Log("connected", error); }
+    void OnDataAvailable(HResult error) override {
+        char bytes[3];
+        uint32_t got;
+        std::string all;
+        while (!m_socket->Read(bytes, sizeof bytes, &got) && got) all.append(bytes, got);
+        if (all == "reply") m_socket->Write("yes", 3, 20000);
+        Log(all, error);
+    }
+    void OnWriteDone(HResult error) override { Log("written", error); }
+    void OnClosed(HResult error) override { Log("closed", error); }
+    std::string WaitFor(const std::string& end) {  // all news since the last time
+        std::unique_lock lock(m_mutex);
+        EXPECT_TRUE(m_changed.wait_for(lock, std::chrono::seconds(20), [&] { return m_log.ends_with(end); })) << m_log;
+        return std::exchange(m_log, "");
+    }
+    std::atomic<uint32_t> references{1};
+
+private:
+    void Log(const std::string& what, HResult error) {
+        const std::lock_guard lock(m_mutex);
+        m_log += what + (error ? " " + std::to_string(KelvastHResultToMgErr(error)) : "") + ";";
+        m_changed.notify_all();
+    }
+    IZDAsyncSocket* const m_socket;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::string m_log;
+};
+
+class AsyncSocketThreadTest : public NetThreadTest {
+protected:
+    HResult ConnectTo(std::string address) {
+        CZDLBlobNoDispose text(address.data(), static_cast<int32_t>(address.size()));
+        return socket->Connect(&client, 0, &text, 20000);
+    }
+    IZDAsyncSocket* const socket = static_cast<IZDAsyncSocket*>(NewAsyncSocket());
+    Client client{socket};
+};
+
+TEST_F(AsyncSocketThreadTest, TellsItsClientOfNews) {
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port);
+    EXPECT_EQ(0, ConnectTo("127.0.0.1:" + std::to_string(port)));
+    EXPECT_EQ("connected;", client.WaitFor("connected;"));
+    uint32_t server = 0;
+    Ended accepted;
+    NCAddr peer;
+    if (NCWaitOnListen(listener, 20000, Ended::Done, accepted.Refcon(), &server, &peer) == kNCInProgress)
+        server = accepted.Wait().connection;
+    for (const char* text : {"hello", "again"}) {
+        EXPECT_EQ(0, Write(server, text));
+        EXPECT_EQ(std::string(text) + ";", client.WaitFor(std::string(text) + ";"));
+    }
+    EXPECT_EQ(0, Write(server, "reply"));
+    EXPECT_EQ("written;reply;", client.WaitFor("reply;"));
+    EXPECT_EQ("yes", Read(server, 3, kNCReadStandard));
+    EXPECT_EQ(0, socket->Write("abc", 3, 20000));
+    EXPECT_EQ("written;", client.WaitFor("written;"));
+    EXPECT_EQ("abc", Read(server, 3, kNCReadStandard));
+    EXPECT_EQ(0, NCClose(server));
+    EXPECT_EQ("closed 66;", client.WaitFor("closed 66;"));
+    EXPECT_EQ(0, NCClose(listener));
+    EXPECT_EQ(0u, socket->Release());
+    EXPECT_EQ(1u, client.references);
+}
+
+TEST_F(AsyncSocketThreadTest, AddressesHaveAPort) {
+    for (const char* bad :
+         {"localhost", "localhost:", "localhost:x", "localhost:70000", "localhost:0", "localhost:80x"})
+        EXPECT_EQ(MakeKelvastHResult(1), ConnectTo(bad)) << bad;
+    EXPECT_EQ(0u, socket->Release());
+    EXPECT_EQ(1u, client.references);
+}
+
+}  // namespace

@@ -1,0 +1,131 @@
+// Programs with nodes for values by URL, and the library that takes the place of the real one.
+#pragma once
+#include <dlfcn.h>
+
+#include <functional>
+#include <map>
+#include <mutex>
+
+#include "Texts.h"
+#include "execsys/RunningVIs.h"
+#include "kelvast/DiagramVelkas.h"
+#include "kelvast/KelvastService.h"
+#include "libraries/libzdvelkas/libzdvelkas.h"
+#include "mgcore/ServiceRegistry.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/DSTM.h"
+#include "typedesc/Table.h"
+
+// A program whose only node is the call. It runs once, and when the node sleeps its element waits.
+class VelkasNode {
+public:
+    using Call = std::function<MgErr(KelvastNodeBlock*)>;
+    VelkasNode(const DSTM& types, int32_t type, void* value, uint32_t access) {
+        block.types = &types;
+        block.type = type;
+        block.data = value;
+        block.access = access;
+        block.timedOut = &timedOut;
+        const std::lock_guard lock(gMutex);
+        gAll[m_program.Get()] = this;
+    }
+    ~VelkasNode() {
+        const std::lock_guard lock(gMutex);
+        gAll.erase(m_program.Get());
+    }
+    void Start(Call call) {
+        m_call = std::move(call);
+        isDone = false;
+        m_program->topQE.resumeState = 1;
+        EnQRunQ(&m_program->topQE);
+    }
+    DSHeader* Program() const { return m_program.Get(); }
+
+    KelvastNodeBlock block{};
+    uint8_t timedOut = 2;
+    std::atomic<bool> isDone{true};
+
+private:
+    static int64_t Run(DSHeader* program, QE* element, int64_t state) {
+        VelkasNode* node;
+        {
+            const std::lock_guard lock(gMutex);
+            node = gAll[program];
+        }
+        if (state == 1) {
+            element->resumeState = 2;
+            node->block.element = element;
+            if (const MgErr err = node->m_call(&node->block); err == 55)
+                return 0;
+            else
+                node->block.result = err;
+        }
+        node->isDone = true;
+        return 0;
+    }
+    static inline std::mutex gMutex;
+    static inline std::map<const DSHeader*, VelkasNode*> gAll;
+    Call m_call;
+    ::Program m_program{{Run}};
+};
+
+class VelkasThreadTest : public VIRunsThreadTest {
+protected:
+    VelkasThreadTest() {
+        MGSetAppPath((BuiltFolder() + "../tests/qxrt").c_str());
+        m_library = dlopen((BuiltFolder() + "../tests/libzdvelkas.so").c_str(), RTLD_NOW);
+        if (!m_library) throw std::runtime_error(dlerror());
+        Reset(420);
+        EXPECT_EQ(0, StartService(GetKelvastService()));
+        EXPECT_TRUE(NewKelvastBuffer());
+        EXPECT_EQ(0, StartThreadsFor(1, 1));
+        EXPECT_EQ(0, types.AddTD(GetInt32TDR(), 0, &number));
+    }
+    ~VelkasThreadTest() override {
+        GetKelvastService()->Release();
+        while (Function<decltype(VelkasConnections)>("VelkasConnections")()) ThSleep(1);  // calls that are under way
+        Function<decltype(VelkasReset)>("VelkasReset")(nullptr, 0);
+        dlclose(m_library);
+        MGSetAppPath((BuiltFolder() + "qxrt").c_str());
+    }
+    template <class T>
+    T* Function(const char* name) const {
+        return reinterpret_cast<T*>(dlsym(m_library, name));
+    }
+    void Reset(uint32_t version) {
+        static constexpr VelkasValues kValues = {
+            []() -> IFlexData* {
+                const QxVariant* none = nullptr;
+                auto* const value = new QxVariant;
+                value->SetContents(&none, GetVariantTDR());  // takes any value
+                return value;
+            },
+            [](IFlexData* value) -> IFlexData* { return new QxVariant(*static_cast<QxVariant*>(value)); },
+            [](IFlexData* value) { delete value; },
+            [](IFlexData*) { return uint32_t{100}; },
+            [](IFlexData* value, const char* name, IFlexData* attribute) {
+                double used = 0;
+                attribute->GetDouble(&used);
+                static_cast<QxVariant*>(value)->SetAttribute(name, &used, GetFloat64TDR());
+            },
+        };
+        Function<decltype(VelkasReset)>("VelkasReset")(&kValues, version);
+    }
+    VelkasBehaviour& Behave() { return *Function<decltype(VelkasBehave)>("VelkasBehave")(); }
+    void Tell(const char* url, uint32_t status, HResult error = 0, const char* message = "") {
+        Function<decltype(VelkasTell)>("VelkasTell")(url, status, error, message);
+    }
+    static void WaitFor(const VelkasNode& node) {
+        for (const uint32_t start = MilliSecs(); !node.isDone;) {
+            ASSERT_GT(20000u, MilliSecs() - start) << "it sleeps on";
+            RunLoopOnce();
+        }
+    }
+
+    DSTM types;
+    uint32_t number = 0;
+
+private:
+    void* m_library;
+};
