@@ -24,9 +24,11 @@
 #include "protocols/TSPacket.h"
 #include "server/AccessLists.h"
 #include "server/References.h"
+#include "server/VisitRefnums.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TypeManager.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -340,6 +342,20 @@ BENCH(AccessOfAnAddress, "whether an address may come, against 1000 others") {
                 if (!((entries[at].address ^ (0x0B000000 + i)) & entries[at].mask)) found = &entries[at];
             Keep(found);
         }
+    });
+}
+
+BENCH(VisitPlainClusters, "10,000 walks to the references in a million clusters that have none") {
+    constexpr int32_t kWalks = 10000;
+    const TDImpPtr cluster = (MakeClusterTD() << GetInt32TDR() << GetStringTDR() << GetFloat64TDR()).Canonical();
+    QXLocalArray values(MakeArrayTD(1, cluster));
+    if (values.SetArraySize(1000000)) return;
+    const RefnumVisitor fail = [](uint32_t*, const TDImpPtr&, void*) -> MgErr { return kErrGeneric; };
+    bench.Ours([&] {
+        for (int32_t i = 0; i < kWalks; i++) Keep(VisitAllObjRefs(values.type, values.data, fail, nullptr));
+    });
+    bench.Against("looks at the type", [&] {
+        for (int32_t i = 0; i < kWalks; i++) Keep(TypeHoldsObjRefs(values.type));
     });
 }
 

@@ -8,6 +8,12 @@
 #include "qxrt/Strings.h"
 #include "qxrt/Variant.h"
 
+#ifdef __cplusplus
+class DSTM;
+#else
+typedef struct DSTM DSTM;
+#endif
+
 /* Each class with the scheme of its URLs, or null for any. */
 #define DYNAMIC_VARIABLE_CLASSES(X)             \
     X(VariableEngine, nullptr)                  \
@@ -53,24 +59,25 @@ QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEvent(uint32_t refnum, 
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEventComplete(uint32_t refnum, uint32_t event);
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_UnregisterEvent(uint32_t refnum, uint32_t event);
 
-/* What only controllers and their I/O variables do: 0x8BBB004E for others. A request is a list of words; the one at
- * errorAt points to where the code goes, too. */
-#define CONTROLLER_METHODS(X)                     \
-    X(IOVariable_Force, gObjects, 1)              \
-    X(IOVariable_Unforce, gObjects, 0)            \
-    X(IOEngine_RefreshAutoPublished, gEngines, 0) \
-    X(IOEngine_ClearForcing, gEngines, 0)         \
-    X(IOEngine_SetFault, gEngines, 2)             \
-    X(IOEngine_ClearFault, gEngines, 1)           \
-    X(IOEngine_ClearAllFaults, gEngines, 0)       \
-    X(IOEngine_AddFaultConfig, gEngines, 1)       \
-    X(IOEngine_ClearFaultConfig, gEngines, 1)     \
-    X(IOEngine_SyncToIOScan, gEngines, 1)         \
-    X(IOEngine_GetFaultListTimeCritical, gEngines, 2)
-#define CONTROLLER_METHOD_DECLARATION(name, refnums, errorAt) \
-    QX_EXPORT MgErr zd_variable_dynamic_##name(uint32_t refnum, uint64_t unused, int32_t* const* request);
+/* What only controllers and their I/O variables do: 0x8BBB004E for others. A request is a list of words; the last one
+ * points to where the code goes, too. */
+#define CONTROLLER_METHODS(X)                                                 \
+    X(IOVariable_Force) /* the value as a variant */                          \
+    X(IOVariable_Unforce)                                                     \
+    X(IOEngine_RefreshAutoPublished)                                          \
+    X(IOEngine_ClearForcing)                                                  \
+    X(IOEngine_SetFault)   /* its code, and a pointer to a flag */            \
+    X(IOEngine_ClearFault) /* its code */                                     \
+    X(IOEngine_ClearAllFaults)                                                \
+    X(IOEngine_AddFaultConfig)           /* a pointer to the configuration */ \
+    X(IOEngine_ClearFaultConfig)         /* the fault's code */               \
+    X(IOEngine_SyncToIOScan)             /* how to wait */                    \
+    X(IOEngine_GetFaultListTimeCritical) /* an array that stays as large as it is, and a pointer to its count */
+#define CONTROLLER_METHOD_DECLARATION(name) \
+    QX_EXPORT MgErr zd_variable_dynamic_##name(uint32_t refnum, uint64_t unused, const uintptr_t* request);
 CONTROLLER_METHODS(CONTROLLER_METHOD_DECLARATION)
 #undef CONTROLLER_METHOD_DECLARATION
+#undef CONTROLLER_METHODS
 
 /* Properties by number; data has the type of the property. */
 typedef struct {
@@ -94,6 +101,47 @@ QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uin
 QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t unused, int32_t goesOn,
                                                             uint64_t unused2, int32_t count,
                                                             VariableAttributeRequest* requests);
+
+/* The same of objects on other controllers, through their web service. A call says what that repeats there. */
+typedef struct {
+    const char *library, *function;
+    int32_t convention;
+    int32_t rewritesURLs;  /* of a batch: answers that name "localhost" there */
+    const char* className; /* of a batch: null for a request that belongs to the call before */
+    uint64_t reserved[2];
+    uint32_t* wait; /* 1 ends the request, 2 gives it 5 seconds; may be null */
+} VariableRemoteCall;
+typedef struct {
+    VariableRemoteCall call;
+    int32_t returnValue;
+    int32_t session;         /* to open: an object whose session serves, or 0; for methods the error cluster's code */
+    uint32_t rewrittenParts; /* for methods: bits of the parameters that name "localhost" there */
+} VariableRemoteMethod;
+#define REMOTE_VARIABLE_CLASSES(X) X(IOVariableEngine) X(IOVariableContainer) X(IOVariable)
+#define REMOTE_OPEN_DECLARATION(Class)                            \
+    QX_EXPORT MgErr zd_variable_dynamic_##Class##_TagOpenProxied( \
+        LStrHandle* name, LStrHandle* leafClass, LStrHandle* tag, const VariableRemoteMethod* call, uint64_t* refnum);
+REMOTE_VARIABLE_CLASSES(REMOTE_OPEN_DECLARATION)
+#undef REMOTE_OPEN_DECLARATION
+QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagCloseProxied(uint32_t refnum, const VariableRemoteCall* call);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagCloseProxied(uint32_t refnum, const VariableRemoteCall* call);
+QX_EXPORT MgErr zd_variable_dynamic_ProxyRegisterClasses(uint32_t refnum, const void* classes, const uint32_t* wait);
+QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagBatchProxied(uint32_t refnum, const DSTM* types, int32_t goesOn,
+                                                                   const LStrHandle* errorSource, int32_t count,
+                                                                   VariableAttributeRequest* requests,
+                                                                   const VariableRemoteCall* calls);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagBatchProxied(uint32_t refnum, const DSTM* types, int32_t goesOn,
+                                                                   const LStrHandle* errorSource, int32_t count,
+                                                                   VariableAttributeRequest* requests,
+                                                                   const VariableRemoteCall* calls);
+QX_EXPORT MgErr zd_variable_dynamic_VariableObject_InvokeMethodProxied(uint32_t refnum, int32_t method,
+                                                                       const VariableRemoteMethod* call,
+                                                                       uintptr_t* parameters, const DSTM* types,
+                                                                       uint32_t type);
+QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_InvokeMethodProxied(uint32_t refnum, int32_t method,
+                                                                       const VariableRemoteMethod* call,
+                                                                       uintptr_t* parameters, const DSTM* types,
+                                                                       uint32_t type);
 
 /* URLs. A text that is none leaves the parts alone. */
 QX_EXPORT void zd_variable_dynamic_SplitURL(const char* text, LStrHandle* scheme, LStrHandle* host, LStrHandle* port,

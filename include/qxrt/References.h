@@ -27,12 +27,15 @@ QX_EXPORT MgErr VIRefPtrRelease(uint32_t* vi); /* which is 0 then */
 QX_EXPORT MgErr VIRefArrayRelease(UHandle vis);
 QX_EXPORT MgErr QXAppRefRelease(uint32_t application); /* 1: it is none */
 QX_EXPORT MgErr QXAppRefArrayRelease(UHandle applications);
+QX_EXPORT MgErr ProjRefRelease(uint32_t project); /* or one of its items; 1055: it is none */
+QX_EXPORT MgErr ProjRefArrayRelease(UHandle projects);
 /* Closes what the references in a value stand for when the program that has it ends. */
 QX_EXPORT int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void* value);
 
 /* Whether two are the same VI, or the same application. */
 QX_EXPORT int32_t CompareVIRefs(uint32_t a, uint32_t b);
 QX_EXPORT int32_t CompareQXAppRefs(uint32_t a, uint32_t b);
+QX_EXPORT int32_t CompareProjRefs(uint32_t a, uint32_t b);
 /* By which a VI knows its application, and itself. */
 QX_EXPORT MgErr QXObjGetThisAppRef(VirtualInstrument* vi, uint32_t* application);
 QX_EXPORT MgErr QXObjGetThisVIRef(VirtualInstrument* vi, uint32_t* ref);

@@ -18,6 +18,10 @@ QX_EXPORT MgErr zd_variable_ValidateAttributes(uint32_t variable);
 QX_EXPORT MgErr zd_variable_GetVariableQX(uint32_t variable, QxVariant** value); /* 53: nobody knows where it lives */
 QX_EXPORT MgErr zd_variable_IsValidCombo(uint32_t variable, const TDImpPtr* type, uint8_t* valid);
 QX_EXPORT MgErr zd_variable_SingleVariable(uint32_t variable, uint8_t* single);
+/* For types that watch their variables, which none does. */
+QX_EXPORT void zd_variable_OnVariableChange(uint32_t variable, uint64_t a, uint64_t b, uint64_t c);
+QX_EXPORT void zd_variable_OnFeaturePackChanging(uint32_t variable, uint64_t a, uint64_t b, uint64_t c);
+QX_EXPORT void zd_variable_OnFeaturePackChanged(uint32_t variable, uint64_t a, uint64_t b, uint64_t c);
 QX_EXPORT MgErr zd_variable_BuildAssemblyResource(uint32_t variable);    /* no type supports it: 53 */
 QX_EXPORT MgErr zd_variable_GetFeaturePackVI(LStrHandle pack, Path* vi); /* that edits the settings of a feature pack */
 
@@ -32,6 +36,7 @@ QX_EXPORT MgErr zd_variable_UnDeployMultiple(const uint32_t* variables, uint32_t
 /* Gives the caller's item the URL of an item of a project; an empty text when there is none. Null takes it away. */
 typedef MgErr (*VariableProviderProc)(const char* projectPath, LStrHandle* url);
 QX_EXPORT MgErr zd_variable_RegisterProviderCallback(const char* key, VariableProviderProc provider);
+QX_EXPORT void* zd_variable_GetUtilityInterface(void); /* UtilityInterface of controllers */
 
 /* What closed libraries ask of a value: where its plain data lie. A text is an array of bytes; null for null arguments,
  * and for an array without memory. */

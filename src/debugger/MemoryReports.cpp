@@ -86,7 +86,7 @@ struct Sums {
         padding += more.padding;
         code += more.code;
     }
-    // No program here has tables for highlighting and probes: their columns are 0.
+    // Tables for highlighting and probes lie elsewhere: their columns are 0.
     void Write(Report& to) const {
         to.Write("\t%lu\t%lu\t%lu\t0\t0\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu", blocks, bytes, size, stateful, invariant,
                  unstructured, structured, padding, code);
@@ -106,7 +106,9 @@ void WriteVI(Report& to, const VirtualInstrument& vi, Sums* context) {
     bool isFirst = true;
     for (const DataSpace* space = program ? program->space.get() : nullptr; space; space = space->NextParallel()) {
         Sums row;
-        row.Add(*space, GetDataSpaceStats(*space));
+        const VirtualInstrument* const its = space->Header()->vi;
+        const bool standsStill = its && its->GetExecState() < kVIRuns;  // nobody changes its values
+        row.Add(*space, GetDataSpaceStats(*space, standsStill));
         context->Add(row);
         row.code = isFirst ? codeSize : 0;
         to.Write("\t\t%s", QualifiedNameOf(vi).c_str());

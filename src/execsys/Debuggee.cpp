@@ -108,7 +108,7 @@ NodeTable* NeedTable(DSHeader* program) {
         __atomic_store_n(&cell->records, *table->Records(), __ATOMIC_RELEASE);
     }
     TableIn(program).store(table, std::memory_order_release);
-    __atomic_store_n(&program->hasHiliteTable, uint8_t{1}, __ATOMIC_RELEASE);
+    std::atomic_ref(program->hasHiliteTable).fetch_or(Debuggee::kHasTable);
     return table;
 }
 
@@ -341,7 +341,7 @@ void Debuggee::DisposeNodes(DSHeader* program) {
     const std::lock_guard hold(gTables);
     auto* const table = static_cast<NodeTable*>(TableIn(program).exchange(nullptr));
     if (!table) return;
-    __atomic_store_n(&program->hasHiliteTable, uint8_t{0}, __ATOMIC_RELAXED);
+    std::atomic_ref(program->hasHiliteTable).fetch_and(uint8_t(~kHasTable));
     if (RecordsCell* const cell = CellOf(program)) *cell = {};
     delete table;
 }

@@ -36,8 +36,9 @@ constexpr uint8_t kProbeWantsPause = 7;
 
 // node: from 1 on. Those that ask answer 0 for other nodes, and without a table; a value but 0 makes one.
 namespace Debuggee {
+constexpr uint8_t kHasTable = 0x1, kRunsDebugCode = 0x2;  // of DSHeader::hasHiliteTable
 inline bool HasNodeTable(const DSHeader* program) {
-    return __atomic_load_n(&program->hasHiliteTable, __ATOMIC_RELAXED);
+    return __atomic_load_n(&program->hasHiliteTable, __ATOMIC_RELAXED) & kHasTable;
 }
 uint8_t GetNodeByte(const DSHeader* program, int32_t node, NodeByte which);
 void SetNodeByte(DSHeader* program, int32_t node, NodeByte which, uint8_t value);

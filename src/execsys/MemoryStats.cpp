@@ -42,7 +42,7 @@ MemorySize DeepSizeOf(const TDImpPtr& type, const void* data) {
     return all;
 }
 
-DataSpaceStats GetDataSpaceStats(const DataSpace& space) {
+DataSpaceStats GetDataSpaceStats(const DataSpace& space, bool isDeep) {
     DataSpaceStats stats;
     const DSTM& types = *space.Header()->typeMap;
     uint64_t placed = sizeof(DSHeader);
@@ -51,7 +51,7 @@ DataSpaceStats GetDataSpaceStats(const DataSpace& space) {
         const DSTMEntry& entry = types.Get(index);
         const uint8_t* const value = entry.flags & DSTMEntry::kTakesNoSpace ? nullptr : space.Value(index);
         if (!entry.type || !value) return;
-        const MemorySize size = DeepSizeOf(entry.type, value);
+        const MemorySize size = isDeep ? DeepSizeOf(entry.type, value) : MemorySize{entry.type.DataSize(), 1};
         stats.blocks += size.blocks - 1;
         if (!isShared) placed += entry.type.DataSize();
         const uint16_t code = entry.type.TypeCode();

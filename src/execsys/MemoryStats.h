@@ -21,4 +21,5 @@ struct DataSpaceStats {
     uint64_t padding = 0;
     uint64_t Total() const { return stateful + invariant + unstructured + structured + padding; }
 };
-DataSpaceStats GetDataSpaceStats(const DataSpace& space);
+// isDeep: with what the values own, while nobody changes them.
+DataSpaceStats GetDataSpaceStats(const DataSpace& space, bool isDeep);

@@ -1,5 +1,6 @@
-// Shared variables, module 45. The last two belong to I/O variables of controllers.
+// Shared variables, module 45.
 #include "execsys/GencodeCallbacksRegistry.h"
+#include "variable/Industrial.h"
 #include "variable/NodeRoutines.h"
 #include "variable/RealTimeVariables.h"
 
@@ -23,8 +24,8 @@ static const Routine kRoutines[] = {
     /* 12 */ ROUTINE(SetUpRTSharedNode),
     ROUTINE(ReleaseRTSharedNode),
     ROUTINE(GetRTNodeErrorText),
-    /* 15 */ MISSING(CreateIndustrialNodeData),
-    MISSING(DisposeIndustrialNodeData),
+    /* 15 */ ROUTINE(CreateIndustrialNodeData),
+    ROUTINE(DisposeIndustrialNodeData),
 };
 
 namespace {

@@ -424,7 +424,7 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
                                                                 : kZUnitLabelPart;
             BasicObject* const label = FindPart(graph, unit, scale->partOrder);
             if (label) return PropertyOfSubObject(label, 0, call);
-            if (call.IsRead()) call.Value().Reset();  // no reference
+            if (call.IsRead() && call.prop->data) call.prop->type.ResetToDefaultData(call.prop->data);  // no reference
             return 0;
         }
         case kApart: {

@@ -107,6 +107,17 @@ static ConnectorPattern MakeUpPattern(const TDImpPtr& function) {
     }
     return made;
 }
+// A file may say anything of places.
+static bool IsSound(const ConnectorPattern& pattern) {
+    constexpr int32_t kLargest = 256;
+    const Rect& box = pattern.box;
+    if (DEmptyRect(&box) || box.bottom - box.top > kLargest || box.right - box.left > kLargest) return false;
+    return std::all_of(pattern.terminals.begin(), pattern.terminals.end(), [&box](const ConnectorTerminal& one) {
+        const Rect& cell = one.cell;
+        return cell.top >= box.top && cell.left >= box.left && cell.bottom <= box.bottom && cell.right <= box.right &&
+               cell.top <= cell.bottom && cell.left <= cell.right;
+    });
+}
 ConnectorPattern ConnectorPatternOf(const VirtualInstrument& vi) {
     const TDImpPtr function = vi.GetMasterVI()->Settings().conPaneType;
     ConnectorPattern pattern;
@@ -120,9 +131,10 @@ ConnectorPattern ConnectorPatternOf(const VirtualInstrument& vi) {
         pattern.permutation = pane->permutation;
         pattern.inputs = pane->nInputs;
         pattern.terminals.assign(pane->cons, pane->cons + count);
-    } else if (BuildConnectorPattern(FunctionPaneInfo(function), &pattern) || pattern.terminals.size() != count) {
-        pattern = MakeUpPattern(function);
     }
+    if (pattern.terminals.size() != count || !IsSound(pattern))
+        if (BuildConnectorPattern(FunctionPaneInfo(function), &pattern) || pattern.terminals.size() != count)
+            pattern = MakeUpPattern(function);
     for (uint32_t i = 0; i < pattern.terminals.size(); i++) pattern.terminals[i].flags = FunctionPtabEntry(function, i);
     return pattern;
 }

@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/References.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -19,6 +20,7 @@ namespace {
 struct Waiting {
     const std::function<MgErr(HostAnswer&)>& request;
     std::string errorText;
+    AsyncRef* pending = nullptr;  // what it waits for, when it has begun
     MgErr err = kErrNone;
     bool hasEnded = false;
 };
@@ -47,6 +49,18 @@ void End(uint64_t number, MgErr err, const std::string& errorText) {
     its.hasEnded = true;
     bridge.changed.notify_all();
 }
+// The engine ends. What the request would write into belongs to the caller, who goes now.
+void GiveUp(uint64_t number) {
+    AsyncRef* pending = nullptr;
+    {
+        Bridge& bridge = TheBridge();
+        const std::lock_guard lock(bridge.mutex);
+        const auto found = bridge.waiting.find(number);
+        if (found != bridge.waiting.end()) pending = found->second->pending;
+    }
+    if (pending) KillQXObjAsyncRef(pending);
+    End(number, kErrGeneric, {});
+}
 void PendingHasEnded(AsyncRef* request, void* number) {
     const auto ended = Held<AsyncRef>::Adopt(request);
     End(reinterpret_cast<uintptr_t>(number), ended->error, ended->errorText);
@@ -66,6 +80,10 @@ void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
     if (!thrown && err == kErrInProgress && answer.pending) {
         answer.pending->userData = reinterpret_cast<void*>(uintptr_t{number});
         answer.pending->callback = PendingHasEnded;
+        Bridge& bridge = TheBridge();
+        const std::lock_guard lock(bridge.mutex);
+        if (const auto found = bridge.waiting.find(number); found != bridge.waiting.end())
+            found->second->pending = answer.pending;
         return;
     }
     End(number, thrown ? thrown : err, answer.errorText);
@@ -92,7 +110,7 @@ MgErr CallServer(bool needsRootLoop, std::string* errorText, const std::function
     if (isUIThread) {
         Run(number, 0, 0, 0);
         RunLoopUntil(its.hasEnded);
-        End(number, kErrGeneric, {});  // when the application quits
+        GiveUp(number);  // when the application quits
     } else {
         const LoopKind loop = needsRootLoop ? LoopKind::kRoot : LoopKind::kAny;
         if (const MgErr err = PostUserProcEvent(Run, number, 0, 0, 0, false, nullptr, loop)) End(number, err, {});
@@ -131,7 +149,7 @@ class HostService final : public RefcountedServiceObject_T<HostService> {
             bridge.isOpen = false;
             for (const auto& one : bridge.waiting) left.push_back(one.first);
         }
-        for (const uint64_t number : left) End(number, kErrGeneric, {});
+        for (const uint64_t number : left) GiveUp(number);
         CloseHostVIs();
         ForgetHostTypes();
         return kErrNone;

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <memory>
 
+#include "context/ContextService.h"
 #include "execsys/Clumps.h"
 #include "execsys/EContext.h"
 #include "hosts/HostBridge.h"
@@ -16,6 +17,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
+#include "protocols/ProxyApp.h"
 #include "qxrt/Archives.h"
 #include "qxrt/ClassInstances.h"
 #include "qxrt/ErrorTexts.h"
@@ -46,10 +48,18 @@ MgErr NotAvailable() {
 
 // Applications and VIs.
 
-MgErr OpenAppRef(const char* machine, uint32_t, uint32_t, uint32_t* application, char* errorText) {
+MgErr OpenAppRef(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_t* application, char* errorText) {
     if (!application) return AnswerHost(kErrBadArg, {}, errorText);
-    *application = machine ? 0 : UINT32_MAX;
-    return AnswerHost(machine ? kErrNotSupported : kErrNone, {}, errorText);
+    *application = UINT32_MAX;
+    if (!machine) return kErrNone;
+    std::string text;
+    const MgErr err = CallServer(false, &text, [&](HostAnswer& answer) {
+        const QXContext* const context = GetMainContext();
+        return NewAppRefObjByTCP(context ? context->GetNumber() : 0, machine, static_cast<uint16_t>(port),
+                                 static_cast<int32_t>(timeoutMs), application, &answer.pending);
+    });
+    if (err) *application = 0;
+    return AnswerHost(err, text, errorText);
 }
 MgErr CloseAppRef(uint32_t* application) {
     if (!application || !*application) return kErrBadArg;

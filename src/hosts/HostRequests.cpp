@@ -47,9 +47,10 @@ MgErr AccessHostProperty(HostClass of, uint32_t ref, uint32_t property, void* va
     const Served served(of, ref);
     if (!served.application) return AnswerHost(served.Missing(), {}, errorText);
     std::string text;
-    const bool needsRootLoop = of == kHostVI && VIPropertyFlags(property) & kPropOnUIThread;
+    const bool isHere = served.application->IsLocal(), isNow = isHere && IsUIThreadContext();
+    const bool needsRootLoop = isHere && of == kHostVI && VIPropertyFlags(property) & kPropOnUIThread;
+    PropEntry entry;  // as long as a request that ends later
     const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
-        PropEntry entry;
         entry.flags = reads ? uint32_t{PropEntry::kRead} : 0;
         entry.id = property;
         entry.type = QXObjClassPropertyTD(of, property);
@@ -57,6 +58,7 @@ MgErr AccessHostProperty(HostClass of, uint32_t ref, uint32_t property, void* va
         VectorRequest request;
         request.entries = &entry;
         request.count = 1;
+        request.pending = isNow ? nullptr : &answer.pending;
         const MgErr failed = served.Access(request);
         answer.errorText = request.errorText;
         return failed ? failed : request.error;
@@ -71,10 +73,11 @@ MgErr InvokeHostMethod(HostClass of, uint32_t ref, uint32_t method, uint32_t cou
     const Served served(of, ref);
     if (!served.application) return AnswerHost(served.Missing(), {}, errorText);
     std::string text;
-    std::vector<PropEntry> parameters(std::max(count, 1u));  // as long as a request that ends later
-    const bool needsRootLoop = of == kHostVI && VIMethodFlags(method) & kPropOnUIThread;
+    std::vector<PropEntry> parameters(std::max(count, 1u));
+    const bool isHere = served.application->IsLocal();
+    const bool needsRootLoop = isHere && of == kHostVI && VIMethodFlags(method) & kPropOnUIThread;
     // It would wait for its turn, and what it waits for would wait for this thread.
-    const bool isNow = of != kHostVI && IsUIThreadContext();
+    const bool isNow = isHere && of != kHostVI && IsUIThreadContext();
     const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
         for (uint32_t i = 0; i < count; i++) {
             bool isOutput = false;

@@ -15,6 +15,7 @@
 #include "execsys/Parameters.h"
 #include "execsys/ProxyCaller.h"
 #include "hosts/HostBridge.h"
+#include "hosts/HostRequests.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -24,6 +25,7 @@
 #include "server/CallVI.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDFunction.h"
+#include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
@@ -99,7 +101,17 @@ MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t optio
     }
     AutoPath path;
     if (const MgErr err = FFileSystemCStrToPath(request.text, path.Var())) return err;
-    return application.OpenVIRefByPath(AutoPath(FullPathFor(path, nullptr)), *open);
+    const AutoPath full(application.IsLocal() ? FullPathFor(path, nullptr) : PathRef(path.Get()));
+    return application.OpenVIRefByPath(full, *open);
+}
+
+// The types of its terminals, which a VI on another machine must be opened with to be called.
+TDImpPtr AskForPane(uint32_t vi) {
+    constexpr uint32_t kPaneRecord = 569;
+    AutoDSHandle<> record;
+    TDImpPtr pane;
+    const MgErr err = AccessHostProperty(kHostVI, vi, kPaneRecord, record.Var(), true, nullptr);
+    return err || OldTDHandleToTDR(record.Get(), &pane, 0) || !pane.IsFunction() ? TDImpPtr() : pane;
 }
 
 }  // namespace
@@ -116,25 +128,33 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
     const Held<AppRefCore> application = ResolveQXAppRef(request.application ? request.application : UINT32_MAX);
     if (!application) return AnswerHost(kErrNoAppRef, {}, errorText);
     std::string text;
-    const bool needsRootLoop = !request.isName && !(options & kRunsInOtherLoops);
-    const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
+    const bool isHere = application->IsLocal();
+    const bool needsRootLoop = isHere && !request.isName && !(options & kRunsInOtherLoops);
+    const auto openWith = [&](const TDImpPtr& pane) {
         OpenRequest open;
-        MgErr failed = Open(request, *application, options, &open);
-        answer.errorText = open.errorText;
-        if (failed) return failed;
-        const VIRef& ref = *open.ref;
-        *vi = ref.refnum;
-        {
-            const std::lock_guard lock(TheVIs().mutex);
-            TheVIs().open[*vi];
-        }
-        if (!request.values || !request.pane || options & kReservesLater) return kErrNone;
-        failed = CheckAccess(ref);
-        if (!failed) failed = open.ref->SetReservation(VIRef::kForCalls);
-        return failed ? failed : GiveParameters(ref, request);
-    });
-    if (err && *vi) CloseHostVI(vi);
-    return AnswerHost(err, text, errorText);
+        open.type = pane;
+        const MgErr failed = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) {
+            if (!isHere) open.pending = &answer.pending;
+            const MgErr its = Open(request, *application, options, &open);
+            answer.errorText = open.errorText;
+            return its;
+        });
+        if (!failed) *vi = open.ref->refnum;
+        return failed;
+    };
+    if (const MgErr err = openWith({})) return AnswerHost(err, text, errorText);
+    if (const TDImpPtr pane = isHere ? TDImpPtr() : AskForPane(*vi)) {
+        const uint32_t untyped = *vi;
+        if (!openWith(pane)) CallServer(false, nullptr, [&](HostAnswer&) { return VIRefRelease(untyped); });
+    }
+    {
+        const std::lock_guard lock(TheVIs().mutex);
+        TheVIs().open[*vi];
+    }
+    if (!request.values || !request.pane || options & kReservesLater) return kErrNone;
+    const MgErr err = ReserveHostVI(*vi, request, errorText);
+    if (err) CloseHostVI(vi);
+    return err;
 }
 
 MgErr ReserveHostVI(uint32_t vi, const HostVIRequest& outputs, char* errorText) {
@@ -221,7 +241,8 @@ static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thr
     proxy->paramTable->site.flags = SiteFlagsOf(options, *vi);
     const uint8_t priority = proxy->priority;
     if (thread && thread->priority >= 0) proxy->priority = proxy->basePriority = uint8_t(thread->priority);
-    const MgErr err = caller->Call();
+    MgErr err = caller->Call();
+    if (!err) err = ref.TakeCallError();
     proxy->paramTable->site.flags = 0;
     proxy->priority = proxy->basePriority = priority;
     if (options & kQXCallReportsLeaks)

@@ -148,6 +148,13 @@ private:
     }
 };
 
+// Null for what has no cells. Tables of digital data are of the class, too, but have none of these yet.
+BaseTable* AsTable(BasicObject* control) {
+    const bool hasCells = ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kListboxControlClass) ||
+                          ObjIsKindOf(control, kTreeClass);
+    return hasCells ? static_cast<BaseTable*>(control) : nullptr;
+}
+
 // Attributes that are left out change nothing.
 FontChange ReadFont(const StringsElement& element) {
     FontChange font;
@@ -428,13 +435,13 @@ void Import::Default(const StringsElement& element, BasicObject* control) {
             if (value.GetString(&old) || old == name) continue;
             if (QXDataPtr(value).SetString(name)) one.Fail(kChangeFailed);
             changed = true;
-        } else if (ObjIsKindOf(control, kBaseTableClass) && one.tag == "STRING") {
+        } else if (AsTable(control) && one.tag == "STRING") {
             break;  // its cells in order: what isn't empty has a text
         } else {
             changed |= Value(one, value);
         }
     }
-    if (ObjIsKindOf(control, kBaseTableClass) && value.type.IsArray()) {
+    if (AsTable(control) && value.type.IsArray()) {
         std::vector<std::string> cells(size_t(std::max<int64_t>(value.ArrayElementCount(), 0)));
         for (size_t i = 0; i < cells.size(); i++) value.Element(int32_t(i)).GetString(&cells[i]);
         if (Strings(&element, cells.size(), true, [&](size_t i) -> std::string& { return cells[i]; })) {
@@ -523,8 +530,7 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         if (Strings(element.Child("PAGE_CAPTIONS"), pages.size(), false,
                     [&](size_t i) -> std::string& { return pages[i].caption; }))
             Changed(control);
-    } else if (ObjIsKindOf(control, kBaseTableClass)) {
-        auto* const table = static_cast<BaseTable*>(control);
+    } else if (BaseTable* const table = AsTable(control)) {
         const auto headers = [&](std::string_view tag, std::vector<std::string>& texts) {
             return Strings(element.Child(tag), texts.size(), true, [&](size_t i) -> std::string& { return texts[i]; });
         };

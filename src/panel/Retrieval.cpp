@@ -222,6 +222,10 @@ void PurgeMarkedRecords(VirtualInstrument& vi) {
     GetLogPath(vi, file.Var());
     Leave(vi);
     if (!TwoButtonAlertStd(TextFor(kAskDeleteFile, {PathRef(file).ToString()}), {}, {}, 0, {}) || !asked) return;
+    int32_t count = 0;  // a run may have logged something meanwhile
+    const bool isEmpty = !CountLogRecords(vi, &count) && !count;
+    CloseLog(vi);
+    if (!isEmpty) return;
     err = FRemove(file);
     err ? ErrDialogStd(err, {}) : (void)SetLogPath(vi, nullptr);
 }

@@ -41,7 +41,7 @@ MgErr CProjItemLibrary::LoadAndConnectLibrary() {
     const LinkIdentity identity = GetLinkIdentity();
     const std::shared_ptr<CProjectItem*> life = GetLife();
     {
-        const LoadStateScope load(identity);
+        const LoadStateScope load(identity, kLoadQuietly | kLoadSearchesNot);
         err = TryMgErr([&] {
             MgErr failed = kErrNone;
             LoadQXLibraryFile(&failed, identity, load.Get());

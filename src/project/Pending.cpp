@@ -2,20 +2,7 @@
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
 
-// Refnums of projects.
-HResult CProjectServerSite::GetItemProjectRefnum(IUnknown*, uint32_t*) {
-    return kHResultFail;
-}
-HResult CProjectServerSite::GetItemRefnum(IUnknown*, uint32_t*) {
-    return kHResultFail;
-}
-HResult CProjectServerSite::GetProjectRefnum(uint32_t*) {
-    return kHResultFail;
-}
 HResult CProjectServerSite::GetPropertyBagRefnum(IqxProjectPropertyBag*, uint32_t*) {
-    return kHResultFail;
-}
-HResult CProjectServerSite::ReleaseRefnum(uint32_t) {
     return kHResultFail;
 }
 

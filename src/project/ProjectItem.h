@@ -41,6 +41,7 @@ enum ProjectItemFlags : uint32_t {
     kItemIsRefused = 0x400000,  // its target has an item for the file: whoever made it removes it again
     kItemFlag10000000 = 0x10000000,
     kItemLibraryCloses = 0x20000000,
+    kItemIsChosen = 0x40000000,  // by a program
 };
 
 enum class InsertAt : uint32_t {

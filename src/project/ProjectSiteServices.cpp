@@ -19,12 +19,15 @@
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectModel.h"
+#include "project/ProjectRefs.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectSymbols.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "project/ProjectVICall.h"
 #include "qxrt/Files.h"
+#include "qxrt/References.h"
+#include "server/References.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
@@ -317,5 +320,31 @@ HResult CProjectServerSite::SetOptionWord(uint32_t value) {
 HResult CProjectServerSite::GetOptionWord(uint32_t* out) {
     if (!out) return kHResultNullPointer;
     *out = m_optionWord;
+    return kHResultOK;
+}
+
+// References for programs. Who gets one releases it.
+
+static HResult GiveRefnum(CProjectItem* item, int32_t classId, uint32_t* out) {
+    if (!out) return kHResultNullPointer;
+    const Held<AppRefCore> application = ResolveQXAppRef(UINT32_MAX);
+    *out = item && application ? NewItemRefnum(*application, item, classId) : 0;
+    return *out ? kHResultOK : kHResultFail;
+}
+static CProjectItem* ItemBehind(IUnknown* itemUI) {
+    return itemUI ? FindProjectItemByGUID(GetObjectID(itemUI)) : nullptr;
+}
+HResult CProjectServerSite::GetItemProjectRefnum(IUnknown* itemUI, uint32_t* out) {
+    const CProjectItem* const item = ItemBehind(itemUI);
+    return GiveRefnum(item ? item->GetProject() : nullptr, kProjectRefClass, out);
+}
+HResult CProjectServerSite::GetItemRefnum(IUnknown* itemUI, uint32_t* out) {
+    return GiveRefnum(ItemBehind(itemUI), kItemRefClass, out);
+}
+HResult CProjectServerSite::GetProjectRefnum(uint32_t* out) {
+    return GiveRefnum(m_project, kProjectRefClass, out);
+}
+HResult CProjectServerSite::ReleaseRefnum(uint32_t refnum) {
+    ProjRefRelease(refnum);
     return kHResultOK;
 }

@@ -514,7 +514,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     const TDImpPtr element = request.type.IsQXObjRefnum() ? GetEltTDRFromContainer(request.type) : request.type;
     const TDImpPtr pane = element.IsFunction() ? element : TDImpPtr();
     MgErr err = kErrNone;
-    const Held<VIRef> ref = NewVIRef(text, pane, &err);
+    const Held<VIRef> ref = NewVIRef(text, pane, request.open & kOpenDirect, &err);
     if (err) return err;
     const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum));
     const uint32_t uID = Enter(made);
@@ -540,12 +540,12 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     request.ref = ref;
     return err;
 }
-Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, MgErr* err) {
+Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err) {
     VirtualInstrument* vi = nullptr;
     *err = NewRemoteVI(*this, name.substr(name.find_last_of("/:") + 1) + "@" + machine + ":" + std::to_string(port),
                        pane, &vi);
     if (*err) return {};
-    Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, pane ? uint32_t{kOpenDirect} : 0);
+    Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, options);
     if (ref && pane) *err = ref->SetReservation(VIRef::kForCalls);
     if (!*err) {
         SetRefOfRemoteVI(*vi, ref->refnum);
@@ -639,7 +639,7 @@ uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
         refnum = NewServerRefNumber(*this);
     } else if (QXObjClassIsA(type.OMIdKind(), kVIClass)) {
         MgErr err = kErrNone;
-        const Held<VIRef> ref = NewVIRef("px", {}, &err);
+        const Held<VIRef> ref = NewVIRef("px", {}, 0, &err);
         refnum = ref ? ref->refnum : 0;
     } else {
         refnum = NewObjRef(type.OMIdKind());

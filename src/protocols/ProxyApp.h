@@ -81,7 +81,7 @@ private:
     void CheckPeer();
     Held<ConnInfo> Its() const;
     MgErr OpenVIRef(const QualifiedName* name, Path path, OpenRequest& request);
-    Held<VIRef> NewVIRef(const std::string& name, const TDImpPtr& pane, MgErr* err);
+    Held<VIRef> NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err);
     uint32_t NewObjRef(int32_t classId);
     uint32_t Unpair(uint32_t refnum);  // what it was there
     static void PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId);

@@ -19,6 +19,7 @@
 #include "server/AppRequests.h"
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
+#include "server/ProjectRefs.h"
 #include "server/PropertyAccess.h"
 #include "server/TargetRefs.h"
 #include "server/VIMethodsPriv.h"
@@ -41,6 +42,22 @@ std::string VersionText(uint32_t version) {
     char text[64] = "";
     BuildVersionString(version, kVersionShort, text, sizeof text);
     return text;
+}
+
+// Projects that are open.
+
+MgErr ItsProject(const Access& at) {
+    constexpr uint32_t kCurrent = 129;
+    return at.Give(at.entry.id == kCurrent ? GetCurrentProjectRefnum(at.application)
+                                           : GetProjectRefnumOfContext(at.application, at.application.context));
+}
+MgErr AllProjects(const Access& at) {
+    QXDataPtr refnums = at.Value();
+    if (!refnums.type.IsArray()) return kErrBadArg;
+    const std::vector<uint32_t> all = ListProjectRefnums(at.application);
+    if (MgErr err = refnums.SetArraySize(int32_t(all.size()))) return err;
+    for (size_t i = 0; i < all.size(); i++) refnums.Element(int32_t(i)).SetInt32(int32_t(all[i]));
+    return kErrNone;
 }
 
 // The application and its user.
@@ -263,62 +280,18 @@ struct Property {
     MgErr (*access)(const Access& at);
 };
 constexpr Property kProperties[] = {
-    {0, Name},
-    {1, UserName},
-    {2, Version},
-    {3, Constant},
-    {4, MachineNumber},
-    {5, MachineNumber},
-    {6, MachineText},
-    {7, MachineText},
-    {8, VIsInMemory},
-    {25, Folder},
-    {26, ServerLists},
-    {27, ServerLists},
-    {28, VIsInMemory},
-    {30, VIsInMemory},
-    {32, ServerIsOn},
-    {33, Screen},
-    {34, Monitors},
-    {39, ServerLog},
-    {40, ServerLogPath},
-    {46, False},
-    {55, Version},
-    {69, False},
-    {72, PrintsInColor},
-    {73, PrinterName},
-    {74, PrinterKind},
-    {75, False},
-    {79, Arguments},
-    {84, MachineText},
-    {85, MachineText},
-    {90, True},
-    {93, ServerPort},
-    {94, True},
-    {103, False},
-    {104, AllApplications},
-    {122, ContextName},
-    {125, False},
-    {131, Machine},
-    {132, ContextIsPrivate},
-    {135, Constant},
-    {137, Constant},
-    {139, MachineText},
-    {142, ContextFlagsOf},
-    {144, MainApplication},
-    {145, Libraries},
-    {150, Constant},
-    {153, ServerLists},
-    {170, False},
-    {186, False},
-    {205, Libraries},
-    {206, MachineNumber},
-    {215, ReleaseYear},
-    {222, Version},
-    {223, Version},
-    {255, Constant},
-    {264, ReleaseYear},
-    {265, ReleaseYear},
+    {0, Name},          {1, UserName},     {2, Version},         {3, Constant},          {4, MachineNumber},
+    {5, MachineNumber}, {6, MachineText},  {7, MachineText},     {8, VIsInMemory},       {25, Folder},
+    {26, ServerLists},  {27, ServerLists}, {28, VIsInMemory},    {30, VIsInMemory},      {32, ServerIsOn},
+    {33, Screen},       {34, Monitors},    {39, ServerLog},      {40, ServerLogPath},    {46, False},
+    {55, Version},      {69, False},       {72, PrintsInColor},  {73, PrinterName},      {74, PrinterKind},
+    {75, False},        {79, Arguments},   {84, MachineText},    {85, MachineText},      {90, True},
+    {93, ServerPort},   {94, True},        {103, False},         {104, AllApplications}, {105, AllProjects},
+    {122, ContextName}, {125, False},      {129, ItsProject},    {131, Machine},         {132, ContextIsPrivate},
+    {135, Constant},    {137, Constant},   {139, MachineText},   {142, ContextFlagsOf},  {144, MainApplication},
+    {145, Libraries},   {146, ItsProject}, {150, Constant},      {153, ServerLists},     {170, False},
+    {186, False},       {205, Libraries},  {206, MachineNumber}, {215, ReleaseYear},     {222, Version},
+    {223, Version},     {255, Constant},   {264, ReleaseYear},   {265, ReleaseYear},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
                                       157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,

@@ -8,10 +8,12 @@
 #include "data/Above.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/References.h"
 #include "server/AppRequests.h"
 #include "server/ObjectProperties.h"
+#include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/SerialRequests.h"
 #include "server/ServerTexts.h"
@@ -131,6 +133,31 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
         return err;
     };
     return RunInTurn(*this, IsSerialAppMethod(request.id), request, run);
+}
+
+// Other machines may ask where they may ask the application; what opens or runs programs, the objects refuse them.
+static MgErr CheckProjectRequest(const ThisApp& application, const ServerRequest& request) {
+    const bool isAllowed =
+        request.options & kLocalRequest || GetContextConfig(application.context)->appPropertiesEnabled;
+    return isAllowed ? kErrNone : MgErr{kErrForbidden};
+}
+MgErr ThisApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
+    return RunInTurn(*this, true, request, [own = Held<ThisApp>(this), refnum](VectorRequest& its) {
+        return AccessInTurn(its, [&](PropEntry& entry, std::string*) {
+            const Held<ProjRef> ref = ResolveProjRef(refnum);  // the one before may have closed it
+            const MgErr err = ref ? CheckProjectRequest(*own, its) : MgErr{kErrNoObjRef};
+            return err ? err : TryMgErr([&] { return ref->AccessProperty(its, entry); });
+        });
+    });
+}
+MgErr ThisApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
+    return RunInTurn(*this, true, request, [own = Held<ThisApp>(this), refnum](MethodRequest& its) {
+        const Held<ProjRef> ref = ResolveProjRef(refnum);
+        MgErr err = ref ? CheckProjectRequest(*own, its) : MgErr{kErrNoObjRef};
+        if (!err) err = TryMgErr([&] { return ref->DoMethod(its); });
+        if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);
+        return err;
+    });
 }
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);

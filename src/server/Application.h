@@ -24,6 +24,10 @@ public:
     MgErr ObjDoMethod(QXObjRef& ref, MethodRequest& request) override;
     MgErr ObjRefTypeCast(QXObjRef& ref, CastRequest& request) override;
     MgErr VIRefTypeCast(VIRef& ref, CastRequest& request) override;
+    MgErr ReleaseProjRef(uint32_t refnum, bool) override;
+    MgErr ProjAttrVector(uint32_t refnum, VectorRequest& request) override;
+    MgErr ProjDoMethod(uint32_t refnum, MethodRequest& request) override;
+    MgErr ProjRefTypeCast(uint32_t refnum, CastRequest& request) override;
     MgErr ReleaseTargetRef(uint32_t refnum, bool) override;
     MgErr TargetAttrVector(uint32_t refnum, VectorRequest& request) override;
     MgErr TargetDoMethod(uint32_t refnum, MethodRequest& request) override;

@@ -87,6 +87,7 @@ MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
     if (!caller) return kErrVIIsBusy;
     MgErr err = GiveInputs(ref, *caller, params);
     if (!err) err = caller->Call();
+    if (!err) err = ref.TakeCallError();
     const VirtualInstrument* const vi = ref.VI();
     if (err || !vi) return err ? err : MgErr{kErrCallAborted};
     for (const VICallParam& param : params.all) {

@@ -8,6 +8,7 @@
 #include "execsupp/UniversalEscapeHatch.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "execsys/MemoryStats.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIProgram.h"
@@ -165,18 +166,17 @@ bool IsKind(const JSONNode* node, JSONNode::Kind kind) {
 }
 InternalFunctionResult SelectDebugCodePath(VirtualInstrument& vi, const JSONTree& tree, const JSONNode& parameters,
                                            JSONGenerator& result) {
-    constexpr uint8_t kDebugCode = 0x2;
     const JSONNode* const wanted = tree.Member(parameters, "debug_code_path");
     const bool on = IsKind(wanted, JSONNode::kTrue);
     DataSpace* const space = vi.Execution().DataBlock();
     if ((!on && !IsKind(wanted, JSONNode::kFalse)) || !space)
         return {0, "did not find valid value for debug_code_path key"};
-    uint8_t& flags = space->Header()->hasHiliteTable;
+    const std::atomic_ref flags(space->Header()->hasHiliteTable);
+    const uint8_t old = on ? flags.fetch_or(Debuggee::kRunsDebugCode) : flags.fetch_and(~Debuggee::kRunsDebugCode);
     result.String("oldVal");
-    result.Bool(flags & kDebugCode);
+    result.Bool(old & Debuggee::kRunsDebugCode);
     result.String("newVal");
     result.Bool(on);
-    flags = uint8_t((flags & ~kDebugCode) | (on ? kDebugCode : 0));
     return {};
 }
 InternalFunctionResult SetTraceOptions(VirtualInstrument&, const JSONTree& tree, const JSONNode& parameters,
@@ -251,7 +251,7 @@ std::string VIPrintInternalStats(VirtualInstrument& vi, const std::string& reque
 
     Subject its = {vi, vi.GetMasterVI()->Program(), vi.Execution().DataBlock(),
                    vi.GetExecState() < kVIRuns || isTrue("allow_unsafe")};
-    if (its.mayWalk && its.space && groups & kSizes) its.stats = GetDataSpaceStats(*its.space);
+    if (its.mayWalk && its.space && groups & kSizes) its.stats = GetDataSpaceStats(*its.space, true);
     JSONGenerator out(true);
     out.OpenMap();
     for (const auto& member : kMembers) {

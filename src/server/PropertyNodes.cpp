@@ -6,6 +6,7 @@
 #include "execsys/DSHeader.h"
 #include "heapobjs/PropCall.h"
 #include "server/NodesPriv.h"
+#include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
 #include "tdcore/SharedTDs.h"
@@ -37,6 +38,10 @@ MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
         return ref ? ref->owner->TargetAttrVector(node.refnum, request) : MgErr{kErrNoObjRef};
     }
+    if (IsProjRefClass(node.classId)) {
+        const Held<ProjRef> ref = ResolveProjRef(node.refnum);
+        return ref ? ref->owner->ProjAttrVector(node.refnum, request) : MgErr{kErrNoObjRef};
+    }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
     return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObjRef};
 }
@@ -54,6 +59,10 @@ MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     if (QXObjClassIsA(node.classId, kTargetClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
         return ref ? ref->owner->TargetDoMethod(node.refnum, request) : MgErr{kErrNoObjRef};
+    }
+    if (IsProjRefClass(node.classId)) {
+        const Held<ProjRef> ref = ResolveProjRef(node.refnum);
+        return ref ? ref->owner->ProjDoMethod(node.refnum, request) : MgErr{kErrNoObjRef};
     }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
     return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObjRef};

@@ -52,6 +52,9 @@ static MgErr ReleaseAll(UHandle refnums) {
 MgErr QXAppRefArrayRelease(UHandle applications) {
     return ReleaseAll<QXAppRefRelease>(applications);
 }
+MgErr ProjRefArrayRelease(UHandle refnums) {
+    return ReleaseAll<ProjRefRelease>(refnums);
+}
 MgErr CloseTargetRefs(UHandle refnums) {
     return ReleaseAll<CloseTargetRef>(refnums);
 }
@@ -119,6 +122,8 @@ MgErr ReleaseServerRef(uint32_t refnum) {
             return VIRefRelease(refnum);
         case ServerRef::Kind::kObject:
             return QXObjRefRelease(refnum);
+        case ServerRef::Kind::kProject:
+            return ProjRefRelease(refnum);
         case ServerRef::Kind::kTarget:
             break;
     }

@@ -12,6 +12,7 @@
 #include "qxrt/ReferenceNodes.h"
 #include "qxrt/References.h"
 #include "server/NodesPriv.h"
+#include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
@@ -182,6 +183,9 @@ uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
     } else if (QXObjClassIsA(classId, kTargetClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
         err = ref ? ref->owner->TargetRefTypeCast(node.refnum, request) : MgErr{kErrNoObjRef};
+    } else if (IsProjRefClass(classId)) {
+        const Held<ProjRef> ref = ResolveProjRef(node.refnum);
+        err = ref ? ref->owner->ProjRefTypeCast(node.refnum, request) : MgErr{kErrNoObjRef};
     } else {
         const Held<QXObjRef> ref = ResolveQXObjRef(node.refnum);
         err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObjRef};
@@ -206,6 +210,8 @@ uint32_t CloseRefEventProc(PostedProcBlock* block) {
         err = node.isArray ? QXAppRefArrayRelease(node.refnums) : QXAppRefRelease(node.refnum);
     else if (QXObjClassIsA(node.classId, kTargetClass))
         err = node.isArray ? CloseTargetRefs(node.refnums) : CloseTargetRef(node.refnum);
+    else if (IsProjRefClass(node.classId))
+        err = node.isArray ? ProjRefArrayRelease(node.refnums) : ProjRefRelease(node.refnum);
     else
         err = node.isArray ? QXObjRefArrayRelease(node.refnums) : QXObjRefRelease(node.refnum);
     AnswerNode(record, node.call, err, {});

@@ -100,7 +100,7 @@ private:
 // What stands behind a number. No two kinds have the same one.
 class ServerRef : public Counted {
 public:
-    enum class Kind : uint8_t { kApplication, kVI, kObject, kTarget };
+    enum class Kind : uint8_t { kApplication, kVI, kObject, kTarget, kProject };
     const Kind kind;
 
 protected:
@@ -255,6 +255,7 @@ public:
     ProxyCallerAsyncRef* CallOfCaller() const;
     // Of a call on another machine; VIRefFinishNativeCall answers it.
     void SetCallError(MgErr err) { __atomic_store_n(&m_callError, err, __ATOMIC_RELEASE); }
+    MgErr TakeCallError() { return __atomic_exchange_n(&m_callError, kErrNone, __ATOMIC_ACQ_REL); }
 
 private:
     friend struct VIRefs;

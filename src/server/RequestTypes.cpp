@@ -1,4 +1,4 @@
-// The types that properties and methods of VIs and of the application have, for who has no program that tells them.
+// The types that properties and methods of VIs, of projects and of the application have, for who has no program that tells them.
 // Their numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
 #include <algorithm>
 #include <cstdlib>
@@ -12,7 +12,7 @@
 namespace {
 
 struct PropertyType {
-    uint16_t first, last;
+    uint32_t first, last;
     int16_t type;
 };
 // clang-format off
@@ -50,10 +50,32 @@ constexpr PropertyType kOfApplications[] = {
     {261, 261, 3}, {262, 263, 16}, {264, 265, 15}, {272, 272, 7}, {273, 274, 16}, {276, 276, 7}, {277, 278, 16},
     {280, 281, 16}, {282, 282, 165}, {283, 284, 16},
 };
+constexpr PropertyType kOfProjects[] = {  // and of their items and libraries
+    {0x27109401, 0x27109401, 15}, {0x27109402, 0x27109402, 17}, {0x27109403, 0x27109403, 45},
+    {0x2710940A, 0x2710940A, 17}, {0x2710940B, 0x2710940B, 3}, {0x2710940C, 0x2710940C, 152},
+    {0x2710940D, 0x2710940D, 34}, {0x2710940E, 0x2710940E, 15}, {0x27109410, 0x27109410, 16},
+    {0x27109411, 0x27109411, 356}, {0x27109414, 0x27109414, 165}, {0x2710941F, 0x2710941F, 16},
+    {0x27109420, 0x27109420, 358}, {0x27109421, 0x27109421, 39}, {0x27109423, 0x27109423, 7},
+    {0x27109424, 0x27109424, 45}, {0x35B53C00, 0x35B53C01, 15}, {0x35B53C02, 0x35B53C02, 17},
+    {0x35B53C03, 0x35B53C03, 180}, {0x35B53C05, 0x35B53C05, 37}, {0x35B53C06, 0x35B53C06, 15},
+    {0x35B53C07, 0x35B53C07, 35}, {0x35B53C08, 0x35B53C08, 231}, {0x35B53C09, 0x35B53C09, 45},
+    {0x35B53C0B, 0x35B53C0B, 257}, {0x35B53C0C, 0x35B53C0C, 61}, {0x35B53C0D, 0x35B53C0D, 15},
+    {0x35B53C0E, 0x35B53C0E, 16}, {0x35B53C0F, 0x35B53C0F, 355}, {0x35B53C10, 0x35B53C10, 16},
+    {0x35B53C11, 0x35B53C13, 15}, {0x35B53C14, 0x35B53C14, 16}, {0x35B53C16, 0x35B53C16, 39},
+    {0x35B53C17, 0x35B53C18, 355}, {0x35B53C19, 0x35B53C19, 16}, {0x35B53C1A, 0x35B53C1A, 231},
+    {0x35B53C1B, 0x35B53C1B, 16}, {0x35B53C1C, 0x35B53C1C, 15}, {0x35B53C1D, 0x35B53C1D, 35},
+    {0x35B53C1E, 0x35B53C1E, 17}, {0x35B53C20, 0x35B53C20, 46}, {0x35B53C2A, 0x35B53C2C, 16},
+    {0x35B53C2F, 0x35B53C2F, 58}, {0x35B53C39, 0x35B53C39, 16}, {0x35B53C3A, 0x35B53C3A, 45},
+    {0x35B53C3C, 0x35B53C3D, 16}, {0x4D10E800, 0x4D10E800, 15}, {0x4D10E802, 0x4D10E802, 15},
+    {0x4D10E804, 0x4D10E804, 15}, {0x4D10E805, 0x4D10E805, 17}, {0x4D10E81A, 0x4D10E81A, 16},
+    {0x4D10E81C, 0x4D10E81D, 15}, {0x4D10E81F, 0x4D10E81F, 15}, {0x4D10E821, 0x4D10E821, 152},
+    {0x4D10E822, 0x4D10E822, 34}, {0x4D10E823, 0x4D10E823, 16}, {0x4D10E824, 0x4D10E824, 17},
+    {0x4D10E825, 0x4D10E825, 15},
+};
 
 // Parameters: the place, > for what the method gives and < for what it takes, and the type. Place 0 is the answer.
 struct MethodTypes {
-    uint16_t id;
+    uint32_t id;
     const char* parameters;
 };
 constexpr MethodTypes kVIMethods[] = {
@@ -107,6 +129,21 @@ constexpr MethodTypes kAppMethods[] = {
     {2460, "1<17 2>3"}, {2461, "0>148 1<16 2<15 3<17"}, {2467, "1<17 2>17"}, {2468, "1<15 2<16 3>16"},
     {2471, "0>16 1<15"}, {2474, "0>34 1<15 2<17 3<3 4<16"},
 };
+constexpr MethodTypes kProjectMethods[] = {
+    {0x27109006, "0>45 1<15"}, {0x2710900C, "0>34 1<15 2<15"}, {0x2710900D, "0>34 1<45"}, {0x27109012, "0>54 1<231"},
+    {0x2710901B, "0>45 1<35"}, {0x2710901C, "0>165 1<17 2<39 3<17"}, {0x2710901E, "0>165 1<17 2>16 3>15 4<39 5<17"},
+    {0x2710901F, "0>152 1<17 2<39 3<17"}, {0x27109020, "0>16 1<15 2<152"}, {0x27109021, "0>34 1<15"},
+    {0x27109022, "0>157 1<231 2<152"}, {0x2710902F, "0>16 1<15 2<15 3>21"}, {0x27109033, "0>16 1<15 2<15"},
+    {0x27109034, "0>16 1<15"}, {0x27109035, "1<152 2<16"}, {0x2710903A, "0>231 1<15 2<35"}, {0x27109042, "0>152 1>154"},
+    {0x27109047, "0>7 1<45"}, {0x27109048, "0>34 1<45"}, {0x2710904A, "0>16 1<45"}, {0x2710904B, "0>16 1<45"},
+    {0x2710904C, "1<45"}, {0x27109050, "0>231 1<231"}, {0x27109051, "0>45"}, {0x35B5380B, "1<16"},
+    {0x35B5380C, "0>16 1<15 2>21 3>16"}, {0x35B5380F, "0>152"}, {0x35B53810, "0>231 1<15 2<16 3<16 4<16"},
+    {0x35B5381C, "1<16"}, {0x35B5381D, "1<3"}, {0x35B5381E, "1>165 2>165 3>165 4>152 5>152 6>152"},
+    {0x35B5381F, "0>16 1<152"}, {0x35B53822, "0>16 1<15 2>15 3>16"}, {0x35B53825, "1<3"}, {0x35B53828, "1<17"},
+    {0x35B53829, "0>231 1<15 2<16 3<16 4<16 5<16"}, {0x35B5382A, "0>231 1<3 2<15"}, {0x35B53831, "0>231 1<152 2<15"},
+    {0x35B53834, "0>152 1<15 2<33"}, {0x4D10E401, "0>7 1<45 2>16"}, {0x4D10E403, "0>7 1>16"},
+    {0x4D10E407, "0>152 1<45"}, {0x4D10E413, "0>45 1<15"},
+};
 // clang-format on
 
 template <size_t N>
@@ -124,6 +161,10 @@ const char* ParametersOf(const MethodTypes (&all)[N], uint32_t id) {
 }
 
 constexpr int32_t kApplicationClass = 1, kVIClass = 2;
+bool IsOfProject(int32_t classId) {
+    constexpr int32_t kProject = 73, kItem = 74, kLibrary = 80;
+    return QXObjClassIsA(classId, kProject) || QXObjClassIsA(classId, kItem) || QXObjClassIsA(classId, kLibrary);
+}
 
 TDImpPtr TypeOfNumber(int32_t type) {
     return type > 0 ? GetCompatibilityTableTDR(uint32_t(type)) : TDImpPtr();
@@ -134,6 +175,7 @@ TDImpPtr TypeOfNumber(int32_t type) {
 TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path) {
     if (QXObjClassIsA(classId, kApplicationClass)) return TypeOfNumber(TypeOf(kOfApplications, id));
     if (QXObjClassIsA(classId, kVIClass)) return TypeOfNumber(TypeOf(kOfVIs, id));
+    if (IsOfProject(classId)) return TypeOfNumber(TypeOf(kOfProjects, id));
     const PropRow* const row = QXObjClassPropertyInfo(classId, id, path);
     return row ? TypeOfNumber(row->type) : TDImpPtr();
 }
@@ -141,6 +183,7 @@ TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path
 TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput) {
     const char* at = QXObjClassIsA(classId, kApplicationClass) ? ParametersOf(kAppMethods, id)
                      : QXObjClassIsA(classId, kVIClass)        ? ParametersOf(kVIMethods, id)
+                     : IsOfProject(classId)                    ? ParametersOf(kProjectMethods, id)
                                                                : "";
     bool gives = false;
     int32_t type = 0;

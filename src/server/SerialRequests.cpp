@@ -32,6 +32,10 @@ public:
     MgErr Run() override {
         const MgErr err = m_run(m_request);
         errorText = m_request.errorText;
+        if constexpr (std::is_same_v<Request, VectorRequest>) {
+            errorIndex = m_request.errorIndex;
+            if (!err) return m_request.error;  // it went on after the first one
+        }
         return err;
     }
 

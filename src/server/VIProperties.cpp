@@ -575,6 +575,10 @@ MgErr FunctionChecksum(const Access& at) {
     }
     return err;
 }
+MgErr PaneRecord(const Access& at) {
+    if (at.entry.type && !IsArrayOfNumbers(at.entry.type, sizeof(uint16_t))) return kErrBadArg;
+    return TDRToOldTDHandle(at.vi.Settings().conPaneType, static_cast<UHandle*>(at.entry.data), true);
+}
 MgErr XWindowOf(const Access& at) {
     const WindHandle window = at.Window();
     return at.Give(window ? uint32_t(WGetXWindow(window)) : 0u);
@@ -619,6 +623,7 @@ constexpr Property kProperties[] = {
     {559, ExecSystem, Write::kNotServed},
     {561, HasOwnTitle},
     {562, Kind, Write::kYes, true},
+    {569, PaneRecord, Write::kYes, true},
     {573, PanelRef, Write::kBad, false, kOfPanel},
     {576, Signature, Write::kYes, true},
     {580, RunTimeMenu},

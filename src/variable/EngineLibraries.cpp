@@ -75,6 +75,10 @@ LIBRARY(ScanEngineFunctions, SCAN_ENGINE_FUNCTIONS, gScanEngine,
         {"libzdScanEngineConfigIntf.so", gScanEngineNames, std::size(gScanEngineNames), kErrNoControlEngine,
          kErrNoControlEngine, kErrNoControlEngine, nullptr, nullptr})
 
+LIBRARY(IndustrialFunctions, INDUSTRIAL_FUNCTIONS, gIndustrial,
+        {"libzdqxicv_runtime.so", gIndustrialNames, std::size(gIndustrialNames), kErrNoControlEngine,
+         kErrNoControlEngine, kErrNoControlEngine, nullptr, nullptr})
+
 MgErr StartStreams(void* const*, void*);
 void StopStreams(void* const*);
 LIBRARY(StreamFunctions, STREAM_FUNCTIONS, gStreams,
@@ -107,7 +111,7 @@ void StopSockets(void* const*) {
     gSocketsFunctions.TrevanoSocketCleanup();
 }
 
-EngineLibrary* const kLibraries[] = {&gTagger,     &gStreams, &gControlEngine,
+EngineLibrary* const kLibraries[] = {&gTagger,     &gStreams, &gIndustrial, &gControlEngine,
                                      &gScanEngine, &gSockets, &gBrowser};  // as they are closed
 
 template <class Functions>
@@ -134,6 +138,9 @@ MgErr GetControlEngine(const ControlEngineFunctions** functions) {
 }
 MgErr GetScanEngine(const ScanEngineFunctions** functions) {
     return Get(&gScanEngine, functions);
+}
+MgErr GetIndustrialRuntime(const IndustrialFunctions** functions) {
+    return Get(&gIndustrial, functions);
 }
 MgErr GetStreams(const StreamFunctions** functions, void* converterFactory) {
     return Get(&gStreams, functions, converterFactory);

@@ -1,7 +1,7 @@
 // Libraries of the maker's, each loaded from the engine's own folder by the first who needs it: the client of
-// network variables (the tagger), the manager of network streams, the engine of real-time controllers and the settings
-// of its I/O scans. Their functions stand in a table that is published whole and last, and taken back before the
-// library goes. Any thread; unloading when nobody calls any more.
+// network variables (the tagger), the manager of network streams, the engine of real-time controllers, the settings of
+// its I/O scans and its I/O variables. Their functions stand in a table that is published whole and last, and taken
+// back before the library goes. Any thread; unloading when nobody calls any more.
 //
 //     const TaggerFunctions* tagger;
 //     if (const MgErr err = GetTagger(&tagger)) return err;
@@ -9,6 +9,8 @@
 #pragma once
 #include <atomic>
 #include <mutex>
+#include <string>
+#include <vector>
 
 #include "qxrt/Occurrences.h"
 #include "qxrt/Time.h"
@@ -90,6 +92,26 @@ struct TaggerError {
     X(_ClearFaultW, (const wchar_t* host, int32_t fault))                                                \
     X(_ClearAllFaultsW, (const wchar_t* host))
 
+// I/O variables of this controller. Wide URLs are as TrevanoURL writes them. mode: 0 with the I/O scan, 1
+// at once, 2 as the library likes. A code with *failed 0 is a warning.
+#define INDUSTRIAL_FUNCTIONS(X)                                                                                     \
+    X(ICVGetVariableReference, (const char* url, uint8_t isArray, uint16_t type, uint64_t* reference))              \
+    X(ICVGetFxpVariableReference, (const char* url, uint8_t isArray, uint8_t isSigned, uint16_t wordLength,         \
+                                   int16_t integerWordLength, uint64_t* reference))                                 \
+    X(ICVCloseVariableReference, (uint64_t reference, uint32_t * word))                                             \
+    X(ICVGetSessionSizeInElements, (uint64_t reference, uint32_t * read, uint32_t * written))                       \
+    X(ICVReadVariable, (uint64_t reference, void* value, ATime128* time, uint8_t mode, uint8_t* failed))            \
+    X(ICVWriteVariable, (uint64_t reference, const void* value, uint8_t mode, uint8_t* failed))                     \
+    X(ICVReadContainer, (uint64_t reference, void* elements, uint8_t mode, uint8_t* failed))                        \
+    X(ICVWriteContainer, (uint64_t reference, const void* elements, uint8_t mode, uint8_t* failed))                 \
+    X(ICVCheckReadWriteAccess, (const wchar_t* url, uint8_t* canRead, uint8_t* canWrite))                           \
+    X(ICVGetChildren, (const wchar_t* url, std::vector<std::wstring>* urls, std::vector<std::wstring>* classes))    \
+    X(ICVGetDescendants, (const wchar_t* url, std::vector<std::wstring>* urls, std::vector<std::wstring>* classes)) \
+    X(ICVResolveURLAndGetLeafClassName,                                                                             \
+      (const wchar_t* url, const wchar_t* requestedClass, std::wstring* resolved, std::wstring* className))         \
+    X(ICVGetVarDatatype,                                                                                            \
+      (const wchar_t* url, uint16_t* type, uint8_t* isSigned, uint16_t* wordLength, int32_t* integerWordLength))
+
 // Their result is what they write into error.
 using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
 #define STREAM_FUNCTIONS(X)                                                                                          \
@@ -148,6 +170,9 @@ struct ControlEngineFunctions {
 struct ScanEngineFunctions {
     SCAN_ENGINE_FUNCTIONS(FUNCTION)
 };
+struct IndustrialFunctions {
+    INDUSTRIAL_FUNCTIONS(FUNCTION)
+};
 struct BrowserFunctions {
     BROWSER_FUNCTIONS(FUNCTION)
 };
@@ -202,6 +227,7 @@ void CloseEngineLibraries();
 MgErr GetTagger(const TaggerFunctions** functions);
 MgErr GetControlEngine(const ControlEngineFunctions** functions);
 MgErr GetScanEngine(const ScanEngineFunctions** functions);
+MgErr GetIndustrialRuntime(const IndustrialFunctions** functions);
 MgErr GetStreams(const StreamFunctions** functions, void* converterFactory);
 // 0x8ABC700A when the library has none to give.
 MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser);

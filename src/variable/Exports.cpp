@@ -127,6 +127,10 @@ MgErr zd_variable_SingleVariable(uint32_t variable, uint8_t* single) {
         return kErrNone;
     });
 }
+void zd_variable_OnVariableChange(uint32_t, uint64_t, uint64_t, uint64_t) {}
+void zd_variable_OnFeaturePackChanging(uint32_t, uint64_t, uint64_t, uint64_t) {}
+void zd_variable_OnFeaturePackChanged(uint32_t, uint64_t, uint64_t, uint64_t) {}
+
 MgErr zd_variable_BuildAssemblyResource(uint32_t variable) {
     return With(variable,
                 [](VariableManager&, const CacheVariable& found) { return found.GetVarType()->Install(found); });

@@ -46,8 +46,9 @@ void FeaturePackBase::CanonicalizeNumbers(uint32_t version, Variable* variable,
     CanonicalizeNumericAttributes(keys, variable);
 }
 
-void VarTypeFeaturePackBase::getBrowseAttributes(const URL& url, const std::string& className, std::string* path,
-                                                 std::string* browsedClass, bool* isRemote, Status* status) const {
+void VarTypeFeaturePackBase::getBrowseAttributes(const URL& url, const std::string& className, const BrowseCall&,
+                                                 std::string* path, std::string* browsedClass, bool* isRemote,
+                                                 Status* status) const {
     if (status->IsError()) return;
     *path = url.ToString(false).CStr();
     *browsedClass = className;

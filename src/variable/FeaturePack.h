@@ -55,14 +55,23 @@ class IObject;
 class IEngine;
 }  // namespace dynamic
 
+// The word of a program that waits for another machine: 1 ends that, which is no error then; 2 gives it 5 seconds. May
+// be null.
+using ConnectionWord = const volatile uint32_t*;
+struct BrowseCall {
+    const void* classes = nullptr;  // the requested one and its relatives, for machines that don't know them yet
+    ConnectionWord word = nullptr;
+};
+
 // A pack that is a variable type: it also opens variables of its type by their URL.
 class VarTypeFeaturePackBase : public FeaturePackBase {
 public:
     using FeaturePackBase::FeaturePackBase;
     const VarTypeFeaturePackBase* AsVarTypeFeaturePack() const override { return this; }
     // How to browse what the URL names. Nothing happens when the status holds an error.
-    virtual void getBrowseAttributes(const URL& url, const std::string& className, std::string* path,
-                                     std::string* browsedClass, bool* isRemote, Status* status) const;
+    virtual void getBrowseAttributes(const URL& url, const std::string& className, const BrowseCall& call,
+                                     std::string* path, std::string* browsedClass, bool* isRemote,
+                                     Status* status) const;
     // Null for what there is not; types that can't be reached by URL have nothing.
     virtual std::shared_ptr<dynamic::IObject> OpenObject(const URL&, const std::string& /* leafClass */,
                                                          Status*) const {

@@ -7,6 +7,7 @@
 #include "typedesc/TDTable.h"
 #include "variable/AttributeNumbers.h"
 #include "variable/FeaturePack.h"
+#include "variable/IndustrialPack.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/Variable.h"
@@ -297,8 +298,8 @@ public:
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
         return IsSwitch(Get(variable, "EnableTimestamp"), error);
     }
-    void getBrowseAttributes(const URL& url, const std::string&, std::string* path, std::string* browsedClass,
-                             bool* isRemote, Status* status) const override {
+    void getBrowseAttributes(const URL& url, const std::string&, const BrowseCall&, std::string* path,
+                             std::string* browsedClass, bool* isRemote, Status* status) const override {
         if (status->IsError() || !dynamic::GetFileClass(url, browsedClass)) return;
         *path = url.ToString(false).CStr();
         *isRemote = false;
@@ -312,8 +313,8 @@ public:
 class VBXFeaturePack final : public VarTypeFeaturePackBase {
 public:
     VBXFeaturePack() : VarTypeFeaturePackBase({"VBX", 0, nullptr, nullptr, true, {}}) {}
-    void getBrowseAttributes(const URL& url, const std::string& requested, std::string* path, std::string* browsedClass,
-                             bool* isRemote, Status* status) const override {
+    void getBrowseAttributes(const URL& url, const std::string& requested, const BrowseCall&, std::string* path,
+                             std::string* browsedClass, bool* isRemote, Status* status) const override {
         if (status->IsError()) return;
         dynamic::GetVBXClass(url, requested, browsedClass, status);
         *path = url.ToString(false).CStr();
@@ -398,7 +399,7 @@ FeaturePackList MakeFeaturePacks() {
             new LoggingFeaturePack,        new ScalingFeaturePack,     new SecurityFeaturePack,
             new UpdateDeadbandFeaturePack, new RTFeaturePack,          new DeterministicFeaturePack,
             new GlobalFeaturePack,         new FileFeaturePack,        new VBXFeaturePack,
-            new NetworkFeaturePack};
+            new NetworkFeaturePack,        NewIndustrialFeaturePack()};
 }
 
 }  // namespace zd::variable

@@ -204,16 +204,6 @@ MgErr PrepareArray(const TDImpPtr& type, uint32_t length, const VariableNode* no
 
 // ---- A FIFO between this process and the network
 
-struct RTNetworkConfig {
-    NetworkConfig network;
-    uint32_t reserved;
-    uint8_t flag;
-    uint32_t bufferLength, arrayLength, points;
-};
-constexpr uint32_t kRTNetworkConfigBytes = 36;
-static_assert(offsetof(RTNetworkConfig, flag) == 20 && offsetof(RTNetworkConfig, bufferLength) == 24 &&
-              offsetof(RTNetworkConfig, points) + 4 == kRTNetworkConfigBytes);
-
 struct Subscription {
     void* handle = nullptr;
 };

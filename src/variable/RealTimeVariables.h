@@ -2,6 +2,8 @@
 // process hold one value or, when they are buffered, are a real-time FIFO that programs use themselves; those of the
 // network are a FIFO that the tagger fills or empties.
 #pragma once
+#include <cstddef>
+
 #include "variable/NetworkVariable.h"
 #include "variable/RunTimeInterface.h"
 
@@ -28,6 +30,16 @@ public:
     RTPEMSOShared(const FeaturePackList& required, const FeaturePackList& optional)
         : RTShared("RTPEMSONetwork", required, optional) {}
 };
+
+struct RTNetworkConfig {  // what the compiler stores
+    NetworkConfig network;
+    uint32_t reserved;
+    uint8_t flag;
+    uint32_t bufferLength, arrayLength, points;
+};
+constexpr uint32_t kRTNetworkConfigBytes = 36;
+static_assert(offsetof(RTNetworkConfig, flag) == 20 && offsetof(RTNetworkConfig, bufferLength) == 24 &&
+              offsetof(RTNetworkConfig, points) + 4 == kRTNetworkConfigBytes);
 
 IVariableRunTimeBase* NewRTGlobalNonBufferedRunTimeInterface();
 IVariableRunTimeBase* NewRTGlobalBufferedRunTimeInterface();

@@ -124,6 +124,8 @@ constexpr pemso::Guid kNetworkInterface(MakeGuid(0xA042DD0E, 0xA89E, 0x4630, 0x9
     kTimeTriggeredInterface(MakeGuid(0x3A284698, 0x7080, 0x4E59, 0xBD36A55CEBBB268C)),
     kRTGlobalInterface(MakeGuid(0xD6FE0098, 0xE9E9, 0x421E, 0x96DBCEAC6EE60D8E)),
     kRTGlobalBufferedInterface(MakeGuid(0xC3865357, 0x2C96, 0x49FC, 0xAE43C267E63476D9)),
-    kRTNetworkInterface(MakeGuid(0xEAE6F5FE, 0x8E7C, 0x483B, 0x8F9C5C16D103A4B3));
+    kRTNetworkInterface(MakeGuid(0xEAE6F5FE, 0x8E7C, 0x483B, 0x8F9C5C16D103A4B3)),
+    kIndustrialInterface(MakeGuid(0x3B7321DC, 0x0962, 0x48D3, 0xA3EB19D6BE8017C6)),
+    kIndustrialLocalInterface(MakeGuid(0x1205AC33, 0x4AD6, 0x4A2D, 0xB4E9DF87BE969CC3));
 
 }  // namespace zd::variable

@@ -8,6 +8,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "variable/Industrial.h"
 #include "variable/NetworkVariable.h"
 #include "variable/RealTimeVariables.h"
 #include "variable/RunTimeInterface.h"
@@ -74,8 +75,8 @@ void RegisterRunTimeInterfaces() {
     for (const auto make : {NewSharedRunTimeInterface, NewGlobalRunTimeInterface, NewGlobal8ByteFlatRunTimeInterface})
         RegisterRunTimeInterface(make());
     RegisterRunTimeInterface(new DeterministicRunTimeInterface);
-    for (const auto make :
-         {NewRTSharedRunTimeInterface, NewRTGlobalBufferedRunTimeInterface, NewRTGlobalNonBufferedRunTimeInterface})
+    for (const auto make : {NewRTSharedRunTimeInterface, NewRTGlobalBufferedRunTimeInterface,
+                            NewRTGlobalNonBufferedRunTimeInterface, NewIndustrialRunTimeInterface})
         RegisterRunTimeInterface(make());
     for (const auto& [guid, runTime] : gInterfaces) runTime->Startup();
 }

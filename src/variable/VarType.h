@@ -13,6 +13,16 @@ namespace zd::variable {
 
 constexpr MgErr kErrBrokenVariable = static_cast<MgErr>(0x8BBB002C);
 
+// The item of a project that holds a variable, as the project answers for it.
+class IVariableHolder {
+public:
+    virtual bool IsOnScannedTarget() = 0;                                   // whose engine scans I/O points
+    virtual bool GetFreeChannel(bool isOutput, int32_t* channelIndex) = 0;  // false when its provider knows none
+
+protected:
+    ~IVariableHolder() = default;
+};
+
 class VarTypeBase {
 public:
     using Ptr = std::shared_ptr<VarTypeBase>;
@@ -34,8 +44,9 @@ public:
     VarTypeBase& operator=(const VarTypeBase&) = delete;
 
     const char* GetName() const { return m_traits.name; }
-    bool FirstCapabilityQuery() const { return m_traits.capabilities[0]; }
-    bool SecondCapabilityQuery() const { return m_traits.capabilities[1]; }
+    // The holder may be null.
+    virtual bool FirstCapabilityQuery(const Variable&, IVariableHolder*) const { return m_traits.capabilities[0]; }
+    virtual bool SecondCapabilityQuery(const Variable&, IVariableHolder*) const { return m_traits.capabilities[1]; }
     DeployType GetDeployType() const { return m_traits.deployType; }
     uint8_t FirstLocalityValue() const { return m_traits.localities[0]; }
     uint8_t SecondLocalityValue() const { return m_traits.localities[1]; }
@@ -66,6 +77,8 @@ public:
     MgErr GetTextualDiff() { return Unsupported("get textual diff for"); }
 
     virtual MgErr ApplyTo(Variable* variable);  // makes it one of this type
+    enum ApplyKind : uint32_t { kToExisting = 1, kToNew = 2 };
+    virtual MgErr ApplyTo(ApplyKind, IVariableHolder*, Variable* variable) { return ApplyTo(variable); }
 
 private:
     MgErr Unsupported(const char* action) const;
@@ -87,6 +100,7 @@ public:
 
 class Global : public VarTypeBase {  // the value lives in this process
 public:
+    using VarTypeBase::ApplyTo;
     Global(const FeaturePackList& required, const FeaturePackList& optional);
     MgErr ApplyTo(Variable* variable) override;
 };

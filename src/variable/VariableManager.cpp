@@ -9,11 +9,13 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/OldTD.h"
 #include "variable/EngineLibraries.h"
+#include "variable/Industrial.h"
 #include "variable/NetworkVariable.h"
 #include "variable/RealTimeVariables.h"
 #include "variable/RunTimeInterface.h"
 #include "variable/Status.h"
 #include "variable/dynamic/BrowseCache.h"
+#include "variable/dynamic/HTTPTransport.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/RefnumMap.h"
 
@@ -46,6 +48,7 @@ const TypeRow kTypes[] = {
     {"RTGlobal", Make<RTGlobal>, {"Global", "Real-Time Features"}},
     {"RTNetwork", Make<RTShared>, {"Network", "Real-Time Features"}},
     {"Time-Triggered", Make<Deterministic_Shared>, {"Time-Triggered"}, true, true},
+    {"Industrial", Make<IndustrialVarType>, {"Industrial"}, true, true},
     {"File", Make<File>, {"File"}},
     {"VBX", Make<VBX>, {"VBX"}},
     {"PEMSONetwork", Make<PEMSOShared>, {"Network"}, false},
@@ -233,6 +236,7 @@ class VariableService final : public RefcountedServiceObject_T<VariableService> 
         DisposeRunTimeInterfaces();
         delete gManager.exchange(nullptr);
         dynamic::CloseBrowseCache();
+        dynamic::CloseHTTPTransport();
         CloseEngineLibraries();
         return kErrNone;
     }

@@ -65,7 +65,7 @@ TEST_F(GencodeCallbacksTest, EveryRoutineHasItsIndex) {
 // Code that refers to a module without calling it must load.
 TEST_F(GencodeCallbacksTest, ModulesWithoutRoutinesResolve) {
     const struct { uint32_t module, last; } cases[] = {
-        {2, 7}, {45, 16},
+        {2, 7},
     };
     for (const auto& c : cases) EXPECT_EQ(CallToNonexistentRoutine, Resolved(c.module, c.last));
 }

@@ -112,6 +112,33 @@ TEST_F(ConnectorPictureThreadTest, APanelSaysWhereItsTerminalsLie) {
     DSDisposeHandle(refnums);
 }
 
+TEST_F(ConnectorPictureThreadTest, DamagedPlacesOfTerminalsDontCount) {
+    Load({{GetInt32TDR(), false}, {GetInt32TDR(), true}});
+    const ConnectorPicture sound = Make();
+    const struct {
+        Rect box, cell;
+    } cases[] = {{{0, 0, 0, 0}, {0, 0, 32, 16}},
+                 {{0, 0, -32, 32}, {0, 0, 32, 16}},
+                 {{0, 0, 32, 32}, {-30000, 30000, -29000, 31000}},
+                 {{-32768, -32768, 32767, 32767}, {0, 0, 32, 16}}};
+    for (const auto& [box, cell] : cases) {
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        out.Object(SaveTag("conPane"), kConnectorPaneClass, 5).Int(SaveTag("conId"), 1);
+        out.Shorts(SaveTag("sizeRect"), {box.top, box.left, box.bottom, box.right}).Array(SaveTag("cons"), 2);
+        for (int i = 0; i < 2; i++) {
+            out.Open(kArrayElementTag, {{kClassAttribute, 500}});
+            out.Shorts(3, {cell.top, cell.left, cell.bottom, cell.right}).Close(kArrayElementTag);
+        }
+        out.Close(SaveTag("cons")).Close(SaveTag("conPane")).Close(SaveTag("root")).Close(kRootObjectTag);
+        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        ASSERT_EQ(0, program->vi.SetFPHeap(heap));
+        ASSERT_EQ(0, LoadHeap(heap, kBinary2, out.Bytes().data(), out.Bytes().size(), 0x22308000, nullptr));
+        ASSERT_TRUE(FindConnectorPane(heap));
+        EXPECT_EQ(sound.icon.h, Make().icon.h);
+    }
+}
+
 TEST(ConnectorPatternTest, TurnsInQuarters) {
     ConnectorPattern pattern;
     pattern.terminals = {{0, 0, 0, {0, 0, 10, 8}}};

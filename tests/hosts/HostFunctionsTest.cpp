@@ -129,6 +129,11 @@ TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {
         EXPECT_LT(30u, StrOf(guid.Get()).size());
         EXPECT_EQ(5u, qx.GetNumberCode(qx.GetVIPropertyType(kReservation)));
         EXPECT_EQ(nullptr, qx.GetVIPropertyType(1));
+        EXPECT_NE(nullptr, qx.GetProjectPropertyType(0x27109401));
+        EXPECT_NE(nullptr, qx.GetItemPropertyType(0x35B53C01));
+        EXPECT_NE(nullptr, qx.GetLibraryPropertyType(0x4D10E800));
+        EXPECT_NE(nullptr, qx.GetLibraryPropertyType(0x35B53C01)) << "as of any item";
+        EXPECT_NE(nullptr, qx.GetProjectMethodType(0x27109006, 1));
         EXPECT_EQ(0, qx.CloseVIRef(&vi));
     });
 }

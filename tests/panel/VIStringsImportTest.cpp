@@ -3,14 +3,17 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "Texts.h"
+#include "actions/PanelClick.h"
 #include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
 #include "editor/RunTimeMenus.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/ObjNames.h"
 #include "mgcore/StringUtils.h"
+#include "panel/ObjectStringsImport.h"
 #include "panel/PanelOfVI.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/VIFactory.h"
 
 namespace {
 
@@ -50,6 +53,18 @@ TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
     std::string deep = "<VI name=\"a.vi\">";
     for (int i = 0; i < 100000; i++) deep += "<PARTS>";
     EXPECT_EQ("3 in line 1", Code(deep));
+}
+
+// They are tables by their class, but none of those that have cells.
+TEST(ObjectStringsImportTest, TablesOfDigitalDataTakeNoTextsOfCells) {
+    constexpr int32_t kDigitalTable = 226;
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    Pane* const pane = MakePanel(*vi);
+    AddToPane<DDO>(pane, kDigitalTable);
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><CONTROL ID=226 name=\"\"><PRIV><CELL_FONTS>[0 0]<FONT size=9></CELL_FONTS>"
+        "<ROW_HEADER><STRING>a</STRING></ROW_HEADER></PRIV></CONTROL></CONTENT></VI>");
+    EXPECT_FALSE(ImportPanelStrings(pane->heap, *file.Section("a").Child("CONTENT")));
 }
 
 class VIStringsImportThreadTest : public PanelProgramsTest {

@@ -2,9 +2,19 @@
 // connection.
 #include "protocols/ProxyApp.h"
 
+#include <poll.h>
+
+#include <thread>
+
+#include "Fuzz.h"
 #include "heapobjs/PropCall.h"
+#include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
+#include "qxrt/ObjectReferences.h"
 #include "tdcore/QXDataPtr.h"
+#include "typedesc/ObjectClasses.h"
+#include "typedesc/Table.h"
+#include "vi/FPDCODataInterface.h"
 
 namespace {
 
@@ -39,6 +49,7 @@ protected:
         OpenRequest request;
         request.pending = &pending;
         request.type = type;
+        request.open = kOpenDirect;
         const MgErr err = ResolveQXAppRef(application)->OpenVIRefByName(qualified, request);
         const uint32_t refnum = request.ref ? request.ref->refnum : 0;
         EXPECT_EQ(expected, Await(err, pending));
@@ -82,6 +93,157 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     EXPECT_EQ(0, QXAppRefRelease(again));
     EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); })) << "the last one says goodbye";
     Connect(1, kNCRefused);
+}
+
+TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
+    constexpr uint32_t kValue = 0x6332012, kLabel = 0x6332005;
+    constexpr int32_t kControlClassId = 6, kBooleanClassId = 8;
+    const OpenTable table;
+    ASSERT_EQ(0, table.Error());
+    GetObjInfoTableIdx();
+    struct Types {
+        Types() { EXPECT_EQ(0, NewTypeManager()); }
+        ~Types() { DisposeTypeManager(); }
+    } const types;
+    CalledVI twice(Twice, *context);
+    SetPanelTypes(twice.vi, {GetInt32TDR(), GetInt32TDR()});
+    ASSERT_EQ(0, twice.vi.FPData().Init(twice.vi));
+    LoadPanelOf(twice.vi, 1);
+    const uint32_t application = Connect(Port());
+    const Held<VIRef> vi = ResolveVIRef(OpenThere(application, "Called.vi"));
+    AsyncRef* pending = nullptr;
+    const auto find = [&](int32_t classId, MgErr expected) {
+        FindObjRequest request;
+        request.kind = FindObjRequest::kByOrder;
+        request.vi = vi.get();
+        request.type = QXObjClassType(QXObjClassTableIndex(classId));
+        request.pending = &pending;
+        const MgErr err = vi->owner->GetObjRef(request);
+        EXPECT_EQ(expected, Await(err, pending));
+        return ResolveQXObjRef(request.refnum);
+    };
+    find(kBooleanClassId, 1057);
+    const Held<QXObjRef> control = find(kControlClassId, 0);
+    ASSERT_TRUE(control);
+    const auto ask = [&](uint32_t id, uint32_t flags, QXDataPtr value) {
+        PropEntry entry;
+        entry.id = id;
+        entry.flags = flags;
+        entry.type = value.type;
+        entry.data = value.data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        request.pending = &pending;
+        const MgErr err = control->owner->ObjAttrVector(*control, request);
+        return Await(err, pending);
+    };
+    QXLocalValue number(GetInt32TDR()), text(GetStringTDR());
+    number.SetInt32(42);
+    EXPECT_EQ(0, ask(kValue, 0, number));
+    number.SetInt32(0);
+    EXPECT_EQ(0, ask(kValue, PropEntry::kRead, number));
+    EXPECT_EQ(42, number.GetInt32());
+    EXPECT_NE(0, ask(kLabel, PropEntry::kRead, text)) << "a reference is no text";
+    EXPECT_EQ(0, QXObjRefRelease(control->refnum));
+    EXPECT_EQ(0, VIRefRelease(vi->refnum));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+}
+
+// Between a client and its server: it damages what the server answers, and hangs up soon after that.
+class DamagingRelay {
+public:
+    DamagingRelay(uint16_t server, uint32_t seed) : m_random(seed) {
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        EXPECT_EQ(0, bind(m_listener, reinterpret_cast<const sockaddr*>(&address), size));
+        EXPECT_EQ(0, listen(m_listener, 1));
+        EXPECT_EQ(0, getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size));
+        port = ntohs(address.sin_port);
+        m_thread = std::thread([this, address, server]() mutable {
+            const int client = accept(m_listener, nullptr, nullptr), other = socket(AF_INET, SOCK_STREAM, 0);
+            address.sin_port = htons(server);
+            if (client >= 0 && !connect(other, reinterpret_cast<const sockaddr*>(&address), sizeof address))
+                Relay(client, other);
+            close(client);
+            close(other);
+        });
+    }
+    ~DamagingRelay() {
+        shutdown(m_listener, SHUT_RDWR);
+        m_thread.join();
+        close(m_listener);
+    }
+    uint16_t port;
+
+private:
+    void Relay(int client, int server) {
+        pollfd both[] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
+        bool isDamaged = false;
+        uint32_t whole = m_random() % 8;  // chunks
+        while (poll(both, 2, isDamaged ? 20 : 2000) > 0) {
+            for (const int32_t i : {0, 1}) {
+                if (!both[i].revents) continue;
+                char buffer[4096];
+                const ssize_t size = recv(both[i].fd, buffer, sizeof buffer, 0);
+                if (size <= 0) return;
+                std::string bytes(buffer, size_t(size));
+                if (i && !whole) {
+                    bytes = Damaged(bytes, m_random);
+                    isDamaged = true;
+                }
+                if (i && whole) whole--;
+                if (send(both[1 - i].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0) return;
+            }
+        }
+    }
+
+    std::mt19937 m_random;
+    const int m_listener = socket(AF_INET, SOCK_STREAM, 0);
+    std::thread m_thread;
+};
+
+TEST_F(ProxyAppThreadTest, DamagedAnswersDoNoHarm) {
+    CalledVI twice(Twice, *context);
+    const TDImpPtr pane = twice.vi.Settings().conPaneType;
+    int32_t answered = 0;
+    Fuzz(8, [&](std::mt19937& random) {
+        const DamagingRelay relay(Port(), uint32_t(random()));
+        uint32_t refnum = 0;
+        AsyncRef* pending = nullptr;
+        const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", relay.port, 5000, &refnum, &pending);
+        if (Await(err, pending)) return;
+        const Held<AppRefCore> application = ResolveQXAppRef(refnum);
+        for (int32_t i = 0; i < 6; i++) {
+            OpenRequest open;
+            open.pending = &pending;
+            open.type = random() % 2 ? pane : TDImpPtr();
+            QualifiedName name;
+            EXPECT_EQ(0, name.SetFromString("Called.vi"));
+            const MgErr opened = application->OpenVIRefByName(name, open);
+            const Held<VIRef> vi = open.ref;
+            if (Await(opened, pending) || !vi) break;
+            QXLocalValue text(GetStringTDR());
+            PropEntry entry;
+            entry.id = 500;
+            entry.flags = PropEntry::kRead;
+            entry.type = GetStringTDR();
+            entry.data = text.data;
+            VectorRequest request;
+            request.entries = &entry;
+            request.count = 1;
+            request.pending = &pending;
+            const MgErr asked = vi->owner->VIAttrVector(*vi, request);
+            answered += !Await(asked, pending);
+            VIRefRelease(vi->refnum);
+        }
+        QXAppRefRelease(refnum);
+    });
+    EXPECT_GT(answered, 0);
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi) && !CountTSConnections(); }));
 }
 
 // A program here that calls one there.

@@ -58,4 +58,28 @@ TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {
     EXPECT_EQ("", answers);
 }
 
+TEST_F(SerialRequestsThreadTest, WhoWaitsHearsWhichPropertyFailed) {
+    struct End {
+        MgErr error;
+        int32_t index;
+    } end = {};
+    EXPECT_EQ(0, Send(1, true, true, [&] {
+                  AsyncRef* pending = nullptr;
+                  VectorRequest request;
+                  request.pending = &pending;
+                  EXPECT_EQ(55, RunInTurn(*application, true, request, [](VectorRequest& its) {
+                                its.error = 1055;
+                                its.errorIndex = 3;
+                                return MgErr{kErrNone};
+                            }));
+                  pending->userData = &end;
+                  pending->callback = [](AsyncRef* ended, void* userData) {
+                      const auto its = Held<AsyncRef>::Adopt(ended);
+                      *static_cast<End*>(userData) = {its->error, its->errorIndex};
+                  };
+              }));
+    EXPECT_EQ(1055, end.error);
+    EXPECT_EQ(3, end.index);
+}
+
 }  // namespace

@@ -8,6 +8,7 @@
 #include "variable/EngineLibraries.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
+#include "variable/dynamic/IOEngine.h"
 #include "variable/dynamic/NetworkStream.h"
 #include "variable/dynamic/Search.h"
 #include "variable/dynamic/VBXEngine.h"
@@ -17,27 +18,32 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-enum Attribute : int32_t {  // stored in programs
-    kName = 1,              // text
-    kParent = 2,            // the URL as text, empty at the top
-    kChildren = 3,          // an array of URLs
-    kEngines = 7,           // an array of URLs
-    kClassName = 8,         // text
-    kURL = 9,               // text
-    kEngineURL = 10,        // text
-    kVariables = 13,        // an array of URLs, of all below
-    kReadable = 14,         // a Boolean
-    kWritable = 15,         // a Boolean
-    kMachine = 16,          // the URL without port and path
-    kDataType = 17,         // a variant without a value
-    kAlsoContainer = 11,    // of variables of the network: the URL, empty when it holds nothing
-    kAlsoVariable = 12,     // of containers of the network: the URL, empty when it has no value
-    kBufferSize = 23,       // uint32_t
-    kBufferedCount = 24,    // uint32_t
-    kIsConnected = 25,      // a Boolean
-    kErrorStatus = 26,      // an array of error clusters
-    kQuality = 27,          // two 64-bit words
-    kFirstOfStream = 21,    // to 30: what only streams have
+enum Attribute : int32_t {      // stored in programs
+    kName = 1,                  // text
+    kParent = 2,                // the URL as text, empty at the top
+    kChildren = 3,              // an array of URLs
+    kEngines = 7,               // an array of URLs
+    kClassName = 8,             // text
+    kURL = 9,                   // text
+    kEngineURL = 10,            // text
+    kVariables = 13,            // an array of URLs, of all below
+    kReadable = 14,             // a Boolean
+    kWritable = 15,             // a Boolean
+    kMachine = 16,              // the URL without port and path
+    kDataType = 17,             // a variant without a value
+    kAlsoContainer = 11,        // of variables of the network: the URL, empty when it holds nothing
+    kAlsoVariable = 12,         // of containers of the network: the URL, empty when it has no value
+    kBufferSize = 23,           // uint32_t
+    kBufferedCount = 24,        // uint32_t
+    kIsConnected = 25,          // a Boolean
+    kErrorStatus = 26,          // an array of error clusters
+    kQuality = 27,              // two 64-bit words
+    kScanPeriod = 18,           // of controllers, like those up to 22: uint32_t
+    kScanMode = 19,             // uint32_t; read: the engine's state
+    kForcing = 20,              // a Boolean
+    kFaults = 21,               // an array
+    kFaultConfigurations = 22,  // an array
+    kFirstOfStream = 21,        // to 30: what only streams have
 };
 
 void Merge(Status* status, MgErr err, uint32_t line) {
@@ -161,7 +167,7 @@ void GetObjectAttribute(IObject& object, int32_t attribute, void* data, Status* 
     Merge(status, kErrBadArg, __LINE__);
 }
 
-void GetEngineAttribute(const IEngine& engine, int32_t attribute, void* data, Status* status) {
+void GetEngineAttribute(IEngine& engine, int32_t attribute, void* data, Status* status) {
     switch (attribute) {
         case kEngines: {
             std::vector<IEngine::Ptr> engines;
@@ -175,6 +181,35 @@ void GetEngineAttribute(const IEngine& engine, int32_t attribute, void* data, St
         case kURL:
         case kEngineURL:
             return Store(TextOf(engine.GetURL()), data, status);
+    }
+    const IIOVariableEngine* const controller = engine.AsIOVariableEngine();
+    switch (controller ? attribute : 0) {
+        case kScanPeriod:
+            *static_cast<uint32_t*>(data) = controller->GetIOScanPeriod(status);
+            return;
+        case kScanMode:
+            *static_cast<uint32_t*>(data) = controller->GetEngineState(status);
+            return;
+        case kForcing:
+            *static_cast<uint8_t*>(data) = controller->IsForcingEnabled(status);
+            return;
+        case kFaults:
+            return controller->GetFaultList(true, static_cast<UHandle*>(data), nullptr, status);
+        case kFaultConfigurations:
+            return controller->GetFaultConfigurations(static_cast<UHandle*>(data), status);
+    }
+    Merge(status, kErrBadArg, __LINE__);
+}
+
+void SetEngineAttribute(IEngine& engine, int32_t attribute, const void* data, Status* status) {
+    IIOVariableEngine* const controller = engine.AsIOVariableEngine();
+    switch (controller ? attribute : 0) {
+        case kScanPeriod:
+            return controller->SetIOScanPeriod(*static_cast<const uint32_t*>(data), status);
+        case kScanMode:
+            return controller->SetIOScanMode(*static_cast<const uint32_t*>(data), status);
+        case kForcing:
+            return controller->EnableForcing(*static_cast<const uint8_t*>(data) != 0, status);
     }
     Merge(status, kErrBadArg, __LINE__);
 }

@@ -9,7 +9,8 @@ namespace zd::variable::dynamic {
 
 // 1 for a number that the object doesn't have.
 void GetObjectAttribute(IObject& object, int32_t attribute, void* data, Status* status);
-void GetEngineAttribute(const IEngine& engine, int32_t attribute, void* data, Status* status);
+void GetEngineAttribute(IEngine& engine, int32_t attribute, void* data, Status* status);
+void SetEngineAttribute(IEngine& engine, int32_t attribute, const void* data, Status* status);
 
 void StoreTexts(const std::vector<std::string>& texts, LStrArrayHandle* array);  // throws QXErrorException
 

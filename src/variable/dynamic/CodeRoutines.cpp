@@ -178,7 +178,7 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
                                         uint32_t type, uint32_t anyType, uint32_t readsTime, void* value,
                                         ATime128* time, uint32_t* wait, uint32_t* second, uint32_t* failed,
                                         uint32_t* result) {
-    // The other forms are for I/O variables, whose last scan they read in other ways.
+    // The other forms are for I/O variables: with the scan, and past it.
     enum Form : uint32_t { kReadNow = 23781, kReadA = 23784, kReadB = 23785 };
     Tell({}, wait, second);
     if (result) *result = 0;
@@ -187,7 +187,7 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
         const NodeAccess node = {mustBeOpen != 0, kRead, readsTime == 1, dataSpace, type, anyType != 0};
         if (PrepareNodeAccess(object, node, &toWaitFor, status)) return Tell(toWaitFor, wait, second);
         if (form == kReadNow) return object.Read(value, time, status);
-        if (form == kReadA || form == kReadB) return Fail(status, kNotSupportedByObject, __LINE__);
+        if (form == kReadA || form == kReadB) return object.ReadScanned(form == kReadB, value, time, status);
         DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicReadCallback: " << form;
         Fail(status, kErrGeneric, __LINE__);
     });
@@ -223,7 +223,7 @@ MgErr SharedVariableDynamicWriteCallback(uint32_t mustBeOpen, uint32_t form, con
         const NodeAccess node = {mustBeOpen != 0, kWrite, false, dataSpace, type, anyType != 0};
         if (PrepareNodeAccess(object, node, &toWaitFor, status)) return Tell(toWaitFor, wait, second);
         if (form == kWriteNow) return object.Write(value, status);
-        if (form == kWriteA || form == kWriteB) return Fail(status, kNotSupportedByObject, __LINE__);
+        if (form == kWriteA || form == kWriteB) return object.WriteScanned(form == kWriteB, value, status);
         DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicWriteCallback: " << form;
         Fail(status, kErrGeneric, __LINE__);
     });

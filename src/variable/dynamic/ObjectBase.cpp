@@ -48,6 +48,12 @@ void IObject::ReadElement(void*, ATime128*, uint8_t*, uint32_t*, Status* status)
 void IObject::Write(const void*, Status* status) {
     Unsupported(status, __LINE__);
 }
+void IObject::ReadScanned(bool, void*, ATime128*, Status* status) {
+    Unsupported(status, __LINE__);
+}
+void IObject::WriteScanned(bool, const void*, Status* status) {
+    Unsupported(status, __LINE__);
+}
 TDImpPtr IObject::GetDataType(Status* status) const {
     Unsupported(status, __LINE__);
     return GetVoidTDR();

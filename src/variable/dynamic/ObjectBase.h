@@ -30,6 +30,9 @@ enum Access : uint32_t {
 constexpr int32_t kNotSupportedByObject = static_cast<int32_t>(0x8BBB004E);
 
 class IVBXVariable;
+class IIOVariable;
+class IIOVariableEngine;
+class IOObjectProxied;
 class NetworkStream;
 
 struct OpenWait {
@@ -73,8 +76,13 @@ public:
     // The next of the values that came; *timedOut: there was none.
     virtual void ReadElement(void* value, ATime128* time, uint8_t* timedOut, uint32_t* occurrence, Status* status);
     virtual void Write(const void* value, Status* status);
+    // Of I/O variables: with the scan, or past it.
+    virtual void ReadScanned(bool immediate, void* value, ATime128* time, Status* status);
+    virtual void WriteScanned(bool immediate, const void* value, Status* status);
     virtual TDImpPtr GetDataType(Status* status) const;
     virtual IVBXVariable* AsVBXVariable() { return nullptr; }
+    virtual IIOVariable* AsIOVariable() { return nullptr; }
+    virtual IOObjectProxied* AsIOObjectProxied() { return nullptr; }
     virtual NetworkStream* AsNetworkStream() { return nullptr; }
 
     bool IsOpen() const { return m_isOpen; }
@@ -105,6 +113,7 @@ public:
     virtual const char* GetClassName() const = 0;
     virtual const URL& GetURL() const = 0;
     virtual void Close(Status*) {}
+    virtual IIOVariableEngine* AsIOVariableEngine() { return nullptr; }
     virtual void GetEngines(std::vector<Ptr>*, Status*) const {
     }  // appends others of its kind, of other machines perhaps
 };

@@ -5,6 +5,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/TextFunctions.h"
+#include "tdcore/TDArray.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/dynamic/ClassNames.h"
@@ -68,7 +69,15 @@ struct Level {
     std::vector<IObject::Ptr> children;
     size_t next = 0;
     uint64_t identity;
+    // Of I/O variables, when a type is wanted: the container is found when all below it has the type.
+    bool hasOnlyWanted = true;
+    std::string url;   // empty for one that isn't found anyway
+    size_t place = 0;  // among what was found
 };
+
+bool IsIOContainer(const IObject& object) {
+    return object.IsContainer() && IsKindOfClass(object.GetClassName(), "IOVariableContainer");
+}
 
 }  // namespace
 
@@ -79,30 +88,52 @@ std::vector<std::string> SearchDescendants(const IObject& container, const Searc
         status->SetError(kErrBadArg, kEngineComponent, QX_SOURCE_NAME, __LINE__);
         return found;
     }
-    Filter passes(filter, TextOf(container).size());
+    const size_t rootLength = TextOf(container).size();
+    Filter passes(filter, rootLength);
+    // Arrays are for containers of I/O variables: those are looked at for its elements, and aren't found themselves.
+    SearchFilter ofElements = filter;
+    const bool wantsArray = filter.type.IsArrayBase();
+    if (wantsArray) ofElements.type = GetEltTDRFromContainer(filter.type);
+    ofElements.className = "VariableObject";
+    Filter elementPasses(ofElements, rootLength);
+
     std::vector<Level> levels;
-    const auto enter = [&](const IObject& entered) {
+    const auto enter = [&](const IObject& entered, std::string url) {
         const uint64_t identity = entered.GetIdentity();
         const auto isAbove = [&](const Level& level) { return identity && level.identity == identity; };
         if (std::any_of(levels.begin(), levels.end(), isAbove)) return;
-        levels.push_back({{}, 0, identity});
+        levels.push_back({{}, 0, identity, true, std::move(url), found.size()});
         entered.GetChildren(&levels.back().children, status);
     };
-    enter(container);
+    enter(container, "");
     while (!levels.empty() && !status->IsError()) {
         Level& level = levels.back();
         if (level.next == level.children.size()) {
+            const Level left = std::move(level);
             levels.pop_back();
+            const bool isFound = left.hasOnlyWanted && !left.url.empty();
+            if (isFound) found.insert(found.begin() + static_cast<ptrdiff_t>(left.place), left.url);
+            if (!isFound && !levels.empty()) levels.back().hasOnlyWanted = false;
             continue;
         }
         const IObject::Ptr child = std::move(level.children[level.next++]);
         if (!child) continue;
         std::string url = TextOf(*child);
-        if (passes.Passes(*child, url, status)) found.push_back(std::move(url));
+        if (wantsArray && child->AsIOVariable()) {
+            level.hasOnlyWanted &= elementPasses.Passes(*child, url, status);
+            continue;
+        }
+        const bool isWanted = passes.Passes(*child, url, status);
+        if (filter.type && IsIOContainer(*child)) {
+            enter(*child, isWanted ? std::move(url) : "");
+            continue;
+        }
+        level.hasOnlyWanted &= isWanted;
+        if (isWanted) found.push_back(std::move(url));
         if (child->IsContainer()) {
-            enter(*child);
+            enter(*child, "");
         } else if (const IVBXVariable* const variable = child->AsVBXVariable()) {
-            if (const IObject::Ptr view = variable->AsContainerView(status)) enter(*view);
+            if (const IObject::Ptr view = variable->AsContainerView(status)) enter(*view, "");
         }
     }
     return found;

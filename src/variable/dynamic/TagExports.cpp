@@ -114,13 +114,14 @@ struct LeafClass {
     std::string className, tag;
     bool isRemote = false;
 };
-void ResolveLeafClass(const URL& url, const std::string& requested, LeafClass* leaf, Status* status) {
+void ResolveLeafClass(const URL& url, const std::string& requested, const BrowseCall& call, LeafClass* leaf,
+                      Status* status) {
     if (status->IsError()) return;
     if (!*url.GetTypeName()) return Fail(status, kNoVariableURL, __LINE__);
     const VarTypeFeaturePackBase* const pack = PackOf(url, status);
     if (!pack) return;
     LeafClass found;
-    pack->getBrowseAttributes(url, requested, &found.tag, &found.className, &found.isRemote, status);
+    pack->getBrowseAttributes(url, requested, call, &found.tag, &found.className, &found.isRemote, status);
     if (found.className.empty()) return Fail(status, kErrNoSuchType, __LINE__);
     if (!IsKindOfClass(found.className, requested)) return Fail(status, kOtherClass, __LINE__);
     if (found.tag.empty()) found.tag = url.GetText().CStr();
@@ -128,10 +129,11 @@ void ResolveLeafClass(const URL& url, const std::string& requested, LeafClass* l
 }
 
 // A tag without a scheme has that of its class. Where a class has none, variables of controllers come first.
-void ResolveWithoutScheme(const URL& url, const std::string& requested, LeafClass* leaf, Status* status) {
+void ResolveWithoutScheme(const URL& url, const std::string& requested, const BrowseCall& call, LeafClass* leaf,
+                          Status* status) {
     const auto resolve = [&](const char* scheme, Status* own) {
         if (const URL::Ptr changed = url.ChangeScheme(WideString(scheme).CStr(), own))
-            ResolveLeafClass(*changed, requested, leaf, own);
+            ResolveLeafClass(*changed, requested, call, leaf, own);
     };
     if (const char* const scheme = FindSchemeForClassName(requested)) return resolve(scheme, status);
     Status first;
@@ -157,16 +159,16 @@ std::string URLText(const URL& url, bool keepsLocalhost, Status* status) {
     return named ? named->GetText().CStr() : "";
 }
 
-// Runs the requests in order. *failed ends them, unless they go on.
-template <class Get>
-void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Get get, Status* status) {
+// Runs the requests in order. A failure ends them, unless they go on.
+template <class Get, class Set>
+void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Get get, Set set, Status* status) {
     for (int32_t i = 0; i < count; i++) {
         VariableAttributeRequest& request = requests[i];
         request.result = Try([&](Status* own) {
             if (request.operation == 0)
                 get(request.attribute, request.data, own);
             else
-                Fail(own, kErrBadArg, __LINE__);  // none can be set
+                set(request.attribute, request.data, own);
             MergeStatusError(status, own->code, own->IsError(), QX_SOURCE_NAME, __LINE__);
         });
         if (status->IsError() && !goesOn) return;
@@ -183,8 +185,9 @@ DYNAMIC_VARIABLE_CLASSES(TAG_OPEN)
 
 MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass, uint32_t* context,
                                              LStrHandle* leafClass, LStrHandle* resolvedTag, uint32_t* isRemote,
-                                             const void*, void*) {
+                                             const void* classes, void* word) {
     if (!leafClass || !resolvedTag) return kErrBadArg;
+    const BrowseCall call = {classes, static_cast<ConnectionWord>(word)};
     return Try([&](Status* status) {
         const URL::Ptr given = Parse(tag ? *tag : nullptr, nullptr, status);
         if (!given) return;
@@ -192,9 +195,9 @@ MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* reques
         if (!url) return;
         LeafClass leaf;
         if (url->GetScheme().IsEmpty())
-            ResolveWithoutScheme(*url, requestedClass, &leaf, status);
+            ResolveWithoutScheme(*url, requestedClass, call, &leaf, status);
         else
-            ResolveLeafClass(*url, requestedClass, &leaf, status);
+            ResolveLeafClass(*url, requestedClass, call, &leaf, status);
         if (isRemote) *isRemote = leaf.isRemote;
         if (status->IsError()) return;
         SetText(leaf.className, leafClass, status);
@@ -234,8 +237,9 @@ MgErr zd_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t attribute
 MgErr zd_variable_dynamic_VariableObject_TagSet(uint32_t, int32_t, const void*) {
     return kErrBadArg;
 }
-MgErr zd_variable_dynamic_VariableEngine_TagSet(uint32_t, int32_t, const void*) {
-    return kErrBadArg;
+MgErr zd_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t attribute, const void* data) {
+    return With(gEngines, refnum, kErrBadArg,
+                [&](IEngine& engine, Status* status) { SetEngineAttribute(engine, attribute, data, status); });
 }
 MgErr zd_variable_dynamic_FileVariable_TagSet(uint32_t, int32_t, const void*) {
     return kErrBadArg;
@@ -247,7 +251,8 @@ MgErr zd_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint64_t, int
         const auto get = [&](int32_t attribute, void* data, Status* own) {
             GetObjectAttribute(object, attribute, data, own);
         };
-        RunBatch(requests, count, goesOn != 0, get, status);
+        const auto refuse = [](int32_t, const void*, Status* own) { Fail(own, kErrBadArg, __LINE__); };
+        RunBatch(requests, count, goesOn != 0, get, refuse, status);
     });
 }
 MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t, int32_t goesOn, uint64_t, int32_t count,
@@ -256,7 +261,10 @@ MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t, int
         const auto get = [&](int32_t attribute, void* data, Status* own) {
             GetEngineAttribute(engine, attribute, data, own);
         };
-        RunBatch(requests, count, goesOn != 0, get, status);
+        const auto set = [&](int32_t attribute, const void* data, Status* own) {
+            SetEngineAttribute(engine, attribute, data, own);
+        };
+        RunBatch(requests, count, goesOn != 0, get, set, status);
     });
 }
 

@@ -184,11 +184,10 @@ TEST_F(DynamicVariablesThreadTest, WhatCannotBeOpenedSaysWhy) {
     uint64_t engine = 0;
     const LongText root("zd.var.file:");
     ASSERT_EQ(0, zd_variable_dynamic_FileVariableEngine_TagOpen(nullptr, nullptr, root.Get(), &engine));
-    EXPECT_EQ(kNotSupportedByObject, [&] {
-        int32_t error = 0;
-        int32_t* request[] = {&error};
-        return zd_variable_dynamic_IOEngine_ClearForcing(static_cast<uint32_t>(engine), 0, request);
-    }());
+    int32_t error = 0;
+    const uintptr_t request[] = {reinterpret_cast<uintptr_t>(&error)};
+    EXPECT_EQ(kNotSupportedByObject,
+              zd_variable_dynamic_IOEngine_ClearForcing(static_cast<uint32_t>(engine), 0, request));
     EXPECT_EQ(0, zd_variable_dynamic_VariableEngine_TagClose(engine));
 }
 

@@ -1,0 +1,85 @@
+#include "server/ProjectRefs.h"
+
+#include "execsys/EContext.h"
+#include "qxrt/References.h"
+#include "server/Application.h"
+#include "server/ReferencesPriv.h"
+#include "typedesc/ObjectClasses.h"
+#include "windows/EventQueue.h"
+
+bool IsProjRefClass(int32_t classId) {
+    constexpr int32_t kProject = 73, kItem = 74, kVariable = 81, kTagSet = 82, kProvider = 93, kCopyOperation = 94,
+                      kItemType = 96, kCopyItem = 97, kCopyConflict = 98, kCopyExpert = 99, kFilesViewItem = 133;
+    for (const int32_t one : {kProject, kItem, kVariable, kTagSet, kProvider, kCopyOperation, kItemType, kCopyItem,
+                              kCopyConflict, kCopyExpert, kFilesViewItem})
+        if (QXObjClassIsA(classId, one)) return true;
+    return false;
+}
+
+uint32_t RegisterProjRef(ProjRef& ref) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    return ref.refnum = its.NewNumberLocked(&ref);
+}
+
+static Held<ProjRef> FindProjRef(uint32_t refnum) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const Held<ServerRef> found = refnum ? its.FindLocked(refnum) : Held<ServerRef>();
+    const bool isOne = found && found->kind == ServerRef::Kind::kProject;
+    return isOne ? Held<ProjRef>(static_cast<ProjRef*>(found.get())) : Held<ProjRef>();
+}
+Held<ProjRef> ResolveProjRef(uint32_t refnum) {
+    const Held<ProjRef> ref = FindProjRef(refnum);
+    return ref && ref->HasObject() ? ref : Held<ProjRef>();
+}
+
+// The number goes at once; what it stands for belongs to the UI thread.
+MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
+    RefTables& its = TheRefs();
+    Held<ServerRef> last;
+    {
+        const RefLock lock(its.mutex);
+        const Held<ServerRef> found = refnum ? its.FindLocked(refnum) : Held<ServerRef>();
+        if (!found || found->kind != ServerRef::Kind::kProject) return kErrNoObjRef;
+        last = its.ForgetNumberLocked(refnum);
+    }
+    ProjRef* const ref = static_cast<ProjRef*>(last.get());
+    const UserProc close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        const auto its = Held<ProjRef>::Adopt(reinterpret_cast<ProjRef*>(address));
+        its->Close();
+    };
+    ref->AddRef();
+    if (IsUIThreadContext())
+        close(reinterpret_cast<uintptr_t>(ref), 0, 0, 0);
+    else if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(ref), 0, 0, 0))
+        ref->Release();  // without memory its item stays in use
+    return kErrNone;
+}
+
+MgErr ProjRefRelease(uint32_t refnum) {
+    const Held<ProjRef> ref = FindProjRef(refnum);
+    return ref ? ref->owner->ReleaseProjRef(refnum, false) : MgErr{kErrNoObjRef};
+}
+int32_t CompareProjRefs(uint32_t a, uint32_t b) {
+    if (a == b) return 1;
+    const Held<ProjRef> first = FindProjRef(a), second = FindProjRef(b);
+    return first && second && first->IsSameObject(*second);
+}
+
+MgErr ThisApp::ProjRefTypeCast(uint32_t refnum, CastRequest& request) {
+    enum Mode : uint32_t { kMakesNewRef = 0x4 };
+    request.refnum = 0;
+    const Held<ProjRef> ref = ResolveProjRef(refnum);
+    if (!ref) return kErrNoObjRef;
+    const int32_t row = QXObjClassTableIndex(ref->GetObjectClass());
+    if (row < 0 || !TypeCastCompatible(request.target, QXObjClassType(row))) return kErrCannotCast;
+    if (!(request.mode & kMakesNewRef)) {
+        request.refnum = refnum;
+        return kErrNone;
+    }
+    const Held<ProjRef> copy = ref->Duplicate();
+    if (!copy) return kErrBadArg;
+    request.refnum = copy->refnum;
+    return copy->refnum ? kErrNone : MgErr{kErrNoMemory};
+}

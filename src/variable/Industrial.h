@@ -1,0 +1,30 @@
+// I/O variables: points of a controller that its engine scans, its memory variables, and aliases of others. On their
+// own controller programs reach them through its run-time library, from elsewhere over the network.
+#pragma once
+#include "variable/RunTimeInterface.h"
+#include "variable/VarType.h"
+
+namespace zd::variable {
+
+class IndustrialVarType final : public VarTypeBase {
+public:
+    IndustrialVarType(const FeaturePackList& required, const FeaturePackList& optional);
+    bool FirstCapabilityQuery(const Variable& variable, IVariableHolder* holder) const override;
+    bool SecondCapabilityQuery(const Variable& variable, IVariableHolder* holder) const override;
+    std::string GetIconPath(const Variable& variable) const override;
+    std::string GetBitmapPath(const Variable& variable) const override;
+    bool IsDataTypeSupported(const TDImpPtr& type) const override;
+    using VarTypeBase::ApplyTo;
+    MgErr ApplyTo(ApplyKind kind, IVariableHolder* holder, Variable* variable) override;  // 1, unless it is a new one
+    MgErr Install(const Variable&) override { return kErrNotSupported; }
+};
+
+IVariableRunTimeBase* NewIndustrialRunTimeInterface();
+
+// Programs read and write through a second node, which belongs to the interface that fits: that of this controller's
+// variables, or of real-time variables of the network. Made before the first node is reserved, disposed of when it is
+// released again.
+MgErr CreateIndustrialNodeData(VariableNode* node, VariableNode** delegate, uint8_t* isLocal);
+MgErr DisposeIndustrialNodeData(VariableNode* node);
+
+}  // namespace zd::variable

@@ -1,0 +1,222 @@
+#include "variable/dynamic/IOProxy.h"
+
+#include <algorithm>
+
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "tdcore/TDArray.h"
+#include "variable/Status.h"
+#include "variable/URL.h"
+#include "wuq_shared/zd/pemso/TextEncoding.h"
+
+namespace zd::variable::dynamic {
+
+namespace {
+
+constexpr int32_t kNoSession = -356008, kOnlyThere = VariableError(0x5F);
+
+void Fail(Status* status, int32_t code, uint32_t line) {
+    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
+}
+
+std::string HostOf(const URL& url) {
+    return NarrowString(url.GetHost()).CStr();
+}
+std::string Base64(const std::string& text) {
+    return pemso::Base64Encode({text.data(), static_cast<uint32_t>(text.size())}).CStr();
+}
+
+// The common reflected CRC-32, without its inversions.
+uint32_t ChecksumOf(const std::string& text) {
+    uint32_t crc = 0;
+    for (const char sign : text) {
+        crc ^= static_cast<uint8_t>(sign);
+        for (int32_t bit = 0; bit < 8; bit++) crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320u : 0);
+    }
+    return crc;
+}
+
+class Records {
+public:
+    explicit Records(const void* begin) : m_begin(static_cast<const char*>(begin)) {}
+    const char* Text(uint64_t offset) const { return offset ? m_begin + offset : ""; }
+    const ClassRecord* At(uint64_t offset) const {
+        return offset ? reinterpret_cast<const ClassRecord*>(m_begin + offset) : nullptr;
+    }
+    std::string Line(const ClassRecord& record) const {
+        std::string line;
+        const auto add = [&line](const std::string& item) { line += item + ';'; };
+        add(Text(record.family));
+        add(Text(record.name));
+        for (const uint64_t text : record.texts) add(Text(text));
+        add(Text(record.text));
+        for (const uint64_t text : record.moreTexts) add(Text(text));
+        const ClassRecord* const parent = At(record.parent);
+        add(parent ? Text(parent->name) : "");
+        add(std::to_string(record.kind));
+        for (const int32_t value : record.values) add(std::to_string(value));
+        return line;
+    }
+    void AddDescendants(const ClassRecord& record, size_t* count, FormFields* form) const {
+        for (const ClassRecord* child = At(record.firstChild); child; child = At(child->nextSibling)) {
+            form->Add("child", (*count)++, Line(*child));
+            AddDescendants(*child, count, form);
+        }
+    }
+
+private:
+    const char* const m_begin;
+};
+
+}  // namespace
+
+IOObjectProxied::IOObjectProxied(URL::Ptr url, ConnectionWord word)
+    : IObject(std::move(url), "", "IOObjectProxied"), m_service(HostOf(GetURL()), word) {}
+
+uint32_t IOObjectProxied::GetAccessCapabilities(Status* status) const {
+    Fail(status, kOnlyThere, __LINE__);
+    return 0;
+}
+
+// ---- Requests
+
+void IOObjectProxied::Create(const HeaderLines& headers, const FormFields& form, ConnectionWord word, Status* status) {
+    const std::string reply = m_service.Send(ControllerService::kPut, "ioobjectproxied", headers, form, word, status);
+    if (!status->IsError()) m_session = ReplyFields(reply).Next(status);
+}
+
+std::string IOObjectProxied::GetProperties(const FormFields& form, ConnectionWord word, Status* status) const {
+    if (m_session.empty()) Fail(status, kNoSession, __LINE__);
+    return m_service.Send(ControllerService::kPost, "properties/" + m_session, {}, form, word, status);
+}
+std::string IOObjectProxied::InvokeMethod(const HeaderLines& headers, const FormFields& form, ConnectionWord word,
+                                          Status* status) const {
+    if (m_session.empty()) Fail(status, kNoSession, __LINE__);
+    return m_service.Send(ControllerService::kPost, "method/" + m_session, headers, form, word, status);
+}
+void IOObjectProxied::Delete(const HeaderLines& headers, ConnectionWord word, Status* status) const {
+    if (m_session.empty()) Fail(status, kNoSession, __LINE__);
+    m_service.Send(ControllerService::kDelete, m_session, headers, {}, word, status);
+}
+
+// ---- Versions and classes
+
+bool IOObjectProxied::GetVersion(ConnectionWord word, Status* status) {
+    constexpr uint32_t kOwnProtocol = 3, kBeforeVersions = 0x11008008;
+    const HeaderLines headers =
+        HeaderLines().Add("x-zd-client-side-version", kOwnProtocol).Add("x-zd-oldest-compatible-version", kOwnProtocol);
+    const std::string reply = m_service.Send(ControllerService::kGet, "version", headers, {}, word, status);
+    if (status->IsError()) return false;
+    ReplyFields fields(reply);
+    if (!fields.NextNumber(status)) return false;
+    for (int64_t left = fields.NextNumber(status); left > 0 && !fields.IsAtEnd(); left--) {
+        const std::string entry(fields.NextOrEmpty());  // a name and its checksums, each with a semicolon behind it
+        const size_t name = std::min(entry.find(';'), entry.size());
+        std::vector<std::string>& checksums = ChecksumsOf(entry.substr(0, name));
+        for (size_t at = name + 1; at < entry.size();) {
+            const size_t end = std::min(entry.find(';', at), entry.size());
+            const std::string checksum = entry.substr(at, end - at);
+            if (std::find(checksums.begin(), checksums.end(), checksum) == checksums.end())
+                checksums.push_back(checksum);
+            at = end + 1;
+        }
+    }
+    uint32_t version = kBeforeVersions;
+    if (!fields.IsAtEnd()) {
+        fields.NextOrEmpty();
+        version = static_cast<uint32_t>(fields.NextNumber(status));
+    }
+    m_service.SetNegotiatedVersion(std::min(MGApp() ? MGApp()->GetAppAPIVersion() : version, version));
+    return true;
+}
+
+std::vector<std::string>& IOObjectProxied::ChecksumsOf(const std::string& className) {
+    const auto known = std::find_if(m_classes.begin(), m_classes.end(),
+                                    [&](const RegisteredClass& one) { return one.name == className; });
+    return known == m_classes.end() ? m_classes.emplace_back(RegisteredClass{className, {}}).checksums
+                                    : known->checksums;
+}
+
+void IOObjectProxied::RegisterClass(const std::string& className, const void* block, const ClassRecord& record,
+                                    bool force, ConnectionWord word, std::string* leafClass, std::string* tag,
+                                    Status* status) {
+    if (status->IsError()) return;
+    const Records records(block);
+    std::vector<const ClassRecord*> line;
+    for (const ClassRecord* one = &record; one; one = records.At(one->parent)) line.push_back(one);
+    FormFields form;
+    for (size_t i = 0; i < line.size(); i++) form.Add("parent", i, records.Line(*line[line.size() - 1 - i]));
+    form.Add("parentCount", static_cast<int64_t>(line.size()));
+    size_t children = 0;
+    records.AddDescendants(record, &children, &form);
+    form.Add("childCount", static_cast<int64_t>(children));
+
+    const std::string checksum = std::to_string(ChecksumOf(form.Text()));
+    std::vector<std::string>& known = ChecksumsOf(className);
+    const bool isKnown = std::find(known.begin(), known.end(), checksum) != known.end();
+    if (force && isKnown) return;
+    HeaderLines headers;
+    headers.Add("x-zd-tag", Base64(GetURL().ToString(true).CStr())).Add("x-zd-configured-class", className);
+    if (!isKnown) headers.Add("x-zd-class-hierarchy-crc", checksum);
+    std::string path = "class/";
+    for (const char sign : className) sign == ' ' ? path.append("%20") : path.append(1, sign);
+    const std::string reply = m_service.Send(isKnown ? ControllerService::kGet : ControllerService::kPut, path, headers,
+                                             isKnown ? FormFields() : form, word, status);
+    if (status->IsError()) return;
+    ReplyFields fields(reply);
+    const std::string first(fields.Next(status)), second(fields.Next(status));
+    if (status->IsError()) return;
+    if (leafClass) *leafClass = first;
+    if (tag) *tag = pemso::Base64Decode(NarrowString(second.c_str())).CStr();
+    if (!isKnown) known.push_back(checksum);
+}
+
+void IOObjectProxied::ProxyRegisterClasses(const void* records, const ClassRecord& record, ConnectionWord word,
+                                           Status* status) {
+    RegisterClass(Records(records).Text(record.name), records, record, true, word, nullptr, nullptr, status);
+}
+void IOObjectProxied::ResolveClass(const std::string& className, const void* records, const ClassRecord& record,
+                                   ConnectionWord word, std::string* leafClass, std::string* tag, Status* status) {
+    RegisterClass(className, records, record, false, word, leafClass, tag, status);
+}
+
+int32_t GetRemoteIOAttributes(const URL& url, const std::string& requested, const BrowseCall& call, std::string* path,
+                              std::string* className) {
+    constexpr int32_t kOtherProtocol = -356001;
+    Status status;
+    IOObjectProxied proxy(url.Clone(), call.word);
+    const bool speaks = proxy.GetVersion(call.word, &status);
+    if (status.IsError()) return status.code;
+    if (!speaks || !call.classes) return kOtherProtocol;
+    proxy.ResolveClass(requested, call.classes, *static_cast<const ClassRecord*>(call.classes), call.word, className,
+                       path, &status);
+    return status.code;
+}
+
+// ---- URLs
+
+void IOObjectProxied::RewriteLocalURLs(const TDImpPtr& type, void* value, Status* status) const {
+    if (status->IsError()) return;
+    if (type.IsArrayBase()) {
+        const TDImpPtr& element = GetEltTDRFromContainer(type);
+        auto* const array = *static_cast<UHandle*>(value);
+        if (!array) return;
+        size_t count = 1;
+        for (uint32_t i = 0; i < type.NumDims(); i++)
+            count *= static_cast<uint32_t>(reinterpret_cast<int32_t*>(*array)[i]);
+        for (size_t i = 0; i < count; i++)
+            RewriteLocalURLs(element, ArrayElts(type, array) + i * element.DataSize(), status);
+        return;
+    }
+    if (!type.IsStringOrSubString()) return;
+    std::string text = LStrHandleToStdString(*static_cast<LStrHandle*>(value));
+    const URL::Ptr url = ParseURL(NarrowString(text.c_str()), nullptr, status);
+    if (!url || !url->IsLocal() || url->GetPathKind() == URL::kRootless) return;
+    const size_t host = text.find("//");  // a path may hold the name, too
+    if (host == std::string::npos || text.compare(host + 2, 9, "localhost")) return;
+    text.replace(host + 2, 9, HostOf(GetURL()));
+    Fail(status, StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value)), __LINE__);
+}
+
+}  // namespace zd::variable::dynamic

@@ -1,0 +1,58 @@
+// A host uses an application on another machine: another context of this process, behind a real connection.
+#include <thread>
+
+#include "Texts.h"
+#include "hosts/HostBridge.h"
+#include "protocols/TSClient.h"
+#include "qxrt/Hosts.h"
+
+namespace {
+
+class HostsElsewhereThreadTest : public ServedThreadTest {
+protected:
+    HostsElsewhereThreadTest() { EXPECT_EQ(0, GetHostService()->Acquire()); }
+    ~HostsElsewhereThreadTest() override { GetHostService()->Release(); }
+    template <class Function>
+    void OnHostThread(Function function) {
+        std::atomic<bool> hasEnded{false};
+        std::thread host([&] {
+            function();
+            hasEnded = true;
+        });
+        EXPECT_TRUE(PumpUntil([&] { return hasEnded.load(); }));
+        host.join();
+    }
+    const QXHostFunctions& qx = *GetCInterfaceFunctionTable();
+    char text[256] = {};
+};
+
+TEST_F(HostsElsewhereThreadTest, AVIThereIsCalledLikeOneHere) {
+    CalledVI twice(Twice, *context, {}, "Twice.vi");
+    const auto use = [&] {
+        uint32_t application = 0, vi = 0;
+        EXPECT_NE(0, qx.OpenAppRef("127.0.0.1", 1, 5000, &application, text));
+        EXPECT_EQ(0u, application);
+        EXPECT_NE('\0', text[0]);
+        ASSERT_EQ(0, qx.OpenAppRef("127.0.0.1", Port(), 20000, &application, text)) << text;
+        EXPECT_EQ(1004, qx.OpenVIRefByName(application, "None.vi", 0, 0, &vi, nullptr, nullptr, text));
+        QXHostParameter* values = nullptr;
+        QXHostType pane = nullptr;
+        ASSERT_EQ(0, qx.OpenVIRefByName(application, "Twice.vi", 0, 0, &vi, &values, &pane, text)) << text;
+        for (int32_t i = 1; i < 4; i++) {
+            *static_cast<int32_t*>(values[0].value) = i;
+            values[0].kind = 0;
+            EXPECT_EQ(0, qx.CallVI(vi, 0, qx.GetThread(), text)) << text;
+            EXPECT_EQ(2 * i, *static_cast<int32_t*>(values[1].value));
+        }
+        AutoDSHandle<LStrHandle> name;
+        EXPECT_EQ(0, qx.GetVIProperty(vi, 500, name.Var(), text)) << text;
+        EXPECT_EQ("Twice.vi", StrOf(name.Get()));
+        EXPECT_EQ(0, qx.CloseVIRef(&vi));
+        EXPECT_EQ(0, qx.CloseAppRef(&application));
+    };
+    OnHostThread(use);
+    use();  // on the thread of the user interface, too
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi) && !CountTSConnections(); }));
+}
+
+}  // namespace

@@ -1,0 +1,262 @@
+// Programs configure the I/O of another controller, whose web service is played here.
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <functional>
+
+#include "ConfigFixture.h"
+#include "Texts.h"
+#include "mdt/StartWaveforms.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
+#include "qxrt/DynamicVariables.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDOther.h"
+#include "tdcore/Values.h"
+#include "typedesc/DSTM.h"
+#include "variable/Status.h"
+#include "variable/URL.h"
+#include "variable/VariableManager.h"
+#include "variable/dynamic/IOProxy.h"
+#include "variable/dynamic/RemoteConfiguration.h"
+#include "wuq_shared/zd/pemso/HttpClient.h"
+#include "wuq_shared/zd/pemso/TextEncoding.h"
+
+namespace {
+
+using namespace zd::variable;
+using namespace zd::variable::dynamic;
+
+constexpr char kTls[] = R"(
+    int context;
+    void* ZDSSLINIT_Init(void) { return &context; }
+    void ZDSSLINIT_Uninit(void* context) {}
+)";
+// Keeps the options, by their numbers without the kind, and lets the test answer.
+constexpr char kHttp[] = R"(
+    #include <stdarg.h>
+    #include <string.h>
+    #define E(name) void name(void) {}
+    E(curl_easy_pause) E(curl_easy_strerror) E(curl_easy_escape) E(curl_easy_unescape) E(zdcurl_formadd) E(curl_formfree)
+    E(curl_free) E(curl_getdate) E(curl_global_init_mem) E(curl_version) E(curl_version_info) E(curl_easy_duphandle)
+    E(curl_easy_reset) E(curl_easy_recv) E(curl_easy_send) E(curl_global_init) E(curl_global_cleanup) E(curl_multi_init)
+    E(curl_multi_add_handle) E(curl_multi_remove_handle) E(curl_multi_fdset) E(curl_multi_wait) E(curl_multi_perform)
+    E(curl_multi_cleanup) E(curl_multi_info_read) E(curl_multi_strerror) E(curl_multi_socket) E(curl_multi_socket_action)
+    E(curl_multi_socket_all) E(curl_multi_timeout) E(zdcurl_multi_setopt) E(curl_multi_assign) E(curl_share_init)
+    E(zdcurl_share_setopt) E(curl_share_cleanup) E(curl_share_strerror) E(curl_url) E(curl_url_cleanup) E(curl_url_dup)
+    E(curl_url_get) E(curl_url_set)
+    void* options[256];
+    long status;
+    int (*serve)(void** options, long* status);
+    char headers[4096];
+    void* curl_easy_init(void) { return options; }
+    int zdcurl_easy_setopt(void* easy, int id, va_list args) { options[id % 10000] = va_arg(args, void*); return 0; }
+    int curl_easy_perform(void* easy) { return serve(options, &status); }
+    int zdcurl_easy_getinfo(void* easy, int id, va_list args) { *va_arg(args, long*) = status; return 0; }
+    void curl_easy_cleanup(void* easy) {}
+    void* curl_slist_append(void* list, const char* text) {
+        if (!list) headers[0] = 0;
+        strcat(strcat(headers, text), "\n");
+        return headers;
+    }
+    void curl_slist_free_all(void* list) {}
+)";
+
+struct Request {
+    std::string url, method, headers, body;
+};
+struct Reply {
+    int32_t result = 0;
+    long status = 200;
+    std::string body = {}, headers = {};
+};
+std::function<Reply(const Request&)> gServe;
+
+int Serve(void** options, long* status) {
+    const auto text = [&](int32_t option) {
+        return std::string(options[option] ? static_cast<char*>(options[option]) : "");
+    };
+    Request request = {text(2), text(36), text(23), {}};
+    if (request.method.empty()) request.method = options[46] ? "PUT" : options[47] ? "POST" : "GET";
+    if (request.method == "POST") request.body = text(15);
+    using MoveProc = size_t (*)(void*, size_t, size_t, void*);
+    if (request.method == "PUT") {
+        char part[100];
+        while (const size_t count = reinterpret_cast<MoveProc>(options[12])(part, 1, sizeof part, options[9]))
+            request.body.append(part, count);
+        EXPECT_EQ(reinterpret_cast<size_t>(options[14]), request.body.size());
+    }
+    Reply reply = gServe(request);
+    *status = reply.status;
+    const auto give = [&](int32_t proc, int32_t data, std::string& bytes) {
+        return reinterpret_cast<MoveProc>(options[proc])(bytes.data(), 1, bytes.size(), options[data]) == bytes.size();
+    };
+    return give(79, 29, reply.headers) && give(11, 1, reply.body) ? reply.result : 23;
+}
+
+class RemoteControllersThreadTest : public ConfigTest {
+protected:
+    RemoteControllersThreadTest() {
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
+        EXPECT_EQ(0, GetVariableService()->Acquire());
+        m_tls = Load("libzdsslinit.so.13", kTls);
+        m_http = Load("libcurlimpl.so.13", kHttp);
+        *static_cast<int (**)(void**, long*)>(dlsym(m_http, "serve")) = Serve;
+        gServe = [this](const Request& request) { return Answer(request); };
+    }
+    ~RemoteControllersThreadTest() override {
+        GetVariableService()->Release();
+        GetOccurrenceManagerService()->Release();
+        GetThThreadService()->Release();
+        zd::pemso::UnloadHttpClientLibrary();
+        dlclose(m_http);
+        dlclose(m_tls);
+        gServe = nullptr;
+    }
+    void* Load(const std::string& name, const char* code) {
+        const std::string source = folder / "source.c", file = folder / name;
+        std::ofstream(source) << code;
+        EXPECT_EQ(0, std::system(("cc -w -shared -fPIC -Wl,-soname," + name + " -o " + file + " " + source).c_str()));
+        return dlopen(file.c_str(), RTLD_NOW);
+    }
+
+    // A controller whose service is at port 8080, and knows one variable.
+    Reply Answer(const Request& request) {
+        const std::string service = "http://rio1:8080/zd_variable_ioremconf/";
+        log += request.method + ' ' + request.url.substr(request.url.starts_with(service) ? service.size() : 0) + '\n';
+        last = request;
+        if (request.url.starts_with("http://rio1:3580/")) return {0, 200, "http=8080\r\n"};
+        if (!request.url.starts_with(service)) return {6};
+        const std::string path = request.url.substr(service.size());
+        if (path == "version") return {0, 200, "0\t1\t1\tIOVariable;77;\tx\t16777216\t"};
+        if (path == "class/Variable") return {0, 200, "0\tIOVariable\t" + Base64("zd.var.io://rio1/Mod1/AI0") + '\t'};
+        if (path == "ioobjectproxied") return {0, 200, "0\tsession5\t"};
+        if (path == "properties/session5") return {0, 200, "0\t" + properties};
+        if (path == "method/session5") return {0, 200, "0\t0\t" + method};
+        if (path == "session5") return {0, 200, "0\t"};
+        return {0, 500, "<html>broken"};
+    }
+    static std::string Base64(const std::string& text) {
+        return zd::pemso::Base64Encode({text.data(), static_cast<uint32_t>(text.size())}).CStr();
+    }
+
+    StartTypes m_types;
+    StartWaveforms m_waveforms;
+    std::string log, properties, method;
+    Request last;
+    void *m_tls, *m_http;
+};
+
+struct Classes {
+    ClassRecord record = {};
+    char name[16] = "Variable";
+};
+
+TEST_F(RemoteControllersThreadTest, AProgramConfiguresAnotherController) {
+    Classes classes;
+    classes.record.name = offsetof(Classes, name);
+    LongText tag("zd.var.io://rio1/Mod1/AI0"), leaf, resolved, name("AI0");
+    uint32_t context = 0, isRemote = 0;
+    ASSERT_EQ(0, zd_variable_dynamic_TagLeafClassForTag(tag.Var(), "Variable", &context, leaf.Var(), resolved.Var(),
+                                                        &isRemote, &classes, nullptr));
+    EXPECT_EQ("IOVariable", leaf.Str());
+    EXPECT_EQ("zd.var.io://rio1/Mod1/AI0", resolved.Str());
+    EXPECT_EQ(1u, isRemote);
+    EXPECT_EQ(
+        "GET http://rio1:3580/Zuldan/Web%20Servers/ZD%20System%20Web%20Server/http\nGET version\nPUT class/Variable\n",
+        log);
+
+    log.clear();
+    const VariableRemoteMethod call = {{"Qarnix", "Open\r\nx-evil: 1", 1, 1, "IOVariable", {}, nullptr}, 0, 0, 1};
+    uint64_t refnum = 0;
+    ASSERT_EQ(0, zd_variable_dynamic_IOVariable_TagOpenProxied(name.Var(), leaf.Var(), resolved.Var(), &call, &refnum));
+    EXPECT_NE(std::string::npos, last.headers.find("x-zd-func-name: Open  x-evil: 1\n")) << last.headers;
+    const auto proxy = static_cast<uint32_t>(refnum);
+
+    DSTM types;
+    uint32_t textType, parameterType;
+    ASSERT_EQ(0, types.AddTD(GetStringTDR(), 0, &textType));
+    const TDImpPtr parameters = (MakeClusterTD() << MakePtrToTD(GetInt32TDR()) << GetInt32TDR()).Canonical();
+    ASSERT_EQ(0, types.AddTD(parameters, 0, &parameterType));
+    std::string url;
+    LongText answer("zd.var.io://localhost/localhost/AI0");
+    const uint32_t version = 16777216;
+    ASSERT_EQ(0, ValueToHexText(GetStringTDR(), version, answer.Var(), &url));
+    properties = url + "\t0\t";
+    VariableAttributeRequest request = {0, 9, 0, textType, answer.Var(), 7, 0};
+    const LongText source("a&argc=9");
+    const LStrHandle sourceText = source.Get();
+    EXPECT_EQ(
+        0, zd_variable_dynamic_VariableObject_TagBatchProxied(proxy, &types, 0, &sourceText, 1, &request, &call.call));
+    EXPECT_EQ("zd.var.io://rio1/localhost/AI0", answer.Str());
+    EXPECT_TRUE(last.body.starts_with("errStr=a%26argc=9&ignoreErrors=0&argc=1&funcName0=")) << last.body;
+    properties = url + "\t";
+    EXPECT_EQ(-356006,
+              zd_variable_dynamic_VariableObject_TagBatchProxied(proxy, &types, 0, nullptr, 1, &request, &call.call));
+    EXPECT_EQ(-356006, request.result);
+
+    int32_t number = 1;
+    method = "0000002a\t";
+    uintptr_t block[] = {reinterpret_cast<uintptr_t>(&number), 5};
+    EXPECT_EQ(0,
+              zd_variable_dynamic_VariableEngine_InvokeMethodProxied(proxy, 99, &call, block, &types, parameterType));
+    EXPECT_EQ(42, number);
+    EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagCloseProxied(proxy, &call.call));
+    EXPECT_EQ("DELETE", last.method);
+    EXPECT_EQ(1, zd_variable_dynamic_VariableObject_TagCloseProxied(proxy, &call.call));
+}
+
+TEST_F(RemoteControllersThreadTest, FailuresOfServicesHaveCodes) {
+    struct Case {
+        const char* host;
+        Reply discovery, version;
+        int32_t code;
+    };
+    const Reply found = {0, 200, "http=80\r\n"};
+    const Case cases[] = {
+        {"a", {7}, {}, -356005},
+        {"b", {0, 200, ""}, {}, -356004},
+        {"c", {0, 200, "no port\r\n"}, {}, -356031},
+        {"d", {0, 200, "http=80@e\r\n"}, {}, -356031},
+        {"f", found, {0, 404, "nothing"}, -356004},
+        {"g", found, {0, 500, "<html>"}, -356004},
+        {"h", found, {0, 500, "-356008\t"}, -356008},
+        {"i", found, {0, 200, ""}, -356006},
+        {"j", found, {0, 200, "0\t"}, -356006},
+        {"k", found, {0, 200, std::string((64 << 20) + 1, '0')}, 2},
+        {"[::1:2]", found, {0, 200, "-5\t"}, -5},
+    };
+    for (const Case& one : cases) {
+        std::string url;
+        gServe = [&](const Request& request) {
+            url = request.url;
+            return url.find(":3580/") != std::string::npos ? one.discovery : one.version;
+        };
+        Status status;
+        URL::Ptr parsed =
+            ParseURL(NarrowString((std::string("zd.var.io://") + one.host + "/x").c_str()), nullptr, &status);
+        ASSERT_TRUE(parsed) << one.host;
+        IOObjectProxied proxy(std::move(parsed), nullptr);
+        proxy.GetVersion(nullptr, &status);
+        EXPECT_EQ(one.code, status.code) << one.host;
+        EXPECT_TRUE(url.starts_with(std::string("http://") + one.host + ':')) << url;
+    }
+    // The program doesn't want to wait any more.
+    uint32_t wait = 0;
+    gServe = [&](const Request& request) {
+        if (request.url.find(":3580/") != std::string::npos) return found;
+        wait = 1;
+        return Reply{42};
+    };
+    Status status;
+    const ControllerService service("l", &wait);
+    EXPECT_EQ("", service.Send(ControllerService::kGet, "version", {}, {}, &wait, &status));
+    EXPECT_EQ(1u, wait);
+    EXPECT_EQ(0, status.code);
+}
+
+}  // namespace
