@@ -7,8 +7,10 @@
 #include "context/ContextService.h"
 #include "events/Above.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "server/AppServices.h"
 #include "server/Application.h"
+#include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
 #include "vi/Above.h"
@@ -40,6 +42,19 @@ Held<ServerRef> RefTables::ForgetNumberLocked(uint32_t refnum) {
     if (!refnum || !m_jar.IsValid() || m_jar.DisposeCookie(refnum, &record)) return {};
     if (!m_jar.JarSize()) m_jar.Dispose();
     return Held<ServerRef>::Adopt(record);
+}
+std::vector<Held<ServerRef>> RefTables::TakeProjectRefsLocked(uint64_t context) {
+    std::vector<Held<ServerRef>> taken;
+    AutoDSHandle<CountedCookieHandle> all;
+    if (!m_jar.IsValid() || MCGetCookieList(m_jar.GetJar(), all.Var())) return taken;
+    for (int32_t i = 0; i < (*all)->cnt; i++) {
+        const uint32_t refnum = (*all)->cookies[i];
+        const Held<ServerRef> one = FindLocked(refnum);
+        if (one && one->kind == ServerRef::Kind::kProject &&
+            static_cast<const ProjRef&>(*one).owner->context == context)
+            taken.push_back(ForgetNumberLocked(refnum));
+    }
+    return taken;
 }
 void RefTables::ForgetVIIfUnusedLocked(const VirtualInstrument* vi) {
     const auto found = vis.find(vi);
@@ -115,7 +130,9 @@ uint64_t ContextOfAppRefnum(uint32_t application) {
 void ForgetApplication(uint64_t context) {
     ForgetAppServices(context);
     RefTables& its = TheRefs();
+    std::vector<Held<ServerRef>> projects;  // without the lock
     const RefLock lock(its.mutex);
+    projects = its.TakeProjectRefsLocked(context);
     const auto found = its.applications.find(context);
     if (found == its.applications.end()) return;
     const RefsOfApplication gone = std::move(found->second);

@@ -40,6 +40,8 @@ public:
     VIRef* PeekVIRefLocked(uint32_t refnum) const;        // as long as the lock is held
     Held<ServerRef> ForgetNumberLocked(uint32_t refnum);  // with the reference that the number had; null for none
     void ForgetVIIfUnusedLocked(const VirtualInstrument* vi);
+    // Nothing else knows those to the projects of an application.
+    std::vector<Held<ServerRef>> TakeProjectRefsLocked(uint64_t context);
 
 private:
     CookieJar<ServerRef*> m_jar;  // there while it has cookies

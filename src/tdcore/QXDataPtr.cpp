@@ -72,9 +72,20 @@ MgErr QXDataPtr::Dispose() {
     return kErrNone;
 }
 
-int32_t QXDataPtr::GetInt32() const { return Converted<int32_t>(*this, GetInt32TDR()); }
+// The references of programs are numbers, too.
+static bool IsNumberedRef(const TDImpPtr& type) { return type.IsRefnum() && type.DataSize() == sizeof(uint32_t); }
+
+int32_t QXDataPtr::GetInt32() const {
+    if (!IsNumberedRef(type)) return Converted<int32_t>(*this, GetInt32TDR());
+    int32_t refnum;
+    std::memcpy(&refnum, data, sizeof refnum);
+    return refnum;
+}
 float QXDataPtr::GetFloat32() const { return Converted<float>(*this, GetFloat32TDR()); }
-void QXDataPtr::SetInt32(int32_t value) { ConvertNumericByTDR(GetInt32TDR(), &value, type, data); }
+void QXDataPtr::SetInt32(int32_t value) {
+    IsNumberedRef(type) ? void(std::memcpy(data, &value, sizeof value))
+                        : ConvertNumericByTDR(GetInt32TDR(), &value, type, data);
+}
 void QXDataPtr::SetFloat32(float value) { ConvertNumericByTDR(GetFloat32TDR(), &value, type, data); }
 
 double QXDataPtr::GetDouble() const {
