@@ -49,7 +49,8 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     if (*err) return nullptr;
 
     const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), QXContextGetDefault());
-    LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : 0);
+    const uint64_t quietly = loadFlags & kLoadProjectAsksNothing ? uint64_t{kLoadQuietly} : 0;
+    LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : quietly);
     StartLoadProgress();
     if (PostLoadProgress(kLoadsProjectItem, file, path) == kStopLoad) load.Get().isCancelled = true;
     CProject* project = CreateProject(file, err, creationFlag);
