@@ -3,6 +3,7 @@
 #include "mgcore/DebugStream.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDStringBaseImp.h"
 #include "typedesc/CompatibilityTypes.h"
 
 namespace {
@@ -28,6 +29,13 @@ double DefaultBytes(const TDImpPtr& type) {
         double count = 1;
         for (uint32_t i = 0; i < type.NumDims(); i++) count *= std::abs(double(type.DimSize(i)));
         if (count > 0) bytes += count * DefaultBytes(GetEltTDRFromContainer(type));
+    } else if (type.IsRepeatedBlock()) {
+        const TDImpPtr& element = GetEltTDRFromContainer(type);
+        const double size = element.DataSize();
+        if (size > 0) bytes += bytes / size * (DefaultBytes(element) - size);
+    } else if (type.IsStringBase()) {
+        const auto& text = static_cast<const TDStringBaseImp&>(*type.Get());
+        if (!text.IsVariableLength()) bytes += text.LengthLimit();
     }
     return bytes;
 }

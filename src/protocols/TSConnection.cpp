@@ -194,8 +194,14 @@ MgErr ServerConnection::SayGoodbye() {
 
 void ServerConnection::GiveRef(uint32_t refnum, bool isOwn) {
     if (!refnum) return;
-    const std::lock_guard lock(m_refsMutex);
-    m_refs[refnum] |= isOwn;
+    {
+        const std::lock_guard lock(m_refsMutex);
+        if (!m_isGone) {
+            m_refs[refnum] |= isOwn;
+            return;
+        }
+    }
+    if (isOwn) ReleaseServerRef(refnum);  // what its client has started ends now
 }
 bool ServerConnection::HasRef(uint32_t refnum) const {
     const std::lock_guard lock(m_refsMutex);
@@ -243,6 +249,7 @@ void ServerConnection::CloseSelf(MgErr) {
     {
         const std::lock_guard lock(m_refsMutex);
         left.swap(m_refs);
+        m_isGone = true;
     }
     for (const auto& [refnum, isOwn] : left) {
         if (TSDiagnoses()) DbgMsg(kDPrintf) << "ServerConnection::CloseSelf: releasing leftover server ref " << refnum;

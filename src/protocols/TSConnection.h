@@ -84,5 +84,6 @@ private:
 
     mutable std::mutex m_refsMutex;
     std::unordered_map<uint32_t, bool> m_refs;  // true: made for the client
+    bool m_isGone = false;                      // they have been released
     std::unordered_map<uint32_t, uint32_t> m_stoppedCalls;
 };

@@ -56,7 +56,7 @@ void Notify(uint64_t context, ContextNews news) {
 // A client on its way in. The look-ups of names go on by themselves.
 struct Newcomer {
     uint64_t context;
-    uint32_t socket;
+    uint32_t listener, socket;
     NCAddr peer;
 
     void Trace(const char* what, const std::string& name) const {
@@ -77,7 +77,8 @@ void HasName(ConstPStr text, uint64_t refcon) {
     std::string name = text ? PStrToStdString(text) : std::string();
     for (char& c : name)
         if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // it stands in logs
-    if (!Get(client->context).socket) return client->Refuse(kNCClosed);
+    // Who was let in by settings that hold no more doesn't come in.
+    if (Get(client->context).socket != client->listener) return client->Refuse(kNCClosed);
     const Held<ServerConnection> connection =
         ServerConnection::Make(client->context, client->peer, name, client->socket);
     if (!connection) {
@@ -97,9 +98,9 @@ void IsChecked(bool allowed, uint64_t refcon) {
     const uint32_t ip = client->peer.ip;
     NCIPToStrLater(ip, false, HasName, reinterpret_cast<uint64_t>(client.release()));
 }
-void TSNewServerConnHelper(uint64_t context, uint32_t socket, const NCAddr& peer) {
+void TSNewServerConnHelper(uint64_t context, uint32_t listener, uint32_t socket, const NCAddr& peer) {
     const Listener its = Get(context);
-    const auto client = reinterpret_cast<uint64_t>(new Newcomer{context, socket, peer});
+    const auto client = reinterpret_cast<uint64_t>(new Newcomer{context, listener, socket, peer});
     CheckTCPAccess(its.access, peer.ip, its.isStrict, IsChecked, client);
 }
 
@@ -107,13 +108,14 @@ int32_t TSListenCallback(const NCEvt* event, uint32_t listener);
 
 // 0: TSListenCallback goes on.
 MgErr TakeClients(uint64_t context, uint32_t listener) {
-    for (;;) {
+    for (int32_t failures = 0;;) {
         uint32_t socket = 0;
         NCAddr peer;
         const MgErr err = NCWaitOnListen(listener, -1, TSListenCallback, context, &socket, &peer);
         if (err == kNCInProgress) return kErrNone;
-        if (err) return err;
-        TSNewServerConnHelper(context, socket, peer);
+        // What has kept clients out meanwhile is told once; the next ones are waited for all the same.
+        if (err && ++failures > 2) return err;
+        if (!err) TSNewServerConnHelper(context, listener, socket, peer);
     }
 }
 int32_t TSListenCallback(const NCEvt* event, uint32_t listener) {
@@ -127,7 +129,7 @@ int32_t TSListenCallback(const NCEvt* event, uint32_t listener) {
     if (event->err)
         DbgMsg(kDWarn) << "TCP VI Server listener has err " << event->err << ".";
     else
-        TSNewServerConnHelper(context, event->connection, event->peer);
+        TSNewServerConnHelper(context, listener, event->connection, event->peer);
     if (const MgErr err = TakeClients(context, listener); err && Get(context).socket == listener)
         DbgMsg(kDWarn) << "Unexpected error " << err << " from NCWaitOnListen";
     Notify(context, kServerChanged);

@@ -4,9 +4,11 @@
 
 #include "../tdcore/Values.h"
 #include "DebugCapture.h"
+#include "protocols/ParamVectors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 
 namespace {
 
@@ -69,6 +71,30 @@ TEST(TSPacketTest, NothingIsReadBeyondTheEnd) {
     EXPECT_FALSE(body().ReadPath(8).IsAPath());
     EXPECT_EQ(0u, body().ReadPart(8).ReadLong());
     EXPECT_EQ(0u, TCPPacketInflateHelper(nullptr, 0, kOldPeer, 0).ReadLong());
+}
+
+// A type of a few bytes can ask for any amount.
+TEST(TSPacketTest, TypesAloneMakeNoLargeValues) {
+    const StartTypes types;
+    const DebugCapture messages;
+    TDImpPtr numbers = GetFloat64TDR(), texts = GetStringTDR();
+    for (int32_t i = 0; i < 21; i++) numbers = (MakeClusterTD() << numbers << numbers).Canonical();
+    for (int32_t i = 0; i < 21; i++) texts = (MakeClusterTD() << texts << texts).Canonical();
+    const TDImpPtr bytes = MakeArrayTDWithDims(1, GetUInt8TDR());
+    EXPECT_EQ(0, bytes.SetDimSize(0, 20 << 20));
+    for (const TDImpPtr& type : {numbers, texts, bytes, MakeStringTD(nullptr, 20 << 20)}) {
+        for (const uint32_t count : {1u, 5u}) {
+            TCPServerPacket packet(kTSVIAttrVectorSend, 0, kTSOwnVersion);
+            std::vector<PropEntry> entries(count);
+            uint64_t anything = 0;
+            for (PropEntry& entry : entries) entry.type = type, entry.data = &anything;
+            PutParamVector(packet, false, entries.data(), static_cast<int32_t>(count));
+            const std::vector<uint8_t> sent = Bytes(packet);
+            TCPPacketInflateHelper body(sent.data() + 16, sent.size() - 16, kTSOwnVersion, 0);
+            ParamVector read(false);
+            EXPECT_EQ(count == 1 ? 0 : 2, read.Inflate(body, kTSVIAttrVectorSend, {})) << type.TypeCode();
+        }
+    }
 }
 
 }  // namespace
