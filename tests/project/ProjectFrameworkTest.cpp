@@ -302,6 +302,7 @@ TEST_F(ProjectFrameworkThreadTest, NamesFilesAndTheirContainers) {
     EXPECT_EQ(TakeWideStr(record.names[0]) + TakeWideStr(record.names[1]), "L.qxlibm\u00fc.vi");
     EXPECT_EQ(TakeWideStr(record.path), "/t/m\u00fc.vi");
     std::free(record.names);
+    EXPECT_EQ(TakeWideStr(NewWideStr("m\xfc.vi")), "m\u00fc.vi") << "no UTF-8";
 }
 
 TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
