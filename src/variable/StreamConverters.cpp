@@ -329,7 +329,8 @@ private:
         if (!err && !index) {
             uint64_t elements = count;  // some take no bytes
             for (uint32_t i = 0; i < m_dims && !err; i++)
-                if (__builtin_mul_overflow(elements, static_cast<uint64_t>(std::max(dims[i], 0)), &elements)) err = kErrNoMemory;
+                if (__builtin_mul_overflow(elements, static_cast<uint64_t>(std::max(dims[i], 0)), &elements))
+                    err = kErrNoMemory;
             if (!err) err = SetArraySizeFromTDPtr(m_array, array, elements);
             if (!err && !*array) err = DSSetHSzOrNewHClr(array, (m_dims + 1) * sizeof(int32_t));
             if (!err) {

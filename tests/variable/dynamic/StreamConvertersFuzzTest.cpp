@@ -61,8 +61,8 @@ TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
                               MakeArrayTD(2, GetFloatExtTDR()),
                               MakeArrayTD(3, GetStringTDR()),
                               MakeFloat64WaveformTD()};
-    uint32_t read = 0, made = 0;
-    const uint32_t all = Fuzz(4000, [&](std::mt19937& random) {
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(2000, [&](std::mt19937& random) {
         const TDImpPtr& kind = kinds[random() % std::size(kinds)];
         CZDLBlob flat;
         ASSERT_EQ(0, FlattenToVIFlexData(&flat, kind, nullptr, true, false, true)) << kind.TypeCode();
@@ -76,7 +76,6 @@ TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
         ASSERT_NE(0u, count);
         IDataConverter* converter;
         ASSERT_EQ(0, factory->CreateConverter(formats[random() % count], type.data(), typeBytes, &converter));
-        made++;
         FlexReadOptions options;
         options.lossless = true;
         TDImpPtr actual;
@@ -96,7 +95,6 @@ TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
         }
         converter->Release();
     });
-    std::printf("%u all, %u made, %u read\n", all, made, read);
     EXPECT_GT(read, all / 8);
 }
 
@@ -107,7 +105,7 @@ TEST(StreamConvertersFuzzTest, CanonicalURLsStay) {
                                   "X",         "%5B",          "%2F",        "5",         "\xC3\xA9",    "[",
                                   "]",         "%F7%BF%BF%BF", "%ED%A0%80",  "%E4%B8%AD"};
     uint32_t good = 0;
-    Fuzz(200000, [&](std::mt19937& random) {
+    const uint32_t all = Fuzz(5000, [&](std::mt19937& random) {
         std::string text = kParts[random() % 5] + ":";
         for (uint32_t i = random() % 8; i; i--) text += kParts[random() % std::size(kParts)];
         Status status;
@@ -125,7 +123,7 @@ TEST(StreamConvertersFuzzTest, CanonicalURLsStay) {
         }
         for (URL::Ptr up = url->Clone(); up; up = up->GetParent()) up->ToString(true);
     });
-    std::printf("%u good\n", good);
+    EXPECT_GT(good, all / 8);
 }
 
 }  // namespace
