@@ -2,6 +2,8 @@
 // transactions go: a channel to itself, and one to each of the others. An object belongs to one thread, mostly that of
 // the user interface; any may make one and find it.
 #pragma once
+#include <atomic>
+
 #include "remote/RTransaction.h"
 
 class LocalRef {  // has a number of its own, by which others name it
@@ -76,7 +78,7 @@ private:
     void ForEachObserver(uint32_t except, Tell tell);
 
     const uint64_t m_domain;
-    uint32_t m_serverRef;
+    std::atomic<uint32_t> m_serverRef;  // any thread looks for it
     bool m_isServer;
     LocalChannel m_ownChannel{*this};
     std::vector<RChannel*> m_observers;  // null: has left while they were told
