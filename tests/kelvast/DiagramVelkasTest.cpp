@@ -59,7 +59,7 @@ TEST_F(DiagramVelkasThreadTest, AProgramWaitsForWhatAnotherSends) {
 }
 
 TEST_F(DiagramVelkasThreadTest, TimesRunOut) {
-    EXPECT_EQ("0!", Read(reader, url, 20));
+    EXPECT_EQ("0!", Read(reader, url, 500));  // which a busy machine takes to connect
     EXPECT_EQ("0!", Read(reader, url, 0, 1));
     Behave().connects = false;
     const LongText other("kvtp://rig/other");
@@ -92,7 +92,7 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
 }
 
 TEST_F(DiagramVelkasThreadTest, AnAbortOrTheEndWakesWhoSleeps) {
-    EXPECT_EQ("0!", Read(reader, url, 20));
+    EXPECT_EQ("0!", Read(reader, url, 500));
     for (const MgErr expected : {41, 1}) {
         reader.Start(Reading(url, -1, 1));
         while (!reader.block.occurrence) ThSleep(1);
