@@ -1,5 +1,6 @@
 #include "PythonSupport/Sessions.h"
 
+#include <atomic>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -24,6 +25,8 @@ PythonRefnums<PythonSession> gPythonSessions;
 PythonRefnums<PythonObject> gPythonObjects;
 
 namespace {
+
+std::atomic<int32_t> gLivingSessions{0};
 
 MgErr MapPythonErrorCode(int32_t status) {
     static constexpr MgErr kCodes[] = {0, 1661, 1661, 1662, 1761, 1665, 1664, 1667, 1668, 1671, 1672, 1672, 1760, 1741};
@@ -86,7 +89,7 @@ class PythonSupport_Service final : public RefcountedServiceObject_T<PythonSuppo
     MgErr Uninitialize() override {
         gPythonObjects.Uninit();
         gPythonSessions.Uninit();
-        UnloadPythonInterface();
+        if (!gLivingSessions) UnloadPythonInterface();  // else a call is still in the library
         return kErrNone;
     }
 };
@@ -115,8 +118,12 @@ MgErr ReportPythonError(int32_t status, const PythonErrorText& error, const char
 
 // Sessions.
 
+PythonSession::PythonSession() {
+    gLivingSessions++;
+}
 PythonSession::~PythonSession() {
     Close(nullptr);
+    gLivingSessions--;
 }
 MgErr PythonSession::Close(LStrHandle* text) {
     PythonSessionHandle* const closing = std::exchange(handle, nullptr);

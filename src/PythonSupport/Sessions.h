@@ -22,6 +22,7 @@ MgErr ReportPythonError(int32_t status, const PythonErrorText& error, const char
                         LStrHandle* text);
 
 struct PythonSession {
+    PythonSession();
     ~PythonSession();  // closes it
     MgErr Close(LStrHandle* text);
     PythonSessionHandle* handle = nullptr;

@@ -20,9 +20,9 @@ namespace {
 struct Waiting {
     const std::function<MgErr(HostAnswer&)>& request;
     std::string errorText;
+    AsyncRef* pending = nullptr;  // what it waits for, when it has begun
     MgErr err = kErrNone;
     bool hasEnded = false;
-    Held<AsyncRef> pending{};  // what it waits for, when it has begun
 };
 struct Bridge {
     std::mutex mutex;  // guards all of these
@@ -37,27 +37,29 @@ Bridge& TheBridge() {
     return bridge;
 }
 
-// What the request has begun and goes on by itself.
-Held<AsyncRef> End(uint64_t number, MgErr err, const std::string& errorText) {
+void End(uint64_t number, MgErr err, const std::string& errorText) {
     Bridge& bridge = TheBridge();
     const std::lock_guard lock(bridge.mutex);
     const auto found = bridge.waiting.find(number);
-    if (found == bridge.waiting.end()) return {};
+    if (found == bridge.waiting.end()) return;
     Waiting& its = *found->second;
-    Held<AsyncRef> pending = std::move(its.pending);
     bridge.waiting.erase(found);
     its.err = err;
     its.errorText = errorText;
     its.hasEnded = true;
     bridge.changed.notify_all();
-    return pending;
 }
-// The values of a request are its caller's, who doesn't wait any more. On the UI thread.
-void Cancel(const Held<AsyncRef>& pending) {
-    if (!pending) return;
-    const auto ours = Held<AsyncRef>::Adopt(pending.get());  // which the callback would have taken
-    pending->callback = nullptr;
-    pending->UserCancel();
+// The engine ends. What the request would write into belongs to the caller, who goes now.
+void GiveUp(uint64_t number) {
+    AsyncRef* pending = nullptr;
+    {
+        Bridge& bridge = TheBridge();
+        const std::lock_guard lock(bridge.mutex);
+        const auto found = bridge.waiting.find(number);
+        if (found != bridge.waiting.end()) pending = found->second->pending;
+    }
+    if (pending) KillQXObjAsyncRef(pending);
+    End(number, kErrGeneric, {});
 }
 void PendingHasEnded(AsyncRef* request, void* number) {
     const auto ended = Held<AsyncRef>::Adopt(request);
@@ -78,16 +80,15 @@ void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
     if (!thrown && err == kErrInProgress && answer.pending) {
         answer.pending->userData = reinterpret_cast<void*>(uintptr_t{number});
         answer.pending->callback = PendingHasEnded;
-        const Held<AsyncRef> pending(answer.pending);
-        Bridge& bridge = TheBridge();
-        std::unique_lock lock(bridge.mutex);
-        const auto found = bridge.waiting.find(number);
-        if (found != bridge.waiting.end()) {
-            found->second->pending = pending;
-            return;
+        bool isWaited;
+        {
+            Bridge& bridge = TheBridge();
+            const std::lock_guard lock(bridge.mutex);
+            const auto found = bridge.waiting.find(number);
+            isWaited = found != bridge.waiting.end();
+            if (isWaited) found->second->pending = answer.pending;
         }
-        lock.unlock();
-        Cancel(pending);
+        if (!isWaited) KillQXObjAsyncRef(answer.pending);
         return;
     }
     End(number, thrown ? thrown : err, answer.errorText);
@@ -114,7 +115,7 @@ MgErr CallServer(bool needsRootLoop, std::string* errorText, const std::function
     if (isUIThread) {
         Run(number, 0, 0, 0);
         RunLoopUntil(its.hasEnded);
-        Cancel(End(number, kErrGeneric, {}));  // when the application quits
+        GiveUp(number);  // when the application quits
     } else {
         const LoopKind loop = needsRootLoop ? LoopKind::kRoot : LoopKind::kAny;
         if (const MgErr err = PostUserProcEvent(Run, number, 0, 0, 0, false, nullptr, loop)) End(number, err, {});
@@ -153,7 +154,7 @@ class HostService final : public RefcountedServiceObject_T<HostService> {
             bridge.isOpen = false;
             for (const auto& one : bridge.waiting) left.push_back(one.first);
         }
-        for (const uint64_t number : left) Cancel(End(number, kErrGeneric, {}));
+        for (const uint64_t number : left) GiveUp(number);
         CloseHostVIs();
         ForgetHostTypes();
         return kErrNone;

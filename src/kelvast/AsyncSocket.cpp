@@ -5,6 +5,7 @@
 #include <charconv>
 #include <chrono>
 #include <cstring>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -19,6 +20,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/OccurrenceTimer.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Time.h"
 #include "network/connect.h"
 #include "windows/EventQueue.h"
 
@@ -100,12 +102,18 @@ public:
         uint32_t connection = 0;
         const uint64_t refcon = m_number << 32 | (attempt & 0xFFFFFFFF);
         err = NCConnectLow(nullptr, &remote, OnConnected, refcon, timeoutMs, &connection, 0, nullptr, 1);
-        if (err != kNCInProgress) Connected(attempt, err, connection);
-        if (err == kNCInProgress) {
-            const std::lock_guard lock(m_mutex);
-            if (attempt == m_attempt) m_connection = connection;
+        const bool isComing = err == kNCInProgress;
+        if (isComing || !err) {
+            std::unique_lock lock(m_mutex);
+            if (attempt != m_attempt) {  // closed meanwhile, by another thread or by the client
+                lock.unlock();
+                NCClose(connection);
+                return Told(kNCClosed);
+            }
+            m_connection = connection;
         }
-        return Told(err == kNCInProgress ? MgErr{kErrNone} : err);
+        if (!isComing) Connected(attempt, err, connection);
+        return Told(isComing ? MgErr{kErrNone} : err);
     }
     HResult Reserved4() override { return kHResultNotImplemented; }
     HResult Reserved5() override { return kHResultNotImplemented; }
@@ -120,17 +128,20 @@ public:
     }
 
     HResult Close() override {
-        if (m_demo.isSetUp) OccurrenceTimerDispose(&m_demo);
         ClientRef client;
         uint32_t connection;
+        OccurrenceTimer demo;
         {
             const std::lock_guard lock(m_mutex);
             m_attempt++;
             client = std::move(m_client);
+            demo = std::exchange(m_demo, {});
             connection = std::exchange(m_connection, 0);
             m_available = 0;
-            m_isWaiting = false;
+            m_isWaiting = m_isSending = false;
+            m_later.clear();
         }
+        if (demo.isSetUp) OccurrenceTimerDispose(&demo);
         const HResult result = connection ? Told(NCClose(connection)) : kHResultOK;
         if (client) client->OnClosed(result);
         return result;
@@ -164,15 +175,31 @@ public:
     HResult Write(const void* data, uint32_t size, int32_t timeoutMs) override {
         AddRef();
         const Ref hold(this);
-        const uint32_t connection = Connection();
-        if (tIsTelling) return WriteLater(connection, data, size, timeoutMs);
+        if (tIsTelling) return WriteLater(data, size, timeoutMs);
+        uint32_t connection;
+        {
+            const std::lock_guard lock(m_mutex);
+            connection = m_connection;
+            m_writers++;
+        }
+        const uint32_t start = MilliSecs();
         uint32_t written = size;
         MgErr err;
         while ((err = NCWriteSync(connection, data, &written, timeoutMs)) == kNCBusy) {  // after the one under way
+            if (timeoutMs >= 0 && MilliSecs() - start >= static_cast<uint32_t>(timeoutMs)) {
+                err = kNCTimeout;
+                break;
+            }
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             written = size;
         }
-        return Written(err);
+        {
+            const std::lock_guard lock(m_mutex);
+            m_writers--;
+        }
+        const HResult result = Written(err);
+        SendLater();
+        return result;
     }
 
     uint32_t GetLastError() override { return m_lastError; }
@@ -194,10 +221,6 @@ private:
         if (m_client) m_client->AddRef();
         return ClientRef(m_client.get());
     }
-    uint32_t Connection() {
-        const std::lock_guard lock(m_mutex);
-        return m_connection;
-    }
     HResult Told(MgErr err) {
         const HResult result = MakeKelvastHResult(err);
         m_lastError = static_cast<uint32_t>(result);
@@ -209,24 +232,63 @@ private:
         if (const ClientRef client = Client()) client->OnWriteDone(result);
         return result;
     }
-    // A client that is being told of news may not wait: what can't be sent at once is kept until it has been.
+    // A client that is being told of news may not wait: what it writes is kept, and sent in its order.
     struct Sent {
         uint64_t socket;
+        uint32_t connection;
+        int32_t timeoutMs;
         std::string bytes;
     };
-    HResult WriteLater(uint32_t connection, const void* data, uint32_t size, int32_t timeoutMs) {
-        auto sent = std::make_unique<Sent>(Sent{m_number, std::string(static_cast<const char*>(data), size)});
+    HResult WriteLater(const void* data, uint32_t size, int32_t timeoutMs) {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_later.push_back(std::make_unique<Sent>(
+                Sent{m_number, m_connection, timeoutMs, std::string(static_cast<const char*>(data), size)}));
+        }
+        return SendLater();
+    }
+    HResult SendLater() {
         const NCCallback done = [](const NCEvt* event, uint32_t) {
-            const std::unique_ptr<Sent> owner(reinterpret_cast<Sent*>(event->refcon));
+            const std::unique_ptr<Sent> sent(reinterpret_cast<Sent*>(event->refcon));
             const TellingScope telling;
-            if (const Ref socket = Find(owner->socket)) socket->Written(event->err);
+            const Ref socket = Find(sent->socket);
+            if (!socket || !socket->EndSending(*sent)) return int32_t{0};
+            socket->Written(event->err);
+            socket->SendLater();
             return int32_t{0};
         };
-        const auto refcon = reinterpret_cast<uintptr_t>(sent.get());
-        const MgErr err = NCWrite2(connection, sent->bytes.data(), &size, timeoutMs, done, refcon);
-        if (err != kNCInProgress) return Written(err);
-        sent.release();
-        return kHResultOK;
+        HResult result = kHResultOK;
+        for (bool isSecond = false;;) {
+            std::unique_lock lock(m_mutex);
+            if (m_isSending || m_later.empty()) return result;
+            std::unique_ptr<Sent> sent = std::move(m_later.front());
+            m_later.pop_front();
+            m_isSending = true;
+            lock.unlock();
+            auto size = static_cast<uint32_t>(sent->bytes.size());
+            Sent* const given = sent.release();  // the callback may come before the call returns
+            const MgErr err = NCWrite2(given->connection, given->bytes.data(), &size, given->timeoutMs, done,
+                                       reinterpret_cast<uintptr_t>(given));
+            if (err == kNCInProgress) return result;
+            sent.reset(given);
+            if (!EndSending(*sent)) return result;
+            lock.lock();
+            if (err == kNCBusy && (m_writers || !isSecond)) {  // a thread writes, and goes on here when it has
+                isSecond = true;
+                m_later.push_front(std::move(sent));
+                if (m_writers) return result;
+                continue;
+            }
+            lock.unlock();
+            isSecond = false;
+            result = Written(err);
+        }
+    }
+    bool EndSending(const Sent& sent) {  // false: the connection has gone
+        const std::lock_guard lock(m_mutex);
+        if (sent.connection != m_connection) return false;
+        m_isSending = false;
+        return true;
     }
     struct TellingScope {  // around callbacks of connections
         TellingScope() : m_before(std::exchange(tIsTelling, true)) {}
@@ -319,8 +381,10 @@ private:
             const ClientRef client = socket ? socket->Client() : nullptr;
             if (!client) return;
             client->OnDataAvailable(kHResultOK);
+            const std::lock_guard lock(socket->m_mutex);
             OccurrenceTimerStart(&socket->m_demo, kDemoMs);
         };
+        const std::lock_guard lock(m_mutex);
         MgErr err = OccurrenceTimerSetup(&m_demo, tell, reinterpret_cast<void*>(m_number));
         if (!err) err = OccurrenceTimerStart(&m_demo, kDemoMs);
         return Told(err);
@@ -334,14 +398,17 @@ private:
     uint64_t m_number = 0;
     uint32_t m_refCount = 1;
     std::atomic<uint32_t> m_lastError{0};
-    OccurrenceTimer m_demo;
     std::mutex m_mutex;  // guards the rest; free during calls of the client
+    OccurrenceTimer m_demo;
     ClientRef m_client;
     std::string m_hostName;
     uint32_t m_connection = 0;
     uint64_t m_attempt = 0;    // to connect, or to close
     bool m_isWaiting = false;  // for data
     bool m_isTelling = false;  // the client of them
+    std::deque<std::unique_ptr<Sent>> m_later;
+    bool m_isSending = false;  // one of these
+    int32_t m_writers = 0;     // threads that wait until theirs is written
     uint32_t m_available = 0, m_position = 0;
     std::unique_ptr<Data> m_data;
 };
@@ -377,6 +444,7 @@ public:
     }
     HResult StopThread(ThThread thread) override {
         if (m_timer.isSetUp) OccurrenceTimerDispose(&m_timer);
+        m_timer = {};
         if (!thread || thread == m_thread) thread = std::exchange(m_thread, nullptr);
         if (thread) ThThreadDestroy(thread);
         return kHResultOK;

@@ -11,6 +11,8 @@
 
 namespace {
 
+const std::string kLong(20'000'000, 'x');
+
 // Logs its news, and reads all data.
 class Client final : public IZDAsyncSocketClient {
 public:
@@ -23,7 +25,10 @@ public:
         uint32_t got;
         std::string all;
         while (!m_socket->Read(bytes, sizeof bytes, &got) && got) all.append(bytes, got);
-        if (all == "reply") m_socket->Write("yes", 3, 20000);
+        if (all == "reply") {  // more than the system takes at once, and what has to wait for it
+            m_socket->Write(kLong.data(), uint32_t(kLong.size()), 20000);
+            m_socket->Write("yes", 3, 20000);
+        }
         Log(all, error);
     }
     void OnWriteDone(HResult error) override { Log("written", error); }
@@ -72,8 +77,9 @@ TEST_F(AsyncSocketThreadTest, TellsItsClientOfNews) {
         EXPECT_EQ(std::string(text) + ";", client.WaitFor(std::string(text) + ";"));
     }
     EXPECT_EQ(0, Write(server, "reply"));
-    EXPECT_EQ("written;reply;", client.WaitFor("reply;"));
-    EXPECT_EQ("yes", Read(server, 3, kNCReadStandard));
+    EXPECT_EQ("reply;", client.WaitFor("reply;"));
+    EXPECT_EQ(kLong + "yes", Read(server, uint32_t(kLong.size()) + 3, kNCReadStandard));
+    EXPECT_EQ("written;written;", client.WaitFor("written;written;"));
     EXPECT_EQ(0, socket->Write("abc", 3, 20000));
     EXPECT_EQ("written;", client.WaitFor("written;"));
     EXPECT_EQ("abc", Read(server, 3, kNCReadStandard));

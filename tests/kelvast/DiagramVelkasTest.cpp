@@ -59,7 +59,7 @@ TEST_F(DiagramVelkasThreadTest, AProgramWaitsForWhatAnotherSends) {
 }
 
 TEST_F(DiagramVelkasThreadTest, TimesRunOut) {
-    EXPECT_EQ("0!", Read(reader, url, 500));  // which a busy machine takes to connect
+    EXPECT_EQ("0!", Read(reader, url, 500));  // in which it connects as well
     EXPECT_EQ("0!", Read(reader, url, 0, 1));
     Behave().connects = false;
     const LongText other("kvtp://rig/other");
@@ -84,15 +84,15 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
     reader.Start(Reading(url, -1, 1));
     WaitFor(reader);  // the value that is there
     reader.Start(Reading(url, -1, 1));
-    RunLoopOnce();
-    for (const uint32_t start = MilliSecs(); !reader.isDone && MilliSecs() - start < 20000;)
-        Tell(kURL, kKelvastFailed);  // until it sleeps
+    while (!reader.block.occurrence) ThSleep(1);  // until it sleeps
+    Tell(kURL, kKelvastFailed);
+    WaitFor(reader);
     EXPECT_EQ(66, reader.block.result) << "an error without a code";
     EXPECT_EQ(1, reader.timedOut);
 }
 
 TEST_F(DiagramVelkasThreadTest, AnAbortOrTheEndWakesWhoSleeps) {
-    EXPECT_EQ("0!", Read(reader, url, 500));
+    EXPECT_EQ("0!", Read(reader, url, 500));  // in which it connects as well
     for (const MgErr expected : {41, 1}) {
         reader.Start(Reading(url, -1, 1));
         while (!reader.block.occurrence) ThSleep(1);

@@ -34,23 +34,6 @@ protected:
 };
 constexpr uint32_t kRun = 1003, kAbort = 1004, kSetValue = 1051, kGetValue = 1052;
 
-std::vector<Terminal> Named() {
-    const auto named = [](const char* name) {
-        const TDImpPtr type = GetInt32TDR().StrippedCopy();
-        EXPECT_EQ(0, type.SetName(name));
-        return type.Canonical();
-    };
-    return {{named("number"), false}, {named("result"), true}};
-}
-
-// As compiled code does it, which gives its panel what it has computed.
-int64_t ShowTwice(DSHeader* program, QE*, int64_t) {
-    const int32_t result = 2 * Param<int32_t>(program, 0);
-    EXPECT_EQ(0, WriteDCOTransferData(program, 1, &result, kWriteFromDiagramAlways, nullptr, nullptr, 0));
-    gDone++;
-    return kEndOfDiagram;
-}
-
 TEST_F(VIMethodsThreadTest, ControlsAreSetAndReadByTheirNames) {
     CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
     ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));

@@ -17,6 +17,7 @@
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/dynamic/ClassNames.h"
+#include "variable/dynamic/ExportCalls.h"
 #include "variable/dynamic/IOProxy.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RemoteConfiguration.h"
@@ -31,17 +32,6 @@ namespace {
 
 void Fail(Status* status, int32_t code, uint32_t line) {
     status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
-template <class Work>
-MgErr Try(Work work) {
-    Status status;
-    try {
-        work(&status);
-        return status.code;
-    } catch (const std::exception& caught) {
-        return zd::pemso::exception::ExceptionToErrorCode(caught);
-    }
 }
 
 IOObjectProxied* ProxyOf(IObject* object, Status* status) {  // null with an error
