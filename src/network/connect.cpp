@@ -36,14 +36,21 @@ struct ConnectionManager {
     CookieJar<NConnInfo*> connections;
     std::vector<uint32_t> toHandle;  // connections with events for the poll handler's thread
     MagicCookie pollOccurrence = 0, pollHandler = 0;
-    std::atomic<bool> counts{false};
-    std::atomic<uint64_t> stats[kStatCount] = {};
 
     ThMutex completionMutex = nullptr;  // taken last
     std::vector<Completion> completions;
     std::atomic<size_t> completionCount{0};
 };
 ConnectionManager* gNet;
+
+// A transfer that ends after the manager still counts.
+std::atomic<bool> gCounts{false};
+std::atomic<uint64_t> gStats[kStatCount] = {};
+void StopCounting() {
+    gCounts = false;
+    for (std::atomic<uint64_t>& stat : gStats) stat = 0;
+}
+
 std::atomic<bool> gDebugCallbacks{false};
 
 void NCHandleEvents(NConnInfo* conn);
@@ -296,6 +303,7 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
         ThMutexDestroy(gNet->completionMutex);
         ThMutexDestroy(gNet->mutex);
         delete std::exchange(gNet, nullptr);
+        StopCounting();
         return kErrNone;
     }
 };
@@ -330,7 +338,7 @@ const NCConfig& ConnConfig() {
     return gNet->config;
 }
 void CountStat(ConnStat stat, uint64_t number) {
-    if (gNet->counts.load(std::memory_order_relaxed)) gNet->stats[stat] += number;
+    if (gCounts.load(std::memory_order_relaxed)) gStats[stat] += number;
 }
 
 MgErr NCNewConnInfo(ConnKind kind, int32_t onMonitorThread, NConnInfo** out) {
@@ -484,15 +492,14 @@ MgErr NCGetStatistics(double* values, uint32_t capacity, uint32_t* count, int32_
     ConnectionScope scope;
     if (scope.Status()) return scope.Status();
     if (stop) {
-        gNet->counts = false;
-        for (auto& stat : gNet->stats) stat = 0;
+        StopCounting();
         return kErrNone;
     }
     if (!values && !count) return kErrBadArg;
-    gNet->counts = true;
+    gCounts = true;
     if (count) *count = kStatCount;
     if (capacity < kStatCount || !values) return kErrBadArg;
-    for (auto& stat : gNet->stats) *values++ = static_cast<double>(stat.exchange(0));
+    for (auto& stat : gStats) *values++ = static_cast<double>(stat.exchange(0));
     return kErrNone;
 }
 

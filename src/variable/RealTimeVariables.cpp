@@ -277,11 +277,17 @@ IVariableRunTimeBase* NewRTSharedRunTimeInterface() {
     return new RTSharedRunTimeInterface;
 }
 
+// Programs call the routines that the compiler recorded, for any node.
+static bool IsNodeOf(const VariableNode* node, const pemso::Guid& guid) {
+    const IVariableRunTimeBase* const runTime = RunTimeOf(node);
+    return runTime && runTime->GetGuid() == guid;
+}
+
 MgErr SetUpRTGlobalNode(DSHeader* dataSpace, uint32_t typeIndex, VariableNode* node, UHandle* array, uint32_t* refnum,
                         MgErr* error, uint8_t mode) {
     *refnum = 0;
     *error = kErrGeneric;
-    if (!RunTimeOf(node) || node->instance) return *error;
+    if (!IsNodeOf(node, kRTGlobalBufferedInterface) || node->instance) return *error;
     const TDImpPtr& type = TypeOfNode(dataSpace, typeIndex);
     const auto& config = *static_cast<const RTGlobalConfig*>(node->info->config);
     auto* const data = static_cast<BufferedData*>(node->info->data);
@@ -298,7 +304,7 @@ MgErr SetUpRTGlobalNode(DSHeader* dataSpace, uint32_t typeIndex, VariableNode* n
 }
 
 void ReleaseRTGlobalNode(VariableNode* node, uint32_t) {
-    if (!RunTimeOf(node) || !node->instance) return;
+    if (!IsNodeOf(node, kRTGlobalBufferedInterface) || !node->instance) return;
     auto* const data = static_cast<BufferedData*>(std::exchange(node->instance, nullptr));
     const std::lock_guard lock(data->lock);
     if (--data->uses) return;
@@ -311,7 +317,7 @@ MgErr SetUpRTSharedNode(DSHeader* dataSpace, uint32_t typeIndex, VariableNode* n
     *refnum = 0;
     *failed = 1;
     *error = kErrGeneric;
-    if (!RunTimeOf(node) || node->instance) return *error;
+    if (!IsNodeOf(node, kRTNetworkInterface) || node->instance) return *error;
     *error = TryMgErr([&]() -> MgErr {
         const TDImpPtr& own = TypeOfNode(dataSpace, typeIndex);
         const TDImpPtr& type = own.IsStringOrSubString() ? GetUInt8ArrayTDR() : own;
@@ -345,7 +351,7 @@ MgErr SetUpRTSharedNode(DSHeader* dataSpace, uint32_t typeIndex, VariableNode* n
 }
 
 MgErr ReleaseRTSharedNode(VariableNode* node, uint32_t refnum) {
-    if (!RunTimeOf(node) || !node->instance) return kErrNone;
+    if (!IsNodeOf(node, kRTNetworkInterface) || !node->instance) return kErrNone;
     const std::unique_ptr<Subscription> subscription(
         static_cast<Subscription*>(std::exchange(node->instance, nullptr)));
     const TaggerFunctions* const tagger = LoadedTagger();

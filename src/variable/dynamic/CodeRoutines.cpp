@@ -91,10 +91,10 @@ MgErr Answer(const Status& status, uint32_t* failed) {
 }
 
 template <class Work>
-MgErr WithObject(uint32_t refnum, uint32_t* failed, Work work) {
+MgErr WithObject(uint32_t refnum, uint32_t* failed, Work work, bool isAlone = false) {
     Status status;
     const MgErr err = TryMgErr([&] {
-        if (const auto object = gObjects.Find(refnum))
+        if (const auto object = isAlone ? gObjects.FindAlone(refnum) : gObjects.Find(refnum))
             work(*object.Get(), &status);
         else
             Fail(&status, kErrNoObject, __LINE__);
@@ -135,7 +135,7 @@ MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHead
         *failed = 1;
         return kBadAccessWord;
     }
-    return WithObject(*refnum, failed, [&](IObject& object, Status* status) {
+    const auto open = [&](IObject& object, Status* status) {
         const uint32_t able = object.GetAccessCapabilities(status);
         if (wanted & kReadIfAllowed && !(able & kRead)) wanted &= ~uint32_t{kRead};
         if (wanted & kWriteIfAllowed && !(able & kWrite)) wanted &= ~uint32_t{kWrite};
@@ -161,7 +161,8 @@ MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHead
             object.BeginOpen(wanted, own, readsTime, &toWaitFor, status);
         Tell(toWaitFor, wait, second);
         if (!status->IsError()) object.SetExplicitlyOpened(true);
-    });
+    };
+    return WithObject(*refnum, failed, open, true);  // others may be reading: it may be open already
 }
 
 MgErr SharedVariableDynamicOpenForNode(uint32_t refnum, DSHeader* dataSpace, int32_t type, uint32_t refnumType,

@@ -69,7 +69,7 @@ void IObject::SetOpened(uint32_t access, const TDImpPtr& type, bool readsTime, S
 void IObject::AddAccess(uint32_t access, bool readsTime, Status* status) {
     if (status->IsError()) return;
     m_access |= access;
-    m_readsTime |= readsTime;
+    if (readsTime) m_readsTime = true;
 }
 void IObject::ResetOpenState(Status*) {
     m_isOpen = m_isExplicit = false;

@@ -1,6 +1,7 @@
 // What programs reach by URL: variables, the containers that hold them, and the engines that serve each kind of them.
 // An operation does nothing when its status holds an error; what an object doesn't support gives 0x8BBB004E.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -101,9 +102,10 @@ protected:
 private:
     const std::unique_ptr<const URL> m_url;
     const std::string m_name, m_className;
-    uint32_t m_access = 0;
+    // Calls look at these without a lock; the type is there before m_isOpen says so.
     TDImpPtr m_openType;
-    bool m_isOpen = false, m_isExplicit = false, m_readsTime = false;
+    std::atomic<uint32_t> m_access = 0;
+    std::atomic<bool> m_isOpen = false, m_isExplicit = false, m_readsTime = false;
 };
 
 class IEngine {

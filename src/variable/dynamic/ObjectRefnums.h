@@ -22,9 +22,9 @@ class ObjectRefnums {
 public:
     class Use {
     public:
-        explicit Use(Slot* slot) : m_slot(slot) {
+        Use(Slot* slot, bool isAlone) : m_slot(slot), m_isAlone(isAlone) {
             if (!m_slot) return;
-            m_slot->lock.lock_shared();
+            m_isAlone ? m_slot->lock.lock() : m_slot->lock.lock_shared();
             if (!m_slot->object) Drop();
         }
         ~Use() {
@@ -38,10 +38,11 @@ public:
 
     private:
         void Drop() {
-            m_slot->lock.unlock_shared();
+            m_isAlone ? m_slot->lock.unlock() : m_slot->lock.unlock_shared();
             m_slot = nullptr;
         }
         Slot* m_slot;
+        const bool m_isAlone;
     };
 
     ObjectRefnums() = default;
@@ -49,7 +50,8 @@ public:
         for (std::atomic<Slot*>& chunk : m_chunks) delete[] chunk.load();
     }
 
-    Use Find(uint32_t refnum) const { return Use(At(refnum)); }
+    Use Find(uint32_t refnum) const { return Use(At(refnum), false); }
+    Use FindAlone(uint32_t refnum) const { return Use(At(refnum), true); }  // waits until other calls have ended
 
     uint32_t Add(std::shared_ptr<T> object) {
         const std::lock_guard lock(m_mutex);

@@ -241,6 +241,14 @@ TEST_F(DynamicVariablesThreadTest, AProgramBrowsesAndUsesTheNetwork) {
     EXPECT_EQ(0, SharedVariableDynamicOpen(23791, &reader, m_header, 0, 0, access, 0, &wait, &timeoutMs, &failed));
     EXPECT_EQ("warm", Read(reader));
     EXPECT_EQ(0u, failed);
+    std::atomic<bool> isDone{false};
+    std::thread other([&] {
+        while (!isDone) EXPECT_EQ("warm", Read(reader));
+    });
+    for (int32_t i = 0; i < 100; i++)  // under the reads of the other
+        EXPECT_EQ(0, SharedVariableDynamicOpen(23791, &reader, m_header, 0, 0, access, 0, &wait, &timeoutMs, &failed));
+    isDone = true;
+    other.join();
     for (const uint32_t refnum : {plant, temperature, writer, reader})
         EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(refnum));
     EXPECT_EQ(0u, tagger.counts().connections);
