@@ -16,11 +16,13 @@
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/FlexData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/DSTM.h"
 #include "variable/NodeRoutines.h"
 #include "variable/Status.h"
+#include "variable/StreamConverters.h"
 #include "variable/URL.h"
 #include "variable/VariableManager.h"
 #include "variable/dynamic/FileEngine.h"
@@ -337,6 +339,29 @@ BENCH(VariableSearch, "the files of a tree of 50,000, against nftw") {
             64, FTW_PHYS);
         Keep(found.size());
     });
+}
+
+BENCH(StreamRing, "10 million numbers into the ring of a stream, bytes reversed, against a loop over them") {
+    constexpr uint32_t kCount = 10'000'000;
+    CZDLBlob type;
+    FlattenToVIFlexData(&type, GetInt32TDR(), nullptr, true, false, true);
+    zd::nwstreams::IDataConverter* converter = nullptr;
+    GetDataConverterFactory()->CreateConverter(2, type.GetData(), static_cast<uint32_t>(type.GetLength()), &converter);
+    UHandle array = nullptr;
+    SetArraySizeFromTDPtr(GetInt32ArrayTDR(), &array, kCount);
+    auto* const numbers = reinterpret_cast<uint32_t*>(*array);
+    numbers[0] = kCount;
+    for (uint32_t i = 1; i <= kCount; i++) numbers[i] = i;
+    std::vector<uint32_t> ring(kCount);
+    auto* const begin = reinterpret_cast<uint8_t*>(ring.data());
+    auto* const end = reinterpret_cast<uint8_t*>(ring.data() + kCount);
+    bench.Ours([&] { Keep(converter->SerializeElementsToRing(kCount, &array, begin + 4000, begin, end)); });
+    bench.Against("a loop", [&] {
+        for (uint32_t i = 0; i < kCount; i++) ring[i] = __builtin_bswap32(numbers[i + 1]);
+        Keep(ring.back());
+    });
+    converter->Release();
+    DSDisposeHandle(array);
 }
 
 }  // namespace

@@ -26,6 +26,11 @@ QX_EXPORT MgErr TargetURL(uint32_t application, LStrHandle* url);
 QX_EXPORT MgErr TargetClassName(uint32_t application, LStrHandle* name); /* 1055 for what is no application */
 QX_EXPORT MgErr TargetModelName(uint32_t application, LStrHandle* name); /* 1: no project has it */
 
+/* The project that the application's programs belong to, and the item of their machine in it, as modules of projects
+ * know them: an IqxProjectItem, with a reference for the caller. 1: there is none. */
+QX_EXPORT MgErr TargetProject(uint32_t application, void** project);
+QX_EXPORT MgErr TargetItemFromAppRef(uint32_t application, void** item);
+
 /* The address that a machine's short name stands for; a name that is none of them as it is. 1: there is no such
  * application. */
 QX_EXPORT MgErr ResolveMachineAliasProgrammatic(uint32_t application, LStrHandle name, LStrHandle* address);

@@ -79,6 +79,9 @@ struct Probe {
     // Of a window: the latest value, until the UI thread shows it.
     Value latest;
     bool isPosted = false;
+    // Programs use its VI only while they have this; what waits for the UI thread isn't done meanwhile.
+    std::mutex use;
+    bool isGone = false;
 
     bool IsAt(const ProbedValues& values) const {
         return slot > 0 && slot >= values.first && slot - values.first < values.count;
@@ -188,7 +191,8 @@ void ShowLatest(VirtualInstrument* vi, uint64_t, uint64_t) {
 
 // Of a window: only while nobody edits it or runs it.
 void UpdateProbe(ProbedProgram& all, Probe& probe, const QXDataPtr& value) {
-    if (!value.data || probe.vi->GetExecState() != kVIIsIdle || !IsSound(value, probe)) return;
+    const std::lock_guard inUse(probe.use);
+    if (probe.isGone || !value.data || probe.vi->GetExecState() != kVIIsIdle || !IsSound(value, probe)) return;
     bool isPosted;
     MgErr err;
     {
@@ -217,7 +221,8 @@ MgErr GiveValue(DSHeader* program, const FPDCOInfo& control, const QXDataPtr& va
 
 // The probe runs with the value, and the element, if there is one, waits for it. False: it cannot.
 bool RunCustomProbe(Probe& probe, const QXDataPtr& value, QE* element) {
-    DSHeader* const program = probe.Program();
+    const std::lock_guard inUse(probe.use);
+    DSHeader* const program = probe.isGone ? nullptr : probe.Program();
     const ParamTable* const table = program ? program->paramTable : nullptr;
     if (!table || !value.data || !IsSound(value, probe)) return false;
     const FPDCOInfo* const control = ControlOfTerminal(program, ProbeValueTerminal(table->count));
@@ -242,7 +247,9 @@ bool RunCustomProbe(Probe& probe, const QXDataPtr& value, QE* element) {
 // A probe that still runs for an earlier value takes the next one when it has ended.
 bool WaitForBusyProbe(const std::vector<std::shared_ptr<Probe>>& probes, QE* element) {
     for (const auto& probe : probes) {
-        DSHeader* const program = probe->isCustom && probe->slot > 0 ? probe->Program() : nullptr;
+        const std::lock_guard inUse(probe->use);
+        const bool mayBeBusy = probe->isCustom && probe->slot > 0 && !probe->isGone;
+        DSHeader* const program = mayBeBusy ? probe->Program() : nullptr;
         if (!program) continue;
         const ThMutexScope lock(program->entryMutex);
         if (program->topQE.callState != kEntryRunning || program->waitingForRunEnd) continue;
@@ -328,29 +335,30 @@ MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32
 }
 
 void UnHookProbe(VirtualInstrument& probe) {
-    DataSpace* probed;
-    {
-        Attached& attached = AllAttached();
-        if (!attached.count) return;
-        const std::lock_guard hold(attached.mutex);
-        const auto found = attached.to.find(&probe);
-        if (found == attached.to.end()) return;
-        probed = found->second;
-        attached.to.erase(found);
-        attached.count = attached.to.size();
-    }
-    ProbedProgram* const all = ProbesOf(probed->Header());
+    DataSpace* const probed = GetProbedDataSpace(probe);
+    ProbedProgram* const all = probed ? ProbesOf(probed->Header()) : nullptr;
     std::shared_ptr<Probe> gone;
     bool isNodeFree = true;
     if (all) {
         const std::lock_guard hold(all->mutex);
         const auto found =
             std::find_if(all->probes.begin(), all->probes.end(), [&](const auto& its) { return its->vi == &probe; });
-        if (found == all->probes.end()) return;
-        gone = *found;
-        all->probes.erase(found);
-        isNodeFree = std::none_of(all->probes.begin(), all->probes.end(),
-                                  [&](const auto& its) { return its->node == gone->node; });
+        if (found != all->probes.end()) {
+            gone = *found;
+            all->probes.erase(found);
+            isNodeFree = std::none_of(all->probes.begin(), all->probes.end(),
+                                      [&](const auto& its) { return its->node == gone->node; });
+        }
+    }
+    if (gone) {
+        const std::lock_guard inUse(gone->use);
+        gone->isGone = true;
+    }
+    if (probed) {  // what was started until now has run as a probe
+        Attached& attached = AllAttached();
+        const std::lock_guard hold(attached.mutex);
+        attached.to.erase(&probe);
+        attached.count = attached.to.size();
     }
     if (!gone) return;
     if (isNodeFree) MarkNode(probed->Header(), gone->node, gone->slot, false);
@@ -424,22 +432,40 @@ bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values) {
     return !ReleaseProbeHit(element);
 }
 
-void CustomProbeHasRun(DSHeader* probe, QE* waiting) {
-    const auto release = [](VirtualInstrument* vi, uint64_t, uint64_t) { ReserveProbe(*vi, false); };
-    if (WantsToLeave(probe->vi) && PostUITask(release, probe->vi)) DbgMsg(kDWarn) << "A probe stays reserved";
-    if (!waiting) return;
+// What the probe answers, for the program whose element has waited for it.
+static void TakeAnswer(DSHeader* probe, QE* waiting) {
     const ParamTable& table = *probe->paramTable;
     const FPDCOInfo* const control = ControlOfTerminal(probe, ProbePauseTerminal(table.count));
     const auto* const answer = control ? static_cast<const uint8_t*>(OwnValue(probe, *control)) : nullptr;
-    if (answer && *answer && waiting->stage != kProbePoint) {
-        waiting->callState = kProbeWantsPause;
-        if (ProbedProgram* const all = ProbesOf(waiting->owner)) {
-            const std::lock_guard hold(all->mutex);
-            for (const auto& its : all->probes)
-                if (its->vi == probe->vi) its->asksForPause = true;
-        }
+    if (!answer || !*answer || waiting->stage == kProbePoint) return;
+    waiting->callState = kProbeWantsPause;
+    if (ProbedProgram* const all = ProbesOf(waiting->owner)) {
+        const std::lock_guard hold(all->mutex);
+        for (const auto& its : all->probes)
+            if (its->vi == probe->vi) its->asksForPause = true;
     }
-    if (ReleaseProbeHit(waiting)) EnQOnRunQ(waiting->context->queue, waiting);
+}
+void CustomProbeHasRun(DSHeader* probe) {
+    VirtualInstrument* const vi = probe->vi;
+    QE *answered, *late;
+    {
+        const ThMutexScope lock(probe->entryMutex);
+        answered = std::exchange(probe->waitingForRunEnd, nullptr);
+    }
+    if (answered) TakeAnswer(probe, answered);
+    bool leaves;
+    {
+        const ThMutexScope lock(probe->entryMutex);
+        probe->topQE.rAction = 0;
+        late = std::exchange(probe->waitingForRunEnd, nullptr);
+        leaves = WantsToLeave(vi);
+        probe->topQE.callState = kNotCalling;
+    }
+    // One that isn't reserved any more may have gone.
+    const auto release = [](VirtualInstrument* its, uint64_t, uint64_t) { ReserveProbe(*its, false); };
+    if (leaves && PostUITask(release, vi)) DbgMsg(kDWarn) << "A probe stays reserved";
+    for (QE* const element : {answered, late})
+        if (element && ReleaseProbeHit(element)) EnQOnRunQ(element->context->queue, element);
 }
 
 std::vector<DSHeader*> ListProbesAtWork(DSHeader* program) {

@@ -19,7 +19,7 @@ struct ProbedValues {
 // when one of them wants the program to stop.
 bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values);
 bool IsAttachedCustomProbe(const VirtualInstrument* vi);  // a VI that runs for the values of another one
-void CustomProbeHasRun(DSHeader* probe, QE* waiting);     // for this element; may be null
+void CustomProbeHasRun(DSHeader* probe);                  // what has waited for it goes on
 std::vector<DSHeader*> ListProbesAtWork(DSHeader* program);
 void KeepValuesIfWanted(VirtualInstrument& vi);  // that pass its points, for probes that come later
 void UnhookAllProbes(DSHeader* program);         // its memory goes

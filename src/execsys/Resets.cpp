@@ -163,11 +163,12 @@ void AbortCallsOf(DSHeader* program) {
 }
 
 void AbortCall(QE* element, DSHeader* callee) {
+    const bool isItsCall = callee->caller == element;  // which may end as soon as it is told
     DSHeader* const aborted = RemQEVIEntry(element, reinterpret_cast<VIEntry*>(&callee->entryMutex));
     if (aborted) ThMutexRelease(aborted->queueMutex);
     // Nobody runs it by hand any more. The abort of such a run may have become that of the call.
     VIExecutionInterface& execution = callee->vi->Execution();
-    if (element && (aborted || callee->caller == element) &&
+    if (element && (aborted || isItsCall) &&
         (execution.GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
         execution.SetExecState(kVIReservedRunning);
     if (aborted) AbortCallsOf(aborted);

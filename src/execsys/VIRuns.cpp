@@ -228,17 +228,6 @@ int64_t AtProbePoint(DSHeader* program, QE* element) {
 }
 
 // A program that shows values of another one: it runs once for each of them, and that one waits.
-int64_t EndProbe(DSHeader* program, QE* element) {
-    QE* waiting;
-    {
-        const ThMutexScope lock(program->entryMutex);
-        element->rAction = 0;
-        element->callState = kNotCalling;
-        waiting = std::exchange(program->waitingForRunEnd, nullptr);
-    }
-    CustomProbeHasRun(program, waiting);
-    return kStops;
-}
 int64_t StartProbe(DSHeader* program, QE* element) {
     constexpr uint32_t kGivesAll = 0xFFFF;
     {
@@ -254,7 +243,8 @@ int64_t StartProbe(DSHeader* program, QE* element) {
             return kRunsCode;
         }
     }
-    return EndProbe(program, element);
+    CustomProbeHasRun(program);
+    return kStops;
 }
 
 int64_t ReportAndGoOn(DSHeader* program, QE* element) {
@@ -372,7 +362,8 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
         case kStartOfProbe:
             return StartProbe(program, element);
         case kEndOfProbe:
-            return EndProbe(program, element);
+            CustomProbeHasRun(program);
+            return kStops;
         case kReportAndGoOn:
             return ReportAndGoOn(program, element);
         case kCodeRuns:

@@ -80,10 +80,15 @@ void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
     if (!thrown && err == kErrInProgress && answer.pending) {
         answer.pending->userData = reinterpret_cast<void*>(uintptr_t{number});
         answer.pending->callback = PendingHasEnded;
-        Bridge& bridge = TheBridge();
-        const std::lock_guard lock(bridge.mutex);
-        if (const auto found = bridge.waiting.find(number); found != bridge.waiting.end())
-            found->second->pending = answer.pending;
+        bool isWaited;
+        {
+            Bridge& bridge = TheBridge();
+            const std::lock_guard lock(bridge.mutex);
+            const auto found = bridge.waiting.find(number);
+            isWaited = found != bridge.waiting.end();
+            if (isWaited) found->second->pending = answer.pending;
+        }
+        if (!isWaited) KillQXObjAsyncRef(answer.pending);
         return;
     }
     End(number, thrown ? thrown : err, answer.errorText);

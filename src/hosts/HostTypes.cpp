@@ -26,11 +26,23 @@ HostTypes& TheTypes() {
     return types;
 }
 
+// How much there is from here on, as far as the record is one of ours: hosts step past the last type of a cluster.
+size_t RoomAt(const void* place) {
+    HostTypes& its = TheTypes();
+    const std::lock_guard lock(its.mutex);
+    const auto at = reinterpret_cast<uintptr_t>(place);
+    for (const auto& one : its.records) {
+        const auto start = reinterpret_cast<uintptr_t>(one.second.data());
+        if (at >= start && at < start + one.second.size()) return start + one.second.size() - at;
+    }
+    return SIZE_MAX;
+}
+
 }  // namespace
 
 TDImpPtr TypeOfHost(HostTypeForm form, const void* type) {
     if (!type) return {};
-    if (form == HostTypeForm::kRecord) return ConvertOldTDToTDR(type, 0, kHostRecordVersion);
+    if (form == HostTypeForm::kRecord) return ConvertOldTDToTDR(type, 0, kHostRecordVersion, RoomAt(type));
     return TDImpPtr(static_cast<TDImp*>(const_cast<void*>(type)));
 }
 
@@ -44,7 +56,10 @@ const void* TypeForHost(HostTypeForm form, const TDImpPtr& type) {
     handle.isKept = true;
     if (form == HostTypeForm::kHandle) return shared.Get();
     std::vector<uint8_t>& record = its.records[shared.Get()];
-    if (record.empty() && WriteOldTDRecord(shared, kHostRecordVersion, 0, &record)) record.clear();
+    if (record.empty()) {
+        if (WriteOldTDRecord(shared, kHostRecordVersion, 0, &record)) record.clear();
+        if (!record.empty()) record.insert(record.end(), 2, 0);  // a record without a size behind the last one
+    }
     return record.empty() ? nullptr : record.data();
 }
 

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -38,7 +39,7 @@ using Parameters = std::vector<QXHostParameter>;
 struct HostVIs {
     std::mutex mutex;                                      // guards what follows
     std::map<uint32_t, std::shared_ptr<Parameters>> open;  // null: not reserved
-    std::map<uint32_t, ProxyCaller*> called;
+    std::map<uint32_t, ProxyCaller*> called;               // null: not yet
 };
 HostVIs& TheVIs() {
     static HostVIs& vis = *new HostVIs;  // threads of a host may still run while the process ends
@@ -49,6 +50,11 @@ std::shared_ptr<Parameters> ParametersOf(uint32_t vi) {
     const std::lock_guard lock(TheVIs().mutex);
     const auto found = TheVIs().open.find(vi);
     return found == TheVIs().open.end() ? nullptr : found->second;
+}
+
+void Remember(uint32_t vi) {
+    const std::lock_guard lock(TheVIs().mutex);
+    TheVIs().open[vi];
 }
 
 // What a terminal is, as hosts find it in a table. Sizes stand in the low bits.
@@ -84,10 +90,17 @@ MgErr GiveParameters(const VIRef& ref, const HostVIRequest& outputs) {
     const TDImpPtr pane = PaneOf(ref);
     auto its = std::make_shared<Parameters>();
     for (int32_t i = 0; i < caller->Terminals(); i++) its->push_back({caller->Value(i), KindOf(pane, uint32_t(i)), 0});
+    {  // Who reserves it again has the same table as before.
+        const std::lock_guard lock(TheVIs().mutex);
+        std::shared_ptr<Parameters>& known = TheVIs().open[ref.refnum];
+        const auto value = &QXHostParameter::value;
+        if (known && std::ranges::equal(*known, *its, {}, value, value))
+            its = known;
+        else
+            known = its;
+    }
     if (outputs.values) *outputs.values = its->data();
     if (outputs.pane) *outputs.pane = TypeForHost(outputs.form, pane);
-    const std::lock_guard lock(TheVIs().mutex);
-    TheVIs().open[ref.refnum] = its;
     return kErrNone;
 }
 
@@ -137,6 +150,7 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
             if (!isHere) open.pending = &answer.pending;
             const MgErr its = Open(request, *application, options, &open);
             answer.errorText = open.errorText;
+            if (!its) Remember(open.ref->refnum);  // before the engine can end
             return its;
         });
         if (!failed) *vi = open.ref->refnum;
@@ -147,10 +161,7 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
         const uint32_t untyped = *vi;
         if (!openWith(pane)) CallServer(false, nullptr, [&](HostAnswer&) { return VIRefRelease(untyped); });
     }
-    {
-        const std::lock_guard lock(TheVIs().mutex);
-        TheVIs().open[*vi];
-    }
+    if (!isHere) Remember(*vi);
     if (!request.values || !request.pane || options & kReservesLater) return kErrNone;
     const MgErr err = ReserveHostVI(*vi, request, errorText);
     if (err) CloseHostVI(vi);
@@ -215,28 +226,55 @@ static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
     return flags | bit(kQXCallSuspends | kQXCallShowsClosedPanel, kShowsPanel | kKeepsFocus | kCloses);
 }
 
+namespace {
+
+// A call under way: the end of the engine aborts it and waits for its end.
+class CallScope {
+public:
+    explicit CallScope(uint32_t vi) : m_vi(vi) {
+        HostVIs& vis = TheVIs();
+        const std::lock_guard lock(vis.mutex);
+        const auto found = vis.open.find(vi);
+        if (found == vis.open.end() || !found->second) return;
+        if (vis.called.emplace(vi, nullptr).second) m_values = found->second;
+        m_err = m_values ? kErrNone : MgErr{kErrVIIsBusy};
+    }
+    ~CallScope() {
+        if (!m_values) return;
+        const std::lock_guard lock(TheVIs().mutex);
+        TheVIs().called.erase(m_vi);
+    }
+    CallScope(const CallScope&) = delete;
+    CallScope& operator=(const CallScope&) = delete;
+    void SetCaller(ProxyCaller* caller) {
+        const std::lock_guard lock(TheVIs().mutex);
+        TheVIs().called[m_vi] = caller;
+    }
+    MgErr Error() const { return m_err; }
+    const Parameters& Values() const { return *m_values; }
+
+private:
+    const uint32_t m_vi;
+    MgErr m_err = kErrReservation;
+    std::shared_ptr<Parameters> m_values;
+};
+
+}  // namespace
+
 static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thread) {
-    const std::shared_ptr<Parameters> values = ParametersOf(ref.refnum);
+    CallScope scope(ref.refnum);
+    if (scope.Error()) return scope.Error();
     const VirtualInstrument* const vi = ref.VI();
-    if (ref.GetReservation() != VIRef::kForCalls || !values || !vi) return kErrReservation;
+    if (ref.GetReservation() != VIRef::kForCalls || !vi) return kErrReservation;
     const VIRefCall call(ref);
     ProxyCaller* const caller = call.Caller();
     if (!caller) return kErrVIIsBusy;
-    struct Scope {  // so that the end of the engine can abort it
-        Scope(uint32_t refnum, ProxyCaller* its) : vi(refnum) {
-            const std::lock_guard lock(TheVIs().mutex);
-            TheVIs().called[vi] = its;
-        }
-        ~Scope() {
-            const std::lock_guard lock(TheVIs().mutex);
-            TheVIs().called.erase(vi);
-        }
-        const uint32_t vi;
-    } const scope(ref.refnum, caller);
+    scope.SetCaller(caller);
 
     const TDImpPtr pane = PaneOf(ref);
-    for (int32_t i = 0; i < caller->Terminals() && size_t(i) < values->size(); i++)
-        caller->SetGiven(i, !(*values)[size_t(i)].kind || FunctionEltHas(pane, uint32_t(i), kPtabOutput));
+    const Parameters& values = scope.Values();
+    for (int32_t i = 0; i < caller->Terminals() && size_t(i) < values.size(); i++)
+        caller->SetGiven(i, !values[size_t(i)].kind || FunctionEltHas(pane, uint32_t(i), kPtabOutput));
     DSHeader* const proxy = caller->Space()->Header();
     proxy->paramTable->site.flags = SiteFlagsOf(options, *vi);
     const uint8_t priority = proxy->priority;
@@ -278,18 +316,19 @@ MgErr CloseHostVI(uint32_t* vi) {
 void CloseHostVIs() {
     constexpr int64_t kLongestMs = 10000;
     HostVIs& vis = TheVIs();
+    std::map<uint32_t, std::shared_ptr<Parameters>> left;
+    {  // from now on no call begins
+        const std::lock_guard lock(vis.mutex);
+        left.swap(vis.open);
+    }
     const auto abortAll = [&] {
         const std::lock_guard lock(vis.mutex);
-        for (const auto& one : vis.called) one.second->Abort(kErrCallAborted);
+        for (const auto& one : vis.called)
+            if (one.second) one.second->Abort(kErrCallAborted);
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
         DeliverWhatIsPosted();
-    std::map<uint32_t, std::shared_ptr<Parameters>> left;
-    {
-        const std::lock_guard lock(vis.mutex);
-        left.swap(vis.open);
-    }
     for (const auto& one : left) VIRefRelease(one.first);
 }
 

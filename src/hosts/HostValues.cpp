@@ -53,8 +53,8 @@ UHandle HostValues<form>::NewArray(QXHostType array, int32_t count) {
 }
 template <HostTypeForm form>
 MgErr HostValues<form>::SetArraySize(QXHostType array, UHandle* values, int32_t count) {
-    const TDImpPtr element = ElementOf(TypeOfHost(form, array));
-    if (!element || !values || count < 0) return kErrBadArg;
+    const TDImpPtr type = TypeOfHost(form, array), element = ElementOf(type);
+    if (!element || type.NumDims() != 1 || !values || count < 0) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         const MgErr err = SetArraySizeFromTDR(element, 1, values, count, true);
         if (!err && *values) std::memcpy(**values, &count, sizeof count);

@@ -105,7 +105,7 @@ private:
             return;
         AutoDSHandle<LStrHandle> text;
         if (LStrFromPtr(text.Var(), int32_t(element.text.size()), element.text.data()) ||
-            SetObjDescriptionString(object, *text.Get(), which))
+            SetObjDescriptionString(object, text.Get() ? *text.Get() : nullptr, which))
             element.Fail(kChangeFailed);
         hasChanged = true;
     }

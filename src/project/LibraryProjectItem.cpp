@@ -14,6 +14,7 @@
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
+#include "vi/AutoFlag.h"
 
 CProjItemLibrary::~CProjItemLibrary() {
     HoldLibrary(false);
@@ -41,7 +42,8 @@ MgErr CProjItemLibrary::LoadAndConnectLibrary() {
     const LinkIdentity identity = GetLinkIdentity();
     const std::shared_ptr<CProjectItem*> life = GetLife();
     {
-        const LoadStateScope load(identity, kLoadQuietly | kLoadSearchesNot);
+        const LoadStateScope load(identity);  // mostly that of the project
+        const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
         err = TryMgErr([&] {
             MgErr failed = kErrNone;
             LoadQXLibraryFile(&failed, identity, load.Get());

@@ -82,7 +82,7 @@ void ForgetProjectGUIDs(const CProject& project);
 CProject::~CProject() {
     m_recordsChanges = false;
     m_projectFlags |= kProjectIsSilent;
-    for (CProjectItem* item = m_items; item; item = item->m_nextInProject) item->m_parent = nullptr;
+    for (CProjectItem* item = m_items; item; item = item->m_nextInProject) item->SetParent(nullptr);
     while (m_items) delete m_items;
     CloseUnusedLibraries();
     m_news.reset();
@@ -303,5 +303,7 @@ void CProject::TakeOutOfTree(CProjectItem& item) {
         item.m_parent->NotifyItemRemoved(item);
     else
         DeleteItem(&item);
-    if (*life) item.m_parent = nullptr;
+    if (!*life) return;
+    item.SetParent(nullptr);
+    item.m_target.reset();
 }

@@ -163,6 +163,7 @@ public:
     QXContext* FindItemContext(CProjectItem& item) const;
     MgErr GetAllContextsForProject(std::vector<QXContext*>* out);  // each once
     static CProject* GetProjectForContext(const QXContext& context);
+    CProjectItem* FindMachineOf(const QXContext& context);  // null when it has gone
     MgErr GetTargetExeContext(const std::string& type, const std::string& device, QXContext** out);  // -1 for none
 
     // What modules are told.

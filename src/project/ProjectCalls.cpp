@@ -4,6 +4,7 @@
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/ProjectXMLFormat.h"
+#include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "project/FileMonitor.h"
 #include "project/ProjectItemProperties.h"
@@ -176,11 +177,12 @@ static MgErr GiveVI(const ItemPropertyCall& call) {
     constexpr uint32_t kHasVI = 0x20, kWithDialogs = 0x35B53C07;
     if (!call.item.TypeHas(kHasVI)) return call.Give(uint32_t{0});
     if (!(call.request.options & kLocalRequest)) return kErrForbidden;
+    const bool mayAsk = call.entry.id == kWithDialogs;
     MgErr err = kErrNone;
-    VirtualInstrument* const vi = call.item.Resolve(&err);
+    VirtualInstrument* const vi = call.item.Resolve(&err, mayAsk ? 0 : uint64_t{kLoadQuietly});
     if (!vi) return err ? err : MgErr{kErrVINotInMemory};
     OpenRequest request;
-    request.open = call.entry.id == kWithDialogs ? kOpenShowDialogs : kOpenNoAutoFlag;
+    request.open = mayAsk ? kOpenShowDialogs : kOpenNoAutoFlag;
     err = OpenVIRefCore(*vi, request);
     return err ? err : call.Give(request.ref ? request.ref->refnum : 0);
 }

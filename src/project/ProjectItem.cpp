@@ -82,12 +82,14 @@ CProjectItem* CProjectItem::FindLastLeadingChild(bool* allLead) const {
 }
 
 CProjectItem* CProjectItem::GetTarget() {
+    const auto isKnown = [](const CProjectItem& item) { return item.m_target && *item.m_target; };
     CProjectItem* found = this;
-    while (found && !found->m_target && !found->TypeHas(kTypeIsTarget)) found = found->m_parent;
+    while (found && !isKnown(*found) && !found->TypeHas(kTypeIsTarget)) found = found->m_parent;
     if (!found) return nullptr;
-    CProjectItem* const target = found->m_target ? found->m_target : found;
+    const std::shared_ptr<CProjectItem*> target = isKnown(*found) ? found->m_target : found->m_life;
     for (CProjectItem* item = this; item != found; item = item->m_parent) item->m_target = target;
-    return found->m_target = target;
+    found->m_target = target;
+    return *target;
 }
 CProjectItem* CProjectItem::GetDependenciesItem() {
     CProjectItem* const target = GetTarget();

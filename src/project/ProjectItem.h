@@ -218,17 +218,20 @@ protected:
     friend struct ProjectItemNews;
 
     void SetDataItem(CProjectDataItem::Ref element);
+    void SetParent(CProjectItem* parent);
     void NameNewVariable();
 
     CProject* m_project = nullptr;
     CProjectItem* m_parent = nullptr;
+    uint32_t m_childCount = 0;  // of those that it is the parent of, also when they are about to go
     CProjectDataItem::Ref m_element;
     QXGuidType m_type{};
     uint32_t m_flags = 0;
     bool m_destroyFailed = false, m_isBoundAsDummy = false;
     bool m_isProject = false, m_isRegistered = false;
     std::string m_name;
-    CProjectItem *m_target = nullptr, *m_dependencies = nullptr;      // found before
+    std::shared_ptr<CProjectItem*> m_target;  // found before, as the next one
+    CProjectItem* m_dependencies = nullptr;
     CProjectItem *m_nextWithHash = nullptr, **m_hashPlace = nullptr;  // in the index of names; null when it isn't there
     CProjectItem* m_nextWithID = nullptr;
     CProjectItem *m_nextInProject = nullptr, **m_projectPlace = nullptr;

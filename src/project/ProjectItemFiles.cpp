@@ -213,11 +213,14 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
         if (site) site->RecordError(kErrFileIsInTarget);
         return kErrFileIsInTarget;
     }
-    *out = item;
     if (!item) return kErrBadArg;
-    const ProjectChangeBatch batch;
-    DeferChanges(*item, kItemWasAdded);
-    return kErrNone;
+    const std::shared_ptr<CProjectItem*> life = item->m_life;
+    {
+        const ProjectChangeBatch batch;
+        DeferChanges(*item, kItemWasAdded);
+    }
+    *out = *life;
+    return *out ? kErrNone : MgErr{kErrBadArg};
 }
 
 MgErr CProjectItem::AddItemForPath(const PathRef& path, CProjectItem** out, InsertAt place, CProjectItem* reference) {

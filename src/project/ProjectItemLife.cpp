@@ -38,6 +38,10 @@ CProjectItem::~CProjectItem() {
         *m_projectPlace = m_nextInProject;
         if (m_nextInProject) m_nextInProject->m_projectPlace = m_projectPlace;
     }
+    SetParent(nullptr);
+    // An observer has removed it while it heard of one of its children.
+    for (CProjectItem* item = m_childCount ? m_project->m_items : nullptr; item; item = item->m_nextInProject)
+        if (item->m_parent == this) item->SetParent(nullptr);
     SetItemUI(nullptr);
     if (m_wrapper) {
         m_wrapper->Invalidate();
@@ -54,6 +58,12 @@ void CProjectItem::SetDataItem(CProjectDataItem::Ref element) {
     if (m_element) m_element->SetUserData(reinterpret_cast<uint64_t>(this));
 }
 
+void CProjectItem::SetParent(CProjectItem* parent) {
+    if (m_parent) m_parent->m_childCount--;
+    m_parent = parent;
+    if (m_parent) m_parent->m_childCount++;
+}
+
 // Making.
 
 CProjectItem* CProjectItem::CreateFromDataItem(CProjectItem& parent, const CProjectDataItem::Ref& element,
@@ -62,7 +72,7 @@ CProjectItem* CProjectItem::CreateFromDataItem(CProjectItem& parent, const CProj
     CProjectItem* const item = project.NewProjectItemForType(GetItemTypeFromName(element->GetType()));
     item->SetDataItem(element);
     item->m_name = element->GetLabel();
-    item->m_parent = &parent;
+    item->SetParent(&parent);
     if (isRegistered) project.AddItemToMaps(*item);
     return item;
 }
@@ -71,16 +81,18 @@ CProjectItem* CProjectItem::CreateChildItem(CProjectItem& parent, const CProject
                                             const ChildOptions& options) {
     CProjectItem* const item = CreateFromDataItem(parent, element, options.isRegistered);
     if (options.isDependency) item->SetFlags(kItemIsDependency, true);
-    const NotifyDeferral ofParent(parent), ofItem(*item);
     const std::shared_ptr<CProjectItem*> life = item->m_life;
-    if (!item->TestFlags(kItemIsRefused)) item->CreationComplete();
-    if (!*life || item->TestFlags(kItemIsRefused)) return *life;
-    if (options.isPlaced) {
-        const NotifySuppression quiet(*item);
-        item->MoveItem(options.place, options.reference);
+    {
+        const NotifyDeferral ofParent(parent), ofItem(*item);
+        if (!item->TestFlags(kItemIsRefused)) item->CreationComplete();
+        const bool isThere = *life && !item->TestFlags(kItemIsRefused);
+        if (isThere && options.isPlaced) {
+            const NotifySuppression quiet(*item);
+            item->MoveItem(options.place, options.reference);
+        }
+        if (isThere && item->m_parent) item->m_parent->NotifyItemAdded(*item);
     }
-    parent.NotifyItemAdded(*item);
-    return item;
+    return *life;  // whoever hears of it may remove it
 }
 
 // The path stands in the file relative to the project's, since the user wants it so.

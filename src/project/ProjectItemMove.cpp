@@ -61,8 +61,8 @@ void TellDescendants(CProjectItem& parent, CProjectItem& moved) {
     for (ProjectItemIterator children(&parent); CProjectItem* const child = children.Next();) {
         const std::shared_ptr<CProjectItem*> its = child->GetLife();
         child->NotifyChanged(NewAncestorMove(*child, moved).Get());
+        if (*life && *its) TellDescendants(*child, moved);
         if (!*life) return;
-        if (*its) TellDescendants(*child, moved);
     }
 }
 
@@ -103,18 +103,19 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
     }
     if (failed) return nullptr;
     if (oldParent && oldParent != parent && oldParent->m_dependencies == this) oldParent->m_dependencies = nullptr;
-    m_parent = parent;
+    SetParent(parent);
     if (!IsUnderDependencies(true)) {
         ClearFlags(kItemIsDependency);
         m_project->NoteChange(16);
     }
 
-    const std::shared_ptr<CProjectItem*> life = m_life;
+    const std::shared_ptr<CProjectItem*> life = m_life, previousLife = (oldPrevious ? oldPrevious : this)->m_life;
     if (parent != oldParent) {
         NotifyChanged(NewParentChange(*this, oldParent).Get());
         if (*life) TellDescendants(*this, *this);
     }
-    if (*life && GetPreviousSibling() != oldPrevious) NotifyChanged(NewOrderChange(*this, oldPrevious).Get());
+    if (*life && GetPreviousSibling() != oldPrevious)
+        NotifyChanged(NewOrderChange(*this, oldPrevious ? *previousLife : nullptr).Get());
     return *life;
 }
 

@@ -49,7 +49,8 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     if (*err) return nullptr;
 
     const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), QXContextGetDefault());
-    LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : 0);
+    const uint64_t quietly = loadFlags & kLoadProjectAsksNothing ? uint64_t{kLoadQuietly} : 0;
+    LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : quietly);
     StartLoadProgress();
     if (PostLoadProgress(kLoadsProjectItem, file, path) == kStopLoad) load.Get().isCancelled = true;
     CProject* project = CreateProject(file, err, creationFlag);
@@ -107,12 +108,12 @@ MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32
 // closed.
 MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
     constexpr int32_t kTexts = 33400, kQuestion = 63, kRemoves = 64, kCancels = 62;
-    std::vector<QXGuidType> refused;
+    std::vector<std::shared_ptr<CProjectItem*>> refused;  // both items may have one GUID
     for (const CProjectItem* const item : GetItemsByGUID())
-        if (item->TestFlags(kItemIsRefused)) refused.push_back(item->GetGUID());
+        if (item->TestFlags(kItemIsRefused)) refused.push_back(item->GetLife());
     if (!refused.empty() && loadFlags & kLoadProjectAsksNothing) return kErrUnreadable;
-    for (const QXGuidType& id : refused) {
-        const CProjectItem* const item = FindItemByGUID(id);
+    for (const std::shared_ptr<CProjectItem*>& life : refused) {
+        const CProjectItem* const item = *life;
         if (!item) continue;
         std::string question = GetAppIndString(kTexts, kQuestion);
         if (const size_t name = question.find("%s"); name != std::string::npos)
@@ -120,8 +121,8 @@ MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
         if (AskUser(question, {GetAppIndString(kTexts, kRemoves), GetAppIndString(kTexts, kCancels)}, 2) != 1)
             return kErrLoadStopped;
     }
-    for (const QXGuidType& id : refused)
-        if (CProjectItem* const item = FindItemByGUID(id)) item->RemoveItem();
+    for (const std::shared_ptr<CProjectItem*>& life : refused)
+        if (CProjectItem* const item = *life) item->RemoveItem();
     return kErrNone;
 }
 

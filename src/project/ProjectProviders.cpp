@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "IO/TagService.h"
+#include "context/Above.h"
 #include "context/ContextParts.h"
 #include "context/QXContext.h"
 #include "context/QXTarget.h"
@@ -24,6 +25,7 @@
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "project/Providers.h"
+#include "qxrt/Contexts.h"
 #include "wuq_shared/zd/pemso/Allocation.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
@@ -229,6 +231,31 @@ CProject* CProject::GetProjectForContext(const QXContext& context) {
         for (const ItemContext& one : project->m_contexts)
             if (one.context == context.GetNumber()) return project;
     return nullptr;
+}
+CProjectItem* CProject::FindMachineOf(const QXContext& context) {
+    for (const ItemContext& one : m_contexts)
+        if (one.context == context.GetNumber())
+            return IsSame(one.target, *QXGuidNull()) ? FindTargetItem() : FindItemByGUID(one.target);
+    return nullptr;
+}
+
+template <class Find>
+static MgErr GiveWrapperFor(uint32_t application, void** out, Find find) {
+    if (!out) return kErrBadArg;
+    *out = nullptr;
+    const QXContext* const context = FindContext(ContextOfAppRefnum(application));
+    if (!context) return kErrNoContext;
+    CProject* const project = CProject::GetProjectForContext(*context);
+    const HResult result =
+        CProjectItem::GetWrapper(project ? find(*project, *context) : nullptr, reinterpret_cast<IqxProjectItem**>(out));
+    return result == kHResultOK ? kErrNone : kErrGeneric;
+}
+MgErr TargetProject(uint32_t application, void** project) {
+    return GiveWrapperFor(application, project, [](CProject& its, const QXContext&) { return &its; });
+}
+MgErr TargetItemFromAppRef(uint32_t application, void** item) {
+    return GiveWrapperFor(application, item,
+                          [](CProject& its, const QXContext& context) { return its.FindMachineOf(context); });
 }
 
 void CProject::ReleaseContexts() {

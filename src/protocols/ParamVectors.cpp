@@ -8,7 +8,7 @@
 namespace {
 
 constexpr uint32_t kNoId = UINT32_MAX, kLongInfo = 0x08506009;
-constexpr double kMostForNothing = 1 << 26;  // bytes that a type of a few bytes makes a value take
+constexpr double kMostForNothing = 1 << 26;  // bytes that types of a few bytes make all values of a request take
 
 bool IsPlugInOrExternalMessage(uint32_t message) {
     return (message >= kTSObjAttrVectorSendForPlugInObject && message <= kTSObjDoMethodReturnForPlugInObject) ||
@@ -18,6 +18,7 @@ bool IsPlugInOrExternalMessage(uint32_t message) {
 // Of a value before anybody has stored anything into it, with all that it owns then.
 double DefaultBytes(const TDImpPtr& type) {
     double bytes = type.DataSize();
+    if (!type.ShapeCode()) return bytes;  // it owns nothing, however many parts it has
     if (type.IsCluster()) {
         for (uint32_t i = 0; i < type.NumElts() && bytes < kMostForNothing; i++) {
             const TDImpPtr& element = GetEltTDR(type, i);
@@ -92,7 +93,8 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
         wanted = m_isMethod ? QXObjClassMethodParamTD(its.classId, its.method, uint32_t(m_entries.size() - 1))
                             : QXObjClassPropertyTD(its.classId, entry->id, entry->path);
     if (type && wanted && !ServesAs(type, wanted)) part.Fail(kErrGeneric);
-    if (!part.Status() && DefaultBytes(type) > kMostForNothing) part.Fail(kErrNoMemory);
+    if (!part.Status()) m_defaultBytes += DefaultBytes(type);
+    if (!part.Status() && m_defaultBytes > kMostForNothing) part.Fail(kErrNoMemory);
     if (part.Status()) return part.Status();
     entry->type = type;
     if (!type.DataSize()) return kErrNone;

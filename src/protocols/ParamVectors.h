@@ -46,6 +46,7 @@ private:
     std::vector<PropEntry> m_entries;
     std::vector<Sent> m_sent;
     std::vector<std::unique_ptr<uint32_t[]>> m_paths;
+    double m_defaultBytes = 0;  // that the values take before anybody has stored anything into them
 };
 
 // The same as a client writes them, and reads them back into its entries. 1: the server answers something else; 42: a

@@ -1,6 +1,7 @@
 #include "server/SerialRequests.h"
 
 #include <deque>
+#include <utility>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -12,8 +13,8 @@ public:
     using AsyncRef::AsyncRef;
     virtual MgErr Run() = 0;  // the error is the request's, and its text is errorText
     void UserCancel() override {
-        AsyncRef::UserCancel();
         m_isCancelled = true;
+        if (std::exchange(callback, nullptr)) Release();  // for who waited
     }
     bool IsCancelled() const { return m_isCancelled; }
 

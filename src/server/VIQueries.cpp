@@ -57,14 +57,14 @@ MgErr ImportTextsOfVIs(const AppCall& call) {
         if (const MgErr err = errors.SetArraySize(int32_t(vis.size()))) return err;
     for (size_t i = 0; i < vis.size(); i++) {
         const Held<VIRef> ref = ResolveVIRef(vis[i]);
-        MgErr err = !ref ? MgErr{1026} : ref->VI()->Execution().IsRunning() ? MgErr{1000} : MgErr{kErrNone};
-        std::string source;
-        if (!err) {
+        const bool isHere = ref && ref->IsOpen() && (!ref->owner || ref->owner->IsLocal());
+        MgErr err = !isHere ? MgErr{1026} : ref->VI()->Execution().IsRunning() ? MgErr{1000} : MgErr{kErrNone};
+        std::string source = ref ? GetVIDisplayName(ref->VI()) : std::string();
+        if (!err) {  // the user may close it while he is told
             const StringsImport result = importer.Import(*ref->VI());
             err = result.error ? MgErr(result.error) : result.loading;
-            source = result.text.empty() ? "" : result.text + "\n\n";
+            if (!result.text.empty()) source = result.text + "\n\n" + source;
         }
-        if (ref) source += GetVIDisplayName(ref->VI());
         if (!errors.data) continue;
         const QXDataPtr cluster = errors.Element(int32_t(i));
         *static_cast<uint8_t*>(cluster.Element(0).data) = err != 0;

@@ -38,7 +38,8 @@ public:
     }
     const uint32_t refnum;
     void UserCancel() override {  // who waited doesn't any more, and the program needn't go on
-        AsyncRef::UserCancel();
+        const Held<VIRun> own(this);
+        if (std::exchange(callback, nullptr)) Release();
         const Held<VIRef> ref = ResolveVIRef(refnum);
         if (ref && ref->VI() && !(ref->Options() & kOpenForCalls)) ref->TargetVI()->Execution().Abort();
     }

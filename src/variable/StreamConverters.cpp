@@ -327,8 +327,10 @@ private:
         const auto* const dims = row ? DimsOf(row) : reinterpret_cast<const int32_t*>(empty.data());
         const size_t bytes = RowBytes(dims);
         if (!err && !index) {
-            uint64_t elements = bytes / m_element.DataSize();
-            if (__builtin_mul_overflow(elements, uint64_t{count}, &elements)) err = kErrNoMemory;
+            uint64_t elements = count;  // some take no bytes
+            for (uint32_t i = 0; i < m_dims && !err; i++)
+                if (__builtin_mul_overflow(elements, static_cast<uint64_t>(std::max(dims[i], 0)), &elements))
+                    err = kErrNoMemory;
             if (!err) err = SetArraySizeFromTDPtr(m_array, array, elements);
             if (!err && !*array) err = DSSetHSzOrNewHClr(array, (m_dims + 1) * sizeof(int32_t));
             if (!err) {

@@ -46,16 +46,36 @@ private:
 constexpr AsciiSet kNotInURLs("?#"), kNotInSchemes("_~!$&'()*,;=:/?#[]@"), kNotInHosts(":/?#[]@"),
     kNotInSegments("/?#[]!$&*+;="), kEscaped("%:/?#[]@!$&*+;="), kEscapedInIPv6("%");
 
-void AppendEscaped(WideString* out, const WideString& text, const AsciiSet& escaped = kEscaped) {
+void AppendEscape(WideString* out, uint8_t byte) {
     constexpr char kDigits[] = "0123456789ABCDEF";
+    const wchar_t escape[] = {'%', kDigits[byte >> 4], kDigits[byte & 15]};
+    out->Append(escape, 3);
+}
+
+void AppendEscaped(WideString* out, const WideString& text, const AsciiSet& escaped = kEscaped) {
     for (const wchar_t c : text) {
-        if (!escaped.Has(c)) {
+        if (escaped.Has(c))
+            AppendEscape(out, static_cast<uint8_t>(c));
+        else
             out->Append(1, c);
+    }
+}
+
+// Of a canonical text, which holds no "?" of its own: what the process's encoding lacks is escaped.
+NarrowString ToNarrow(const WideString& text) {
+    NarrowString narrow(text);
+    if (narrow.Find('?') == kNpos) return narrow;
+    WideString escaped;
+    for (const wchar_t& c : text) {
+        if (c < 0x80) {
+            escaped.Append(1, c);
             continue;
         }
-        const wchar_t escape[] = {'%', kDigits[c >> 4], kDigits[c & 15]};
-        out->Append(escape, 3);
+        char utf8[4], *end = std::end(utf8);
+        pemso::ConvertToNarrow(&c, &c + 1, "UTF-8", utf8, &end);
+        for (const char* byte = utf8; byte < end; byte++) AppendEscape(&escaped, static_cast<uint8_t>(*byte));
     }
+    return NarrowString(escaped);
 }
 
 void AppendHost(WideString* out, const WideString& host) {
@@ -91,7 +111,7 @@ wchar_t DecodeEscape(const wchar_t** position, const wchar_t* end) {
     const wchar_t* c = *position;
     *position = end - c < 3 ? end : c + 3;
     const int32_t first = EscapedByte(c, end);
-    if (first < 0) return '_';
+    if (first <= 0) return '_';  // texts end at 0
     if (first < 0x80) return first;
     const int32_t count = __builtin_clz(~(static_cast<uint32_t>(first) << 24));
     if (count < 2 || count > 6) return '_';
@@ -103,7 +123,8 @@ wchar_t DecodeEscape(const wchar_t** position, const wchar_t* end) {
         value = value << 6 | (next & 0x3F);
     }
     const uint32_t leastOfLength = count == 2 ? 0x80 : 1u << (5 * count - 4);
-    if (value < leastOfLength) return '_';  // a longer form than needed may hide a separator
+    if (value < leastOfLength) return '_';                    // a longer form than needed may hide a separator
+    if (value > 0x10FFFF || value >> 11 == 0x1B) return '_';  // no character
     *position = c + 3;
     return static_cast<wchar_t>(value);
 }
@@ -271,7 +292,7 @@ NarrowString URL::ToString(bool explicitLocalhost) const {
         if (i) text.Append(1, L'/');
         AppendSegment(&text, Decode(m_segments[i]));
     }
-    return NarrowString(text);
+    return ToNarrow(text);
 }
 
 bool URL::IsSameServer(const URL& other) const {

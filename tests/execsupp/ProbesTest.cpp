@@ -124,4 +124,33 @@ TEST_F(ProbesThreadTest, AnAbortEndsTheProbeThatTheProgramWaitsFor) {
     WaitUntilIdle(probe);
 }
 
+// The program meets probes that are being closed.
+TEST_F(ProbesThreadTest, ProbesComeAndGoWhileTheProgramRuns) {
+    LoadedVI endless([](DSHeader* own, QE* element, int64_t) -> int64_t {
+        return AskAtNode(own, element, 1, 21, kProbePoint, 1, 1);
+    });
+    MakeDebuggable(endless, 4);
+    endless.Init();
+    endless->infoWord3 = program->infoWord3;
+    endless->infoPtr4 = program->infoPtr4;
+    ASSERT_EQ(0, endless.vi.Execution().Go());
+    for (int32_t i = 0; i < 300; i++) {
+        ProbeVI window(endless.vi.Identity());
+        window.SetExecState(kVIIsIdle);
+        LoadedVI custom([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; },
+                        {{GetBooleanTDR(), true}, {GetInt32TDR(), false}}, {}, {}, "Probe.vi");
+        custom.code->runProcs[0] = RunWithNodes;
+        custom.Init();
+        ASSERT_EQ(0, HookProbe(window, *endless.space, 1, 1));
+        ASSERT_EQ(0, HookProbe(custom.vi, *endless.space, 1, 1));
+        if (i % 3) ThSleep(0);
+        UnHookProbe(window);
+        UnHookProbe(custom.vi);
+        WaitUntilIdle(custom);
+        ASSERT_FALSE(HasFatalFailure()) << i;
+    }
+    EXPECT_EQ(0, endless.vi.Execution().Abort());
+    WaitUntilIdle(endless);
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "ConfigFixture.h"
+#include "context/UserProcTimer.h"
 #include "execsys/Clumps.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ExecSystem.h"
@@ -67,6 +68,7 @@ protected:
         gDone = 0;
     }
     ~ExecSystemThreadTest() override {
+        DisposeUserProcTimer();  // which belongs to this thread's occurrences
         FinishExec();
         GetOccurrenceManagerService()->Release();
         GetThThreadService()->Release();

@@ -59,6 +59,9 @@ TEST_F(HostFunctionsThreadTest, AHostCallsAVIFromAnyThread) {
         EXPECT_EQ(4u, qx.GetNumberCode(qx.GetTerminalType(pane, 0))) << "a signed number of 32 bits";
         EXPECT_EQ(0x40000004u, values[0].kind);
         EXPECT_EQ(0x20000000u, values[1].kind);
+        QXHostParameter* same = nullptr;
+        EXPECT_EQ(0, qx.ReserveVI(vi, &same, &pane, text));
+        EXPECT_EQ(values, same) << "who has the first table goes on with it";
         for (int32_t i = 1; i < 4; i++) {
             *static_cast<int32_t*>(values[0].value) = i;
             values[0].kind = 0;
@@ -83,6 +86,29 @@ TEST_F(HostFunctionsThreadTest, NobodyWaitsForHisOwnThread) {
                   EXPECT_NE(0, qx.InvokeAppMethod(ItsApplication(), kOpenProject, 0, nullptr, text));
                   return MgErr{kErrNone};
               }));
+}
+
+// What waits for its turn has the values of its caller, who goes when the engine ends.
+TEST_F(HostFunctionsThreadTest, RequestsThatWaitGoWithTheEngine) {
+    constexpr uint32_t kOpenProject = 2067;
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    MethodRequest outer;
+    std::atomic<MgErr> result{-1};
+    std::thread host;
+    EXPECT_EQ(0, RunInTurn(*application, true, outer, [&](MethodRequest&) {
+                  host = std::thread([&] {
+                      uint32_t project = 0;
+                      AutoPath path;
+                      void* const values[] = {&project, path.Var()};
+                      result = qx.InvokeAppMethod(ItsApplication(), kOpenProject, 2, values, nullptr);
+                  });
+                  EXPECT_TRUE(PumpUntil([] { return CountWaitingRequests() > 0; }));
+                  EndService();
+                  host.join();
+                  return MgErr{kErrNone};
+              }));
+    EXPECT_EQ(42, result);
+    EXPECT_EQ(0u, CountWaitingRequests());
 }
 
 std::atomic<bool> gIsInside, gMayEnd;
@@ -158,6 +184,7 @@ TEST_F(HostFunctionsThreadTest, ValuesAreWalkedByTheirTypes) {
     uint32_t offset = old.GetNextClusterType(&at, 0);
     EXPECT_EQ(8u, offset);
     EXPECT_EQ(16u, old.GetNextClusterType(&at, offset));
+    old.GetNextClusterType(&at, 16);  // as loops do behind the last one
 
     const QXHostType arrayHandle = qx.GetTypeHandle(&array);
     UHandle numbers = qx.NewArray(arrayHandle, 3);
@@ -167,6 +194,8 @@ TEST_F(HostFunctionsThreadTest, ValuesAreWalkedByTheirTypes) {
     int32_t step = 0;
     void* const first = old.GetFirstArrayElement(&type, numbers, &step);
     EXPECT_EQ(*numbers + 8, old.GetNextArrayElement(first, step));
+    const TDImpPtr table = MakeArrayTD(2, GetInt32TDR()).Canonical();
+    EXPECT_EQ(nullptr, qx.NewArray(qx.GetTypeHandle(&table), 3)) << "of two dimensions";
     EXPECT_EQ(0, qx.DeflateData(arrayHandle, &numbers));
     EXPECT_EQ(nullptr, numbers);
     DebugCapture capture;

@@ -103,6 +103,9 @@ TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
     const BasicObject* const control = HeapUIDToObj(program->vi.GetFPHeap(), 11);
     EXPECT_EQ("Zahl", TextOf(GetObjDescriptionString(control, kDescriptionText)->str, 4));
     EXPECT_EQ("Tipp", TextOf(GetObjDescriptionString(control, kTipStripText)->str, 4));
+    EXPECT_EQ(0, Import("<CONTENT><CONTROL ID=80 name=\"\"><TIP></TIP></CONTROL></CONTENT>"));
+    const LStr* const tip = GetObjDescriptionString(control, kTipStripText);
+    EXPECT_TRUE(!tip || !tip->cnt);
     EXPECT_EQ(42, Import("<CONTENT><CONTROL ID=80 name=\"none\"></CONTROL></CONTENT>"));
     EXPECT_EQ(42, Import("<CONTENT><CONTROL ID=79 name=\"\"></CONTROL></CONTENT>"));
     EXPECT_EQ(42, Import(kControl + std::string("<PARTS><PART ID=999></PART></PARTS></CONTROL></CONTENT>")));
@@ -110,7 +113,8 @@ TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
     EXPECT_NE(std::string::npos, log.find("The panel has no object of that name. Line 1, at: <CONTROL ID=80 name"))
         << log;
 
-    EXPECT_EQ(0, Import("<RTM_PATH type=\"custom\"><PATH>menus<SEP>de.rtm</PATH></RTM_PATH><CONTENT size=2></CONTENT>"));
+    EXPECT_EQ(0,
+              Import("<RTM_PATH type=\"custom\"><PATH>menus<SEP>de.rtm</PATH></RTM_PATH><CONTENT size=2></CONTENT>"));
     Path menu = FNotAPath(nullptr);
     EXPECT_EQ(0, GetVIRunTimeMenuPath(&program->vi, &menu));
     EXPECT_EQ("/menus/de.rtm", PathRef(menu).ToString(PathRefFormatUnix()));

@@ -276,6 +276,14 @@ TEST_F(ProjectFrameworkThreadTest, AsksModulesBeforeTheTreeChanges) {
     good->StartNormalLifetimeManagement();
 }
 
+TEST_F(ProjectFrameworkThreadTest, AsksNobodyForALibraryThatIsMissing) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/></Item>)");
+    ASSERT_TRUE(project);
+    EXPECT_TRUE(project->FindDescendantByName("Lost.qxlib"));
+    project->StartNormalLifetimeManagement();
+}
+
 TEST_F(ProjectFrameworkThreadTest, NamesFilesAndTheirContainers) {
     folder.Write("b.vpk", "");
     uint32_t state = 0;

@@ -3,6 +3,7 @@
 
 #include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "context/Above.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "linker/VILinkObj.h"
@@ -14,6 +15,7 @@
 #include "project/ProjectModel.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectVICall.h"
+#include "qxrt/Contexts.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VIDisposal.h"
@@ -90,6 +92,14 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     uint32_t number = 0;
     EXPECT_EQ(call->GetU32(1000, &number), kHResultBadArg);
 
+    const uint32_t application = QXContextGetThisAppRefnum(context);
+    InterfaceRef<IqxProjectItem> owner, machine, same;
+    EXPECT_EQ(TargetProject(application, reinterpret_cast<void**>(owner.Var())), 0);
+    EXPECT_EQ(TargetItemFromAppRef(application, reinterpret_cast<void**>(machine.Var())), 0);
+    EXPECT_EQ(CProjectItem::GetWrapper(item->GetTarget(), same.Var()), kHResultOK);
+    EXPECT_EQ(machine.Get(), same.Get());
+    EXPECT_NE(owner.Get(), same.Get());
+
     InterfaceRef<IqxContext> face;
     InterfaceRef<IqxEnumVirtualInstrument> all;
     ASSERT_EQ(NewContextWrapper(*project->GetContext(), face.Var()), kHResultOK);
@@ -105,6 +115,9 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     all.Reset();
     call.Reset();
     face.Reset();
+    owner.Reset();
+    machine.Reset();
+    same.Reset();
 
     project->StartNormalLifetimeManagement();
     Pump();

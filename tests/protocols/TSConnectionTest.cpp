@@ -76,21 +76,6 @@ TEST_F(TSConnectionThreadTest, ItRefusesWhoDoesNotGreetOrMayNotCome) {
 
 // Programs.
 
-std::vector<Terminal> Named() {
-    const auto named = [](const char* name) {
-        const TDImpPtr type = GetInt32TDR().StrippedCopy();
-        EXPECT_EQ(0, type.SetName(name));
-        return type.Canonical();
-    };
-    return {{named("number"), false}, {named("result"), true}};
-}
-int64_t ShowTwice(DSHeader* program, QE*, int64_t) {
-    const int32_t result = 2 * Param<int32_t>(program, 0);
-    EXPECT_EQ(0, WriteDCOTransferData(program, 1, &result, kWriteFromDiagramAlways, nullptr, nullptr, 0));
-    gDone++;
-    return kEndOfDiagram;
-}
-
 TCPServerPacket& PutParameter(TCPServerPacket& to, const TDImpPtr& type, const void* data) {  // null: it is read
     to.PutLong(data ? 0 : 1);
     const size_t at = to.BeginCounted();

@@ -8,17 +8,7 @@
 
 namespace {
 
-class CallVIThreadTest : public CallsThreadTest {
-protected:
-    static std::vector<Terminal> Named() {
-        const auto named = [](const char* name) {
-            const TDImpPtr type = GetInt32TDR().StrippedCopy();
-            EXPECT_EQ(0, type.SetName(name));
-            return type.Canonical();
-        };
-        return {{named("number"), false}, {named("result"), true}};
-    }
-};
+using CallVIThreadTest = CallsThreadTest;
 
 TEST_F(CallVIThreadTest, ValuesGoByTheNamesOfTerminals) {
     CalledVI twice(Twice, *context, {}, "Twice.vi", Named());

@@ -12,6 +12,23 @@
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
+// Terminals with names: a number goes in, a result comes out.
+inline std::vector<Terminal> Named() {
+    const auto named = [](const char* name) {
+        const TDImpPtr type = GetInt32TDR().StrippedCopy();
+        EXPECT_EQ(0, type.SetName(name));
+        return type.Canonical();
+    };
+    return {{named("number"), false}, {named("result"), true}};
+}
+// As compiled code does it, which gives its panel what it has computed.
+inline int64_t ShowTwice(DSHeader* program, QE*, int64_t) {
+    const int32_t result = 2 * Param<int32_t>(program, 0);
+    EXPECT_EQ(0, WriteDCOTransferData(program, 1, &result, kWriteFromDiagramAlways, nullptr, nullptr, 0));
+    gDone++;
+    return kEndOfDiagram;
+}
+
 class CallsThreadTest : public ExecSystemThreadTest {
 protected:
     CallsThreadTest() {

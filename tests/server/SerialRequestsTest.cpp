@@ -51,7 +51,6 @@ TEST_F(SerialRequestsThreadTest, OneInsideOfAnotherWaitsUntilThatHasEnded) {
 TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {
     EXPECT_EQ(0, Send(1, true, true, [&] {
                   EXPECT_EQ(55, Send(2, true, true));
-                  const auto forgotten = Held<AsyncRef>::Adopt(last);
                   EXPECT_EQ(0, KillQXObjAsyncRef(last));
               }));
     EXPECT_EQ((std::vector<uint32_t>{1}), order);

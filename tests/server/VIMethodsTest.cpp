@@ -1,14 +1,19 @@
 // What programs do with other VIs: open them, set their controls, run them, and read what they show.
 #include "server/VIMethods.h"
 
+#include "TempFolder.h"
 #include "context/QXContext.h"
 #include "dataformats/JSONTree.h"
 #include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
 #include "server/ObjectTagMethods.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/Values.h"
+#include "typedesc/TypeText.h"
 #include "vi/Above.h"
 #include "vi/ObjectTags.h"
 
@@ -28,23 +33,6 @@ protected:
     std::string text;
 };
 constexpr uint32_t kRun = 1003, kAbort = 1004, kSetValue = 1051, kGetValue = 1052;
-
-std::vector<Terminal> Named() {
-    const auto named = [](const char* name) {
-        const TDImpPtr type = GetInt32TDR().StrippedCopy();
-        EXPECT_EQ(0, type.SetName(name));
-        return type.Canonical();
-    };
-    return {{named("number"), false}, {named("result"), true}};
-}
-
-// As compiled code does it, which gives its panel what it has computed.
-int64_t ShowTwice(DSHeader* program, QE*, int64_t) {
-    const int32_t result = 2 * Param<int32_t>(program, 0);
-    EXPECT_EQ(0, WriteDCOTransferData(program, 1, &result, kWriteFromDiagramAlways, nullptr, nullptr, 0));
-    gDone++;
-    return kEndOfDiagram;
-}
 
 TEST_F(VIMethodsThreadTest, ControlsAreSetAndReadByTheirNames) {
     CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
@@ -351,6 +339,32 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     EXPECT_TRUE(ResolveVIRef(number));
     EXPECT_EQ(0, VIRefRelease(number));
     EXPECT_EQ(1036, call(2475, {}));
+}
+
+// Translators' texts for several VIs at once. What is no VI of this application gets its own error.
+TEST_F(VIMethodsThreadTest, SeveralVIsGetTheirTexts) {
+    constexpr uint32_t kImport = 2134;
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    const uint32_t refnum = Open(twice, 0);
+    const TempFolder folder;
+    const std::string file = folder.Write("texts.txt", "<VI name=\"Twice.vi\"><TITLE>Zweimal</TITLE></VI>");
+    AutoPath strings(PathRef(file, PathRefFormatUnix()));
+    Value vis(TypeFromText("array u32")), errors(TypeFromText("array cluster { bool, i32, string }"));
+    QXDataPtr numbers{vis.Type(), vis.Data()}, told{errors.Type(), errors.Data()};
+    ASSERT_EQ(0, numbers.SetArraySize(2));
+    numbers.Element(0).SetInt32(12345);
+    numbers.Element(1).SetInt32(int32_t(refnum));
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    CalledMethod request(
+        kImport, {{}, {numbers.type, numbers.data}, {GetPathTDR(), strings.Var()}, {}, {}, {told.type, told.data}});
+    EXPECT_EQ(0, application->AppDoMethod(application->selfRefnum, request));
+    EXPECT_EQ(1026, told.Element(0).Element(1).GetInt32());
+    EXPECT_EQ(0, told.Element(1).Element(1).GetInt32());
+    uint8_t title[256];
+    PStrCpy(title, twice.vi.GetTitle());
+    EXPECT_EQ("Zweimal", PStrToStdString(title));
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "variable/Status.h"
 #include "variable/dynamic/ClassNames.h"
 #include "variable/dynamic/DynamicRoutines.h"
+#include "variable/dynamic/IOProxy.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RefnumConfiguration.h"
 #include "variable/dynamic/Search.h"
@@ -235,9 +236,14 @@ MgErr SharedVariableDynamicSearch(const uint32_t* refnum, uint32_t, const DSTM* 
     std::vector<std::string> urls;
     uint32_t failed = 0;
     const MgErr err = WithObject(*refnum, &failed, [&](IObject& object, Status* status) {
+        const char* const ownName = refnumTD.IsRCRefnum() ? IOClassName(OMGetIdForTD(refnumTD)) : nullptr;
+        const char* const className = ownName ? ownName : "VariableObject";
+        if (const IOObjectProxied* const proxy = object.AsIOObjectProxied()) {
+            urls = SearchThere(*proxy, type ? types->Get(type).type : TDImpPtr(), pattern, className, access, status);
+            return;
+        }
         SearchFilter filter;
-        const char* const className = refnumTD.IsRCRefnum() ? IOClassName(OMGetIdForTD(refnumTD)) : nullptr;
-        filter.className = className ? className : "VariableObject";
+        filter.className = className;
         filter.pattern = LStrHandleToStdString(pattern);
         if (access) filter.read = access[0], filter.write = access[1];
         if (type) filter.type = types->Get(type).type;

@@ -211,11 +211,14 @@ void IOObjectProxied::RewriteLocalURLs(const TDImpPtr& type, void* value, Status
     }
     if (!type.IsStringOrSubString()) return;
     std::string text = LStrHandleToStdString(*static_cast<LStrHandle*>(value));
+    if (text.empty()) return;
     const URL::Ptr url = ParseURL(NarrowString(text.c_str()), nullptr, status);
     if (!url || !url->IsLocal() || url->GetPathKind() == URL::kRootless) return;
     const size_t host = text.find("//");  // a path may hold the name, too
     if (host == std::string::npos || text.compare(host + 2, 9, "localhost")) return;
-    text.replace(host + 2, 9, HostOf(GetURL()));
+    std::string remote = HostOf(GetURL());
+    if (remote.find(':') != std::string::npos) remote = '[' + remote + ']';
+    text.replace(host + 2, 9, remote);
     Fail(status, StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value)), __LINE__);
 }
 

@@ -1,5 +1,6 @@
 // I/O variables of other controllers, whose web service configures them. An object here stands for one there.
 #pragma once
+#include "qxrt/DynamicVariables.h"
 #include "variable/dynamic/HTTPTransport.h"
 #include "variable/dynamic/ObjectBase.h"
 
@@ -53,6 +54,13 @@ private:
     std::string m_session;  // the object's name there
     std::vector<RegisteredClass> m_classes;
 };
+
+// Repeats a call there; parameters: a block of the type, whose pointers get the answers.
+void InvokeThere(const IOObjectProxied& proxy, int32_t method, const VariableRemoteMethod& call, uintptr_t* parameters,
+                 const TDImpPtr& type, Status* status);
+// The URLs of what lies below it. The type may be null for any.
+std::vector<std::string> SearchThere(const IOObjectProxied& proxy, const TDImpPtr& wanted, LStrHandle pattern,
+                                     const char* className, const uint8_t* access, Status* status);
 
 // What the URL names there, and how it is written then. -356004, 56 and 63: nobody there speaks for its variables.
 int32_t GetRemoteIOAttributes(const URL& url, const std::string& requested, const BrowseCall& call, std::string* path,

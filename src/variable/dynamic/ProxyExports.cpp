@@ -4,20 +4,26 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/DynamicVariables.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDOther.h"
+#include "tdcore/TDVariant.h"
 #include "typedesc/DSTM.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/dynamic/ClassNames.h"
+#include "variable/dynamic/ExportCalls.h"
 #include "variable/dynamic/IOProxy.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RemoteConfiguration.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/zd/pemso/qx/EngineText.h"
 
 using namespace zd::variable;
 using namespace zd::variable::dynamic;
@@ -26,17 +32,6 @@ namespace {
 
 void Fail(Status* status, int32_t code, uint32_t line) {
     status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
-template <class Work>
-MgErr Try(Work work) {
-    Status status;
-    try {
-        work(&status);
-        return status.code;
-    } catch (const std::exception& caught) {
-        return zd::pemso::exception::ExceptionToErrorCode(caught);
-    }
 }
 
 IOObjectProxied* ProxyOf(IObject* object, Status* status) {  // null with an error
@@ -248,6 +243,20 @@ MethodProc MethodOf(const MethodProc (&methods)[count], int32_t method) {
     return method >= kFirstMethod && index < count ? methods[index] : nullptr;
 }
 
+MgErr Invoke(MethodProc here, uint32_t refnum, int32_t method, const VariableRemoteMethod& call, uintptr_t* parameters,
+             const DSTM* types, uint32_t type) {
+    uint32_t local = 0;
+    const MgErr err = WithProxy(refnum, [&](const IOObjectProxied& proxy, Status* status) {
+        if (here) local = proxy.localRefnum;
+        if (!local) InvokeThere(proxy, method, call, parameters, types->Get(type).type, status);
+    });
+    return local ? here(local, 0, parameters) : err;
+}
+
+}  // namespace
+
+namespace zd::variable::dynamic {
+
 void InvokeThere(const IOObjectProxied& proxy, int32_t method, const VariableRemoteMethod& call, uintptr_t* parameters,
                  const TDImpPtr& type, Status* status) {
     const uint32_t version = proxy.GetNegotiatedVersion();
@@ -276,17 +285,41 @@ void InvokeThere(const IOObjectProxied& proxy, int32_t method, const VariableRem
     }
 }
 
-MgErr Invoke(MethodProc here, uint32_t refnum, int32_t method, const VariableRemoteMethod& call, uintptr_t* parameters,
-             const DSTM* types, uint32_t type) {
-    uint32_t local = 0;
-    const MgErr err = WithProxy(refnum, [&](const IOObjectProxied& proxy, Status* status) {
-        if (here) local = proxy.localRefnum;
-        if (!local) InvokeThere(proxy, method, call, parameters, types->Get(type).type, status);
-    });
-    return local ? here(local, 0, parameters) : err;
+std::vector<std::string> SearchThere(const IOObjectProxied& proxy, const TDImpPtr& wanted, LStrHandle pattern,
+                                     const char* className, const uint8_t* access, Status* status) {
+    static const TDImpPtr type =
+        (MakeClusterTD() << MakeVariantTD("dataTypeVariant") << MakeStringTD("regularExpression")
+                         << MakeStringTD("classId") << MakeNumericTD(kTCInt32, "varClassTMI")
+                         << MakePtrToTD((MakeClusterTD("accessCluster") << MakeNumericTD(kTCInt8, "readAccessMode")
+                                                                        << MakeNumericTD(kTCInt8, "writeAccessMode"))
+                                            .Canonical())
+                         << MakePtrToTD(MakeArrayTD(1, GetStringTDR(), "vars"))
+                         << MakePtrToTD(MakeNumericTD(kTCInt32, "errorCode")))
+            .Canonical();
+    constexpr uint32_t kFoundURLs = 1 << 5;
+    const VariableRemoteMethod call = {
+        {"Qarnix", "zd_variable_dynamic_SharedVariableDynamicSearchMethod", 1, 0, "IOVariableContainer", {}, nullptr},
+        0,
+        1,
+        kFoundURLs};
+    QxVariant ofType;
+    AutoDSHandle<LStrHandle> name;
+    AutoDSHandle<LStrArrayHandle> found;
+    int32_t error = 0;
+    if (wanted) Fail(status, ofType.SetContents(static_cast<const void*>(nullptr), wanted), __LINE__);
+    Fail(status, StdStringToLStrHandleSafe(className, name.Var()), __LINE__);
+    VariableSearchRequest block = {wanted ? &ofType : nullptr, pattern, name.Get(), 0, access, found.Var(), &error};
+    InvokeThere(proxy, 0, call, reinterpret_cast<uintptr_t*>(&block), type, status);
+    pemso::Vector<NarrowString> urls;
+    pemso::qx::LStrArrayToStrings(*found.Var(), &urls);
+    std::vector<std::string> texts;
+    for (const NarrowString& url : urls) texts.emplace_back(url.CStr());
+    for (int32_t i = 0; *found.Var() && i < (**found.Var())->cnt; i++)
+        DSDisposeHandle(reinterpret_cast<UHandle>((**found.Var())->elt[i]));
+    return texts;
 }
 
-}  // namespace
+}  // namespace zd::variable::dynamic
 
 #define OPEN_PROXIED(Class)                                                                                      \
     MgErr zd_variable_dynamic_##Class##_TagOpenProxied(LStrHandle* name, LStrHandle* leafClass, LStrHandle* tag, \

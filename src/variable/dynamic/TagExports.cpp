@@ -20,6 +20,7 @@
 #include "variable/dynamic/Attributes.h"
 #include "variable/dynamic/ClassNames.h"
 #include "variable/dynamic/DynamicRoutines.h"
+#include "variable/dynamic/ExportCalls.h"
 #include "variable/dynamic/FileEngine.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RefnumConfiguration.h"
@@ -54,18 +55,6 @@ constexpr int32_t kNoScheme = VariableError(0x05), kOtherClass = VariableError(0
 
 void Fail(Status* status, int32_t code, uint32_t line) {
     status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
-// Runs work, which takes a status, and returns its code.
-template <class Work>
-MgErr Try(Work work) {
-    Status status;
-    try {
-        work(&status);
-        return status.code;
-    } catch (const std::exception& caught) {
-        return zd::pemso::exception::ExceptionToErrorCode(caught);
-    }
 }
 
 // The same with what is behind a refnum.

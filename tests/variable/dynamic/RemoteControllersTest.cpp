@@ -194,6 +194,10 @@ TEST_F(RemoteControllersThreadTest, AProgramConfiguresAnotherController) {
         0, zd_variable_dynamic_VariableObject_TagBatchProxied(proxy, &types, 0, &sourceText, 1, &request, &call.call));
     EXPECT_EQ("zd.var.io://rio1/localhost/AI0", answer.Str());
     EXPECT_TRUE(last.body.starts_with("errStr=a%26argc=9&ignoreErrors=0&argc=1&funcName0=")) << last.body;
+    properties = "00000000\t0\t";  // no URL
+    EXPECT_EQ(
+        0, zd_variable_dynamic_VariableObject_TagBatchProxied(proxy, &types, 0, &sourceText, 1, &request, &call.call));
+    EXPECT_EQ("", answer.Str());
     properties = url + "\t";
     EXPECT_EQ(-356006,
               zd_variable_dynamic_VariableObject_TagBatchProxied(proxy, &types, 0, nullptr, 1, &request, &call.call));

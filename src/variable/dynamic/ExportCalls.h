@@ -1,0 +1,21 @@
+// For the C functions of variables by URL.
+#pragma once
+#include "qxrt/MgTypes.h"
+#include "variable/Status.h"
+#include "wuq_shared/zd/pemso/Exception.h"
+
+namespace zd::variable::dynamic {
+
+// Runs work, which takes a status, and returns its code. Nothing is thrown out of it.
+template <class Work>
+MgErr Try(Work work) {
+    Status status;
+    try {
+        work(&status);
+        return status.code;
+    } catch (const std::exception& caught) {
+        return pemso::exception::ExceptionToErrorCode(caught);
+    }
+}
+
+}  // namespace zd::variable::dynamic

@@ -1,0 +1,127 @@
+// Observers that do whatever they like with a project while they hear of its changes, and keep what they hear of.
+#include <functional>
+
+#include "Fuzz.h"
+#include "SmallProject.h"
+#include "libraries/ItemTypeNames.h"
+#include "project/ProjectItemFiles.h"
+#include "project/ProjectItemNotify.h"
+#include "project/ProjectItemWrapper.h"
+#include "project/ProjectTexts.h"
+
+namespace {
+
+class Wild : public OneFace<IqxProjectItemObserver, kIqxProjectItemObserverId> {
+public:
+    HResult OnItemsChanged(uint32_t addedCount, IqxProjectItem* const* added, uint32_t removedCount,
+                           IqxProjectItem* const* removed, uint32_t, IqxProjectItemChange* const*) override {
+        if (whenCalled) {
+            for (uint32_t i = 0; i < addedCount; i++) whenCalled(added[i], false);
+            for (uint32_t i = 0; i < removedCount; i++) whenCalled(removed[i], true);
+            if (!addedCount && !removedCount) whenCalled(nullptr, false);
+        }
+        return kHResultOK;
+    }
+    std::function<void(IqxProjectItem*, bool)> whenCalled;
+};
+
+constexpr char kTree[] = R"(<Item Name="My Computer" Type="My Computer">
+    <Item Name="F" Type="Folder"><Item Name="a.vi" Type="VI" URL="/t/a.vi"/><Item Name="G" Type="Folder"><Item Name="v" Type="Variable"/></Item></Item>
+    <Item Name="b.vi" Type="VI" URL="/t/b.vi"/><Item Name="v" Type="Variable"/>
+    <Item Name="Dependencies" Type="Dependencies"><Item Name="c.vi" Type="VI" URL="/t/c.vi"/></Item><Item Name="Build" Type="Build"/></Item>
+    <Item Name="Other" Type="My Computer"><Item Name="H" Type="Folder"/><Item Name="w" Type="Variable"/></Item>)";
+
+TEST(ProjectFuzz, SurvivesWildObservers) {
+    Fuzz(300, [](std::mt19937& random) {
+        std::vector<InterfaceRef<IqxProjectItem>> kept;
+        const InterfaceRef<Wild> wild(NewComObject<Wild>());
+        {
+            SmallProject project(kTree);
+            int32_t depth = 0;
+            const auto any = [&]() -> CProjectItem* {
+                std::vector<CProjectItem*> all = project->GetItemsByGUID();
+                return all.empty() ? nullptr : all[random() % all.size()];
+            };
+            const auto act = [&] {
+                if (!project.IsOpen()) return;
+                CProjectItem* const item = any();
+                if (!item) return;
+                CProjectItem* out = nullptr;
+                InterfaceRef<IqxProjectItem> wrapper;
+                CProject::Wanted wanted;
+                switch (random() % 13) {
+                    case 0:
+                        item->SetName("n" + std::to_string(random() % 5));
+                        break;
+                    case 1:
+                        item->AddItem(random() % 2 ? kItemTypeFolder : kItemTypeVariable, random() % 3 ? "v" : "",
+                                      PathRef(), &out);
+                        break;
+                    case 2:
+                    case 3:
+                        item->MoveItem(InsertAt(random() % 4), random() % 2 ? any() : nullptr,
+                                       random() % 2 ? any() : nullptr);
+                        break;
+                    case 4:
+                        item->DeleteItem();
+                        break;
+                    case 5:
+                        item->Destroy();
+                        break;
+                    case 6:
+                        item->SetURL(PathRef("/t/" + std::to_string(random() % 4) + ".vi", PathRefFormatUnix()));
+                        break;
+                    case 7:
+                        item->AddItemForPath(PathRef(random() % 2 ? "/t/c.vi" : "/t/z.vi", PathRefFormatUnix()), &out);
+                        break;
+                    case 8:
+                        if (!CProjectItem::GetWrapper(item, wrapper.Var())) kept.push_back(std::move(wrapper));
+                        break;
+                    case 9:
+                        item->GetDependenciesItem();
+                        item->GetBuildItem();
+                        break;
+                    case 10:
+                        if (!kept.empty()) kept.erase(kept.begin() + int64_t(random() % kept.size()));
+                        break;
+                    case 11:
+                        wanted.parent = random() % 2 ? item : nullptr;
+                        wanted.name = "v";
+                        wanted.type = &kItemTypeVariable;
+                        wanted.inScope = random() % 2;
+                        project->FindExistingProjectItem(wanted);
+                        break;
+                    default:
+                        item->AddObserver(wild.Get());
+                }
+                if (!project.IsOpen() || kept.empty()) return;
+                // What is kept is asked.
+                IqxProjectItem* const one = kept[random() % kept.size()].Get();
+                wchar_t* name = nullptr;
+                one->GetName(&name);
+                TakeWideStr(name);
+                InterfaceRef<IqxProjectItem3> more;
+                if (!one->QueryInterface(kIqxProjectItem3Id, reinterpret_cast<void**>(more.Var()))) {
+                    InterfaceRef<IqxProjectItem> parent;
+                    more->GetParent(parent.Var());
+                    InterfaceRef<IqxProjectItem> target, next;
+                    more->GetTarget(target.Var());
+                    more->GetNextSibling(next.Var());
+                }
+            };
+            wild->whenCalled = [&](IqxProjectItem* item, bool) {
+                if (item && random() % 4 == 0) kept.push_back(InterfaceRef<IqxProjectItem>::Share(item));
+                if (depth > 2 || random() % 3) return;
+                depth++;
+                act();
+                depth--;
+            };
+            project->AddObserver(wild.Get());
+            for (int32_t i = 0; i < 60; i++) act();
+            if (random() % 2) kept.clear();
+            wild->whenCalled = nullptr;
+        }
+    });
+}
+
+}  // namespace
