@@ -3,6 +3,7 @@
 #include <string>
 
 #include "kelvast/VelkasFixture.h"
+#include "tdcore/FlexData.h"
 
 namespace {
 
@@ -102,6 +103,17 @@ TEST_F(DiagramVelkasThreadTest, AnAbortOrTheEndWakesWhoSleeps) {
             DiagramVelkas::CloseRefnum(reader.block.refnum);
         WaitFor(reader);
         EXPECT_EQ(expected, reader.block.result);
+    }
+}
+
+TEST_F(DiagramVelkasThreadTest, WhoHasGoneHearsNothing) {
+    struct Listener final : KelvastBaseClass {};
+    for (int32_t i = 0; i < 200; i++) {
+        auto* const listener = new Listener;
+        std::string where = kURL;
+        CZDLBlobNoDispose text(where.data(), int32_t(where.size()));
+        EXPECT_EQ(0, listener->Connect(&text, kReads));
+        EXPECT_EQ(0u, listener->Release());  // while it connects
     }
 }
 
