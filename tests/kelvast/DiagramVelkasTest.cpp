@@ -42,6 +42,7 @@ protected:
 };
 
 TEST_F(DiagramVelkasThreadTest, AProgramWaitsForWhatAnotherSends) {
+    EXPECT_EQ("0!", Read(reader, url, 500));  // connected: it hears of each value once
     reader.Start(Reading(url, -1, 1));
     for (out = 5; out < 8; out++) {
         EXPECT_EQ("0", Write(writer, url, 5000));
