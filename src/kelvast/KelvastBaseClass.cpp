@@ -127,6 +127,7 @@ HResult KelvastBaseClass::QueryInterface(const InterfaceId& id, void** object) {
 uint32_t KelvastBaseClass::Release() {
     const uint32_t left = --m_refCount;
     if (left) return left;
+    if (m_connection) m_connection->SetCallback(0, nullptr);  // an attempt to connect may have come behind the end
     while (m_callbacks) std::this_thread::yield();
     delete this;
     return 0;

@@ -58,6 +58,10 @@ protected:
         CZDLBlobNoDispose text(address.data(), static_cast<int32_t>(address.size()));
         return socket->Connect(&client, 0, &text, 20000);
     }
+    void End() {
+        socket->Release();
+        while (client.references > 1) ThSleep(1);  // the thread that has told it of news may hold both a little longer
+    }
     IZDAsyncSocket* const socket = static_cast<IZDAsyncSocket*>(NewAsyncSocket());
     Client client{socket};
 };
@@ -86,16 +90,14 @@ TEST_F(AsyncSocketThreadTest, TellsItsClientOfNews) {
     EXPECT_EQ(0, NCClose(server));
     EXPECT_EQ("closed 66;", client.WaitFor("closed 66;"));
     EXPECT_EQ(0, NCClose(listener));
-    EXPECT_EQ(0u, socket->Release());
-    EXPECT_EQ(1u, client.references);
+    End();
 }
 
 TEST_F(AsyncSocketThreadTest, AddressesHaveAPort) {
     for (const char* bad :
          {"localhost", "localhost:", "localhost:x", "localhost:70000", "localhost:0", "localhost:80x"})
         EXPECT_EQ(MakeKelvastHResult(1), ConnectTo(bad)) << bad;
-    EXPECT_EQ(0u, socket->Release());
-    EXPECT_EQ(1u, client.references);
+    End();
 }
 
 }  // namespace

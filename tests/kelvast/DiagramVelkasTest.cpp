@@ -3,6 +3,7 @@
 #include <string>
 
 #include "kelvast/VelkasFixture.h"
+#include "tdcore/FlexData.h"
 
 namespace {
 
@@ -41,6 +42,7 @@ protected:
 };
 
 TEST_F(DiagramVelkasThreadTest, AProgramWaitsForWhatAnotherSends) {
+    EXPECT_EQ("0!", Read(reader, url, 500));  // connected: it hears of each value once
     reader.Start(Reading(url, -1, 1));
     for (out = 5; out < 8; out++) {
         EXPECT_EQ("0", Write(writer, url, 5000));
@@ -102,6 +104,17 @@ TEST_F(DiagramVelkasThreadTest, AnAbortOrTheEndWakesWhoSleeps) {
             DiagramVelkas::CloseRefnum(reader.block.refnum);
         WaitFor(reader);
         EXPECT_EQ(expected, reader.block.result);
+    }
+}
+
+TEST_F(DiagramVelkasThreadTest, WhoHasGoneHearsNothing) {
+    struct Listener final : KelvastBaseClass {};
+    for (int32_t i = 0; i < 200; i++) {
+        auto* const listener = new Listener;
+        std::string where = kURL;
+        CZDLBlobNoDispose text(where.data(), int32_t(where.size()));
+        EXPECT_EQ(0, listener->Connect(&text, kReads));
+        EXPECT_EQ(0u, listener->Release());  // while it connects
     }
 }
 

@@ -90,10 +90,9 @@ public:
     HResult QueryInterface(const InterfaceId&, void**) override { return kHResultFail; }
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override {
-        const uint32_t left = --m_references;
-        if (left) return left;
         {
-            const std::lock_guard lock(gMutex);
+            const std::lock_guard lock(gMutex);  // who finds it in the list may still use it
+            if (const uint32_t left = --m_references) return left;
             gConnections.erase(this);
         }
         delete this;
