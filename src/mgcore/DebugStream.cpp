@@ -4,6 +4,7 @@
 
 #include <pthread.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -40,7 +41,7 @@ struct ClashList {
 pthread_mutex_t gClashMutex = PTHREAD_MUTEX_INITIALIZER;  // guards gClashes; outlives the service, as messages do
 ClashList* gClashes;  // also looked at without the lock, to see whether there is a list at all
 
-DebugOutputProc gSink;
+std::atomic<DebugOutputProc> gSink;
 
 void RecordClash() {
     if (!__atomic_load_n(&gClashes, __ATOMIC_RELAXED)) return;
@@ -279,7 +280,8 @@ DebugOutputProc GetDebugOutputProc() { return gSink; }
 
 void DebugOutputDispatch(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
                          void* reserved) {
-    (gSink ? gSink : DefaultDebugOutputProc)(file, line, severity, hash, text, reserved);
+    const DebugOutputProc sink = gSink;
+    (sink ? sink : DefaultDebugOutputProc)(file, line, severity, hash, text, reserved);
 }
 
 void DefaultDebugOutputProc(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void*) {

@@ -8,14 +8,17 @@
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
+#include "mgcore/ApplicationLanguage.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "panel/VIPrinting.h"
 #include "protocols/TSListener.h"
 #include "protocols/TSLog.h"
 #include "qxrt/Application.h"
+#include "server/Above.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
@@ -275,23 +278,77 @@ MgErr Constant(const Access& at) {
     return at.Give(found == std::end(kValues) ? 0u : uint32_t(found->value));
 }
 
+MgErr Language(const Access& at) {
+    uint8_t code[256];
+    GetLanguageCode(ApplicationLanguageCode, code);
+    return at.Give(PStrToStdString(code));
+}
+
 struct Property {
     uint16_t id;
     MgErr (*access)(const Access& at);
 };
 constexpr Property kProperties[] = {
-    {0, Name},          {1, UserName},     {2, Version},         {3, Constant},          {4, MachineNumber},
-    {5, MachineNumber}, {6, MachineText},  {7, MachineText},     {8, VIsInMemory},       {25, Folder},
-    {26, ServerLists},  {27, ServerLists}, {28, VIsInMemory},    {30, VIsInMemory},      {32, ServerIsOn},
-    {33, Screen},       {34, Monitors},    {39, ServerLog},      {40, ServerLogPath},    {46, False},
-    {55, Version},      {69, False},       {72, PrintsInColor},  {73, PrinterName},      {74, PrinterKind},
-    {75, False},        {79, Arguments},   {84, MachineText},    {85, MachineText},      {90, True},
-    {93, ServerPort},   {94, True},        {103, False},         {104, AllApplications}, {105, AllProjects},
-    {122, ContextName}, {125, False},      {129, ItsProject},    {131, Machine},         {132, ContextIsPrivate},
-    {135, Constant},    {137, Constant},   {139, MachineText},   {142, ContextFlagsOf},  {144, MainApplication},
-    {145, Libraries},   {146, ItsProject}, {150, Constant},      {153, ServerLists},     {170, False},
-    {186, False},       {205, Libraries},  {206, MachineNumber}, {215, ReleaseYear},     {222, Version},
-    {223, Version},     {255, Constant},   {264, ReleaseYear},   {265, ReleaseYear},
+    {0, Name},
+    {1, UserName},
+    {2, Version},
+    {3, Constant},
+    {4, MachineNumber},
+    {5, MachineNumber},
+    {6, MachineText},
+    {7, MachineText},
+    {8, VIsInMemory},
+    {25, Folder},
+    {26, ServerLists},
+    {27, ServerLists},
+    {28, VIsInMemory},
+    {30, VIsInMemory},
+    {32, ServerIsOn},
+    {33, Screen},
+    {34, Monitors},
+    {39, ServerLog},
+    {40, ServerLogPath},
+    {46, False},
+    {55, Version},
+    {69, False},
+    {72, PrintsInColor},
+    {73, PrinterName},
+    {74, PrinterKind},
+    {75, False},
+    {79, Arguments},
+    {84, MachineText},
+    {85, MachineText},
+    {90, True},
+    {93, ServerPort},
+    {94, True},
+    {99, Language},
+    {103, False},
+    {104, AllApplications},
+    {105, AllProjects},
+    {122, ContextName},
+    {125, False},
+    {129, ItsProject},
+    {131, Machine},
+    {132, ContextIsPrivate},
+    {135, Constant},
+    {137, Constant},
+    {139, MachineText},
+    {142, ContextFlagsOf},
+    {144, MainApplication},
+    {145, Libraries},
+    {146, ItsProject},
+    {150, Constant},
+    {153, ServerLists},
+    {170, False},
+    {186, False},
+    {205, Libraries},
+    {206, MachineNumber},
+    {215, ReleaseYear},
+    {222, Version},
+    {223, Version},
+    {255, Constant},
+    {264, ReleaseYear},
+    {265, ReleaseYear},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
                                       157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,

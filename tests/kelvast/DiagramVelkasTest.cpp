@@ -86,7 +86,7 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
     reader.Start(Reading(url, -1, 1));
     WaitFor(reader);  // the value that is there
     reader.Start(Reading(url, -1, 1));
-    while (!reader.block.occurrence) ThSleep(1);  // until it sleeps
+    reader.WaitUntilItSleeps();
     Tell(kURL, kKelvastFailed);
     WaitFor(reader);
     EXPECT_EQ(66, reader.block.result) << "an error without a code";
@@ -97,7 +97,7 @@ TEST_F(DiagramVelkasThreadTest, AnAbortOrTheEndWakesWhoSleeps) {
     EXPECT_EQ("0!", Read(reader, url, 500));  // in which it connects as well
     for (const MgErr expected : {41, 1}) {
         reader.Start(Reading(url, -1, 1));
-        while (!reader.block.occurrence) ThSleep(1);
+        reader.WaitUntilItSleeps();
         if (expected == 41)
             CallClumpCleanupProcs(reader.Program());
         else

@@ -41,6 +41,12 @@ public:
         EnQRunQ(&m_program->topQE);
     }
     DSHeader* Program() const { return m_program.Get(); }
+    void WaitUntilItSleeps() const {
+        for (bool sleeps = false; !sleeps; ThSleep(1)) {
+            const VelkasLock lock;
+            sleeps = block.occurrence != 0;
+        }
+    }
 
     KelvastNodeBlock block{};
     uint8_t timedOut = 2;

@@ -1,0 +1,5 @@
+// What references and their requests ask of the floors above.
+#pragma once
+#include "qxrt/Strings.h"
+
+void GetLanguageCode(uint32_t language, PStr code);  // as in "zh-cn"
