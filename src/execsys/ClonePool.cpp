@@ -83,7 +83,7 @@ MgErr ClonePool::Fill(uint32_t count) try {
         m_spaces.push_back(space);
         {
             const ThMutexScope lock(m_mutex);
-            m_free.reserve(m_clones.size());  // giving one back needs no memory
+            m_free.reserve(m_clones.capacity());  // giving one back needs no memory
         }
         if (m_master->Header()->IsReserved()) ReserveUnreserveCloneDS(space, true);
         Release(space->Header());

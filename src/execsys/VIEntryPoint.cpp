@@ -30,13 +30,14 @@ MgErr VIEntryPoint::GrowTo(int32_t count) {
 }
 void VIEntryPoint::Add(size_t count) {
     MgErr err = kErrNone;
+    const size_t all = m_callers.size() + count;
     for (size_t i = 0; i < count && !err; i++) {
         std::unique_ptr<ProxyCaller> caller = ProxyCaller::Make(&err, m_vi);
         for (int32_t terminal = 0; caller && terminal < caller->Terminals(); terminal++)
             caller->SetGiven(terminal, true);
         const std::lock_guard hold(m_mutex);
         try {
-            m_free.reserve(m_callers.size() + 1);  // giving one back needs no memory
+            m_free.reserve(all);  // giving one back needs no memory
             if (!err) m_callers.push_back(std::move(caller));
             if (!err) m_free.push_back(m_callers.back().get());
         } catch (const std::bad_alloc&) {

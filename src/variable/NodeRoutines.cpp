@@ -12,11 +12,14 @@
 
 namespace zd::variable {
 
-IVariableRunTimeBase* RunTimeOf(const VariableNode* node) {
-    if (node && node->info) return node->info->runTime;
+[[gnu::cold, gnu::noinline]] static void ReportUnlinked(const VariableNode* node) {
     char text[24];
     std::snprintf(text, sizeof text, "0x%016llx", static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(node)));
     DbgMsg(kDWarn) << "SharedVariableNode didn't get patched to DS, nodeP=" << text;
+}
+IVariableRunTimeBase* RunTimeOf(const VariableNode* node) {
+    if (node && node->info) return node->info->runTime;
+    ReportUnlinked(node);
     return nullptr;
 }
 

@@ -1,12 +1,13 @@
 #include "variable/SingleProcess.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <mutex>
 #include <new>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDMeasureData.h"
@@ -16,15 +17,16 @@ namespace zd::variable {
 namespace {
 
 constexpr uint32_t kFlatBytes = 8;
+constexpr size_t kCacheLine = 64;
 
 struct GlobalData {
     explicit GlobalData(const TDImpPtr& itsType) : type(itsType) {}
     ~GlobalData() {
         if (isInflated) type.DeflateDataEx(value, true);
-        DSDisposePtr(static_cast<UPtr>(value));
+        std::free(value);
     }
     const TDImpPtr type;
-    void* value = nullptr;
+    void* value = nullptr;  // has cache lines of its own: threads that write it don't slow down what lies beside it
     bool isInflated = false;
     std::mutex lock;  // guards the value
 };
@@ -42,8 +44,10 @@ MgErr NewGlobalData(const TDImpPtr& type, const void* config, void** out) {
         auto data = std::make_unique<GlobalData>(type);
         TDImpPtr stored = type;
         if (HasTimestamp(config)) stored = (MakeClusterTD() << type.StrippedCopy() << NewTimestampTD()).Canonical();
-        data->value = DSNewPClr(std::max(stored.DataSize(), kFlatBytes));
+        const size_t size = (std::max(stored.DataSize(), kFlatBytes) + kCacheLine - 1) / kCacheLine * kCacheLine;
+        data->value = std::aligned_alloc(kCacheLine, size);
         if (!data->value) throw std::bad_alloc();
+        std::memset(data->value, 0, size);
         if (const MgErr err = type.InflateDefData(data->value, true, false))
             ThrowMgErr(err, "GlobalRunTimeInterface::InitConfigVolatileData: Could not inflate default data");
         data->isInflated = true;

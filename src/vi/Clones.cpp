@@ -71,21 +71,27 @@ void CloneNumbers::Sort() {
 }
 
 MgErr CloneNumbers::Take(const CloneSite& site, uint32_t* number) {
-    auto record = Find(site);
-    // A call may have several, when its caller runs several times at once.
-    while (record != m_records.end() && record->isTaken && !record->site.Compare(site)) ++record;
-    if (record != m_records.end() && !record->isTaken && !record->site.Compare(site)) {
-        record->isTaken = true;
-        *number = static_cast<uint32_t>(record->number);
-        return kErrNone;
+    // A call may have several, when its caller runs several times at once; thousands, when nobody waits for its end.
+    const auto end =
+        std::upper_bound(m_records.begin(), m_records.end(), site,
+                         [](const CloneSite& wanted, const Record& record) { return wanted.Compare(record.site) < 0; });
+    if (m_readCount) {
+        const auto record = std::find_if(Find(site), end, [](const Record& one) { return !one.isTaken; });
+        if (record != end) {
+            record->isTaken = true;
+            m_readCount--;
+            *number = static_cast<uint32_t>(record->number);
+            return kErrNone;
+        }
     }
     return TryMgErr([&]() -> MgErr {
-        const auto position = record - m_records.begin();
-        m_records.reserve(m_records.size() + 1);
-        const int32_t taken = m_free.Take();
-        if (!taken) return kErrNoMemory;
-        m_records.insert(m_records.begin() + position, {site, taken, true});
-        *number = static_cast<uint32_t>(taken);
+        const auto record = m_records.insert(end, {site, 0, true});
+        record->number = m_free.Take();
+        if (!record->number) {
+            m_records.erase(record);
+            return kErrNoMemory;
+        }
+        *number = static_cast<uint32_t>(record->number);
         return kErrNone;
     });
 }
@@ -125,6 +131,7 @@ MgErr CloneNumbers::Read(QXDataReader& reader, uint64_t context) {
                                  false});
         }
         Sort();
+        m_readCount = m_records.size();
         return reader.Status();
     });
     if (err) *this = {};

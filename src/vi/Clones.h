@@ -51,6 +51,7 @@ private:
     void Sort();
 
     std::vector<Record> m_records;  // by site, then by number
+    size_t m_readCount = 0;         // of those that Read has left and no call has taken yet
     FreeNumbers m_free;
 };
 
