@@ -218,6 +218,15 @@ TEST_F(ProjectFrameworkThreadTest, OffersServicesToModules) {
     EXPECT_EQ(GetItemOfRefnum(refnum), item);
     EXPECT_EQ(services->ReleaseRefnum(refnum), 0);
     EXPECT_FALSE(GetItemOfRefnum(refnum));
+    InterfaceRef<IqxProjectItem> wrapper;
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    ASSERT_EQ(CProjectItem::GetWrapper(item, wrapper.Var()), 0);
+    ASSERT_EQ(wrapper->GetPropertyBag(bag.Var()), 0);
+    ASSERT_EQ(services->GetPropertyBagRefnum(bag.Get(), &refnum), 0);
+    const Held<ProjRef> properties = ResolveProjRef(refnum);
+    EXPECT_TRUE(properties && properties->GetObjectClass() == kTagSetRefClass && properties->HasObject());
+    EXPECT_EQ(services->ReleaseRefnum(refnum), 0);
+    EXPECT_EQ(services->GetPropertyBagRefnum(nullptr, &refnum), kHResultFail);
     project->StartNormalLifetimeManagement();
 }
 
