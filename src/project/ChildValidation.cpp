@@ -1,12 +1,21 @@
 #include "project/ChildValidation.h"
 
+#include <algorithm>
+
 #include "context/QXContext.h"
+#include "libraries/LibraryLoading.h"
+#include "libraries/ProjectData.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
+#include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectUtils.h"
+#include "variable/VariableManager.h"
+#include "vi/AutoFlag.h"
 
 static bool IsSame(const QXGuidType& a, const QXGuidType& b) {
     return QXGuidEqual(a, b);
@@ -145,6 +154,60 @@ static bool IsUnsavedItem(CProjectItem& parent, const std::string& name, uint32_
     return found && !found->GetIdentity().GetPath();
 }
 
+static MgErr CheckVariable(const LibraryItem& item) {
+    CProjectData document;
+    const CProjectDataItem::Ref bag = document.CreateItem("Variable", item.GetName());
+    for (const auto& [name, value] : item.properties) bag->FindOrAddProperty(name, false).CopyValue(value);
+    return zd::variable::VariableManager::Instance().ValidateAttributes(zd::variable::PropertyBagToVariable(*bag));
+}
+
+// The shared variables of a library and of those in it, each library once. A library in it that has no file is passed
+// over; one that can't be loaded isn't.
+static MgErr CheckLibraryVariables(QXLibrary& library, LoadState& load, std::vector<const QXLibrary*>* checked);
+static MgErr CheckVariablesBelow(const LibraryItem& folder, LoadState& load, std::vector<const QXLibrary*>* checked) {
+    for (const std::unique_ptr<LibraryItem>& item : folder.GetChildren()) {
+        MgErr err = kErrNone;
+        if (item->IsFolder()) {
+            err = CheckVariablesBelow(*item, load, checked);
+        } else if (item->kind == LibraryItemKind::kLibrary && item->member) {
+            QXLibrary* const inner = LoadQXLibraryFile(&err, item->member->GetIdentity(), load);
+            if (err == kErrNotFound) continue;
+            if (!err) err = inner ? CheckLibraryVariables(*inner, load, checked) : kErrBadArg;
+        } else if (item->kind == LibraryItemKind::kVariable && IsSame(item->type, kItemTypeVariable)) {
+            err = CheckVariable(*item);
+        }
+        if (err) return err;
+    }
+    return kErrNone;
+}
+static MgErr CheckLibraryVariables(QXLibrary& library, LoadState& load, std::vector<const QXLibrary*>* checked) {
+    if (std::ranges::find(*checked, &library) != checked->end()) return kErrNone;
+    checked->push_back(&library);
+    library.SetPurgeability(false);
+    const MgErr err = TryMgErr([&] { return CheckVariablesBelow(library.root, load, checked); });
+    library.SetPurgeability(true);
+    return err;
+}
+
+// A library that can't be loaded may stand in a project all the same.
+static bool HasBadVariables(CProjectItem& parent, const PathRef& path) {
+    const QXContext* const context = parent.GetItemAppContext();
+    const uint64_t number = context ? context->GetNumber() : 0;
+    const AutoPath file(path);
+    const LoadStateScope load(LinkIdentity::InitFromPath(file, number));
+    const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
+    QXLibrary* library = nullptr;
+    const MgErr err = TryMgErr([&] {
+        MgErr failed = kErrNone;
+        library = LoadQXLibraryFromPath(&failed, file, number, load.Get());
+        return failed;
+    });
+    std::vector<const QXLibrary*> checked;
+    if (err || !library || !CheckLibraryVariables(*library, load.Get(), &checked)) return false;
+    CloseUnusedLibraries();
+    return true;
+}
+
 ChildRefusal ValidateNewChild(CProjectItem& parent, const QXGuidType& type, const std::string& name,
                               const PathRef& path) {
     const bool hasPath = HasPath(path);
@@ -159,6 +222,7 @@ ChildRefusal ValidateNewChild(CProjectItem& parent, const QXGuidType& type, cons
         const std::string& itsName = hasPath ? path.ElementName() : name;
         if (LibraryHas(parent, itsName, type, nullptr)) return kChildIsInLibrary;
         if (isVI && IsNameOfClassData(parent, itsName)) return kChildIsClassData;
+        if (isLibrary && hasPath && HasBadVariables(parent, path)) return kChildVariablesRefused;
     }
     const bool isContainer = CTypeAttributes::Has(type, kTypeShowsChildren) && !isLibrary && !isVI;
     if (isContainer && name.empty()) return kChildRefused;

@@ -2,10 +2,6 @@
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
 
-HResult CProjectServerSite::GetPropertyBagRefnum(IqxProjectPropertyBag*, uint32_t*) {
-    return kHResultFail;
-}
-
 // Deployment, and who depends on whom.
 HResult CProjectServerSite::DeployItemsDefault(uint32_t, const CZDIM*, uint32_t) {
     return kHResultFail;

@@ -233,6 +233,8 @@ public:
         });
     }
 
+    CProjectItem* GetItem() const { return *m_life; }
+
     // From a bag of this class, which is that of every item.
     HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) override {
         const auto* const other = dynamic_cast<const CProjectItemPropertyBag*>(source);
@@ -289,4 +291,8 @@ HResult NewItemPropertyBag(CProjectItem& item, IqxProjectPropertyBag** out) {
     if (!item.GetDataItem()) return kHResultNullPointer;
     *out = NewComObject<CProjectItemPropertyBag>(item);
     return kHResultOK;
+}
+CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag) {
+    const auto* const its = dynamic_cast<const CProjectItemPropertyBag*>(bag);
+    return its ? its->GetItem() : nullptr;
 }

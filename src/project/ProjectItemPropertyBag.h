@@ -12,3 +12,4 @@ struct ProjectLock {
 };
 
 HResult NewItemPropertyBag(CProjectItem& item, IqxProjectPropertyBag** out);
+CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag);  // null when it has gone, and for a module's own bag

@@ -6,11 +6,13 @@
 #include "QXManager/Alerts.h"
 #include "editor/WindowList.h"
 #include "execsys/EContext.h"
+#include "libraries/ProjectXMLFormat.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
+#include "project/ProjectModel.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "project/Providers.h"
@@ -301,6 +303,17 @@ HResult CProjectServerSite::BindEnumeratedItems(IpzOrvel4* orvel, IEnumZDIM* ite
         if (project && !QXGuidEqual(item.id, *QXGuidNull()) && !project->FindItemByGUID(item.id))
             AssociateItemGUID(item.id, *project);
     return orvel->BulkBindItems(items, value, flags);
+}
+HResult CProjectServerSite::FindItemFromTextGuid(IqxProjectPropertyBag* bag, const wchar_t* key, CProjectItem** out) {
+    if (!bag || !out) return kHResultNullPointer;
+    *out = nullptr;
+    wchar_t* value = nullptr;
+    if (bag->GetStringProperty(key, &value) || !value) return 1;
+    const std::string text = TakeWideStr(value);
+    if (text.empty()) return 1;
+    QXGuidType id;
+    if (BracedTextToGuid(text.front() == '{' ? text : '{' + text + '}', &id)) *out = FindProjectItemByGUID(id);
+    return kHResultOK;
 }
 HResult CProjectServerSite::ItemChanged(const CZDIM* item) {
     if (const HResult refused = OnUIThreadOnly(kHResultOK)) return refused;

@@ -11,6 +11,7 @@
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
 class CProject;
+class CProjectItem;
 struct InterfaceMapEntry;
 
 class CProjectServerSite : public IpzChangeNotify2,
@@ -48,6 +49,8 @@ public:
     static HResult BindItemForProject(IpzOrvel4* orvel, const CZDIM& item, CProject* project, IUnknown** out);
     static HResult BindEnumeratedItems(IpzOrvel4* orvel, IEnumZDIM* items, uint64_t value, uint32_t flags,
                                        CProject* project);
+    // By the ID that the bag has as text, with or without braces. 1: it has none; *out is null for an unknown one.
+    static HResult FindItemFromTextGuid(IqxProjectPropertyBag* bag, const wchar_t* key, CProjectItem** out);
 
     // IpzChangeNotify2
     HResult Change3(const CZDIM*) override { return kHResultFail; }

@@ -18,6 +18,7 @@
 #include "project/Project.h"
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectRefs.h"
 #include "project/ProjectServerSite.h"
@@ -343,6 +344,12 @@ HResult CProjectServerSite::GetItemRefnum(IUnknown* itemUI, uint32_t* out) {
 }
 HResult CProjectServerSite::GetProjectRefnum(uint32_t* out) {
     return GiveRefnum(m_project, kProjectRefClass, out);
+}
+HResult CProjectServerSite::GetPropertyBagRefnum(IqxProjectPropertyBag* bag, uint32_t* out) {
+    if (!out) return kHResultNullPointer;
+    const Held<AppRefCore> application = ResolveQXAppRef(UINT32_MAX);
+    *out = application ? NewTagSetRefnum(*application, GetItemOfPropertyBag(bag)) : 0;
+    return *out ? kHResultOK : kHResultFail;
 }
 HResult CProjectServerSite::ReleaseRefnum(uint32_t refnum) {
     ProjRefRelease(refnum);

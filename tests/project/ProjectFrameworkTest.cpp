@@ -218,6 +218,30 @@ TEST_F(ProjectFrameworkThreadTest, OffersServicesToModules) {
     EXPECT_EQ(GetItemOfRefnum(refnum), item);
     EXPECT_EQ(services->ReleaseRefnum(refnum), 0);
     EXPECT_FALSE(GetItemOfRefnum(refnum));
+    InterfaceRef<IqxProjectItem> wrapper;
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    ASSERT_EQ(CProjectItem::GetWrapper(item, wrapper.Var()), 0);
+    ASSERT_EQ(wrapper->GetPropertyBag(bag.Var()), 0);
+    ASSERT_EQ(services->GetPropertyBagRefnum(bag.Get(), &refnum), 0);
+    const Held<ProjRef> properties = ResolveProjRef(refnum);
+    EXPECT_TRUE(properties && properties->GetObjectClass() == kTagSetRefClass && properties->HasObject());
+    EXPECT_EQ(services->ReleaseRefnum(refnum), 0);
+    EXPECT_EQ(services->GetPropertyBagRefnum(nullptr, &refnum), kHResultFail);
+
+    char id[kGuidTextSize];
+    ASSERT_EQ(QXGuidToString(item->GetGUID(), id), kErrNone);
+    const std::string plain = id;
+    const std::pair<std::string, CProjectItem*> texts[] = {
+        {plain, item}, {'{' + plain + '}', item}, {"{" + plain, nullptr}, {"Main.vi", nullptr}};
+    for (const auto& [written, expected] : texts) {
+        CProjectItem* byText = project;
+        ASSERT_EQ(bag->SetStringProperty(L"other", WideString(written.c_str()).CStr(), 0), 0);
+        EXPECT_EQ(CProjectServerSite::FindItemFromTextGuid(bag.Get(), L"other", &byText), 0);
+        EXPECT_EQ(byText, expected) << written;
+    }
+    CProjectItem* none = project;
+    EXPECT_EQ(CProjectServerSite::FindItemFromTextGuid(bag.Get(), L"absent", &none), 1);
+    EXPECT_FALSE(none);
     project->StartNormalLifetimeManagement();
 }
 

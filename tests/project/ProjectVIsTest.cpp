@@ -8,6 +8,7 @@
 #include "debugger/ErrorTools.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
+#include "project/ChildValidation.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectItemLinks.h"
@@ -171,6 +172,32 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+// The variable lies in a folder of a library within the one that is added.
+TEST_F(ProjectVIsTest, ComeNotWithLibrariesOfBadVariables) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const std::string head = "<?xml version='1.0' encoding='UTF-8'?>\n<Library QXVersion=\"22308000\">";
+    folder.Write("Outer.qxlib", head + R"(<Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/>
+        <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Library>)");
+    const auto add = [&](const std::string& least) {
+        folder.Write("Inner.qxlib", head + R"(<Property Name="ZD.Lib.ContainingLib" Type="Str">Outer.qxlib</Property>
+            <Property Name="ZD.Lib.ContainingLibPath" Type="Str">../Outer.qxlib</Property>
+            <Item Name="F" Type="Folder"><Item Name="v" Type="Variable">
+            <Property Name="featurePacks" Type="Str">Scaling</Property>
+            <Property Name="Scaling:Type" Type="Str">Linear</Property>
+            <Property Name="Scaling:RawMax" Type="Str">5</Property>
+            <Property Name="Scaling:RawMin" Type="Str">)" +
+                                        least + "</Property></Item></Item></Library>");
+        return ValidateNewChild(*project->FindDescendantByName("My Computer"), kItemTypeLibrary, "Outer.qxlib",
+                                P(folder / "Outer.qxlib"));
+    };
+    EXPECT_EQ(add("6"), kChildVariablesRefused);
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+    EXPECT_EQ(add("4"), kChildAllowed);
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
 }
 
 TEST_F(ProjectVIsTest, StandOnceForEachFile) {
