@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "QXManager/Alerts.h"
+#include "editor/DocMods.h"
 #include "editor/RunTimeMenus.h"
 #include "execsupp/ErrorClusters.h"
 #include "heapobjs/OHExtension.h"
@@ -162,9 +163,10 @@ StringsImport ImportVISection(VirtualInstrument& vi, const VIStringsFile& file) 
                 SetText(&vi.Settings().description, text->text);
         };
         VirtualInstrument* const changed = &vi;
-        ChangeWithBackup(
+        const bool hasChanged = ChangeWithBackup(
             changed, [changed] { return TextsOf(*changed); },
             [changed](const VITexts& texts) { SetTexts(*changed, texts); }, importTexts);
+        if (hasChanged) SetHeapDocMod(vi.GetFPHeap(), kTextsForHelpChanged);
         if (const StringsElement* const content = section.Child("CONTENT"))
             ImportPanelStrings(vi.GetFPHeap(), *content);
         if (section.Child("BDCONTENT")) Warn(&result, Message(kDiagramIsLeftOut));

@@ -10,17 +10,19 @@ class VirtualInstrument;
 // it in turn, and only as long as the VI's panel lives. Without an open transaction nothing is kept.
 void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange);
 
-// Changes something. When get answers something else afterwards, undo gives the old answer to set.
+// Changes something. When get answers something else afterwards, undo gives the old answer to set, and the result is
+// true.
 template <class Get, class Set, class Change>
-void ChangeWithBackup(const VirtualInstrument* vi, const Get& get, const Set& set, const Change& change) {
+bool ChangeWithBackup(const VirtualInstrument* vi, const Get& get, const Set& set, const Change& change) {
     const auto old = std::make_shared<std::decay_t<decltype(get())>>(get());
     const auto keep = [&] {
-        if (get() == *old) return;
+        if (get() == *old) return false;
         BkUpOther(vi, [old, get, set] {
             auto now = get();
             set(*old);
             *old = std::move(now);
         });
+        return true;
     };
     try {
         change();
@@ -28,5 +30,5 @@ void ChangeWithBackup(const VirtualInstrument* vi, const Get& get, const Set& se
         keep();  // a part of it may have happened
         throw;
     }
-    keep();
+    return keep();
 }
