@@ -38,8 +38,9 @@ struct Answer {  // to the caller of a dialog's loop
     uint32_t result = 0;
 };
 struct DialogState {
-    DialogState(const ObjectHeap* dialog, DialogProc procedure, void* data)
-        : procedure(procedure), data(data), panel(HeapExtension(dialog)) {}
+    DialogState(const ObjectHeap* dialog, uint32_t id, DialogProc procedure, void* data)
+        : id(id), procedure(procedure), data(data), panel(HeapExtension(dialog)) {}
+    const uint32_t id;     // of the resource that it was made from
     DialogProc procedure;  // null once the dialog has ended
     void* data;
     Answer* answer = nullptr;  // while its loop runs
@@ -89,7 +90,7 @@ ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle, uint32_t style, Dial
         return nullptr;
     }
     Dialogs().erase(dialog);  // one that others disposed of
-    Dialogs().try_emplace(dialog, dialog, procedure ? procedure : DlgDefaultProc, data);
+    Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data);
     vi.release();  // with its panel
     DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
     return dialog;
@@ -97,6 +98,11 @@ ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle, uint32_t style, Dial
 ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data) {
     constexpr uint32_t kStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
     return MGApp() ? DlgLoad(MGApp()->GetAppResFile(), id, nullptr, kStyle, procedure, data) : nullptr;
+}
+
+int32_t DialogResourceId(const ObjectHeap* dialog) {
+    const DialogState* const state = StateOf(dialog);
+    return state ? int32_t(state->id) : 0;
 }
 
 void DlgUnload(ObjectHeap* dialog) {

@@ -285,6 +285,9 @@ MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
 void SetSmallestVIRunTimeMenu(VirtualInstrument* vi) {
     UseMenu(vi, kSmallestMenu, {});
 }
+bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi) {
+    return (vi->savedFlagsWord & kMenuKind) == kSmallestMenu;
+}
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
     const MenuTreeLock lock;
     const bool isOfFile = (vi->savedFlagsWord & kMenuKind) == kMenuOfFile;

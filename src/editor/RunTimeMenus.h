@@ -25,7 +25,8 @@ BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
 MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // none: the application's menus
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path);
 void SetSmallestVIRunTimeMenu(VirtualInstrument* vi);  // no file: the few items that each bar has
-void RefreshVIRunTimeMenu(VirtualInstrument* vi);              // after the application's have changed
+bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi);
+void RefreshVIRunTimeMenu(VirtualInstrument* vi);  // after the application's have changed
 // The user has chosen an item of that menu. True: it waits for the program now, or that is asked whether the
 // application may carry it out; otherwise that goes on.
 bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t position, bool isAppItem);

@@ -5,9 +5,12 @@
 #include <fstream>
 
 #include "archives/PseudoPaths.h"
+#include "dialogs/DialogPanel.h"
 #include "editor/Documents.h"
 #include "execsys/UIThreadCall.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
@@ -197,9 +200,41 @@ MgErr HelpOpenDocument(const PathRef& document, const std::string& topic) {
     });
 }
 
+MgErr GetAltHelpTagFromRsc(std::string* tag, int32_t id, HelpTopics kind) {
+    static constexpr uint32_t kTypes[] = {FourCC("NODH"), FourCC("ERRH"), FourCC("DLGH"), FourCC("NOEG")};
+    const uint8_t* text = nullptr;
+    uint32_t size = 0;
+    RFReader file(MGApp() ? MGApp()->GetAppResFile() : 0);
+    const MgErr err = file.GetPtr(kTypes[int32_t(kind)], id, &text, &size);
+    if (err) DbgMsg(kDPrintf) << "No object help rsrc ID " << id;
+    if (err || !size) return err ? err : MgErr{kErrBadArg};
+    tag->assign(reinterpret_cast<const char*>(text + 1), std::min<size_t>(text[0], size - 1));
+    return kErrNone;
+}
+
+// The topic is a page in a folder of the help folder.
+static bool FindPageOfBook(const std::string& book, OnlineHelp* help) {
+    const PathRef page(help->topic, PathRefFormatUnix());
+    if (!page.IsOfRootKind(PathRef::kRelative)) return false;
+    help->document = ResolvePseudoPath(CreatePseudoPath(kPseudoHelpDir, "html", book.c_str()), 0);
+    help->document.Append(page);
+    help->topic.clear();
+    return ResolveHelpPath(&help->document, {});
+}
+// One book explains all dialogs of the engine.
+static bool FindHelpOfDialog(const VirtualInstrument& vi, OnlineHelp* help) {
+    constexpr int32_t kDialogBook = 4;
+    const int32_t id = DialogResourceId(vi.GetFPHeap());
+    const std::string book = id ? GetAppIndString(int32_t(HelpList::kUsual), kDialogBook + 1) : "";
+    if (book.empty()) return false;
+    const bool hasTopic = !GetAltHelpTagFromRsc(&help->topic, id, HelpTopics::kDialogs) && !help->topic.empty();
+    return LauncherURLOf(book, &help->url) || (hasTopic && FindPageOfBook(book, help));
+}
+
 bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help) {
     const VISettingsRecord& its = vi.Settings();
     *help = {};
+    if (vi.GetKind() == kDialogVI) return FindHelpOfDialog(vi, help);
     help->topic = TextOfHandle(its.helpTag);
     if (its.helpFlagB) {
         help->url = TextOfHandle(its.helpDocument);
@@ -210,13 +245,7 @@ bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help) {
     help->document = named;
     if (ResolveHelpPath(&help->document, PathRef(vi.Identity().GetPath()))) return true;
     if (!IsPage(help->topic) && !IsPage(help->topic.substr(0, help->topic.find('#')))) return false;
-    // The topic is a page in a folder of the help folder.
-    const PathRef page(help->topic, PathRefFormatUnix());
-    if (!page.IsOfRootKind(PathRef::kRelative)) return false;
-    help->document = ResolvePseudoPath(CreatePseudoPath(kPseudoHelpDir, "html", named.ElementName().c_str()), 0);
-    help->document.Append(page);
-    help->topic.clear();
-    return ResolveHelpPath(&help->document, {});
+    return FindPageOfBook(named.ElementName(), help);
 }
 
 MgErr OpenOnlineHelp(const OnlineHelp& help) {

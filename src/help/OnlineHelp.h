@@ -13,6 +13,10 @@ struct OnlineHelp {
 bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help);  // false: there is none, or it is missing
 MgErr OpenOnlineHelp(const OnlineHelp& help);
 
+// The application has topics for its errors and its dialogs, too: texts by the same numbers as these.
+enum class HelpTopics : int32_t { kNodes, kErrors, kDialogs, kOtherNodes };
+MgErr GetAltHelpTagFromRsc(std::string* tag, int32_t id, HelpTopics kind);
+
 // In the user's browser or, for a VI, as a program. 53 for files of other types.
 MgErr HelpOpenDocument(const PathRef& document, const std::string& topic);
 // Documents that may have been installed for the engine itself, in the application's help folder: by their places in

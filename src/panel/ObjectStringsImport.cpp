@@ -1,6 +1,7 @@
 #include "panel/ObjectStringsImport.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <functional>
 #include <memory>
@@ -22,10 +23,12 @@
 #include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/DoitPaths.h"
+#include "panel/KeptObjects.h"
 #include "panel/ObjectRefArrays.h"
 #include "panel/TextProperties.h"
 #include "qxrt/Strings.h"
@@ -34,6 +37,8 @@
 #include "tdcore/GCollection.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
+#include "undo/Backups.h"
+#include "undo/StateBackup.h"
 
 PathRef ReadStringsPath(const StringsElement& path) {
     static constexpr std::pair<std::string_view, PathRef::RootKind> kKinds[] = {
@@ -54,8 +59,116 @@ PathRef ReadStringsPath(const StringsElement& path) {
 
 namespace {
 
+std::string DescriptionOf(const BasicObject* object, ObjText which) {
+    const LStr* const text = GetObjDescriptionString(object, which);
+    return text ? std::string(reinterpret_cast<const char*>(text->str), size_t(text->cnt)) : "";
+}
+MgErr SetDescription(BasicObject* object, const std::string& to, ObjText which) {
+    AutoDSHandle<LStrHandle> text;
+    if (MgErr err = LStrFromPtr(text.Var(), int32_t(to.size()), to.data())) return err;
+    return SetObjDescriptionString(object, text.Get() ? *text.Get() : nullptr, which);
+}
+
+// The text of a label with its fonts. Each one that is asked for is another one.
+using KeptText = std::shared_ptr<TextRecord>;
+KeptText TextOf(const BasicObject* label) {
+    TextRecord* const text = static_cast<const Label*>(label)->textRec;
+    TextRecord* const copy = text ? TDuplicate(text, false) : nullptr;
+    return copy ? KeptText(copy, TDispose) : nullptr;
+}
+void SetTextOf(BasicObject* object, const KeptText& text) {
+    auto* const label = static_cast<Label*>(object);
+    TextRecord* const copy = text && label->textRec ? TDuplicate(text.get(), false) : nullptr;
+    if (!copy) return;
+    Rect place;
+    TGetOuterRect(label->textRec, &place);
+    TSetRect(copy, &place);
+    TDispose(std::exchange(label->textRec, copy));
+    label->Size(nullptr, 0);
+    if (ObjIsKindOf(label->owner, kScaleClass)) AlignScaleNameLabel(static_cast<Scale*>(label->owner));
+}
+
+struct ComparedPath {
+    PathRef path;
+    bool operator==(const ComparedPath& other) const { return path.Compare(other.path, PathRef::kExact); }
+};
+
+// Of the plots, the cursors and the annotations of a graph.
+struct GraphNames {
+    std::vector<LStrHandle*> plots, cursors, annotations;
+    explicit GraphNames(const BasicObject* graph) {
+        const GraphPrivateData* const data = static_cast<const StdGraph*>(graph)->graphData;
+        if (!data) return;
+        const auto names = [](auto list, auto member) {
+            std::vector<LStrHandle*> all;
+            for (int32_t i = 0; i < ItemCount(list); i++) all.push_back(&(ItemAt(list, i)->*member));
+            return all;
+        };
+        plots = names(data->plots, &PlotData::plotName);
+        cursors = names(data->cursors, &CursorData::name);
+        annotations = names(data->annotations, &CursorData::name);
+    }
+    auto Lists() const { return std::array{&plots, &cursors, &annotations}; }
+};
+using TextLists = std::vector<std::vector<std::string>>;
+TextLists NamesOf(const BasicObject* graph) {
+    TextLists texts;
+    const GraphNames names(graph);
+    for (const auto* const list : names.Lists()) {
+        texts.emplace_back();
+        for (LStrHandle* const name : *list) texts.back().push_back(LStrHandleToStdString(*name));
+    }
+    return texts;
+}
+void SetNames(BasicObject* graph, const TextLists& texts) {  // of those that are still there
+    const GraphNames names(graph);
+    for (size_t i = 0; i < texts.size(); i++) {
+        const std::vector<LStrHandle*>& list = *names.Lists()[i];
+        for (size_t k = 0; k < std::min(list.size(), texts[i].size()); k++)
+            LStrFromPtr(list[k], int32_t(texts[i][k].size()), texts[i][k].data());
+    }
+}
+
+std::vector<std::string> CaptionsOf(BasicObject* tabs) {
+    std::vector<std::string> captions;
+    for (const PageInfo& page : static_cast<TabControl*>(tabs)->Pages()) captions.push_back(page.caption);
+    return captions;
+}
+void SetCaptions(BasicObject* tabs, const std::vector<std::string>& captions) {
+    std::vector<PageInfo>& pages = static_cast<TabControl*>(tabs)->Pages();
+    for (size_t i = 0; i < std::min(pages.size(), captions.size()); i++) pages[i].caption = captions[i];
+}
+
+TextLists HeadersOf(BasicObject* table) {
+    const TableCells& cells = static_cast<BaseTable*>(table)->Cells();
+    return {cells.rowHeaders, cells.columnHeaders};
+}
+void SetHeaders(BasicObject* table, const TextLists& headers) {
+    if (headers.size() != 2) return;
+    TableCells& cells = static_cast<BaseTable*>(table)->Cells();
+    cells.rowHeaders = headers[0];
+    cells.columnHeaders = headers[1];
+}
+
+using KeptLooks = std::shared_ptr<const CellLooks>;
+KeptLooks LooksOf(BasicObject* table) {
+    return std::make_shared<const CellLooks>(static_cast<BaseTable*>(table)->Cells().looks);
+}
+void SetLooks(BasicObject* table, const KeptLooks& looks) {
+    if (looks) static_cast<BaseTable*>(table)->Cells().looks = *looks;
+}
+
+using KeptItems = std::shared_ptr<const ItemTexts>;
+KeptItems ItemsOf(const BasicObject* listbox) {
+    return std::make_shared<const ItemTexts>(static_cast<const Listbox*>(listbox)->Data().texts);
+}
+void SetItems(BasicObject* listbox, const KeptItems& items) {
+    if (items) static_cast<Listbox*>(listbox)->ReplaceItems(*items);
+}
+
 class Import {
 public:
+    explicit Import(ObjectHeap* panel) : m_panel(std::make_shared<const KeptHeap>(panel)) {}
     bool hasChanged = false;
 
     // In their order: of several that the element fits, the first that is left.
@@ -93,20 +206,43 @@ private:
         return found;
     }
 
+    // See ChangeWithBackup. get and set are given the object, wherever it is by then.
+    template <class Get, class Set, class Change>
+    void Keeping(BasicObject* object, const Get& get, const Set& set, const Change& change) {
+        using State = std::decay_t<decltype(get(object))>;
+        const auto find = [panel = m_panel, uid = object->uid]() -> BasicObject* {
+            return panel->Get() ? HeapUIDToObj(panel->Get(), uid) : nullptr;
+        };
+        const auto getState = [find, get] {
+            BasicObject* const found = find();
+            return found ? get(found) : State();
+        };
+        const auto setState = [find, set](const State& state) {
+            BasicObject* found = find();
+            if (found) set(found, state);
+            if ((found = find())) oUpdate(found, 0);
+        };
+        ChangeWithBackup(HeapGetVI(object->heap), getState, setState, change);
+    }
+    void BeforeDefaultChanges(const StringsElement& element) {
+        if (m_default && BkUpDSObject(m_default->heap, m_default, 1)) element.Fail(kChangeFailed);
+    }
+    const std::shared_ptr<const KeptHeap> m_panel;
+    BasicObject* m_default = nullptr;  // the control whose default value is being read
+
     void Changed(BasicObject* object) {
         hasChanged = true;
         SetHeapDocMod(object->heap, kLooksChanged);
         oUpdate(object, 0);
     }
     void Description(const StringsElement& element, BasicObject* object, ObjText which) {
-        const LStr* const old = GetObjDescriptionString(object, which);
-        if (old ? std::string_view(reinterpret_cast<const char*>(old->str), size_t(old->cnt)) == element.text
-                : element.text.empty())
-            return;
-        AutoDSHandle<LStrHandle> text;
-        if (LStrFromPtr(text.Var(), int32_t(element.text.size()), element.text.data()) ||
-            SetObjDescriptionString(object, text.Get() ? *text.Get() : nullptr, which))
-            element.Fail(kChangeFailed);
+        if (DescriptionOf(object, which) == element.text) return;
+        Keeping(
+            object, [which](const BasicObject* its) { return DescriptionOf(its, which); },
+            [which](BasicObject* its, const std::string& text) { SetDescription(its, text, which); },
+            [&] {
+                if (SetDescription(object, element.text, which)) element.Fail(kChangeFailed);
+            });
         hasChanged = true;
     }
 
@@ -223,16 +359,18 @@ void Import::Text(const StringsElement& element, Label* label) {
     std::string text = styled->text;
     for (const StringsElement& run : styled->children) text += run.text;
     const bool isSame = LStrHandleToStdString(label->GetText()) == text;
-    if (!isSame && TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
-        element.Fail(kChangeFailed);
-    RunFont font;
-    auto start = int32_t(styled->text.size());
-    for (const StringsElement& run : styled->children) {
-        const int32_t end = start + int32_t(run.text.size());
-        font.Apply(run, label->textRec, start, end);
-        start = end;
-    }
     if (isSame && styled->children.empty()) return;
+    Keeping(label, TextOf, SetTextOf, [&] {
+        if (!isSame && TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
+            element.Fail(kChangeFailed);
+        RunFont font;
+        auto start = int32_t(styled->text.size());
+        for (const StringsElement& run : styled->children) {
+            const int32_t end = start + int32_t(run.text.size());
+            font.Apply(run, label->textRec, start, end);
+            start = end;
+        }
+    });
     label->Size(nullptr, 0);
     Changed(label);
 }
@@ -243,13 +381,27 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
     auto* const label = static_cast<MultiLabel*>(part);
     if (int32_t(list->children.size()) != label->TextCount()) list->Fail(kOtherCount);
     bool changed = false;
-    for (int32_t i = 0; i < label->TextCount(); i++) {
-        const std::string& text = list->children[size_t(i)].text;
-        const ConstPStr old = CPStrIndex(label->buf, i);
-        if (PStrToStdString(old) == text) continue;
-        if (label->SetEntry(i, text)) list->Fail(kChangeFailed);
-        changed = true;
-    }
+    const auto textsOf = [](const BasicObject* its) {
+        const auto* const items = static_cast<const MultiLabel*>(its);
+        std::vector<std::string> texts;
+        for (int32_t i = 0; i < items->TextCount(); i++) texts.push_back(PStrToStdString(CPStrIndex(items->buf, i)));
+        return texts;
+    };
+    const auto setTexts = [](BasicObject* its, const std::vector<std::string>& texts) {
+        auto* const items = static_cast<MultiLabel*>(its);
+        if (size_t(items->TextCount()) != texts.size()) return;  // the program has changed them since
+        for (size_t i = 0; i < texts.size(); i++) items->SetEntry(int32_t(i), texts[i]);
+        items->ReplaceText(items->index);
+        items->Size(nullptr, 0);
+    };
+    Keeping(label, textsOf, setTexts, [&] {
+        for (int32_t i = 0; i < label->TextCount(); i++) {
+            const std::string& text = list->children[size_t(i)].text;
+            if (PStrToStdString(CPStrIndex(label->buf, i)) == text) continue;
+            if (label->SetEntry(i, text)) list->Fail(kChangeFailed);
+            changed = true;
+        }
+    });
     if (!changed) return;
     label->ReplaceText(label->index);
     label->Size(nullptr, 0);
@@ -291,9 +443,24 @@ void Import::Menu(const StringsElement& element, Annex* annex) {
         const std::string piece = bytes.substr(at, kLongest);
         packed += char(piece.size()) + piece;
     }
-    if (DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), packed.data(), packed.size()))
-        element.Fail(kChangeFailed);
-    annex->rtPopupVersion = int32_t(kMenuFormat);
+    using Stored = std::pair<std::string, int32_t>;
+    const auto store = [](BasicObject* its, const Stored& stored) {
+        auto* const to = static_cast<Annex*>(its);
+        const auto& [texts, version] = stored;
+        const MgErr err =
+            DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&to->rtPopupString), texts.data(), texts.size());
+        if (!err) to->rtPopupVersion = version;
+        return err;
+    };
+    const auto storedIn = [](const BasicObject* its) {
+        const auto* const from = static_cast<const Annex*>(its);
+        const auto texts = reinterpret_cast<UHandle>(from->rtPopupString);
+        return Stored(texts ? std::string(reinterpret_cast<const char*>(*texts), size_t(DSGetHandleSize(texts))) : "",
+                      from->rtPopupVersion);
+    };
+    Keeping(annex, storedIn, store, [&] {
+        if (store(annex, {packed, int32_t(kMenuFormat)})) element.Fail(kChangeFailed);
+    });
     hasChanged = true;
 }
 
@@ -404,6 +571,7 @@ bool Import::Value(const StringsElement& element, QXDataPtr value) {
         return Collection(element, value);
     if (element.tag == "STRING" && value.type.IsString()) {
         if (value.GetString(&old) || old == element.text) return false;
+        BeforeDefaultChanges(element);
         if (value.SetString(element.text)) element.Fail(kChangeFailed);
         return true;
     }
@@ -411,6 +579,7 @@ bool Import::Value(const StringsElement& element, QXDataPtr value) {
         const PathRef path = ReadStringsPath(element);
         auto* const to = static_cast<Path*>(value.data);
         if (*to && PathRef(*to).Compare(path, PathRef::kExact)) return false;
+        BeforeDefaultChanges(element);
         if (path.CopyToPath(to)) element.Fail(kChangeFailed);
         return true;
     }
@@ -427,12 +596,14 @@ void Import::Default(const StringsElement& element, BasicObject* control) {
     if (!ObjIsKindOf(controller, kFPDCOClass)) return;
     const QXDataPtr value{ObjGetTDR(control), controller->DataPtr(control, 1)};
     if (!value.data || !value.type) element.Fail(kHasNoData);
+    m_default = control;
     bool changed = false;
     for (const StringsElement& one : element.children) {
         if (one.tag == "SAME_AS_LABEL") {
             std::string old;
             const std::string name = DDOName(control);
             if (value.GetString(&old) || old == name) continue;
+            BeforeDefaultChanges(one);
             if (QXDataPtr(value).SetString(name)) one.Fail(kChangeFailed);
             changed = true;
         } else if (AsTable(control) && one.tag == "STRING") {
@@ -445,11 +616,13 @@ void Import::Default(const StringsElement& element, BasicObject* control) {
         std::vector<std::string> cells(size_t(std::max<int64_t>(value.ArrayElementCount(), 0)));
         for (size_t i = 0; i < cells.size(); i++) value.Element(int32_t(i)).GetString(&cells[i]);
         if (Strings(&element, cells.size(), true, [&](size_t i) -> std::string& { return cells[i]; })) {
+            BeforeDefaultChanges(element);
             for (size_t i = 0; i < cells.size(); i++)
                 if (value.Element(int32_t(i)).SetString(cells[i])) element.Fail(kChangeFailed);
             changed = true;
         }
     }
+    m_default = nullptr;
     if (!changed) return;
     hasChanged = true;
     SetHeapDocMod(control->heap, kDefaultValueChanged);
@@ -474,8 +647,10 @@ void Import::ScaleNames(const StringsElement& element, const std::vector<Scale*>
         ::Part* const part = FindPart(scales[i], kTextRingPart);
         auto* const name = ObjIsKindOf(part, kLabelClass) ? static_cast<Label*>(part) : nullptr;
         if (!name || !name->textRec || LStrHandleToStdString(name->GetText()) == text) continue;
-        if (TSetText(name->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
-            element.Fail(kChangeFailed);
+        Keeping(name, TextOf, SetTextOf, [&] {
+            if (TSetText(name->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
+                element.Fail(kChangeFailed);
+        });
         name->Size(nullptr, 0);
         AlignScaleNameLabel(scales[i]);
         Changed(name);
@@ -494,24 +669,42 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
             const QXDataPtr value = static_cast<const StdPath*>(control)->BrowseOption(option);
             std::string old;
             if (!text || !value.data || value.GetString(&old) || old == text->text) continue;
-            if (QXDataPtr(value).SetString(text->text)) text->Fail(kChangeFailed);
+            const auto textOf = [option = option](const BasicObject* its) {
+                const QXDataPtr from = static_cast<const StdPath*>(its)->BrowseOption(option);
+                std::string now;
+                return from.data && !from.GetString(&now) ? now : "";
+            };
+            const auto setText = [option = option](BasicObject* its, const std::string& to) {
+                QXDataPtr value = static_cast<const StdPath*>(its)->BrowseOption(option);
+                return value.data ? value.SetString(to) : MgErr{kErrBadArg};
+            };
+            Keeping(control, textOf, setText, [&] {
+                if (setText(control, text->text)) text->Fail(kChangeFailed);
+            });
             hasChanged = true;
         }
         const StringsElement* const start = element.Child("STRT_PTH");
         const StringsElement* const path = start ? start->Child("PATH") : nullptr;
         const QXDataPtr value = static_cast<const StdPath*>(control)->BrowseOption(StdPath::kStartPath);
-        if (path && value.data) hasChanged |= Value(*path, value);
-    } else if (ObjIsKindOf(control, kGraphClass)) {
-        const GraphPrivateData* const data = static_cast<const StdGraph*>(control)->graphData;
-        if (!data) element.Fail(kHasNoData);
-        const auto names = [](auto list, auto member) {
-            std::vector<LStrHandle*> all;
-            for (int32_t i = 0; i < ItemCount(list); i++) all.push_back(&(ItemAt(list, i)->*member));
-            return all;
+        const auto startOf = [](const BasicObject* its) {
+            const QXDataPtr from = static_cast<const StdPath*>(its)->BrowseOption(StdPath::kStartPath);
+            const Path now = from.data ? *static_cast<Path*>(from.data) : nullptr;
+            return now ? ComparedPath{PathRef(now)} : ComparedPath();
         };
-        bool changed = Names(element.Child("PLOTS"), names(data->plots, &PlotData::plotName));
-        changed |= Names(element.Child("CURSORS"), names(data->cursors, &CursorData::name));
-        changed |= Names(element.Child("ANNOTATIONS"), names(data->annotations, &CursorData::name));
+        const auto setStart = [](BasicObject* its, const ComparedPath& to) {
+            const QXDataPtr value = static_cast<const StdPath*>(its)->BrowseOption(StdPath::kStartPath);
+            if (value.data) to.path.CopyToPath(static_cast<Path*>(value.data));
+        };
+        if (path && value.data) Keeping(control, startOf, setStart, [&] { hasChanged |= Value(*path, value); });
+    } else if (ObjIsKindOf(control, kGraphClass)) {
+        if (!static_cast<const StdGraph*>(control)->graphData) element.Fail(kHasNoData);
+        const GraphNames names(control);
+        bool changed = false;
+        Keeping(control, NamesOf, SetNames, [&] {
+            changed |= Names(element.Child("PLOTS"), names.plots);
+            changed |= Names(element.Child("CURSORS"), names.cursors);
+            changed |= Names(element.Child("ANNOTATIONS"), names.annotations);
+        });
         if (changed) Changed(control);
         std::vector<Scale*> scales;
         static_cast<const Grouper*>(control)->ForEachPart([&scales](BasicObject* part) {
@@ -523,21 +716,30 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         ::Part* const caption = FindPart(static_cast<const TabControl*>(control)->Selector(), kTabCaptionPart);
         if (font && !font->children.empty() && ObjIsKindOf(caption, kLabelClass)) {
             TextRecord* const text = static_cast<Label*>(caption)->textRec;
-            if (text) RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt);
+            if (text)
+                Keeping(caption, TextOf, SetTextOf,
+                        [&] { RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt); });
             Changed(control);
         }
         std::vector<PageInfo>& pages = static_cast<TabControl*>(control)->Pages();
-        if (Strings(element.Child("PAGE_CAPTIONS"), pages.size(), false,
-                    [&](size_t i) -> std::string& { return pages[i].caption; }))
-            Changed(control);
+        bool changed = false;
+        Keeping(control, CaptionsOf, SetCaptions, [&] {
+            changed = Strings(element.Child("PAGE_CAPTIONS"), pages.size(), false,
+                              [&](size_t i) -> std::string& { return pages[i].caption; });
+        });
+        if (changed) Changed(control);
     } else if (BaseTable* const table = AsTable(control)) {
         const auto headers = [&](std::string_view tag, std::vector<std::string>& texts) {
             return Strings(element.Child(tag), texts.size(), true, [&](size_t i) -> std::string& { return texts[i]; });
         };
-        if (const StringsElement* const fonts = element.Child("CELL_FONTS")) CellFonts(*fonts, table);
-        const bool rows = headers("ROW_HEADER", table->Cells().rowHeaders);
-        const bool columns = headers("COL_HEADER", table->Cells().columnHeaders);
-        if (rows || columns) Changed(control);
+        const StringsElement* const fonts = element.Child("CELL_FONTS");
+        if (fonts && !fonts->children.empty()) Keeping(control, LooksOf, SetLooks, [&] { CellFonts(*fonts, table); });
+        bool changed = false;
+        Keeping(control, HeadersOf, SetHeaders, [&] {
+            changed |= headers("ROW_HEADER", table->Cells().rowHeaders);
+            changed |= headers("COL_HEADER", table->Cells().columnHeaders);
+        });
+        if (changed) Changed(control);
         const StringsElement* const items = element.Child("STRINGS");
         if (!items || !ObjIsKindOf(control, kListboxControlClass)) return;
         auto* const listbox = static_cast<Listbox*>(control);
@@ -548,7 +750,7 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
                 return texts.At(int32_t(i / columnsOfItems), int32_t(i % columnsOfItems));
             }))
             return;
-        listbox->ReplaceItems(std::move(texts));
+        Keeping(listbox, ItemsOf, SetItems, [&] { listbox->ReplaceItems(std::move(texts)); });
         hasChanged = true;
     }
 }
@@ -558,7 +760,7 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
 bool ImportPanelStrings(ObjectHeap* panel, const StringsElement& content) {
     std::vector<BasicObject*> objects;
     CollectPanelObjects(panel, ListedObjects::kAll, &objects);
-    Import import;
+    Import import(panel);
     import.Objects(content, objects);
     return import.hasChanged;
 }

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "QXManager/Alerts.h"
+#include "editor/DocMods.h"
 #include "editor/RunTimeMenus.h"
 #include "execsupp/ErrorClusters.h"
 #include "heapobjs/OHExtension.h"
@@ -22,6 +23,7 @@
 #include "qxrt/Strings.h"
 #include "saveload/Above.h"
 #include "tdcore/QualifiedName.h"
+#include "undo/StateBackup.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -84,6 +86,43 @@ void ImportMenu(VirtualInstrument& vi, const StringsElement& menu) {
     if (SetVIRunTimeMenuPath(&vi, AutoPath(path))) menu.Fail(kChangeFailed);
 }
 
+// What an import changes beside the panel, for undo.
+struct VITexts {
+    std::string title, description, helpTag;
+    PathRef help, menu;
+    bool hasHelp = false, hasSmallestMenu = false;
+    bool operator==(const VITexts& other) const {
+        return title == other.title && description == other.description && helpTag == other.helpTag &&
+               hasHelp == other.hasHelp && hasSmallestMenu == other.hasSmallestMenu &&
+               help.Compare(other.help, PathRef::kExact) && menu.Compare(other.menu, PathRef::kExact);
+    }
+};
+VITexts TextsOf(VirtualInstrument& vi) {
+    const VISettingsRecord& its = vi.Settings();
+    VITexts texts;
+    if (const ConstPStr title = vi.GetTitle()) texts.title = PStrToStdString(title);
+    texts.description = LStrHandleToStdString(its.description.Get());
+    texts.helpTag = LStrHandleToStdString(its.helpTag.Get());
+    texts.hasHelp = its.helpPath;
+    if (texts.hasHelp) texts.help = PathRef(its.helpPath);
+    AutoPath menu;
+    if (!GetVIRunTimeMenuPath(&vi, menu.Var())) texts.menu = PathRef(menu);
+    texts.hasSmallestMenu = HasSmallestVIRunTimeMenu(&vi);
+    return texts;
+}
+void SetTexts(VirtualInstrument& vi, const VITexts& texts) {
+    const VITexts now = TextsOf(vi);
+    uint8_t title[256];
+    CToPStr(texts.title.c_str(), title);
+    vi.SetTitle(texts.title.empty() ? nullptr : title);
+    UpdateVIWindowTitle(&vi);
+    SetText(&vi.Settings().description, texts.description);
+    SetText(&vi.Settings().helpTag, texts.helpTag);
+    SetHelpPath(vi, texts.hasHelp ? AutoPath(texts.help) : AutoPath());
+    if (texts.hasSmallestMenu == now.hasSmallestMenu && texts.menu.Compare(now.menu, PathRef::kExact)) return;
+    texts.hasSmallestMenu ? SetSmallestVIRunTimeMenu(&vi) : void(SetVIRunTimeMenuPath(&vi, AutoPath(texts.menu)));
+}
+
 void Warn(StringsImport* result, const std::string& text) {
     constexpr int32_t kMostTold = 5;
     if (result->warnings++ < kMostTold) result->text += (result->text.empty() ? "" : "\n") + text;
@@ -116,10 +155,18 @@ StringsImport ImportVISection(VirtualInstrument& vi, const VIStringsFile& file) 
         const StringsElement section = file.Section(NameOf(vi));
         WarnOfVersion(vi, section, &result);
         WarnOfAttributes(section, file, &result);
-        if (const StringsElement* const title = section.Child("TITLE")) ImportTitle(vi, *title);
-        ImportHelp(vi, section);
-        if (const StringsElement* const menu = section.Child("RTM_PATH")) ImportMenu(vi, *menu);
-        if (const StringsElement* const text = section.Child("DESC")) SetText(&vi.Settings().description, text->text);
+        const auto importTexts = [&] {
+            if (const StringsElement* const title = section.Child("TITLE")) ImportTitle(vi, *title);
+            ImportHelp(vi, section);
+            if (const StringsElement* const menu = section.Child("RTM_PATH")) ImportMenu(vi, *menu);
+            if (const StringsElement* const text = section.Child("DESC"))
+                SetText(&vi.Settings().description, text->text);
+        };
+        VirtualInstrument* const changed = &vi;
+        const bool hasChanged = ChangeWithBackup(
+            changed, [changed] { return TextsOf(*changed); },
+            [changed](const VITexts& texts) { SetTexts(*changed, texts); }, importTexts);
+        if (hasChanged) SetHeapDocMod(vi.GetFPHeap(), kTextsForHelpChanged);
         if (const StringsElement* const content = section.Child("CONTENT"))
             ImportPanelStrings(vi.GetFPHeap(), *content);
         if (section.Child("BDCONTENT")) Warn(&result, Message(kDiagramIsLeftOut));

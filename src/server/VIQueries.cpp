@@ -1,16 +1,19 @@
 // A VI, its texts, and the library that it belongs to.
 #include <algorithm>
 
+#include "actions/Requests.h"
 #include "libraries/QXLibrary.h"
 #include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
+#include "panel/LoadInRunTime.h"
 #include "panel/VIStringsImport.h"
 #include "qxrt/References.h"
 #include "server/AppMethodsPriv.h"
 #include "server/ReferencesPriv.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainer.h"
+#include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
@@ -36,7 +39,15 @@ MgErr ImportVIStrings(VIRef& ref, MethodRequest& request) {
     const Path strings = given.GetPath(1), log = given.GetPath(3);
     if (!strings) return kErrNoFile;
     if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) return kErrBadArg;
-    return ImportStringsIntoVI(&vi, strings, given.Bool(2), log);
+    if (!vi.GetFPHeap())
+        if (const MgErr err = LoadPanelHeap(vi)) return err;  // undo belongs to it
+    VIActionRecord record;
+    record.stringsFile = strings;
+    record.logFile = log;
+    record.options = given.Bool(2);
+    record.err = kErrVIIsBusy;  // stays when another request is on its way
+    VIDoit(&vi, kImportStringsAction, record);
+    return record.err;
 }
 
 // A file with texts for several VIs, which must be at rest. Each gets an error cluster.
@@ -61,6 +72,7 @@ MgErr ImportTextsOfVIs(const AppCall& call) {
         MgErr err = !isHere ? MgErr{1026} : ref->VI()->Execution().IsRunning() ? MgErr{1000} : MgErr{kErrNone};
         std::string source = ref ? GetVIDisplayName(ref->VI()) : std::string();
         if (!err) {  // the user may close it while he is told
+            const ObjOperationScope operation(ref->VI()->GetFPHeap());
             const StringsImport result = importer.Import(*ref->VI());
             err = result.error ? MgErr(result.error) : result.loading;
             if (!result.text.empty()) source = result.text + "\n\n" + source;

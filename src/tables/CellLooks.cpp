@@ -159,6 +159,12 @@ CellLooks::CellLooks(const CellLooks& other) : m_list(other.m_list) {
     for (CellLook& look : m_list)
         if (look.attributes & kCellFont) look.font = Retained(look.font);
 }
+CellLooks& CellLooks::operator=(const CellLooks& other) {
+    CellLooks copy(other);
+    m_list.swap(copy.m_list);
+    m_places.clear();
+    return *this;
+}
 CellLooks::~CellLooks() {
     for (CellLook& look : m_list) DropAttributes(look, kCellFont);
 }

@@ -55,7 +55,7 @@ public:
     CellLooks();  // black on white, in the application's font
     CellLooks(const CellLooks& other);
     ~CellLooks();
-    CellLooks& operator=(const CellLooks&) = delete;
+    CellLooks& operator=(const CellLooks& other);
 
     CellLook At(CellIndex cells) const;  // what all cells of the set have; the font is borrowed
     CellLook& Defaults() { return m_list.front(); }

@@ -14,6 +14,7 @@
 #include "tdcore/QXData.h"
 #include "tdcore/TDDataType.h"
 #include "undo/History.h"
+#include "undo/StateBackup.h"
 #include "undo/Transactions.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
@@ -64,10 +65,18 @@ static FPDCO* ControllerOf(BasicObject* object) {
     return ObjIsKindOf(controller, kFPDCOClass) ? static_cast<FPDCO*>(controller) : nullptr;
 }
 
-static MgErr BackUp(FPDCO* controller, int32_t data) {
-    const VirtualInstrument* const vi = HeapGetVI(controller->heap);
+static UndoHistory* HistoryForBackups(const VirtualInstrument* vi) {  // null when none are kept now
     UndoHistory* const history = vi ? HistoryOf(vi) : nullptr;
-    if (!history || !history->open || vi->flags7 & vi7ObjOperation || vi->flags6 & vi6NoBackups) return kErrNone;
+    const bool keeps = history && history->open && !(vi->flags7 & vi7ObjOperation) && !(vi->flags6 & vi6NoBackups);
+    return keeps ? history : nullptr;
+}
+void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange) {
+    if (UndoHistory* const history = HistoryForBackups(vi)) history->open->others.push_back(std::move(exchange));
+}
+
+static MgErr BackUp(FPDCO* controller, int32_t data) {
+    UndoHistory* const history = HistoryForBackups(HeapGetVI(controller->heap));
+    if (!history) return kErrNone;
     std::vector<ValueBackup>& backups = history->open->backups;
     for (const ValueBackup& one : backups)
         if (one.IsOf(controller, data)) return kErrNone;  // the first one is from before the transaction

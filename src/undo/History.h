@@ -6,6 +6,7 @@
 //              redone any more
 #pragma once
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -49,6 +50,8 @@ struct Transaction {
     uint64_t step = 0;              // counts on from one to the next; the same within a group
     bool isWithinTracking = false;  // the mouse is held: what it does until then is one step
     std::vector<ValueBackup> backups;
+    std::vector<std::function<void()>> others;  // see StateBackup.h
+    bool IsEmpty() const { return backups.empty() && others.empty(); }
 };
 
 struct UndoHistory {

@@ -135,7 +135,7 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
         PurgeUndo(vi);
         return 1;
     }
-    if (ended.backups.empty()) return 1;
+    if (ended.IsEmpty()) return 1;
     const bool isLarge = BytesOf(ended) >= kLargeStep;
     std::deque<Transaction>& done = history->done;
     history->undone.clear();
@@ -165,6 +165,7 @@ void AbortTransaction(VirtualInstrument* vi) {
     vi->flags2 |= vi2AbortRuns;
     const KeptHeap panel(vi->GetFPHeap());
     for (auto one = aborted.backups.rbegin(); one != aborted.backups.rend(); ++one) one->Exchange(false);
+    for (auto one = aborted.others.rbegin(); one != aborted.others.rend() && panel.Get(); ++one) (*one)();
     if (panel.Get()) vi->flags2 &= ~vi2AbortRuns;
 }
 
@@ -194,7 +195,7 @@ int32_t CurTransactionKind(const VirtualInstrument* vi) {
 }
 bool CurTransactionHasChanges(const VirtualInstrument* vi) {
     const UndoHistory* const history = HistoryOf(vi);
-    return history && history->open && !history->open->backups.empty();
+    return history && history->open && !history->open->IsEmpty();
 }
 void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name) {
     UndoHistory* const history = HistoryOf(vi);
@@ -232,7 +233,7 @@ static bool NameOfStep(const UndoHistory* history, UndoMode mode, std::string* n
 }
 bool GetUndoItemName(const VirtualInstrument* vi, std::string* name) {
     const UndoHistory* const history = HistoryOf(vi);
-    if (!history || !history->open || history->open->backups.empty()) return NameOfStep(history, kUndo, name);
+    if (!history || !history->open || history->open->IsEmpty()) return NameOfStep(history, kUndo, name);
     *name = NameOf(*history->open);
     return true;
 }
@@ -269,6 +270,8 @@ MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
         for (ValueBackup& backup : backups)
             if (MgErr failed = backup.Exchange(true); failed && !err) err = failed;
         if (mode == kUndo) std::reverse(backups.begin(), backups.end());
+        std::vector<std::function<void()>>& others = one->others;
+        for (size_t i = 0; i < others.size() && panel.Get(); i++) others[mode == kUndo ? others.size() - 1 - i : i]();
     }
     if (!panel.Get()) return err;  // a program has closed it meanwhile
     vi->flags2 &= ~vi2UndoRuns;

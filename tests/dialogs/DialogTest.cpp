@@ -1,11 +1,14 @@
 #include "dialogs/Dialogs.h"
 
 #include "AppTexts.h"
+#include "TempFolder.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/TimeDialog.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/ColorMenu.h"
 #include "heapobjs/DDO.h"
+#include "help/OnlineHelp.h"
+#include "mgcore/ResFiles.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -102,6 +105,37 @@ TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
     Answer([this](WindHandle) { DisposeInstrument(*HeapGetVI(dialog)); });
     EXPECT_EQ(0u, DlgBoxLoop(dialog));
     EXPECT_FALSE(IsValidObjHeap(dialog));
+}
+
+// A text of the application names the page for each dialog.
+TEST_F(DialogThreadTest, DialogsHaveHelp) {
+    const VirtualInstrument& vi = *HeapGetVI(dialog);
+    OnlineHelp help;
+    EXPECT_FALSE(FindOnlineHelp(vi, &help));
+
+    const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const TempFolder folder;
+    std::filesystem::copy_file(own / "standins/qxapp.rsc", folder / "app.rsc");
+    PathRef path(folder / "app.rsc", PathRefFormatUnix());
+    const std::string page = folder.Path().filename().string() + ".html";
+    uint32_t& appFile = static_cast<TestApp*>(MGApp())->resFile;
+    const uint32_t usual = appFile;
+    ASSERT_EQ(0, ROpenFile(&path, 0, &appFile, nullptr, nullptr));
+    const std::string tag = char(page.size()) + page, damaged = "\xFF" + page;
+    EXPECT_EQ(0, RAdd(HandleOf(tag), appFile, FourCC("DLGH"), 1800, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(damaged), appFile, FourCC("DLGH"), 1801, nullptr));
+    EXPECT_FALSE(FindOnlineHelp(vi, &help));  // there is no such page
+    const std::filesystem::path book = own / "help/html/Qarnix_Dialogs";
+    std::filesystem::create_directories(book);
+    std::ofstream(book / page) << "page";
+    EXPECT_TRUE(FindOnlineHelp(vi, &help));
+    EXPECT_EQ(book / page, help.document.ToString(PathRefFormatUnix()));
+    std::filesystem::remove(book / page);
+    std::string text;
+    EXPECT_EQ(0, GetAltHelpTagFromRsc(&text, 1801, HelpTopics::kDialogs));
+    EXPECT_EQ(page, text);
+    EXPECT_NE(0, GetAltHelpTagFromRsc(&text, 1800, HelpTopics::kErrors));
+    RCloseFile(std::exchange(appFile, usual));
 }
 
 TEST_F(DialogThreadTest, ItemsHaveValues) {

@@ -4,6 +4,7 @@
 #include "TempFolder.h"
 #include "Texts.h"
 #include "actions/PanelClick.h"
+#include "actions/Requests.h"
 #include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
 #include "editor/RunTimeMenus.h"
@@ -12,8 +13,12 @@
 #include "mgcore/StringUtils.h"
 #include "panel/ObjectStringsImport.h"
 #include "panel/PanelOfVI.h"
+#include "panel/TextOnPanel.h"
+#include "tables/Listbox.h"
+#include "undo/Transactions.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIFactory.h"
+#include "vi/VISettings.h"
 
 namespace {
 
@@ -24,6 +29,14 @@ std::string Code(const std::string& text) {
     } catch (const StringsFailure& failure) {
         return std::to_string(failure.code) + " in line " + std::to_string(failure.line);
     }
+}
+
+int32_t SizeOf(int32_t font) {
+    uint8_t name[256];
+    int16_t size = 0, weight = 0;
+    uint16_t style = 0;
+    TGetFontInfo(font, name, &size, &style, &weight);
+    return size;
 }
 
 TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
@@ -53,6 +66,46 @@ TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
     std::string deep = "<VI name=\"a.vi\">";
     for (int i = 0; i < 100000; i++) deep += "<PARTS>";
     EXPECT_EQ("3 in line 1", Code(deep));
+}
+
+// Texts, fonts and lists of a panel come back, too.
+class PanelStringsThreadTest : public TextOnPanelTest {};
+TEST_F(PanelStringsThreadTest, UndoTakesBackWhatObjectsSay) {
+    auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    Label* const caption = AddText(listbox, kCaptionPart, {0, 10, 10, 90});
+    caption->SetText(reinterpret_cast<const uint8_t*>("Names"), 5);
+    ItemTexts items;
+    ASSERT_TRUE(items.Resize(2, 1));
+    items.At(0, 0) = "one";
+    items.At(1, 0) = "two";
+    listbox->ReplaceItems(items);
+    listbox->Cells().columnHeaders = {"head"};
+    const auto texts = [&] {
+        const CellLook look = listbox->Cells().looks.At({0, 0});
+        int32_t font = TGetFont(caption->textRec);
+        uint32_t color = 0;
+        int32_t start = 0, end = 0;
+        if (TGetRunCount(caption->textRec)) TGetRun(caption->textRec, 0, &font, &color, &start, &end);
+        return LStrHandleToStdString(caption->GetText()) + " " + std::to_string(SizeOf(font)) + " " +
+               listbox->Data().texts.At(1, 0) + " " + listbox->Cells().columnHeaders[0] + " " +
+               std::to_string(SizeOf(look.font));
+    };
+    const std::string before = texts();
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+        " name=\"\"><PARTS><PART ID=" + std::to_string(kCaptionPart) +
+        "><LABEL><STEXT><FONT size=31>Namen</STEXT></LABEL></PART></PARTS><PRIV><CELL_FONTS>[0 0]<FONT size=29>"
+        "</CELL_FONTS><COL_HEADER><STRING>Kopf</STRING></COL_HEADER><STRINGS><STRING>eins</STRING><STRING>zwei</STRING>"
+        "</STRINGS></PRIV></CONTROL></CONTENT></VI>");
+    constexpr int32_t kImport = 55;
+    ASSERT_EQ(0, BeginTransaction(vi.get(), kImport, nullptr, kSingle));
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_EQ(0u, EndTransaction(vi.get()));
+    EXPECT_EQ("Namen 31 zwei Kopf 29", texts());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(before, texts());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ("Namen 31 zwei Kopf 29", texts());
 }
 
 // They are tables by their class, but none of those that have cells.
@@ -93,6 +146,40 @@ protected:
     const TempFolder folder;
     const AppTexts texts;
 };
+
+TEST_F(VIStringsImportThreadTest, OneStepOfUndoTakesItBack) {
+    VirtualInstrument& vi = program->vi;
+    const auto texts = [&vi] {
+        const BasicObject* const control = HeapUIDToObj(vi.GetFPHeap(), 11);
+        const LStr* const tip = GetObjDescriptionString(control, kTipStripText);
+        return (vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : "") + "|" +
+               LStrHandleToStdString(vi.Settings().description.Get()) + "|" +
+               std::string(tip ? TextOf(tip->str, size_t(tip->cnt)) : "") + "|" +
+               (HasSmallestVIRunTimeMenu(&vi) ? "small" : "");
+    };
+    const std::string before = texts();
+    // What comes before an error stays, and can be undone, too.
+    for (const char* const rest : {"", "<CONTROL ID=80 name=\"none\"></CONTROL>"}) {
+        const std::string file = folder.Write(
+            "texts.txt", std::string("<VI name=\"Test.vi\"><TITLE>Messung</TITLE><RTM_PATH type=\"minimal\"></RTM_PATH>"
+                                     "<DESC>Alles</DESC><CONTENT><CONTROL ID=80 name=\"\"><TIP>Tipp</TIP></CONTROL>") +
+                             rest + "</CONTENT></VI>");
+        const AutoPath strings(PathRef(file, PathRefFormatUnix()));
+        VIActionRecord record;
+        record.stringsFile = strings;
+        VIDoit(&vi, kImportStringsAction, record);
+        EXPECT_EQ(*rest ? 42 : 0, record.err);
+        EXPECT_EQ("Messung|Alles|Tipp|small", texts());
+        EXPECT_EQ(0, UndoRedo(&vi, kUndo));
+        EXPECT_EQ(before, texts());
+        EXPECT_EQ(0, UndoRedo(&vi, kRedo));
+        EXPECT_EQ("Messung|Alles|Tipp|small", texts());
+        VIDoit(&vi, kImportStringsAction, record);  // changes nothing
+        EXPECT_EQ(0, UndoRedo(&vi, kUndo));
+        EXPECT_EQ(before, texts());
+        EXPECT_EQ(1, UndoRedo(&vi, kUndo));
+    }
+}
 
 TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
     constexpr char kControl[] = "<CONTENT><CONTROL ID=80 type=\"Numeric\" name=\"\"><DESC>Zahl</DESC><TIP>Tipp</TIP>";

@@ -1,0 +1,34 @@
+// Undo for what isn't the value of a control: settings of a VI, texts of objects. For the UI thread.
+#pragma once
+#include <functional>
+#include <memory>
+#include <utility>
+
+class VirtualInstrument;
+
+// exchange puts back what was there before a change, and keeps what it replaces for the next time: undo and redo call
+// it in turn, and only as long as the VI's panel lives. Without an open transaction nothing is kept.
+void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange);
+
+// Changes something. When get answers something else afterwards, undo gives the old answer to set, and the result is
+// true.
+template <class Get, class Set, class Change>
+bool ChangeWithBackup(const VirtualInstrument* vi, const Get& get, const Set& set, const Change& change) {
+    const auto old = std::make_shared<std::decay_t<decltype(get())>>(get());
+    const auto keep = [&] {
+        if (get() == *old) return false;
+        BkUpOther(vi, [old, get, set] {
+            auto now = get();
+            set(*old);
+            *old = std::move(now);
+        });
+        return true;
+    };
+    try {
+        change();
+    } catch (...) {
+        keep();  // a part of it may have happened
+        throw;
+    }
+    return keep();
+}
