@@ -15,6 +15,7 @@ class MachineAliasFile;
 class ProjectLinkObj;
 class ProjectLocalSettings;
 class IqxProjectExternalDoc;
+class IqxTargetItemUI;
 struct ProjectLock;
 
 enum ProjectFlags : uint32_t {
@@ -161,6 +162,9 @@ public:
     MgErr CreateContext(const std::string& name, const QXGuidType* target, QXContext** out);
     void RegisterProjectContext(const QXGuidType& target, QXContext& context);
     QXContext* FindItemContext(CProjectItem& item) const;
+    QXContext* GetTargetContext(const CProjectItem& target) const;  // as its module says; null for none
+    // By its name, else by the one that users see. *out: null for none, else with a reference.
+    CProjectItem* FindTargetItemUI(const std::string& name, IqxTargetItemUI** out);
     MgErr GetAllContextsForProject(std::vector<QXContext*>* out);  // each once
     static CProject* GetProjectForContext(const QXContext& context);
     CProjectItem* FindMachineOf(const QXContext& context);  // null when it has gone
