@@ -192,6 +192,7 @@ public:
     bool MayClose() const;
     bool IsReleasedOrQuitting() const;
     bool IsReleasedOrFlagged() const;
+    static bool IsLinkObjProjectClosing(const LinkObj& object);  // what is in memory goes with its project
     struct CloseOptions {
         bool interactive = false, unlink = false, final = false, keepReferences = false, promptOnly = false,
              noPrompt = false, eventDone = false, onlyIfIdle = false;
@@ -213,6 +214,7 @@ private:
     void ReadPersistentIDs();
     void PurgeUnclaimedPersistentIDs();
     MgErr InitializeEmpty();
+    void TraceCloseProject() const;
     void DoInternalClose(const CloseOptions& options);
     static void ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final);
     void ReleaseContexts();

@@ -6,9 +6,12 @@
 #include "context/QXContext.h"
 #include "events/EventRecords.h"
 #include "linker/CloseOperation.h"
+#include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "project/Project.h"
+#include "project/ProjectItemLinks.h"
 #include "project/ProjectUtils.h"
 #include "server/References.h"
 #include "vi/VI.h"
@@ -47,6 +50,15 @@ bool CProject::IsReleasedOrQuitting() const {
 }
 bool CProject::IsReleasedOrFlagged() const {
     return TestProjectFlags(kProjectWasNotHidden) || IsReleasedOrQuitting();
+}
+bool CProject::IsLinkObjProjectClosing(const LinkObj& object) {
+    const std::vector<CProjectItem*> items = FindItemsOfLinkObj(object);
+    if (!items.empty() && items[0]->GetProject()->IsReleasedOrFlagged()) return true;
+    const uint64_t number = object.GetIdentity().GetContext();
+    const QXContext* const context = number ? QXContext::Find(number) : nullptr;
+    if (!context) return false;
+    const CProject* const project = GetProjectForContext(*context);
+    return (project && project->IsReleasedOrQuitting()) || context->IsClosing();
 }
 bool CProject::MayClose() const {
     if (TestProjectFlags(kProjectClosesFinally) || IsReleasedOrQuitting()) return true;
@@ -158,8 +170,16 @@ void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfI
     if (!onlyIfIdle || project.MayClose()) project.DoInternalClose(options);
 }
 
+void CProject::TraceCloseProject() const {
+    if (!GetSetting("numStatusItemsToLog")) return;
+    const std::string library = m_libraryOnlyItem ? m_libraryOnlyItem->GetName() : std::string();
+    WriteStatusMessage("CloseProject, libProjectOnly: %d(%s), defaultProject: %d\n", m_libraryOnlyItem != nullptr,
+                       library.c_str(), m_isDefault);
+}
+
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.
 void CProject::DoInternalClose(const CloseOptions& options) {
+    TraceCloseProject();
     const std::shared_ptr<CProjectItem*> life = m_life;
     SetProjectFlags(kProjectKeepsReferences, options.keepReferences);
     SetProjectFlags(kProjectCloses, true);

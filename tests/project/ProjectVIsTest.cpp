@@ -142,6 +142,10 @@ TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     const VIHold hold(*vi);
     ASSERT_EQ(GetLinkTarget(*item), vi->linkObj);
     EXPECT_EQ(FindItemsOfLinkObj(*vi->linkObj), std::vector<CProjectItem*>{item});
+    EXPECT_FALSE(CProject::IsLinkObjProjectClosing(*vi->linkObj));
+    project->SetProjectFlags(kProjectWasNotHidden, true);
+    EXPECT_TRUE(CProject::IsLinkObjProjectClosing(*vi->linkObj));
+    project->SetProjectFlags(kProjectWasNotHidden, false);
     const LinkIdentity other =
         LinkIdentity::InitFromPath(AutoPath(P(folder / "Other.vi")), project->GetContext()->GetNumber());
     EXPECT_EQ(vi->linkObj->UpdateName(other, true), kErrNone);
