@@ -8,8 +8,11 @@
 #include "linker/CloseOperation.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectUtils.h"
@@ -118,6 +121,24 @@ bool AskPrograms(const CProject& project, const CProject::CloseOptions& options)
     return OccurEvent(event);
 }
 
+// Who shows the marks in programs has fewer to show.
+template <class Element>
+AutoDSHandle<> ArrayOfOne(Element element) {
+    struct Array {
+        int32_t count;
+        Element element;
+    };
+    AutoDSHandle<> array(DSNewHClr(sizeof(Array)));
+    if (array.Get()) *reinterpret_cast<Array*>(*array.Get()) = {1, element};
+    return array;
+}
+void TellProgramsOfClosing(Path file, const std::string& name) {
+    if (GetAppQuitState() || !IsEventRegistered(EventSource(), kBookmarkInfoChangedEvent)) return;
+    const AutoDSHandle<LStrHandle> text(StdStringToLStrHandle(name));
+    RaiseEvent<BookmarkInfoChangedD>(EventSource(), kBookmarkInfoChangedEvent, ArrayOfOne(file).Get(),
+                                     ArrayOfOne(text.Get()).Get());
+}
+
 // While the application ends, the user is asked once for all.
 bool UserLetsGo(const CProject& project) {
     constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
@@ -152,7 +173,10 @@ MgErr CProject::Close(const CloseOptions& options) {
         if (!PostUserProcEvent(ClosePendingProject, id[0], id[1], options.onlyIfIdle, options.final)) return kErrNone;
         // Nobody runs events any more.
     }
+    const AutoPath file(m_path);
+    const std::string name = GetProjectName();
     DoInternalClose(options);
+    if (options.interactive) TellProgramsOfClosing(file, name);
     return kErrNone;
 }
 

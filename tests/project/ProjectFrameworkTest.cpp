@@ -12,6 +12,7 @@
 #include "appcore/EngineCore.h"
 #include "context/Contexts.h"
 #include "context/QXContext.h"
+#include "events/EventRecords.h"
 #include "heapobjs/PropCall.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/ThThread.h"
@@ -257,6 +258,30 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
     PumpThrice();
     wchar_t* text = nullptr;
     EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
+}
+
+TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    project->EndCreation();
+    uint32_t queue = 0;
+    ASSERT_EQ(AllocEventQueue(0, &queue), kErrNone);
+    const EventRegistration closing{queue, InterfaceEvent(EventSource{}, kBookmarkInfoChangedEvent), true};
+    ASSERT_EQ(ChangeEventRegistrations({&closing, 1}), kErrNone);
+    CProject::CloseOptions byUser;
+    byUser.interactive = byUser.final = true;
+    EXPECT_EQ(project->Close(byUser), kErrNone);
+    EXPECT_TRUE(CProject::All().empty());
+    const auto* const event = static_cast<const BookmarkInfoChangedD*>(FindEventQueue(queue)->Look(false).data);
+    ASSERT_TRUE(event);
+    struct Paths {
+        int32_t count;
+        Path first;
+    };
+    const auto& paths = *reinterpret_cast<const Paths*>(*event->paths.Get());
+    ASSERT_EQ(paths.count, 1);
+    EXPECT_EQ(paths.first->ToString(PathRefFormatUnix()), folder / "Lab.qxproj");
+    DestroyEventQueue(queue);
 }
 
 // Its module adds a face of its own to that of the engine.
