@@ -172,6 +172,15 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
     EXPECT_EQ(member->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "b.vi");
     EXPECT_FALSE(project->GetDocument()->IsModified());
     EXPECT_TRUE(GetLinkTarget(*library));
+    {
+        InterfaceRef<IqxProjectItem> face, instance;
+        InterfaceRef<IqxEnumProjectItem> instances;
+        uint32_t count = 0;
+        ASSERT_EQ(CProjectItem::GetWrapper(library, face.Var()), kHResultOK);
+        ASSERT_EQ(face->EnumLibraryInstances(instances.Var()), kHResultOK);
+        EXPECT_EQ(instances->Next(1, instance.Var(), &count), kHResultOK);
+        EXPECT_EQ(instance.Get(), face.Get());
+    }
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
