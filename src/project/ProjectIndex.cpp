@@ -8,6 +8,7 @@
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
+#include "project/ProjectItemLinks.h"
 
 namespace {
 
@@ -200,6 +201,12 @@ CProjectItem* FindMatchingItem(const CProjectItem& start, const CProject::Wanted
     return nullptr;
 }
 
+// Items of these types count only with a reference to their file.
+bool IsLinkedType(const QXGuidType& type) {
+    return CTypeAttributes::Has(type, kTypeIsFile) && !QXGuidEqual(type, kItemTypeClassPrivateData) &&
+           (CTypeAttributes::Has(type, kTypeIsVI) || CTypeAttributes::Has(type, kTypeIsLibrary));
+}
+
 bool IsInScope(const CProjectItem& item, const CProjectItem* scope, bool insideLibraries) {
     for (const CProjectItem* above = item.GetParent(); above; above = above->GetParent()) {
         if (above == scope) return true;
@@ -219,6 +226,10 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     its.insideLibraries &= !QXGuidEqual(type, kItemTypeLibraryData);
 
     CProjectItem* const parent = wanted.parent;
+    const LinkObj* const links =
+        hasPath && wanted.type && IsLinkedType(type) && !m_isLoading ? GetProjectLinkObj() : nullptr;
+    if (links && !HasLinkedItem(*links, name, parent ? parent->GetTarget() : nullptr, wanted.skipped)) return nullptr;
+
     CProjectItem* scope = nullptr;
     if (!wanted.inScope)
         scope = parent;

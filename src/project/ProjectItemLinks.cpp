@@ -103,6 +103,17 @@ LinkObj* GetLinkTarget(const CProjectItem& item) {
     return ref ? ref->GetRefee() : nullptr;
 }
 
+bool HasLinkedItem(const LinkObj& project, const std::string& name, const CProjectItem* target,
+                   const CProjectItem* skipped) {
+    const auto isIt = [&](CProjectItem* item) {
+        return item != skipped && item->GetName() == name && item->GetTarget() == target;
+    };
+    return std::ranges::any_of(project.GetHeldLinkRefs(), [&](const LinkRef* ref) {
+        return ref->GetType() == kProjectRef &&
+               std::ranges::any_of(static_cast<const ProjectLinkRef*>(ref)->items, isIt);
+    });
+}
+
 std::vector<CProjectItem*> FindItemsOfLinkObj(const LinkObj& object) {
     std::vector<CProjectItem*> found;
     for (const LinkRef* const ref : object.GetReferringLinkRefs()) {

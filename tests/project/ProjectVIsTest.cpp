@@ -151,6 +151,14 @@ TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     EXPECT_EQ(vi->linkObj->UpdateName(other, true), kErrNone);
     EXPECT_EQ(item->GetName(), "Other.vi");
     EXPECT_EQ(item->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "Other.vi");
+
+    CProject::Wanted wanted;
+    wanted.path = P(folder / "Other.vi");
+    wanted.type = &kItemTypeVI;
+    wanted.parent = item->GetTarget();
+    EXPECT_EQ(project->FindExistingProjectItem(wanted), item);
+    DetachLinkObj(*item);
+    EXPECT_EQ(project->FindExistingProjectItem(wanted), nullptr);
 }
 
 // In the order of the library, whatever the project's file says. Its own file stays as it is.
