@@ -10,6 +10,7 @@
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectItemFiles.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemProperties.h"
 #include "project/ProjectModel.h"
@@ -17,6 +18,7 @@
 #include "project/ProjectVICall.h"
 #include "qxrt/Contexts.h"
 #include "saveload/SavedVI.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -142,6 +144,16 @@ TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     const VIHold hold(*vi);
     ASSERT_EQ(GetLinkTarget(*item), vi->linkObj);
     EXPECT_EQ(FindItemsOfLinkObj(*vi->linkObj), std::vector<CProjectItem*>{item});
+    EXPECT_EQ(FindVIOrLibraryLinkObj(vi->Identity().WithContext(0)), vi->linkObj);
+    EXPECT_EQ(FindVIOrLibraryLinkObj(vi->Identity().WithPath(nullptr)), vi->linkObj);
+    EXPECT_EQ(FindVIOrLibraryLinkObj(LinkIdentityForName("Other.vi")), nullptr);
+    const std::pair<const char*, bool> names[] = {
+        {"A.qxclass:A.ctl", true}, {"A.qxclass:B.ctl", false}, {"A.ctl", false}, {"S.qxsc:a.vi", true}};
+    for (const auto& [text, isIt] : names) {
+        QualifiedName name;
+        EXPECT_EQ(name.SetFromString(text), kErrNone);
+        EXPECT_EQ(IsClassDataOrStatechartMember(LinkIdentity::Intern(name, 0, nullptr)), isIt) << text;
+    }
     EXPECT_FALSE(CProject::IsLinkObjProjectClosing(*vi->linkObj));
     project->SetProjectFlags(kProjectWasNotHidden, true);
     EXPECT_TRUE(CProject::IsLinkObjProjectClosing(*vi->linkObj));
