@@ -226,10 +226,6 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     its.insideLibraries &= !QXGuidEqual(type, kItemTypeLibraryData);
 
     CProjectItem* const parent = wanted.parent;
-    const LinkObj* const links =
-        hasPath && wanted.type && IsLinkedType(type) && !m_isLoading ? GetProjectLinkObj() : nullptr;
-    if (links && !HasLinkedItem(*links, name, parent ? parent->GetTarget() : nullptr, wanted.skipped)) return nullptr;
-
     CProjectItem* scope = nullptr;
     if (!wanted.inScope)
         scope = parent;
@@ -240,7 +236,12 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     if (!scope && parent && parent != this) scope = parent->GetTarget() ? parent->GetTarget() : FindTargetItem();
     if (!scope) scope = this;
 
-    if (!IsNameIndexedType(type)) return FindMatchingItem(*scope, its, name, type);
+    if (!IsNameIndexedType(type)) {
+        CProjectItem* const found = FindMatchingItem(*scope, its, name, type);
+        const bool needsLink = found && hasPath && wanted.type && IsLinkedType(type) && !m_isLoading && m_linkObj;
+        CProjectItem* const target = parent ? parent->GetTarget() : nullptr;
+        return needsLink && !HasLinkedItem(*GetProjectLinkObj(), name, target, wanted.skipped) ? nullptr : found;
+    }
     if (!m_names) return nullptr;
     const auto head = m_names->heads.find(HashOfName(name));
     CProjectItem* item = head == m_names->heads.end() ? nullptr : head->second;
