@@ -15,6 +15,7 @@ class MachineAliasFile;
 class ProjectLinkObj;
 class ProjectLocalSettings;
 class IqxProjectExternalDoc;
+class IqxTargetItemUI;
 struct ProjectLock;
 
 enum ProjectFlags : uint32_t {
@@ -161,6 +162,9 @@ public:
     MgErr CreateContext(const std::string& name, const QXGuidType* target, QXContext** out);
     void RegisterProjectContext(const QXGuidType& target, QXContext& context);
     QXContext* FindItemContext(CProjectItem& item) const;
+    QXContext* GetTargetContext(const CProjectItem& target) const;  // as its module says; null for none
+    // By its name, else by the one that users see. *out: null for none, else with a reference.
+    CProjectItem* FindTargetItemUI(const std::string& name, IqxTargetItemUI** out);
     MgErr GetAllContextsForProject(std::vector<QXContext*>* out);  // each once
     static CProject* GetProjectForContext(const QXContext& context);
     CProjectItem* FindMachineOf(const QXContext& context);  // null when it has gone
@@ -188,6 +192,7 @@ public:
     bool MayClose() const;
     bool IsReleasedOrQuitting() const;
     bool IsReleasedOrFlagged() const;
+    static bool IsLinkObjProjectClosing(const LinkObj& object);  // what is in memory goes with its project
     struct CloseOptions {
         bool interactive = false, unlink = false, final = false, keepReferences = false, promptOnly = false,
              noPrompt = false, eventDone = false, onlyIfIdle = false;
@@ -209,6 +214,7 @@ private:
     void ReadPersistentIDs();
     void PurgeUnclaimedPersistentIDs();
     MgErr InitializeEmpty();
+    void TraceCloseProject() const;
     void DoInternalClose(const CloseOptions& options);
     static void ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final);
     void ReleaseContexts();

@@ -6,9 +6,15 @@
 #include "context/QXContext.h"
 #include "events/EventRecords.h"
 #include "linker/CloseOperation.h"
+#include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
 #include "project/Project.h"
+#include "project/ProjectItemLinks.h"
 #include "project/ProjectUtils.h"
 #include "server/References.h"
 #include "vi/VI.h"
@@ -47,6 +53,15 @@ bool CProject::IsReleasedOrQuitting() const {
 }
 bool CProject::IsReleasedOrFlagged() const {
     return TestProjectFlags(kProjectWasNotHidden) || IsReleasedOrQuitting();
+}
+bool CProject::IsLinkObjProjectClosing(const LinkObj& object) {
+    const std::vector<CProjectItem*> items = FindItemsOfLinkObj(object);
+    if (!items.empty() && items[0]->GetProject()->IsReleasedOrFlagged()) return true;
+    const uint64_t number = object.GetIdentity().GetContext();
+    const QXContext* const context = number ? QXContext::Find(number) : nullptr;
+    if (!context) return false;
+    const CProject* const project = GetProjectForContext(*context);
+    return (project && project->IsReleasedOrQuitting()) || context->IsClosing();
 }
 bool CProject::MayClose() const {
     if (TestProjectFlags(kProjectClosesFinally) || IsReleasedOrQuitting()) return true;
@@ -106,6 +121,24 @@ bool AskPrograms(const CProject& project, const CProject::CloseOptions& options)
     return OccurEvent(event);
 }
 
+// Who shows the marks in programs has fewer to show.
+template <class Element>
+AutoDSHandle<> ArrayOfOne(Element element) {
+    struct Array {
+        int32_t count;
+        Element element;
+    };
+    AutoDSHandle<> array(DSNewHClr(sizeof(Array)));
+    if (array.Get()) *reinterpret_cast<Array*>(*array.Get()) = {1, element};
+    return array;
+}
+void TellProgramsOfClosing(Path file, const std::string& name) {
+    if (GetAppQuitState() || !IsEventRegistered(EventSource(), kBookmarkInfoChangedEvent)) return;
+    const AutoDSHandle<LStrHandle> text(StdStringToLStrHandle(name));
+    RaiseEvent<BookmarkInfoChangedD>(EventSource(), kBookmarkInfoChangedEvent, ArrayOfOne(file).Get(),
+                                     ArrayOfOne(text.Get()).Get());
+}
+
 // While the application ends, the user is asked once for all.
 bool UserLetsGo(const CProject& project) {
     constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
@@ -140,7 +173,10 @@ MgErr CProject::Close(const CloseOptions& options) {
         if (!PostUserProcEvent(ClosePendingProject, id[0], id[1], options.onlyIfIdle, options.final)) return kErrNone;
         // Nobody runs events any more.
     }
+    const AutoPath file(m_path);
+    const std::string name = GetProjectName();
     DoInternalClose(options);
+    if (options.interactive) TellProgramsOfClosing(file, name);
     return kErrNone;
 }
 
@@ -158,8 +194,16 @@ void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfI
     if (!onlyIfIdle || project.MayClose()) project.DoInternalClose(options);
 }
 
+void CProject::TraceCloseProject() const {
+    if (!GetSetting("numStatusItemsToLog")) return;
+    const std::string library = m_libraryOnlyItem ? m_libraryOnlyItem->GetName() : std::string();
+    WriteStatusMessage("CloseProject, libProjectOnly: %d(%s), defaultProject: %d\n", m_libraryOnlyItem != nullptr,
+                       library.c_str(), m_isDefault);
+}
+
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.
 void CProject::DoInternalClose(const CloseOptions& options) {
+    TraceCloseProject();
     const std::shared_ptr<CProjectItem*> life = m_life;
     SetProjectFlags(kProjectKeepsReferences, options.keepReferences);
     SetProjectFlags(kProjectCloses, true);

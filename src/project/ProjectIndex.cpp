@@ -8,6 +8,7 @@
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
+#include "project/ProjectItemLinks.h"
 
 namespace {
 
@@ -200,6 +201,12 @@ CProjectItem* FindMatchingItem(const CProjectItem& start, const CProject::Wanted
     return nullptr;
 }
 
+// Items of these types count only with a reference to their file.
+bool IsLinkedType(const QXGuidType& type) {
+    return CTypeAttributes::Has(type, kTypeIsFile) && !QXGuidEqual(type, kItemTypeClassPrivateData) &&
+           (CTypeAttributes::Has(type, kTypeIsVI) || CTypeAttributes::Has(type, kTypeIsLibrary));
+}
+
 bool IsInScope(const CProjectItem& item, const CProjectItem* scope, bool insideLibraries) {
     for (const CProjectItem* above = item.GetParent(); above; above = above->GetParent()) {
         if (above == scope) return true;
@@ -229,7 +236,12 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     if (!scope && parent && parent != this) scope = parent->GetTarget() ? parent->GetTarget() : FindTargetItem();
     if (!scope) scope = this;
 
-    if (!IsNameIndexedType(type)) return FindMatchingItem(*scope, its, name, type);
+    if (!IsNameIndexedType(type)) {
+        CProjectItem* const found = FindMatchingItem(*scope, its, name, type);
+        const bool needsLink = found && hasPath && wanted.type && IsLinkedType(type) && !m_isLoading && m_linkObj;
+        CProjectItem* const target = parent ? parent->GetTarget() : nullptr;
+        return needsLink && !HasLinkedItem(*GetProjectLinkObj(), name, target, wanted.skipped) ? nullptr : found;
+    }
     if (!m_names) return nullptr;
     const auto head = m_names->heads.find(HashOfName(name));
     CProjectItem* item = head == m_names->heads.end() ? nullptr : head->second;

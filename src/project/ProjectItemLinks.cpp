@@ -2,14 +2,16 @@
 
 #include <algorithm>
 
+#include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/Project.h"
 #include "project/ProjectLinkObj.h"
+#include "tdcore/QualifiedName.h"
 
-constexpr uint32_t kProjectRef = FourCC("PRJR");
+constexpr uint32_t kProjectRef = FourCC("PRJR"), kLibraryLink = FourCC("LIBR");
 
 class ProjectLinkRef final : public LinkRef {
 public:
@@ -18,9 +20,8 @@ public:
     uint32_t GetRefeeType() const override { return kAnyLinkKind; }
     bool IsFriendRef() const override { return true; }
     bool MayReferTo(const LinkObj& object) const override {
-        constexpr uint32_t kLibrary = FourCC("LIBR");
         if (items.empty()) return false;
-        return items[0]->TypeHas(kTypeIsVI) ? object.IsKindOf(kAnyVILink) : object.IsKindOf(kLibrary);
+        return items[0]->TypeHas(kTypeIsVI) ? object.IsKindOf(kAnyVILink) : object.IsKindOf(kLibraryLink);
     }
     std::vector<CProjectItem*> items;  // each knows this reference
 
@@ -70,7 +71,7 @@ void EnsureLinkObj(CProjectItem& item) {
         const LinkIdentity identity = item.GetLinkIdentity();
         ProjectLinkRef* ref = FindProjectRef(identity, *project);
         const bool isNew = !ref;
-        if (ref && !ref->items.empty()) {
+        if (ref && !ref->items.empty() && !IsClassDataOrStatechartMember(identity)) {
             item.SetFlags(kItemIsDuplicate, true);
             const PathRef path = item.GetResolvedPath();
             const auto hasIt = [&](const CProjectItem* other) {
@@ -98,9 +99,42 @@ bool IsLinkedTo(const ProjectLinkRef& ref, const LinkIdentity& identity) {
     return ref.GetIdentity().Matches(identity) || ref.GetIdentity().SameNameAndPath(identity);
 }
 
+bool IsClassDataOrStatechartMember(const LinkIdentity& identity) {
+    const QualifiedName& name = identity.GetQualifiedName();
+    if (name.Size() < 2) return false;
+    constexpr std::string_view kClass = ".qxclass";
+    std::string owner = name[name.Size() - 2];
+    if (owner.ends_with(kClass)) owner.resize(owner.size() - kClass.size());
+    return identity.GetName() == owner + ".ctl" || IsAmalgamationPieceName(name);
+}
+
+LinkObj* FindVIOrLibraryLinkObj(const LinkIdentity& identity) {
+    constexpr uint32_t kKinds[] = {kAnyVILink, kLibraryLink};
+    for (const uint32_t kind : kKinds)
+        if (LinkObj* const found = LookupLinkObj(identity, kind)) return found;
+    for (const bool anyContext : {false, true})
+        for (const uint32_t kind : kKinds)
+            if (LinkObj* const found = FindMatchingLinkObj(identity, kind, anyContext)) return found;
+    for (const uint32_t kind : kKinds)
+        for (LinkObj* const object : ListLinkObjs(kind))
+            if (!object->GetIdentity().GetQualifiedName().Compare(identity.GetQualifiedName())) return object;
+    return nullptr;
+}
+
 LinkObj* GetLinkTarget(const CProjectItem& item) {
     const ProjectLinkRef* const ref = item.GetLinkRef();
     return ref ? ref->GetRefee() : nullptr;
+}
+
+bool HasLinkedItem(const LinkObj& project, const std::string& name, const CProjectItem* target,
+                   const CProjectItem* skipped) {
+    const auto isIt = [&](CProjectItem* item) {
+        return item != skipped && item->GetName() == name && item->GetTarget() == target;
+    };
+    return std::ranges::any_of(project.GetHeldLinkRefs(), [&](const LinkRef* ref) {
+        return ref->GetType() == kProjectRef &&
+               std::ranges::any_of(static_cast<const ProjectLinkRef*>(ref)->items, isIt);
+    });
 }
 
 std::vector<CProjectItem*> FindItemsOfLinkObj(const LinkObj& object) {

@@ -6,7 +6,7 @@
 
 #include "context/QXContext.h"
 #include "execsys/EContext.h"
-#include "linker/LinkIdentity.h"
+#include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -15,6 +15,7 @@
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectLocalSettings.h"
@@ -372,7 +373,18 @@ HResult CProjectItemWrapper::EndDeferNotify() {
 
 HResult CProjectItemWrapper::EnumLibraryInstances(IqxEnumProjectItem** out) {
     if (!out || *out) return kHResultBadArg;
-    return OnItem([](const CProjectItem&) { return kHResultNothing; });  // items show no libraries yet
+    return OnItem([&](CProjectItem& item) {
+        const LinkObj* const library =
+            item.IsOfType(kItemTypeLibrary) ? item.GetLibraryLinkObj(LibraryOf::kAny) : nullptr;
+        if (!library) return kHResultNothing;
+        std::vector<CProjectItem*> instances;
+        for (const LinkObj* const one : ListLinkObjs(library->GetType(), library->GetIdentity().GetContext())) {
+            if (!one->GetIdentity().Matches(library->GetIdentity())) continue;
+            for (CProjectItem* const its : FindItemsOfLinkObj(*one))
+                if (its->GetProject() == item.GetProject()) instances.push_back(its);
+        }
+        return NewItemEnum(instances, out);
+    });
 }
 HResult CProjectItemWrapper::HasOwningLibrary() {
     return OnItem(

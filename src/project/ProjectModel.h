@@ -358,6 +358,13 @@ class IqxContextInternal : public IUnknown {
 public:
     virtual QXContext* GetQXContext() = 0;  // null when it has gone
 };
+// The face of an item that programs run on, when its module makes the context.
+class IqxTargetItemUI : public IUnknown {
+public:
+    virtual HResult Slot3() = 0;
+    virtual HResult GetContext(IqxContext** out) = 0;
+};
+constexpr InterfaceId kIqxTargetItemUIId = MakeInterfaceId(0x124389A0, 0xD809, 0xF1D2, 0x194B004237BF7FC1);
 constexpr InterfaceId kIqxVirtualInstrumentId = MakeInterfaceId(0xD3DB1F9A, 0xB456, 0x4F59, 0xA94CFCACE02471F0);
 constexpr InterfaceId kIqxEnumVirtualInstrumentId = MakeInterfaceId(0x1A816492, 0x10E0, 0x4D00, 0x9D9F5B6CD138B391);
 constexpr InterfaceId kIqxContextObserverId = MakeInterfaceId(0x5D6B26F2, 0x183B, 0x4147, 0x8F2AAFE8FDDB66AC);

@@ -16,6 +16,7 @@
 #include "project/Aliases.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
+#include "project/ProjectFind.h"
 #include "project/ProjectIONames.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectLinkObj.h"
@@ -207,8 +208,38 @@ QXContext* CProject::FindItemContext(CProjectItem& item) const {
         const auto found = std::ranges::find_if(m_contexts, isIt);
         if (found != m_contexts.end())
             if (QXContext* const context = FindContext(found->context)) return context;
+        if (QXContext* const context = GetTargetContext(*target)) return context;
     }
     return GetContext();
+}
+
+// The module's object may only know what the context is called.
+QXContext* CProject::GetTargetContext(const CProjectItem& target) const {
+    const InterfaceRef face(QueryFor<IqxTargetItemUI>(target.m_itemUI, kIqxTargetItemUIId));
+    InterfaceRef<IqxContext> context;
+    if (!face || face->GetContext(context.Var()) < 0 || !context) return nullptr;
+    if (const InterfaceRef its(QueryFor<IqxContextInternal>(context.Get(), kIqxContextInternalId)); its)
+        return its->GetQXContext();
+    wchar_t* text = nullptr;
+    if (context->GetName(&text) < 0) return nullptr;
+    const std::string name = TakeWideStr(text);
+    for (const ItemContext& one : m_contexts)
+        if (QXContext* const known = FindContext(one.context); known && known->GetName() == name) return known;
+    return nullptr;
+}
+CProjectItem* CProject::FindTargetItemUI(const std::string& name, IqxTargetItemUI** out) {
+    *out = nullptr;
+    for (const bool asDisplayed : {false, true}) {
+        std::vector<CProjectItem*> found;
+        FindItemsByName(*this, name, asDisplayed, &found);
+        std::vector<std::shared_ptr<CProjectItem*>> lives;  // modules that make a face may remove items
+        for (const CProjectItem* const item : found) lives.push_back(item->GetLife());
+        for (const std::shared_ptr<CProjectItem*>& life : lives) {
+            if (*life) *out = QueryFor<IqxTargetItemUI>((*life)->GetItemUI(), kIqxTargetItemUIId);
+            if (*out) return *life;
+        }
+    }
+    return nullptr;
 }
 QXContext* CProjectItem::GetItemAppContext() const {
     return m_project ? m_project->FindItemContext(const_cast<CProjectItem&>(*this)) : nullptr;

@@ -12,6 +12,7 @@
 #include "appcore/EngineCore.h"
 #include "context/Contexts.h"
 #include "context/QXContext.h"
+#include "events/EventRecords.h"
 #include "heapobjs/PropCall.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/ThThread.h"
@@ -19,6 +20,8 @@
 #include "project/FileMonitor.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
+#include "project/ProjectContext.h"
+#include "project/ProjectItemUI.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectRefs.h"
 #include "project/ProjectServerSite.h"
@@ -279,6 +282,69 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
     PumpThrice();
     wchar_t* text = nullptr;
     EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
+}
+
+TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    project->EndCreation();
+    uint32_t queue = 0;
+    ASSERT_EQ(AllocEventQueue(0, &queue), kErrNone);
+    const EventRegistration closing{queue, InterfaceEvent(EventSource{}, kBookmarkInfoChangedEvent), true};
+    ASSERT_EQ(ChangeEventRegistrations({&closing, 1}), kErrNone);
+    CProject::CloseOptions byUser;
+    byUser.interactive = byUser.final = true;
+    EXPECT_EQ(project->Close(byUser), kErrNone);
+    EXPECT_TRUE(CProject::All().empty());
+    const auto* const event = static_cast<const BookmarkInfoChangedD*>(FindEventQueue(queue)->Look(false).data);
+    ASSERT_TRUE(event);
+    struct Paths {
+        int32_t count;
+        Path first;
+    };
+    const auto& paths = *reinterpret_cast<const Paths*>(*event->paths.Get());
+    ASSERT_EQ(paths.count, 1);
+    EXPECT_EQ(paths.first->ToString(PathRefFormatUnix()), folder / "Lab.qxproj");
+    DestroyEventQueue(queue);
+}
+
+// Its module adds a face of its own to that of the engine.
+TEST_F(ProjectFrameworkThreadTest, LearnsTheContextOfAMachineFromItsModule) {
+    struct Machine : IqxTargetItemUI {
+        HResult QueryInterface(const InterfaceId& id, void** out) override {
+            if (id != kIqxTargetItemUIId) return engines ? engines->QueryInterface(id, out) : kHResultFail;
+            *out = this;
+            return kHResultOK;
+        }
+        uint32_t AddRef() override { return 1; }
+        uint32_t Release() override { return 1; }
+        HResult Slot3() override { return kHResultNotImplemented; }
+        HResult GetContext(IqxContext** out) override { return NewContextWrapper(*context, out); }
+        IUnknown* engines = nullptr;
+        QXContext* context = nullptr;
+    } machine;
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem* const item = project->FindDescendantByName("Parts");
+    IqxTargetItemUI* face = nullptr;
+    EXPECT_EQ(project->FindTargetItemUI("Parts", &face), nullptr);
+    EXPECT_EQ(project->GetTargetContext(*item), nullptr);
+
+    ItemIdentifier identity;
+    item->GetIdentity(&identity);
+    CpzProvider* const provider = CpzProvider::FindProvider(&identity);
+    ASSERT_TRUE(provider);
+    item->SetItemUI(nullptr);
+    ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, &machine, &machine.engines), kHResultOK);
+    item->SetItemUI(&machine);
+    machine.context = project->GetContext();
+    EXPECT_EQ(project->FindTargetItemUI("Parts", &face), item);
+    EXPECT_EQ(face, &machine);
+    EXPECT_EQ(project->GetTargetContext(*item), project->GetContext());
+    item->SetItemUI(nullptr);
+    machine.engines->Release();
+    project->EndCreation();
+    PumpThrice();
 }
 
 // It is told by the one module, judged by the other, and taken out when the framework has let go of it.

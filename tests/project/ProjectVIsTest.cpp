@@ -11,6 +11,7 @@
 #include "project/ChildValidation.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectItemFiles.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemProperties.h"
 #include "project/ProjectModel.h"
@@ -18,6 +19,7 @@
 #include "project/ProjectVICall.h"
 #include "qxrt/Contexts.h"
 #include "saveload/SavedVI.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -143,11 +145,33 @@ TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     const VIHold hold(*vi);
     ASSERT_EQ(GetLinkTarget(*item), vi->linkObj);
     EXPECT_EQ(FindItemsOfLinkObj(*vi->linkObj), std::vector<CProjectItem*>{item});
+    EXPECT_EQ(FindVIOrLibraryLinkObj(vi->Identity().WithContext(0)), vi->linkObj);
+    EXPECT_EQ(FindVIOrLibraryLinkObj(vi->Identity().WithPath(nullptr)), vi->linkObj);
+    EXPECT_EQ(FindVIOrLibraryLinkObj(LinkIdentityForName("Other.vi")), nullptr);
+    const std::pair<const char*, bool> names[] = {
+        {"A.qxclass:A.ctl", true}, {"A.qxclass:B.ctl", false}, {"A.ctl", false}, {"S.qxsc:a.vi", true}};
+    for (const auto& [text, isIt] : names) {
+        QualifiedName name;
+        EXPECT_EQ(name.SetFromString(text), kErrNone);
+        EXPECT_EQ(IsClassDataOrStatechartMember(LinkIdentity::Intern(name, 0, nullptr)), isIt) << text;
+    }
+    EXPECT_FALSE(CProject::IsLinkObjProjectClosing(*vi->linkObj));
+    project->SetProjectFlags(kProjectWasNotHidden, true);
+    EXPECT_TRUE(CProject::IsLinkObjProjectClosing(*vi->linkObj));
+    project->SetProjectFlags(kProjectWasNotHidden, false);
     const LinkIdentity other =
         LinkIdentity::InitFromPath(AutoPath(P(folder / "Other.vi")), project->GetContext()->GetNumber());
     EXPECT_EQ(vi->linkObj->UpdateName(other, true), kErrNone);
     EXPECT_EQ(item->GetName(), "Other.vi");
     EXPECT_EQ(item->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "Other.vi");
+
+    CProject::Wanted wanted;
+    wanted.path = P(folder / "Other.vi");
+    wanted.type = &kItemTypeVI;
+    wanted.parent = item->GetTarget();
+    EXPECT_EQ(project->FindExistingProjectItem(wanted), item);
+    DetachLinkObj(*item);
+    EXPECT_EQ(project->FindExistingProjectItem(wanted), nullptr);
 }
 
 // In the order of the library, whatever the project's file says. Its own file stays as it is.
@@ -169,6 +193,15 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
     EXPECT_EQ(member->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "b.vi");
     EXPECT_FALSE(project->GetDocument()->IsModified());
     EXPECT_TRUE(GetLinkTarget(*library));
+    {
+        InterfaceRef<IqxProjectItem> face, instance;
+        InterfaceRef<IqxEnumProjectItem> instances;
+        uint32_t count = 0;
+        ASSERT_EQ(CProjectItem::GetWrapper(library, face.Var()), kHResultOK);
+        ASSERT_EQ(face->EnumLibraryInstances(instances.Var()), kHResultOK);
+        EXPECT_EQ(instances->Next(1, instance.Var(), &count), kHResultOK);
+        EXPECT_EQ(instance.Get(), face.Get());
+    }
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
