@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -22,8 +23,10 @@ protected:
     BrokenVILogTest() { Setting().SetValue(0); }
     ~BrokenVILogTest() override {
         Setting().SetValue(1);
-        std::error_code none;
-        for (const auto& file : Files()) std::filesystem::remove(file, none);
+        std::error_code none;  // what other processes write now stays
+        const auto old = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(2);
+        for (const auto& file : Files())
+            if (std::filesystem::last_write_time(file, none) < old) std::filesystem::remove(file, none);
     }
     static LazyConfigValue_Bool32& Setting() { return *FindLazyConfigValue("BrokenVI.DisableLogging"); }
     static std::vector<std::filesystem::path> Files() {
