@@ -23,7 +23,7 @@ struct WireRoute {
 struct PictureTerminal {
     int32_t index = 0;  // in the VI's type
     bool isOutput = false;
-    bool isHidden = false;    // optional, while such ones don't show: a stub without a name
+    bool isHidden = false;    // optional, while such ones don't show: a short wire without a name
     uint32_t importance = 0;  // 0 required, 1 recommended, 2 optional
     Rect cell = {};           // in the icon
     Point point = {};         // its middle

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/DynamicVariables.h"
@@ -42,44 +43,16 @@ MgErr Resize(const TDImpPtr& type, UHandle* array, std::initializer_list<uint32_
 
 // ---- Plain numbers
 
-template <class Word, Word (*swap)(Word)>
-void CopySwapped(const uint8_t* from, uint8_t* to, size_t count) {
-    for (size_t i = 0; i < count; i++) {
-        Word word;
-        std::memcpy(&word, from + i * sizeof word, sizeof word);
-        word = swap(word);
-        std::memcpy(to + i * sizeof word, &word, sizeof word);
-    }
-}
-uint16_t Swap16(uint16_t word) {
-    return __builtin_bswap16(word);
-}
-uint32_t Swap32(uint32_t word) {
-    return __builtin_bswap32(word);
-}
-uint64_t Swap64(uint64_t word) {
-    return __builtin_bswap64(word);
-}
-
 class RawElements {
 public:
-    RawElements(const TDImpPtr& element, bool reversed) : size(element.DataSize()), m_reversed(reversed) {}
-    void Copy(const uint8_t* from, uint8_t* to, size_t count) const {
-        if (!count) return;
-        if (!m_reversed || size == 1)
-            std::memcpy(to, from, count * size);
-        else if (size == 2)
-            CopySwapped<uint16_t, Swap16>(from, to, count);
-        else if (size == 4)
-            CopySwapped<uint32_t, Swap32>(from, to, count);
-        else
-            CopySwapped<uint64_t, Swap64>(from, to, count);
-    }
-    uint32_t Length(uint32_t length) const { return m_reversed ? Swap32(length) : length; }
+    RawElements(const TDImpPtr& element, bool reversed)
+        : size(element.DataSize()), m_order(reversed ? GetSwappingEndianizer() : GetNativeEndianizer()) {}
+    void Copy(const uint8_t* from, uint8_t* to, size_t count) const { m_order->CopyRun(from, to, count, size); }
+    uint32_t Length(uint32_t length) const { return m_order->Get32(&length); }
     const uint32_t size;
 
 private:
-    const bool m_reversed;
+    const Endianizer* const m_order;
 };
 
 class Converter : public IDataConverter {
