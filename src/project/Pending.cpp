@@ -1,6 +1,11 @@
 // What isn't built yet.
+#include "project/ProjectRefsPriv.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
+
+MgErr MakeCopyOperation(const ItemMethodCall&) {
+    return kErrNotServed;
+}
 
 // Deployment, and who depends on whom.
 HResult CProjectServerSite::DeployItemsDefault(uint32_t, const CZDIM*, uint32_t) {
