@@ -19,10 +19,6 @@ HResult CProjectServerSite::CreateDeploymentFramework(uint32_t, const CZDIM*, ui
 HResult CProjectServerSite::CollectCredentials(uint32_t, void*) {
     return 1;
 }
-HResult CProjectServerSite::GetDependencyManager(IqxDependencyManager** out) {
-    if (out) *out = nullptr;
-    return kHResultFail;
-}
 
 // No real-time devices, no dialog for a new name, no signatures of names of instruments, no converter of icons.
 HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
