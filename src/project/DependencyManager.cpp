@@ -1,14 +1,12 @@
 #include "project/DependencyManager.h"
 
-#include <cstdlib>
-
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"
+#include "project/InterfaceArray.h"
 #include "project/Project.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectServerSite.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
 
 // One dependency.
 
@@ -139,8 +137,7 @@ HResult CProjectDependencyManager::AskProvider(const CZDIM& item, IqxDependencyP
     uint32_t count = 0;
     IqxDependencyItem** list = nullptr;
     HResult result = provider.GetDependencies(&item, &count, &list);
-    for (uint32_t i = 0; list && i < count; i++) {
-        InterfaceRef its(list[i]);
+    for (InterfaceRef<IqxDependencyItem>& its : TakeInterfaces(list, count)) {
         ItemIdentifier identity;
         if (result < 0 || !its) continue;  // what is left is only released
         result = its->GetIM(&identity);
@@ -152,7 +149,6 @@ HResult CProjectDependencyManager::AskProvider(const CZDIM& item, IqxDependencyP
         result = GetDependencyItem(&item, asker.Var());
         if (result >= 0) m_dependents[identity].insert_or_assign(ItemIdentifier(item), std::move(asker));
     }
-    ZDFree(list);
     return result;
 }
 
@@ -174,9 +170,5 @@ HResult CProjectDependencyManager::Give(const CZDIM& item, const Items& found, u
         all.emplace_back(identity, InterfaceRef<IqxDependencyItem>::Share(one.Get()));
     for (auto& [identity, one] : all)
         if (!isFiltered || IsAssemblyDeployable(orvel.Get(), identity) == wanted) chosen.push_back(std::move(one));
-    if (chosen.empty()) return kHResultOK;
-    *out = static_cast<IqxDependencyItem**>(std::malloc(chosen.size() * sizeof(IqxDependencyItem*)));
-    if (!*out) return kHResultNoMemory;
-    for (auto& one : chosen) (*out)[(*count)++] = one.Detach();
-    return kHResultOK;
+    return GiveInterfaces(std::move(chosen), count, out);
 }

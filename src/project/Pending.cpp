@@ -20,7 +20,7 @@ HResult CProjectServerSite::CollectCredentials(uint32_t, void*) {
     return 1;
 }
 
-// No real-time devices, no dialog for a new name, no signatures of names of instruments, no converter of icons.
+// No real-time devices, no dialog for a new name, no signatures of names of instruments.
 HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
     return kHResultFail;
 }
@@ -29,9 +29,6 @@ HResult CProjectServerSite::RenameItem(const CZDIM*) {
 }
 HResult CProjectServerSite::GetIOSignatureText(IUnknown*, wchar_t**) {
     return kHResultFail;
-}
-HResult CProjectServerSite::ConvertIconToImage(int32_t, const void*) {
-    return 1;
 }
 HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
     if (out) *out = nullptr;

@@ -147,7 +147,7 @@ public:
 
     HResult BeforeRun(void* value) override { return RunHooks(&IqxRunHook::BeforeRun, value); }
     HResult AfterRun(void* value) override { return RunHooks(&IqxRunHook::AfterRun, value); }
-    HResult ConvertIconToImage(int32_t value, const void* icon) override;
+    HResult ConvertIconToImage(int32_t icon, ImageData* out) override;
     HResult GetDependencyManager(IqxDependencyManager** out) override;
     HResult RecordError(uint32_t code) override;
     HResult GetRecordedError(uint32_t* out) override;
