@@ -57,6 +57,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "windows/MainLoop.h"
+#include "tracing/TraceTool.h"
 #include "variable/VariableManager.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
@@ -104,6 +105,7 @@ static IServiceObject* (*const kServices[])() = {
     GetUDClassService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetLoadTracerService,
+    GetDesktopTraceService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

@@ -5,6 +5,10 @@
 MgErr CreateUserEventJar();
 void DisposeUserEventJar();
 
+// Tells traces what a program does with its events; null: it ends. kind: of KWT::TraceKind.
+struct DSHeader;
+void TraceUserEvent(DSHeader* program, uint32_t kind, uint32_t refnum, uint32_t nodeId);
+
 class IServiceObject;
 IServiceObject* GetEventService();
 

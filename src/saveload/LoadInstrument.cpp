@@ -30,6 +30,7 @@
 #include "saveload/LoadScope.h"
 #include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
+#include "tracing/TracingEnvoy.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/BadVI.h"
@@ -96,6 +97,7 @@ class Loader {
 public:
     Loader(LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
     ~Loader() {
+        if (!m_traced.IsNull()) QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadEnd, &m_traced);
         if (!m_vi) return;
         const AutoCloseOperation closing;
         CloseWhatItUses(*m_vi);
@@ -127,6 +129,10 @@ public:
 
     // ---- The steps
     void Prepare(const LinkIdentity& identity) {
+        if (IsTracing()) {
+            m_traced = identity;
+            QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadStart, &m_traced);
+        }
         RefuseOf(identity);
         CreateVI(identity);
         ApplyLoadFlags();
@@ -423,6 +429,7 @@ private:
     LoadInstrumentSource& m_source;
     LoadState& m_load;
     VirtualInstrument* m_vi = nullptr;
+    LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false;
 };
