@@ -49,6 +49,7 @@ public:
     void Step() const;   // the user may do something meanwhile
     bool CheckCancel();  // the same, and whether he has cancelled
     void Cancel() { m_isCancelled = true; }
+    bool IsCancelled() const { return m_isCancelled; }
 
 private:
     const bool m_isSilent;
