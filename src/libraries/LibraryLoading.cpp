@@ -129,10 +129,8 @@ MgErr LibraryReader::ReadFile() {
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrDamaged;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
-    const uint32_t version = m_document->GetVersion();
-    if (version > kRunningVersion) return kErrTooNew;
-    if (!IsVersionLoadable(version, kRunningVersion)) return kErrTooOld;
-    return TakeName(*root);
+    const MgErr err = CheckLibraryFileVersion(m_document->GetVersion());
+    return err ? err : TakeName(*root);
 }
 
 // The file says to which library it belongs.
@@ -301,4 +299,9 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 }
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
     return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
+}
+
+MgErr CheckLibraryFileVersion(uint32_t version) {
+    if (version > kRunningVersion) return kErrTooNew;
+    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrTooOld;
 }
