@@ -153,10 +153,11 @@ enum PanelOpCode : uint32_t {
     kFPPrintContextContents,
     kFPOpCodes
 };
-const char* FPOpCodeName(uint32_t opCode);    // "Bad FP Op Code" for others
-bool FPIsBuiltByClients(uint32_t opCode);     // those who look at panels
-bool FPIsBuiltByServers(uint32_t opCode);     // those who show them
-bool FPIsFromDebuggersOnly(uint32_t opCode);  // no mere viewer sends it
+const char* FPOpCodeName(uint32_t opCode);  // "Bad FP Op Code" for others
+bool FPIsFromViewers(uint32_t opCode);      // they build it, and debuggers may, too
+bool FPIsFromServers(uint32_t opCode);      // those who show panels build it
+enum class FPLoad { kOfConnection, kOfVI, kUncounted, kUnknown };
+FPLoad FPLoadOf(uint32_t opCode);  // where its bytes are counted
 
 class FPFields;
 
@@ -289,7 +290,7 @@ struct FPPair final : FPMsgContent {  // 26 (the answer, the event flag), 35 (th
     FPPair(uint32_t its, uint32_t other) : first(its), second(other) {}
     void PassFields(FPFields& fields) override;
 };
-struct FPTriple final : FPMsgContent {  // 73, 76
+struct FPTriple final : FPMsgContent {  // 73
     uint32_t first = 0, second = 0, third = 0;
     void PassFields(FPFields& fields) override;
 };
@@ -346,7 +347,12 @@ struct FPSubPanelVI final : FPMsgContent {  // 59; to debuggers without an image
     AutoDSHandle<> image;
     void PassFields(FPFields& fields) override;
 };
-struct FPData final : FPMsgContent {  // 61, 62, 67, 68, 70, 75, 89, 120, 123, 125: for whoever they belong to
+struct FPData final : FPMsgContent {  // 61, 62, 67, 70, 75, 89, 120, 125: for whoever they belong to
+    FPBytes bytes;
+    void PassFields(FPFields& fields) override;
+};
+struct FPRemoteMethod final : FPMsgContent {  // 123
+    uint32_t target = 0;
     FPBytes bytes;
     void PassFields(FPFields& fields) override;
 };
@@ -360,7 +366,7 @@ struct FPProbeValue final : FPMsgContent {  // 74, 80
     FPBytes value;
     void PassFields(FPFields& fields) override;
 };
-struct FPVIStateInfo final : FPMsgContent {  // 84, and 85 without the last
+struct FPVIStateInfo final : FPMsgContent {  // 84
     uint32_t execFlags = 0, runState = 0, count = 0;
     uint16_t dataSpaceFlags[8] = {};
     uint8_t flag = 0;

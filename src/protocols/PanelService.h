@@ -1,6 +1,6 @@
 // What all connections between panels and their viewers share. On the UI thread.
 #pragma once
-#include "mgcore/MgTypes.h"
+#include "server/AccessLists.h"
 
 class IServiceObject;
 
@@ -33,3 +33,6 @@ FPProtocolGlobals& GetFPProtocolGlobals();
 IServiceObject* GetFPProtocolService();
 
 bool LogsFPMessages();  // FPProtocol.EnableMessageLog
+
+TCPAccessList PanelTCPAccess();  // which machines may see panels, and which of them take control
+VIAccessList PanelVIAccess();    // whose, and for how many seconds another one has control while others wait
