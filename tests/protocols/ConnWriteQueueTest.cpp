@@ -11,6 +11,7 @@ struct Value final : FPMsgContent {
     bool IsDuplicateOf(const FPMsgContent& other) const override {
         return static_cast<const Value&>(other).value == value;
     }
+    void PassFields(FPFields&) override {}
     const int32_t value;
 };
 
