@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "QXManager/Rectangles.h"
+#include "protocols/NetLoad.h"
 #include "vi/VI.h"
 
 class FPConnection;
@@ -75,9 +76,10 @@ public:
     const uint32_t viRef;  // here
     const uint32_t viKey;  // by which the two sides know the VI
     bool isInSubPanel = false;
-    VirtualInstrument* subPanelOwner = nullptr;      // whose subpanel shows the VI; null when that isn't known
-    std::vector<VirtualInstrument*> subPanelVIs;     // that the viewer sees in subpanels of this VI
-    uint32_t trackedUID = 0;                         // of the control that the viewer holds with the mouse
+    VirtualInstrument* subPanelOwner = nullptr;   // whose subpanel shows the VI; null when that isn't known
+    std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
+    uint32_t trackedUID = 0;                      // of the control that the viewer holds with the mouse
+    NetLoad load;
 };
 
 uint32_t MonotonicSeconds();
