@@ -13,7 +13,6 @@
 #include "network/connect.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
-#include "server/Above.h"
 #include "server/WebServerModule.h"
 
 namespace {

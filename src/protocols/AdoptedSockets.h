@@ -19,3 +19,6 @@ private:
     IWebConnection* const m_connection;
     int m_lastError = 0;
 };
+
+int32_t FPPHandOverConnection(IWebConnection* connection);  // of a viewer; 0: it is taken. Any thread
+void FPReleaseAdoptedConns();                               // closes them all; not on the UI thread

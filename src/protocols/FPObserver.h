@@ -28,6 +28,8 @@ constexpr bool HasControl(ControlState state) {
 }
 constexpr uint32_t kNoControlLimit = 0xFFFFFFFF;
 
+uint32_t MonotonicSeconds();
+
 struct PanelAlert {  // lies over the middle of the panel
     std::string text;
     bool isShown = false, isWrapped = false;
@@ -80,9 +82,8 @@ public:
     std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
     uint32_t trackedUID = 0;                      // of the control that the viewer holds with the mouse
     NetLoad load;
+    const uint32_t madeTime = MonotonicSeconds();
 };
-
-uint32_t MonotonicSeconds();
 
 using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest first
 const FPObservers& ObserversOf(const VirtualInstrument& vi);

@@ -21,8 +21,8 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/WholeFile.h"
+#include "protocols/AdoptedSockets.h"
 #include "qxrt/Files.h"
-#include "server/Above.h"
 #include "server/References.h"
 #include "server/WebServerModule.h"
 #include "windows/MainLoop.h"
@@ -296,8 +296,8 @@ void ReadWebServerSettings() {
         return found.IsOfRootKind(PathRef::kRelative) ? SettingsFolder().Append(found) : found;
     };
     flag("server.web.enabled", &its.isEnabled);
-    its.tcpAccess = BuildTCPAccessList(texts("server.web.access", {"c+*"}));
-    its.viAccess = BuildVIAccessList(texts("server.web.viAccess", {"+*"}), -1);
+    its.tcpTexts = texts("server.web.access", its.tcpTexts);
+    its.viTexts = texts("server.web.viAccess", its.viTexts);
     std::string format = "png";
     CfgGetDefault(FourCC("NStr"), "server.web.imageFormat", &format);
     its.makesJpegs = !strcasecmp(format.c_str(), "jpeg");
@@ -345,6 +345,9 @@ std::shared_ptr<const WebServerSettings> GetWebServerSettings() {
     return its.now;
 }
 void SetWebServerSettings(WebServerSettings settings) {
+    constexpr int32_t kNoLimit = -1;
+    settings.tcpAccess = BuildTCPAccessList(settings.tcpTexts);
+    settings.viAccess = BuildVIAccessList(settings.viTexts, kNoLimit);
     const auto made = std::make_shared<const WebServerSettings>(std::move(settings));
     Settings& its = TheSettings();
     const std::lock_guard lock(its.mutex);
@@ -392,11 +395,16 @@ MgErr WebServerSetConfigFile(const PathRef* file, AsyncRef* requester) {
         const std::lock_guard lock(kind.mutex);
         kind.configFile = file ? *file : settings->configFile;
     }
-    if (!settings->isEnabled) return WebServerSetStatus(kAppWebServer, false, requester);
+    if (!settings->isEnabled && !WebServerIsEnabled()) return WebServerSetStatus(kAppWebServer, false, requester);
     WebServerSetStatus(kAppWebServer, false);
     return WebServerSetStatus(kAppWebServer, true, requester);
 }
 
+bool WebServerIsEnabled() {
+    Kind& kind = TheServers().kinds[kAppWebServer];
+    const std::lock_guard lock(kind.mutex);
+    return kind.isWanted;
+}
 bool WebServerIsRunning() {
     const RunningServer running;
     return running.Get() && running.Get()->IsRunning();

@@ -10,8 +10,10 @@ class IServiceObject;
 
 struct WebServerSettings {
     bool isEnabled = false;
-    TCPAccessList tcpAccess;  // who may see panels; "c+" also operates them
-    VIAccessList viAccess;    // which panels
+    std::vector<std::string> tcpTexts{"c+*"};  // who may see panels; "c+" also operates them
+    std::vector<std::string> viTexts{"+*"};    // which panels
+    TCPAccessList tcpAccess;                   // these two SetWebServerSettings makes of them
+    VIAccessList viAccess;
     bool makesJpegs = true;   // of panels; otherwise PNGs
     int32_t colorDepth = 0;   // 0: that of the screen
     int32_t jpegQuality = 80, pngCompression = -1, snapshotTimeoutMs = 10000;
@@ -32,6 +34,7 @@ MgErr WebServerSetConfigFile(const PathRef* file, AsyncRef* requester);  // null
 void WebServerWait(WebServerKind kind);                                  // until it has done all that it was asked for
 
 // Of the application's own. Nothing (1 for paths) while it starts, stops or doesn't run. Nobody waits here.
+bool WebServerIsEnabled();  // it runs, or is to run soon
 bool WebServerIsRunning();
 MgErr WebServerGetRootPath(PathRef* path);
 MgErr WebServerSetRootPath(const PathRef& path);

@@ -2,28 +2,11 @@
 #include "protocols/PanelConnection.h"
 
 #include "protocols/PanelViewer.h"
-#include "server/CalledVIs.h"
 
 namespace {
 
-class PanelConnectionThreadTest : public CallsThreadTest {
+class PanelConnectionThreadTest : public PanelsThreadTest {
 protected:
-    PanelConnectionThreadTest() {
-        EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
-        EXPECT_EQ(0, GetFPProtocolService()->Acquire());
-        Allow({"c+*"});
-    }
-    ~PanelConnectionThreadTest() override {
-        GetFPProtocolService()->Release();
-        GetConnectionManagerService()->Release();
-        Pump();
-    }
-    static void Allow(const std::vector<std::string>& access) {
-        WebServerSettings settings = *GetWebServerSettings();
-        settings.tcpAccess = BuildTCPAccessList(access);
-        SetWebServerSettings(std::move(settings));
-    }
-    static bool PumpFor(const std::function<bool()>& condition) { return PumpUntil(condition); }
     static void Post(const PanelViewer& viewer, uint32_t count) {
         for (uint32_t i = 0; i < count; i++)
             EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerSetControlTime, 0, std::make_shared<FPNumber>(i)));

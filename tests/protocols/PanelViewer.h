@@ -11,6 +11,7 @@
 #include "network/socket.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
+#include "server/CalledVIs.h"
 #include "server/WebServer.h"
 #include "tdcore/QXData.h"
 
@@ -114,4 +115,25 @@ private:
     const bool m_isDebugging;
     int m_socket;
     uint32_t m_next = 0;
+};
+
+// The engine serves panels, to all.
+class PanelsThreadTest : public CallsThreadTest {
+protected:
+    PanelsThreadTest() {
+        EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
+        EXPECT_EQ(0, GetFPProtocolService()->Acquire());
+        Allow({"c+*"});
+    }
+    ~PanelsThreadTest() override {
+        GetFPProtocolService()->Release();
+        GetConnectionManagerService()->Release();
+        Pump();
+    }
+    static void Allow(const std::vector<std::string>& access) {
+        WebServerSettings settings = *GetWebServerSettings();
+        settings.tcpTexts = access;
+        SetWebServerSettings(std::move(settings));
+    }
+    static bool PumpFor(const std::function<bool()>& condition) { return PumpUntil(condition); }
 };
