@@ -154,7 +154,8 @@ MgErr Connection::ReadSome() {
     }
     AddRef();
     __atomic_store_n(&m_isReading, uint8_t{1}, __ATOMIC_RELEASE);
-    MgErr err = NCRead2(socket, to, &count, in.hasHeader ? TimeoutMs() : -1, HasRead, reinterpret_cast<uint64_t>(this), kNCReadImmediate);
+    MgErr err = NCRead2(socket, to, &count, in.hasHeader ? TimeoutMs() : -1, HasRead, reinterpret_cast<uint64_t>(this),
+                        kNCReadImmediate);
     if (err == kNCInProgress) return err;
     __atomic_store_n(&m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
     (in.readsBody ? in.bodyDone : in.end) += count;
@@ -213,15 +214,17 @@ void Connection::ReadOn() {
 
 // Writing.
 
-MgErr Connection::Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
+MgErr Connection::Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
     if (!message) return kErrNoMemory;
-    {
-        const std::lock_guard lock(m_mutex);
-        if (m_state == kClosing || m_state == kClosed) return kNCClosed;
-        m_queue.Enqueue(std::move(message), coalesce, atFront);
-    }
-    SendQueued();
+    const std::lock_guard lock(m_mutex);
+    if (m_state == kClosing || m_state == kClosed) return kNCClosed;
+    m_queue.Enqueue(std::move(message), coalesce, atFront);
     return kErrNone;
+}
+MgErr Connection::Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
+    const MgErr err = Enqueue(std::move(message), coalesce, atFront);
+    if (!err) SendQueued();
+    return err;
 }
 bool Connection::HasNext() const {
     return !m_small.empty() || m_queue.FirstIs([this](const ConnWriteQueElm& next) { return MaySend(next); });
@@ -332,6 +335,7 @@ int32_t Connection::HasWritten(const NCEvt* event, uint32_t) {
 void Connection::EndWrite() {
     __atomic_store_n(&m_writesSince, int64_t{0}, __ATOMIC_RELAXED);
     m_large.Reset();
+    if (m_batch.capacity() > kAhead) m_batch = {};
     for (const auto& one : std::exchange(m_sent, {})) one->written(*this);
     {
         const std::lock_guard lock(m_mutex);

@@ -43,6 +43,7 @@ protected:
     void SetGreeted() { __atomic_store_n(&m_isGreeted, uint8_t{1}, __ATOMIC_RELEASE); }
     ConnWriteQueue& Queue() { return m_queue; }
     const ConnWriteQueue& Queue() const { return m_queue; }
+    MgErr Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront = false);
     void SendQueued();                  // what has been put there, as far as it may be sent now
     void CloseLater(uint32_t delayMs);  // if it is still open
     int64_t WritesSince() const { return __atomic_load_n(&m_writesSince, __ATOMIC_RELAXED); }

@@ -29,6 +29,8 @@ constexpr bool HasControl(ControlState state) {
 }
 constexpr uint32_t kNoControlLimit = 0xFFFFFFFF;
 
+uint32_t MonotonicSeconds();
+
 struct PanelAlert {  // lies over the middle of the panel
     std::string text;
     bool isShown = false, isWrapped = false;
@@ -82,9 +84,8 @@ public:
     std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
     std::vector<EventRegistration> toldEvents;  // that programs want to hear of
     NetLoad load;
+    const uint32_t madeTime = MonotonicSeconds();
 };
-
-uint32_t MonotonicSeconds();
 
 using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest first
 const FPObservers& ObserversOf(const VirtualInstrument& vi);

@@ -354,6 +354,7 @@ void FPControlDisplay::PassFields(FPFields& fields) {
     fields.Word(5, control);
     fields.Word(6, valueSize);
     fields.Word(7, histories);
+    if (fields.isReading && kHistorySize * histories + valueSize > fields.Left()) fields.Skip(SIZE_MAX);
     fields.Rest(bytes);
 }
 
@@ -614,6 +615,9 @@ bool FPFindImageBlocks(const uint8_t* image, size_t size, bool isDebugging, std:
 
 // Whole messages.
 
+uint32_t FPOpCodeOf(const uint8_t* header) {
+    return Get32(header + 8);
+}
 uint32_t FPDataSize(const uint8_t* header) {
     return Get32(header + 4 * kSizeWord);
 }

@@ -392,6 +392,7 @@ struct FPCaller final : FPMsgContent {  // 115
 
 // Between structs and bytes. A debugger's connection has other forms for a few messages.
 constexpr uint32_t kFPHeaderSize = 52;
+uint32_t FPOpCodeOf(const uint8_t* header);
 uint32_t FPDataSize(const uint8_t* header);
 // False: the data doesn't fit the message. It is taken.
 bool FPReadMessage(const uint8_t* header, AutoDSHandle<> data, bool isDebugging, FPMsgInfo* message);

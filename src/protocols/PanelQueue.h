@@ -6,9 +6,8 @@
 
 class FPConnWriteQueElm final : public ConnWriteQueElm {
 public:
-    using Builder = AutoDSHandle<> (*)(Connection& connection, const FPMsgInfo& message);
-    FPConnWriteQueElm(FPMsgInfo message, Builder build) : m_message(std::move(message)), m_build(build) {}
-    AutoDSHandle<> PrepareSendBuffer(Connection& connection) override { return m_build(connection, m_message); }
+    explicit FPConnWriteQueElm(FPMsgInfo message) : m_message(std::move(message)) {}
+    AutoDSHandle<> PrepareSendBuffer(Connection& connection, std::vector<uint8_t>* batch) override;
     uint32_t OpCode() const override { return m_message.opCode; }
     bool IsForVI(uint32_t viRef) const override { return m_message.viRef == viRef; }
     uint64_t CoalescingKey() const override;
@@ -16,6 +15,5 @@ public:
     const FPMsgInfo& Message() const { return m_message; }
 
 private:
-    const FPMsgInfo m_message;
-    const Builder m_build;
+    FPMsgInfo m_message;
 };

@@ -29,7 +29,7 @@ private:
 class FPAsyncRefList {
 public:
     FPAsyncRefList() = default;
-    ~FPAsyncRefList() { CompleteAll(); }
+    ~FPAsyncRefList();  // completes them
     FPAsyncRefList(const FPAsyncRefList&) = delete;
     FPAsyncRefList& operator=(const FPAsyncRefList&) = delete;
 

@@ -8,7 +8,6 @@ class ProtocolGlobals {  // there is one for panels, and one for programs that a
 public:
     virtual ~ProtocolGlobals() = default;
     virtual MgErr Init();  // reads the settings
-    virtual void UnInit() {}
     // Looks in so many seconds whose time to control a panel is up.
     virtual void ScheduleControlTimeSweep(uint32_t /*seconds*/) {}
 
@@ -22,7 +21,6 @@ public:
 class FPProtocolGlobals final : public ProtocolGlobals {
 public:
     MgErr Init() override;
-    void UnInit() override;
     void ScheduleControlTimeSweep(uint32_t seconds) override;
 
     bool keepsAlive = true;

@@ -27,7 +27,7 @@ bool Put(ConnWriteQueue& queue, const Message& message, bool coalesce = true, bo
     info.viKey = info.viRef = message.vi;
     info.control = message.control;
     info.content = std::make_shared<Value>(message.value);
-    return queue.Enqueue(std::make_unique<FPConnWriteQueElm>(info, nullptr), coalesce, atFront);
+    return queue.Enqueue(std::make_unique<FPConnWriteQueElm>(info), coalesce, atFront);
 }
 std::vector<Message> TakeAll(ConnWriteQueue& queue) {
     std::vector<Message> all;
