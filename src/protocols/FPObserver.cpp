@@ -9,6 +9,8 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/PanelNews.h"
+#include "protocols/ViewerEvents.h"
 #include "vi/Above.h"
 
 namespace {
@@ -30,6 +32,10 @@ void NoteViewers(VirtualInstrument& of) {
          one = one->NextClone())
         isViewed = HasViewers(*one);
     master.flags7 = isViewed ? master.flags7 | vi7HasViewers : master.flags7 & ~vi7HasViewers;
+    const bool isAnyViewed = isViewed || std::any_of(All().begin(), All().end(),
+                                                     [](const auto& one) { return HasViewers(*one.first); });
+    FollowViewedPanels(isAnyViewed);
+    WatchViewersEvents(isAnyViewed);
 }
 
 MgErr Insert(VirtualInstrument& vi, std::unique_ptr<FPObserver> observer) {
@@ -63,7 +69,7 @@ uint32_t MonotonicSeconds() {
     return static_cast<uint32_t>(MonotonicMs() / 1000) + 1;  // never 0
 }
 
-FPObserver::FPObserver() : stateTime(MonotonicSeconds()) {}
+FPObserver::FPObserver() : since(MonotonicSeconds()), stateTime(since) {}
 void FPObserver::SetState(ControlState state) {
     m_state = state;
     stateTime = MonotonicSeconds();
@@ -100,15 +106,15 @@ void RemoveObserver(VirtualInstrument& vi, const FPObserver* observer) {
 void RemoveViewers(VirtualInstrument& vi) {
     RemoveIf(vi, [](const FPObserver& one) { return one.IsActive() && !one.GetConnection()->isDebugging; });
 }
-void ForgetObserversOf(const VirtualInstrument* vi) {
+void RemoveObservers(VirtualInstrument& vi) {
     if (All().empty()) return;
-    All().erase(vi);
+    RemoveIf(vi, [](const FPObserver&) { return true; });
     for (auto& [other, observers] : All())
         for (const auto& one : observers) {
             if (!one->IsActive()) continue;
             auto& its = static_cast<RemoteFPObserver&>(*one);
-            if (its.subPanelOwner == vi) its.subPanelOwner = nullptr;
-            std::erase(its.subPanelVIs, vi);
+            if (its.subPanelOwner == &vi) its.subPanelOwner = nullptr;
+            std::erase(its.subPanelVIs, &vi);
         }
 }
 
