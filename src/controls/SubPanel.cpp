@@ -1,5 +1,6 @@
 #include "controls/SubPanel.h"
 
+#include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
 #include "controls/ObjectState.h"
@@ -96,6 +97,22 @@ void StdSubPanel::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     DSectRect(clip, &content, clip);
     ObjOffsetRectByPaneOrigin(this, clip);
 }
+// The panel in it has bars of its own.
+void StdSubPanel::HideBars() {
+    constexpr int16_t kFrameWidth = 3;
+    bool showed = false;
+    for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) {
+        Part* const bar = FindPart(this, id);
+        if (!bar || bar->IsHidden()) continue;
+        bar->objFlags |= kObjHidden;
+        showed = true;
+    }
+    const Part* const frame = showed ? FindPart(this, kFramePart) : nullptr;
+    Part* const content = frame ? FindPart(this, kContentPart) : nullptr;
+    if (!content) return;
+    content->bounds = frame->bounds;
+    DInsetRect(&content->bounds, kFrameWidth, kFrameWidth);
+}
 // It is as large as the content.
 void StdSubPanel::FitPanel() {
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
@@ -183,6 +200,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
         if (PaneBarThickness(pane, true)) subPanelFlags |= kHadVerticalBar;
         if (PaneBarThickness(pane, false)) subPanelFlags |= kHadHorizontalBar;
     }
+    HideBars();
     UpdatePanelScrollbars(panel);
     if (self) FitPanel();
     if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
@@ -263,6 +281,11 @@ void StdSubPanel::Draw(void* data, int32_t mode) {
     BasicObject* const root = panel ? HeapExtension(panel)->root : nullptr;
     if (!root) return;
     const ObjCoordSystemInsideScope port(this);
+    if (!(subPanelFlags & kTransparent)) {
+        Rect place = ContentRect();
+        ObjOffsetRectByPaneOrigin(this, &place);
+        root->PaintBackground(place, kNoColor, false);
+    }
     root->Draw(nullptr, mode);
 }
 uint32_t StdSubPanel::DisplayVal(const void*, const void*, int32_t) {

@@ -45,6 +45,7 @@ public:
 
 private:
     Rect ContentRect() const;
+    void HideBars();
     void FitPanel();
     void LetGo();
     uint32_t FlagProperty(uint32_t flag, PropCall& call);

@@ -5,6 +5,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
+#include "panel/KeptObjects.h"
 #include "panel/PanelLocks.h"
 #include "undo/Transactions.h"
 #include "vi/Above.h"
@@ -13,7 +14,9 @@
 MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
     if (heap && !extension) return kErrBadArg;
+    KeptObject host;  // of a panel in a subpanel, which shows nothing then
     if (m_panelHeap && m_panelHeap != heap) {
+        host = KeptObject(HeapGetHost(m_panelHeap));
         UnregisterVI(m_panelHeap);
         ForgetPanelLocks(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);
@@ -22,6 +25,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
         flags7 &= ~(vi7ObjOperation | vi7SuppressTransactions);
     }
     m_panelHeap = heap;
+    if (BasicObject* const subPanel = host.Get()) oUpdate(subPanel, 0);
     if (!heap || extension->vi == this) return kErrNone;
     extension->vi = this;
     AddHeapObjectsToMap(heap, this);
