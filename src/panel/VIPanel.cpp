@@ -6,6 +6,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelLinks.h"
 #include "panel/PanelLocks.h"
 #include "undo/Transactions.h"
 #include "vi/Above.h"
@@ -17,6 +18,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     KeptObject host;  // of a panel in a subpanel, which shows nothing then
     if (m_panelHeap && m_panelHeap != heap) {
         host = KeptObject(HeapGetHost(m_panelHeap));
+        UnlinkPanel(*this);
         UnregisterVI(m_panelHeap);
         ForgetPanelLocks(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);
