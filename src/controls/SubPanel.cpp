@@ -65,7 +65,7 @@ uint32_t SubPanelFlags(const BasicObject* object) {
 
 VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel) {
     const Held<VIRef> ref = ResolveVIRef(subPanel->viRefnum);
-    return ref ? ref->VI() : nullptr;
+    return ref ? ref->TargetVI() : nullptr;
 }
 ObjectHeap* SubPanelGetVIHeap(const StdSubPanel* subPanel) {
     const VirtualInstrument* const vi = SubPanelGetVI(subPanel);
@@ -171,22 +171,23 @@ static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument
     return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
 }
 
-MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
+MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     constexpr MgErr kNotShown = 1307;
     if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
     const VIHold hold(vi);
     const ObjWatcher self(this);
     Remove();
     if (!self) return kNotShown;
-    if (const MgErr err = CheckInsertion(this, vi)) return err;
+    if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
-    request.open = kOpenTrusted | kOpenAnyVI;
+    request.open = kOpenTrusted | kOpenAnyVI | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
     if (const MgErr err = OpenVIRefCore(vi, request)) return err;
     viRefnum = request.ref->refnum;
+    VirtualInstrument& shown = *request.ref->TargetVI();
     EmptyWhenProgramsEnd();
     PanelOpenOptions options;
     options.show = options.openWindow = false;
-    ObjectHeap* const panel = OpenFrontPanel(&vi, options) ? vi.GetFPHeap() : nullptr;
+    ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
     if (!self) return kNotShown;
     if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
         LetGo();
@@ -205,7 +206,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
     if (self) FitPanel();
     if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
     if (self) oUpdate(this, 0);
-    if (self) FollowProgram(vi);
+    if (self) FollowProgram(shown);
     return kErrNone;
 }
 
