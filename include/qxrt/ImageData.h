@@ -6,7 +6,7 @@
 
 /* The handles hold a 32-bit count and then as many bytes, or colours; null ones and counts of 0 are the same. Rows of
  * less than 24 bits end at a multiple of 2 bytes. */
-typedef struct {
+typedef struct ImageData {
     int32_t imageType; /* 0 */
     int32_t depth;     /* 1, 4, 8, 24 (red, green, blue) or 32 (blue, green, red, 0) */
     UHandle image;

@@ -1,6 +1,11 @@
 // What isn't built yet.
+#include "project/ProjectRefsPriv.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
+
+MgErr MakeCopyOperation(const ItemMethodCall&) {
+    return kErrNotServed;
+}
 
 // Deployment, and who depends on whom.
 HResult CProjectServerSite::DeployItemsDefault(uint32_t, const CZDIM*, uint32_t) {
@@ -19,12 +24,8 @@ HResult CProjectServerSite::CreateDeploymentFramework(uint32_t, const CZDIM*, ui
 HResult CProjectServerSite::CollectCredentials(uint32_t, void*) {
     return 1;
 }
-HResult CProjectServerSite::GetDependencyManager(IqxDependencyManager** out) {
-    if (out) *out = nullptr;
-    return kHResultFail;
-}
 
-// No real-time devices, no dialog for a new name, no signatures of names of instruments, no converter of icons.
+// No real-time devices, no dialog for a new name, no signatures of names of instruments.
 HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
     return kHResultFail;
 }
@@ -33,9 +34,6 @@ HResult CProjectServerSite::RenameItem(const CZDIM*) {
 }
 HResult CProjectServerSite::GetIOSignatureText(IUnknown*, wchar_t**) {
     return kHResultFail;
-}
-HResult CProjectServerSite::ConvertIconToImage(int32_t, const void*) {
-    return 1;
 }
 HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
     if (out) *out = nullptr;

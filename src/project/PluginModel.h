@@ -14,6 +14,7 @@
 #include "qxrt/Paths.h"
 #include "wuq_shared/zd/pemso/IUnknown.h"
 
+struct ImageData;  // qxrt/ImageData.h
 class IqxContext;
 class IqxProjectItem;
 class IqxProjectPropertyBag;
@@ -888,7 +889,7 @@ constexpr InterfaceId kIqxProjectSite11Id = MakeInterfaceId(0xA661454E, 0xFD7F, 
 class IqxDependencyManager;
 class IqxIconToImageConverter : public IUnknown {
 public:
-    virtual HResult ConvertIconToImage(int32_t value, const void* icon) = 0;
+    virtual HResult ConvertIconToImage(int32_t icon, ImageData* out) = 0;  // what it had is freed
 };
 class IqxDependencyService : public IUnknown {
 public:

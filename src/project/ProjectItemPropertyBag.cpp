@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "libraries/BytesProperty.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/Project.h"
@@ -52,7 +53,17 @@ private:
     size_t m_next;
 };
 
-class CProjectItemPropertyBag : public IqxProjectPropertyBag3, public IqxPropertyBagMutable {
+HResult GiveBytes(const std::string& bytes, uint32_t* size, uint8_t** out) {
+    *out = static_cast<uint8_t*>(malloc(bytes.size() + 1));
+    if (!*out) return kHResultNoMemory;
+    memcpy(*out, bytes.c_str(), bytes.size() + 1);
+    *size = static_cast<uint32_t>(bytes.size());
+    return kHResultOK;
+}
+
+class CProjectItemPropertyBag : public IqxProjectPropertyBag3,
+                                public ILibraryPropertyBag,
+                                public IqxPropertyBagMutable {
 public:
     static const InterfaceMapEntry* GetInterfaceMap() {
         using Self = CProjectItemPropertyBag;
@@ -65,6 +76,8 @@ public:
     }
     explicit CProjectItemPropertyBag(const CProjectItem& item)
         : m_life(item.GetLife()), m_lock(item.GetProject()->GetLock()), m_element(item.GetDataItem()) {}
+    CProjectItemPropertyBag(std::shared_ptr<CProjectData> document, CProjectDataItem::Ref element)
+        : m_lock(std::make_shared<ProjectLock>()), m_document(std::move(document)), m_element(std::move(element)) {}
 
     HResult EnumProperties(IqxEnumPropertyTag** out) override {
         return With(out, [&] {
@@ -133,11 +146,7 @@ public:
         return Read(name, out, [&](const std::string& key) {
             std::string bytes;
             if (const HResult result = m_element->GetBin(key, &bytes)) return result;
-            *out = static_cast<uint8_t*>(malloc(bytes.size() + 1));
-            if (!*out) return kHResultNoMemory;
-            memcpy(*out, bytes.c_str(), bytes.size() + 1);
-            *size = static_cast<uint32_t>(bytes.size());
-            return kHResultOK;
+            return GiveBytes(bytes, size, out);
         });
     }
     HResult GetPathProperty(const wchar_t* name, Path* out) override {
@@ -233,7 +242,7 @@ public:
         });
     }
 
-    CProjectItem* GetItem() const { return *m_life; }
+    CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }
 
     // From a bag of this class, which is that of every item.
     HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) override {
@@ -250,7 +259,7 @@ private:
     HResult With(const void* needed, Work work) {
         if (!needed) return kHResultNullPointer;
         const std::lock_guard hold(m_lock->mutex);
-        if (!*m_life || !m_element) return kHResultBadArg;
+        if ((m_life && !*m_life) || !m_element) return kHResultBadArg;
         HResult result = kHResultOK;
         return TryMgErr([&] { result = work(); }) ? kHResultNoMemory : result;
     }
@@ -269,27 +278,64 @@ private:
     // Observers are told without the lock. They belong to the UI thread, where all writing happens.
     template <class Work>
     HResult Write(const wchar_t* name, Work work) {
-        if (!IsOnProjectThread()) return kHResultFail;
+        if (m_life && !IsOnProjectThread()) return kHResultFail;
         std::string key, old;
         const HResult result = With(name, [&] {
             key = Utf8FromWide(name);
             old = work(key);
             return kHResultOK;
         });
-        if (!result && *m_life) (*m_life)->NotifyChanged(NewPropertyChange(**m_life, key, old).Get());
+        if (CProjectItem* const item = result ? nullptr : GetItem())
+            item->NotifyChanged(NewPropertyChange(*item, key, old).Get());
         return result;
     }
 
-    const std::shared_ptr<CProjectItem*> m_life;
+    const std::shared_ptr<CProjectItem*> m_life;  // null for an element that is no item of an open project
     const std::shared_ptr<ProjectLock> m_lock;
+    const std::shared_ptr<CProjectData> m_document;  // of such an element
     const CProjectDataItem::Ref m_element;
+};
+
+// Of a library's file or of what is in it. Bytes come out as they were.
+class CRTLibraryPropertyBag : public CProjectItemPropertyBag {
+public:
+    using CProjectItemPropertyBag::CProjectItemPropertyBag;
+    static const InterfaceMapEntry* GetInterfaceMap() {
+        using Self = CRTLibraryPropertyBag;
+        static const InterfaceMapEntry map[] = {FaceOf<Self, ILibraryPropertyBag>(kILibraryPropertyBagId),
+                                                FaceOf<Self, IqxProjectPropertyBag3>(kIqxProjectPropertyBagId),
+                                                FaceOf<Self, IqxProjectPropertyBag3>(kIqxProjectPropertyBag2Id),
+                                                FaceOf<Self, IqxProjectPropertyBag3>(kIqxProjectPropertyBag3Id),
+                                                kNoMoreFaces};
+        return map;
+    }
+    HResult GetBinaryProperty(const wchar_t* name, uint32_t* size, uint8_t** out) override {
+        uint8_t* stored = nullptr;
+        if (const HResult result = CProjectItemPropertyBag::GetBinaryProperty(name, size, &stored)) return result;
+        const std::string property(reinterpret_cast<const char*>(stored), *size);
+        free(stored);
+        std::string bytes;
+        if (TryMgErr([&] { return BytesFromProperty(property, &bytes); })) return kHResultFail;
+        return GiveBytes(bytes, size, out);
+    }
 };
 
 }  // namespace
 
 HResult NewItemPropertyBag(CProjectItem& item, IqxProjectPropertyBag** out) {
     if (!item.GetDataItem()) return kHResultNullPointer;
-    *out = NewComObject<CProjectItemPropertyBag>(item);
+    *out = static_cast<IqxProjectPropertyBag3*>(NewComObject<CProjectItemPropertyBag>(item));
+    return kHResultOK;
+}
+HResult NewElementPropertyBag(std::shared_ptr<CProjectData> document, CProjectDataItem::Ref element,
+                              IqxProjectPropertyBag** out) {
+    *out = static_cast<IqxProjectPropertyBag3*>(
+        NewComObject<CProjectItemPropertyBag>(std::move(document), std::move(element)));
+    return kHResultOK;
+}
+HResult NewLibraryPropertyBag(std::shared_ptr<CProjectData> document, CProjectDataItem::Ref element,
+                              ILibraryPropertyBag** out) {
+    *out = NewComObject<CRTLibraryPropertyBag>(std::move(document), std::move(element));
     return kHResultOK;
 }
 CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag) {

@@ -1,10 +1,14 @@
 // The properties of an item as modules read and write them. Observers hear of each that changes.
 #pragma once
+#include <memory>
 #include <mutex>
 
 #include "wuq_shared/zd/pemso/IUnknown.h"
 
+class CProjectData;
+class CProjectDataItem;
 class CProjectItem;
+class ILibraryPropertyBag;
 class IqxProjectPropertyBag;
 
 struct ProjectLock {
@@ -12,4 +16,10 @@ struct ProjectLock {
 };
 
 HResult NewItemPropertyBag(CProjectItem& item, IqxProjectPropertyBag** out);
+// Of an element that belongs to no open project; for one thread. The second: bytes come out as they were, not as the
+// flat variants that documents have.
+HResult NewElementPropertyBag(std::shared_ptr<CProjectData> document, std::shared_ptr<CProjectDataItem> element,
+                              IqxProjectPropertyBag** out);
+HResult NewLibraryPropertyBag(std::shared_ptr<CProjectData> document, std::shared_ptr<CProjectDataItem> element,
+                              ILibraryPropertyBag** out);
 CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag);  // null when it has gone, and for a module's own bag

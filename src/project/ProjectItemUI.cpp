@@ -360,15 +360,6 @@ const std::vector<InterfaceMapEntry>& MakeMap(std::initializer_list<InterfaceMap
     return *map;
 }
 
-HResult GiveTexts(std::initializer_list<const char*> texts, uint32_t* count, wchar_t*** out) {
-    if (!count || !out) return kHResultNullPointer;
-    *count = 0;
-    *out = static_cast<wchar_t**>(std::malloc(texts.size() * sizeof(wchar_t*)));
-    if (!*out) return kHResultNoMemory;
-    for (const char* const text : texts) (*out)[(*count)++] = NewWideStr(text);
-    return kHResultOK;
-}
-
 template <int32_t countAtATime>
 class DeployFace : public IqxProjectDeployItem {
 public:
@@ -390,9 +381,8 @@ public:
     // The variables of a library are in its file.
     HResult GetVariableBag(IUnknown* object, IqxProjectPropertyBag** out) override {
         const InterfaceRef library(QueryFor<ILibraryExtension>(object, kILibraryExtensionId));
-        ILibraryPropertyBag* found = nullptr;
-        if (!library || library->GetLibraryPropertyBag(&found) < 0 || !found) return kHResultFail;
-        const InterfaceRef bag(reinterpret_cast<IUnknown*>(found));
+        InterfaceRef<ILibraryPropertyBag> bag;
+        if (!library || library->GetLibraryPropertyBag(bag.Var()) < 0 || !bag) return kHResultFail;
         return bag->QueryInterface(kIqxProjectPropertyBagId, reinterpret_cast<void**>(out));
     }
     HResult GetVariableKinds(uint32_t* count, wchar_t*** out) override {

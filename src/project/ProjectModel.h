@@ -229,7 +229,7 @@ public:
     virtual HResult CreateContext(const wchar_t* name, uint64_t target, uint64_t, uint64_t, uint64_t,
                                   IqxContext** out) = 0;
 };
-class ILibraryPropertyBag;
+class ILibraryPropertyBag : public IqxProjectPropertyBag {};  // of what a library's file says
 class ILibraryExtension : public IUnknown {
 public:
     virtual HResult GetLibraryPropertyBag(ILibraryPropertyBag** out) = 0;
@@ -278,6 +278,7 @@ public:
 constexpr InterfaceId kIqxProjectItemMiscId = MakeInterfaceId(0x85B4BAC4, 0x01A9, 0x4131, 0xB06A45C030F6B28C);
 constexpr InterfaceId kIqxProjectMachineAliasesId = MakeInterfaceId(0x0178AF60, 0x3FE4, 0x4F5B, 0xA0E57724E283A14B);
 constexpr InterfaceId kIqxProjectContextFactoryId = MakeInterfaceId(0xFA546627, 0xF410, 0x4AB8, 0xAF14D3B6A3F726B7);
+constexpr InterfaceId kILibraryPropertyBagId = MakeInterfaceId(0x7C04E8D6, 0xCC60, 0x4FA9, 0x83456A8A4C87AA40);
 constexpr InterfaceId kILibraryExtensionId = MakeInterfaceId(0x7E96E574, 0x4D92, 0x45EF, 0xBCFD1529CAFF2831);
 constexpr InterfaceId kIqxProjectItemPrivateId = MakeInterfaceId(0x0D71A260, 0x7041, 0x415D, 0xA33E2ADB7A343B63);
 constexpr InterfaceId kIqxProjectFindVarAndIOServerItemsId =

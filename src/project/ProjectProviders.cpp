@@ -50,11 +50,6 @@ void AskProviders(IpzOrvel4* framework, const InterfaceId& id, Visit visit) {
     });
 }
 
-void FreeTexts(wchar_t** texts, uint32_t count) {
-    for (uint32_t i = 0; texts && i < count; i++) TakeWideStr(texts[i]);
-    ZDFree(texts);
-}
-
 }  // namespace
 
 void CProject::InitWrapperForProject(bool isNew) {

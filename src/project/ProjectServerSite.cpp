@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "project/DependencyManager.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectModel.h"
@@ -79,6 +80,7 @@ HResult CProjectServerSite::QueueNotificationKind0(IqxProjectCallback* callback,
 
 CProjectServerSite::CProjectServerSite() : m_notifications(std::make_shared<Notifications>()) {}
 CProjectServerSite::~CProjectServerSite() {
+    if (m_dependencyManager) m_dependencyManager->DetachSite();
     for (const uint32_t kind : {0, 1})
         for (const Notifications::One& one : m_notifications->Take(kind)) one.callback->Release();
 }
@@ -338,6 +340,17 @@ HResult CProjectServerSite::RenameItemByGuid(QXGuidType id) {
 
 // Smaller faces.
 
+HResult CProjectServerSite::GetDependencyManager(IqxDependencyManager** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    if (m_dependencyManager) {
+        m_dependencyManager->AddRef();
+    } else if (TryMgErr([this] { m_dependencyManager = NewComObject<CProjectDependencyManager>(this); })) {
+        return kHResultNoMemory;
+    }
+    *out = m_dependencyManager;
+    return kHResultOK;
+}
 HResult CProjectServerSite::ShowMessageBox(const wchar_t* message, const wchar_t* caption, uint32_t style,
                                            uint32_t* out) {
     if (const HResult refused = OnUIThreadOnly(kHResultOK)) return refused;

@@ -11,6 +11,7 @@
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
 class CProject;
+class CProjectDependencyManager;
 class CProjectItem;
 struct InterfaceMapEntry;
 
@@ -42,8 +43,9 @@ public:
     // The project that it serves, with the framework object that the project has.
     void AttachProject(CProject* project);
     void DetachProject();
-    CProject* GetAttachedProject() const { return m_project; }  // null for none
-    IpzOrvel4* GetUtilityObject() const;                        // borrowed; null without a project
+    CProject* GetAttachedProject() const { return m_project; }         // null for none
+    IpzOrvel4* GetUtilityObject() const;                               // borrowed; null without a project
+    void ForgetDependencyManager() { m_dependencyManager = nullptr; }  // it ends
 
     // An item of the framework, which belongs to the project from then on.
     static HResult BindItemForProject(IpzOrvel4* orvel, const CZDIM& item, CProject* project, IUnknown** out);
@@ -145,7 +147,7 @@ public:
 
     HResult BeforeRun(void* value) override { return RunHooks(&IqxRunHook::BeforeRun, value); }
     HResult AfterRun(void* value) override { return RunHooks(&IqxRunHook::AfterRun, value); }
-    HResult ConvertIconToImage(int32_t value, const void* icon) override;
+    HResult ConvertIconToImage(int32_t icon, ImageData* out) override;
     HResult GetDependencyManager(IqxDependencyManager** out) override;
     HResult RecordError(uint32_t code) override;
     HResult GetRecordedError(uint32_t* out) override;
@@ -178,6 +180,7 @@ private:
     struct Notifications;
     std::shared_ptr<Notifications> m_notifications;  // also of the event that delivers them
     InterfaceRef<IUnknown> m_attachedObject;
+    CProjectDependencyManager* m_dependencyManager = nullptr;  // lives as long as its users hold it
     uint32_t m_recordedError = 0;
     uint32_t m_optionWord = 0;
 };

@@ -27,6 +27,7 @@
 #include "project/ProjectUtils.h"
 #include "project/ProjectVICall.h"
 #include "qxrt/Files.h"
+#include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "tdcore/QXData.h"
@@ -228,6 +229,15 @@ HResult CProjectServerSite::GetItemTypeIcon(QXGuidType type, uint64_t* out, uint
     if (!out) return kHResultNullPointer;
     *out = static_cast<uint32_t>(ItemIconForType(type, index));
     return *out ? kHResultOK : kHResultFail;
+}
+
+HResult CProjectServerSite::ConvertIconToImage(int32_t icon, ImageData* out) {
+    constexpr uint32_t kControlGround = 0x100000A;
+    ImageData made = {};
+    const bool isMade = out && !IImageToImageDataWithMask(icon, &made, kControlGround);
+    if (isMade) std::swap(*out, made);
+    IDisposeImageData(&made);
+    return !isMade;
 }
 
 static HResult Compose(uint64_t* icon, std::vector<std::string> overlays, bool isWide) {

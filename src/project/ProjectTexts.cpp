@@ -1,5 +1,8 @@
 #include "project/ProjectTexts.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "mgcore/QXExcept.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/osdep/WideStr.h"
@@ -27,4 +30,33 @@ std::string TakeWideStr(wchar_t* text) {
 HResult GiveWideStr(const std::string& text, wchar_t** out) {
     if (!out) return kHResultNullPointer;
     return TryMgErr([&] { *out = NewWideStr(text); }) ? kHResultNoMemory : kHResultOK;
+}
+
+// Lists.
+
+void FreeTexts(wchar_t** texts, uint32_t count) {
+    for (uint32_t i = 0; texts && i < count; i++) WideStrFree(texts[i]);
+    std::free(texts);
+}
+std::vector<std::string> TakeTexts(wchar_t** texts, uint32_t count) {
+    std::vector<std::string> list;
+    for (uint32_t i = 0; texts && i < count; i++) list.push_back(Utf8FromWide(texts[i]));
+    FreeTexts(texts, count);
+    return list;
+}
+HResult GiveTexts(const std::vector<std::string>& texts, uint32_t* count, wchar_t*** out) {
+    if (!count || !out) return kHResultNullPointer;
+    *count = 0;
+    *out = nullptr;
+    if (texts.empty()) return kHResultOK;
+    auto** list = static_cast<wchar_t**>(std::calloc(texts.size(), sizeof(wchar_t*)));
+    if (!list) return kHResultNoMemory;
+    const MgErr err = TryMgErr([&] { std::ranges::transform(texts, list, NewWideStr); });
+    if (err) {
+        FreeTexts(list, static_cast<uint32_t>(texts.size()));
+        return kHResultNoMemory;
+    }
+    *count = static_cast<uint32_t>(texts.size());
+    *out = list;
+    return kHResultOK;
 }

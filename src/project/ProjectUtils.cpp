@@ -35,7 +35,7 @@
 using zd::pemso::WideString;
 using zd::pemso::osdep::SharedLibrary;
 
-static uint64_t MainContextNumber() {
+uint64_t MainContextNumber() {
     const QXContext* const context = GetMainContext();
     return context ? context->GetNumber() : 0;
 }
@@ -197,28 +197,6 @@ LinkIdentity NameRecordToLinkIdentity(const QualifiedNameRecord& record, uint64_
     const PathRef path = PathFromWide(record.path);
     const AutoPath file(path);
     return LinkIdentity::Intern(name, context, path.IsAPath() ? file.Get() : nullptr);
-}
-
-static void FreeTexts(wchar_t** texts, uint32_t count) {
-    for (uint32_t i = 0; texts && i < count; i++) WideStrFree(texts[i]);
-    std::free(texts);
-}
-
-// All texts or none, in an array of malloc; null for an empty list.
-static HResult GiveTexts(const std::vector<std::string>& texts, uint32_t* count, wchar_t*** out) {
-    *count = 0;
-    *out = nullptr;
-    if (texts.empty()) return kHResultOK;
-    auto** list = static_cast<wchar_t**>(std::calloc(texts.size(), sizeof(wchar_t*)));
-    if (!list) return kHResultNoMemory;
-    const MgErr err = TryMgErr([&] { std::ranges::transform(texts, list, NewWideStr); });
-    if (err) {
-        FreeTexts(list, static_cast<uint32_t>(texts.size()));
-        return kHResultNoMemory;
-    }
-    *count = static_cast<uint32_t>(texts.size());
-    *out = list;
-    return kHResultOK;
 }
 
 HResult LinkIdentityToNameRecord(const LinkIdentity& identity, QualifiedNameRecord* out) {

@@ -29,6 +29,8 @@ int32_t GetProviderIcon(const std::string& name);             // of "Icons" ther
 std::map<std::string, int32_t>& GetProjectIcons();            // those, and what else lives as long
 int32_t ItemIconForType(const QXGuidType& type, uint32_t n);  // the n-th that its type has; 0 for none
 
+uint64_t MainContextNumber();  // 0 while there is no application context
+
 // Paths as modules write them: "/" between names.
 PathRef PathFromWide(const wchar_t* text);
 HResult GivePath(const PathRef& path, wchar_t** out);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "libraries/BytesProperty.h"
 #include "libraries/ProjectDataItem.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -264,8 +265,10 @@ Variable PropertyBagToVariable(const CProjectDataItem& bag) {
     if (!bag.GetString(kTypeProperty, &text)) variable.SetVarTypeName(text);
     if (!bag.GetString(kPacksProperty, &text)) variable.SetFeaturePacks(SplitNames(text));
     if (!bag.GetBin(kDataTypeProperty, &text)) {
-        std::vector<uint8_t> record(text.begin(), text.end());
-        MgErr err = StandardizeOldTD(record.data(), kOldTDToNative, kRunningSettings, record.size());
+        std::string bytes;
+        MgErr err = BytesFromProperty(text, &bytes);
+        std::vector<uint8_t> record(bytes.begin(), bytes.end());
+        if (!err) err = StandardizeOldTD(record.data(), kOldTDToNative, kRunningSettings, record.size());
         if (!err) err = variable.SetDataType(ConvertOldTDToTDR(record.data(), 0, kRunningSettings, record.size()));
         if (err) ThrowMgErr(err, "PropertyBagToVariable");
     }
@@ -284,13 +287,15 @@ void VariableToPropertyBag(const Variable& variable, CProjectDataItem* bag) {
     std::vector<uint8_t> record;
     MgErr err = WriteOldTDRecord(variable.GetDataType(), kRunningSettings, 0, &record);
     if (!err) err = StandardizeOldTD(record.data(), kOldTDToStandard, kRunningSettings, record.size());
+    std::string type;
+    if (!err) err = PropertyFromBytes(std::string(record.begin(), record.end()), &type);
     if (err) ThrowMgErr(err, "VariableToPropertyBag");
     std::string packs;
     for (const std::string& name : variable.GetFeaturePacks()) packs += (packs.empty() ? "" : ",") + name;
     bag->SetString(kNameProperty, variable.GetName(), false);
     bag->SetString(kTypeProperty, variable.GetVarTypeName(), true);
     bag->SetString(kPacksProperty, packs, true);
-    bag->SetBin(kDataTypeProperty, std::string(record.begin(), record.end()), true);
+    bag->SetBin(kDataTypeProperty, type, true);
     bag->SetUInt(kVersionProperty, kRunningSettings, true);
     WriteAttributes(variable, bag);
 }

@@ -1,0 +1,40 @@
+// Which items of a project need which others. Providers know it for their types; the manager keeps their answers, with
+// one object for each item. A project's server site has one as long as somebody refers to it. For the UI thread.
+#pragma once
+#include <map>
+
+#include "project/DeploymentModel.h"
+#include "project/ItemIdentifiers.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+class CProjectServerSite;
+struct InterfaceMapEntry;
+
+class CProjectDependencyManager : public IqxDependencyManager2 {
+public:
+    explicit CProjectDependencyManager(CProjectServerSite* site) : m_site(site) {}
+    virtual ~CProjectDependencyManager();
+    static const InterfaceMapEntry* GetInterfaceMap();
+
+    void DetachSite() { m_site = nullptr; }  // it has gone: what needs it fails
+
+    HResult GetDependencyItem(const CZDIM* item, IqxDependencyItem** out) override;
+    HResult GetDependents(const CZDIM* item, uint32_t* count, IqxDependencyItem*** out) override;
+    HResult GetDependencies(const CZDIM* item, uint32_t* count, IqxDependencyItem*** out) override;
+    HResult SetFilterMode(uint32_t mode) override;
+    HResult GetFilterMode(uint32_t* out) override;
+
+private:
+    using Items = std::map<ItemIdentifier, InterfaceRef<IqxDependencyItem>, LessItemIdentifier>;
+    HResult AskProviders(const CZDIM& item, Items* found);
+    HResult AskProvider(const CZDIM& item, IqxDependencyProvider& provider, Items* found);
+    HResult Give(const CZDIM& item, const Items& found, uint32_t* count, IqxDependencyItem*** out) const;
+
+    CProjectServerSite* m_site;
+    Items m_items;  // the one object of each
+    std::map<ItemIdentifier, Items, LessItemIdentifier> m_dependencies, m_dependents;
+    uint32_t m_filterMode = 1;
+};
+
+// The item behind it may go: its functions answer 0x80004003 then.
+HResult NewDependencyItem(IqxProjectItem* item, uint32_t kind, IqxDependencyItem** out);

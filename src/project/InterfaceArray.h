@@ -1,0 +1,31 @@
+// Arrays of interfaces as modules pass them: of malloc, with a reference to each.
+#pragma once
+#include <cstdlib>
+#include <vector>
+
+#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+template <class Interface>
+using InterfaceList = std::vector<InterfaceRef<Interface>>;
+
+template <class Interface>
+InterfaceList<Interface> TakeInterfaces(Interface** array, uint32_t count) {
+    InterfaceList<Interface> list;
+    for (uint32_t i = 0; array && i < count; i++) list.emplace_back(array[i]);
+    std::free(array);
+    return list;
+}
+
+// Null for an empty list.
+template <class Interface>
+HResult GiveInterfaces(InterfaceList<Interface> list, uint32_t* count, Interface*** out) {
+    if (count) *count = 0;
+    if (out) *out = nullptr;
+    if (!count || !out) return kHResultNullPointer;
+    if (list.empty()) return kHResultOK;
+    *out = static_cast<Interface**>(std::malloc(list.size() * sizeof(Interface*)));
+    if (!*out) return kHResultNoMemory;
+    for (InterfaceRef<Interface>& one : list) (*out)[(*count)++] = one.Detach();
+    return kHResultOK;
+}
