@@ -21,7 +21,7 @@ protected:
             const bool isType = ability == "Data" || ability == "State";
             const std::string file = ability + (isType ? ".ctt" : ".vit");
             if (isType)
-                SaveControl(folder, file.c_str(), GetInt32TDR(), {});
+                SaveControl(folder, file.c_str(), GetInt32TDR(), {}, kLibrary);
             else
                 SaveMember(file);
             text += Item(file, "Ability VI", SavedProperty("ZD.XItem.Name", "Str", ability));
@@ -51,7 +51,7 @@ protected:
         EXPECT_EQ(0, err);
         return vi;
     }
-    StartTypes types;
+    OpenTable types;
 };
 
 TEST_F(InterfaceLinkObjThreadTest, AVIBringsTheLibraryOfItsControlsWithAllItsVIs) {
