@@ -5,6 +5,7 @@
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXLibp.h"
 #include "context/QXTarget.h"
@@ -240,8 +241,10 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
     if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
-    QXLibrary* const library = kind == kClassItem ? NewClassLibrary(m_identity, m_document->GetVersion(), root)
-                                                  : new QXLibrary(m_identity, m_document->GetVersion());
+    const uint32_t version = m_document->GetVersion();
+    QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
+                               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
+                                                       : new QXLibrary(m_identity, version);
     library->fileDigest = m_digest;
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {

@@ -29,7 +29,6 @@ struct OtherType {
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
-    {"VIXC", "XCtl", "B84"},
     {"VIXN", "XNod", "B84"},
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
