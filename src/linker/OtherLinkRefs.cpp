@@ -35,8 +35,6 @@ constexpr OtherType kOtherTypes[] = {
     {"V2CC", "CCLO", "Bss1", true},
     {"VTVN", "BSVI", "Tsg", true},
     {"V2LD", "", "Bsvb"},  // values of libraries
-    {"HXCI", "", "O84"},   // objects of panels that libraries make of VIs
-    {"XCXI", "", "O84"},
     {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel
     {"HpEr", "", "Bssslsb"},
     {"XVPR", "", "Bsssb"},  // items of the project
