@@ -37,8 +37,6 @@ constexpr OtherType kOtherTypes[] = {
     {"V2LD", "", "Bsvb"},  // values of libraries
     {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel
     {"HpEr", "", "Bssslsb"},
-    {"XVPR", "", "Bsssb"},  // items of the project
-    {"XHPR", "", "Bssslb"},
     {"VIXF", "", "4pa"},  // files, as older programs name them
     {"HOXF", "", "4pal"},
     {"XNFP", "", "4pal"},
