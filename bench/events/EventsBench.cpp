@@ -9,7 +9,7 @@
 #include "events/UserEvents.h"
 #include "execsys/ExecServices.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDOMIdImp.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "typedesc/DSTM.h"
 
 BENCH(EventNotRegistered, "a hundred million times whether anybody waits for moves of the mouse: nobody does") {

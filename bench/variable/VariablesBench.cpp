@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <ftw.h>
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <cstring>
