@@ -217,7 +217,7 @@ CProject* CProject::CreateProjectForContext(QXContext* context, bool withoutProv
     return CreateNewEmptyProject(NewUntitledIdentity("Untitled Project"), err, options);
 }
 
-// Around a library. Its members are what the project shows, once items can show libraries.
+// Around a library: its members are what the project shows.
 CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,
                                          bool outermost) {
     const ProjectBusyScope busy;
