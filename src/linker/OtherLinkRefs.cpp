@@ -33,15 +33,10 @@ constexpr OtherType kOtherTypes[] = {
     {"VIXN", "XNod", "B84"},
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
-    {"V2CC", "CCLO", "Bss1", true},
     {"VTVN", "BSVI", "Tsg", true},
-    {"V2LD", "", "Bsvb"},  // values of libraries
-    {"HXCI", "", "O84"},   // objects of panels that libraries make of VIs
-    {"XCXI", "", "O84"},
+    {"V2LD", "", "Bsvb"},    // values of libraries
     {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel
     {"HpEr", "", "Bssslsb"},
-    {"XVPR", "", "Bsssb"},  // items of the project
-    {"XHPR", "", "Bssslb"},
     {"VIXF", "", "4pa"},  // files, as older programs name them
     {"HOXF", "", "4pal"},
     {"XNFP", "", "4pal"},
