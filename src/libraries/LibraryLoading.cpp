@@ -5,6 +5,7 @@
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXLibp.h"
 #include "context/QXTarget.h"
@@ -130,10 +131,8 @@ MgErr LibraryReader::ReadFile() {
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrDamaged;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
-    const uint32_t version = m_document->GetVersion();
-    if (version > kRunningVersion) return kErrTooNew;
-    if (!IsVersionLoadable(version, kRunningVersion)) return kErrTooOld;
-    return TakeName(*root);
+    const MgErr err = CheckLibraryFileVersion(m_document->GetVersion());
+    return err ? err : TakeName(*root);
 }
 
 // The file says to which library it belongs.
@@ -246,8 +245,10 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
     if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
-    QXLibrary* const library = kind == kClassItem ? NewClassLibrary(m_identity, m_document->GetVersion(), root)
-                                                  : new QXLibrary(m_identity, m_document->GetVersion());
+    const uint32_t version = m_document->GetVersion();
+    QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
+                               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
+                                                       : new QXLibrary(m_identity, version);
     library->fileDigest = m_digest;
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
@@ -305,4 +306,9 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 }
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
     return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
+}
+
+MgErr CheckLibraryFileVersion(uint32_t version) {
+    if (version > kRunningVersion) return kErrTooNew;
+    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrTooOld;
 }
