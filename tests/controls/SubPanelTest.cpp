@@ -67,6 +67,9 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     const Rect fitted = {5, 10, 69, 134};
     EXPECT_EQ(0, std::memcmp(&fitted, &HeapExtension(inner)->pBounds, sizeof fitted));
     EXPECT_EQ(0, DarkPixels());
+    Rect seen = {0, 0, 100, 200};  // of the window
+    HeapExtension(inner)->root->CalcCoordSystemClipRect(nullptr, &seen);
+    EXPECT_EQ(0, std::memcmp(&fitted, &seen, sizeof fitted)) << seen.top << ' ' << seen.left;
 
     ClickAt(60, 40);  // its corner is at column 53 and row 33
     Type("ab");
