@@ -162,6 +162,9 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     const int32_t calls = gCalls;
     WindowsFixture::Pump();
     EXPECT_EQ(calls, gCalls) << "its own answer is no news";
+    vi->SetExecState(kVIRuns);
+    vi->Execution().SetVIIdle();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == calls + 1; })) << "a run has ended";
 }
 
 TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
