@@ -1,6 +1,8 @@
 #include "controls/DIdereda.h"
 
-#include <new>
+#include <algorithm>
+#include <cstring>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -13,6 +15,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
+#include "linker/CloseOperation.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "panel/DoitPaths.h"
@@ -21,6 +24,7 @@
 #include "panel/loaddata.h"
 #include "qxrt/References.h"
 #include "server/CallVI.h"
+#include "server/GInterface.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -38,12 +42,13 @@ static HeapClassRegistration<DIdereda> gClass(kDIderedaClass, "DIdereda", kSubPa
 // What a control has while its library is in memory.
 class XCtlInstance {
 public:
-    explicit XCtlInstance(XCtlInterfaceLinkObj& library) : library(library) {}
+    explicit XCtlInstance(XCtlInterfaceLinkObj& library) : library(library), interface(GInterface::Of(library)) {}
     ~XCtlInstance() { state.Dispose(); }
     XCtlInstance(const XCtlInstance&) = delete;
     XCtlInstance& operator=(const XCtlInstance&) = delete;
 
     XCtlInterfaceLinkObj& library;
+    const std::shared_ptr<GInterface> interface;
     QXDataPtr state;  // how the control looks, in the library's own type
     uint32_t changes = 0;
     bool isWaiting = false;             // for its turn
@@ -51,6 +56,32 @@ public:
     bool isInitialised = false;         // its state comes from the library
     const QXDataPtr* answer = nullptr;  // the facade's new value, while the control takes it
 };
+
+// Its end. The library may have something to release for the control. That is a program, and this no place to run one:
+// meanwhile the library stays.
+static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
+    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
+    XCtlInterfaceLinkObj& library = instance->library;
+    if (std::find(libraries.begin(), libraries.end(), &library) == libraries.end()) return;  // all was closed
+    GAbility ability(kXCtlUnInit);
+    ability.SetStateType(instance->state.type);
+    const QXLocalValue container(GetAbilityTDR("entry 457"));
+    VICallParams params;
+    if (ability.ConstructCallParams({instance->state.data, container.data}, &params))
+        instance->interface->CallAbility(kXCtlUnInit, params);
+    library.SetPurgeability(true);
+    RequestDeferredClose(library);
+}
+static void EndInstance(XCtlInstance* instance) {
+    const bool hasMore = instance && instance->state.data && !(instance->library.GetFlags() & kLinkObjIsRemoved) &&
+                         instance->interface->HasComponent(kXCtlUnInit);
+    if (!hasMore || PostUserProcEvent(Uninitialise, reinterpret_cast<uintptr_t>(instance), 0, 0, 0)) {
+        delete instance;
+        return;
+    }
+    instance->library.SetPurgeability(false);
+}
 
 // Loading and copying.
 
@@ -81,7 +112,7 @@ MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
     return StdSubPanel::CompleteCopy(source, mode);
 }
 MgErr DIdereda::Dispose(int32_t mode) {
-    delete std::exchange(instance, nullptr);
+    EndInstance(std::exchange(instance, nullptr));
     DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(xCtlState, nullptr)));
     return StdSubPanel::Dispose(mode);
 }
@@ -96,8 +127,8 @@ void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     const ObjWatcher self(this);
     Remove();
     if (!self) return;
-    delete std::exchange(instance, nullptr);
-    instance = library ? new (std::nothrow) XCtlInstance(*library) : nullptr;
+    EndInstance(std::exchange(instance, nullptr));
+    if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
     if (!instance || !HeapGetWindow(heap)) return;
     // Not within a load.
     const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
@@ -140,7 +171,7 @@ namespace {
 
 DIdereda* Alive(const KeptObject& kept) {  // and with its facade
     BasicObject* const object = kept.Get();
-    auto* const control = ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
+    auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
     return control && control->instance && control->viRefnum ? control : nullptr;
 }
 
@@ -170,16 +201,6 @@ void ReadSavedState(const DIdereda& control, QxVariant** out) {
     *out = nullptr;
 }
 
-MgErr CallOnce(VirtualInstrument& vi, const VICallParams& params) {
-    OpenRequest request;
-    request.open = kOpenTrusted | kOpenAnyVI | kOpenReserve;
-    MgErr err = OpenVIRefCore(vi, request);
-    if (err) return err;
-    err = CallVIRefWithParams(*request.ref, params);
-    VIRefRelease(request.ref->refnum);
-    return err;
-}
-
 // The library makes the state of a new control, out of one that was saved, if there is one.
 void Initialise(const KeptObject& kept) {
     DIdereda* control = Alive(kept);
@@ -192,8 +213,7 @@ void Initialise(const KeptObject& kept) {
         control->instance->state = {};
         return;
     }
-    VirtualInstrument* const vi = library.GetAbilityVI(kXCtlInit);
-    if (!vi) return;
+    const std::shared_ptr<GInterface> interface = control->instance->interface;  // while its VI runs
     GAbility ability(kXCtlInit);
     ability.SetStateType(type);
     const QXLocalValue version(GetAbilityTDR("entry 916")), container(GetAbilityTDR("entry 457"));
@@ -205,7 +225,7 @@ void Initialise(const KeptObject& kept) {
     ReadSavedState(*control, &saved);
     VICallParams params;
     MgErr err = ability.ConstructCallParams({version.data, &saved, container.data, state.data}, &params)
-                    ? CallOnce(*vi, params)
+                    ? interface->CallAbility(kXCtlInit, params)
                     : MgErr{kErrBadArg};
     QxVariantDestroy(saved);
     control = Alive(kept);
