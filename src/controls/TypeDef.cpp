@@ -9,6 +9,8 @@
 #include "heapobjs/PaneMap.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "linker/Above.h"
+#include "linker/HeapLinkRefs.h"
 #include "linker/VILinkObj.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -17,6 +19,7 @@
 #include "panel/Replies.h"
 #include "panel/loaddata.h"
 #include "vi/VI.h"
+#include "vi/VISettings.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -42,17 +45,46 @@ MgErr TypeDef::EndLoadData(HeapLoad& load) {
     objFlags |= kHasNoVI;
     return DDO::EndLoadData(load);
 }
+
+// A copy in the panel of another VI refers to the same definition, in that VI's context.
+static void LinkCopy(const BasicObject& source, const BasicObject& copy) {
+    const VirtualInstrument *const from = HeapGetVI(source.heap), *const to = HeapGetVI(copy.heap);
+    const LinkObj* const theirs = from ? FindHeapLinkObj(*from->GetMasterVI(), kPanelLink) : nullptr;
+    LinkObj* const panel = to ? FindHeapLinkObj(*to, kPanelLink) : nullptr;
+    const HeapLinkRef* const ref =
+        theirs && panel && copy.uid ? FindObjLinkRef(*theirs, FourCC("TDCC"), int32_t(source.uid)) : nullptr;
+    if (!ref) return;
+    MgErr err;
+    FindOrAddTypeDefRef(&err, ref->GetIdentity().WithContext(to->Identity().GetContext()), *panel, int32_t(copy.uid));
+    if (err) DbgMsg(kDWarn) << "a copy has no type definition: " << err;
+}
 MgErr TypeDef::CompleteCopy(BasicObject* source, int32_t mode) {
-    if (heap != source->heap && HeapGetVI(heap) != HeapGetVI(source->heap)) {  // its linker finds its own
+    const bool isForOtherVI = heap != source->heap && HeapGetVI(heap) != HeapGetVI(source->heap);
+    if (isForOtherVI) {
         definition = nullptr;
         objFlags |= kHasNoVI;
     }
-    return DDO::CompleteCopy(source, mode);
+    const MgErr err = DDO::CompleteCopy(source, mode);
+    if (!err && isForOtherVI) LinkCopy(*source, *this);
+    return err;
 }
 void TypeDef::SetReferencedVI(VirtualInstrument* vi) {
     definition = vi;
     objFlags = vi ? objFlags & ~kHasNoVI : objFlags | kHasNoVI;
     oUpdate(this, 0);
+}
+
+void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition) {
+    control.SetReferencedVI(definition);
+}
+bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definition) {
+    constexpr uint32_t kFollowsLater = 0x20000000;
+    constexpr VIFlags kIsChanging = MakeVIFlags(0x800000);
+    if (!ObjIsHidden(&control, true)) oUpdate(&control, 0);
+    if (control.objFlags & kFollowsLater && definition.flags & kIsChanging) return true;
+    const TDImpPtr own = control.objFlags & TypeDef::kShowsGreyed ? TDImpPtr() : ObjGetTDR(&control);
+    const TDImpPtr& its = definition.Settings().conPaneType;
+    return own && its ? !own.CmpTD(its, kCmpTypedefAloneIsFine) : !own && !its;
 }
 
 uint32_t TypeDefStamp(const BasicObject* typeDef) {

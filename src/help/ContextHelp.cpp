@@ -33,7 +33,7 @@
 namespace {
 
 constexpr int16_t kBar = 17, kMargin = 8, kLeastSize = 100;
-constexpr int32_t kTimer = 2, kTipTimer = 9;
+constexpr int32_t kTimer = 2, kTipTimer = 9, kLinkTexts = 11118;
 constexpr uint32_t kRestMs = 600;
 constexpr char kPlaceSetting[] = "contextHelpWindow";
 
@@ -85,7 +85,7 @@ void Page::AddLine(const std::string& text, bool isLink) {  // else it is the ti
 
 // Broader than high, as far as there is room.
 void Page::LayOut(const std::string& title, const std::string& text, bool hasLink, int32_t mostWidth) {
-    constexpr int32_t kLinkTexts = 11118, kMore = 1;
+    constexpr int32_t kMore = 1;
     constexpr double kShape = 1.62;
     Clear();
     if (!title.empty()) AddLine(title, false);
@@ -325,18 +325,28 @@ void TellPrograms(const BasicObject* object, const Explanation& its) {
                                     text(isControl ? DDOName(object, true) : ""), text(its.text));
 }
 
+void LayOut(const Explanation& its) {
+    Rect screen;
+    WGetScreenRect({}, &screen);
+    gHelp.origin = {};
+    gHelp.page.LayOut(its.title, its.text, its.hasOnline, RectWidth(&screen) / 3);
+    SizeToPage();
+    WInvalRect(gHelp.window, nullptr);
+}
+void ShowNothing() {
+    constexpr int32_t kPointAtSomething = 2;
+    gHelp.shown = {};
+    Explanation hint;
+    hint.text = GetAppIndString(kLinkTexts, kPointAtSomething);
+    LayOut(hint);
+}
 void Show(const KeptObject& what) {
     BasicObject* const object = what.Get();
     if (!object || !gHelp.window) return;
     const Explanation its = Explain(object);
     if (its.title.empty() && its.text.empty()) return;  // what shows stays
-    Rect screen;
-    WGetScreenRect({}, &screen);
     gHelp.shown = what;
-    gHelp.origin = {};
-    gHelp.page.LayOut(its.title, its.text, its.hasOnline, RectWidth(&screen) / 3);
-    SizeToPage();
-    WInvalRect(gHelp.window, nullptr);
+    LayOut(its);
     TellPrograms(object, its);
 }
 
@@ -414,6 +424,7 @@ void Create() {
     WSetMinMaxSize(gHelp.window, &kSmallest, nullptr);
     WGetContentRect(gHelp.window, &gHelp.place);
     WEdgeAnchors(&gHelp.keepsBottom, &gHelp.keepsRight, gHelp.window);
+    ShowNothing();
 }
 
 }  // namespace
@@ -438,7 +449,12 @@ bool IsContextHelpLocked() {
 }
 
 void FollowContextHelp(ObjectHeap* heap, DoitStep path) {
-    if (!gHelp.isActive || gHelp.isLocked) return;
+    if (gHelp.isLocked) return;
+    if (!gHelp.isActive) {  // programs may want to know what it would show
+        if (!IsEventRegistered(EventSource(), kContextHelpUpdatedEvent)) return;
+        if (!gHelp.window) Create();
+        if (!gHelp.window) return;
+    }
     const BasicObject* const now = FindExplained(heap, path);
     if (!now || gHelp.candidate.Is(now)) return;
     gHelp.candidate = KeptObject(now);
@@ -447,6 +463,10 @@ void FollowContextHelp(ObjectHeap* heap, DoitStep path) {
 }
 void RefreshContextHelp(const BasicObject* object) {
     if (gHelp.isActive && gHelp.shown.Is(object)) Show(KeptObject(gHelp.shown));
+}
+void ForgetContextHelp(const ObjectHeap* heap) {
+    if (gHelp.candidate.Heap() == heap) gHelp.candidate = {};
+    if (gHelp.window && gHelp.shown.Heap() == heap) ShowNothing();
 }
 
 // The shorter way up or down; sideways when that leads off the screen.

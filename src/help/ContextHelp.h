@@ -9,4 +9,5 @@ bool IsContextHelpLocked();
 
 void FollowContextHelp(ObjectHeap* heap, DoitStep path);  // the mouse has moved to what the path leads to
 void RefreshContextHelp(const BasicObject* object);       // its texts have changed
+void ForgetContextHelp(const ObjectHeap* heap);           // the panel closes
 void MakeRoomForDialog(WindHandle dialog);                // it moves where it covers nothing of it

@@ -1,10 +1,13 @@
-// What the linker asks of the floors above: of the user, who may see how far a load is, and knows where files have gone.
+// What the linker asks of the floors above: of the user, who may see how far a load is, and knows where files have
+// gone.
 #pragma once
 #include "mgcore/MgTypes.h"
 
+class BasicObject;
 class LinkIdentity;
 class LinkObj;
 class PathRef;
+class VirtualInstrument;
 
 enum LoadStep : uint32_t {
     kLoadsItem = 1,
@@ -29,6 +32,11 @@ void EndLoadProgress();
 // Where a file is that no search has found. 7: nobody can be asked; 43: the user gives up.
 MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* chosen);
 bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the file was none of that kind
+
+// A control of a panel, and the control VI that defines its type; null for none.
+void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition);
+// Draws it again after a change of the definition. False: its type is another one.
+bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definition);
 
 // A class of which there are values still: it stays when all that used it has gone, but not what it uses itself.
 bool IsKeptForValues(const LinkObj& object);

@@ -13,7 +13,7 @@
 
 static LinkRefWalk* gWalks;  // the innermost one
 
-LinkRefWalk::LinkRefWalk() : m_outer(gWalks) {
+LinkRefWalk::LinkRefWalk(LinkRef* only) : one(only), m_outer(gWalks) {
     gWalks = this;
 }
 LinkRefWalk::~LinkRefWalk() {
@@ -40,8 +40,10 @@ void LinkRef::Leave(std::vector<LinkRef*>& list, uint32_t LinkRef::*place) {
 }
 
 LinkRef::~LinkRef() {
-    for (LinkRefWalk* walk = gWalks; walk; walk = walk->m_outer)
+    for (LinkRefWalk* walk = gWalks; walk; walk = walk->m_outer) {
+        if (walk->one == this) walk->one = nullptr;
         std::replace(walk->refs.begin(), walk->refs.end(), this, static_cast<LinkRef*>(nullptr));
+    }
     Leave(LinkBucketOf(m_identity).refs, &LinkRef::m_inTable);
     RemoveLast(m_refer.m_held, this);
 }
@@ -89,11 +91,10 @@ MgErr LinkRef::Resolve(const LoadState* load) {
 }
 
 void LinkRef::Load(LoadState* load) {
-    LinkRefWalk self;  // what is loaded may bring another reference in the place of this one
-    self.refs.push_back(this);
+    const LinkRefWalk self(this);  // what is loaded may bring another reference in the place of this one
     MgErr err = m_refee ? kErrNone : Resolve(load);
     if (!err && load) err = LoadTarget(*load);
-    if (!self.refs[0]) return;
+    if (!self.one) return;
     if (err) DbgMsg(kDPrintf) << "Loading " << m_identity << " returned error " << err;
     if (IsMissed()) m_refer.TestBroken();
 }
@@ -127,12 +128,11 @@ MgErr LinkRef::LoadTarget(LoadState& load) {
     if (IsKindOf(FourCC("XNXI")) || IsKindOf(FourCC("VIXN"))) load.flags &= ~uint64_t{kLoadOwnersOnly};
     if (m_flags & kLinkRefLoadsMarked) load.flags |= kLoadForReference;
 
-    LinkRefWalk self;
-    self.refs.push_back(this);
+    const LinkRefWalk self(this);
     m_flags |= kLinkRefIsLoading;
     MgErr err = kErrNone;
     LinkObj* const refee = LoadRefee(load, &err);
-    if (self.refs[0]) {
+    if (self.one) {
         m_flags = (m_flags & ~uint32_t{kLinkRefIsLoading}) | kLinkRefLoadTried;
         // Mostly it has found this reference by itself.
         if (!err && refee && !m_refee && MayReferTo(*refee)) err = Patch(refee);
@@ -178,7 +178,9 @@ MgErr LinkRef::Patch(LinkObj* refee) {
     if (refee && refee != old) m_inReferring = static_cast<uint32_t>(refee->m_referring.size() - 1);
     m_refee = refee;
     m_flags = refee ? m_flags | kLinkRefLoadTried : m_flags & ~uint32_t{kLinkRefLoadTried};
+    const LinkRefWalk self(this);
     const MgErr err = AfterPatch(old);
+    if (!self.one) return err;
 
     const bool didAffect = m_affectsRefer;
     m_affectsRefer = refee && AffectsRefer();

@@ -7,6 +7,7 @@ enum LinkRefFlags : uint32_t {
     kLinkRefLoadTried = 0x10,  // not again, until it names something else
     kLinkRefLoadsMarked = 0x800,
     kLinkRefToMalleableVI = 0x1000,  // an instance's to the VI that it was made from
+    kLinkRefIsTagged = 0x2000,       // bit 0 of what the panel's file says beside its references
     kLinkRefIsLoading = 0x10000,
     kLinkRefSavedFlags = kLinkRefLoadsMarked | kLinkRefToMalleableVI,  // what files may say
 };
@@ -75,10 +76,11 @@ private:
 // References that are to be treated while any of them may go: then its place holds null.
 class LinkRefWalk {
 public:
-    LinkRefWalk();
+    explicit LinkRefWalk(LinkRef* only = nullptr);
     ~LinkRefWalk();
     LinkRefWalk(const LinkRefWalk&) = delete;
     LinkRefWalk& operator=(const LinkRefWalk&) = delete;
+    LinkRef* one;  // beside the list, at no cost
     std::vector<LinkRef*> refs;
 
 private:

@@ -34,7 +34,6 @@ constexpr OtherType kOtherTypes[] = {
     {"V2CC", "CCLO", "Bss1", true},
     {"VTVN", "BSVI", "Tsg", true},
     {"VIGV", "GULO", "Tg"},
-    {"TDCC", "QXCC", "Op"},
     {"VIXF", "", "4pa"},
     {"IVGV", "", "Bg"},
     {"AXVT", "", "O88888"},  // a type library of other platforms' automation

@@ -244,6 +244,18 @@ static BasicObject* FindKeyBinding(const WEvent& key, ObjectHeap* heap) {
     if (heap->kind != kPanelHeap || (vi && vi->GetInstrState() & viPanelIsEdited)) return nullptr;
     return KeyMap(heap).targetForEvent(key);
 }
+// Whose key it is: those of a panel come before those of what its subpanels show.
+static ObjectHeap* FindPanelOfKey(const WEvent& key, ObjectHeap* heap) {
+    if (FindKeyBinding(key, heap)) return heap;
+    ObjectHeap* found = nullptr;
+    BroadcastCall(heap, [&](BasicObject* object) {
+        VirtualInstrument* const shown =
+            !found && ObjIsKindOf(object, kSubPanelClass) ? object->GetReferencedVI() : nullptr;
+        ObjectHeap* const inner = shown ? shown->GetFPHeap() : nullptr;
+        if (inner && HeapGetHost(inner) == object) found = FindPanelOfKey(key, inner);
+    });
+    return found;
+}
 
 static BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {  // through subpanels
     BasicObject* focus = FocusOf(heap);
@@ -342,18 +354,18 @@ static uint32_t GiveKey(const WEvent& key, ObjectHeap* heap) {
         return focus ? SendToFocus(heap, kEventAction, record) : 0;
     }
     if (IsScrollKey(code)) return Scroll(code, heap);
-    const bool isBound = FindKeyBinding(key, heap);
-    if (!focus && !isBound && HeapSelectionCount(heap) && EditsSelection(key)) {
+    ObjectHeap* const boundPanel = FindPanelOfKey(key, heap);
+    if (!focus && !boundPanel && HeapSelectionCount(heap) && EditsSelection(key)) {
         WBeep();
         return 0;
     }
-    if (const int32_t command = focus && !isBound ? EditCommandOf(key.input) : 0) {
+    if (const int32_t command = focus && !boundPanel ? EditCommandOf(key.input) : 0) {
         record.popUp.itemID = command;
         SendToFocus(heap, kMenuCommandAction, record);
         return 1;
     }
     if (DlgDispatchKeyEvent(heap, key)) return 0;
-    if (isBound) return KeyMap(heap).performAction(key, record);
+    if (boundPanel) return KeyMap(boundPanel).performAction(key, record);
     return focus ? GiveToFocus(heap, record) : GiveToPanel(heap, record);
 }
 

@@ -24,6 +24,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
 #include "objheap/objheap.h"
+#include "panel/PanelLinks.h"
 #include "panel/PanelLog.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPrinting.h"
@@ -131,11 +132,14 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
     LoadLogPath(vi, file);
     if (!GetPrintRecord(vi)) SetPrintRecord(vi, LoadPrintInfo(file, id, version));
-    if (err)
+    if (err) {
         vi.SetFPHeap(nullptr);
-    else
-        FitTextsToFonts(file, heap);
-    return err;
+        return err;
+    }
+    FitTextsToFonts(file, heap);
+    if (const MgErr failed = TryMgErr([&] { return LoadPanelLinks(vi, file, id); }))
+        DbgMsg(kDWarn) << "Not all that the panel of " << vi.Identity() << " refers to is known: " << failed;
+    return kErrNone;
 }
 
 static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
@@ -145,6 +149,7 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     if (MgErr err = CloneObjHeap(master.GetFPHeap(), &copy)) return err;
     ReleaseScratch(copy, kCloneScratch);
     if (MgErr err = clone.SetFPHeap(copy)) return err;
+    BindPanelLinks(clone);
     const OHExtension* const extension = HeapExtension(copy);
     if (!ObjIsKindOf(extension->root, kFrontPanelClass)) return kErrNone;
     const ObjList* const controllers = static_cast<const StdCluster*>(extension->root)->ddoList;

@@ -8,6 +8,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
+#include "help/ContextHelp.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
@@ -215,6 +216,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             DiscardHeldEvents(heap);
             SetHeapMenuBar(heap, nullptr);
             DropRetrieval(heap);
+            ForgetContextHelp(heap);
             PanelWindowIsGone(heap);
             return 1;
         default:

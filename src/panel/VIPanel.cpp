@@ -5,6 +5,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
+#include "panel/PanelLinks.h"
 #include "panel/PanelLocks.h"
 #include "undo/Transactions.h"
 #include "vi/Above.h"
@@ -14,6 +15,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
     if (heap && !extension) return kErrBadArg;
     if (m_panelHeap && m_panelHeap != heap) {
+        UnlinkPanel(*this);
         UnregisterVI(m_panelHeap);
         ForgetPanelLocks(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);

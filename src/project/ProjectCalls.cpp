@@ -115,6 +115,9 @@ MgErr DoProjectMethod(const ItemMethodCall& call) {
             QXGuidType guid;
             return call.GiveItem(0, TakeGuid(call.given.Text(1), &guid) ? FindProjectItemByGUID(guid) : nullptr);
         }
+        case 0x27109012:
+        case 0x27109013:
+            return MakeCopyOperation(call);
         case 0x27109020: {
             const QXGuidType type = GetItemTypeFromName(call.given.Text(1));
             std::vector<QXGuidType> attributes;

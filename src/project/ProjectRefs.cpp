@@ -1,9 +1,12 @@
 #include "project/ProjectRefs.h"
 
+#include <algorithm>
+
 #include "context/QXContext.h"
 #include "mgcore/QXExcept.h"
 #include "project/ProjectItemProperties.h"
 #include "project/ProjectRefsPriv.h"
+#include "qxrt/References.h"
 #include "server/ProjectRefs.h"
 #include "tdcore/QxVariant.h"
 
@@ -167,18 +170,31 @@ std::vector<uint32_t> ListProjectRefnums(AppRefCore& application) {
 
 // For the functions that answer.
 
-static MgErr GiveRefnums(AppRefCore& application, QXDataPtr array, const std::vector<CProjectItem*>& items) {
-    if (!array.type || !array.type.IsArray()) return kErrBadArg;
-    if (const MgErr err = array.SetArraySize(static_cast<int32_t>(items.size()))) return err;
-    for (size_t i = 0; i < items.size(); i++)
-        array.Element(static_cast<int32_t>(i)).SetInt32(static_cast<int32_t>(NewItemRefnum(application, items[i])));
+MgErr GiveRefnums(const QXDataPtr& array, const std::vector<uint32_t>& refnums) {
+    const bool isArray = array.type && array.type.IsArray() && array.type.NumDims() == 1;
+    const bool isWhole = std::ranges::find(refnums, 0u) == refnums.end();
+    MgErr err = !isArray ? MgErr{kErrBadArg} : !isWhole ? MgErr{kErrNoMemory} : kErrNone;
+    if (!err) err = QXDataPtr(array).SetArraySize(static_cast<int32_t>(refnums.size()));
+    if (err) {
+        for (const uint32_t refnum : refnums) ProjRefRelease(refnum);
+        return err;
+    }
+    int32_t i = 0;
+    for (const uint32_t refnum : refnums) array.Element(i++).SetInt32(static_cast<int32_t>(refnum));
     return kErrNone;
 }
-MgErr ItemPropertyCall::GiveItems(const std::vector<CProjectItem*>& items) const {
-    return GiveRefnums(application, Value(), items);
+static MgErr GiveItemRefnums(AppRefCore& application, const QXDataPtr& array, const std::vector<CProjectItem*>& items,
+                             int32_t classId) {
+    std::vector<uint32_t> refnums;
+    refnums.reserve(items.size());
+    for (CProjectItem* const item : items) refnums.push_back(NewItemRefnum(application, item, classId));
+    return GiveRefnums(array, refnums);
+}
+MgErr ItemPropertyCall::GiveItems(const std::vector<CProjectItem*>& items, int32_t classId) const {
+    return GiveItemRefnums(application, Value(), items, classId);
 }
 MgErr ItemMethodCall::GiveItems(int32_t index, const std::vector<CProjectItem*>& items) const {
-    return given.Has(index) ? GiveRefnums(application, given.Value(index), items) : kErrNone;
+    return given.Has(index) ? GiveItemRefnums(application, given.Value(index), items, kItemRefClass) : kErrNone;
 }
 std::vector<std::string> ItemMethodCall::Texts(int32_t index) const {
     std::vector<std::string> texts;

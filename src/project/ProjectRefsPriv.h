@@ -15,7 +15,7 @@ struct ItemPropertyCall : PropertyAccess {
     MgErr GiveItem(CProjectItem* other, int32_t classId = kItemRefClass) const {
         return Give(NewItemRefnum(application, other, classId));
     }
-    MgErr GiveItems(const std::vector<CProjectItem*>& items) const;
+    MgErr GiveItems(const std::vector<CProjectItem*>& items, int32_t classId = kItemRefClass) const;
 };
 struct ItemMethodCall {
     AppRefCore& application;
@@ -30,6 +30,9 @@ struct ItemMethodCall {
     }
     std::vector<std::string> Texts(int32_t index) const;
 };
+
+// A copy operation for the items that the program gives; its reference is the answer.
+MgErr MakeCopyOperation(const ItemMethodCall& call);
 
 // By the numbers of properties and methods. 1043: only editors have it; 53: there is none.
 MgErr AccessProjectProperty(const ItemPropertyCall& call);

@@ -4,30 +4,8 @@
 //     params.Input("size", GetInt32TDR(), &size).Output("name", GetStringTDR(), &name);
 //     const MgErr err = CallVIByPath(path, 0, params);
 #pragma once
-#include <string>
-#include <vector>
-
 #include "server/References.h"
-
-struct VICallParam {
-    std::string name;
-    int32_t index = -1;  // of its terminal, in place of the name
-    bool isOutput = false;
-    TDImpPtr type;         // of the value; what the terminal has is converted
-    void* data = nullptr;  // the caller's; null: an input without a value, or an output that nobody wants
-};
-
-struct VICallParams {
-    std::vector<VICallParam> all;
-    VICallParams& Input(const std::string& name, const TDImpPtr& type, const void* value) {
-        all.push_back({name, -1, false, type, const_cast<void*>(value)});
-        return *this;
-    }
-    VICallParams& Output(const std::string& name, const TDImpPtr& type, void* value) {
-        all.push_back({name, -1, true, type, value});
-        return *this;
-    }
-};
+#include "vi/VICallParams.h"
 
 enum CallPanelOptions : uint32_t {
     kCallAsDialog = 0x1,  // when its panel shows, it is a dialog,

@@ -115,8 +115,12 @@ void TypeTextReader::Expect(char c) {
 }
 
 bool TypeTextReader::ReadDefinition() {
-    if (!isalpha(static_cast<unsigned char>(Peek()))) return false;
-    if (ReadWord() != "type") Fail("expected an index, or type");
+    SkipBlanks();
+    const size_t start = m_at;
+    if (ReadWord() != "type") {
+        m_at = start;
+        return false;
+    }
     const std::string name = ReadWord();
     if (name.empty() || !m_defined.emplace(name, ReadType().Canonical()).second) Fail("expected a new name");
     return true;
@@ -220,6 +224,8 @@ TDImpPtr TypeTextReader::ReadPlivex() {  // "Task" tag 9
 TDImpPtr TypeFromText(const char* text) {
     try {
         TypeTextReader reader(text, [](int32_t index) { return LazyInitTDRTableEntry(index); });
+        while (reader.ReadDefinition()) {
+        }
         TDImpPtr type = reader.ReadType();
         if (!reader.AtEnd()) Fail("text behind the type");
         return type.Canonical();

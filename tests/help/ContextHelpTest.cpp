@@ -1,6 +1,8 @@
 #include "help/ContextHelp.h"
 
 #include "FakeDesktop.h"
+#include "events/EventQueue.h"
+#include "events/EventRecords.h"
 #include "heapobjs/ObjNames.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/PathTexts.h"
@@ -20,15 +22,18 @@ protected:
         }
         return nullptr;
     }
+    void Describe(const std::string& text) {
+        std::vector<uint8_t> description(4 + text.size());
+        const auto length = int32_t(text.size());
+        std::memcpy(description.data(), &length, 4);
+        std::memcpy(description.data() + 4, text.data(), text.size());
+        ASSERT_EQ(
+            0, SetObjDescriptionString(boolean, reinterpret_cast<const LStr*>(description.data()), kDescriptionText));
+    }
 };
 
 TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
-    const std::string text = "Stops the <B>measurement</B>.\n\n" + std::string(400, 'x');
-    std::vector<uint8_t> description(4 + text.size());
-    const auto length = int32_t(text.size());
-    std::memcpy(description.data(), &length, 4);
-    std::memcpy(description.data() + 4, text.data(), text.size());
-    ASSERT_EQ(0, SetObjDescriptionString(boolean, reinterpret_cast<const LStr*>(description.data()), kDescriptionText));
+    Describe("Stops the <B>measurement</B>.\n\n" + std::string(400, 'x'));
 
     uint8_t on = 1, isShown = 0;
     Point place = {40, 30};
@@ -38,6 +43,7 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     EXPECT_TRUE(place.v == 40 && place.h == 30) << place.v << ' ' << place.h;
     const WindHandle help = HelpWindow();
     ASSERT_TRUE(help);
+    WindowsFixture::Pump();  // the real mouse may lie somewhere, too
     Rect before, after;
     WGetRect(help, &before);
     MoveTo({20, 40});
@@ -54,12 +60,29 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     EXPECT_FALSE(DSectRect(&covered, &moved, &both));
     WDestroy(dialog);
     WindowsFixture::Pump();
-    ClosePanel(Panel());  // what it explains has gone
+    ClosePanel(Panel());
     WindowsFixture::Pump();
+    WGetContentRect(help, &after);
+    EXPECT_FALSE(DEqualRect(&moved, &after)) << "what it explained has gone";
     on = 0;
     ControlHelpWindow(nullptr, &on);
     GetHelpWindowStatus(nullptr, &isShown);
     EXPECT_EQ(0, isShown);
+    EndProgram();
+}
+
+TEST_F(ContextHelpThreadTest, ProgramsHearOfItWhileItsWindowIsClosed) {
+    Describe("Stops it");
+    uint32_t queue = 0;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration registration = {queue, InterfaceEvent(EventSource(), kContextHelpUpdatedEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&registration, 1}));
+    WindowsFixture::Pump();
+    MoveTo({20, 40});
+    EventQueue::Front front;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return (front = FindEventQueue(queue)->Look(false)).data; }));
+    EXPECT_FALSE(HelpWindow());
+    DestroyEventQueue(queue);
     EndProgram();
 }
 

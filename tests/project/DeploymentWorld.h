@@ -68,7 +68,7 @@ public:
     struct Conflict {
         bool mayStay = true;
         int32_t refreshes = 0;  // how often it asks for one
-        std::vector<std::string> choices;
+        std::vector<std::string> choices = {};
         int32_t chosen = 0;
     };
     std::vector<Conflict> conflicts;

@@ -1,0 +1,175 @@
+#include "linker/HeapLinkRefs.h"
+
+#include <algorithm>
+
+#include "linker/Above.h"
+#include "linker/LinkInfo.h"
+#include "linker/LinkSaveInfo.h"
+#include "linker/LoadState.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QXData.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+HeapLinkRef::HeapLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::vector<int32_t>& objects)
+    : LinkRef(identity, refer), m_objects(objects) {
+    std::sort(m_objects.begin(), m_objects.end());
+    m_objects.erase(std::unique(m_objects.begin(), m_objects.end()), m_objects.end());
+}
+
+VirtualInstrument* HeapLinkRef::FirstPanel() const {
+    return GetRefer().GetVI();
+}
+VirtualInstrument* HeapLinkRef::NextPanel(const VirtualInstrument& vi) {
+    return vi.NextClone();
+}
+BasicObject* HeapLinkRef::ObjectOf(VirtualInstrument& vi, int32_t uid) {
+    return vi.GetFPHeap() ? VIUIDToObj(&vi, static_cast<uint32_t>(uid)) : nullptr;
+}
+
+bool HeapLinkRef::HasObject(int32_t uid) const {
+    return std::binary_search(m_objects.begin(), m_objects.end(), uid);
+}
+
+MgErr HeapLinkRef::AddObject(int32_t uid) {
+    const auto place = m_objects.empty() || m_objects.back() < uid
+                           ? m_objects.end()
+                           : std::lower_bound(m_objects.begin(), m_objects.end(), uid);
+    if (place != m_objects.end() && *place == uid) {
+        DbgMsg(kDWarn) << "duplicate object(" << uid << ") in " << GetType() << " ref for " << GetIdentity();
+        return kErrBadArg;
+    }
+    if (const MgErr err = TryMgErr([&] { m_objects.insert(place, uid); })) return err;
+    if (!GetRefee()) return kErrNone;
+    MgErr result = kErrNone;
+    const LinkRefWalk self(this);
+    for (VirtualInstrument* vi = FirstPanel(); vi && self.one; vi = NextPanel(*vi))
+        if (BasicObject* const object = ObjectOf(*vi, uid))
+            if (const MgErr err = PatchObj(*object); !result) result = err;
+    return result;
+}
+
+bool HeapLinkRef::RemoveObject(int32_t uid) {
+    const auto place = std::lower_bound(m_objects.begin(), m_objects.end(), uid);
+    if (place == m_objects.end() || *place != uid) return false;
+    m_objects.erase(place);
+    const LinkRefWalk self(this);
+    for (VirtualInstrument* vi = GetRefee() ? FirstPanel() : nullptr; vi && self.one; vi = NextPanel(*vi))
+        if (BasicObject* const object = ObjectOf(*vi, uid)) ReleaseObj(*object);
+    if (self.one && !m_objects.empty()) return false;
+    if (self.one) Dispose();
+    return true;
+}
+
+LinkRef* HeapLinkRef::FindVIRef() const {
+    const VirtualInstrument* const vi = GetRefer().GetVI();
+    return vi && vi->linkObj ? FindLinkRef(vi->linkObj->GetHeldLinkRefs(), GetIdentity(), KindOfVIRef()) : nullptr;
+}
+
+MgErr HeapLinkRef::BindPanel(VirtualInstrument& vi) {
+    MgErr result = kErrNone;
+    const LinkRefWalk self(this);
+    for (const int32_t uid : std::vector<int32_t>(m_objects)) {
+        if (!self.one || !GetRefee()) break;
+        BasicObject* const object = HasObject(uid) ? ObjectOf(vi, uid) : nullptr;
+        if (const MgErr err = object ? PatchObj(*object) : MgErr{kErrNone}; !result) result = err;
+    }
+    return result;
+}
+
+MgErr HeapLinkRef::AfterPatch(LinkObj*) {
+    MgErr result = kErrNone;
+    const LinkObj* const refee = GetRefee();
+    ForEachObject([&](BasicObject& object) {
+        if (GetRefee() != refee) return;  // the doing of an object before it
+        if (!refee) return ReleaseObj(object);
+        if (const MgErr err = PatchObj(object); !result) result = err;
+    });
+    return result;
+}
+
+void HeapLinkRef::MergeFrom(LinkRef& other) {
+    std::vector<int32_t> theirs;
+    theirs.swap(static_cast<HeapLinkRef&>(other).m_objects);  // which does not release them any more
+    for (const int32_t uid : theirs)
+        if (!HasObject(uid)) AddObject(uid);
+}
+
+HeapLinkRef* FindObjLinkRef(const LinkObj& panel, uint32_t type, int32_t object) {
+    for (LinkRef* const ref : panel.GetHeldLinkRefs())
+        if (ref->IsKindOf(type) && ref->IsKindOf(kHeapToAnything) &&
+            static_cast<const HeapLinkRef*>(ref)->HasObject(object))
+            return static_cast<HeapLinkRef*>(ref);
+    return nullptr;
+}
+
+// ---- Type definitions
+
+LinkObj* TypeDefToCCLinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    return LoadVILinkObj(err, GetIdentity(), kControlLink, load);
+}
+
+MgErr TypeDefToCCLinkRef::PatchObj(BasicObject& object) {
+    SetTypeDefinition(object, GetRefee()->GetVI());
+    return kErrNone;
+}
+void TypeDefToCCLinkRef::ReleaseObj(BasicObject& object) {
+    SetTypeDefinition(object, nullptr);
+}
+
+void TypeDefToCCLinkRef::IdentityChanged() {
+    constexpr VIFlags2 kNamesCount = MakeVIFlags2(0x8000000);
+    VirtualInstrument* const vi = GetRefer().GetVI();
+    if (vi && vi->flags2 & kNamesCount) NotifyVIOfChangedLink(*vi, "HeapToVILinkRef::UpdateNameCore", GetIdentity());
+}
+
+MgErr TypeDefToCCLinkRef::RefeeChanged() {
+    const VirtualInstrument* const definition = GetRefee() ? GetRefee()->GetVI() : nullptr;
+    if (!definition) return kErrNone;
+    bool fits = true;
+    ForEachObject([&](BasicObject& object) { fits &= ShowTypeDefinition(object, *definition); });
+    VirtualInstrument* const vi = GetRefer().GetVI();
+    if (!fits && vi) NotifyVIOfChangedLink(*vi, "HeapToVILinkRef::RefeeChanged", GetIdentity());
+    return kErrNone;
+}
+
+TypeDefToCCLinkRef* FindOrAddTypeDefRef(MgErr* err, const LinkIdentity& definition, LinkObj& panel, int32_t object) {
+    auto* ref = static_cast<TypeDefToCCLinkRef*>(FindLinkRef(panel.GetHeldLinkRefs(), definition, FourCC("TDCC")));
+    if (ref) {
+        *err = ref->AddObject(object);
+        return *err ? nullptr : ref;
+    }
+    *err = TryMgErr([&] {
+        ref = new TypeDefToCCLinkRef(definition, panel, {object});
+        const LinkRefWalk self(ref);
+        const LoadStateScope load(definition, kLoadQuietly | kLoadSearchesNot);
+        ref->Load(&load.Get());
+        ref = static_cast<TypeDefToCCLinkRef*>(self.one);
+    });
+    return *err ? nullptr : ref;
+}
+
+// What every reference of a panel has, and the path of the definition's library when it is not that of the panel's VI.
+static MgErr ReadTypeDefRef(QXDataReader& reader, uint32_t tag, LinkObj& refer, LoadState* load) {
+    OffsetLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    AutoPath library;
+    reader.ReadPath(library.Var());
+    if (const MgErr err = reader.Status()) return err;
+    return TryMgErr([&] {
+        auto* const known =
+            static_cast<TypeDefToCCLinkRef*>(FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, FourCC("TDCC")));
+        if (known) {
+            for (const int32_t uid : saved.offsets) known->AddObject(uid);
+            return;
+        }
+        auto* const ref = new TypeDefToCCLinkRef(saved.refee, refer, saved.offsets);
+        ref->SetFlags((saved.flags & kLinkRefSavedFlags) | (tag & 1 ? uint32_t{kLinkRefIsTagged} : 0));
+        ref->Load(load);
+    });
+}
+static const LinkRefTypeRegistration gTypeDefs(FourCC("TDCC"), ReadTypeDefRef);
