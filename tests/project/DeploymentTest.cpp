@@ -4,6 +4,7 @@
 
 #include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "heapobjs/PropCall.h"
 #include "libraries/BytesProperty.h"
 #include "libraries/ProjectData.h"
 #include "project/DependencyManager.h"
@@ -11,8 +12,14 @@
 #include "project/DeploymentWorld.h"
 #include "project/PocoManager.h"
 #include "project/Project.h"
+#include "project/ProjectRefs.h"
 #include "project/ProjectServerSite.h"
 #include "project/RTProjectManager.h"
+#include "qxrt/References.h"
+#include "server/Application.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "variable/VariableManager.h"
 
 namespace {
@@ -297,6 +304,97 @@ TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {
     framework.Reset();
     EXPECT_EQ(selected->GetName(&name), kHResultFail) << "the copy has gone";
     EXPECT_EQ(conflict.TestState(), kHResultFail);
+}
+
+// As nodes of programs call, with the answer first.
+struct Program {
+    const Held<AppRefCore> application = ResolveQXAppRef(static_cast<uint32_t>(-1));
+    MgErr Do(uint32_t refnum, uint32_t method, const std::vector<QXDataPtr>& parameters) const {
+        std::vector<PropEntry> entries = Entries(parameters);
+        MethodRequest request;
+        request.id = method;
+        request.options = kLocalRequest;
+        request.parameters = entries.data();
+        request.count = static_cast<int32_t>(entries.size());
+        return refnum ? application->ProjDoMethod(refnum, request) : application->AppDoMethod(0, request);
+    }
+    MgErr Read(uint32_t refnum, uint32_t property, const QXDataPtr& out) const {
+        std::vector<PropEntry> entries = Entries({out});
+        entries[0].id = property;
+        entries[0].flags = PropEntry::kRead;
+        VectorRequest request;
+        request.options = kLocalRequest;
+        request.entries = entries.data();
+        request.count = 1;
+        const MgErr err = application->ProjAttrVector(refnum, request);
+        return err ? err : request.error;
+    }
+    static std::vector<PropEntry> Entries(const std::vector<QXDataPtr>& parameters) {
+        std::vector<PropEntry> entries(parameters.size());
+        for (size_t i = 0; i < entries.size(); i++) {
+            entries[i].type = parameters[i].type;
+            entries[i].data = parameters[i].data;
+        }
+        return entries;
+    }
+};
+struct RefnumArray {
+    explicit RefnumArray(const std::vector<uint32_t>& refnums) : value(GetUInt32ArrayTDR()) {
+        value.SetArraySize(static_cast<int32_t>(refnums.size()));
+        for (size_t i = 0; i < refnums.size(); i++)
+            value.Element(static_cast<int32_t>(i)).SetInt32(static_cast<int32_t>(refnums[i]));
+    }
+    QXLocalValue value;
+};
+
+TEST_F(ProjectDeploymentThreadTest, ProgramsCopyItems) {
+    constexpr uint32_t kMakeCopy = 0x27109012, kRun = 0x7F2BE003, kFind = 0x7F2BE002, kRoot = 0x7F2BE402,
+                       kConflicts = 0x7F2BE400, kName = 0x36D45000, kText = 0x38D80001;
+    const Program program;
+    World().conflicts = {{}};
+    const uint32_t its = NewItemRefnum(*program.application, project, kProjectRefClass),
+                   a = NewItemRefnum(*program.application, project->FindDescendantByName("a"));
+    RefnumArray items({a});
+    uint32_t copy = 0, item = 0, root = 0;
+    uint8_t isDone = 0;
+    QXLocalValue text(GetStringTDR());
+    ASSERT_EQ(program.Do(its, kMakeCopy, {{GetUInt32TDR(), &copy}, items.value}), 0);
+    ASSERT_EQ(program.Do(copy, kFind, {{GetUInt32TDR(), &item}, {GetUInt32TDR(), const_cast<uint32_t*>(&a)}}), 0);
+    EXPECT_EQ(program.Do(copy, kRun, {{GetBooleanTDR(), &isDone}, {GetUInt32TDR(), &item}, text}), 0);
+    std::string answer;
+    text.GetString(&answer);
+    EXPECT_TRUE(isDone);
+    EXPECT_EQ(answer, "<std><std>yes</std></std>");
+    EXPECT_EQ(program.Read(item, kName, text), 0);
+    text.GetString(&answer);
+    EXPECT_EQ(answer, "a");
+    EXPECT_EQ(program.Read(copy, kRoot, {GetUInt32TDR(), &root}), 0);
+    RefnumArray conflicts({});
+    ASSERT_EQ(program.Read(copy, kConflicts, conflicts.value), 0);
+    ASSERT_EQ(conflicts.value.ArrayElementCount(), 1);
+    const auto conflict = static_cast<uint32_t>(conflicts.value.Element(0).GetInt32());
+    EXPECT_EQ(program.Read(conflict, kText, text), 0);
+    text.GetString(&answer);
+    EXPECT_EQ(answer, "It is there already");
+
+    EXPECT_EQ(ProjRefRelease(copy), 0);
+    constexpr MgErr kGone = 1055;
+    for (const uint32_t part : {item, root, conflict}) {
+        EXPECT_EQ(program.Read(part, kName, text), kGone);
+        ProjRefRelease(part);
+    }
+    for (const uint32_t one : {its, a}) ProjRefRelease(one);
+}
+
+TEST_F(DeploymentThreadTest, ProgramsDeployLibraries) {
+    constexpr uint32_t kDeployOne = 2121;
+    const AutoPath library(Write("Tank.qxlib", Variable("Level")));
+    int32_t count = 0;
+    World().onItem = [&](IqxProjectItem&) { return count++, kHResultOK; };
+    Path path = library.Get();
+    QXLocalValue address(GetStringTDR());
+    EXPECT_EQ(Program().Do(0, kDeployOne, {{}, {GetPathTDR(), &path}, address}), 0);
+    EXPECT_EQ(count, 2);
 }
 
 }  // namespace
