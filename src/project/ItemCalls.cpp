@@ -1,6 +1,7 @@
 // What programs read of the items of projects, and have done with them.
 #include <algorithm>
 
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryItem.h"
@@ -18,6 +19,7 @@
 #include "project/ProjectUtils.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
+#include "server/AccessLists.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VI.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
@@ -30,7 +32,7 @@ constexpr uint32_t kHasVI = 0x20;
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
     if (item.HasEmptyURL() || !item.GetLinkIdentity().IsInPackedLibrary()) return false;
-    const LibraryItem* const member = GetLibraryMembership(item);
+    const LibraryItem* const member = item.GetLibraryMembership();
     return member && (member->isHidden || member->GetScope() == ItemScope::kPrivate);
 }
 
@@ -72,7 +74,7 @@ MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum) {
     return err;
 }
 
-// Other machines get what their list has.
+// Other machines get what the list of the application has that they ask, and that of the VI's own.
 static MgErr GiveVI(const ItemPropertyCall& call) {
     constexpr uint32_t kWithDialogs = 0x35B53C07;
     call.Give(uint32_t{0});
@@ -90,8 +92,10 @@ static MgErr GiveVI(const ItemPropertyCall& call) {
         request.open = kOpenNoDialogsAtAll;
         const QXContext* const context = call.item.GetItemAppContext();
         const Held<AppRefCore> its = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
-        if (!its) return kErrForbidden;
-        err = its->OpenVIRefByPath(AutoPath(call.item.GetResolvedPath()), request);
+        const AutoPath path(call.item.GetResolvedPath());
+        const VIAccessList allowed = BuildVIAccessList(GetContextConfig(call.application.context)->viAccess);
+        if (!its || !VIAccessAllowed(allowed, call.item.GetName(), path)) return kErrForbidden;
+        err = its->OpenVIRefByPath(path, request);
     }
     return err ? err : call.Give(request.ref ? request.ref->refnum : 0);
 }
@@ -213,14 +217,14 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
             return bag ? kErrNone : MgErr{kErrBadArg};
         }
         case 0x35B53C39:
-            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !GetLibraryMembership(item));
+            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !item.GetLibraryMembership());
         case 0x35B53C3A:
             return call.GiveItem(item.GetLibraryItem(LibraryOf::kAny));
         case 0x35B53C3C:
-            return call.Give(GetLinkTarget(item) && !GetLibraryMembership(item) &&
+            return call.Give(GetLinkTarget(item) && !item.GetLibraryMembership() &&
                              item.GetLinkIdentity().GetDisplayString() == item.GetDisplayName());
         case 0x35B53C3D:
-            return call.Give(GetLibraryMembership(item) != nullptr);
+            return call.Give(item.GetLibraryMembership() != nullptr);
         default:
             return kErrNotServed;
     }
