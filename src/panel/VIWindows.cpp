@@ -13,6 +13,7 @@
 #include "mgcore/Strings.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
+#include "protocols/FPObserver.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
@@ -96,6 +97,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap) {
     if (vi && vi->GetKind() == kClipboardVI) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
+        if (vi->flags7 & vi7ShowsRemoteVI) vi->SetExecState(kVIIsIdle);  // it goes on elsewhere
         ClosePanelLater(*vi, IsValidVI(vi));
     }
 }
