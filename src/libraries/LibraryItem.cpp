@@ -10,6 +10,8 @@ LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
         {"Folder", LibraryItemKind::kFolder},
         {"VI", LibraryItemKind::kVI},
         {"Ability VI", LibraryItemKind::kVI},
+        {"Property VI", LibraryItemKind::kVI},
+        {"Method VI", LibraryItemKind::kVI},
         {"QXStatechartVIItem", LibraryItemKind::kVI},
         {"Class Private Data", LibraryItemKind::kVI},
         {"Property Folder", LibraryItemKind::kPropertyFolder},
@@ -29,15 +31,54 @@ LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
 }
 
 LibraryItem::~LibraryItem() {
+    if (m_life) *m_life = nullptr;
     if (member) member->Dispose();
 }
+const std::shared_ptr<LibraryItem*>& LibraryItem::GetLife() {
+    if (!m_life) m_life = std::make_shared<LibraryItem*>(this);
+    return m_life;
+}
 
-LibraryItem& LibraryItem::Add(std::unique_ptr<LibraryItem> child) {
+// The tree.
+
+static bool LeadsInFolder(const LibraryItem& item) {
+    return item.IsFolder() || GetItemTypeName(item.type) == "Class Private Data";
+}
+LibraryItem& LibraryItem::Insert(std::unique_ptr<LibraryItem> child, Children::iterator place) {
+    const bool leads = LeadsInFolder(*child);
+    if (leads || place != m_children.end()) {
+        const auto others =
+            std::find_if_not(m_children.begin(), m_children.end(), [](const auto& one) { return LeadsInFolder(*one); });
+        place = leads ? std::min(place, others) : std::max(place, others);
+    }
     child->m_parent = this;
-    auto place = m_children.end();
-    if (child->IsFolder())
-        place = std::find_if(m_children.begin(), m_children.end(), [](const auto& one) { return !one->IsFolder(); });
     return **m_children.insert(place, std::move(child));
+}
+LibraryItem& LibraryItem::Add(std::unique_ptr<LibraryItem> child) {
+    return Insert(std::move(child), m_children.end());
+}
+std::unique_ptr<LibraryItem> LibraryItem::Remove(const LibraryItem& child) {
+    const auto isIt = [&child](const std::unique_ptr<LibraryItem>& one) { return one.get() == &child; };
+    const auto found = std::find_if(m_children.begin(), m_children.end(), isIt);
+    if (found == m_children.end()) return nullptr;
+    std::unique_ptr<LibraryItem> removed = std::move(*found);
+    m_children.erase(found);
+    removed->m_parent = nullptr;
+    return removed;
+}
+MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
+    for (const LibraryItem* above = &folder; above; above = above->m_parent)
+        if (above == this) return kErrBadArg;
+    if (!m_parent || &folder.library != &library) return kErrBadArg;
+    if (after == this) return kErrNone;
+    folder.m_children.reserve(folder.m_children.size() + 1);  // nothing is lost when memory runs out
+    std::unique_ptr<LibraryItem> moved = m_parent->Remove(*this);
+    const auto isIt = [after](const std::unique_ptr<LibraryItem>& one) { return one.get() == after; };
+    auto place = folder.m_children.begin();
+    if (after) place = std::find_if(folder.m_children.begin(), folder.m_children.end(), isIt);
+    if (after && place != folder.m_children.end()) ++place;
+    folder.Insert(std::move(moved), place);
+    return kErrNone;
 }
 LibraryItem* LibraryItem::FindChild(LibraryItemKind ofKind, std::string_view name) const {
     for (const auto& child : m_children)

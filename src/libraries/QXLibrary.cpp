@@ -78,6 +78,30 @@ LibraryToItemRef* QXLibrary::NewMemberRef(const LinkIdentity& identity, LibraryI
     return new LibraryToItemRef(identity, *this, type, &item);
 }
 
+MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name,
+                         const LinkIdentity& identity, LibraryItem** out) {
+    const LibraryItemKind kind = LibraryItemKindOfType(type);
+    auto made = std::make_unique<LibraryItem>(*this, kind, type, name);
+    if (!made->IsFile() && folder.FindChild(kind, name)) return kErrBadArg;
+    if (made->IsFile()) {
+        if (identity.IsNull()) return kErrNoMemory;
+        const LinkRef* const known = FindRegisteredLinkRef(identity, kLibraryToItem);
+        if (known && &known->GetRefer() == this && !known->IsKindOf(kLibraryToFriend)) return kErrBadArg;
+        made->member = NewMemberRef(identity, *made);
+    }
+    *out = &folder.Add(std::move(made));
+    const bool isLoaded = !(GetFlags() & kLinkObjIncomplete);
+    if (isLoaded && (*out)->member) (*out)->member->Load(nullptr);
+    return kErrNone;
+}
+void QXLibrary::DeleteItem(LibraryItem& item) {
+    if (item.GetParent()) item.GetParent()->Remove(item).reset();
+}
+void QXLibrary::ItemsChanged() {
+    TestBroken();
+    ShowLibraryItems(*this);
+}
+
 const LibraryItem* QXLibrary::FindMember(const LinkObj& object) const {
     for (const LinkRef* const ref : object.GetReferringLinkRefs())
         if (&ref->GetRefer() == this && ref->IsKindOf(kLibraryToItem) && !ref->IsKindOf(kLibraryToFriend))

@@ -44,6 +44,13 @@ public:
     // Whether the accessor may use what has the scope here. Null stands for anybody.
     bool MayUse(ItemScope scope, const LinkObj* accessor) const;
 
+    // A new member, or another thing in one of its folders. 1: the folder has one of the kind and name, or the library
+    // has the member. identity: of the file, for those that have one.
+    MgErr AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name, const LinkIdentity& identity,
+                  LibraryItem** out);
+    void DeleteItem(LibraryItem& item);
+    void ItemsChanged();  // whoever changes them says so at the end: projects that show it follow
+
     // What its file says, while it is read. A property that it does not know is kept as it is: *isKnown is false then.
     virtual MgErr TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown);
     virtual MgErr AddParent(const LinkIdentity&) { return kErrNone; }  // of classes

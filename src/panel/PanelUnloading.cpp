@@ -42,7 +42,7 @@ bool DisposableHeap(const ObjectHeap* heap) {
         return false;
     }
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi) return false;
+    if (!vi || HeapGetHost(heap)) return false;  // a subpanel shows it, even if nobody sees that now
     if (vi->IsClone() && vi->flags3 & vi3DisposingVI) return true;
     return vi->GetMasterVI()->Identity().GetKind() != kNoLocation && !KeepsItsPanel(*vi) && !HasPanelOfAClone(*vi);
 }

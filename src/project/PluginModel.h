@@ -783,6 +783,7 @@ struct SiteContextOptions {  // of CreateContext
     IUnknown* configuration;
     IUnknown* symbols;
 };
+class CredentialsSink;  // these two stand in DeploymentModel.h
 class IqxDeploymentFramework;
 class IqxProjectSite : public IUnknown {
 public:
@@ -855,8 +856,8 @@ public:
 };
 class IqxProjectSite9 : public IqxProjectSite8 {
 public:
-    virtual HResult CollectCredentials(uint32_t tries, void* dialog) = 0;  // 1: the user gave none
-    virtual HResult GetAttachedObject(IUnknown** out) = 0;                 // 1: none
+    virtual HResult CollectCredentials(uint32_t tries, CredentialsSink* sink) = 0;  // 1: the user gave none
+    virtual HResult GetAttachedObject(IUnknown** out) = 0;                          // 1: none
     virtual HResult SetAttachedObject(IUnknown* object) = 0;
     virtual HResult SetOptionWord(uint32_t value) = 0;
     virtual HResult GetOptionWord(uint32_t* out) = 0;

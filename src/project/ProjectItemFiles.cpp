@@ -9,6 +9,7 @@
 #include "libraries/ItemTypeNames.h"
 #include "linker/FileKind.h"
 #include "linker/LinkIdentity.h"
+#include "linker/LinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
@@ -126,7 +127,11 @@ VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {
     const PathRef path = GetResolvedPath();
     if (!TypeHas(kTypeIsVI) || !path.IsOfRootKind(PathRef::kAbsolute) || TestFlags(kItemIsDuplicate)) return nullptr;
     *err = kErrNone;
-    return LoadVIByIdentity(GetLinkIdentity(), loadFlags, err);
+    const LinkObj* const target = GetLinkTarget(*this);
+    if (target && target->GetVI()) return target->GetVI();
+    const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), false);
+    // One that has just come into a library isn't known there by its own file.
+    return LoadVIByIdentity(m_linkRef ? GetLinkRefIdentity(*m_linkRef) : GetLinkIdentity(), loadFlags, err);
 }
 
 // The names of links.

@@ -139,6 +139,7 @@ void CProjectItem::CreationComplete() {
     if (IsFolder()) RestoreAutoPopulating(*this);
     NameNewVariable();
     EnsureLinkObj(*this);
+    if (!m_project->IsLoading()) UpdateLibraryMembership();
     if (!IsDependencies() && TypeHas(kTypeIsNotSaved)) {
         if (m_element)
             m_element->SetSaved(false);

@@ -114,8 +114,10 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
         NotifyChanged(NewParentChange(*this, oldParent).Get());
         if (*life) TellDescendants(*this, *this);
     }
+    const bool hasMoved = *life && (parent != oldParent || GetPreviousSibling() != oldPrevious);
     if (*life && GetPreviousSibling() != oldPrevious)
         NotifyChanged(NewOrderChange(*this, oldPrevious ? *previousLife : nullptr).Get());
+    if (*life && hasMoved) UpdateLibraryMembership();
     return *life;
 }
 

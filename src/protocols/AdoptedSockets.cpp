@@ -6,7 +6,6 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <set>
 
 #include "execsys/UIThreadCall.h"
 #include "mgcore/StringUtils.h"
@@ -25,10 +24,6 @@ struct Adopted {
 Adopted& TheAdopted() {
     static Adopted& adopted = *new Adopted;
     return adopted;
-}
-std::set<uint32_t>& AdoptedConnections() {  // their numbers; on the UI thread
-    static std::set<uint32_t>& all = *new std::set<uint32_t>;
-    return all;
 }
 
 }  // namespace
@@ -72,7 +67,7 @@ static void FPPTakeOverConnection(uint64_t object, uint64_t, uint64_t, uint64_t)
     const Held<FPServerConnection> made =
         FPServerConnection::Make(GetFPProtocolGlobals(), peer, PStrToStdString(name), socket);
     if (!made) return;
-    AdoptedConnections().insert(made->Cookie());
+    made->isAdopted = true;
     made->ReadOn();
 }
 int32_t FPPHandOverConnection(IWebConnection* connection) {
@@ -82,8 +77,8 @@ int32_t FPPHandOverConnection(IWebConnection* connection) {
 
 void FPReleaseAdoptedConns() {
     CallOnUIThread([]() -> MgErr {
-        for (const uint32_t cookie : std::exchange(AdoptedConnections(), {}))
-            if (const Held<FPConnection> one = FindFPConnection(cookie)) one->CloseNow(kNCClosed);
+        for (const Held<FPServerConnection>& one : AllFPServerConnections())
+            if (one->isAdopted) one->CloseNow(kNCClosed);
         return kErrNone;
     });
     // One that is just being read or written goes a moment later.

@@ -8,6 +8,7 @@
 #pragma once
 #include <map>
 
+#include "linker/LinkIdentity.h"
 #include "protocols/Connection.h"
 #include "protocols/NetLoad.h"
 #include "protocols/PanelQueue.h"
@@ -98,10 +99,12 @@ public:
     uint64_t GetAppContext() const override;
     uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()); }
 
-    std::string user;  // who sits there, as the viewer says
+    std::string user;        // who sits there, as the viewer says
+    bool isAdopted = false;  // from the web server
     std::vector<std::shared_ptr<FPServerVIRecord>> servedVIs;
     FPAsyncRefList requests;
-    uint32_t awaitedVIKey = 0;  // the last VI that a debugger has been promised
+    std::map<uint32_t, LinkIdentity> sentLibraries;  // by the numbers that a debugger knows them by
+    uint32_t awaitedVIKey = 0;                       // the last VI that a debugger has been promised
 
 private:
     FPServerConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName,

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "archives/ArchiveReading.h"
 #include "data/PanelBytes.h"
+#include "execsupp/Probes.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "linker/LinkIdentity.h"
@@ -11,6 +13,7 @@
 #include "protocols/PanelConnection.h"
 #include "server/References.h"
 #include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
 #include "vi/VI.h"
 
 namespace {
@@ -112,6 +115,54 @@ MgErr SayIdentity(const KeyedVI& of, FPMsgInfo* message) {
     return err;
 }
 
+// The value that has passed a probe last; of an array only how large it is.
+MgErr SayProbeValue(const KeyedVI& of, FPMsgInfo* message) {
+    const uint32_t probe = message->As<FPProbeRequest>().probe;
+    auto& answer = Say<FPProbeValue>(message);
+    answer.probe = probe;
+    const auto say = [](const QXDataPtr& value, void* data) {
+        auto& its = *static_cast<FPProbeValue*>(data);
+        MgErr err = kErrNone;
+        its.value = BytesOf(
+            [&value](QXDataWriter& writer) {
+                MgErr status = kErrNone;
+                if (!value.type.IsArray()) return value.type.WriteData(writer, value.data, 1, &status), status;
+                const UHandle array = value.GetHandle();
+                writer.WriteUInt32(value.type.NumDims());
+                for (uint32_t i = 0; i < value.type.NumDims(); i++)
+                    writer.WriteUInt32(array ? reinterpret_cast<const uint32_t*>(*array)[i] : 0);
+                return status;
+            },
+            &err);
+        its.valueSize = static_cast<uint32_t>(its.value.size());
+    };
+    if (!of.program) {
+        DbgMsg(kDWarn) << "FPServerConnection::BuildPacket: Invalid DS Header";
+        message->error = kErrBadArg;
+    } else if (VisitKeptValue(*of.program->dataSpace, static_cast<int32_t>(probe), say, &answer) && !answer.valueSize) {
+        message->error = kErrBadArg;
+    }
+    const bool isNews = message->opCode == kFPServerAutoProbeVal;  // nobody waits for it
+    return isNews && !answer.valueSize ? MgErr{kErrBadArg} : MgErr{kErrNone};
+}
+
+// What the library is, and its file.
+MgErr SayLibrary(const LinkIdentity& library, FPMsgInfo* message) {
+    MgErr err = kErrNone;
+    Say<FPData>(message).bytes = BytesOf(
+        [&library](QXDataWriter& writer) {
+            if (const MgErr status = library.Flatten(writer, library)) return status;
+            AutoDSHandle<> file;
+            if (const MgErr status = ReadWholeFile(library.GetPath(), file.Var())) return status;
+            const auto size = static_cast<size_t>(DSGetHandleSize(file.Get()));
+            writer.WriteUInt32(static_cast<uint32_t>(size));
+            writer.WriteBytes(*file, size);
+            return MgErr{kErrNone};
+        },
+        &err);
+    return err;
+}
+
 // Five bytes of each node's record, and where the elements of the program go on.
 void SayNodeFlags(const KeyedVI& of, FPMsgInfo* message) {
     constexpr size_t kRecord = 8, kMoreElements = 3;
@@ -183,6 +234,15 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
                 SayStateInfo(of, message);
             else
                 message->error = kErrBadArg;
+            return kErrNone;
+        }
+        case kFPServerAutoProbeVal:
+        case kFPServerRetAPData:
+            return SayProbeValue(KeyedVI(message->viKey), message);
+        case kFPServerDownloadQXLib: {
+            const auto found = sentLibraries.find(message->viKey);
+            if (found != sentLibraries.end()) return SayLibrary(found->second, message);
+            message->error = kErrBadArg;
             return kErrNone;
         }
         case kFPServerAttachClone:

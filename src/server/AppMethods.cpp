@@ -19,7 +19,6 @@
 #include "server/Application.h"
 #include "server/InternalCommands.h"
 #include "server/ObjectProperties.h"
-#include "server/ProjectRefs.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -201,18 +200,6 @@ MgErr RunInternalCommand(const Call& call) {
     return ExecuteNamedAction(name.c_str(), call.given.Variant(2), call.given.VariantHolder(0), 0);
 }
 
-// Options 1: without any question. A text has no meaning here.
-MgErr OpenProject(const Call& call) {
-    constexpr uint32_t kWithText = 2201, kSilently = 2457, kAsksNothing = 1;
-    if (!call.given.GetPath(1)) return kErrBadArg;
-    if (call.request.id == kWithText && call.given.Has(2)) return kErrNotServed;
-    uint32_t refnum = 0;
-    const bool isSilent = call.request.id == kSilently || (call.request.options & kAsksNothing);
-    const MgErr err = OpenProjectRefnum(call.application, PathRef(call.given.GetPath(1)), isSilent, &refnum);
-    if (!err) call.given.Give(0, static_cast<int32_t>(refnum));
-    return err;
-}
-
 struct Method {
     uint16_t id;
     MgErr (*run)(const Call& call);
@@ -230,7 +217,6 @@ constexpr Method kMethods[] = {
     {2053, GetFileText},
     {2054, GetFileText},
     {2066, OpenByName},
-    {2067, OpenProject},
     {2076, GetRecent},
     {2077, DoNothing},
     {2091, ListIONames},
@@ -247,7 +233,6 @@ constexpr Method kMethods[] = {
     {2134, ImportTextsOfVIs},
     {2156, GetClassName},
     {2182, GetFileRevision},
-    {2201, OpenProject},
     {2207, MakeGuid},
     {2305, OpenVIByPath},
     {2316, OpenItsDocument},
@@ -264,7 +249,6 @@ constexpr Method kMethods[] = {
     {2419, GiveNothing},
     {2420, OpenVIByName},
     {2448, GetFileHelp},
-    {2457, OpenProject},
 };
 constexpr uint32_t kFirst = 2005, kLast = 2474;
 
@@ -284,8 +268,8 @@ bool IsSerialAppMethod(uint32_t method) {
 }
 
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
-    if (const AppMethod ofContexts = FindContextMethod(request.id))
-        return TryMgErr([&] { return ofContexts({application, request, MethodParameters(request)}); });
+    for (const AppMethod found : {FindContextMethod(request.id), FindProjectMethod(request.id)})
+        if (found) return TryMgErr([&] { return found({application, request, MethodParameters(request)}); });
     const Method* const found =
         std::ranges::lower_bound(kMethods, request.id, {}, [](const Method& one) -> uint32_t { return one.id; });
     if (found != std::end(kMethods) && found->id == request.id)

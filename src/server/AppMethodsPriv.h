@@ -24,3 +24,4 @@ MgErr ReconfigureWebServer(const AppCall& call);
 // Of contexts and machines: AppContextMethods.cpp. Null for others.
 using AppMethod = MgErr (*)(const AppCall& call);
 AppMethod FindContextMethod(uint32_t id);
+AppMethod FindProjectMethod(uint32_t id);  // of projects and libraries: whoever knows those has it

@@ -11,7 +11,6 @@
 #include <sstream>
 #include <thread>
 
-#include "execsys/EContext.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -383,7 +382,7 @@ void WebServerWait(WebServerKind which) {
     while (kind.works) {  // it may want the user interface to do something
         kind.changed.wait_for(lock, std::chrono::milliseconds(5));
         lock.unlock();
-        if (IsUIThreadContext()) DeliverWhatIsPosted();
+        DeliverWhatIsPosted();
         lock.lock();
     }
     if (kind.worker.joinable()) kind.worker.join();

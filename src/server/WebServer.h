@@ -14,8 +14,8 @@ struct WebServerSettings {
     std::vector<std::string> viTexts{"+*"};    // which panels
     TCPAccessList tcpAccess;                   // these two SetWebServerSettings makes of them
     VIAccessList viAccess;
-    bool makesJpegs = true;   // of panels; otherwise PNGs
-    int32_t colorDepth = 0;   // 0: that of the screen
+    bool makesJpegs = true;  // of panels; otherwise PNGs
+    int32_t colorDepth = 0;  // 0: that of the screen
     int32_t jpegQuality = 80, pngCompression = -1, snapshotTimeoutMs = 10000;
     bool showsWholePanels = false;  // otherwise what the window shows
     uint16_t debugPort = 8015;
@@ -31,7 +31,7 @@ IServiceObject* GetWebServerService();  // from its start on those run that the 
 // The requester, which may be null, learns on the UI thread how it went. It is told 0 when nothing changes.
 MgErr WebServerSetStatus(WebServerKind kind, bool on, AsyncRef* requester = nullptr);
 MgErr WebServerSetConfigFile(const PathRef* file, AsyncRef* requester);  // null: that of the settings
-void WebServerWait(WebServerKind kind);                                  // until it has done all that it was asked for
+void WebServerWait(WebServerKind kind);  // until it has done all that it was asked for; on the UI thread
 
 // Of the application's own. Nothing (1 for paths) while it starts, stops or doesn't run. Nobody waits here.
 bool WebServerIsEnabled();  // it runs, or is to run soon
@@ -48,5 +48,5 @@ MgErr WebServerSetNumericSetting(uint32_t value);
 
 PathRef GetWebServerDirectory();
 PathRef GetWebServerDefaultsPath();
-MgErr StartDebugWebServer(uint16_t* port);  // answers the port of one that runs; 42: it can't
+MgErr StartDebugWebServer(uint16_t* port);  // answers the port of one that runs; 42: it can't. On the UI thread
 MgErr UnregisterAllDebugWebServices();      // 42: it doesn't answer
