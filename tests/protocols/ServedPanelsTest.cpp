@@ -1,15 +1,22 @@
 // A viewer sees the panel of a program that runs here, takes control of it, and operates it.
 #include "context/ContextService.h"
 #include "dialogs/DialogService.h"
+#include "events/EventRecords.h"
+#include "events/FlatEvents.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/PostedProcedures.h"
+#include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
+#include "panel/EventPanel.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
+#include "protocols/PanelProperties.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
+#include "server/ObjectRefs.h"
+#include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "windows/WindowManager.h"
@@ -17,6 +24,7 @@
 namespace {
 
 constexpr int32_t kStop = 42;
+constexpr uint32_t kNumber = 11;  // the UID of the control that it is written into
 
 // What a program asks its user, as compiled code does.
 struct Question {
@@ -296,6 +304,71 @@ TEST_F(ServedPanelsThreadTest, EachViewerOfAReentrantVIHasHisOwn) {
     bob.HangUp();  // nobody can end what he has begun
     EXPECT_TRUE(PumpFor([&] { return !IsValidVI(clones[1]); }));
     EXPECT_TRUE(IsValidVI(clones[0]));
+}
+
+// A click there is a question to the program, which refuses it.
+TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    {
+        EventStructure events(vi->Execution().DataBlock()->Header(),
+                              {{7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+        std::string bytes;
+        const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
+        const EventOf<MouseEventD> down(MakeEventD(source, kMouseDownQuestion), Point{3, 4}, 1u, 0u);
+        ASSERT_EQ(0, FlattenEvent(down, &bytes));
+        auto click = std::make_shared<FPEvent>();
+        click->object = kNumber;
+        click->event = kMouseDownQuestion;
+        click->data.assign(bytes.begin(), bytes.end());
+        viewer.Send(kFPClientEventOccur, viKey, click);
+        int32_t taken = -1;
+        EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+        ASSERT_EQ(7, taken);
+        EXPECT_EQ(3, events.Event<MouseEventD>().where.v);
+        events.Done(true);
+        const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
+        EXPECT_EQ(kMouseDownQuestion, answer.event);
+        EXPECT_EQ(1u, answer.result);
+        EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
+    }
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+}
+
+// The panel here stands for that of the viewer, too.
+TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
+    constexpr uint32_t kVisible = 0x6332000;
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    BasicObject* const control = HeapUIDToObj(vi->GetFPHeap(), kNumber);
+    uint32_t controlRef = 0;
+    ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &controlRef));
+    const auto ask = [&](uint32_t flags, uint8_t value) {
+        PropEntry entry;
+        entry.id = kVisible;
+        entry.flags = flags;
+        entry.type = GetBooleanTDR();
+        entry.data = &value;
+        VectorRequest request;
+        request.options = kLocalRequest;
+        request.entries = &entry;
+        request.count = 1;
+        const Held<QXObjRef> ref = ResolveQXObjRef(controlRef);
+        EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
+        return value;
+    };
+    ask(0, 0);
+    const auto told = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
+    ask(0, 1);
+    EXPECT_EQ(1, ask(PropEntry::kRead, 0));
+    EXPECT_EQ(0, RunPropertyCall(*vi, told));
+    EXPECT_EQ(0, ask(PropEntry::kRead, 1));
+    ReleaseServerRef(controlRef);
 }
 
 }  // namespace
