@@ -11,6 +11,7 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
+#include "panel/Above.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
 #include "protocols/FPObserver.h"
@@ -75,10 +76,12 @@ bool StopForClosing(ObjectHeap* heap) {
     enum Button : int32_t { kCancel = 10, kRun = 19, kStop = 52, kAbort = 53 };
     VirtualInstrument* const vi = HeapGetVI(heap);
     const uint32_t state = vi ? vi->GetExecState() : 0;
+    const ObjWatcher panel(HeapExtension(heap));
+    if (vi && !MayClosePanelForViewers(*vi)) return false;
+    if (!panel) return false;
     if (state != kVIRunsTopLevel && state != kVIIsSuspended) return true;
     const auto button = [](int32_t index) { return GetAppIndString(kButtons, index); };
     const std::string question = GetAppIndString(kQuestions, state == kVIRunsTopLevel ? 1 : 2);
-    const ObjWatcher panel(HeapExtension(heap));
     bool isStopped = GetAppQuitState();  // then the user has been asked about all of them
     if (!isStopped && state == kVIIsSuspended) {
         isStopped = AskUser(question, {button(kCancel), button(kStop)}, 1) == 2;
