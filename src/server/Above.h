@@ -9,7 +9,7 @@ class IWebConnection;
 class QXObjRef;
 class VirtualInstrument;
 struct MethodRequest;
-struct VectorRequest;
+struct PropEntry;
 
 void GetLanguageCode(uint32_t language, PStr code);  // as in "zh-cn"
 
@@ -29,5 +29,5 @@ std::vector<ViewerInfo> ListPanelViewers(const VirtualInstrument& vi);
 MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);  // 1: there is none
 void TogglePanelControl(VirtualInstrument& vi, bool regain);  // it is kept here, or goes to who waits
 // A program has changed an object of its panel.
-void TellViewersOfProperties(const QXObjRef& ref, const VectorRequest& request);
+void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
