@@ -8,7 +8,10 @@
 #include "libraries/LibraryLoading.h"
 #include "linker/LinkIds.h"
 #include "linker/VILinkObj.h"
+#include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QxVariant.h"
 #include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 
@@ -37,8 +40,10 @@ int64_t UpTo10(DSHeader* program, QE*, int64_t) {
     return kEndOfDiagram;
 }
 
-int64_t BeginAt100(DSHeader* program, QE*, int64_t) {
-    Param<int32_t>(program, 3) = 100;
+int64_t BeginAt100(DSHeader* program, QE*, int64_t) {  // or where it was saved
+    const QxVariant* const saved = Param<QxVariant*>(program, 1);
+    int32_t& state = Param<int32_t>(program, 3);
+    if (!saved || saved->IsEmpty() || saved->GetContents(&state, GetInt32TDR())) state = 100;
     return kEndOfDiagram;
 }
 
@@ -84,6 +89,7 @@ protected:
             std::vector<Terminal>{{Labelled(number, "Display State"), false},
                                   {Labelled(GetAbilityTDR("entry 457"), "Container State"), false}});
         vi.reset(CreateVI(kStandardVI, LinkId("User.vi", *context), nullptr));
+        vi->Settings().savedVersion = kRunningVersion;
         panel = MakeFullPanel(*vi);
         control = AddControl<DIdereda>(panel, kDIderedaClass, number, {10, 10, 60, 90});
         AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, {10, 10, 60, 90});
@@ -165,6 +171,22 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     vi->SetExecState(kVIRuns);
     vi->Execution().SetVIIdle();
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == calls + 1; })) << "a run has ended";
+}
+
+TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    QxVariant look;
+    const int32_t state = 55;
+    ASSERT_EQ(0, look.SetContents(&state, GetInt32TDR()));
+    HandleOutputBuf out{64};
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    QxVariantFlattenInternal(&look, writer);
+    const AutoDSHandle<> flat(out.ReleaseHandle(true));
+    ASSERT_EQ(0, LStrFromPtr(&control->xCtlState, int32_t(DSGetHandleSize(flat.Get())), *flat));
+    control->SetLibrary(library);
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    EXPECT_EQ(55, gState);
 }
 
 TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
