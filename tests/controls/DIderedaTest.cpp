@@ -6,7 +6,7 @@
 #include "actions/RunningPanel.h"
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
-#include "linker/LinkIds.h"
+#include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
@@ -129,6 +129,19 @@ protected:
         ASSERT_FALSE(library->IsBroken());
         ASSERT_EQ(&facade->vi, library->GetAbilityVI(kXCtlFacade));
     }
+    // As the panel's file says it.
+    void LinkControl() {
+        MgErr err;
+        LinkObj* const links = CreateHeapLinkObj(&err, *vi, kPanelLink, vi->Identity(), nullptr);
+        ASSERT_EQ(0, err);
+        SavedLinks saved(1);
+        saved.Add("XCXI", "Knob.qxxc", 0, {}, (folder / "Knob.qxxc").c_str());
+        for (const uint32_t word : {1u, control->uid}) saved.writer.WriteUInt32(word);
+        for (int i = 0; i < 4; i++) saved.writer.WriteUInt16(1);
+        saved.writer.WriteUInt32(0);
+        EXPECT_EQ(0, saved.Read(*links));
+        EXPECT_TRUE(control->instance);
+    }
     void Open() {
         ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
         WindowsFixture::Pump();
@@ -150,7 +163,7 @@ protected:
 
 TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
-    control->SetLibrary(library);
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
     Open();
     ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
     const VirtualInstrument* const shown = SubPanelGetVI(control);
