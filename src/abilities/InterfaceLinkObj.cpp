@@ -25,8 +25,8 @@ uint32_t RefTypeOf(const LibraryItem& item) {  // 0 for what has no role
                                    : 0;
 }
 int32_t AbilityOf(const LibraryItem& item) {  // 0 for a name that no ability has
-    const auto name = item.properties.find("ZD.XItem.Name");
-    if (name == item.properties.end()) return kNoAbility;
+    const auto name = item.GetProperties().find("ZD.XItem.Name");
+    if (name == item.GetProperties().end()) return kNoAbility;
     for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState))
         if (name->second.GetText() == ability.GetName()) return ability.GetGAEnum();
     return kNoAbility;
@@ -137,8 +137,8 @@ MgErr XCtlInterfaceLinkObj::GetAbilityVIType(int32_t ability, TDImpPtr* type) co
     return kErrNone;
 }
 bool XCtlInterfaceLinkObj::HasProperty(std::string_view name) const {
-    const auto found = root.properties.find(name);
-    return found != root.properties.end() && found->second.GetInteger();
+    const auto found = root.GetProperties().find(name);
+    return found != root.GetProperties().end() && found->second.GetInteger();
 }
 
 // Coming into memory. The types come first: what others are checked for has them.

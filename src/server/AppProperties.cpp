@@ -28,6 +28,7 @@
 #include "server/TargetRefs.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QXData.h"
+#include "tracing/NativeTracer.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
@@ -233,6 +234,12 @@ MgErr ServerIsOn(const Access& at) {
     const uint64_t context = at.application.context;
     return at.IsRead() ? at.Give(GetTCPServerStatus(context, nullptr)) : TSSetServerStatus(context, at.TakeBool());
 }
+MgErr TracesAll(const Access& at) {
+    QXNativeEventTracer& tracer = QXNativeEventTracer::Instance();
+    if (at.IsRead()) return at.Give(tracer.GetTraceAll());
+    tracer.SetTraceAll(at.TakeBool());
+    return kErrNone;
+}
 MgErr ServerPort(const Access& at) {
     const uint64_t context = at.application.context;
     ContextConfig config = *GetContextConfig(context);
@@ -382,6 +389,7 @@ constexpr Property kProperties[] = {
     {255, Constant},
     {264, ReleaseYear},
     {265, ReleaseYear},
+    {280, TracesAll},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
                                       157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,
