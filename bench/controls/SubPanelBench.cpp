@@ -10,6 +10,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelOpening.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIKinds.h"
 #include "windows/MainLoop.h"

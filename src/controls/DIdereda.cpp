@@ -21,7 +21,9 @@
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
+#include "qxrt/Controls.h"
 #include "qxrt/References.h"
 #include "server/CallVI.h"
 #include "server/GInterface.h"
@@ -146,7 +148,8 @@ bool DIdereda::IsWithinItsOwn() const {
     return false;
 }
 void DIdereda::ShowFacade() {
-    if (!instance || viRefnum || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (!instance || SubPanelGetVI(this) || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (FindOwningRefNum(this)) return;  // it only says there what the references are to
     VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
     if (!facade) return;
     const ObjWatcher self(this);
@@ -169,10 +172,14 @@ void ShowFacades(ObjectHeap* panel) {
 
 namespace {
 
-DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+DIdereda* WithLibrary(const KeptObject& kept) {  // null when the control or its library has gone
     BasicObject* const object = kept.Get();
     auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
-    return control && control->instance && control->viRefnum ? control : nullptr;
+    return control && control->instance ? control : nullptr;
+}
+DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+    DIdereda* const control = WithLibrary(kept);
+    return control && control->viRefnum ? control : nullptr;
 }
 
 // What the VIs are told of the control: whether it is an indicator, whether its program runs, and a reference to it.
@@ -296,13 +303,13 @@ std::vector<KeptObject>& Waiting() {
 // What a call brings about waits for the next round: a facade that always changes something stops nobody else.
 void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
     for (const KeptObject& kept : std::exchange(Waiting(), {})) {
-        DIdereda* control = Alive(kept);
+        DIdereda* control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isWaiting = false;
         control->instance->isCalled = true;
-        if (!control->instance->isInitialised) Initialise(kept);
+        if (control->viRefnum && !control->instance->isInitialised) Initialise(kept);
         if (Alive(kept)) CallFacade(kept);
-        control = Alive(kept);
+        control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isCalled = false;
         if (control->instance->changes) control->TellFacade(0);
@@ -351,4 +358,11 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 uint32_t DIdereda::Method(MethodCall& call) {
     constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
     return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
+}
+
+int32_t DIderedaDDOGenCodeCallBack() {
+    return 0;
+}
+MgErr GATIInvokeCGenerator() {
+    return kErrNotSupported;
 }

@@ -132,6 +132,10 @@ static const BasicObject* TransparentHost(const ObjectHeap* heap) {
     return host && SubPanelFlags(host) & kTransparentBackground ? host : nullptr;
 }
 
+bool IsPaneSeenThrough(const Pane* pane) {
+    return HeapGetHost(pane->heap) && IsPanelPane(pane) && TransparentHost(pane->heap);
+}
+
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap,
                            const BasicObject** outObject) {
     uint32_t color = kNoColor;
@@ -148,6 +152,9 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
                 break;
             case kSplitterClass:
                 color = defaultColor;
+                break;
+            case kSubPanelClass:
+                color = ContentColor(at);
                 break;
             case kFrontPanelClass: {
                 if (const BasicObject* host = TransparentHost(at->heap))

@@ -6,9 +6,12 @@
 #include "actions/RunningPanel.h"
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
-#include "linker/LinkIds.h"
+#include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
+#include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QxVariant.h"
 #include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 
@@ -37,8 +40,10 @@ int64_t UpTo10(DSHeader* program, QE*, int64_t) {
     return kEndOfDiagram;
 }
 
-int64_t BeginAt100(DSHeader* program, QE*, int64_t) {
-    Param<int32_t>(program, 3) = 100;
+int64_t BeginAt100(DSHeader* program, QE*, int64_t) {  // or where it was saved
+    const QxVariant* const saved = Param<QxVariant*>(program, 1);
+    int32_t& state = Param<int32_t>(program, 3);
+    if (!saved || saved->IsEmpty() || saved->GetContents(&state, GetInt32TDR())) state = 100;
     return kEndOfDiagram;
 }
 
@@ -84,6 +89,7 @@ protected:
             std::vector<Terminal>{{Labelled(number, "Display State"), false},
                                   {Labelled(GetAbilityTDR("entry 457"), "Container State"), false}});
         vi.reset(CreateVI(kStandardVI, LinkId("User.vi", *context), nullptr));
+        vi->Settings().savedVersion = kRunningVersion;
         panel = MakeFullPanel(*vi);
         control = AddControl<DIdereda>(panel, kDIderedaClass, number, {10, 10, 60, 90});
         AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, {10, 10, 60, 90});
@@ -123,6 +129,19 @@ protected:
         ASSERT_FALSE(library->IsBroken());
         ASSERT_EQ(&facade->vi, library->GetAbilityVI(kXCtlFacade));
     }
+    // As the panel's file says it.
+    void LinkControl() {
+        MgErr err;
+        LinkObj* const links = CreateHeapLinkObj(&err, *vi, kPanelLink, vi->Identity(), nullptr);
+        ASSERT_EQ(0, err);
+        SavedLinks saved(1);
+        saved.Add("XCXI", "Knob.qxxc", 0, {}, (folder / "Knob.qxxc").c_str());
+        for (const uint32_t word : {1u, control->uid}) saved.writer.WriteUInt32(word);
+        for (int i = 0; i < 4; i++) saved.writer.WriteUInt16(1);
+        saved.writer.WriteUInt32(0);
+        EXPECT_EQ(0, saved.Read(*links));
+        EXPECT_TRUE(control->instance);
+    }
     void Open() {
         ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
         WindowsFixture::Pump();
@@ -144,7 +163,7 @@ protected:
 
 TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
-    control->SetLibrary(library);
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
     Open();
     ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
     const VirtualInstrument* const shown = SubPanelGetVI(control);
@@ -165,6 +184,22 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     vi->SetExecState(kVIRuns);
     vi->Execution().SetVIIdle();
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == calls + 1; })) << "a run has ended";
+}
+
+TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    QxVariant look;
+    const int32_t state = 55;
+    ASSERT_EQ(0, look.SetContents(&state, GetInt32TDR()));
+    HandleOutputBuf out{64};
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    QxVariantFlattenInternal(&look, writer);
+    const AutoDSHandle<> flat(out.ReleaseHandle(true));
+    ASSERT_EQ(0, LStrFromPtr(&control->xCtlState, int32_t(DSGetHandleSize(flat.Get())), *flat));
+    control->SetLibrary(library);
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    EXPECT_EQ(55, gState);
 }
 
 TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {

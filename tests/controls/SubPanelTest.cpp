@@ -7,6 +7,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelImages.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/References.h"
@@ -122,6 +123,21 @@ TEST_F(SubPanelThreadTest, NewValuesShowWithoutHarmToWhatLiesOverThem) {
     WindowsFixture::Pump();
     show("MMMM");
     EXPECT_EQ(0x8000FFu, WindowsFixture::PixelAt(window, 60, 40));
+}
+
+TEST_F(SubPanelThreadTest, WhatLiesBehindATransparentOneShows) {
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    auto* const ground = AddPart<Cosmetic>(its->GetPane(), kCosmeticClass, kContentPart, {5, 10, 55, 110});
+    ground->image = GetPanelImage(346);
+    ground->fgColor = ground->bgColor = 0x00FF00;
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    for (const bool transparent : {false, true}) {
+        subPanel->subPanelFlags = transparent ? StdSubPanel::kTransparent : 0u;
+        WInvalRect(window, nullptr);
+        WindowsFixture::Pump();
+        EXPECT_EQ(!transparent, WindowsFixture::PixelAt(window, 45, 60) == 0x00FF00);
+        EXPECT_EQ(0xFFFFFFu, WindowsFixture::PixelAt(window, 95, 45)) << "its controls are there";
+    }
 }
 
 TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
