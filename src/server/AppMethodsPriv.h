@@ -20,3 +20,4 @@ MgErr ImportTextsOfVIs(const AppCall& call);
 // Of contexts and machines: AppContextMethods.cpp. Null for others.
 using AppMethod = MgErr (*)(const AppCall& call);
 AppMethod FindContextMethod(uint32_t id);
+AppMethod FindProjectMethod(uint32_t id);  // of projects and libraries: whoever knows those has it

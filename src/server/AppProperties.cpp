@@ -57,9 +57,20 @@ MgErr ItsProject(const Access& at) {
 MgErr AllProjects(const Access& at) {
     QXDataPtr refnums = at.Value();
     if (!refnums.type.IsArray()) return kErrBadArg;
-    const std::vector<uint32_t> all = ListProjectRefnums(at.application);
+    constexpr uint32_t kLibraries = 136;
+    const std::vector<uint32_t> all = ListProjectRefnums(at.application, at.entry.id == kLibraries);
     if (MgErr err = refnums.SetArraySize(int32_t(all.size()))) return err;
     for (size_t i = 0; i < all.size(); i++) refnums.Element(int32_t(i)).SetInt32(int32_t(all[i]));
+    return kErrNone;
+}
+
+// Switches that the tools of projects share.
+MgErr ProjectSwitch(const Access& at) {
+    static bool switches[2];
+    constexpr uint32_t kFirst = 168;
+    bool& its = switches[at.entry.id - kFirst];
+    if (at.IsRead()) return at.Give(its);
+    its = at.TakeBool();
     return kErrNone;
 }
 
@@ -328,9 +339,12 @@ constexpr Property kProperties[] = {
     {122, ContextName},
     {125, False},
     {129, ItsProject},
+    {130, False},
     {131, Machine},
     {132, ContextIsPrivate},
+    {133, False},
     {135, Constant},
+    {136, AllProjects},
     {137, Constant},
     {139, MachineText},
     {142, ContextFlagsOf},
@@ -339,6 +353,8 @@ constexpr Property kProperties[] = {
     {146, ItsProject},
     {150, Constant},
     {153, ServerLists},
+    {168, ProjectSwitch},
+    {169, ProjectSwitch},
     {170, False},
     {186, False},
     {205, Libraries},
@@ -378,7 +394,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 72, 74, 93, 153};
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 72, 74, 93, 153, 168, 169};
     const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

@@ -47,7 +47,6 @@ MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
 MgErr PrintPanel(VIRef& ref, MethodRequest& request);  // 1005 all of it, 1019 all or what shows, 1045 into a file
 MgErr GetIcons(VIRef& ref, MethodRequest& request);
-bool IsImageDataType(const TDImpPtr& type);  // whether a cluster has the handles where the record has them
 
 // Terminals for callers: VITerminalMethods.cpp.
 MgErr GetConnectorPicture(VIRef& ref, MethodRequest& request);
