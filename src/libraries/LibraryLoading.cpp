@@ -221,20 +221,11 @@ MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library)
 MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
+    LibraryItem* made = nullptr;
     const QXGuidType type = GetItemTypeFromName(from.GetType());
-    const LibraryItemKind kind = LibraryItemKindOfType(type);
-    auto made = std::make_unique<LibraryItem>(library, kind, type, from.GetLabel());
-    const bool isFile = kind == LibraryItemKind::kFile || kind == LibraryItemKind::kVI ||
-                        kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kVariable;
-    if (!isFile && to.FindChild(kind, from.GetLabel())) return kErrDamaged;
-    if (isFile) {
-        const LinkIdentity identity = IdentityOf(from, library);
-        if (identity.IsNull()) return kErrNoMemory;
-        const LinkRef* const known = FindRegisteredLinkRef(identity, kLibraryToItem);
-        if (known && &known->GetRefer() == &library && !known->IsKindOf(kLibraryToFriend)) return kErrDamaged;
-        made->member = library.NewMemberRef(identity, *made);
-    }
-    LibraryItem& item = to.Add(std::move(made));
+    const MgErr failed = library.AddItem(to, type, from.GetLabel(), IdentityOf(from, library), &made);
+    if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
+    LibraryItem& item = *made;
     for (const auto& [name, value] : from.GetProperties())
         if (const MgErr err = item.TakeProperty(name, value)) return err;
     return AddItems(from, item);

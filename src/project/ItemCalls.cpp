@@ -1,6 +1,7 @@
 // What programs read of the items of projects, and have done with them.
 #include <algorithm>
 
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryItem.h"
@@ -19,6 +20,7 @@
 #include "project/ProjectUtils.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
+#include "server/AccessLists.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VI.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
@@ -73,7 +75,7 @@ MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum) {
     return err;
 }
 
-// Other machines get what their list has.
+// Other machines get what the list of the application has that they ask, and that of the VI's own.
 static MgErr GiveVI(const ItemPropertyCall& call) {
     constexpr uint32_t kWithDialogs = 0x35B53C07;
     call.Give(uint32_t{0});
@@ -91,8 +93,10 @@ static MgErr GiveVI(const ItemPropertyCall& call) {
         request.open = kOpenNoDialogsAtAll;
         const QXContext* const context = call.item.GetItemAppContext();
         const Held<AppRefCore> its = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
-        if (!its) return kErrForbidden;
-        err = its->OpenVIRefByPath(AutoPath(call.item.GetResolvedPath()), request);
+        const AutoPath path(call.item.GetResolvedPath());
+        const VIAccessList allowed = BuildVIAccessList(GetContextConfig(call.application.context)->viAccess);
+        if (!its || !VIAccessAllowed(allowed, call.item.GetName(), path)) return kErrForbidden;
+        err = its->OpenVIRefByPath(path, request);
     }
     return err ? err : call.Give(request.ref ? request.ref->refnum : 0);
 }

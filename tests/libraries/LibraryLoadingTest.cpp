@@ -72,8 +72,8 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     ASSERT_TRUE(library);
     EXPECT_EQ(2, library->version[0]);
     EXPECT_EQ(7, library->version[3]);
-    ASSERT_TRUE(library->root.properties.contains("ZD.Lib.Icon")) << "what loading doesn't use is kept";
-    EXPECT_EQ("picture", library->root.properties.find("ZD.Lib.Icon")->second.GetText());
+    ASSERT_TRUE(library->root.GetProperties().contains("ZD.Lib.Icon")) << "what loading doesn't use is kept";
+    EXPECT_EQ("picture", library->root.GetProperties().find("ZD.Lib.Icon")->second.GetText());
     ASSERT_EQ(3u, library->root.GetChildren().size());
     EXPECT_TRUE(library->root.GetChildren()[0]->IsFolder()) << "folders come first";
 
