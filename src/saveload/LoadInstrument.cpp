@@ -512,6 +512,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     });
     if (*err) return nullptr;
     const auto step = [&](OneOfMany& one, auto work) {
+        if (load.isCancelled && !one.error) one.error = MakeLoadError(kErrLoadStopped, kLoadFailed);
         if (one.error) return;
         source.SetCurrentVI(one.index);
         load.flags = one.identity.SameRecord(identity) ? flags : ofOthers;
@@ -524,7 +525,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         const bool isShown = !(flags & kLoadWithoutProgress);
         if (isShown && PostLoadProgress(kLoadsItem, one.identity, PathRef(one.identity.GetPath())) == kStopLoad)
             load.isCancelled = true;
-        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);
+        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
         loader.Prepare(one.identity);
     });
     // They find each other before anything else is loaded.
