@@ -177,7 +177,7 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
         case 0x35B53C0C:
             return item.IsOfType(kItemTypeVariable) ? call.GiveItem(&item, kVariableRefClass) : call.Give(uint32_t{0});
         case 0x35B53C0D:
-            return call.Give(item.GetDisplayName());
+            return call.Give(item.GetPresentedName(true));
         case 0x35B53C0E:
         case 0x35B53C2C:
             return call.Give(false);
