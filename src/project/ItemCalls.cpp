@@ -416,12 +416,8 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
 }
 
 MgErr DoTargetMethod(const ItemMethodCall& call) {
-    constexpr uint32_t kFindByPath = 0x6851E403, kOnlyForEditors = 0x6851E400;
-    if (call.request.id == kOnlyForEditors) return kErrNotServed;
-    if (call.request.id != kFindByPath) {
-        if (!call.item.IsProject()) CloseWhatItHas(call.item);
-        return kErrNone;
-    }
+    constexpr uint32_t kFindByPath = 0x6851E403;
+    if (call.request.id != kFindByPath) return kErrNotServed;
     const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();
     CProjectItem* const target = call.item.GetTarget();
     CProjectItem* const found = path.Depth() && target ? FindItemByFilePath(*target, path) : nullptr;

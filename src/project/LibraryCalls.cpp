@@ -41,7 +41,7 @@ MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const Li
     *refnum = 0;
     const LinkIdentity identity = library.GetIdentity();
     const std::vector<CProjectItem*> items = FindItemsOfLinkObj(library);
-    const auto inProject = [project](const CProjectItem* item) { return item->GetProject() == project; };
+    const auto inProject = [project](const CProjectItem* item) { return !project || item->GetProject() == project; };
     const auto found = std::ranges::find_if(items, inProject);
     if (found != items.end()) *refnum = NewItemRefnum(application, *found, classId);
     if (found != items.end()) return *refnum ? kErrNone : MgErr{kErrNoMemory};

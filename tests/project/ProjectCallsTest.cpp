@@ -12,6 +12,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 
 namespace {
 
@@ -185,6 +186,40 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     }
 }
 
+// As an image holds one: texts, paths, names and identities, the number of the library's path, and the library.
+TEST_F(ProjectCallsTest, LibrariesOpenFromDataWithoutAFile) {
+    constexpr uint32_t kFromData = 2450, kQualifiedName = 0x4D10E81D, kFirstPath = 4;
+    const auto word = [](uint32_t value) {
+        std::string bytes;
+        for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
+        return bytes;
+    };
+    const auto text = [&](const std::string& its) { return word(static_cast<uint32_t>(its.size())) + its + '\0'; };
+    const std::string texts = text("Given.qxlib") + text("{ABC740D6-F254-4BBC-5675-8858F35B820E}"),
+                      paths = word(0) + word(0), names = word(1) + word(0), identities = word(kFirstPath) + word(0);
+    const std::string library = word(0x8F219B25) + word(2) + word(0x22308000) + word(9) + word(0) + word(0) + word(1) +
+                                word(0) + word(0) + word(0) + word(0) + word(0);
+    const auto open = [&](uint32_t path, size_t missing) {
+        std::string bytes;
+        for (const std::string* const list : {&texts, &paths, &names, &identities})
+            bytes += word(static_cast<uint32_t>(list->size()));
+        bytes += texts + paths + names + identities + word(path) + library;
+        QXLocalArray data(kTCUInt8);
+        const auto size = static_cast<int32_t>(bytes.size() - missing);
+        EXPECT_EQ(0, data.SetNumericArray(kTCUInt8, bytes.data(), size));
+        uint32_t refnum = 0;
+        CalledMethod call(kFromData, {{GetUInt32TDR(), &refnum}, {data.type, data.data}});
+        const MgErr err = application->AppDoMethod(application->selfRefnum, call);
+        if (refnum) refnums.push_back(refnum);
+        return std::pair(err, refnum);
+    };
+    EXPECT_EQ(open(77, 0).first, kErrBadArg) << "there is no such path";
+    for (const size_t missing : {1, 30, 48, 52, 60, 120, 150}) EXPECT_NE(open(kFirstPath, missing).first, 0) << missing;
+    const auto [err, refnum] = open(kFirstPath, 0);
+    ASSERT_EQ(err, 0);
+    EXPECT_EQ(Text(refnum, kQualifiedName), "Given.qxlib");
+}
+
 // Of interfaces that a class has in common with its parents each counts once.
 TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
     constexpr uint32_t kOpenClass = 2190, kClassName = 0x97D7002, kParentClass = 0x97D7003, kChildren = 0x97D7004,
@@ -237,6 +272,27 @@ TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
         EXPECT_EQ(found, search.found) << search.name;
         EXPECT_EQ(isFound == 1, *search.found != 0) << search.name;
     }
+
+    // The same by the class's file.
+    constexpr uint32_t kListMembers = 2421;
+    const auto list = [&](const char* file, int32_t scope) {
+        QXLocalArray names(MakeArrayTD(1, GetStringTDR()));
+        QXLocalValue path(GetPathTDR());
+        EXPECT_EQ(0, P(folder / file).CopyToPath(static_cast<Path*>(path.data)));
+        CalledMethod call(
+            kListMembers,
+            {{{}, nullptr}, {names.type, names.data}, {{}, nullptr}, {path.type, path.data}, {GetInt32TDR(), &scope}});
+        std::string all = std::to_string(application->AppDoMethod(application->selfRefnum, call));
+        for (int32_t i = 0; i < names.ArrayElementCount(); i++) {
+            std::string name;
+            names.Element(i).GetString(&name);
+            all += " " + name;
+        }
+        return all;
+    };
+    EXPECT_EQ(list("Flat.qxclass", 1), "0 Turn.vi Area.vi Make.vi");
+    EXPECT_EQ(list("Flat.qxclass", 5), "1602");
+    EXPECT_EQ(list("Lost.qxclass", 1), "1598");
 }
 
 TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
