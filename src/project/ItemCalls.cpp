@@ -33,7 +33,7 @@ constexpr uint32_t kHasVI = 0x20;
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
     if (item.HasEmptyURL() || !item.GetLinkIdentity().IsInPackedLibrary()) return false;
-    const LibraryItem* const member = GetLibraryMembership(item);
+    const LibraryItem* const member = item.GetLibraryMembership();
     return member && (member->isHidden || member->GetScope() == ItemScope::kPrivate);
 }
 
@@ -217,14 +217,14 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
             return bag ? kErrNone : MgErr{kErrBadArg};
         }
         case 0x35B53C39:
-            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !GetLibraryMembership(item));
+            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !item.GetLibraryMembership());
         case 0x35B53C3A:
             return call.GiveItem(item.GetLibraryItem(LibraryOf::kAny));
         case 0x35B53C3C:
-            return call.Give(GetLinkTarget(item) && !GetLibraryMembership(item) &&
+            return call.Give(GetLinkTarget(item) && !item.GetLibraryMembership() &&
                              item.GetLinkIdentity().GetDisplayString() == item.GetDisplayName());
         case 0x35B53C3D:
-            return call.Give(GetLibraryMembership(item) != nullptr);
+            return call.Give(item.GetLibraryMembership() != nullptr);
         default:
             return kErrNotServed;
     }

@@ -8,7 +8,6 @@
 #include "server/ProjectRefs.h"
 #include "server/PropertyAccess.h"
 
-class LibraryItem;
 class QXLibrary;
 
 constexpr MgErr kErrNoSelector = kErrNotSupported;
@@ -96,9 +95,6 @@ std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& 
 
 // Libraries of items.
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // which it shows; null for none
-const LibraryItem* GetLibraryMembership(CProjectItem& item);          // null when it belongs to none
-// The properties that it has as a member of a library, or as an item of its own.
-CProjectDataItem::Ref GetBagOfItem(CProjectItem& item);
 // The item that shows a library: in the project, in another one, or in one that opens for it. Null for no project.
 MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,
                             uint32_t* refnum);

@@ -2,6 +2,9 @@
 #include "InstalledProject.h"
 #include "UDClass/SavedClasses.h"
 #include "context/ContextConfig.h"
+#include "project/ItemIdentifiers.h"
+#include "project/PluginPrograms.h"
+#include "project/ProjectItemUI.h"
 #include "project/ProjectRefs.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
@@ -266,6 +269,85 @@ TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
     EXPECT_EQ(1043, Access(variable, kFirst, GetUInt32TDR(), &deadband, false));
     uint32_t number = 0;
     EXPECT_EQ(static_cast<MgErr>(0x8BBB0053), Access(variable, kFirst + 0x8B, GetUInt32TDR(), &number));
+}
+
+// A module beside the engine's own.
+class ProjectModulesTest : public ProjectCallsTest {
+protected:
+    void SetUp() override {
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::filesystem::copy_file(built / "tests/wizards.so", folder / "wizards.pzx");
+        const std::string own = built / "standins/Framework/Providers", path = folder / "";
+        folder.Write("engine.conf",
+                     "[QXRT]\nprojectProviderSearchPaths=\"" + own + ":" + path.substr(0, path.size() - 1) + "\"\n");
+        settingsFile = folder / "engine.conf";
+        ProjectCallsTest::SetUp();
+    }
+};
+struct FaceWithMenu : IqxProjectItemNewMenu {
+    HResult QueryInterface(const InterfaceId& id, void** out) override {
+        if (id != kIqxProjectItemNewMenuId) return engines ? engines->QueryInterface(id, out) : kHResultFail;
+        *out = this;
+        return kHResultOK;
+    }
+    uint32_t AddRef() override { return 1; }
+    uint32_t Release() override { return 1; }
+    HResult GetMenuCategories(QXGuidType** out, uint32_t* count) override {
+        *count = 1;
+        *out = static_cast<QXGuidType*>(std::malloc(sizeof(QXGuidType)));
+        **out = MakeGuid(9, 9, 9, 9);
+        return kHResultOK;
+    }
+    IUnknown* engines = nullptr;
+};
+
+TEST_F(ProjectModulesTest, ProgramsMakeItemsAsModulesOfferThem) {
+    constexpr uint32_t kProviders = 0x27109411, kProviderId = 0x46E29C01, kItsProject = 0x46E29C00,
+                       kCreatable = 0x35B53C17, kTypeName = 0x2707F400, kTypeParent = 0x2707F404,
+                       kTypeChildren = 0x2707F405, kCreate = 0x2707F000, kScan = 0x27109045, kState = 0x27109047;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Parts" Type="Folder"/>
+        </Item>)");
+    ASSERT_TRUE(project);
+    const uint32_t refnum = refnums.emplace_back(NewItemRefnum(*application, project, kProjectRefClass));
+    uint32_t wizards = 0;
+    for (const uint32_t provider : Refs(refnum, kProviders))
+        if (Text(provider, kProviderId).starts_with("{00000005-")) wizards = provider;
+    ASSERT_TRUE(wizards);
+    EXPECT_EQ(CompareProjRefs(Ref(wizards, kItsProject), refnum), 1);
+
+    CProjectItem* const parts = project->FindDescendantByName("Parts");
+    FaceWithMenu face;
+    ItemIdentifier identity;
+    parts->GetIdentity(&identity);
+    ASSERT_TRUE(parts->GetItemUI());
+    CpzProvider* const provider = CpzProvider::FindProvider(&identity);
+    ASSERT_TRUE(provider);
+    parts->SetItemUI(nullptr);
+    ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, &face, &face.engines), kHResultOK);
+    parts->SetItemUI(&face);
+    const uint32_t item = refnums.emplace_back(NewItemRefnum(*application, parts));
+    const std::vector<uint32_t> types = Refs(item, kCreatable);
+    ASSERT_EQ(types.size(), 1u) << "what belongs into something that nobody offers isn't offered either";
+    EXPECT_EQ(Text(types[0], kTypeName), "Rack");
+    const std::vector<uint32_t> cards = Refs(types[0], kTypeChildren);
+    ASSERT_EQ(cards.size(), 1u);
+    const uint32_t rack = Ref(cards[0], kTypeParent);
+    EXPECT_EQ(CompareProjRefs(rack, types[0]), 1);
+    uint32_t made = 0, state = 0;
+    EXPECT_EQ(0, Do(cards[0], kCreate, {{GetUInt32TDR(), &made}}));
+    refnums.push_back(made);
+    EXPECT_EQ(GetItemOfRefnum(made), parts);
+    for (const uint32_t one : {types[0], rack}) ProjRefRelease(one);  // the tree goes, but not what is held of it
+    EXPECT_EQ(Text(cards[0], kTypeName), "Card");
+    EXPECT_EQ(Number(cards[0], kTypeParent), 0u);
+
+    EXPECT_EQ(0, Do(refnum, kScan, {}));
+    uint32_t which = item;
+    EXPECT_EQ(0, Do(refnum, kState, {{GetUInt32TDR(), &state}, {GetUInt32TDR(), &which}}));
+    EXPECT_EQ(state, 42u);
+    parts->SetItemUI(nullptr);
+    face.engines->Release();
+    project->EndCreation();
 }
 
 // What isn't XML would keep the project from being saved.
