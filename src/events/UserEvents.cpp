@@ -8,6 +8,7 @@
 #include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Events.h"
 #include "qxrt/Time.h"
@@ -167,6 +168,14 @@ MgErr RaiseNotifierEvent(uint32_t refnum, const TDImpPtr& type, const void* noti
 MgErr PostQXUserEvent(uint32_t refnum, void* data) {
     const Acquired event(refnum);
     return event && data ? Post(refnum, event->info, data, 0) : MgErr{kErrBadArg};
+}
+
+MgErr PostTextToUserEvent(uint32_t refnum, const std::string& text) {
+    const Acquired event(refnum);
+    const AutoDSHandle<LStrHandle> data(StdStringToLStrHandle(text));
+    const LStrHandle value = data.Get();
+    if (!value) return kErrNoMemory;
+    return event && event->info->type.IsString() ? Post(refnum, event->info, &value, 0) : MgErr{kErrBadArg};
 }
 
 MgErr UserEventDestroy(DSHeader* program, uint32_t refnum, uint32_t nodeId) {

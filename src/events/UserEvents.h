@@ -1,5 +1,7 @@
 // The refnums of user events, and the events of notifiers; programs use the functions of the public header.
 #pragma once
+#include <string>
+
 #include "mgcore/MgTypes.h"
 
 MgErr CreateUserEventJar();
@@ -11,6 +13,9 @@ void TraceUserEvent(DSHeader* program, uint32_t kind, uint32_t refnum, uint32_t 
 
 class IServiceObject;
 IServiceObject* GetEventService();
+
+// 1 for an event that carries something else.
+MgErr PostTextToUserEvent(uint32_t refnum, const std::string& text);
 
 // For programs that have registered for what is sent through a notifier.
 class TDImpPtr;

@@ -87,9 +87,9 @@ MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t cl
 
 CProjectDataItem::Ref GetBagOfItem(CProjectItem& item) {
     const LibraryItem* const member = GetLibraryMembership(item);
-    if (!member || member->properties.empty()) return item.GetDataItem();
+    if (!member || member->GetProperties().empty()) return item.GetDataItem();
     CProjectDataItem::Ref bag = item.GetDataItem()->Clone(false);
-    for (const auto& [name, value] : member->properties)
+    for (const auto& [name, value] : member->GetProperties())
         if (!bag->HasProperty(name)) bag->FindOrAddProperty(name, value.IsSaved()).CopyValue(value);
     return bag;
 }
@@ -165,8 +165,8 @@ MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
 
 // A setting that the library's file has for an item or for all of it, and its class does not know; null for none.
 static const CProjectDataProperty* FindSetting(const LibraryItem& item, const char* name) {
-    const auto found = item.properties.find(name);
-    return found == item.properties.end() ? nullptr : &found->second;
+    const auto found = item.GetProperties().find(name);
+    return found == item.GetProperties().end() ? nullptr : &found->second;
 }
 static bool IsSettingOn(const LibraryItem& item, const char* name) {
     const CProjectDataProperty* const its = FindSetting(item, name);

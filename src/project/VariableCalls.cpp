@@ -276,7 +276,7 @@ zd::variable::VariableItem RootOf(CProjectItem& item, std::shared_ptr<const Vari
 MgErr GiveSpecial(const ItemPropertyCall& call, const Variable& variable) {
     switch (call.entry.id) {
         case 0x4F483C00:
-            return call.Give(variable.GetName());
+            return call.Give(call.item.GetName());
         case 0x4F483C01:
             return GiveTypeWords(call, variable);
         case 0x4F483C02:

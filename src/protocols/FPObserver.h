@@ -84,7 +84,6 @@ public:
     std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
     std::vector<EventRegistration> toldEvents;  // that programs want to hear of
     NetLoad load;
-    const uint32_t madeTime = MonotonicSeconds();
 };
 
 using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest first

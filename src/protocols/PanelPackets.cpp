@@ -58,7 +58,6 @@ MgErr BuildDisplay(FPServerVIRecord* record, const KeyedVI& of, FPMsgInfo* messa
     constexpr VIFlags5 kShowsNoUpdates = MakeVIFlags5(0x1);
     if (!of.program || of.vi->flags5 & kShowsNoUpdates) return kErrNotSent;
     const auto control = static_cast<int32_t>(message->control);
-    RefreshControl(of.program, control);
     DisplayPayload payload;
     std::vector<uint32_t> none;
     std::vector<uint32_t>& shown = record ? record->shownPoints[control] : none;

@@ -4,6 +4,7 @@
 
 #include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "heapobjs/PropCall.h"
 #include "libraries/BytesProperty.h"
 #include "libraries/ProjectData.h"
 #include "project/DependencyManager.h"
@@ -11,8 +12,14 @@
 #include "project/DeploymentWorld.h"
 #include "project/PocoManager.h"
 #include "project/Project.h"
+#include "project/ProjectRefs.h"
 #include "project/ProjectServerSite.h"
 #include "project/RTProjectManager.h"
+#include "qxrt/References.h"
+#include "server/Application.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "variable/VariableManager.h"
 
 namespace {
@@ -43,14 +50,15 @@ private:
 // As they stand in the files of libraries.
 std::string Variable(const std::string& name) {
     zd::variable::Variable variable = zd::variable::VariableManager::Instance().NewVariable();
+    variable.AddFeaturePack("Description");
     variable.SetAttribute("Description:Description", "of " + name);
     const std::shared_ptr<CProjectData> document = NewProjectDocument();
     const CProjectDataItem::Ref item = document->CreateItem("Variable", name);
     zd::variable::VariableToPropertyBag(variable, item.get());
     document->GetRootItem()->AppendChild(item);
     TempFolder folder;
-    const PathRef file(folder / "x.qxproj", PathRefFormatUnix());
-    EXPECT_EQ(document->Save(&file), 0);
+    EXPECT_EQ(document->SetURL(folder / "x.qxproj"), 0);
+    EXPECT_EQ(document->Save(), 0);
     const std::string text = folder.Read("x.qxproj");
     const size_t begin = text.find("<Item"), end = text.rfind("</Item>");
     return text.substr(begin, end + 7 - begin);
@@ -109,6 +117,284 @@ TEST_F(DeploymentThreadTest, RefusesWhatIsNoSoundLibrary) {
     };
     EXPECT_EQ(DeployRTProjectFromPaths({good}, "", RTDeployment::kItems), kHResultFail) << "an item that failed";
     EXPECT_EQ(inner, 1) << "it would wait for itself";
+}
+
+// Open projects.
+
+class ProjectDeploymentThreadTest : public DeploymentThreadTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(DeploymentThreadTest::SetUp());
+        folder.Write("Lab.qxproj", R"(<Project Type="Project" QXVersion="22308000">
+            <Item Name="My Computer" Type="My Computer"><Item Name="Parts" Type="Folder">
+            <Item Name="b" Type="Document" URL="../b"/><Item Name="a" Type="Document" URL="../a"/></Item>
+            <Item Name="Dependencies" Type="Dependencies"/><Item Name="Build Specifications" Type="Build"/></Item>
+            </Project>)");
+        MgErr err = kErrNone;
+        project = CProject::LoadProjectFromPath(PathRef(folder / "Lab.qxproj", PathRefFormatUnix()), 1, &err);
+        ASSERT_TRUE(project);
+        ASSERT_EQ(CProjectItem::GetWrapper(project, wrapper.Var()), 0);
+    }
+    void TearDown() override {
+        wrapper.Reset();
+        if (project) project->RemoveProject();
+        DeploymentThreadTest::TearDown();
+    }
+    ItemIdentifier IdentityOf(const char* name) const {
+        ItemIdentifier identity;
+        project->FindDescendantByName(name)->GetIdentity(&identity);
+        return identity;
+    }
+    DeployRequest Request(std::initializer_list<const char*> names, CPCDeployDialog* dialog = nullptr) const {
+        DeployRequest request = {wrapper.Get(), project->GetOrvel(), {}};
+        for (const char* const name : names) request.items.push_back(IdentityOf(name));
+        request.dialog = dialog;
+        request.isSilent = !dialog;
+        return request;
+    }
+    CProject* project = nullptr;
+    InterfaceRef<IqxProjectItem> wrapper;
+};
+
+struct Report : CPCDeployDialog {
+    Report() : CPCDeployDialog(false) {}
+    void SetStatus(DeployStatus code, uint32_t) override { text += std::to_string(uint32_t(code)) + " "; }
+    void AppendMessage(const std::string& line) override { text += "[" + line + "] "; }
+    std::string text;
+};
+
+TEST_F(ProjectDeploymentThreadTest, RefreshesConflictsAndReportsEachStep) {
+    Report report;
+    World().conflicts = {{.mayStay = true, .refreshes = 1}};
+    EXPECT_EQ(DeployProjectItems(Request({"a", "b"}, &report)), 0);
+    EXPECT_EQ(report.text, "4 5 6 42 4 5 6 8 [Deploying a\nyes] [Deploying b\nyes] 20 ");
+
+    World().conflicts = {{.refreshes = 1000}};
+    EXPECT_EQ(DeployProjectItems(Request({"a"})), 0) << "it asks again and again, but may stay";
+    World().conflicts = {{.mayStay = false, .refreshes = 1000}};
+    World().log.clear();
+    EXPECT_EQ(DeployProjectItems(Request({"a"}, &report)), kHResultFail);
+    EXPECT_EQ(World().log.size(), 10 * std::string("refresh; ").size());
+
+    World().conflicts.clear();
+    World().onItem = [](IqxProjectItem& item) {
+        return DeploymentWorld::NameOf(&item) == "a" ? kHResultFail : kHResultOK;
+    };
+    Report failing;
+    EXPECT_EQ(DeployProjectItems(Request({"a"}, &failing)), kHResultFail);
+    EXPECT_EQ(failing.text, "4 5 6 8 [Deploying a\n<b>no</b>] 19 ");
+
+    Report cancelled;
+    World().log.clear();
+    World().onItem = [&](IqxProjectItem&) { return cancelled.Cancel(), kHResultOK; };
+    EXPECT_EQ(DeployProjectItems(Request({"a", "b"}, &cancelled)), kHResultAborted);
+    EXPECT_EQ(cancelled.text, "4 5 6 8 [Deploying a\nyes] 7 ");
+    EXPECT_EQ(World().log, "abort; ");
+}
+
+TEST_F(ProjectDeploymentThreadTest, TakesItemsFromTheirMachine) {
+    Report report;
+    World().hostSteps = 2;
+    EXPECT_EQ(UndeployProjectItems(Request({"a", "b"}, &report)), 0);
+    EXPECT_EQ(World().log, "connect 127.0.0.1; lock; step; step; unlock; ");
+    EXPECT_EQ(report.text, "4 6 [Removing Level] [Removing Level] 29 ");
+    World().hostStatus = kHResultFail;
+    EXPECT_EQ(UndeployProjectItems(Request({"a"})), kHResultFail) << "the machine refused";
+    DeployRequest nowhere = Request({});
+    ItemIdentifier itself;
+    project->GetIdentity(&itself);
+    nowhere.items = {itself};
+    World().log.clear();
+    EXPECT_EQ(UndeployProjectItems(nowhere), kHResultFail);
+    EXPECT_EQ(World().log, "") << "nothing happened";
+}
+
+TEST_F(ProjectDeploymentThreadTest, KnowsWhatDependsOnWhat) {
+    InterfaceRef<IqxDependencyManager> manager, same;
+    ASSERT_EQ(project->GetServerSite()->GetDependencyManager(manager.Var()), 0);
+    ASSERT_EQ(project->GetServerSite()->GetDependencyManager(same.Var()), 0);
+    EXPECT_EQ(manager.Get(), same.Get());
+    const ItemIdentifier parts = IdentityOf("Parts"), a = IdentityOf("a");
+    uint32_t count = 7;
+    IqxDependencyItem** list = nullptr;
+    EXPECT_EQ(manager->GetDependents(&a, &count, &list), kHResultBadArg) << "nobody has asked yet";
+    for (int32_t i = 0; i < 2; i++) {
+        ASSERT_EQ(manager->GetDependencies(&parts, &count, &list), 0);
+        EXPECT_EQ(TakeInterfaces(list, count).size(), 2u);
+    }
+    EXPECT_EQ(World().log, "ask; ") << "the second answer was known";
+    ASSERT_EQ(manager->GetDependents(&a, &count, &list), 0);
+    const InterfaceList<IqxDependencyItem> dependents = TakeInterfaces(list, count);
+    ASSERT_EQ(dependents.size(), 1u);
+    wchar_t* name = nullptr;
+    ASSERT_EQ(dependents[0]->GetName(&name), 0);
+    EXPECT_EQ(TakeWideStr(name), "Parts");
+
+    wrapper.Reset();
+    std::exchange(project, nullptr)->RemoveProject();
+    EXPECT_EQ(dependents[0]->GetName(&name), kHResultNullPointer);
+    uint32_t kind = 7;
+    EXPECT_EQ(dependents[0]->GetKind(&kind), 0);
+    EXPECT_EQ(kind, 0u);
+    EXPECT_LT(manager->GetDependencies(&parts, &count, &list), 0);
+}
+
+TEST_F(ProjectDeploymentThreadTest, ShowsWhatACopyIsAboutAndItsConflicts) {
+    std::vector<CopyExpert> experts;
+    CopyFramework framework;
+    ASSERT_EQ(CollectDeploymentExperts(project->GetOrvel(), &experts), 0);
+    ASSERT_EQ(experts.size(), 1u);
+    ASSERT_EQ(LoadCopyFramework(project->GetOrvel(), experts, &framework), 0);
+    InterfaceRef<IqxProjectDeployContext> context;
+    const ItemIdentifier items[] = {IdentityOf("a"), IdentityOf("b")};
+    ASSERT_EQ(NewProjectDeployContext(items, 2, context.Var()), 0);
+    context->AddItem(&items[1]);
+    auto copy =
+        std::make_shared<CPocoManager>(std::move(framework), wrapper.Get(), project->GetOrvel(),
+                                       std::make_shared<std::vector<CopyExpert>>(std::move(experts)), context.Get());
+    EXPECT_EQ(copy->GetTopItem()->GetName(), "Error") << "it hasn't begun";
+}
+
+TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {
+    World().conflicts = {{.mayStay = false, .choices = {"Replace", "Keep"}}};
+    const ItemIdentifier items[] = {IdentityOf("a"), IdentityOf("b")};
+    InterfaceRef<IqxDeploymentFramework> framework;
+    ASSERT_EQ(project->GetServerSite()->CreateDeploymentFramework(2, items, 0, wrapper.Get(), project->GetOrvel(),
+                                                                  framework.Var()),
+              0);
+    uint32_t count = 0;
+    IqxPocoItemWrapper** tops = nullptr;
+    ASSERT_EQ(framework->GetItemWrappers(&count, &tops), 0);
+    const InterfaceList<IqxPocoItemWrapper> roots = TakeInterfaces(tops, count);
+    ASSERT_EQ(roots.size(), 1u);
+    // The folder that the items stand in, in its machine and its project.
+    std::string tree;
+    const auto list = [&](const auto& self, IqxPocoItemWrapper* item) -> void {
+        wchar_t* name = nullptr;
+        uint32_t state = 0, children = 0;
+        IqxPocoItemWrapper** below = nullptr;
+        EXPECT_EQ(item->GetName(&name), 0);
+        EXPECT_EQ(item->GetState(&state), 0);
+        EXPECT_EQ(item->GetChildren(&children, &below), 0);
+        tree += TakeWideStr(name) + (state ? "! " : " ");
+        for (const auto& child : TakeInterfaces(below, children)) self(self, child.Get());
+    };
+    list(list, roots[0].Get());
+    EXPECT_EQ(tree.substr(tree.find("My Computer")), "My Computer Parts a! b! ");
+
+    IqxPocoConflictWrapper** found = nullptr;
+    ASSERT_EQ(framework->GetConflictWrappers(&count, &found), 0);
+    const InterfaceList<IqxPocoConflictWrapper> conflicts = TakeInterfaces(found, count);
+    ASSERT_EQ(conflicts.size(), 1u);
+    IqxPocoConflictWrapper& conflict = *conflicts[0].Get();
+    uint32_t kind = 0;
+    EXPECT_EQ(conflict.GetKind(&kind), 0);
+    EXPECT_EQ(kind, 1u);
+    EXPECT_EQ(conflict.TestState(), 1);
+    IqxPocoConflictChoiceWrapper** all = nullptr;
+    ASSERT_EQ(conflict.GetChoices(&count, &all), 0);
+    const InterfaceList<IqxPocoConflictChoiceWrapper> choices = TakeInterfaces(all, count);
+    ASSERT_EQ(choices.size(), 2u);
+    EXPECT_EQ(conflict.SelectChoice(choices[1].Get()), 0);
+    InterfaceRef<IqxPocoConflictChoiceWrapper> selected;
+    wchar_t* name = nullptr;
+    ASSERT_EQ(conflict.GetSelectedChoice(selected.Var()), 0);
+    ASSERT_EQ(selected->GetName(&name), 0);
+    EXPECT_EQ(TakeWideStr(name), "Keep");
+    framework.Reset();
+    EXPECT_EQ(selected->GetName(&name), kHResultFail) << "the copy has gone";
+    EXPECT_EQ(conflict.TestState(), kHResultFail);
+}
+
+// As nodes of programs call, with the answer first.
+struct Program {
+    const Held<AppRefCore> application = ResolveQXAppRef(static_cast<uint32_t>(-1));
+    MgErr Do(uint32_t refnum, uint32_t method, const std::vector<QXDataPtr>& parameters) const {
+        std::vector<PropEntry> entries = Entries(parameters);
+        MethodRequest request;
+        request.id = method;
+        request.options = kLocalRequest;
+        request.parameters = entries.data();
+        request.count = static_cast<int32_t>(entries.size());
+        return refnum ? application->ProjDoMethod(refnum, request) : application->AppDoMethod(0, request);
+    }
+    MgErr Read(uint32_t refnum, uint32_t property, const QXDataPtr& out) const {
+        std::vector<PropEntry> entries = Entries({out});
+        entries[0].id = property;
+        entries[0].flags = PropEntry::kRead;
+        VectorRequest request;
+        request.options = kLocalRequest;
+        request.entries = entries.data();
+        request.count = 1;
+        const MgErr err = application->ProjAttrVector(refnum, request);
+        return err ? err : request.error;
+    }
+    static std::vector<PropEntry> Entries(const std::vector<QXDataPtr>& parameters) {
+        std::vector<PropEntry> entries(parameters.size());
+        for (size_t i = 0; i < entries.size(); i++) {
+            entries[i].type = parameters[i].type;
+            entries[i].data = parameters[i].data;
+        }
+        return entries;
+    }
+};
+struct RefnumArray {
+    explicit RefnumArray(const std::vector<uint32_t>& refnums) : value(GetUInt32ArrayTDR()) {
+        value.SetArraySize(static_cast<int32_t>(refnums.size()));
+        for (size_t i = 0; i < refnums.size(); i++)
+            value.Element(static_cast<int32_t>(i)).SetInt32(static_cast<int32_t>(refnums[i]));
+    }
+    QXLocalValue value;
+};
+
+TEST_F(ProjectDeploymentThreadTest, ProgramsCopyItems) {
+    constexpr uint32_t kMakeCopy = 0x27109012, kRun = 0x7F2BE003, kFind = 0x7F2BE002, kRoot = 0x7F2BE402,
+                       kConflicts = 0x7F2BE400, kName = 0x36D45000, kText = 0x38D80001;
+    const Program program;
+    World().conflicts = {{}};
+    const uint32_t its = NewItemRefnum(*program.application, project, kProjectRefClass),
+                   a = NewItemRefnum(*program.application, project->FindDescendantByName("a"));
+    RefnumArray items({a});
+    uint32_t copy = 0, item = 0, root = 0;
+    uint8_t isDone = 0;
+    QXLocalValue text(GetStringTDR());
+    ASSERT_EQ(program.Do(its, kMakeCopy, {{GetUInt32TDR(), &copy}, items.value}), 0);
+    ASSERT_EQ(program.Do(copy, kFind, {{GetUInt32TDR(), &item}, {GetUInt32TDR(), const_cast<uint32_t*>(&a)}}), 0);
+    EXPECT_EQ(program.Do(copy, kRun, {{GetBooleanTDR(), &isDone}, {GetUInt32TDR(), &item}, text}), 0);
+    std::string answer;
+    text.GetString(&answer);
+    EXPECT_TRUE(isDone);
+    EXPECT_EQ(answer, "<std><std>yes</std></std>");
+    EXPECT_EQ(program.Read(item, kName, text), 0);
+    text.GetString(&answer);
+    EXPECT_EQ(answer, "a");
+    EXPECT_EQ(program.Read(copy, kRoot, {GetUInt32TDR(), &root}), 0);
+    RefnumArray conflicts({});
+    ASSERT_EQ(program.Read(copy, kConflicts, conflicts.value), 0);
+    ASSERT_EQ(conflicts.value.ArrayElementCount(), 1);
+    const auto conflict = static_cast<uint32_t>(conflicts.value.Element(0).GetInt32());
+    EXPECT_EQ(program.Read(conflict, kText, text), 0);
+    text.GetString(&answer);
+    EXPECT_EQ(answer, "It is there already");
+
+    EXPECT_EQ(ProjRefRelease(copy), 0);
+    constexpr MgErr kGone = 1055;
+    for (const uint32_t part : {item, root, conflict}) {
+        EXPECT_EQ(program.Read(part, kName, text), kGone);
+        ProjRefRelease(part);
+    }
+    for (const uint32_t one : {its, a}) ProjRefRelease(one);
+}
+
+TEST_F(DeploymentThreadTest, ProgramsDeployLibraries) {
+    constexpr uint32_t kDeployOne = 2121;
+    const AutoPath library(Write("Tank.qxlib", Variable("Level")));
+    int32_t count = 0;
+    World().onItem = [&](IqxProjectItem&) { return count++, kHResultOK; };
+    Path path = library.Get();
+    QXLocalValue address(GetStringTDR());
+    EXPECT_EQ(Program().Do(0, kDeployOne, {{}, {GetPathTDR(), &path}, address}), 0);
+    EXPECT_EQ(count, 2);
 }
 
 }  // namespace

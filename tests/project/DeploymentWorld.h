@@ -68,7 +68,7 @@ public:
     struct Conflict {
         bool mayStay = true;
         int32_t refreshes = 0;  // how often it asks for one
-        std::vector<std::string> choices;
+        std::vector<std::string> choices = {};
         int32_t chosen = 0;
     };
     std::vector<Conflict> conflicts;
@@ -281,6 +281,12 @@ private:
         size_t m_next = 0;
     };
 
+    class Info : public OneFace<IpcExpertInfo, kNone> {  // without an expert: by their names
+    public:
+        HResult GetExpertKind(QXGuidType*) override { return kHResultFail; }
+        HResult GetName(wchar_t** out, void*) override { return GiveWideStr("Files", out); }
+        HResult GetIcon(uint64_t*, void*) override { return kHResultFail; }
+    };
     class Copier : public OneFace<IpcCopier, kNone> {
     public:
         explicit Copier(IUnknown* context) {
@@ -291,7 +297,9 @@ private:
             for (uint32_t i = 0; i < count; i++) m_items.emplace_back(items[i]);
             std::free(items);
         }
-        HResult GetItemInfo(const CZDIM*, IpcExpertInfo**) override { return 1; }
+        HResult GetItemInfo(const CZDIM*, IpcExpertInfo** out) override {
+            return *out = NewComObject<Info>(), kHResultOK;
+        }
         HResult EnumItems(const QXGuidType*, uint32_t, IEnumZDIM** out, uint32_t*) override {
             *out = NewItemEnumerator(m_items);
             return kHResultOK;
@@ -326,7 +334,9 @@ private:
     };
     class Manager : public OneFace<IpcExpertManager, kNone> {
     public:
-        HResult GetExpertInfo(QXGuidType, IpcExpertInfo**) override { return kHResultFail; }
+        HResult GetExpertInfo(QXGuidType, IpcExpertInfo** out) override {
+            return *out = NewComObject<Info>(), kHResultOK;
+        }
         HResult CreateCopier(IUnknown* context, uint64_t, uint64_t, uint64_t, IpcCopier** out) override {
             return *out = NewComObject<Copier>(context), kHResultOK;
         }

@@ -50,8 +50,8 @@ protected:
     }
     static void Allow(const std::vector<std::string>& machines, const std::vector<std::string>& vis) {
         WebServerSettings settings = *GetWebServerSettings();
-        settings.tcpAccess = BuildTCPAccessList(machines);
-        settings.viAccess = BuildVIAccessList(vis);
+        settings.tcpTexts = machines;
+        settings.viTexts = vis;
         SetWebServerSettings(std::move(settings));
     }
     static void Pump() {
