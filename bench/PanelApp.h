@@ -3,7 +3,7 @@
 #include "../tests/TestApp.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/SharedTDs.h"
-#include "windows/Display.h"
+#include "windows/Windows.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
 
