@@ -19,6 +19,7 @@ static void ShowMembers(uint32_t count) {
         const std::string name = std::to_string(i) + ".vi";
         library->AddItem(library->root, kItemTypeVI, name, file(name), &member);
     }
+    library->Complete();
     auto* const project = new CProject;
     project->InitCProject();
     std::shared_ptr<CProjectData> document;

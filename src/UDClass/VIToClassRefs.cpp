@@ -137,8 +137,8 @@ void HeapToUDClassAPILinkRef::AddObjects(const std::vector<int32_t>& uids) {
         if (std::find(m_objects.begin(), m_objects.end(), uid) == m_objects.end()) m_objects.push_back(uid);
 }
 void HeapToUDClassAPILinkRef::Merge(const UDClassHeapAPISaveInfo& saved) {
-    DbgMsg(kDWarn) << "Purging redundant " << GetType() << " reference from " << GetRefer().GetIdentity() << " to "
-                   << GetIdentity();
+    DbgMsg(kDWarn) << "Purging redundant " << DbgFmtQuadChar(GetType()) << " reference from "
+                   << GetRefer().GetIdentity() << " to " << GetIdentity();
     AddObjects(saved.objects);
     if (GetType() == kPanelCast) AddAssumptions(saved);
 }
@@ -167,7 +167,7 @@ MgErr ReadOfHeap(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     UDClassHeapAPISaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
     return TryMgErr([&] {
-        if (LinkRef* const known = FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, kType))
+        if (LinkRef* const known = FindHeldLinkRef(refer, saved.refee, kType))
             static_cast<HeapToUDClassAPILinkRef*>(known)->Merge(saved);
         else
             (new HeapToUDClassAPILinkRef(saved, refer, kType))->Load(load);

@@ -50,14 +50,16 @@
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
 #include "panel/UpdateQueue.h"
-#include "protocols/TSListener.h"
 #include "project/ProjectUtils.h"
+#include "protocols/PanelService.h"
+#include "protocols/TSListener.h"
 #include "saveload/VIObjCache.h"
+#include "server/WebServer.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
-#include "windows/MainLoop.h"
 #include "variable/VariableManager.h"
+#include "windows/MainLoop.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
@@ -114,6 +116,8 @@ static IServiceObject* (*const kServices[])() = {
     GetContextService,  // programs end while they have all of the above
     GetProjectsService,
     GetTCPServerService,
+    GetFPProtocolService,
+    GetWebServerService,
     GetHostService,
 };
 static size_t gServicesStarted;

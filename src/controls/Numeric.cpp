@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <optional>
 
 #include "QXManager/DisplayFormat.h"
 #include "controls/NumberEditing.h"
 #include "controls/NumberFormats.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
+#include "controls/UnitEditing.h"
 #include "editor/osupport.h"
 #include "glyphs/Glyphs.h"
 #include "heapobjs/GrowRecord.h"
@@ -441,8 +443,15 @@ uint32_t StdNumeric::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
 uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
     const ObjWatcher lives(this);
+    const BasicObject* const part =
+        at && at->part == kPartByIndex && partsList && at->index >= 0 && at->index < partsList->count
+            ? partsList->At(int32_t(at->index))
+            : nullptr;
+    std::optional<NumberUnitEdit> unit;
+    if (ObjIsKindOf(part, kLabelClass) && static_cast<const Part*>(part)->partID == kUnitLabelPart) unit.emplace(this);
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
+    if (unit && reply & kReplyTextEdited) return (reply & ~uint32_t{kReplyTextEdited}) | unit->TakeOver();
     if (action == kPopUpClickAction && isForItself) return reply | ChooseDisplay(record.where);
     if (action == kTrackAction && record.partID == kOverflowPart && record.event.what == weMouseDown)
         return (reply & ~uint32_t{kReplyTrackOn}) | ToggleOverflow();

@@ -1,5 +1,6 @@
 #include "controls/SubPanel.h"
 
+#include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
 #include "controls/ObjectState.h"
@@ -64,7 +65,7 @@ uint32_t SubPanelFlags(const BasicObject* object) {
 
 VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel) {
     const Held<VIRef> ref = ResolveVIRef(subPanel->viRefnum);
-    return ref ? ref->VI() : nullptr;
+    return ref ? ref->TargetVI() : nullptr;
 }
 ObjectHeap* SubPanelGetVIHeap(const StdSubPanel* subPanel) {
     const VirtualInstrument* const vi = SubPanelGetVI(subPanel);
@@ -95,6 +96,22 @@ void StdSubPanel::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     const Rect content = ContentRect();
     DSectRect(clip, &content, clip);
     ObjOffsetRectByPaneOrigin(this, clip);
+}
+// The panel in it has bars of its own.
+void StdSubPanel::HideBars() {
+    constexpr int16_t kFrameWidth = 3;
+    bool showed = false;
+    for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) {
+        Part* const bar = FindPart(this, id);
+        if (!bar || bar->IsHidden()) continue;
+        bar->objFlags |= kObjHidden;
+        showed = true;
+    }
+    const Part* const frame = showed ? FindPart(this, kFramePart) : nullptr;
+    Part* const content = frame ? FindPart(this, kContentPart) : nullptr;
+    if (!content) return;
+    content->bounds = frame->bounds;
+    DInsetRect(&content->bounds, kFrameWidth, kFrameWidth);
 }
 // It is as large as the content.
 void StdSubPanel::FitPanel() {
@@ -154,22 +171,23 @@ static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument
     return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
 }
 
-MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
+MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     constexpr MgErr kNotShown = 1307;
     if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
     const VIHold hold(vi);
     const ObjWatcher self(this);
     Remove();
     if (!self) return kNotShown;
-    if (const MgErr err = CheckInsertion(this, vi)) return err;
+    if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
-    request.open = kOpenTrusted | kOpenAnyVI;
+    request.open = kOpenTrusted | kOpenAnyVI | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
     if (const MgErr err = OpenVIRefCore(vi, request)) return err;
     viRefnum = request.ref->refnum;
+    VirtualInstrument& shown = *request.ref->TargetVI();
     EmptyWhenProgramsEnd();
     PanelOpenOptions options;
     options.show = options.openWindow = false;
-    ObjectHeap* const panel = OpenFrontPanel(&vi, options) ? vi.GetFPHeap() : nullptr;
+    ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
     if (!self) return kNotShown;
     if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
         LetGo();
@@ -183,11 +201,12 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
         if (PaneBarThickness(pane, true)) subPanelFlags |= kHadVerticalBar;
         if (PaneBarThickness(pane, false)) subPanelFlags |= kHadHorizontalBar;
     }
+    HideBars();
     UpdatePanelScrollbars(panel);
     if (self) FitPanel();
     if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
     if (self) oUpdate(this, 0);
-    if (self) FollowProgram(vi);
+    if (self) FollowProgram(shown);
     return kErrNone;
 }
 
@@ -263,6 +282,11 @@ void StdSubPanel::Draw(void* data, int32_t mode) {
     BasicObject* const root = panel ? HeapExtension(panel)->root : nullptr;
     if (!root) return;
     const ObjCoordSystemInsideScope port(this);
+    if (!(subPanelFlags & kTransparent)) {
+        Rect place = ContentRect();
+        ObjOffsetRectByPaneOrigin(this, &place);
+        root->PaintBackground(place, kNoColor, false);
+    }
     root->Draw(nullptr, mode);
 }
 uint32_t StdSubPanel::DisplayVal(const void*, const void*, int32_t) {

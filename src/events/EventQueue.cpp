@@ -352,8 +352,19 @@ EventQueue* FindEventQueue(uint32_t id) {
     return id && id < oracle.queues.size() ? &oracle.queues[id] : nullptr;
 }
 
+static std::atomic<bool> gRegistrationsAreWatched{false};
+void WatchEventRegistrations(bool on) {
+    gRegistrationsAreWatched = on;
+}
+struct RegistrationNews {  // goes out when the oracle is free again
+    ~RegistrationNews() {
+        if (gRegistrationsAreWatched.load(std::memory_order_relaxed)) EventRegistrationsChanged();
+    }
+};
+
 void DestroyEventQueue(uint32_t id, bool isAborted) {
     EventOracle& oracle = TheEventOracle();
+    const RegistrationNews news;
     std::vector<EventRegistrant> gone;  // callbacks go without the lock
     {
         const std::unique_lock lock(oracle.mutex);
@@ -370,8 +381,22 @@ void DestroyEventQueue(uint32_t id, bool isAborted) {
     if (EventQueue* const queue = FindEventQueue(id)) EventQueues::End(*queue, isAborted);
 }
 
+std::vector<EventRegistration> EventRegistrationsOfPanel(const ObjectHeap* panel) {
+    EventOracle& oracle = TheEventOracle();
+    std::vector<EventRegistration> all;
+    const std::shared_lock lock(oracle.mutex);
+    for (const auto& [kind, registrants] : oracle.registrations) {
+        if (kind.heap != panel || kind.source != kSourceInterface || registrants.empty()) continue;
+        const bool locks = std::any_of(registrants.begin(), registrants.end(),
+                                       [](const EventRegistrant& one) { return one.locksPanel; });
+        all.push_back({0, kind, true, registrants.front().ref, locks});
+    }
+    return all;
+}
+
 MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
     EventOracle& oracle = TheEventOracle();
+    const RegistrationNews news;
     std::vector<EventRegistrant> gone;
     const std::unique_lock lock(oracle.mutex);
     for (const EventRegistration& change : changes) {

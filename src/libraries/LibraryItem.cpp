@@ -11,6 +11,8 @@ LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
         {"Folder", LibraryItemKind::kFolder},
         {"VI", LibraryItemKind::kVI},
         {"Ability VI", LibraryItemKind::kVI},
+        {"Property VI", LibraryItemKind::kVI},
+        {"Method VI", LibraryItemKind::kVI},
         {"QXStatechartVIItem", LibraryItemKind::kVI},
         {"Class Private Data", LibraryItemKind::kVI},
         {"Property Folder", LibraryItemKind::kPropertyFolder},

@@ -30,7 +30,7 @@ MgErr MemberToLibraryRef::AfterPatch(LinkObj*) {
 static MgErr ReadVIToLibrary(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     LinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
-    if (FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, kVIToLibrary)) return kErrNone;
+    if (FindHeldLinkRef(refer, saved.refee, kVIToLibrary)) return kErrNone;
     return TryMgErr([&] { (new MemberToLibraryRef(saved.refee, refer, kVIToLibrary))->Load(load); });
 }
 static const LinkRefTypeRegistration gVIToLibrary(kVIToLibrary, ReadVIToLibrary);

@@ -56,7 +56,7 @@ void DataSpaceLinkRef::MergeFrom(LinkRef& other) {
 }
 
 DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLinkObj& refer, int32_t offset) {
-    auto* ref = static_cast<DSToDSLinkRef*>(FindLinkRef(refer.GetHeldLinkRefs(), refee, FourCC("DSDS")));
+    auto* ref = static_cast<DSToDSLinkRef*>(FindHeldLinkRef(refer, refee, FourCC("DSDS")));
     *err = TryMgErr([&] {
         if (ref) return ref->AddOffsets({offset});
         ref = new DSToDSLinkRef(refee, refer, {offset});
@@ -94,11 +94,8 @@ namespace {
 template <class Ref>
 MgErr MakeOrMerge(LinkObj& refer, const OffsetLinkSaveInfo& saved, uint32_t type, LoadState* load) {
     return TryMgErr([&] {
-        LinkRef* const known = FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, type);
-        if (!known) return (new Ref(saved.refee, refer, saved.offsets))->Load(load);
-        DbgMsg(kDWarnInternal) << "Purging redundant " << type << " reference from " << refer.GetIdentity() << " to "
-                               << saved.refee;
-        static_cast<Ref*>(known)->AddOffsets(saved.offsets);
+        if (!IsRedundant(refer, saved.refee, type)) return (new Ref(saved.refee, refer, saved.offsets))->Load(load);
+        static_cast<Ref*>(FindHeldLinkRef(refer, saved.refee, type))->AddOffsets(saved.offsets);
     });
 }
 

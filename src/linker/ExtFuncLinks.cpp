@@ -93,7 +93,7 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
         if (const MgErr err = name.Insert(MakeExtFuncName(library, saved.function, hasMarks, saved.isD), 0)) return err;
         const LinkIdentity function = saved.refee.WithQualifiedName(name);
         if (function.IsNull()) return kErrNoMemory;
-        if (LinkRef* known = FindLinkRef(refer.GetHeldLinkRefs(), function, FourCC("DSEF")))
+        if (LinkRef* known = FindHeldLinkRef(refer, function, FourCC("DSEF")))
             static_cast<DSToExtFuncLinkRef*>(known)->AddOffsets(saved.offsets);
         else
             (new DSToExtFuncLinkRef(function, refer, saved.offsets))->Load(load);

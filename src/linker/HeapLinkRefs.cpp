@@ -40,7 +40,8 @@ MgErr HeapLinkRef::AddObject(int32_t uid) {
                            ? m_objects.end()
                            : std::lower_bound(m_objects.begin(), m_objects.end(), uid);
     if (place != m_objects.end() && *place == uid) {
-        DbgMsg(kDWarn) << "duplicate object(" << uid << ") in " << GetType() << " ref for " << GetIdentity();
+        DbgMsg(kDWarn) << "duplicate object(" << uid << ") in " << DbgFmtQuadChar(GetType()) << " ref for "
+                       << GetIdentity();
         return kErrBadArg;
     }
     if (const MgErr err = TryMgErr([&] { m_objects.insert(place, uid); })) return err;
@@ -67,7 +68,7 @@ bool HeapLinkRef::RemoveObject(int32_t uid) {
 
 LinkRef* HeapLinkRef::FindVIRef() const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
-    return vi && vi->linkObj ? FindLinkRef(vi->linkObj->GetHeldLinkRefs(), GetIdentity(), KindOfVIRef()) : nullptr;
+    return vi && vi->linkObj ? FindHeldLinkRef(*vi->linkObj, GetIdentity(), KindOfVIRef()) : nullptr;
 }
 
 MgErr HeapLinkRef::BindPanel(VirtualInstrument& vi) {
@@ -121,6 +122,12 @@ void TypeDefToCCLinkRef::ReleaseObj(BasicObject& object) {
     SetTypeDefinition(object, nullptr);
 }
 
+// A program that is loaded to run has its code: opening its panel must not break it.
+bool TypeDefToCCLinkRef::AffectsRefer() const {
+    const VirtualInstrument* const vi = GetRefer().GetVI();
+    return !vi || !(vi->flags & viLoadedToRun);
+}
+
 void TypeDefToCCLinkRef::IdentityChanged() {
     constexpr VIFlags2 kNamesCount = MakeVIFlags2(0x8000000);
     VirtualInstrument* const vi = GetRefer().GetVI();
@@ -138,7 +145,7 @@ MgErr TypeDefToCCLinkRef::RefeeChanged() {
 }
 
 TypeDefToCCLinkRef* FindOrAddTypeDefRef(MgErr* err, const LinkIdentity& definition, LinkObj& panel, int32_t object) {
-    auto* ref = static_cast<TypeDefToCCLinkRef*>(FindLinkRef(panel.GetHeldLinkRefs(), definition, FourCC("TDCC")));
+    auto* ref = static_cast<TypeDefToCCLinkRef*>(FindHeldLinkRef(panel, definition, FourCC("TDCC")));
     if (ref) {
         *err = ref->AddObject(object);
         return *err ? nullptr : ref;
@@ -161,8 +168,7 @@ static MgErr ReadTypeDefRef(QXDataReader& reader, uint32_t tag, LinkObj& refer, 
     reader.ReadPath(library.Var());
     if (const MgErr err = reader.Status()) return err;
     return TryMgErr([&] {
-        auto* const known =
-            static_cast<TypeDefToCCLinkRef*>(FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, FourCC("TDCC")));
+        auto* const known = static_cast<TypeDefToCCLinkRef*>(FindHeldLinkRef(refer, saved.refee, FourCC("TDCC")));
         if (known) {
             for (const int32_t uid : saved.offsets) known->AddObject(uid);
             return;

@@ -39,7 +39,7 @@ MgErr ReadInstanceToOwner(QXDataReader& reader, uint32_t, LinkObj& refer, LoadSt
     if (!IsInstanceVIIdentity(refer.GetIdentity())) return kErrNone;
     const LinkIdentity owner = GetOwnerIdentity(refer.GetIdentity());
     if (owner.IsNull()) return kErrNoMemory;
-    if (FindLinkRef(refer.GetHeldLinkRefs(), owner, FourCC("IVOV"))) return kErrNone;
+    if (FindHeldLinkRef(refer, owner, FourCC("IVOV"))) return kErrNone;
     return TryMgErr([&] { (new InstanceVIToOwnerVIRef(owner, refer))->Load(load); });
 }
 const LinkRefTypeRegistration gOwners(FourCC("IVOV"), ReadInstanceToOwner);

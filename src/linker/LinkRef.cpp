@@ -211,6 +211,14 @@ LinkRef* FindLinkRef(const std::vector<LinkRef*>& list, const LinkIdentity& iden
     return nullptr;
 }
 
+LinkRef* FindHeldLinkRef(const LinkObj& refer, const LinkIdentity& identity, uint32_t type) {
+    const std::vector<LinkRef*>&held = refer.GetHeldLinkRefs(), &same = LinkBucketOf(identity).refs;
+    if (held.size() <= same.size()) return FindLinkRef(held, identity, type);
+    for (LinkRef* const ref : same)
+        if (&ref->GetRefer() == &refer && ref->IsKindOf(type) && ref->GetIdentity().Matches(identity)) return ref;
+    return nullptr;
+}
+
 LinkRef* FindRegisteredLinkRef(const LinkIdentity& identity, uint32_t type) {
     return FindLinkRef(LinkBucketOf(identity).refs, identity, type);
 }

@@ -92,3 +92,4 @@ private:
 // The first one of the kind and identity: in the list, or of all that there are. Null for none.
 LinkRef* FindLinkRef(const std::vector<LinkRef*>& list, const LinkIdentity& identity, uint32_t type);
 LinkRef* FindRegisteredLinkRef(const LinkIdentity& identity, uint32_t type);
+LinkRef* FindHeldLinkRef(const LinkObj& refer, const LinkIdentity& identity, uint32_t type);  // also among thousands

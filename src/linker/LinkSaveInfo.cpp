@@ -6,7 +6,7 @@
 
 #include "BIMG/ConsolidationReader.h"
 #include "linker/FileLocator.h"
-#include "linker/LinkObj.h"
+#include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -28,12 +28,25 @@ static MgErr MakeNameAbsolute(uint32_t levels, const QualifiedName& refer, Quali
     return levels ? name->PrependNames(refer, static_cast<int32_t>(levels) - 1) : kErrNone;
 }
 
-// Relative to the refer's own path. What leads nowhere becomes not-a-path.
-static PathRef MakePathAbsolute(const PathRef& path, const LinkObj& refer) {
+PathRef MakePathAbsolute(const PathRef& path, const LinkObj& refer) {
     if (!path.IsOfRootKind(PathRef::kRelative) || !FIsAPath(refer.GetIdentity().GetPath())) return RealPath(path);
     PathRef joined(refer.GetIdentity().GetPath());
     joined.Append(path);
     return joined;
+}
+
+MgErr ReadGuid(QXDataReader& reader, QXGuidType* id) {
+    char text[kGuidTextSize] = {};
+    reader.ReadBytes(text, sizeof text - 1);
+    const MgErr err = reader.Status();
+    return err ? err : StringToQXGuid(text, id);
+}
+
+bool IsRedundant(const LinkObj& refer, const LinkIdentity& refee, uint32_t type) {
+    if (!FindHeldLinkRef(refer, refee, type)) return false;
+    DbgMsg(kDWarnInternal) << "Purging redundant " << DbgFmtQuadChar(type) << " reference from " << refer.GetIdentity()
+                           << " to " << refee;
+    return true;
 }
 
 // u32 names, each a length byte and the name | padding to 2 | flattened path | u32 levels. In the image of an
@@ -114,11 +127,7 @@ MgErr VIToVILinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer, uint3
     if (const MgErr err = TypedLinkSaveInfo::Read(reader, refer)) return err;
     if (refType != FourCC("VIVI")) return kErrNone;
     isInlined = reader.ReadBool();
-    if (!isInlined) return reader.Status();
-    char text[kGuidTextSize] = {};
-    reader.ReadBytes(text, sizeof text - 1);
-    const MgErr err = reader.Status();
-    return err ? err : StringToQXGuid(text, &signature);
+    return isInlined ? ReadGuid(reader, &signature) : reader.Status();
 }
 
 MgErr StaticLinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {

@@ -9,6 +9,13 @@
 #include "tdcore/TDImpPtr.h"
 
 class LinkObj;
+class PathRef;
+
+MgErr ReadGuid(QXDataReader& reader, QXGuidType* id);  // 36 characters
+// Relative to the refer's own path. What leads nowhere becomes not-a-path.
+PathRef MakePathAbsolute(const PathRef& path, const LinkObj& refer);
+// The refer has such a reference already: a second one is reported, and dropped.
+bool IsRedundant(const LinkObj& refer, const LinkIdentity& refee, uint32_t type);
 
 struct LinkSaveInfo {
     LinkIdentity refee;  // in the refer's context, with an absolute path where that is known

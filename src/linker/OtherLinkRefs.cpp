@@ -13,6 +13,8 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VI.h"
 
 namespace {
@@ -21,20 +23,22 @@ struct OtherType {
     char type[5];
     char refee[5];  // empty for types that lead nowhere here: they are read and dropped
     // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
-    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes;
-    // A: the path of an assembly, which takes the place of the one before.
+    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes; b: a Boolean; l: a list of numbers; v: a
+    // variant; A: the path of an assembly, which takes the place of the one before.
     char layout[8];
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
-    {"VIXC", "XCtl", "B84"},
     {"VIXN", "XNod", "B84"},
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
-    {"V2CC", "CCLO", "Bss1", true},
     {"VTVN", "BSVI", "Tsg", true},
-    {"VIGV", "GULO", "Tg"},
-    {"VIXF", "", "4pa"},
+    {"V2LD", "", "Bsvb"},  // values of libraries
+    {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel
+    {"HpEr", "", "Bssslsb"},
+    {"VIXF", "", "4pa"},  // files, as older programs name them
+    {"HOXF", "", "4pal"},
+    {"XNFP", "", "4pal"},
     {"IVGV", "", "Bg"},
     {"AXVT", "", "O88888"},  // a type library of other platforms' automation
     {"DNVA", "DNAS", "BA"},  // .NET assemblies, of programs and of objects on their panels
@@ -88,6 +92,20 @@ void Skip(QXDataReader& reader, char what) {
             return reader.ReadBytes(nullptr, kGuidTextSize - 1);
         case 'a':
             return reader.Align(4);
+        case 'b':
+            reader.ReadBool();
+            return;
+        case 'v': {
+            QxVariant* value = nullptr;
+            MgErr err = kErrNone;
+            GetVariantTDR().ReadData(reader, &value, 1, &err);
+            delete value;
+            return;
+        }
+        case 'l': {
+            const int32_t count = reader.ReadInt32();
+            return reader.ReadBytes(nullptr, count > 0 ? size_t{4} * static_cast<uint32_t>(count) : 0);
+        }
         default:
             return reader.ReadBytes(nullptr, static_cast<size_t>(what - '0'));
     }
@@ -114,7 +132,7 @@ MgErr ReadOther(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load)
         }
         const VirtualInstrument* const vi = refer.GetVI();
         if (type.isForEditing && vi && vi->flags & viLoadedToRun) return kErrNone;
-        if (!*type.refee || FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, FourCC(type.type))) return kErrNone;
+        if (!*type.refee || FindHeldLinkRef(refer, saved.refee, FourCC(type.type))) return kErrNone;
         (new OtherLinkRef(saved.refee, refer, type))->Load(load);
         return kErrNone;
     });

@@ -10,6 +10,8 @@
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDImp.h"
@@ -74,6 +76,7 @@ void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee
 }
 
 constexpr int32_t kInlineSignature = 3;
+constexpr VIFlags7 kIsMalleableInstance = MakeVIFlags7(0x8000000);
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -114,6 +117,7 @@ bool VIToVILinkRef::MayReferTo(const LinkObj& object) const {
 }
 
 LinkObj* VIToVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    if (m_type == FourCC("VIIV")) load.flags |= kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot;
     return LoadVILinkObj(err, GetIdentity(), m_type == FourCC("VICC") ? kControlLink : kVILink, load);
 }
 
@@ -194,11 +198,18 @@ MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
 
 namespace {
 
-bool IsRedundant(const LinkObj& refer, const LinkIdentity& refee, uint32_t type) {
-    if (!FindLinkRef(refer.GetHeldLinkRefs(), refee, type)) return false;
-    DbgMsg(kDWarnInternal) << "Purging redundant " << type << " reference from " << refer.GetIdentity() << " to "
-                           << refee;
-    return true;
+// Of a VI that was made from a malleable one: the names and the path of that one | bool: its code was taken in | if it
+// was, the signature
+MgErr ReadMakingOf(QXDataReader& reader, VIToVILinkSaveInfo* saved) {
+    return TryMgErr([&]() -> MgErr {
+        QualifiedName name;
+        AutoPath path;
+        if (const MgErr err = name.Unflatten(reader)) return err;
+        reader.ReadPath(path.Var());
+        saved->isInlined = reader.ReadBool();
+        if (saved->isInlined && ReadGuid(reader, &saved->signature)) saved->signature = *QXGuidNull();
+        return reader.Status();
+    });
 }
 
 template <char a, char b>
@@ -207,6 +218,8 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     constexpr uint32_t type = FourCC(name);
     VIToVILinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer, type)) return err;
+    if (type == FourCC("VIIV"))
+        if (const MgErr err = ReadMakingOf(reader, &saved)) return err;
     const VirtualInstrument* const vi = refer.GetVI();
     const bool isUnused = type == FourCC("VIPV") && vi && vi->flags & viLoadedToRun;  // it calls the one chosen
     if (isUnused || IsRedundant(refer, saved.refee, type)) return kErrNone;
@@ -214,6 +227,8 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
         auto* const ref = new VIToVILinkRef(saved.refee, refer, type, saved.type);
         if (saved.isInlined) ref->SetInlined(saved.signature);
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
+        if (VirtualInstrument* const made = ref->GetFlags() & kLinkRefToMalleableVI ? refer.GetVI() : nullptr)
+            made->flags7 |= kIsMalleableInstance;
         ref->Load(load);
     });
 }
@@ -231,6 +246,7 @@ MgErr ReadVIToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState
 
 const LinkRefTypeRegistration gCalls(FourCC("VIVI"), ReadVIToVI<'V', 'I'>), gPR(FourCC("VIPR"), ReadVIToVI<'P', 'R'>),
     gPolymorphic(FourCC("VIPV"), ReadVIToVI<'P', 'V'>), gControls(FourCC("VICC"), ReadVIToVI<'C', 'C'>),
-    gAV(FourCC("VIAV"), ReadVIToVI<'A', 'V'>), gStatic(FourCC("BSVR"), ReadVIToStaticVI);
+    gAV(FourCC("VIAV"), ReadVIToVI<'A', 'V'>), gMade(FourCC("VIIV"), ReadVIToVI<'I', 'V'>),
+    gStatic(FourCC("BSVR"), ReadVIToStaticVI);
 
 }  // namespace

@@ -29,7 +29,7 @@ protected:
 
 class VIToVILinkRef final : public VIToVIBaseLinkRef {
 public:
-    // type: VIVI calls, VIPR, VIPV, VICC type definitions, VIAV.
+    // type: VIVI calls, VIIV calls of what was made from a malleable VI, VIPR, VIPV, VICC type definitions, VIAV.
     VIToVILinkRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type, const TDImpPtr& savedType)
         : VIToVIBaseLinkRef(identity, refer, savedType), m_type(type) {}
     // The refer has taken the refee's code into its own. signature: of that code; null when the first refee decides.

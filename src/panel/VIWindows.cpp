@@ -14,6 +14,7 @@
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
@@ -45,6 +46,8 @@ std::string BuildVIWindowTitle(const VirtualInstrument& vi) {
         const std::string mark = " (" + GetAppIndString(kVITexts, kOfClone) + ")";
         if (title.size() + mark.size() <= kLongest) title += mark;
     }
+    constexpr int32_t kOfViewers = 27001, kControlledElsewhere = 14;
+    if (IsControlledElsewhere(&vi)) title += GetAppIndString(kOfViewers, kControlledElsewhere);
     if (title.size() > kLongest) title.resize(kLongest);
     return title;
 }

@@ -31,9 +31,9 @@ constexpr uint32_t kHasVI = 0x20;
 // Of packed libraries only what others may use is shown.
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
-    if (item.HasEmptyURL() || !item.GetLinkIdentity().IsInPackedLibrary()) return false;
     const LibraryItem* const member = item.GetLibraryMembership();
-    return member && (member->isHidden || member->GetScope() == ItemScope::kPrivate);
+    return member && IsPackedLibrary(member->library) &&
+           (member->isHidden || member->GetScope() == ItemScope::kPrivate);
 }
 
 static void AddItemsBelow(CProjectItem& item, const ItemFilter& filter, std::vector<CProjectItem*>* found) {
@@ -177,7 +177,7 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
         case 0x35B53C0C:
             return item.IsOfType(kItemTypeVariable) ? call.GiveItem(&item, kVariableRefClass) : call.Give(uint32_t{0});
         case 0x35B53C0D:
-            return call.Give(item.GetDisplayName());
+            return call.Give(item.GetPresentedName(true));
         case 0x35B53C0E:
         case 0x35B53C2C:
             return call.Give(false);

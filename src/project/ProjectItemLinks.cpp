@@ -49,9 +49,22 @@ private:
     }
     void MergeFrom(LinkRef& other) override {
         auto& its = static_cast<ProjectLinkRef&>(other);
-        for (CProjectItem* const item : its.items) item->SetLinkRef(this);
+        for (CProjectItem* const item : its.items) {
+            item->SetLinkRef(this);
+            if (!items.empty()) RemoveDuplicateItem(*items[0], *item);
+        }
         items.insert(items.end(), its.items.begin(), its.items.end());
         its.items.clear();
+    }
+
+    // Two items of a machine can't stand for one file: the one that came later goes, unless only that is in a library.
+    void RemoveDuplicateItem(CProjectItem& renamed, CProjectItem& other) const {
+        const bool isPending = renamed.TestFlags(kItemToBeRemoved) || other.TestFlags(kItemToBeRemoved);
+        if (isPending || renamed.GetTarget() != other.GetTarget() || IsClassDataOrStatechartMember(GetIdentity()))
+            return;
+        const bool staysInLibrary =
+            renamed.IsInsideLibrary(LibraryOf::kReal) && !other.IsInsideLibrary(LibraryOf::kReal);
+        (staysInLibrary ? other : renamed).RemoveItemLater();
     }
 
     // Observers that hear of it may remove items.

@@ -292,8 +292,7 @@ private:
             old = work(key);
             return kHResultOK;
         });
-        if (CProjectItem* const item = result ? nullptr : GetItem())
-            item->NotifyChanged(NewPropertyChange(*item, key, old).Get());
+        if (CProjectItem* const item = result ? nullptr : GetItem()) TellPropertyChange(*item, key, old);
         return result;
     }
 

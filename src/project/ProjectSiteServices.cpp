@@ -15,6 +15,9 @@
 #include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"
+#include "project/DeployDialog.h"
+#include "project/Deployment.h"
+#include "project/DeploymentFramework.h"
 #include "project/IconOverlays.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
@@ -297,6 +300,55 @@ HResult CProjectServerSite::GetSymbolicRoot(wchar_t** out, uint32_t index) {
 }
 HResult CProjectServerSite::EnumeratePaths(const wchar_t* folder, uint32_t* count, wchar_t*** out) {
     return EnumeratePathEntries(folder, NumberOfContext(m_project), count, out);
+}
+
+// Deployment.
+
+static HResult MakeRequest(CProject* project, uint32_t count, const CZDIM* items, uint32_t silent,
+                           InterfaceRef<IqxProjectItem>* wrapper, DeployRequest* out) {
+    if (count && !items) return kHResultNullPointer;
+    if (!project) return kHResultFail;
+    if (const HResult result = CProjectItem::GetWrapper(project, wrapper->Var())) return result;
+    *out = {wrapper->Get(), project->GetOrvel(), {}, silent != 0};
+    for (uint32_t i = 0; i < count; i++) out->items.emplace_back(items[i]);
+    return kHResultOK;
+}
+HResult CProjectServerSite::DeployItemsDefault(uint32_t count, const CZDIM* items, uint32_t silent) {
+    return DeployItems(count, items, silent, 0);
+}
+HResult CProjectServerSite::DeployItems(uint32_t count, const CZDIM* items, uint32_t silent, uint32_t mode) {
+    InterfaceRef<IqxProjectItem> wrapper;
+    DeployRequest request;
+    if (const HResult result = MakeRequest(m_project, count, items, silent, &wrapper, &request)) return result;
+    request.mode = mode;
+    return DeployProjectItems(request);
+}
+HResult CProjectServerSite::UndeployItems(uint32_t count, const CZDIM* items, uint32_t silent) {
+    InterfaceRef<IqxProjectItem> wrapper;
+    DeployRequest request;
+    const HResult result = MakeRequest(m_project, count, items, silent, &wrapper, &request);
+    return result ? result : UndeployProjectItems(request);
+}
+HResult CProjectServerSite::CreateDeploymentFramework(uint32_t count, const CZDIM* items, uint32_t mode,
+                                                      IUnknown* observer, IUnknown* site,
+                                                      IqxDeploymentFramework** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    const InterfaceRef orvel(QueryFor<IpzOrvel4>(site, kIpzOrvel4Id));
+    auto made = std::make_unique<CDeploymentFramework>();
+    const HResult result = made->InitializeDeployment(count, items, mode, observer, orvel.Get());
+    if (result < 0) return result;
+    made->EndWithLastReference();
+    made->AddRef();
+    *out = made.release();
+    return kHResultOK;
+}
+HResult CProjectServerSite::CollectCredentials(uint32_t tries, CredentialsSink* sink) {
+    for (; tries; tries--) {
+        const LoginAnswer answer = RunCredentialsDialog(sink);
+        if (answer != LoginAnswer::kRefused) return answer != LoginAnswer::kAccepted;
+    }
+    return 1;
 }
 
 // The user gives an item another name. 0 also when he doesn't.

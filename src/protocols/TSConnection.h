@@ -9,7 +9,7 @@
 class TSConnWriteQueElm final : public ConnWriteQueElm {
 public:
     TSConnWriteQueElm(uint32_t message, AutoDSHandle<> packet) : m_message(message), m_packet(std::move(packet)) {}
-    AutoDSHandle<> PrepareSendBuffer(Connection&) override { return std::move(m_packet); }
+    AutoDSHandle<> PrepareSendBuffer(Connection&, std::vector<uint8_t>*) override { return std::move(m_packet); }
     uint32_t OpCode() const override { return m_message; }
     size_t Bytes() const override { return m_bytes; }
 

@@ -13,12 +13,14 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeProfile.h"
 #include "execsys/VIProgram.h"
+#include "linker/Above.h"
 #include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StackLeft.h"
@@ -504,7 +506,13 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     const auto forAll = [&](auto work) {
         for (OneOfMany& one : all) step(one, [&](Loader& loader) { work(one, loader); });
     };
-    forAll([](OneOfMany& one, Loader& loader) { loader.Prepare(one.identity); });
+    forAll([&](OneOfMany& one, Loader& loader) {
+        const bool isShown = !(flags & kLoadWithoutProgress);
+        if (isShown && PostLoadProgress(kLoadsItem, one.identity, PathRef(one.identity.GetPath())) == kStopLoad)
+            load.isCancelled = true;
+        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);
+        loader.Prepare(one.identity);
+    });
     // They find each other before anything else is loaded.
     forAll([](OneOfMany& one, Loader& loader) {
         if (!loader.IsLinked()) return;
@@ -537,6 +545,10 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
             continue;
         }
         if (one.error.mgErr != kErrKindNotSupported) *err = one.error.mgErr;
+        if (one.error.mgErr == kErrLoadStopped) {  // by the user, who knows
+            one.loader.reset();
+            continue;
+        }
         if (!(flags & kLoadFromImage && std::exchange(isTold, true)))
             ReportLoadFailure(one.identity, one.error, load, one.loader->SavedVersion());
         scope.RegisterLoadFailure(one.identity, one.error);

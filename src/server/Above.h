@@ -1,5 +1,34 @@
 // What references and their requests ask of the floors above.
 #pragma once
+#include <string>
+#include <vector>
+
 #include "qxrt/Strings.h"
 
+class VirtualInstrument;
+
 void GetLanguageCode(uint32_t language, PStr code);  // as in "zh-cn"
+
+// Who sees a panel on another machine.
+struct PanelViewer {
+    std::string address, user;
+    uint16_t connectionState;
+    uint32_t control;        // ControlState of protocols/FPObserver.h
+    int64_t since, changed;  // seconds since 1904: when he came, and when he got or lost control
+    int64_t ends;            // his control; INT64_MIN: never
+    bool hasControl;
+};
+std::vector<PanelViewer> ListPanelViewers(const VirtualInstrument& vi);
+MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);  // 1: there is none
+void TogglePanelControl(VirtualInstrument& vi, bool regain);  // it is kept here, or goes to who waits
+
+class IWebConnection;
+int32_t FPPHandOverConnection(IWebConnection* connection);  // of a viewer of panels; 0: it is taken. Any thread
+void FPReleaseAdoptedConns();                               // all of them, before the web server goes
+
+// A program has changed an object of a panel: those who see it on other machines are told.
+class QXObjRef;
+struct MethodRequest;
+struct VectorRequest;
+void TellViewersOfProperties(const QXObjRef& ref, const VectorRequest& request);
+void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);

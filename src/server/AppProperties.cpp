@@ -20,6 +20,7 @@
 #include "qxrt/Application.h"
 #include "server/Above.h"
 #include "server/AppRequests.h"
+#include "server/AppWebRequests.h"
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
@@ -272,6 +273,10 @@ MgErr ServerLogPath(const Access& at) {
     return SetTSLogPath(PathRef(*static_cast<const Path*>(at.entry.data)), "Property");
 }
 
+MgErr Web(const Access& at) {
+    return AccessWebProperty(at);
+}
+
 // What never changes.
 
 MgErr True(const Access& at) {
@@ -319,9 +324,19 @@ constexpr Property kProperties[] = {
     {34, Monitors},
     {39, ServerLog},
     {40, ServerLogPath},
-    {46, False},
+    {46, Web},
+    {47, Web},
+    {48, Web},
+    {49, Web},
+    {50, Web},
+    {51, Web},
+    {52, Web},
+    {53, Web},
     {55, Version},
-    {69, False},
+    {65, Web},
+    {66, Web},
+    {67, True},
+    {69, Web},
     {72, PrintsInColor},
     {73, PrinterName},
     {74, PrinterKind},
@@ -356,6 +371,8 @@ constexpr Property kProperties[] = {
     {168, ProjectSwitch},
     {169, ProjectSwitch},
     {170, False},
+    {181, Web},
+    {182, Web},
     {186, False},
     {205, Libraries},
     {206, MachineNumber},
@@ -394,7 +411,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 72, 74, 93, 153, 168, 169};
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 72, 74, 93, 153, 168, 169};
     const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

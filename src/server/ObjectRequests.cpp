@@ -11,6 +11,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/UpdateQueue.h"
+#include "server/Above.h"
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectTagMethods.h"
@@ -18,6 +19,7 @@
 #include "server/VIMethodsPriv.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "undo/Transactions.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 
 constexpr MgErr kErrNotWhileRunning = 1073;
@@ -130,6 +132,7 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
         ClearAnswers(&entry, goesOn ? 1 : request.count - i);
         if (!goesOn) return err;
     }
+    if (VIHasRemoteClients(ref.GetVI())) TellViewersOfProperties(ref, request);
     return kErrNone;
 }
 
@@ -211,5 +214,6 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     ActionRecord record;
     record.method = &call;
     Send(object, kMethodAction, record);
+    if (!call.error && VIHasRemoteClients(ref.GetVI())) TellViewersOfMethod(ref, request);
     return call.error;
 }

@@ -33,6 +33,7 @@ MgErr CallTopLeftPane(VIRef& ref, MethodRequest& request);
 MgErr OpenPanelInState(VIRef& ref, MethodRequest& request);
 MgErr CloseItsPanel(VIRef& ref, MethodRequest& request);
 MgErr ListRemoteClients(VIRef& ref, MethodRequest& request);
+MgErr ToggleRemoteControl(VIRef& ref, MethodRequest& request);
 MgErr DisconnectRemoteClient(VIRef& ref, MethodRequest& request);
 MgErr EndTextEntry(VIRef& ref, MethodRequest& request);
 MgErr CenterWindow(VIRef& ref, MethodRequest& request);

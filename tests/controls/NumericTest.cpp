@@ -250,6 +250,30 @@ TEST_F(NumericThreadTest, StepsAreInTheUnitThatShows) {
     EXPECT_EQ("251.0", Shown(number));
 }
 
+TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(3, 1);
+    metres.SetUnits(units);
+    StdNumeric* const number = Add(metres.Canonical(), {10, 10, 30, 110}, "%.1f");
+    Label* const unit = AddText(number, kUnitLabelPart, {10, 115, 30, 180}, kEditable);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
+    Set(number, 1.5);
+    Open();
+    const struct {
+        const char *typed, *unit, *shown;
+    } cases[] = {{"mm", "mm", "1500.0"}, {"kg", "mm", "1500.0"}, {"m qq", "m ?qq", "1.5"}, {"km", "km", "0.0"}};
+    for (const auto& c : cases) {
+        ClickAt(120, 20);
+        TSetSelection(unit->textRec, 0, 100);
+        Type(c.typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(c.unit, StrOf(unit->GetText())) << c.typed;
+        EXPECT_EQ(c.shown, Shown(number)) << c.typed;
+        EXPECT_DOUBLE_EQ(1.5, Value(number)) << c.typed;
+    }
+}
+
 TEST_F(NumericThreadTest, ItsRadixChangesOnlyTheDigits) {
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "<%04d>");
     Set(number, 48);

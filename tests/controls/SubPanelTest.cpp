@@ -3,11 +3,13 @@
 #include "controls/String.h"
 #include "heapobjs/PropCall.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "vi/VIDisposal.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -69,6 +71,7 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     ClickAt(60, 40);  // its corner is at column 53 and row 33
     Type("ab");
     EXPECT_GT(DarkPixels(), 20);
+    EXPECT_EQ(0xFFFFFFu, WindowsFixture::PixelAt(window, 95, 45)) << "the text has the place of its control";
     EXPECT_EQ(StringOf(*other), HeapExtension(inner)->keyFocus);
     EXPECT_EQ(subPanel, HeapExtension(panel->heap)->keyFocus);
     subPanel->Remove();
@@ -100,10 +103,29 @@ TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
     within->Remove();
 }
 
+// Those of the panel around it come first.
+TEST_F(SubPanelThreadTest, KeysOfThePanelInItWork) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    StdString* const text = StringOf(*other);
+    ASSERT_EQ(0, KeyMap(text->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus));
+    Key(XK_F5);
+    EXPECT_EQ(text, HeapExtension(text->heap)->keyFocus);
+    Type("a");
+    subPanel->Remove();
+    EXPECT_EQ("a", TextIn(text));
+    Key(XK_F5);
+    EXPECT_EQ(nullptr, HeapExtension(text->heap)->keyFocus);
+}
+
 TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {
     ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ClickAt(60, 40);
+    Type("a");
+    EXPECT_GT(DarkPixels(), 0);
     other.reset();
     WindowsFixture::Pump();
+    EXPECT_EQ(0, DarkPixels());
     EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
     ClickAt(60, 40);
     other = MakeOther();

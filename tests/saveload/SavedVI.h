@@ -36,8 +36,11 @@ struct SavedMore {
     TDImpPtr value = {};  // a type more, at kMoreValue
     uint32_t links = 0;   // and references
     std::function<void(SavedLinks& links)> addLinks = {};
-    std::string owner = {};  // the library that it belongs to
+    std::string owner = {};    // the library that it belongs to
     TDImpPtr methodPane = {};  // what callers see, of a method
+    std::string panel = {};    // its objects, in place of the usual ones; only with controls
+    std::function<void(SavedLinks& links)> addPanelLink = {};  // what they refer to: one item
+    char kind = kStandardVI;
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -62,7 +65,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     record[6] = runsWhenOpened ? 0x40 : 0;
     record[31] = kVIIsIdle;
     record[33] = 1;  // its priority
-    record[35] = kStandardVI;
+    record[35] = more.kind;
     add("QXSR", HandleOf(record));
 
     void (*const init)(CProcs**) = [](CProcs** holder) {
@@ -157,9 +160,16 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     EXPECT_EQ(0, FlattenListOfTypes(alone, all, nullptr, &flat, false));
     add("VCTP", HandleOf(Packed(BytesOf(flat))));
     DSDisposeHandle(flat);
-    const std::string panel = controls ? StreamOfPanel(static_cast<int32_t>(n))
-                                       : "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>" +
-                                             std::to_string(number) + "</objFlags></SL__rootObject>";
+    if (more.addPanelLink) {
+        SavedLinks ofObjects(1, &persist);
+        more.addPanelLink(ofObjects);
+        add("LIfp", ofObjects.Release());
+        add("FPEx", HandleOf(HeapStream::Number(1) + HeapStream::Number(1)));
+    }
+    const std::string panel = !more.panel.empty() ? more.panel
+                              : controls          ? StreamOfPanel(static_cast<int32_t>(n))
+                                                  : "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>" +
+                                               std::to_string(number) + "</objFlags></SL__rootObject>";
     const std::string stream = HeapStream::Number(static_cast<int32_t>(panel.size())) + panel;
     if (controls)
         add("FPHb", HandleOf(Packed(stream)));
