@@ -14,6 +14,7 @@
 #include "panel/Above.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
+#include "protocols/FPObserver.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
@@ -99,6 +100,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap) {
     if (vi && vi->GetKind() == kClipboardVI) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
+        if (vi->flags7 & vi7ShowsRemoteVI) vi->SetExecState(kVIIsIdle);  // it goes on elsewhere
         ClosePanelLater(*vi, IsValidVI(vi));
     }
 }

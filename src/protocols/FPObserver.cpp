@@ -191,6 +191,7 @@ bool VIHasRemoteClients(const VirtualInstrument* vi) {
     return vi && vi->GetMasterVI()->flags7 & vi7HasViewers;
 }
 bool IsControlledElsewhere(const VirtualInstrument* vi) {
+    if (vi && vi->flags7 & vi7ShowsRemoteVI) return !VIHasRemoteFPObserver(vi);
     return VIHasRemoteClients(vi) && GetFirstRemoteFPObserver(vi);
 }
 

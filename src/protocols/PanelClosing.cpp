@@ -14,6 +14,7 @@
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/ServedVIs.h"
+#include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
 #include "vi/Above.h"
 #include "vi/VISet.h"
@@ -95,6 +96,7 @@ void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
 }
 void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
+    if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
         auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
