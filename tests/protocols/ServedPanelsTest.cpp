@@ -90,8 +90,8 @@ protected:
         GetContextService()->Release();
         GetWindowManagerService()->Release();
     }
-    uint32_t Open(const char* name) {
-        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, nullptr, 0, true);
+    uint32_t Open(const char* name, const char* callee = nullptr) {
+        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, callee, 0, true);
         OpenRequest request;
         request.open = kOpenTrusted;
         EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
@@ -430,6 +430,30 @@ TEST_F(ServedPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     EXPECT_FALSE(VIHasRemoteClients(&called));
     program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+TEST_F(ServedPanelsThreadTest, DebuggersGetAllVIsAfterWhatTheyUse) {
+    SaveVI<RunsUntilItIsToldToStop>(folder, "used.vi", 1, nullptr, 0, true);
+    const uint32_t other = Open("user.vi", "used.vi");
+    PanelViewer debugger(PumpFor, true);
+    debugger.Greet();
+    EXPECT_EQ(0, debugger.ReadUntil(kFPServerSaysHello).error);
+    debugger.Send(kFPClientRequestDbgVIs);
+    std::vector<std::string> names;
+    uint32_t last = 0;
+    for (FPMsgInfo message; (message = debugger.Read()).opCode != kFPServerDbgSentLastVI;) {
+        ASSERT_EQ(kFPDownloadVI, message.opCode);
+        names.push_back(FPVIImageInfo::Read(*message.As<FPSentVI>().image.Get()).qualifiedName);
+        last = message.viKey;
+    }
+    EXPECT_EQ((std::vector<std::string>{"loop.vi", "used.vi", "user.vi"}), names);
+    debugger.Send(kFPClientDownloadVIAck, last);
+    EXPECT_EQ(last, debugger.ReadUntil(kFPReqNodeHiliteFlags).viKey);
+    debugger.Send(kFPClientRequestControllerPriv, last);
+    EXPECT_EQ(2u, Answer(debugger));
+    debugger.Send(kFPClientReceiveControlPrivAck, last);
+    EXPECT_EQ(0, debugger.ReadUntil(kFPServerDbgDownloadFinished).error);
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
