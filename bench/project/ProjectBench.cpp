@@ -1,10 +1,13 @@
 #include "project/Project.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstring>
 #include <map>
 #include <unordered_map>
 
+#include "../../tests/project/SmallProject.h"
 #include "Bench.h"
 #include "TempFolder.h"
 #include "appcore/QXMGAppInterface.h"
@@ -110,8 +113,8 @@ BENCH(ProjectItemMove, "moves among 10000 siblings") {
 
 BENCH(ItemTarget, "the target of an item that lies 1000 folders deep, 10000 times") {
     Start();
-    static CProject* const project = Open("<Project Type=\"Project\" QXVersion=\"22308000\"/>");
-    static CProjectItem* deepest = project;
+    static const auto& project = *new SmallProject(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    static CProjectItem* deepest = project.Find("My Computer");
     for (int i = 0; i < 1000; i++) deepest->AddItem(kItemTypeFolder, "Deeper", PathRef(), &deepest);
     bench.Ours([] {
         for (int i = 0; i < 10'000; i++) Keep(deepest->GetTarget());
@@ -183,10 +186,12 @@ BENCH(LocalSettings, "10000 settings of a project made and saved") {
         settings.Save(file);
         remove((folder / "rig.qxlps").c_str());
     });
-    bench.Against("as many bytes written", [] {
+    bench.Against("as many bytes written and synchronised", [] {
         const std::string path = folder / "bytes";
         FILE* const file = fopen(path.c_str(), "w");
         for (int i = 0; i < 10'000; i++) fprintf(file, "Setting %d[Integer] = %d\n", i, i);
+        fflush(file);
+        fsync(fileno(file));
         fclose(file);
         remove(path.c_str());
     });
