@@ -15,6 +15,7 @@
 #include "mgcore/MemoryManager.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
+#include "qxrt/Contexts.h"
 #include "qxrt/References.h"
 #include "server/AppMethodsPriv.h"
 #include "server/Application.h"
@@ -208,4 +209,8 @@ constexpr struct {
 AppMethod FindProjectMethod(uint32_t id) {
     const auto* const found = std::ranges::lower_bound(kMethods, id, {}, [](const auto& row) { return row.id; });
     return found != std::end(kMethods) && found->id == id ? found->run : FindClassMethod(id);
+}
+
+int32_t CreateAppBuildConfigFileWrapper() {
+    return 1;
 }
