@@ -41,19 +41,23 @@ public:
     }
     uint32_t GetRefeeType() const override { return kAnyVILink; }
     bool IsFriendRef() const override { return !GetRefee(); }
+    bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
         const bool isType = GetItem() && IsTypeAbility(AbilityOf(*GetItem()));
-        return LoadVILinkObj(err, GetIdentity(), isType ? kControlLink : kVILink, load);
+        LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), isType ? kControlLink : kVILink, load);
+        m_isNotFound = !vi && !load.isCancelled;
+        return vi;
     }
+    bool m_isNotFound = false;  // when somebody last tried
 };
 
 VirtualInstrument* VIOf(const LibraryItem* item) {
     return item && item->member && item->member->GetRefee() ? item->member->GetRefee()->GetVI() : nullptr;
 }
-bool IsMissing(const LibraryItem& item) {
-    return item.member && item.member->LoadFailed();
+bool IsMissing(const LibraryItem& item) {  // of one with a role
+    return item.member && static_cast<const InterfaceMemberRef*>(item.member)->IsMissing();
 }
 
 // Collects what is wrong. Without a list the first fault ends the check.

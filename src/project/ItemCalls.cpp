@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "project/ComObject.h"
+#include "project/ItemIdentifiers.h"
 #include "project/PluginModel.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
@@ -100,13 +101,12 @@ static MgErr GiveVI(const ItemPropertyCall& call) {
     return err ? err : call.Give(request.ref ? request.ref->refnum : 0);
 }
 
-static MgErr GiveIdentity(const ItemPropertyCall& call) {
-    const QXDataPtr cluster = call.Value();
+MgErr GiveIdentity(const QXDataPtr& cluster, const CZDIM& identity, const std::string& name) {
     if (!cluster.type || cluster.type.IsArray() || cluster.type.NumElts() < 4) return kErrBadArg;
-    MgErr err = cluster.Element(0).SetString(call.item.GetName());
-    if (!err) err = cluster.Element(1).SetString(GuidToBracedText(call.item.GetGUID()));
-    if (!err) cluster.Element(2).SetInt32(0);
-    return err ? err : cluster.Element(3).SetString(GuidToBracedText(call.item.GetTypeGUID()));
+    MgErr err = cluster.Element(0).SetString(name);
+    if (!err) err = cluster.Element(1).SetString(GuidToBracedText(identity.id));
+    if (!err) cluster.Element(2).SetInt32(identity.number);
+    return err ? err : cluster.Element(3).SetString(GuidToBracedText(identity.type));
 }
 
 MgErr GiveIcon(const QXDataPtr& value, int32_t icon) {
@@ -173,7 +173,7 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
         case 0x35B53C09:
             return call.GiveItem(item.GetParent());
         case 0x35B53C0B:
-            return GiveIdentity(call);
+            return GiveIdentity(call.Value(), ItemIdentifier(item.GetGUID(), item.GetTypeGUID()), item.GetName());
         case 0x35B53C0C:
             return item.IsOfType(kItemTypeVariable) ? call.GiveItem(&item, kVariableRefClass) : call.Give(uint32_t{0});
         case 0x35B53C0D:

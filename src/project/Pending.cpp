@@ -1,11 +1,6 @@
 // What isn't built yet.
-#include "project/ProjectRefsPriv.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
-
-MgErr MakeCopyOperation(const ItemMethodCall&) {
-    return kErrNotServed;
-}
 
 // No real-time devices, no signatures of names of instruments.
 HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {

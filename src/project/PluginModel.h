@@ -14,7 +14,9 @@
 #include "qxrt/Paths.h"
 #include "wuq_shared/zd/pemso/IUnknown.h"
 
+class QxVariant;
 struct ImageData;  // qxrt/ImageData.h
+struct VariantArray;
 class IqxContext;
 class IqxProjectItem;
 class IqxProjectPropertyBag;
@@ -507,11 +509,23 @@ public:
     virtual HResult GetIOControlAttributes(const wchar_t* tagClass, const wchar_t* name, uint64_t context,
                                            uint32_t* count, wchar_t*** out) = 0;
     virtual HResult ReleasingIOControlNameList(const wchar_t* tagClass, uint64_t context) = 0;
-    virtual HResult GetIOControlRtClickMenuItems(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    // These three with values as IO/NameProvider.h has them; status: 0 when it is done, else as above.
+    virtual HResult GetIOControlRtClickMenuItems(const wchar_t* /* tagClass */, uint32_t /* control */,
+                                                 uint32_t /* options */, uint64_t /* context */,
+                                                 VariantArray*** /* out */, uint32_t* /* status */) {
+        return kHResultNotImplemented;
+    }
     virtual HResult HandleIOControlMenuItem(const wchar_t* tagClass, uint32_t control, const wchar_t* text,
                                             int32_t command, uint32_t runs, uint64_t context, uint32_t* handled) = 0;
-    virtual HResult GetInfo(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
-    virtual HResult DoAction(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult GetInfo(const wchar_t* /* tagClass */, int32_t /* kind */, const QxVariant* /* in */,
+                            uint64_t /* context */, QxVariant** /* out */, uint32_t* /* status */) {
+        return kHResultNotImplemented;
+    }
+    virtual HResult DoAction(const wchar_t* /* tagClass */, uint32_t /* control */, int32_t /* kind */,
+                             const QxVariant* /* in */, uint64_t /* context */, QxVariant** /* out */,
+                             uint32_t* /* status */) {
+        return kHResultNotImplemented;
+    }
     virtual HResult ReleasingAppRef(const wchar_t* tagClass, uint64_t context) = 0;
 };
 constexpr InterfaceId kIqxProjectNameProviderId = MakeInterfaceId(0x1CEA60CE, 0xC4C7, 0x4B62, 0x8BC705D71ABA6869);

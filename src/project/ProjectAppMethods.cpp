@@ -15,6 +15,7 @@
 #include "mgcore/MemoryManager.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
+#include "project/RTProjectManager.h"
 #include "qxrt/Contexts.h"
 #include "qxrt/References.h"
 #include "server/AppMethodsPriv.h"
@@ -180,6 +181,29 @@ MgErr ReleaseRefs(const AppCall& call) {
     return kErrNone;
 }
 
+// What is in the files of libraries, without a project.
+MgErr DeployLibraries(const AppCall& call) {
+    constexpr uint32_t kOneToDevice = 2126, kSeveral = 2197, kSeveralToDevice = 2351;
+    const uint32_t id = call.request.id;
+    std::vector<PathRef> libraries;
+    if (id == kSeveral || id == kSeveralToDevice) {
+        const QXDataPtr paths = call.given.Has(1) ? call.given.Value(1) : QXDataPtr();
+        if (!paths.type || !paths.type.IsArray()) return kErrNone;
+        for (int64_t i = 0; i < paths.ArrayElementCount(); i++) {
+            const QXDataPtr one = paths.Element(static_cast<int32_t>(i));
+            if (!one.type.IsPath()) return kErrBadArg;
+            libraries.emplace_back(*static_cast<const Path*>(one.data));
+        }
+    } else if (const Path path = call.given.GetPath(1)) {
+        libraries.emplace_back(path);
+    } else {
+        return kErrBadArg;
+    }
+    const bool isDevice = id == kOneToDevice || id == kSeveralToDevice;
+    return DeployRTProjectFromPaths(libraries, call.given.Text(2),
+                                    isDevice ? RTDeployment::kToDevice : RTDeployment::kItems);
+}
+
 // Places that the tools of the environment agree on.
 MgErr SetPathSlot(const AppCall& call) {
     static auto& slots = *new std::array<PathRef, 3>;
@@ -194,14 +218,34 @@ constexpr struct {
     uint32_t id;
     AppMethod run;
 } kMethods[] = {
-    {2067, OpenProject},        {2085, OpenLibrary},          {2097, OnlyForEditors},
-    {2098, OnlyForEditors},     {2099, OpenLibrary},          {2100, OpenLibrary},
-    {2101, MakeDefaultProject}, {2102, GiveIconForPath},      {2103, GiveTypeIcon},
-    {2105, DoNothing},          {2157, GiveContextOfProject}, {2190, OpenLibrary},
-    {2195, ReleaseRefs},        {2199, OpenLibrary},          {2200, OnlyForEditors},
-    {2201, OpenProject},        {2202, OpenLibrary},          {2313, DoNothing},
-    {2314, DoNothing},          {2315, SetPathSlot},          {2318, OpenLibrary},
-    {2357, FindLibrary},        {2450, OpenLibraryFromData},  {2457, OpenProject},
+    {2067, OpenProject},
+    {2085, OpenLibrary},
+    {2097, OnlyForEditors},
+    {2098, OnlyForEditors},
+    {2099, OpenLibrary},
+    {2100, OpenLibrary},
+    {2101, MakeDefaultProject},
+    {2102, GiveIconForPath},
+    {2103, GiveTypeIcon},
+    {2105, DoNothing},
+    {2121, DeployLibraries},
+    {2126, DeployLibraries},
+    {2157, GiveContextOfProject},
+    {2190, OpenLibrary},
+    {2195, ReleaseRefs},
+    {2197, DeployLibraries},
+    {2199, OpenLibrary},
+    {2200, OnlyForEditors},
+    {2201, OpenProject},
+    {2202, OpenLibrary},
+    {2313, DoNothing},
+    {2314, DoNothing},
+    {2315, SetPathSlot},
+    {2318, OpenLibrary},
+    {2351, DeployLibraries},
+    {2357, FindLibrary},
+    {2450, OpenLibraryFromData},
+    {2457, OpenProject},
 };
 
 }  // namespace

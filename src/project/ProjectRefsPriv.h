@@ -103,5 +103,7 @@ MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum);
 MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path);  // "/<vilib>/..."; null: not-a-path
 
 bool TakeGuid(const std::string& text, QXGuidType* out);  // false for none, and for one that is all zero
+// The cluster that says who an item is: its name, its GUID as text, a number, its type as text.
+MgErr GiveIdentity(const QXDataPtr& cluster, const CZDIM& identity, const std::string& name);
 // The value of a cluster with an image, from one that somebody else has. 1: the caller wants something else.
 MgErr GiveIcon(const QXDataPtr& value, int32_t icon);

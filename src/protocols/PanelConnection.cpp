@@ -9,6 +9,7 @@
 #include "context/UserProcTimer.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
 #include "mgcore/VersionText.h"
 #include "protocols/PanelLog.h"
@@ -62,12 +63,13 @@ bool FPConnection::TakeHeader(const uint8_t* header, uint32_t* bodySize) {
 
 Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) {
     FPMsgInfo message;
-    if (!err && !FPReadMessage(m_header, std::move(body), isDebugging, &message)) {
-        DbgMsg(kDWarnInternal) << "FPConnection: damaged " << FPOpCodeName(message.opCode) << " from "
-                               << peerName.c_str();
-        err = kErrBadArg;
-    }
+    if (!err)
+        err = TryMgErr([&]() -> MgErr {
+            return FPReadMessage(m_header, std::move(body), isDebugging, &message) ? kErrNone : kErrBadArg;
+        });
     if (err) {
+        DbgMsg(kDWarnInternal) << "FPConnection: damaged " << FPOpCodeName(FPOpCodeOf(m_header)) << " from "
+                               << peerName.c_str() << ": " << err;
         if (!lastReplyError) lastReplyError = kNCNetworkDown;
         CloseNow(err);
         return Handled::kLater;
@@ -76,7 +78,9 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
     if (LogsFPMessages()) FPMessageLog(*this, IsServingEnd() ? "SRV:rcv:" : "CLI:rcv:", message, size);
     LogNetTraffic(*this, message, size, true);
 
-    const Handled handled = Handle(message);
+    Handled handled = Handled::kYes;
+    err = TryMgErr([&]() -> MgErr { return handled = Handle(message), kErrNone; });
+    if (err) DbgMsg(kDWarnInternal) << "FPConnection: " << FPOpCodeName(message.opCode) << " ended with " << err;
     if ((message.opCode == kFPClientCloseInstrument || message.opCode == kFPServerCloseInstrument) && !NumInstruments())
         CloseNow(kErrGeneric);
     const State state = GetState();
@@ -398,6 +402,7 @@ Held<FPClientConnection> FPClientConnection::Make(ProtocolGlobals& globals, cons
     *err = made ? made->Register() : MgErr{kErrNoMemory};
     if (*err) return {};
     const uint32_t flags = kApplyChanges_NoParticipation | kForPanels;
+    made->BeginConnecting();
     made->m_context = QXContext::Open(err, peerName, flags);
     if (*err == kErrNameIsTaken)
         made->m_context = QXContext::Open(err, peerName + " " + std::to_string(made->Serial()), flags);

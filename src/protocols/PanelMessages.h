@@ -19,6 +19,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <typeinfo>
 #include <vector>
 
 #include "mgcore/MemoryManager.h"
@@ -181,7 +182,8 @@ struct FPMsgInfo {
 
     template <class T>
     const T& As() const {  // throws for the struct of another message
-        return dynamic_cast<const T&>(*content);
+        const auto* const its = dynamic_cast<const T*>(content.get());
+        return its ? *its : throw std::bad_cast();
     }
 };
 

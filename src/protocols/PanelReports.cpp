@@ -121,7 +121,7 @@ MgErr FPGetConnectionStatus(const QXDataPtr& array, bool isServing) {
         fill.Put(connection->user);
         fill.Put(connection->peer.port);
         fill.Put(viewed.observer->GetState());
-        fill.PutTime(today - now + viewed.observer->madeTime);
+        fill.PutTime(today - now + viewed.observer->since);
         fill.PutTime(today - now + viewed.observer->stateTime);
         if (viewed.observer->controlEnds == kNoControlLimit) {
             ATime128 none = {};

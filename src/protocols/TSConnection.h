@@ -35,6 +35,7 @@ protected:
     virtual void HandleReadWithError(MgErr err, const std::string& text) = 0;
     MgErr SendLastHeader(uint32_t message, uint32_t uID, MgErr err = kErrNone);  // and closes
     void LogHeader(const char* caption, bool isImportant) const;
+    void Dump(const char* caption) const;  // to the debug output
     TCPPacketInflateHelper Reader(const AutoDSHandle<>& body, uint64_t context) const;
 
     TSHeader m_header;  // of the message that is read

@@ -9,12 +9,12 @@ static int64_t SecondsSince1904(uint32_t monotonic) {
     return int64_t{TimeInSecs()} + int64_t{monotonic} - int64_t{MonotonicSeconds()};
 }
 
-std::vector<PanelViewer> ListPanelViewers(const VirtualInstrument& vi) {
-    std::vector<PanelViewer> all;
+std::vector<ViewerInfo> ListPanelViewers(const VirtualInstrument& vi) {
+    std::vector<ViewerInfo> all;
     for (const auto& one : ObserversOf(vi)) {
         if (!one->IsActive()) continue;
         const FPConnection& connection = *one->GetConnection();
-        PanelViewer viewer = {};
+        ViewerInfo viewer = {};
         viewer.address = connection.peerName;
         if (connection.IsServingEnd()) viewer.user = static_cast<const FPServerConnection&>(connection).user;
         viewer.connectionState = static_cast<uint16_t>(connection.GetState());

@@ -19,6 +19,9 @@ MgErr ImportTextsOfVIs(const AppCall& call);
 
 // Of the web server, and of panels that other machines see: AppWebRequests.cpp.
 MgErr GetPanelLoad(const AppCall& call);
+MgErr OpenRemotePanel(const AppCall& call);
+MgErr CloseRemotePanel(const AppCall& call);
+MgErr ControlRemotePanel(const AppCall& call);
 MgErr ReconfigureWebServer(const AppCall& call);
 
 // Of contexts and machines: AppContextMethods.cpp. Null for others.

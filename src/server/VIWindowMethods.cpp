@@ -241,11 +241,11 @@ MgErr ListRemoteClients(VIRef& ref, MethodRequest& request) {
     given.Give(2, -1);
     QXDataPtr clients = given.Value(1);
     if (!clients.data || !clients.type.IsArray()) return kErrNone;
-    const std::vector<PanelViewer> viewers = ListPanelViewers(*ref.TargetVI());
+    const std::vector<ViewerInfo> viewers = ListPanelViewers(*ref.TargetVI());
     if (const MgErr err = clients.SetArraySize(static_cast<int32_t>(viewers.size()))) return err;
     const std::string name = GetVIDisplayName(ref.TargetVI());
     for (size_t i = 0; i < viewers.size(); i++) {
-        const PanelViewer& one = viewers[i];
+        const ViewerInfo& one = viewers[i];
         const QXDataPtr element = clients.Element(static_cast<int32_t>(i));
         if (element.type.NumElts() < 8) return kErrBadArg;
         const std::string* const texts[] = {&name, &one.address, &one.user};

@@ -1,7 +1,10 @@
 // Connections between panels and those who see them on other machines, from the first byte to the last.
 #include "protocols/PanelConnection.h"
 
+#include "protocols/FPObserver.h"
+#include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
+#include "typedesc/Table.h"
 
 namespace {
 
@@ -121,16 +124,62 @@ TEST_F(PanelConnectionThreadTest, AViewerThatReadsNothingCostsLittle) {
     globals.giveUpSeconds = 60;
 }
 
+TEST_F(PanelConnectionThreadTest, ProgramsLearnWhoSeesTheirPanels) {
+    const OpenTable types;
+    CalledVI shown(Twice, *context, {}, "Pump.vi");
+    const uint32_t refnum = Open(shown, 0);
+    GetFPProtocolGlobals().recordsNetLoad = true;
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    viewer.connection->servedVIs.push_back(
+        std::make_shared<FPServerVIRecord>(FPServerVIRecord{refnum, 0, "Pump.vi", {}}));
+    ASSERT_EQ(0, AddRemoteFPObserver(*shown.vi.GetMasterVI(), *viewer.connection, refnum, refnum));
+    EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerDrawSetVIActive, refnum));
+    EXPECT_EQ(kFPServerDrawSetVIActive, viewer.Read().opCode);
+
+    const auto text = [](const QXDataPtr& value) {
+        std::string its;
+        EXPECT_EQ(0, value.GetString(&its));
+        return its;
+    };
+    const QXLocalValue status(LazyInitTDRTableEntry(162));
+    ASSERT_EQ(0, FPGetConnectionStatus(status, true));
+    ASSERT_EQ(1, status.ArrayElementCount());
+    const QXDataPtr client = status.Element(0);
+    EXPECT_EQ("Pump.vi", text(client.Element(0)));
+    EXPECT_EQ("viewer", text(client.Element(1)));
+    EXPECT_EQ("ada", text(client.Element(2)));
+    EXPECT_EQ(4711, client.Element(3).GetInt32());
+    EXPECT_EQ(kViews, client.Element(4).GetInt32());
+    EXPECT_EQ(0, FPGetConnectionStatus(status, false));
+    EXPECT_EQ(0, status.ArrayElementCount());
+
+    const QXLocalValue load(LazyInitTDRTableEntry(161));
+    ASSERT_EQ(0, FPGetNetLoadData(load, 0, true));
+    ASSERT_EQ(2, load.ArrayElementCount()) << "the connection itself, and the VI";
+    const auto sent = [&load](int32_t element) {
+        return load.Element(element).Element(3).Element(2).Element(0).GetInt32();
+    };
+    EXPECT_EQ(52, sent(0)) << "the answer to the greeting";
+    EXPECT_EQ("Pump.vi", text(load.Element(1).Element(0)));
+    EXPECT_EQ(52, sent(1));
+    GetFPProtocolGlobals().recordsNetLoad = false;
+}
+
 TEST_F(PanelConnectionThreadTest, ItAsksWhetherAnybodyIsThere) {
     FPProtocolGlobals& globals = GetFPProtocolGlobals();
-    globals.keepAlivePeriodMs = 20;
+    globals.keepAlivePeriodMs = 50;
     globals.keepAliveLimitMs = 150;
     PanelViewer viewer(PumpFor);
     viewer.Greet();
     EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
     EXPECT_EQ(kFPServerSaysAreYouThere, viewer.Read().opCode);
     viewer.Send(kFPClientSaysIAmHere);
-    EXPECT_EQ(kFPServerBye, viewer.ReadUntil(kFPServerBye).opCode);
+    FPMsgInfo last;
+    do last = viewer.Read();
+    while (last.opCode == kFPServerSaysAreYouThere);
+    EXPECT_EQ(kFPServerBye, last.opCode);
     EXPECT_TRUE(PumpUntil([&] { return viewer.IsClosed(); }));
     globals.keepAlivePeriodMs = 20000;
     globals.keepAliveLimitMs = 120000;

@@ -33,7 +33,7 @@ public:
     }
     ~PanelViewer() {
         if (m_socket >= 0) close(m_socket);
-        m_pump([this] { return IsClosed(); });
+        EXPECT_TRUE(m_pump([this] { return IsClosed(); }));
     }
     PanelViewer(const PanelViewer&) = delete;
     PanelViewer& operator=(const PanelViewer&) = delete;

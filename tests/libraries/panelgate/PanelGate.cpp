@@ -1,4 +1,5 @@
-// A plug-in of the web server that lets viewers of panels in: it listens, answers their request, and hands the socket over.
+// A plug-in of the web server that lets viewers of panels in: it listens, answers their request, and hands the socket
+// over.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
