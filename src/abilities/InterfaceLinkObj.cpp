@@ -25,8 +25,8 @@ uint32_t RefTypeOf(const LibraryItem& item) {  // 0 for what has no role
                                    : 0;
 }
 int32_t AbilityOf(const LibraryItem& item) {  // 0 for a name that no ability has
-    const auto name = item.properties.find("ZD.XItem.Name");
-    if (name == item.properties.end()) return kNoAbility;
+    const auto name = item.GetProperties().find("ZD.XItem.Name");
+    if (name == item.GetProperties().end()) return kNoAbility;
     for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState))
         if (name->second.GetText() == ability.GetName()) return ability.GetGAEnum();
     return kNoAbility;
@@ -41,19 +41,23 @@ public:
     }
     uint32_t GetRefeeType() const override { return kAnyVILink; }
     bool IsFriendRef() const override { return !GetRefee(); }
+    bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
         const bool isType = GetItem() && IsTypeAbility(AbilityOf(*GetItem()));
-        return LoadVILinkObj(err, GetIdentity(), isType ? kControlLink : kVILink, load);
+        LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), isType ? kControlLink : kVILink, load);
+        m_isNotFound = !vi && !load.isCancelled;
+        return vi;
     }
+    bool m_isNotFound = false;  // when somebody last tried
 };
 
 VirtualInstrument* VIOf(const LibraryItem* item) {
     return item && item->member && item->member->GetRefee() ? item->member->GetRefee()->GetVI() : nullptr;
 }
-bool IsMissing(const LibraryItem& item) {
-    return item.member && item.member->LoadFailed();
+bool IsMissing(const LibraryItem& item) {  // of one with a role
+    return item.member && static_cast<const InterfaceMemberRef*>(item.member)->IsMissing();
 }
 
 // Collects what is wrong. Without a list the first fault ends the check.
@@ -133,8 +137,8 @@ MgErr XCtlInterfaceLinkObj::GetAbilityVIType(int32_t ability, TDImpPtr* type) co
     return kErrNone;
 }
 bool XCtlInterfaceLinkObj::HasProperty(std::string_view name) const {
-    const auto found = root.properties.find(name);
-    return found != root.properties.end() && found->second.GetInteger();
+    const auto found = root.GetProperties().find(name);
+    return found != root.GetProperties().end() && found->second.GetInteger();
 }
 
 // Coming into memory. The types come first: what others are checked for has them.

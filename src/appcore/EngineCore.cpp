@@ -58,6 +58,7 @@
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
+#include "tracing/TraceTool.h"
 #include "variable/VariableManager.h"
 #include "windows/MainLoop.h"
 #include "windows/MemFullNotice.h"
@@ -106,6 +107,7 @@ static IServiceObject* (*const kServices[])() = {
     GetUDClassService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetLoadTracerService,
+    GetDesktopTraceService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

@@ -1,6 +1,8 @@
 #include "controls/DIdereda.h"
 
-#include <new>
+#include <algorithm>
+#include <cstring>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -13,14 +15,18 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
+#include "linker/CloseOperation.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
+#include "qxrt/Controls.h"
 #include "qxrt/References.h"
 #include "server/CallVI.h"
+#include "server/GInterface.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -38,12 +44,13 @@ static HeapClassRegistration<DIdereda> gClass(kDIderedaClass, "DIdereda", kSubPa
 // What a control has while its library is in memory.
 class XCtlInstance {
 public:
-    explicit XCtlInstance(XCtlInterfaceLinkObj& library) : library(library) {}
+    explicit XCtlInstance(XCtlInterfaceLinkObj& library) : library(library), interface(GInterface::Of(library)) {}
     ~XCtlInstance() { state.Dispose(); }
     XCtlInstance(const XCtlInstance&) = delete;
     XCtlInstance& operator=(const XCtlInstance&) = delete;
 
     XCtlInterfaceLinkObj& library;
+    const std::shared_ptr<GInterface> interface;
     QXDataPtr state;  // how the control looks, in the library's own type
     uint32_t changes = 0;
     bool isWaiting = false;             // for its turn
@@ -51,6 +58,32 @@ public:
     bool isInitialised = false;         // its state comes from the library
     const QXDataPtr* answer = nullptr;  // the facade's new value, while the control takes it
 };
+
+// Its end. The library may have something to release for the control. That is a program, and this no place to run one:
+// meanwhile the library stays.
+static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
+    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
+    XCtlInterfaceLinkObj& library = instance->library;
+    if (std::find(libraries.begin(), libraries.end(), &library) == libraries.end()) return;  // all was closed
+    GAbility ability(kXCtlUnInit);
+    ability.SetStateType(instance->state.type);
+    const QXLocalValue container(GetAbilityTDR("entry 457"));
+    VICallParams params;
+    if (ability.ConstructCallParams({instance->state.data, container.data}, &params))
+        instance->interface->CallAbility(kXCtlUnInit, params);
+    library.SetPurgeability(true);
+    RequestDeferredClose(library);
+}
+static void EndInstance(XCtlInstance* instance) {
+    const bool hasMore = instance && instance->state.data && !(instance->library.GetFlags() & kLinkObjIsRemoved) &&
+                         instance->interface->HasComponent(kXCtlUnInit);
+    if (!hasMore || PostUserProcEvent(Uninitialise, reinterpret_cast<uintptr_t>(instance), 0, 0, 0)) {
+        delete instance;
+        return;
+    }
+    instance->library.SetPurgeability(false);
+}
 
 // Loading and copying.
 
@@ -81,7 +114,7 @@ MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
     return StdSubPanel::CompleteCopy(source, mode);
 }
 MgErr DIdereda::Dispose(int32_t mode) {
-    delete std::exchange(instance, nullptr);
+    EndInstance(std::exchange(instance, nullptr));
     DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(xCtlState, nullptr)));
     return StdSubPanel::Dispose(mode);
 }
@@ -96,8 +129,8 @@ void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     const ObjWatcher self(this);
     Remove();
     if (!self) return;
-    delete std::exchange(instance, nullptr);
-    instance = library ? new (std::nothrow) XCtlInstance(*library) : nullptr;
+    EndInstance(std::exchange(instance, nullptr));
+    if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
     if (!instance || !HeapGetWindow(heap)) return;
     // Not within a load.
     const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
@@ -115,7 +148,8 @@ bool DIdereda::IsWithinItsOwn() const {
     return false;
 }
 void DIdereda::ShowFacade() {
-    if (!instance || viRefnum || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (!instance || SubPanelGetVI(this) || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (FindOwningRefNum(this)) return;  // it only says there what the references are to
     VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
     if (!facade) return;
     const ObjWatcher self(this);
@@ -138,10 +172,14 @@ void ShowFacades(ObjectHeap* panel) {
 
 namespace {
 
-DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+DIdereda* WithLibrary(const KeptObject& kept) {  // null when the control or its library has gone
     BasicObject* const object = kept.Get();
-    auto* const control = ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
-    return control && control->instance && control->viRefnum ? control : nullptr;
+    auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
+    return control && control->instance ? control : nullptr;
+}
+DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+    DIdereda* const control = WithLibrary(kept);
+    return control && control->viRefnum ? control : nullptr;
 }
 
 // What the VIs are told of the control: whether it is an indicator, whether its program runs, and a reference to it.
@@ -170,16 +208,6 @@ void ReadSavedState(const DIdereda& control, QxVariant** out) {
     *out = nullptr;
 }
 
-MgErr CallOnce(VirtualInstrument& vi, const VICallParams& params) {
-    OpenRequest request;
-    request.open = kOpenTrusted | kOpenAnyVI | kOpenReserve;
-    MgErr err = OpenVIRefCore(vi, request);
-    if (err) return err;
-    err = CallVIRefWithParams(*request.ref, params);
-    VIRefRelease(request.ref->refnum);
-    return err;
-}
-
 // The library makes the state of a new control, out of one that was saved, if there is one.
 void Initialise(const KeptObject& kept) {
     DIdereda* control = Alive(kept);
@@ -192,8 +220,7 @@ void Initialise(const KeptObject& kept) {
         control->instance->state = {};
         return;
     }
-    VirtualInstrument* const vi = library.GetAbilityVI(kXCtlInit);
-    if (!vi) return;
+    const std::shared_ptr<GInterface> interface = control->instance->interface;  // while its VI runs
     GAbility ability(kXCtlInit);
     ability.SetStateType(type);
     const QXLocalValue version(GetAbilityTDR("entry 916")), container(GetAbilityTDR("entry 457"));
@@ -205,7 +232,7 @@ void Initialise(const KeptObject& kept) {
     ReadSavedState(*control, &saved);
     VICallParams params;
     MgErr err = ability.ConstructCallParams({version.data, &saved, container.data, state.data}, &params)
-                    ? CallOnce(*vi, params)
+                    ? interface->CallAbility(kXCtlInit, params)
                     : MgErr{kErrBadArg};
     QxVariantDestroy(saved);
     control = Alive(kept);
@@ -276,13 +303,13 @@ std::vector<KeptObject>& Waiting() {
 // What a call brings about waits for the next round: a facade that always changes something stops nobody else.
 void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
     for (const KeptObject& kept : std::exchange(Waiting(), {})) {
-        DIdereda* control = Alive(kept);
+        DIdereda* control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isWaiting = false;
         control->instance->isCalled = true;
-        if (!control->instance->isInitialised) Initialise(kept);
+        if (control->viRefnum && !control->instance->isInitialised) Initialise(kept);
         if (Alive(kept)) CallFacade(kept);
-        control = Alive(kept);
+        control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isCalled = false;
         if (control->instance->changes) control->TellFacade(0);
@@ -331,4 +358,11 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 uint32_t DIdereda::Method(MethodCall& call) {
     constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
     return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
+}
+
+int32_t DIderedaDDOGenCodeCallBack() {
+    return 0;
+}
+MgErr GATIInvokeCGenerator() {
+    return kErrNotSupported;
 }

@@ -132,29 +132,32 @@ uint32_t StdSubPanel::Size(const Rect* r, int32_t changedPart) {
 
 namespace {
 
-// Programs that end leave nothing in their subpanels.
-class EndOfPrograms final : public INotificationEventHandler {
-    static void EmptySubPanels(uint64_t its, uint64_t, uint64_t, uint64_t) {
+// Programs that end leave nothing in their subpanels, and controls made of VIs hear of each run.
+class RunsOfPrograms final : public INotificationEventHandler {
+    static void TellSubPanels(uint64_t its, uint64_t runs, uint64_t, uint64_t) {
         auto* const panel = reinterpret_cast<ObjectHeap*>(its);
         if (!IsValidObjHeap(panel)) return;
         std::vector<KeptObject> filled;  // what leaves them may take others along
         BroadcastCall(panel, [&](BasicObject* object) {
-            if (ObjClassId(object) == kSubPanelClass && static_cast<StdSubPanel*>(object)->viRefnum)
-                filled.emplace_back(object);
+            const int32_t classId = ObjClassId(object);
+            const bool hears = classId == kDIderedaClass || (classId == kSubPanelClass && !runs);
+            if (hears && static_cast<StdSubPanel*>(object)->viRefnum) filled.emplace_back(object);
         });
         for (const KeptObject& kept : filled)
-            if (BasicObject* const subPanel = kept.Get()) subPanel->SetRunMode(0);
+            if (BasicObject* const subPanel = kept.Get()) subPanel->SetRunMode(runs ? 1 : 0);
     }
     // Not at once: the program is about to end. The next run's requests come after this one.
     void HandleEvent(const NotificationEvent& event) override {
         ObjectHeap* const panel = event.vi ? event.vi->GetFPHeap() : nullptr;
-        if (panel && !(event.vi->GetExecState() & kRunStates))
-            PostUserProcEvent(EmptySubPanels, reinterpret_cast<uintptr_t>(panel), 0, 0, 0);
+        const bool runs = panel && event.vi->GetExecState() & kRunStates;
+        if (panel && runs == (event.kind == kVIExecStateReserved))
+            PostUserProcEvent(TellSubPanels, reinterpret_cast<uintptr_t>(panel), runs, 0, 0);
     }
 };
-void EmptyWhenProgramsEnd() {
-    static constexpr NotificationKind kKinds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved};
-    [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfPrograms>(), kKinds);
+void FollowRuns() {
+    static constexpr NotificationKind kKinds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved,
+                                                  kVIExecStateReserved};
+    [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<RunsOfPrograms>(), kKinds);
 }
 
 }  // namespace
@@ -184,7 +187,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     if (const MgErr err = OpenVIRefCore(vi, request)) return err;
     viRefnum = request.ref->refnum;
     VirtualInstrument& shown = *request.ref->TargetVI();
-    EmptyWhenProgramsEnd();
+    FollowRuns();
     PanelOpenOptions options;
     options.show = options.openWindow = false;
     ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;

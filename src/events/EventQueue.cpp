@@ -5,11 +5,14 @@
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
 #include "events/EventQueuePriv.h"
+#include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Events.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Time.h"
+#include "tracing/TracingEnvoy.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 
@@ -61,8 +64,7 @@ bool Receives(const EventRegistrant& registrant, const EventD& event, uint64_t r
     constexpr uint32_t kAppClose = 0x4000001A, kAppCloseQuestion = 0x80000004;
     if (event.heap || event.source != kSourceInterface || registrant.ref == ref) return true;
     const uint64_t its = ContextOfAppRefnum(static_cast<uint32_t>(registrant.ref));
-    if (ref && !(event.options & kOfAnyApplication) &&
-        !(its && ContextOfAppRefnum(static_cast<uint32_t>(ref)) == its))
+    if (ref && !(event.options & kOfAnyApplication) && !(its && ContextOfAppRefnum(static_cast<uint32_t>(ref)) == its))
         return false;
     const bool closes = event.type == kAppClose || event.type == kAppCloseQuestion;
     return !closes || event.options & kAlsoOfMainApplication || (its && QXContext::Find(its) != GetMainContext());
@@ -119,6 +121,18 @@ void CallBack(const CallbackDelivery& delivery) {
         registrant.callback->Call(*event, registrant.ref, &discard);
     }
     if (IsQuestion(event->Data()) && (discard || !OccurEvent(event))) PostAnswer({event, 0, 0, discard});
+}
+
+// Of a panel: its program is told of. Those that are raised are.
+void TraceOccurrence(const EventD& event, uint64_t ref) {
+    VirtualInstrument* vi;
+    uint32_t uid;
+    if (!event.heap || !FindPanelObject(static_cast<uint32_t>(ref), &vi, &uid)) return;
+    const DataSpace* const space = vi->Execution().DataBlock();
+    const KWT::TracedEvent its = {event.type, event.uid, static_cast<uint32_t>(ref)};
+    if (space)
+        RaiseTraceEvent(KWT::Trace_EvtStructEvent, &QXTracer::TraceEventStructure, space->Header(),
+                        uint32_t{KWT::kEventOccurred}, &its);
 }
 
 }  // namespace
@@ -460,6 +474,7 @@ bool OccurEvent(const EventPtr& event) {
     EventKind kind{data.source, data.type, data.flags, isOfInterface ? 0 : data.ref};
     if (isOfInterface) kind.heap = static_cast<const ObjectHeap*>(data.heap), kind.uid = data.uid;
     std::vector<CallbackDelivery> callbacks;
+    std::vector<uint64_t> traced;  // the references of those who get it
     bool isReceived = false;
     {
         const std::unique_lock lock(oracle.mutex);  // events stand in their queues in the order of their numbers
@@ -488,9 +503,11 @@ bool OccurEvent(const EventPtr& event) {
                     its, registrant->ref,
                     PanelLock(registrant->locksPanel ? LockPanelForEvent(static_cast<ObjectHeap*>(data.heap)) : 0));
             isReceived = true;
+            if (IsTracing()) traced.push_back(registrant->ref);
             if (IsQuestion(data)) break;
         }
     }
+    for (const uint64_t ref : traced) TraceOccurrence(data, ref);
     if (isReceived && AreEventsWatched()) TellEventWatcher();
     for (const CallbackDelivery& one : callbacks) CallBack(one);
     return isReceived;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "libraries/ItemTypeNames.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
 
 LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
@@ -33,6 +34,9 @@ LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
 LibraryItem::~LibraryItem() {
     if (m_life) *m_life = nullptr;
     if (member) member->Dispose();
+}
+const std::string& LibraryItem::GetName() const {
+    return member && IsFile() ? member->GetIdentity().GetName() : m_name;
 }
 const std::shared_ptr<LibraryItem*>& LibraryItem::GetLife() {
     if (!m_life) m_life = std::make_shared<LibraryItem*>(this);
@@ -82,7 +86,7 @@ MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
 }
 LibraryItem* LibraryItem::FindChild(LibraryItemKind ofKind, std::string_view name) const {
     for (const auto& child : m_children)
-        if (child->kind == ofKind && child->m_name == name) return child.get();
+        if (child->kind == ofKind && child->GetName() == name) return child.get();
     return nullptr;
 }
 
@@ -102,6 +106,14 @@ MgErr LibraryItem::SetScope(ItemScope scope) {
     return kErrNone;
 }
 
+const CProjectDataItem::PropertyMap& LibraryItem::GetProperties() const {
+    static const CProjectDataItem::PropertyMap none;
+    return m_bag ? m_bag->GetProperties() : none;
+}
+const CProjectDataItem::Ref& LibraryItem::GetBag() {
+    if (!m_bag) m_bag = CProjectDataItem::Make(library.GetSettings().get(), kLibraryItem);
+    return m_bag;
+}
 MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataProperty& value) {
     constexpr MgErr kErrDamaged = 74;
     const bool isInteger = value.GetType() == kIntProp || value.GetType() == kUIntProp || value.GetType() == kBoolProp;
@@ -116,6 +128,6 @@ MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataPrope
         isHidden = value.GetInteger();
         return kErrNone;
     }
-    properties.emplace(name, CProjectDataProperty(nullptr)).first->second.CopyValue(value);
+    GetBag()->FindOrAddProperty(name, true).CopyValue(value);
     return kErrNone;
 }

@@ -37,12 +37,15 @@ public:
 
     QXLibrary& library;
     const LibraryItemKind kind;
-    const QXGuidType type;  // of the project item that shows it
-    CProjectDataItem::PropertyMap properties;
+    const QXGuidType type;      // of the project item that shows it
     LinkRef* member = nullptr;  // to the file that it stands for; null for others
     bool isHidden = false;
 
-    const std::string& GetName() const { return m_name; }
+    // All that its file says of it, and nobody here has a field for.
+    const CProjectDataItem::PropertyMap& GetProperties() const;
+    const CProjectDataItem::Ref& GetBag();  // the element that has them, of its library's settings
+
+    const std::string& GetName() const;  // of files as they are called now
     void SetName(const std::string& name) { m_name = name; }
     LibraryItem* GetParent() const { return m_parent; }  // null for the library's root
     const std::vector<std::unique_ptr<LibraryItem>>& GetChildren() const { return m_children; }
@@ -79,5 +82,6 @@ private:
     LibraryItem* m_parent = nullptr;
     ItemScope m_scope = ItemScope::kNone;
     Children m_children;
+    CProjectDataItem::Ref m_bag;           // null as long as it has no properties
     std::shared_ptr<LibraryItem*> m_life;  // made when somebody asks for it
 };

@@ -14,6 +14,7 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
+#include "libraries/StoredPath.h"
 #include "linker/FileLocator.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -104,6 +105,9 @@ MgErr LibraryReader::Read() {
     const PathRef path = RealPath(m_identity);
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
+    // Whoever loads it may have brought it along.
+    const LoadState::CachedDocument* const given = m_load.FindCachedDom(path);
+    if (!m_document && given && given->digest == MD5Bytes{}) m_document = given->document;
     if (!m_document) return ReadFile();
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
@@ -171,8 +175,11 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
             library.hasPassword = true;
         } else if (name == "ZD.Lib.ContainingLibPath") {
             LinkRef* const owner = library.GetOwnerRef();
-            PathRef path = PathRef(library.GetIdentity().GetPath()).Parent();
-            path.Append(PathRef(text, PathRefFormatPlatformAgnostic()));
+            std::string resolved;
+            if (!ResolveStoredPath(*m_document, text, &resolved)) return kErrDamaged;
+            PathRef path(resolved, PathRefFormatDisplay());
+            if (path.IsOfRootKind(PathRef::kRelative))  // in images it is so
+                path = PathRef(library.GetIdentity().GetPath()).Parent().Append(path);
             if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
             if (owner && !owner->GetRefee() && !text.empty())
                 owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));

@@ -8,6 +8,7 @@
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
+#include "libraries/ProjectData.h"
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -40,6 +41,11 @@ bool QXLibrary::IsKindOf(uint32_t type) const {
     if (image && type == FourCC("LIBP")) return true;
     static constexpr uint32_t kKinds[] = {kLibraryLink, FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
     return LinkObj::IsKindOf(type) || std::find(std::begin(kKinds), std::end(kKinds), type) != std::end(kKinds);
+}
+
+const std::shared_ptr<CProjectData>& QXLibrary::GetSettings() {
+    if (!m_settings) m_settings = std::make_shared<CProjectData>();
+    return m_settings;
 }
 
 // The library that it belongs to.

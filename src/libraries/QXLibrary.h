@@ -7,6 +7,7 @@
 #include "mgcore/PathRef.h"
 
 class BIMGLoader;
+class CProjectData;
 class VirtualInstrument;
 
 constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
@@ -26,7 +27,8 @@ public:
     std::string displayName, description, helpTag;
     PathRef helpPath;
     MD5Bytes fileDigest = {};
-    std::shared_ptr<BIMGLoader> image;  // of a packed library: what it came from; null for others
+    std::shared_ptr<BIMGLoader> image;                   // of a packed library: what it came from; null for others
+    const std::shared_ptr<CProjectData>& GetSettings();  // the document to which the properties of its items belong
     LibraryItem root;
 
     enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
@@ -64,6 +66,9 @@ protected:
     ~QXLibrary() override;
     bool FindOwnErrors() override;
     virtual bool MayUseProtected(const LinkObj*) const { return false; }  // who is not inside
+
+private:
+    std::shared_ptr<CProjectData> m_settings;  // made when somebody asks for it
 };
 
 // Whether the one VI may use the other one; null stands for anybody.

@@ -122,6 +122,12 @@ void TypeDefToCCLinkRef::ReleaseObj(BasicObject& object) {
     SetTypeDefinition(object, nullptr);
 }
 
+// A program that is loaded to run has its code: opening its panel must not break it.
+bool TypeDefToCCLinkRef::AffectsRefer() const {
+    const VirtualInstrument* const vi = GetRefer().GetVI();
+    return !vi || !(vi->flags & viLoadedToRun);
+}
+
 void TypeDefToCCLinkRef::IdentityChanged() {
     constexpr VIFlags2 kNamesCount = MakeVIFlags2(0x8000000);
     VirtualInstrument* const vi = GetRefer().GetVI();

@@ -54,13 +54,14 @@ public:
     using HeapLinkRef::HeapLinkRef;
     uint32_t GetType() const override { return FourCC("TDCC"); }
     uint32_t GetRefeeType() const override { return FourCC("QXCC"); }
-    // Panels that have been loaded to run show their controls without the definition.
+    // Controls show and work without their definition.
     bool IsFriendRef() const override { return true; }
     bool KeepsRefee() const override { return true; }
     MgErr RefeeChanged() override;
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+    bool AffectsRefer() const override;
     void IdentityChanged() override;
     MgErr PatchObj(BasicObject& object) override;
     void ReleaseObj(BasicObject& object) override;

@@ -32,7 +32,6 @@ constexpr OtherType kOtherTypes[] = {
     {"VIXN", "XNod", "B84"},
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
-    {"V2CC", "CCLO", "Bss1", true},
     {"VTVN", "BSVI", "Tsg", true},
     {"V2LD", "", "Bsvb"},  // values of libraries
     {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel

@@ -76,6 +76,7 @@ void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee
 }
 
 constexpr int32_t kInlineSignature = 3;
+constexpr VIFlags7 kIsMalleableInstance = MakeVIFlags7(0x8000000);
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -226,6 +227,8 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
         auto* const ref = new VIToVILinkRef(saved.refee, refer, type, saved.type);
         if (saved.isInlined) ref->SetInlined(saved.signature);
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
+        if (VirtualInstrument* const made = ref->GetFlags() & kLinkRefToMalleableVI ? refer.GetVI() : nullptr)
+            made->flags7 |= kIsMalleableInstance;
         ref->Load(load);
     });
 }

@@ -1,6 +1,7 @@
 // What programs read of the items of projects, and have done with them.
 #include <algorithm>
 
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryItem.h"
@@ -10,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "project/ComObject.h"
+#include "project/ItemIdentifiers.h"
 #include "project/PluginModel.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
@@ -18,6 +20,7 @@
 #include "project/ProjectUtils.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
+#include "server/AccessLists.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VI.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
@@ -30,7 +33,7 @@ constexpr uint32_t kHasVI = 0x20;
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
     if (item.HasEmptyURL() || !item.GetLinkIdentity().IsInPackedLibrary()) return false;
-    const LibraryItem* const member = GetLibraryMembership(item);
+    const LibraryItem* const member = item.GetLibraryMembership();
     return member && (member->isHidden || member->GetScope() == ItemScope::kPrivate);
 }
 
@@ -72,7 +75,7 @@ MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum) {
     return err;
 }
 
-// Other machines get what their list has.
+// Other machines get what the list of the application has that they ask, and that of the VI's own.
 static MgErr GiveVI(const ItemPropertyCall& call) {
     constexpr uint32_t kWithDialogs = 0x35B53C07;
     call.Give(uint32_t{0});
@@ -90,19 +93,20 @@ static MgErr GiveVI(const ItemPropertyCall& call) {
         request.open = kOpenNoDialogsAtAll;
         const QXContext* const context = call.item.GetItemAppContext();
         const Held<AppRefCore> its = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
-        if (!its) return kErrForbidden;
-        err = its->OpenVIRefByPath(AutoPath(call.item.GetResolvedPath()), request);
+        const AutoPath path(call.item.GetResolvedPath());
+        const VIAccessList allowed = BuildVIAccessList(GetContextConfig(call.application.context)->viAccess);
+        if (!its || !VIAccessAllowed(allowed, call.item.GetName(), path)) return kErrForbidden;
+        err = its->OpenVIRefByPath(path, request);
     }
     return err ? err : call.Give(request.ref ? request.ref->refnum : 0);
 }
 
-static MgErr GiveIdentity(const ItemPropertyCall& call) {
-    const QXDataPtr cluster = call.Value();
+MgErr GiveIdentity(const QXDataPtr& cluster, const CZDIM& identity, const std::string& name) {
     if (!cluster.type || cluster.type.IsArray() || cluster.type.NumElts() < 4) return kErrBadArg;
-    MgErr err = cluster.Element(0).SetString(call.item.GetName());
-    if (!err) err = cluster.Element(1).SetString(GuidToBracedText(call.item.GetGUID()));
-    if (!err) cluster.Element(2).SetInt32(0);
-    return err ? err : cluster.Element(3).SetString(GuidToBracedText(call.item.GetTypeGUID()));
+    MgErr err = cluster.Element(0).SetString(name);
+    if (!err) err = cluster.Element(1).SetString(GuidToBracedText(identity.id));
+    if (!err) cluster.Element(2).SetInt32(identity.number);
+    return err ? err : cluster.Element(3).SetString(GuidToBracedText(identity.type));
 }
 
 MgErr GiveIcon(const QXDataPtr& value, int32_t icon) {
@@ -169,11 +173,11 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
         case 0x35B53C09:
             return call.GiveItem(item.GetParent());
         case 0x35B53C0B:
-            return GiveIdentity(call);
+            return GiveIdentity(call.Value(), ItemIdentifier(item.GetGUID(), item.GetTypeGUID()), item.GetName());
         case 0x35B53C0C:
             return item.IsOfType(kItemTypeVariable) ? call.GiveItem(&item, kVariableRefClass) : call.Give(uint32_t{0});
         case 0x35B53C0D:
-            return call.Give(item.GetDisplayName());
+            return call.Give(item.GetPresentedName(true));
         case 0x35B53C0E:
         case 0x35B53C2C:
             return call.Give(false);
@@ -213,14 +217,14 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
             return bag ? kErrNone : MgErr{kErrBadArg};
         }
         case 0x35B53C39:
-            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !GetLibraryMembership(item));
+            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !item.GetLibraryMembership());
         case 0x35B53C3A:
             return call.GiveItem(item.GetLibraryItem(LibraryOf::kAny));
         case 0x35B53C3C:
-            return call.Give(GetLinkTarget(item) && !GetLibraryMembership(item) &&
+            return call.Give(GetLinkTarget(item) && !item.GetLibraryMembership() &&
                              item.GetLinkIdentity().GetDisplayString() == item.GetDisplayName());
         case 0x35B53C3D:
-            return call.Give(GetLibraryMembership(item) != nullptr);
+            return call.Give(item.GetLibraryMembership() != nullptr);
         default:
             return kErrNotServed;
     }
@@ -412,12 +416,8 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
 }
 
 MgErr DoTargetMethod(const ItemMethodCall& call) {
-    constexpr uint32_t kFindByPath = 0x6851E403, kOnlyForEditors = 0x6851E400;
-    if (call.request.id == kOnlyForEditors) return kErrNotServed;
-    if (call.request.id != kFindByPath) {
-        if (!call.item.IsProject()) CloseWhatItHas(call.item);
-        return kErrNone;
-    }
+    constexpr uint32_t kFindByPath = 0x6851E403;
+    if (call.request.id != kFindByPath) return kErrNotServed;
     const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();
     CProjectItem* const target = call.item.GetTarget();
     CProjectItem* const found = path.Depth() && target ? FindItemByFilePath(*target, path) : nullptr;

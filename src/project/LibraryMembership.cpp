@@ -1,6 +1,5 @@
 // What becomes of libraries when somebody moves items of a project into them, out of them or within them.
 #include "UDClass/UDClassLibrary.h"
-#include "libraries/ItemTypeNames.h"
 #include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkIdentity.h"
@@ -38,14 +37,14 @@ void ShowScope(CProjectItem& item, const LibraryItem* member) {
 
 // What a library says of an item and of those below it. It goes with them into another one.
 struct LibAttrData {
-    CProjectDataItem::PropertyMap properties;
+    CProjectDataItem::Ref bag;
     ItemScope scope = ItemScope::kNone;
     std::vector<LibAttrData> children;
 };
 LibAttrData CaptureLibAttrData(CProjectItem& item) {
     LibAttrData data;
-    if (const LibraryItem* const member = item.GetLibraryMembership()) {
-        data.properties = member->properties;
+    if (LibraryItem* const member = item.GetLibraryMembership()) {
+        data.bag = member->GetBag();
         if (!member->HasInheritedScope()) data.scope = member->GetScope();
     }
     for (ProjectItemIterator children(AsLibraryItem(&item) ? nullptr : &item);
@@ -55,7 +54,7 @@ LibAttrData CaptureLibAttrData(CProjectItem& item) {
 }
 void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
     if (LibraryItem* const member = item.GetLibraryMembership()) {
-        member->properties = data.properties;
+        if (data.bag) member->GetBag()->CopyPropertiesFrom(*data.bag, true);
         member->SetScope(data.scope);
     }
     auto its = data.children.begin();
@@ -92,6 +91,7 @@ void CProjectItem::SetLibraryMembership(LibraryItem* member) {
     if (GetLibraryMembership() == member) return;
     m_member = member ? member->GetLife() : nullptr;
     ShowScope(*this, member);
+    InitVariable();
 }
 
 MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const LibraryItem* after) {
@@ -158,7 +158,7 @@ void CProjectItem::UpdateLibraryMembership() {
         const MgErr err = TryMgErr([&] { return CreateItemsFromProjectItem(*folder, *this, after); });
         if (err) DbgMsg(kDWarnInternal) << "Error(" << err << ") from AddFromProjItemRecursive";
         if (member) RestoreLibAttrData(*this, attributes);
-        folder->library.ItemsChanged();
+        if (!err) folder->library.ItemsChanged();
     }
     if (GetLinkRef() && !GetLinkTarget(*this)) {  // it has another name now
         DetachLinkObj(*this);

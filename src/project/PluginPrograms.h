@@ -83,13 +83,8 @@ public:
                              BuildTextPair** out) = 0;
 };
 
-// ---- What depends on what, files under source code control, names of variables.
+// ---- Files under source code control, names of variables.
 
-class IqxDependencyProvider2 : public IUnknown {
-public:
-    virtual HResult Dependency3() = 0;
-    virtual HResult GetDependencies(uint32_t count, const CZDIM* items, uint32_t* outCount, CZDIM** out) = 0;
-};
 class IqxSourceCodeControl : public IUnknown {
 public:
     virtual HResult GetFiles3(uint32_t* count, wchar_t*** out) = 0;
@@ -110,7 +105,6 @@ constexpr InterfaceId kIqxScannedIOProviderId = MakeInterfaceId(0x6B36C000, 0xC2
 constexpr InterfaceId kIqxAutoDiscoverTargetId = MakeInterfaceId(0x407D1CB5, 0xC016, 0x4306, 0xA8AB16F2AE1FD9F2);
 constexpr InterfaceId kIqxProjectBuildProviderId = MakeInterfaceId(0x4E78948B, 0xB1C1, 0x47EB, 0x8426A99CB5ADBB56);
 constexpr InterfaceId kIqxProjectBuildProvider2Id = MakeInterfaceId(0x3CAADD3F, 0x6AB2, 0x467F, 0xB5AE25100EB56B12);
-constexpr InterfaceId kIqxDependencyProvider2Id = MakeInterfaceId(0xB639D574, 0x9918, 0x4D4D, 0xBC8149BCE041EF38);
 constexpr InterfaceId kIqxSourceCodeControlId = MakeInterfaceId(0xEE7F218B, 0xF9E1, 0x46C4, 0x9E1EF914E97D7D85);
 constexpr InterfaceId kIqxVariableDynamicAPIAccessibleId =
     MakeInterfaceId(0x48E6AD47, 0x7F47, 0x4BEF, 0x82E3B5DBB507F7D5);

@@ -152,6 +152,7 @@ public:
 
     // Identifiers of variables that stay when files are saved. All zero for none.
     QXGuidType GetPersistentID(const CProjectItem& item);
+    void MakePersistentID(const CProjectItem& item, const QXGuidType* old);  // unless it has one. old: else a new one
     void SetPersistentID(const QXGuidType& item, const QXGuidType& persistent);
     bool RemovePersistentID(const QXGuidType& item);  // false: it has none
     void RemovePersistentIDProperty(const QXGuidType& persistent);

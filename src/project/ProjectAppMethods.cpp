@@ -15,22 +15,20 @@
 #include "mgcore/MemoryManager.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
+#include "project/RTProjectManager.h"
 #include "qxrt/References.h"
 #include "server/AppMethodsPriv.h"
 #include "server/Application.h"
 
-namespace {
+AppMethod FindClassMethod(uint32_t id);  // of members of classes: ClassAppMethods.cpp
 
-constexpr MgErr kErrNoScenes = 1481;
+namespace {
 
 MgErr DoNothing(const AppCall&) {
     return kErrNone;
 }
 MgErr OnlyForEditors(const AppCall&) {
     return kErrNotServed;
-}
-MgErr NoScenes(const AppCall&) {  // the library that draws them is not installed
-    return kErrNoScenes;
 }
 
 // Options 1: without any question. A text has no meaning here.
@@ -104,7 +102,7 @@ MgErr OpenLibraryFromData(const AppCall& call) {
     const uint32_t place = number(bytes.subspan(listed));
     if (place >= tables.CountPaths() || !tables.GetPath(place).Depth()) return kErrBadArg;
     const PathRef path = tables.GetPath(place);
-    LoadState::CachedDocument document;
+    LoadState::CachedDocument document{};  // without a digest: it is no file
     err = ReadBinaryLibrary(bytes.subspan(listed + kNumber), tables, path, &document.document);
     if (err) return err;
     const LoadStateScope load(LinkIdentity::InitFromPath(AutoPath(path), call.application.context), kLoadQuietly);
@@ -182,6 +180,29 @@ MgErr ReleaseRefs(const AppCall& call) {
     return kErrNone;
 }
 
+// What is in the files of libraries, without a project.
+MgErr DeployLibraries(const AppCall& call) {
+    constexpr uint32_t kOneToDevice = 2126, kSeveral = 2197, kSeveralToDevice = 2351;
+    const uint32_t id = call.request.id;
+    std::vector<PathRef> libraries;
+    if (id == kSeveral || id == kSeveralToDevice) {
+        const QXDataPtr paths = call.given.Has(1) ? call.given.Value(1) : QXDataPtr();
+        if (!paths.type || !paths.type.IsArray()) return kErrNone;
+        for (int64_t i = 0; i < paths.ArrayElementCount(); i++) {
+            const QXDataPtr one = paths.Element(static_cast<int32_t>(i));
+            if (!one.type.IsPath()) return kErrBadArg;
+            libraries.emplace_back(*static_cast<const Path*>(one.data));
+        }
+    } else if (const Path path = call.given.GetPath(1)) {
+        libraries.emplace_back(path);
+    } else {
+        return kErrBadArg;
+    }
+    const bool isDevice = id == kOneToDevice || id == kSeveralToDevice;
+    return DeployRTProjectFromPaths(libraries, call.given.Text(2),
+                                    isDevice ? RTDeployment::kToDevice : RTDeployment::kItems);
+}
+
 // Places that the tools of the environment agree on.
 MgErr SetPathSlot(const AppCall& call) {
     static auto& slots = *new std::array<PathRef, 3>;
@@ -206,31 +227,21 @@ constexpr struct {
     {2102, GiveIconForPath},
     {2103, GiveTypeIcon},
     {2105, DoNothing},
+    {2121, DeployLibraries},
+    {2126, DeployLibraries},
     {2157, GiveContextOfProject},
-    {2163, NoScenes},
-    {2164, NoScenes},
-    {2167, NoScenes},
-    {2168, NoScenes},
-    {2169, NoScenes},
-    {2170, NoScenes},
-    {2171, NoScenes},
-    {2172, NoScenes},
-    {2174, NoScenes},
-    {2175, NoScenes},
-    {2176, NoScenes},
-    {2177, NoScenes},
-    {2185, NoScenes},
     {2190, OpenLibrary},
     {2195, ReleaseRefs},
+    {2197, DeployLibraries},
     {2199, OpenLibrary},
     {2200, OnlyForEditors},
     {2201, OpenProject},
     {2202, OpenLibrary},
-    {2304, NoScenes},
     {2313, DoNothing},
     {2314, DoNothing},
     {2315, SetPathSlot},
     {2318, OpenLibrary},
+    {2351, DeployLibraries},
     {2357, FindLibrary},
     {2450, OpenLibraryFromData},
     {2457, OpenProject},
@@ -240,5 +251,5 @@ constexpr struct {
 
 AppMethod FindProjectMethod(uint32_t id) {
     const auto* const found = std::ranges::lower_bound(kMethods, id, {}, [](const auto& row) { return row.id; });
-    return found != std::end(kMethods) && found->id == id ? found->run : nullptr;
+    return found != std::end(kMethods) && found->id == id ? found->run : FindClassMethod(id);
 }

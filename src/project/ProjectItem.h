@@ -26,6 +26,7 @@ class ProjectLinkRef;
 class PathRef;
 class QXContext;
 class QXLibrary;
+class VariableBinding;
 class VirtualInstrument;
 struct CZDIM;
 struct ProjectItemNews;
@@ -69,6 +70,8 @@ public:
     std::string GetTypeName() const;
     const std::string& GetName() const { return m_name; }
     std::string GetDisplayName();            // what its user interface calls it
+    // The same, and what the module adds to it. withLibraries: members of packed libraries have the names around them.
+    std::string GetPresentedName(bool withLibraries);
     void SetLabel(const std::string& text);  // the name in the document alone
     HResult GetURL(std::string* url) const { return m_element ? m_element->GetURL(url) : kHResultFail; }
     bool HasEmptyURL() const;
@@ -216,6 +219,10 @@ public:
     void SetLinkRef(ProjectLinkRef* ref) { m_linkRef = ref; }
     virtual void LinkTargetChanged() {}  // its file came into memory, or left it
 
+    // Shared variables. 0 for all other items, and while it is bound to none.
+    uint32_t GetVariableHandle() const;
+    MgErr InitVariable();  // binds it, unless it is bound
+
     bool isStatusIconBuilt = false;  // kept for modules
 
 protected:
@@ -244,6 +251,7 @@ protected:
     std::shared_ptr<CProjectItem*> m_life;
     ProjectLinkRef* m_linkRef = nullptr;
     std::shared_ptr<LibraryItem*> m_member;
+    std::shared_ptr<VariableBinding> m_variable;
     CProjectItemWrapper* m_wrapper = nullptr;  // with a reference
     IpzItemUI3* m_itemUI = nullptr;            // the same
     std::vector<uint64_t> m_serverRefs;

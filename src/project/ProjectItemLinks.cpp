@@ -49,9 +49,22 @@ private:
     }
     void MergeFrom(LinkRef& other) override {
         auto& its = static_cast<ProjectLinkRef&>(other);
-        for (CProjectItem* const item : its.items) item->SetLinkRef(this);
+        for (CProjectItem* const item : its.items) {
+            item->SetLinkRef(this);
+            if (!items.empty()) RemoveDuplicateItem(*items[0], *item);
+        }
         items.insert(items.end(), its.items.begin(), its.items.end());
         its.items.clear();
+    }
+
+    // Two items of a machine can't stand for one file: the one that came later goes, unless only that is in a library.
+    void RemoveDuplicateItem(CProjectItem& renamed, CProjectItem& other) const {
+        const bool isPending = renamed.TestFlags(kItemToBeRemoved) || other.TestFlags(kItemToBeRemoved);
+        if (isPending || renamed.GetTarget() != other.GetTarget() || IsClassDataOrStatechartMember(GetIdentity()))
+            return;
+        const bool staysInLibrary =
+            renamed.IsInsideLibrary(LibraryOf::kReal) && !other.IsInsideLibrary(LibraryOf::kReal);
+        (staysInLibrary ? other : renamed).RemoveItemLater();
     }
 
     // Observers that hear of it may remove items.
@@ -59,10 +72,11 @@ private:
     void TellItems(Tell tell) {
         std::vector<std::shared_ptr<CProjectItem*>> lives;
         for (const CProjectItem* const item : items) lives.push_back(item->GetLife());
+        const LinkRefWalk self(this);  // the project may go, too
         const bool wasTelling = std::exchange(m_isTelling, true);
         for (const std::shared_ptr<CProjectItem*>& life : lives)
-            if (*life) tell(**life);
-        m_isTelling = wasTelling;
+            if (*life && self.one) tell(**life);
+        if (self.one) m_isTelling = wasTelling;
     }
     void Follow(CProjectItem& item) {
         const LinkIdentity identity = GetIdentity();
@@ -85,9 +99,10 @@ static ProjectLinkRef* FindProjectRef(const LinkIdentity& identity, const LinkOb
 void EnsureLinkObj(CProjectItem& item) {
     LinkObj* const project = item.GetProjectLinkObj();
     const bool isProgram = item.TypeHas(kTypeIsFile) && (item.TypeHas(kTypeIsVI) || item.TypeHas(kTypeIsLibrary));
-    if (!project || item.GetLinkRef() || !isProgram || item.IsClassPrivateData() || item.HasEmptyURL()) return;
+    if (!project || item.GetLinkRef() || !isProgram || item.IsClassPrivateData()) return;
     TryMgErr([&] {
         const LinkIdentity identity = item.GetLinkIdentity();
+        if (item.HasEmptyURL() && !LookupLinkObj(identity, kAnyVILink)) return;  // it has no file yet
         ProjectLinkRef* ref = FindProjectRef(identity, *project);
         const bool isNew = !ref;
         if (ref && !ref->items.empty() && !IsClassDataOrStatechartMember(identity)) {

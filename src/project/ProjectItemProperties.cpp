@@ -137,6 +137,6 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
     if (const MgErr err = TryMgErr([&] { return WriteProperty(*element, name, value, saved, isXml); })) return err;
     std::string address;
     if (context && !element->GetString(name, &address)) context->Parts().binding->SetAddress(address);
-    item.NotifyChanged(NewPropertyChange(item, name, old).Get());
+    TellPropertyChange(item, name, old);
     return kErrNone;
 }

@@ -6,6 +6,7 @@
 #include "context/CompNode.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
+#include "dialogs/NameDialog.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
 #include "linker/PathRedirecter.h"
@@ -18,6 +19,7 @@
 #include "project/Deployment.h"
 #include "project/DeploymentFramework.h"
 #include "project/IconOverlays.h"
+#include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
@@ -38,6 +40,7 @@
 #include "tdcore/QxVariant.h"
 #include "vi/VISet.h"
 #include "wuq_shared/zd/pemso/Allocation.h"
+#include "wuq_shared/zd/pemso/osdep/WideStr.h"
 
 static uint64_t NumberOfContext(const CProject* project) {
     const QXContext* const context = project ? project->GetContext() : GetMainContext();
@@ -348,7 +351,34 @@ HResult CProjectServerSite::CollectCredentials(uint32_t tries, CredentialsSink* 
     return 1;
 }
 
+// The user gives an item another name. 0 also when he doesn't.
+HResult CProjectServerSite::RenameItem(const CZDIM* item) {
+    constexpr uint32_t kNewName = 7990;
+    constexpr int32_t kCancel = 3;
+    if (!item) return kHResultNullPointer;
+    const ItemIdentifier its(*item);
+    InterfaceRef<IUnknown> object;
+    const HResult result = BindItemForProject(GetUtilityObject(), its, m_project, object.Var());
+    if (result < 0) DbgMsg(kDWarn) << "BindToItem failed.";
+    if (result < 0) return result;
+    const InterfaceRef<IpzItemUI> face(QueryFor<IpzItemUI>(object.Get(), kIpzItemUIId));
+    wchar_t* text = nullptr;
+    if (!face || face->GetName(&text) < 0) return kHResultOK;
+    std::string name = TakeWideStr(text);
+    if (!AskForName(kNewName, kCancel, &name)) return kHResultOK;
+    const WideStrHolder wide(zd::pemso::Utf8String(name.c_str()).ToWide());
+    face->SetName(wide.Get());
+    return kHResultOK;
+}
+
 // Small things.
+
+// Windows of an outer shell belong to editors.
+HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    return kHResultNoInterface;
+}
 
 HResult CProjectServerSite::IsNotQuitting() {
     return !GetAppQuitState();

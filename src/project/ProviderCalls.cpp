@@ -5,6 +5,7 @@
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "project/ComObject.h"
+#include "project/DeploymentModel.h"
 #include "project/PluginPrograms.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectRefsPriv.h"
@@ -184,10 +185,10 @@ MgErr AskDiscoverers(const ItemMethodCall& call) {
 
 // The items that these need, as the provider for dependencies knows them.
 MgErr GiveDependencies(const ItemMethodCall& call) {
-    constexpr QXGuidType kProvider = MakeGuid(0xB46E948F, 0xC457, 0x4A13, 0x8D7924FA8B81D51A);
     CProject& project = *call.item.GetProject();
     InterfaceRef<IUnknown> provider;
-    if (!project.GetOrvel() || project.GetOrvel()->GetProviderByID(kProvider, provider.Var()) < 0) return kErrBadArg;
+    if (!project.GetOrvel() || project.GetOrvel()->GetProviderByID(kDeviceProvider, provider.Var()) < 0)
+        return kErrBadArg;
     const InterfaceRef<IqxDependencyProvider2> face(
         QueryFor<IqxDependencyProvider2>(provider.Get(), kIqxDependencyProvider2Id));
     if (!face) return kErrBadArg;
@@ -201,7 +202,8 @@ MgErr GiveDependencies(const ItemMethodCall& call) {
     uint32_t count = 0;
     CZDIM* found = nullptr;
     const std::shared_ptr<CProjectItem*> life = project.GetLife();
-    if (face->GetDependencies(static_cast<uint32_t>(items.size()), items.data(), &count, &found) < 0) return kErrNone;
+    if (face->GetDependenciesOfAll(static_cast<uint32_t>(items.size()), items.data(), &count, &found) < 0)
+        return kErrNone;
     std::vector<CProjectItem*> needed;
     for (uint32_t i = 0; found && i < count; i++) {
         CProjectItem* const item = *life ? project.FindItemByGUID(found[i].id) : nullptr;

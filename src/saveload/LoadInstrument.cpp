@@ -13,12 +13,14 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeProfile.h"
 #include "execsys/VIProgram.h"
+#include "linker/Above.h"
 #include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StackLeft.h"
@@ -30,6 +32,7 @@
 #include "saveload/LoadScope.h"
 #include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
+#include "tracing/TracingEnvoy.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/BadVI.h"
@@ -96,6 +99,7 @@ class Loader {
 public:
     Loader(LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
     ~Loader() {
+        if (!m_traced.IsNull()) QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadEnd, &m_traced);
         if (!m_vi) return;
         const AutoCloseOperation closing;
         CloseWhatItUses(*m_vi);
@@ -127,6 +131,10 @@ public:
 
     // ---- The steps
     void Prepare(const LinkIdentity& identity) {
+        if (IsTracing()) {
+            m_traced = identity;
+            QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadStart, &m_traced);
+        }
         RefuseOf(identity);
         CreateVI(identity);
         ApplyLoadFlags();
@@ -429,6 +437,7 @@ private:
     LoadInstrumentSource& m_source;
     LoadState& m_load;
     VirtualInstrument* m_vi = nullptr;
+    LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false;
     bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
@@ -503,6 +512,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     });
     if (*err) return nullptr;
     const auto step = [&](OneOfMany& one, auto work) {
+        if (load.isCancelled && !one.error) one.error = MakeLoadError(kErrLoadStopped, kLoadFailed);
         if (one.error) return;
         source.SetCurrentVI(one.index);
         load.flags = one.identity.SameRecord(identity) ? flags : ofOthers;
@@ -511,7 +521,13 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     const auto forAll = [&](auto work) {
         for (OneOfMany& one : all) step(one, [&](Loader& loader) { work(one, loader); });
     };
-    forAll([](OneOfMany& one, Loader& loader) { loader.Prepare(one.identity); });
+    forAll([&](OneOfMany& one, Loader& loader) {
+        const bool isShown = !(flags & kLoadWithoutProgress);
+        if (isShown && PostLoadProgress(kLoadsItem, one.identity, PathRef(one.identity.GetPath())) == kStopLoad)
+            load.isCancelled = true;
+        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
+        loader.Prepare(one.identity);
+    });
     // They find each other before anything else is loaded.
     forAll([](OneOfMany& one, Loader& loader) {
         if (!loader.IsLinked()) return;
@@ -544,6 +560,10 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
             continue;
         }
         if (one.error.mgErr != kErrKindNotSupported) *err = one.error.mgErr;
+        if (one.error.mgErr == kErrLoadStopped) {  // by the user, who knows
+            one.loader.reset();
+            continue;
+        }
         if (!(flags & kLoadFromImage && std::exchange(isTold, true)))
             ReportLoadFailure(one.identity, one.error, load, one.loader->SavedVersion());
         scope.RegisterLoadFailure(one.identity, one.error);

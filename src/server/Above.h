@@ -12,6 +12,9 @@ struct MethodRequest;
 struct PropEntry;
 
 void GetLanguageCode(uint32_t language, PStr code);  // as in "zh-cn"
+// While changes on disk are delayed, items of projects stay as they are. These nest.
+void DelayMonitorNotifications(bool delay);
+bool MonitorNotificationsDelayed();
 
 int32_t FPPHandOverConnection(IWebConnection* connection);  // of a viewer of panels; 0: it is taken. Any thread
 void FPReleaseAdoptedConns();                               // all of them, before the web server goes

@@ -241,7 +241,8 @@ bool IsSerialAppMethod(uint32_t method) {
 }
 
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
-    for (const AppMethod found : {FindContextMethod(request.id), FindProjectMethod(request.id)})
+    for (const AppMethod found :
+         {FindContextMethod(request.id), FindProjectMethod(request.id), FindSceneMethod(request.id)})
         if (found) return TryMgErr([&] { return found({application, request, MethodParameters(request)}); });
     const Method* const found =
         std::ranges::lower_bound(kMethods, request.id, {}, [](const Method& one) -> uint32_t { return one.id; });

@@ -27,4 +27,5 @@ MgErr ReconfigureWebServer(const AppCall& call);
 // Of contexts and machines: AppContextMethods.cpp. Null for others.
 using AppMethod = MgErr (*)(const AppCall& call);
 AppMethod FindContextMethod(uint32_t id);
+AppMethod FindSceneMethod(uint32_t id);    // of 3-D scenes: SceneCalls.cpp
 AppMethod FindProjectMethod(uint32_t id);  // of projects and libraries: whoever knows those has it

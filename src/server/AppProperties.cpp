@@ -28,6 +28,7 @@
 #include "server/TargetRefs.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QXData.h"
+#include "tracing/NativeTracer.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
@@ -72,6 +73,13 @@ MgErr ProjectSwitch(const Access& at) {
     bool& its = switches[at.entry.id - kFirst];
     if (at.IsRead()) return at.Give(its);
     its = at.TakeBool();
+    return kErrNone;
+}
+
+// Folders of projects don't follow the disk as long as somebody delays them; these nest.
+MgErr DiskIsDelayed(const Access& at) {
+    if (at.IsRead()) return at.Give(MonitorNotificationsDelayed());
+    DelayMonitorNotifications(at.TakeBool());
     return kErrNone;
 }
 
@@ -233,6 +241,12 @@ MgErr ServerIsOn(const Access& at) {
     const uint64_t context = at.application.context;
     return at.IsRead() ? at.Give(GetTCPServerStatus(context, nullptr)) : TSSetServerStatus(context, at.TakeBool());
 }
+MgErr TracesAll(const Access& at) {
+    QXNativeEventTracer& tracer = QXNativeEventTracer::Instance();
+    if (at.IsRead()) return at.Give(tracer.GetTraceAll());
+    tracer.SetTraceAll(at.TakeBool());
+    return kErrNone;
+}
 MgErr ServerPort(const Access& at) {
     const uint64_t context = at.application.context;
     ContextConfig config = *GetContextConfig(context);
@@ -368,6 +382,7 @@ constexpr Property kProperties[] = {
     {146, ItsProject},
     {150, Constant},
     {153, ServerLists},
+    {162, DiskIsDelayed},
     {168, ProjectSwitch},
     {169, ProjectSwitch},
     {170, False},
@@ -382,6 +397,7 @@ constexpr Property kProperties[] = {
     {255, Constant},
     {264, ReleaseYear},
     {265, ReleaseYear},
+    {280, TracesAll},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
                                       157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,
@@ -411,7 +427,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 72, 74, 93, 153, 168, 169};
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 72, 74, 93, 153, 162, 168, 169};
     const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

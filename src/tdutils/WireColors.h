@@ -10,4 +10,5 @@ struct WireLook {
     uint32_t color;
     int32_t width;  // in pixels. From 3 on it is hollow
 };
+// Types that exist only while a program is being made are paler when the setting fadeEphemeralWires is on.
 WireLook WireLookOf(const TDImpPtr& type);

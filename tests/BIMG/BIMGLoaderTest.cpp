@@ -11,6 +11,7 @@
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
+#include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/LinkObj.h"
@@ -69,6 +70,23 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     EXPECT_EQ(0, FlattenVIForTarget(*caller, FourCC("ux64"), bytes.Var()));
     ASSERT_EQ(0, ROpenFileNoCache(bytes.Release(), 1, &file, nullptr, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
+}
+
+TEST_F(BIMGLoaderThreadTest, TheUserMayStopWhileAnApplicationLoads) {
+    SavedImage image;
+    image.Save<TellsItsNumber>("a.vi", 1);
+    image.Save<TellsItsNumber>("b.vi", 2);
+    WriteProgramFile(folder / "bench", image.Bytes());
+    const BIMGLoaderManagerUser user;
+    int32_t steps = 1;
+    const auto step = [](void* left, LoadStep, const LinkIdentity&, const PathRef&) {
+        return (*static_cast<int32_t*>(left))-- ? int32_t{kNothingStops} : int32_t{kStopLoad};
+    };
+    ASSERT_TRUE(InstallProgressProc(step, &steps));
+    bool fallback = true;
+    EXPECT_EQ(kErrLoadStopped, Load("bench", &fallback));
+    RemoveProgressProc();
+    EXPECT_FALSE((*context)->firstVI);
 }
 
 TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {

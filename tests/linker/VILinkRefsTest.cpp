@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstring>
+
 #include "Fuzz.h"
 #include "Texts.h"
 #include "execsys/LoadedVI.h"
@@ -13,10 +15,13 @@
 #include "linker/LinkInfo.h"
 #include "linker/LoadState.h"
 #include "linker/SavedLinks.h"
+#include "linker/SymbolRefs.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/Values.h"
 #include "vi/BadVI.h"
 #include "vi/VIHierarchy.h"
@@ -226,6 +231,95 @@ TEST(VILinkRefsTest, NobodyMissesAssemblies) {
         all += PathRef(ref->GetIdentity().GetPath()).ToString(PathRefFormatUnix()) + ";";
     }
     EXPECT_EQ("/a/Lib.dll;;Own;", all);
+}
+
+// Each is read to its last byte, or the call behind them would be lost.
+TEST(VILinkRefsTest, WhatRunningProgramsDoWithoutIsReadOver) {
+    const StartTypes types;
+    LinkedVI caller("caller.vi");
+    SavedLinks links(8);
+    BinDataWriter& out = links.writer;
+    const auto texts = [&out](std::initializer_list<const char*> all) {
+        for (const char* text : all) {
+            out.WriteInt32(int32_t(strlen(text)));
+            out.WriteBytes(text, strlen(text));
+        }
+    };
+    const AutoPath path(PathRef("/a/b.txt", PathRefFormatUnix()));
+    links.AddBasic("EiVr", "item", 0);
+    texts({"name", "", "{DAABD3DA-0000-0000-0000-000000000000}", "more"});
+    out.WriteUInt8(1);
+    links.AddBasic("HpEr", "item", 0);
+    texts({"", "", ""});
+    for (const int32_t word : {2, 7, 8}) out.WriteInt32(word);
+    texts({"more"});
+    out.WriteUInt8(0);
+    links.AddBasic("VIFl", "b.txt", 0);
+    texts({"odd"});
+    out.Align(4);
+    out.WriteInt32(-1);
+    links.AddBasic("V2CC", "SYMBOL", 0);
+    texts({"SYMBOL", "value"});
+    out.WriteUInt8(1);
+    links.AddBasic("V2LD", "Library", 0);
+    texts({"item"});
+    const QxVariant value;
+    const QxVariant* const held = &value;
+    links.writer.WriteData(GetVariantTDR(), &held, 1);
+    out.WriteUInt8(1);
+    for (const char* type : {"HOXF", "XNFP"}) {
+        out.WriteUInt16(2);
+        out.WriteBytes(type, 4);
+        out.WriteInt32(0);
+        out.WritePath(path);
+        out.Align(4);
+        for (const int32_t word : {1, 7}) out.WriteInt32(word);
+    }
+    links.Add("VIVI", "callee.vi", 0, TDImpPtr()).writer.WriteUInt8(0);
+    caller->flags |= viLoadedToRun;
+    ASSERT_EQ(0, links.Read(*caller.object));
+    ASSERT_EQ(1u, caller.object->GetHeldLinkRefs().size());
+    EXPECT_EQ("callee.vi", caller.object->GetHeldLinkRefs()[0]->GetIdentity().GetName());
+}
+
+TEST(VILinkRefsTest, SymbolsTellWhetherTheyAreWhatAVIWasCompiledWith) {
+    LinkedVI vi("a.vi");
+    SavedLinks links(2);
+    for (int i = 0; i < 2; i++) {  // the second one is the same
+        links.AddBasic("V2CC", "TARGET", 0, "/a/b");
+        links.writer.WriteLStrString("TARGET");
+        links.writer.WriteLStrString("1");
+        links.writer.WriteUInt8(1);
+    }
+    ASSERT_EQ(0, links.Read(*vi.object));
+    ASSERT_EQ(1u, vi.object->GetHeldLinkRefs().size());
+    const auto& ref = static_cast<const VIToCCSymbolLinkRef&>(*vi.object->GetHeldLinkRefs()[0]);
+    EXPECT_FALSE(FIsAPath(ref.GetIdentity().GetPath()));
+    EXPECT_TRUE(ref.IsChangedBy(nullptr));
+    for (const char* value : {"1", "2"}) {
+        auto* const symbol = new CCSymbolLinkObj(LinkId("other"), value);
+        symbol->Complete();
+        EXPECT_EQ(*value != '1', ref.IsChangedBy(symbol));
+        symbol->Remove();
+    }
+}
+
+TEST(VILinkRefsTest, AVIMadeFromAMalleableOneIsCalledLikeOthers) {
+    const StartTypes types;
+    LinkedVI caller("caller.vi");
+    SavedLinks links(3);
+    links.Add("VIIV", "made.vi", 0, TDImpPtr());
+    links.writer.WriteInt32(1);
+    links.writer.WriteBytes("\x0Bgeneric.vim", 12);
+    links.writer.WritePath(nullptr);
+    links.writer.WriteUInt8(1);
+    links.writer.WriteBytes(std::string(36, '?').c_str(), 36);
+    for (int i = 0; i < 2; i++)  // the second one is redundant
+        links.Add("VIGV", "generic.vim", 0, TDImpPtr()).writer.WriteBytes("01234567-89ab-cdef-0123-456789abcdef", 36);
+    ASSERT_EQ(0, links.Read(*caller.object));
+    ASSERT_EQ(2u, caller.object->GetHeldLinkRefs().size());
+    LinkedVI made("made.vi");
+    EXPECT_EQ(0, caller->Settings().callees.Find(&made.program.vi));
 }
 
 TEST(VILinkRefsTest, FuzzLinkInformation) {

@@ -11,6 +11,8 @@
 #include "panel/PanelUnloading.h"
 #include "saveload/SavedVI.h"
 #include "vi/Clones.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 
 namespace {
 
@@ -80,6 +82,23 @@ TEST_F(PanelLinksThreadTest, ControlsFindTheirTypeDefinition) {
     EXPECT_EQ(nullptr, FindHeapLinkObj(*vi, kPanelLink));
     ASSERT_EQ(0, LoadPanelHeap(*vi));
     EXPECT_NE(nullptr, FindHeapLinkObj(*vi, kPanelLink));
+}
+
+TEST_F(PanelLinksThreadTest, TheDefinitionComesAndGoesWithThePanel) {
+    SavedMore control;
+    control.kind = kControlVI;
+    SaveVI<LoadedVI::Run>(folder, "type.ctl", 1, nullptr, 0, false, false, control);
+    VirtualInstrument* const vi = Load();
+    ASSERT_TRUE(vi);
+    EXPECT_FALSE(FindVIByIdentity(Id("type.ctl")));
+    ASSERT_EQ(0, LoadPanelHeap(*vi));
+    VirtualInstrument* const definition = FindVIByIdentity(Id("type.ctl"));
+    ASSERT_TRUE(definition);
+    EXPECT_EQ(definition, DefinitionOn(*vi));
+    EXPECT_FALSE(definition->linkObj->IsBad()) << "or its controls would be greyed";
+    EXPECT_FALSE(CloseVI(*definition)) << "the panel needs it";
+    EXPECT_TRUE(CloseVI(*vi));
+    EXPECT_FALSE(FindVIByIdentity(Id("type.ctl")));
 }
 
 TEST_F(PanelLinksThreadTest, ObjectsJoinAndLeaveTheirReference) {

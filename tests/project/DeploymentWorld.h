@@ -68,13 +68,14 @@ public:
     struct Conflict {
         bool mayStay = true;
         int32_t refreshes = 0;  // how often it asks for one
-        std::vector<std::string> choices;
+        std::vector<std::string> choices = {};
         int32_t chosen = 0;
     };
     std::vector<Conflict> conflicts;
     std::function<HResult(IqxProjectItem&)> onItem;  // when it is deployed
     std::function<void(IUnknown* orvel)> onProvider;
     std::string log;
+    std::vector<ItemIdentifier> assemblyItems;  // what there is to copy of assemblies
     std::vector<std::string> deviceItems;
     uint32_t hostSteps = 1;
     HResult hostStatus = kHResultOK;
@@ -281,6 +282,12 @@ private:
         size_t m_next = 0;
     };
 
+    class Info : public OneFace<IpcExpertInfo, kNone> {  // without an expert: by their names
+    public:
+        HResult GetExpertKind(QXGuidType*) override { return kHResultFail; }
+        HResult GetName(wchar_t** out, void*) override { return GiveWideStr("Files", out); }
+        HResult GetIcon(uint64_t*, void*) override { return kHResultFail; }
+    };
     class Copier : public OneFace<IpcCopier, kNone> {
     public:
         explicit Copier(IUnknown* context) {
@@ -290,8 +297,11 @@ private:
             if (its) its->GetItems(&count, &items);
             for (uint32_t i = 0; i < count; i++) m_items.emplace_back(items[i]);
             std::free(items);
+            if (!its) m_items = s_world->assemblyItems;
         }
-        HResult GetItemInfo(const CZDIM*, IpcExpertInfo**) override { return 1; }
+        HResult GetItemInfo(const CZDIM*, IpcExpertInfo** out) override {
+            return *out = NewComObject<Info>(), kHResultOK;
+        }
         HResult EnumItems(const QXGuidType*, uint32_t, IEnumZDIM** out, uint32_t*) override {
             *out = NewItemEnumerator(m_items);
             return kHResultOK;
@@ -326,7 +336,9 @@ private:
     };
     class Manager : public OneFace<IpcExpertManager, kNone> {
     public:
-        HResult GetExpertInfo(QXGuidType, IpcExpertInfo**) override { return kHResultFail; }
+        HResult GetExpertInfo(QXGuidType, IpcExpertInfo** out) override {
+            return *out = NewComObject<Info>(), kHResultOK;
+        }
         HResult CreateCopier(IUnknown* context, uint64_t, uint64_t, uint64_t, IpcCopier** out) override {
             return *out = NewComObject<Copier>(context), kHResultOK;
         }

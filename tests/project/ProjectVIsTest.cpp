@@ -257,6 +257,30 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
+// One within another one is opened with that.
+TEST_F(ProjectVIsTest, AreShownByTheProjectOfALibrary) {
+    folder.Write("Outer.qxlib", R"(<Library QXVersion="22308000">
+        <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Library>)");
+    folder.Write("Inner.qxlib", R"(<Library QXVersion="22308000">
+        <Property Name="ZD.Lib.ContainingLib" Type="Str">Outer.qxlib</Property>
+        <Property Name="ZD.Lib.ContainingLibPath" Type="Str">../Outer.qxlib</Property>
+        <Item Name="a.vi" Type="VI" URL="../a.vi"/></Library>)");
+    MgErr err = kErrNone;
+    CProject* const project = CProject::OpenLibraryAsProject(P(folder / "Inner.qxlib"), 0, &err, nullptr);
+    ASSERT_EQ(err, kErrNone);
+    const CProjectItem* const outer = project->GetLibraryOnlyItem();
+    ASSERT_TRUE(outer);
+    EXPECT_EQ(outer->GetName(), "Outer.qxlib");
+    EXPECT_EQ(NamesBelow(outer), "Inner.qxlib ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("Inner.qxlib")), "a.vi ");
+    EXPECT_EQ(CProject::OpenLibraryAsProject(P(folder / "Outer.qxlib"), 0, &err, nullptr), project);
+    project->EndCreation();
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(CProject::All().empty());
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
 // The variable lies in a folder of a library within the one that is added.
 TEST_F(ProjectVIsTest, ComeNotWithLibrariesOfBadVariables) {
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");

@@ -7,6 +7,7 @@
 #include "execsys/PostedProcedures.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
@@ -76,12 +77,8 @@ protected:
         EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
         EXPECT_EQ(0, GetFPProtocolService()->Acquire());
         Allow({"c+*"}, {"+*"});
-        SaveVI<RunsUntilItIsToldToStop>(folder, "loop.vi", 1, nullptr, 0, true);
-        OpenRequest request;
-        request.open = kOpenTrusted;
-        EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "loop.vi")), request));
-        refnum = request.ref->refnum;
-        vi = request.ref->VI();
+        refnum = Open("loop.vi");
+        vi = ResolveVIRef(refnum)->VI();
         vi->windowKind = 0xC;
     }
     ~ServedPanelsThreadTest() override {
@@ -91,6 +88,13 @@ protected:
         Pump();
         GetContextService()->Release();
         GetWindowManagerService()->Release();
+    }
+    uint32_t Open(const char* name) {
+        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, nullptr, 0, true);
+        OpenRequest request;
+        request.open = kOpenTrusted;
+        EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
+        return request.ref->refnum;
     }
     static void Allow(const std::vector<std::string>& machines, const std::vector<std::string>& vis) {
         WebServerSettings settings = *GetWebServerSettings();
@@ -337,6 +341,37 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
         EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
     }
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+}
+
+// Who operates a program sees the panels that its calls open, as long as they run.
+TEST_F(ServedPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
+    const uint32_t other = Open("called.vi");
+    VirtualInstrument& called = *ResolveVIRef(other)->VI();
+    DSHeader* const program = called.Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EXPECT_FALSE(ShowPanelToViewer(called)) << "nobody has control";
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EXPECT_TRUE(ShowPanelToViewer(called));
+    const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
+    ASSERT_TRUE(shown.content);
+    EXPECT_EQ("called.vi", FPVIImageInfo::Read(*shown.As<FPSentVI>().image.Get()).qualifiedName);
+    EXPECT_EQ(1u, shown.As<FPSentVI>().toFront);
+    auto answer = std::make_shared<FPCookie>();
+    answer->cookie = shown.As<FPSentVI>().cookie;
+    viewer.Send(kFPClientExecOpenFPAck, shown.viKey, answer);
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerSetVIState).viKey);
+    viewer.Send(kFPClientRequestControllerPriv, shown.viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    HidePanelFromViewers(called);
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
+    EXPECT_FALSE(VIHasRemoteClients(&called));
+    program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
 }
 
 // The panel here stands for that of the viewer, too.

@@ -40,6 +40,7 @@ struct SavedMore {
     TDImpPtr methodPane = {};  // what callers see, of a method
     std::string panel = {};    // its objects, in place of the usual ones; only with controls
     std::function<void(SavedLinks& links)> addPanelLink = {};  // what they refer to: one item
+    char kind = kStandardVI;
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -64,7 +65,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     record[6] = runsWhenOpened ? 0x40 : 0;
     record[31] = kVIIsIdle;
     record[33] = 1;  // its priority
-    record[35] = kStandardVI;
+    record[35] = more.kind;
     add("QXSR", HandleOf(record));
 
     void (*const init)(CProcs**) = [](CProcs** holder) {
