@@ -19,7 +19,9 @@
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/PanelProperties.h"
 #include "protocols/PanelService.h"
+#include "protocols/ViewedEvents.h"
 #include "saveload/VIFromMemory.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/FPDCODataInterface.h"
@@ -356,6 +358,17 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerBringToFront:
             OpenFrontPanel(&vi, true);
             break;
+        case kFPServerDoDDOAttrCall:
+            RunPropertyCall(vi, message.As<FPPropertyCall>());
+            break;
+        case kFPServerEventRegister:
+        case kFPServerEventUnregister:
+            WantViewedEvent(connection, record, message.As<FPEventRegistration>(),
+                            message.opCode == kFPServerEventRegister);
+            break;
+        case kFPServerEventDoneProcessingFilter:
+            TakeEventAnswer(connection, vi, message.As<FPFilteredEvent>());
+            break;
         case kFPServerCloseInstrument:
         case kFPServerCloseDynamicVI:
             Remove(connection, record, kErrNone);
@@ -420,10 +433,6 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
         case kFPServerOneButtonAlert:
         case kFPServerTwoButtonAlert:
             ShowAlert(*this, message);
-            break;
-        case kFPServerDoDDOAttrCall:  // a program there waits for the answer
-            PostMessage(kFPClientDoDDOAttrCallDone, message.viKey, std::make_shared<FPPropertyReply>(), message.number,
-                        kErrBadArg);
             break;
         default:
             if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) Follow(*this, *record, message);
