@@ -34,8 +34,10 @@
 #include "variable/dynamic/FileEngine.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/Search.h"
+#include "variable/dynamic/Streams.h"
 
 using namespace zd::variable;
+using namespace zd::variable::dynamic;
 
 namespace {
 

@@ -55,8 +55,7 @@ void Give(RemoteFPObserver& viewer, VirtualInstrument& vi, PanelText text, const
 void Decide(FPServerConnection& connection, VirtualInstrument& vi, bool mayControl) {
     RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
     if (!viewer) {
-        DbgMsg(kDWarnInternal)
-            << "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found";
+        DbgMsg(kDWarnInternal) << "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found";
         return;
     }
     LocalFPObserver* const own = EnsureOwnObserver(vi);
@@ -139,7 +138,8 @@ void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi) {
     std::string text = PanelNotice(kPeerHasControl, {connection.peerName});
     viewer->controlEnds = kNoControlLimit;
     if (FindNextWaitingViewer(vi))
-        if (const uint32_t limit = LimitControl(*viewer, vi)) text += " " + PanelNotice(kForTime, {DurationText(limit)});
+        if (const uint32_t limit = LimitControl(*viewer, vi))
+            text += " " + PanelNotice(kForTime, {DurationText(limit)});
     SetAlertString(vi, text);
 }
 
@@ -183,9 +183,8 @@ void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells) {
 
 void FPProtocolGlobals::ScheduleControlTimeSweep(uint32_t seconds) {
     constexpr uint32_t kLongest = 1000000;  // then it looks once more
-    PostUserProcAfterDelay(std::min(seconds, kLongest) * 1000, [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        FPControlTimeSweep();
-    }, 0);
+    PostUserProcAfterDelay(
+        std::min(seconds, kLongest) * 1000, [](uint64_t, uint64_t, uint64_t, uint64_t) { FPControlTimeSweep(); }, 0);
 }
 void FPControlTimeSweep() {
     uint32_t next = kNoControlLimit;

@@ -51,8 +51,8 @@ const uint8_t* Bytes(const std::string& text) {
     return reinterpret_cast<const uint8_t*>(text.data());
 }
 Point Measure(const std::string& text, const Rect& within, uint32_t layout) {
-    TextRecord* const record = TNew(&within, layout, Bytes(text), int32_t(text.size()), gStandardFonts.application,
-                                    kTextColor, kBackground);
+    TextRecord* const record =
+        TNew(&within, layout, Bytes(text), int32_t(text.size()), gStandardFonts.application, kTextColor, kBackground);
     Rect r = {};
     if (record) TGetTextBounds(record, nullptr, &r);
     TDispose(record);

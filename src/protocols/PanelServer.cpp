@@ -1,6 +1,6 @@
 // What viewers of panels want of the machine whose programs run: see protocols/PanelMessages.h. A message is about a VI
-// that is served on its own connection, or about none; others mean nothing. What changes something on a panel comes from
-// the viewer who has control.
+// that is served on its own connection, or about none; others mean nothing. What changes something on a panel comes
+// from the viewer who has control.
 #include <algorithm>
 
 #include "IO/TagTransfer.h"
@@ -67,8 +67,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     EnsureOwnObserver(vi);
     if (!FindRemoteFPObserver(vi, connection)) {
         const bool isSubPanel = message.opCode == kFPClientSubPanelVIAck;
-        const ServedVI owner =
-            isSubPanel ? FindServedVI(connection, message.As<FPReserved>().value) : ServedVI();
+        const ServedVI owner = isSubPanel ? FindServedVI(connection, message.As<FPReserved>().value) : ServedVI();
         const uint32_t ownerRef = owner ? owner.record->viRef : 0;
         if (const MgErr err = AddRemoteFPObserver(vi, connection, message.viKey, message.viKey, ownerRef)) return err;
         RemoteFPObserver* const its = owner ? FindRemoteFPObserver(*owner.vi, connection) : nullptr;

@@ -67,7 +67,8 @@ void KWTracingState::Enable(const KWT::TraceOptions& options) {
     };
     for (const auto& group : kGroups)
         for (uint32_t kind = group.first; kind <= group.last; kind++) m_wants[kind] = group.isWanted;
-    m_options = options;
+    m_showsTimeouts = options.showsTimeouts;
+    m_memoryThreshold = options.memoryThreshold;
     {
         const std::lock_guard lock(m_mutex);
         ForEachDataSpace(m_context, [this](DSHeader* program) { AddToLegendLocked(program); });

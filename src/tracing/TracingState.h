@@ -17,8 +17,8 @@ public:
     void Disable();
     bool Wants(uint32_t kind) const { return m_isEnabled.load(std::memory_order_relaxed) && m_wants[kind]; }
     bool IsEnabled() const { return m_isEnabled; }
-    bool ShowsTimeouts() const { return m_options.showsTimeouts; }
-    uint32_t MemoryThreshold() const { return m_options.memoryThreshold; }
+    bool ShowsTimeouts() const { return m_showsTimeouts; }
+    uint32_t MemoryThreshold() const { return m_memoryThreshold; }
 
     void AddToLegend(DSHeader* program);
     // Each data space has one for the first chain of callers that reached it. 0: not while it is disabled.
@@ -52,8 +52,8 @@ private:
     ATime128 m_start;  // the same moment on both clocks
     PackedElapsedTime m_startElapsed;
     std::atomic<bool> m_isEnabled{false};
-    bool m_wants[KWT::kKinds] = {};  // written while it is disabled
-    KWT::TraceOptions m_options;
+    std::atomic<bool> m_wants[KWT::kKinds] = {}, m_showsTimeouts{false};
+    std::atomic<uint32_t> m_memoryThreshold{0};
 
     std::mutex m_mutex;                   // guards all that follows
     std::map<uint32_t, Legend> m_legend;  // by trace ids

@@ -178,6 +178,26 @@ TEST_F(DesktopTraceThreadTest, OnlyWhoMayBeDebuggedIsTraced) {
     EXPECT_EQ(42, KWT_TraceUserString(nullptr, 0, &none, 0)) << "no program runs here";
 }
 
+// Programs come, run and go while the tool switches tracing on and off, and fetches.
+TEST_F(DesktopTraceThreadTest, ProgramsComeAndGoMeanwhile) {
+    for (int32_t i = 0; i < 60; i++) {
+        auto one = std::make_unique<LoadedVI>(CallsTwice, std::vector<Terminal>{}, std::vector<LoadedVI*>{worker.get()},
+                                              VIFlags{}, "Short.vi", *context);
+        one->Init({worker.get()});
+        ASSERT_EQ(0, TestSetInsert(one->vi));
+        ASSERT_EQ(0, one->vi.Execution().Go());
+        if (i % 3 == 0) {
+            EXPECT_EQ(0, KWT::Enable(*context));
+        } else if (i % 3 == 1) {
+            Fetch();
+            KWT::Disable(*context);
+        }
+        WaitUntilIdle(*one);
+        worker->vi.Settings().callers.Remove(&one->vi);
+        TestSetRemove(one->vi);
+    }
+}
+
 // A tracer that counts what it hears.
 class Counter final : public QXTracer {
 public:
