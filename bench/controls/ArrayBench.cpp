@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "../../tests/TestApp.h"
 #include "../../tests/controls/ArrayOnPanel.h"
 #include "Bench.h"
+#include "PanelApp.h"
 #include "controls/TabControl.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
@@ -21,22 +21,15 @@ constexpr int kCells = kRows * kColumns, kTimes = 20;
 class Shown {
 public:
     Shown() {
-        GetMainLoopService()->Acquire();
-        GetWindowManagerService()->Acquire();
-        NewTypeManager();
-        m_isReady = WStartUserInterface();
-        if (!m_isReady) return;
+        if (!m_app) return;
         vi.reset(CreateVI(kStandardVI, {}, nullptr));
         panel = MakeFullPanel(*vi, {0, 0, 260, 880});
     }
     ~Shown() {
         if (panel) ClosePanel(panel->heap);
         vi.reset();
-        DisposeTypeManager();
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
     }
-    explicit operator bool() const { return m_isReady; }
+    explicit operator bool() const { return bool(m_app); }
     void Open() {
         OpenFrontPanel(vi.get(), true);
         while (WEventAvail()) WMainLoop(false);
@@ -47,8 +40,7 @@ public:
     WindHandle window = nullptr;
 
 private:
-    const TestApp m_app;
-    bool m_isReady = false;
+    const PanelApp m_app;
 };
 
 StdNumeric* AddNumber(SuperCluster* panel, const Rect& place) {

@@ -3,9 +3,9 @@
 
 #include <numbers>
 
-#include "../../tests/TestApp.h"
 #include "../../tests/actions/PanelClick.h"
 #include "Bench.h"
+#include "PanelApp.h"
 #include "actions/EventContexts.h"
 #include "controls/Slide.h"
 #include "graphs/Scale.h"
@@ -16,8 +16,6 @@
 #include "qxrt/Images.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
-#include "windows/MainLoop.h"
-#include "windows/WindowManager.h"
 
 static StdKnob* AddKnob(SuperCluster* panel, const Rect& housing) {
     constexpr int32_t kLineGlyph = 232, kHousingGlyph = 346;
@@ -36,42 +34,34 @@ static StdKnob* AddKnob(SuperCluster* panel, const Rect& housing) {
 }
 
 BENCH(Knob, "the needle of a knob is dragged 1000 steps") {
-    const TestApp app;
-    GetMainLoopService()->Acquire();
-    GetWindowManagerService()->Acquire();
-    NewTypeManager();
-    if (!WStartUserInterface()) return;
-    {
-        constexpr Rect kHousing = {20, 20, 180, 180};
-        StandardVI vi{LinkIdentity()};
-        SuperCluster* const panel = MakeFullPanel(vi, {0, 0, 200, 200});
-        StdKnob* const knob = AddKnob(panel, kHousing);
-        OpenFrontPanel(&vi, true);
-        while (WEventAvail()) WMainLoop(false);
-        const WindHandle window = HeapGetWindow(panel->heap);
-        void* const value = knob->owner->DataPtr(knob, 0);
-        const auto steps = [](const auto& step) {
-            for (int32_t i = 0; i < 1000; i++) step(i);
-            XSync(gDisplay, 0);
-        };
-        bench.Ours([=] {
-            steps([=](int32_t i) {
-                *static_cast<double*>(value) = i / 100.0;
-                DisplayObjNow(knob, nullptr, value, 0);
-                WUpdate(window);
-            });
+    const PanelApp app;
+    if (!app) return;
+    constexpr Rect kHousing = {20, 20, 180, 180};
+    StandardVI vi{LinkIdentity()};
+    SuperCluster* const panel = MakeFullPanel(vi, {0, 0, 200, 200});
+    StdKnob* const knob = AddKnob(panel, kHousing);
+    OpenFrontPanel(&vi, true);
+    while (WEventAvail()) WMainLoop(false);
+    const WindHandle window = HeapGetWindow(panel->heap);
+    void* const value = knob->owner->DataPtr(knob, 0);
+    const auto steps = [](const auto& step) {
+        for (int32_t i = 0; i < 1000; i++) step(i);
+        XSync(gDisplay, 0);
+    };
+    bench.Ours([=] {
+        steps([=](int32_t i) {
+            *static_cast<double*>(value) = i / 100.0;
+            DisplayObjNow(knob, nullptr, value, 0);
+            WUpdate(window);
         });
-        int32_t image = 0;
-        ICreatePixmap(window, &kHousing, 0, &image, 0);
-        bench.Against("copying the housing's image", [=] {
-            constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
-            const ObjCoordSystemScope port(knob);
-            steps([=](int32_t) { IDraw(image, &kHousing, &kHousing, kPlain, kPlain); });
-        });
-        IRelease(image);
-        ClosePanel(panel->heap);
-    }
-    DisposeTypeManager();
-    GetWindowManagerService()->Release();
-    GetMainLoopService()->Release();
+    });
+    int32_t image = 0;
+    ICreatePixmap(window, &kHousing, 0, &image, 0);
+    bench.Against("copying the housing's image", [=] {
+        constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
+        const ObjCoordSystemScope port(knob);
+        steps([=](int32_t) { IDraw(image, &kHousing, &kHousing, kPlain, kPlain); });
+    });
+    IRelease(image);
+    ClosePanel(panel->heap);
 }

@@ -1,9 +1,9 @@
 // Needs a display: xvfb-run -a build/release/bench/qxrt_bench TextAppend
 #include <gtest/gtest.h>
 
-#include "../../tests/TestApp.h"
 #include "../../tests/panel/TextOnPanel.h"
 #include "Bench.h"
+#include "PanelApp.h"
 #include "controls/String.h"
 #include "heapobjs/PropCall.h"
 #include "panel/CoordSystems.h"
@@ -54,34 +54,26 @@ public:
 }  // namespace
 
 BENCH(TextAppend, "1 KB appended to a text of 10 MB that shows") {
-    const TestApp app;
-    GetMainLoopService()->Acquire();
-    GetWindowManagerService()->Acquire();
-    NewTypeManager();
-    if (!WStartUserInterface()) return;
-    {
-        LogOnPanel log(10 << 20), shortLog(100 << 10);
-        const std::string more = Lines(kMore);
-        std::string plain = Lines(10 << 20);
-        bench.Ours([&] {
-            for (int i = 0; i < kAppends; i++) log.Append(more);
-        });
-        bench.Against("std::string::append, and drawing one screen of lines", [&] {
-            for (int i = 0; i < kAppends; i++) {
-                plain += more;
-                const ObjCoordSystemScope port(log.text);
-                for (int16_t line = 0; line < 14; line++) {
-                    const Rect r = {int16_t(6 + 13 * line), 6, int16_t(19 + 13 * line), 380};
-                    DDrawTextInRect(&r, 0, reinterpret_cast<const uint8_t*>(plain.data()), int32_t(kLine),
-                                    gStandardFonts.application, kBlackOnWhite);
-                }
+    const PanelApp app;
+    if (!app) return;
+    LogOnPanel log(10 << 20), shortLog(100 << 10);
+    const std::string more = Lines(kMore);
+    std::string plain = Lines(10 << 20);
+    bench.Ours([&] {
+        for (int i = 0; i < kAppends; i++) log.Append(more);
+    });
+    bench.Against("std::string::append, and drawing one screen of lines", [&] {
+        for (int i = 0; i < kAppends; i++) {
+            plain += more;
+            const ObjCoordSystemScope port(log.text);
+            for (int16_t line = 0; line < 14; line++) {
+                const Rect r = {int16_t(6 + 13 * line), 6, int16_t(19 + 13 * line), 380};
+                DDrawTextInRect(&r, 0, reinterpret_cast<const uint8_t*>(plain.data()), int32_t(kLine),
+                                gStandardFonts.application, kBlackOnWhite);
             }
-        });
-        bench.Against("the same with a text of 100 KB", [&] {
-            for (int i = 0; i < kAppends; i++) shortLog.Append(more);
-        });
-    }
-    DisposeTypeManager();
-    GetWindowManagerService()->Release();
-    GetMainLoopService()->Release();
+        }
+    });
+    bench.Against("the same with a text of 100 KB", [&] {
+        for (int i = 0; i < kAppends; i++) shortLog.Append(more);
+    });
 }

@@ -4,7 +4,13 @@
 #include <vector>
 
 #include "Bench.h"
+#include "events/DynamicEvents.h"
 #include "events/EventRecords.h"
+#include "events/UserEvents.h"
+#include "execsys/ExecServices.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "typedesc/DSTM.h"
 
 BENCH(EventNotRegistered, "a hundred million times whether anybody waits for moves of the mouse: nobody does") {
     constexpr int32_t kTimes = 100000000;
@@ -80,5 +86,57 @@ BENCH(EventsFlushed, "200,000 events into four queues, and half of them flushed"
         }
         uint32_t i = 0;
         Keep(std::erase_if(events, [&](const EventPtr&) { return i++ % 2 == 0; }));
+    });
+}
+
+BENCH(UserEvents, "200,000 user events with a number, each posted, taken and done") {
+    constexpr int32_t kEvents = 200000;
+    bench.Ours([] {
+        static ExecServices services;
+        static const MgErr started = GetEventService()->Acquire();
+        static DSTM& types = *new DSTM;
+        static uint32_t number = 0, refnum = 0;
+        if (!number) {
+            types.AddTD(GetInt32TDR(), 0, &number);
+            types.AddTD(MakeUserEventRefnumTD(GetInt32TDR()), 0, &refnum);
+        }
+        Keep(started);
+        uint32_t event = UserEventCreate(nullptr, &types, number, 0), registration = 0;
+        DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+        DynEventEntry& entry = (*record)->entries[0];
+        entry.type = kUserEventCode;
+        entry.source = kSourceUserEvent;
+        entry.types = &types;
+        entry.valueType = static_cast<int32_t>(refnum);
+        entry.parameterType = -1;
+        entry.value = &event;
+        DynEventRegister(nullptr, registration, record, 1, 0);
+        EventQueue* const queue = QueueOfRegistration(registration);
+        for (int32_t i = 0; i < kEvents; i++) {
+            UserEventPost(nullptr, event, &types, number, &i, 1, 0);
+            Keep(queue->Look(true).data);
+            queue->Done();
+        }
+        DynEventFreeRegInfo(nullptr, 1, &registration, 0, 0, 0);
+        UserEventDestroy(nullptr, event, 0);
+    });
+    bench.Against("a deque of std::function under a mutex", [] {
+        std::mutex mutex;
+        std::deque<std::function<void()>> events;
+        int32_t sum = 0;
+        for (int32_t i = 0; i < kEvents; i++) {
+            {
+                const std::lock_guard hold(mutex);
+                events.emplace_back([&sum, i, more = uint64_t{1}] { sum += i + static_cast<int32_t>(more); });
+            }
+            std::function<void()> event;
+            {
+                const std::lock_guard hold(mutex);
+                event = std::move(events.front());
+                events.pop_front();
+            }
+            event();
+        }
+        Keep(sum);
     });
 }

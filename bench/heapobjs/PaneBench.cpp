@@ -1,9 +1,9 @@
 // Need a display, each one of its own: xvfb-run -a build/release/bench/qxrt_bench PaneScroll
 #include <gtest/gtest.h>
 
-#include "../../tests/TestApp.h"
 #include "../../tests/panel/TextOnPanel.h"
 #include "Bench.h"
+#include "PanelApp.h"
 #include "controls/Cluster.h"
 #include "controls/Numeric.h"
 #include "heapobjs/Cosmetic.h"
@@ -14,25 +14,6 @@
 #include "windows/Scrolling.h"
 
 namespace {
-
-class App {
-public:
-    App() {
-        GetMainLoopService()->Acquire();
-        GetWindowManagerService()->Acquire();
-        NewTypeManager();
-        hasDisplay = WStartUserInterface();
-    }
-    ~App() {
-        DisposeTypeManager();
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
-    }
-    bool hasDisplay;
-
-private:
-    const TestApp m_app;
-};
 
 WindHandle Open(VirtualInstrument* vi) {
     OpenFrontPanel(vi, true);
@@ -48,8 +29,8 @@ StdNumeric* FillNumeric(StdNumeric* numeric, Rect place) {
 }  // namespace
 
 BENCH(PaneScroll, "a pane of a thousand controls is scrolled by 10 pixels") {
-    const App app;
-    if (!app.hasDisplay) return;
+    const PanelApp app;
+    if (!app) return;
     const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
     Pane* const pane = MakeFullPanel(*vi, {0, 0, 600, 1000})->GetPane();
     for (int i = 0; i < 1000; i++) {
@@ -86,8 +67,8 @@ BENCH(PaneScroll, "a pane of a thousand controls is scrolled by 10 pixels") {
 }
 
 BENCH(ClusterValue, "a cluster of 200 numbers gets a value in which one has changed") {
-    const App app;
-    if (!app.hasDisplay) return;
+    const PanelApp app;
+    if (!app) return;
     constexpr int32_t kCount = 200;
     const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
     SuperCluster* const panel = MakeFullPanel(*vi, {0, 0, 600, 1000});

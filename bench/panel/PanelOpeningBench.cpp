@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "../../tests/TestApp.h"
 #include "../../tests/panel/PanelOfVI.h"
 #include "Bench.h"
+#include "PanelApp.h"
 #include "actions/MouseDispatch.h"
 #include "mgcore/ServiceRegistry.h"
 #include "panel/PanelWindow.h"
@@ -19,20 +19,6 @@
 namespace {
 
 constexpr int32_t kControls = 1000;
-
-struct Desktop {
-    Desktop() {
-        GetMainLoopService()->Acquire();
-        GetWindowManagerService()->Acquire();
-        NewTypeManager();
-    }
-    ~Desktop() {
-        DisposeTypeManager();
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
-    }
-    const TestApp app;
-};
 
 struct FullVI {
     FullVI() {
@@ -56,8 +42,8 @@ struct FullVI {
 }  // namespace
 
 BENCH(OpenPanel, "opens a loaded panel of a thousand numbers, and closes it") {
-    const Desktop desktop;
-    if (!WStartUserInterface()) return;  // texts are loaded with their fonts
+    const PanelApp desktop;
+    if (!desktop) return;
     FullVI opened, open;
     OpenFrontPanel(&open.vi, true);
     bench.Ours([&] {
@@ -75,8 +61,8 @@ BENCH(OpenPanel, "opens a loaded panel of a thousand numbers, and closes it") {
 }
 
 BENCH(WindowMouseMoves, "a thousand moves of the mouse over a panel of a thousand numbers") {
-    const Desktop desktop;
-    if (!WStartUserInterface()) return;
+    const PanelApp desktop;
+    if (!desktop) return;
     FullVI open;
     OpenFrontPanel(&open.vi, true);
     open.Draw();

@@ -1,58 +1,47 @@
 // Needs a display: xvfb-run -a build/release/bench/qxrt_bench Redraw
 #include <gtest/gtest.h>
 
-#include "../../tests/TestApp.h"
 #include "../../tests/panel/PanelOfVI.h"
 #include "Bench.h"
+#include "PanelApp.h"
 #include "heapobjs/FPDCO.h"
-#include "mgcore/ServiceRegistry.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelOpening.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
-#include "windows/MainLoop.h"
-#include "windows/WindowManager.h"
 #include "windows/Windows.h"
 
 constexpr int32_t kControls = 1000, kValues = 200;
 
 BENCH(Redraw, "a new value on a panel of a thousand numbers") {
-    const TestApp app;
-    GetMainLoopService()->Acquire();
-    GetWindowManagerService()->Acquire();
-    NewTypeManager();
-    if (!WStartUserInterface()) return;
-    {
-        StandardVI vi{LinkIdentity()};
-        SetPanelTypes(vi, std::vector<TDImpPtr>(kControls, GetInt32TDR()));
-        ObjectHeap* const heap = LoadPanelOf(vi, kControls);
-        HeapExtension(heap)->pBounds = {0, 0, 700, 200};
-        OpenFrontPanel(&vi, true);
-        while (WEventAvail()) WMainLoop(false);
-        const WindHandle window = HeapGetWindow(heap);
-        BasicObject* const control = HeapUIDToObj(heap, 11);
-        void* const value = control->owner->DataPtr(control, 0);
-        bench.Ours([=] {
-            for (int32_t i = 0; i < kValues; i++) {
-                *static_cast<int32_t*>(value) = i;
-                oDisplayVal(control->owner, nullptr, value, 0);  // as for the values of programs
-                WUpdate(window);
-            }
-        });
-        bench.Against("drawing that number", [=] {
-            for (int32_t i = 0; i < kValues; i++) {
-                *static_cast<int32_t*>(value) = i;
-                const ObjCoordSystemScope port(control);
-                Rect r;
-                control->GetRect(&r, 0);
-                control->PaintBackground(r, 0x1000000, false);
-                control->Draw(value, 4);
-            }
-        });
-        ClosePanel(heap);
-    }
-    DisposeTypeManager();
-    GetWindowManagerService()->Release();
-    GetMainLoopService()->Release();
+    const PanelApp app;
+    if (!app) return;
+    StandardVI vi{LinkIdentity()};
+    SetPanelTypes(vi, std::vector<TDImpPtr>(kControls, GetInt32TDR()));
+    ObjectHeap* const heap = LoadPanelOf(vi, kControls);
+    HeapExtension(heap)->pBounds = {0, 0, 700, 200};
+    OpenFrontPanel(&vi, true);
+    while (WEventAvail()) WMainLoop(false);
+    const WindHandle window = HeapGetWindow(heap);
+    BasicObject* const control = HeapUIDToObj(heap, 11);
+    void* const value = control->owner->DataPtr(control, 0);
+    bench.Ours([=] {
+        for (int32_t i = 0; i < kValues; i++) {
+            *static_cast<int32_t*>(value) = i;
+            oDisplayVal(control->owner, nullptr, value, 0);  // as for the values of programs
+            WUpdate(window);
+        }
+    });
+    bench.Against("drawing that number", [=] {
+        for (int32_t i = 0; i < kValues; i++) {
+            *static_cast<int32_t*>(value) = i;
+            const ObjCoordSystemScope port(control);
+            Rect r;
+            control->GetRect(&r, 0);
+            control->PaintBackground(r, 0x1000000, false);
+            control->Draw(value, 4);
+        }
+    });
+    ClosePanel(heap);
 }

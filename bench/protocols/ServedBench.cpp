@@ -310,7 +310,7 @@ BENCH(QueuedUpdates, "an update of a panel while 500 wait, a million times") {
         message.opCode = kFPServerScheduleUpdateDCODisplay;
         message.viKey = 1;
         message.control = control;
-        Keep(queue.Enqueue(std::make_unique<FPConnWriteQueElm>(message, nullptr), true));
+        Keep(queue.Enqueue(std::make_unique<FPConnWriteQueElm>(message), true));
     };
     for (uint32_t i = 0; i < 500; i++) put(i);
     bench.Ours([&] {

@@ -1,8 +1,10 @@
 #include <fcntl.h>
 #include <ftw.h>
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -13,9 +15,13 @@
 #include <vector>
 
 #include "Bench.h"
+#include "IO/Instruments.h"
+#include "Texts.h"
 #include "execsys/DSHeader.h"
+#include "execsys/ExecServices.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/DynamicVariables.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -28,8 +34,10 @@
 #include "variable/dynamic/FileEngine.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/Search.h"
+#include "variable/dynamic/Streams.h"
 
 using namespace zd::variable;
+using namespace zd::variable::dynamic;
 
 namespace {
 
@@ -362,6 +370,84 @@ BENCH(StreamRing, "10 million numbers into the ring of a stream, bytes reversed,
     });
     converter->Release();
     DSDisposeHandle(array);
+}
+
+// Programs have the head of their data space; the streams read their types from it.
+struct StreamPrograms {
+    StreamPrograms() {
+        LoadTestLibrary("libzd_nwstreams.so");
+        uint32_t index;
+        for (const TDImpPtr& type : {GetFloat64TDR(), GetFloat64ArrayTDR()}) types.AddTD(type, 0, &index);
+        program->typeMap = &types;
+    }
+    uint32_t Open(const char* url, uint32_t readerSize, uint32_t writerSize) {
+        LongText text(url);
+        uint32_t failed = 0;
+        uint64_t refnum = 0;
+        NetworkStreamCreateEndpoint(text.Var(), program, 0, 0, 0, 0, 0, readerSize, writerSize, 0, 0, &failed);
+        zd_variable_dynamic_DataExchange_TagOpen(nullptr, nullptr, text.Get(), &refnum);
+        return static_cast<uint32_t>(refnum);
+    }
+    ExecServices services;
+    DSTM types;
+    alignas(64) uint8_t memory[sizeof(DSHeader)] = {};
+    DSHeader* const program = reinterpret_cast<DSHeader*>(memory);
+};
+
+BENCH(StreamOfDoubles, "a million numbers through a network stream, one by one, from one thread to another") {
+    constexpr int32_t kCount = 1'000'000;
+    static StreamPrograms& programs = *new StreamPrograms;
+    static const MgErr started = GetVariableService()->Acquire();
+    Keep(started);
+    const uint32_t writer = programs.Open("zd.dex:/Out", 0, 1000), reader = programs.Open("zd.dex:/In", 1000, 0);
+    const LongText other("zd.dex:/In");
+    const LStrHandle url = other.Get();
+    uint32_t linkFailed = 0;
+    NetworkStreamConnect(&writer, programs.program, &url, &linkFailed);
+    bench.Ours([&] {
+        std::thread writes([&] {
+            for (int32_t i = 0; i < kCount; i++) {
+                uint8_t timedOut = 1, mustWait = 0;
+                uint32_t wait = 0, failed = 0;
+                while (timedOut) {
+                    double value = i;
+                    SharedVariableDynamicWriteElements(0, &writer, programs.program, 0, 0, &value, &timedOut, &mustWait,
+                                                       &wait, &failed, nullptr);
+                    if (timedOut) std::this_thread::yield();
+                }
+            }
+        });
+        for (int32_t i = 0; i < kCount; i++) {
+            uint8_t timedOut = 1, mustWait = 0;
+            uint32_t wait = 0, failed = 0;
+            double value = 0;
+            while (timedOut) {
+                SharedVariableDynamicReadElements(0, &reader, programs.program, 0, 0, 0, &value, nullptr, &timedOut,
+                                                  &mustWait, &wait, &failed, nullptr);
+                if (timedOut) std::this_thread::yield();
+            }
+            Keep(value);
+        }
+        writes.join();
+    });
+    bench.Against("a deque under a mutex", [] {
+        std::mutex mutex;
+        std::deque<double> queue;
+        std::thread writes([&] {
+            for (int32_t i = 0; i < kCount; i++) {
+                const std::lock_guard hold(mutex);
+                queue.push_back(i);
+            }
+        });
+        for (int32_t i = 0; i < kCount;) {
+            const std::lock_guard hold(mutex);
+            if (queue.empty()) continue;
+            Keep(queue.front());
+            queue.pop_front();
+            i++;
+        }
+        writes.join();
+    });
 }
 
 }  // namespace

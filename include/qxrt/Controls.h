@@ -13,4 +13,8 @@ QX_EXPORT MgErr ResizeObjFromRef(uint32_t control, int32_t* width, int32_t* heig
  * 6 list, 7 table, 8 tree, 9 tabs, 10 button, 11 check box, 12 radio button, 15 path, 16 group of radio buttons,
  * 17 combo box, 18 scroll bar, 19 splitter, 20 button with three states; -1 none. */
 QX_EXPORT MgErr IsDialogControlFromRef(uint32_t control, int32_t* kind);
+
+/* Compiled code calls it for controls that libraries make out of VIs. There is nothing to do here: 0. */
+QX_EXPORT int32_t DIderedaDDOGenCodeCallBack(void);
+QX_EXPORT MgErr GATIInvokeCGenerator(void); /* 53: nodes made of VIs are compiled elsewhere */
 #endif

@@ -9,7 +9,7 @@
 
 #include "qxrt/PostedProcedures.h"
 
-typedef struct {
+typedef struct ErrorCluster {
     uint8_t status; /* 1: an error; 0 with a code is a warning */
     int32_t code;
     LStrHandle source;

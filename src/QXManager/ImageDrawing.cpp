@@ -270,7 +270,7 @@ void DrawAnimation(AnimatedImage& animation, const Rect* source, const Rect* des
     Rect to = bounds;  // where all of it would be
     DMapRect(&to, source ? source : &bounds, destination);
     WClipSave clip;
-    WLimitClip(destination, &clip);
+    WLimitClipRect(destination, &clip);
     IDrawPixels(animation.CurrentFrame(MilliSecs()), nullptr, true, &to, 0, 0xFFFFFF);
     WRestoreClip(&clip);
 }
@@ -405,7 +405,7 @@ void IScreenDrawImage(int32_t image, const Rect* source, const Rect* destination
             break;
         case kPictureImage: {
             WClipSave clip;
-            WLimitClip(destination, &clip);
+            WLimitClipRect(destination, &clip);
             IDrawPicture(image, &from, destination);
             WRestoreClip(&clip);
             break;
@@ -585,7 +585,7 @@ MgErr IDrawOffscreen(const Rect* r, WClipSave* clip) {
         gOffscreenSave = {};
         if (gOffscreen) IOpen(gOffscreen, &gOffscreenSave);
     }
-    WLimitClip(r, clip);
+    WLimitClipRect(r, clip);
     gOffscreenNesting++;
     return err == 17 || err == kErrNoMemory ? kErrNone : err;  // then it is drawn in its place at once
 }

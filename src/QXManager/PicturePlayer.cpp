@@ -444,7 +444,7 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
         case kOpSetClip: {
             Rect clip = Mapped(m_in.ReadRect());
             DSectRect(&clip, &m_clip, &clip);
-            return opcode == kOpLimitClip ? WLimitClip(&clip, nullptr) : WSetClipRect(&clip, nullptr);
+            return opcode == kOpLimitClip ? WLimitClipRect(&clip, nullptr) : WSetClipRectQX(&clip, nullptr);
         }
         case kOpNewPen:
             return NewPen(data);

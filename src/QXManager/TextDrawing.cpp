@@ -38,7 +38,7 @@ public:
     ClipScope(bool needed, const Rect& r) : m_on(needed), m_isWindow(gPort.kind == kWindowImage), m_port(gPort.clip) {
         Rect both;
         if (m_on && m_isWindow) {
-            WLimitClip(&r, &m_window);
+            WLimitClipRect(&r, &m_window);
         } else if (m_on) {
             DSectRect(&r, &m_port, &both);
             DSetClip(&both);

@@ -44,8 +44,8 @@ static void LoadMethods(const UDClassLibrary& library, LoadState& load) {
 // not say is no matter.
 static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
     const auto saved = [&](std::string_view name, int64_t now) {
-        const auto found = item.properties.find(name);
-        return found == item.properties.end() ? now : int64_t{int32_t(found->second.GetInteger())};
+        const auto found = item.GetProperties().find(name);
+        return found == item.GetProperties().end() ? now : int64_t{int32_t(found->second.GetInteger())};
     };
     const auto differs = [&](std::string_view name, int64_t now) { return saved(name, now) != now; };
     constexpr VIFlags kKept = viSubroutine | viReentrant | viUsesClonePool;

@@ -104,8 +104,8 @@ bool UDClassLibrary::IsSelfOrDescendantOf(const UDClassLibrary& other) const {
 // Members.
 
 static int64_t GetNumber(const LibraryItem& item, std::string_view name, int64_t usual) {
-    const auto found = item.properties.find(name);
-    return found == item.properties.end() ? usual : found->second.GetInteger();
+    const auto found = item.GetProperties().find(name);
+    return found == item.GetProperties().end() ? usual : found->second.GetInteger();
 }
 static bool IsPrivateDataItem(const LibraryItem& item) {
     return GetItemTypeName(item.type) == "Class Private Data";
@@ -172,8 +172,8 @@ TDImpPtr UDClassLibrary::GetMethodPane(const LibraryItem& item) {
     return GetSavedPane(item);
 }
 TDImpPtr UDClassLibrary::GetSavedPane(const LibraryItem& item) {
-    const auto saved = item.properties.find("ZD.ClassItem.ConnectorPane");
-    if (saved == item.properties.end()) return {};
+    const auto saved = item.GetProperties().find("ZD.ClassItem.ConnectorPane");
+    if (saved == item.GetProperties().end()) return {};
     const std::string& bytes = saved->second.GetText();
     PersistTDData persist(nullptr, item.library.GetIdentity().GetContext(), item.library.fileVersion);
     TMTypeList types;

@@ -64,6 +64,7 @@ public:
     ItemScope GetScopeOfMember(const LibraryItem& item) const override;
     MgErr FindMemberError(const VirtualInstrument& vi) const override;
     bool IsKeptForValues() const;
+    bool PassesDemandsOn() const { return m_passesDemandsOn; }  // what its parents demand, its children must have
 
     // ClassSource
     const LinkIdentity& GetClassIdentity() const override { return GetIdentity(); }

@@ -50,14 +50,17 @@
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
 #include "panel/UpdateQueue.h"
-#include "protocols/TSListener.h"
 #include "project/ProjectUtils.h"
+#include "protocols/PanelService.h"
+#include "protocols/TSListener.h"
 #include "saveload/VIObjCache.h"
+#include "server/WebServer.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
-#include "windows/MainLoop.h"
+#include "tracing/TraceTool.h"
 #include "variable/VariableManager.h"
+#include "windows/MainLoop.h"
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
@@ -104,6 +107,7 @@ static IServiceObject* (*const kServices[])() = {
     GetUDClassService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetLoadTracerService,
+    GetDesktopTraceService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
@@ -114,6 +118,8 @@ static IServiceObject* (*const kServices[])() = {
     GetContextService,  // programs end while they have all of the above
     GetProjectsService,
     GetTCPServerService,
+    GetFPProtocolService,
+    GetWebServerService,
     GetHostService,
 };
 static size_t gServicesStarted;

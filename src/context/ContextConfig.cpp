@@ -69,6 +69,10 @@ ConfigPtr GetContextConfig(uint64_t context) {
     const auto found = All().find(context);
     return found == All().end() ? defaults : found->second.config;
 }
+bool ContextSupportsTracing(uint64_t context) {
+    return GetContextFlags(context) & (kDebuggedWithoutRequest | kDebuggedRemotely) ||
+           GetAppStartFlags() & kStartsDebugServer || GetContextConfig(context)->debugServerEnabled;
+}
 void SetContextConfig(uint64_t context, ContextConfig config) {
     if (!QXContext::Find(context)) return;
     ConfigPtr next = std::make_shared<const ContextConfig>(std::move(config));

@@ -32,6 +32,8 @@ struct ContextConfig {
 // Never null: without a context the defaults, which allow this machine alone.
 std::shared_ptr<const ContextConfig> GetContextConfig(uint64_t context);
 
+bool ContextSupportsTracing(uint64_t context);  // whether anybody may debug or trace its programs from elsewhere
+
 // The rest on the UI thread.
 void SetContextConfig(uint64_t context, ContextConfig config);
 // The listener says on which port it listens, 0 for none: a new name of the service is then told to the locator.

@@ -14,6 +14,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "tdutils/Above.h"
+#include "tracing/DesktopTrace.h"
 #include "vi/TagDataTable.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -199,6 +200,7 @@ void QXContext::CloseNow() {
     }
     SetTargetExecBehavior(*this, nullptr);
     NotifyObservers(kContextGoes);
+    KWT::DestroyState(m_number);
     ReleaseDVRStores(m_number);
     const uint64_t number = m_number;
     delete this;

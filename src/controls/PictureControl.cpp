@@ -122,7 +122,7 @@ void StdPicture::Play(const void* value, const Part& content) {
     int32_t picture;
     if (!stream || ICreatePict(HeapGetWindow(heap), &frame, 0, stream, kBorrowsStream, &picture)) return;
     WClipSave clip;
-    WLimitClip(&content.bounds, &clip);
+    WLimitClipRect(&content.bounds, &clip);
     IDraw(picture, &frame, &content.bounds, kBlackOnWhite, kBlackOnWhite);
     WRestoreClip(&clip);
     totalBounds = {};

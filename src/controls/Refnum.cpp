@@ -203,7 +203,7 @@ void StdRefNum::Draw(void*, int32_t mode) {
         DDO* const its = id == kContentPart ? TypeDisplay() : nullptr;
         if (its && !its->IsHidden()) {
             WClipSave clip;
-            WLimitClip(&part->bounds, &clip);
+            WLimitClipRect(&part->bounds, &clip);
             its->Draw(nullptr, kDrawAll);
             WRestoreClip(&clip);
         }

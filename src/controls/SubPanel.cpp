@@ -1,5 +1,6 @@
 #include "controls/SubPanel.h"
 
+#include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
 #include "controls/ObjectState.h"
@@ -64,7 +65,7 @@ uint32_t SubPanelFlags(const BasicObject* object) {
 
 VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel) {
     const Held<VIRef> ref = ResolveVIRef(subPanel->viRefnum);
-    return ref ? ref->VI() : nullptr;
+    return ref ? ref->TargetVI() : nullptr;
 }
 ObjectHeap* SubPanelGetVIHeap(const StdSubPanel* subPanel) {
     const VirtualInstrument* const vi = SubPanelGetVI(subPanel);
@@ -96,6 +97,22 @@ void StdSubPanel::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     DSectRect(clip, &content, clip);
     ObjOffsetRectByPaneOrigin(this, clip);
 }
+// The panel in it has bars of its own.
+void StdSubPanel::HideBars() {
+    constexpr int16_t kFrameWidth = 3;
+    bool showed = false;
+    for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) {
+        Part* const bar = FindPart(this, id);
+        if (!bar || bar->IsHidden()) continue;
+        bar->objFlags |= kObjHidden;
+        showed = true;
+    }
+    const Part* const frame = showed ? FindPart(this, kFramePart) : nullptr;
+    Part* const content = frame ? FindPart(this, kContentPart) : nullptr;
+    if (!content) return;
+    content->bounds = frame->bounds;
+    DInsetRect(&content->bounds, kFrameWidth, kFrameWidth);
+}
 // It is as large as the content.
 void StdSubPanel::FitPanel() {
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
@@ -115,29 +132,32 @@ uint32_t StdSubPanel::Size(const Rect* r, int32_t changedPart) {
 
 namespace {
 
-// Programs that end leave nothing in their subpanels.
-class EndOfPrograms final : public INotificationEventHandler {
-    static void EmptySubPanels(uint64_t its, uint64_t, uint64_t, uint64_t) {
+// Programs that end leave nothing in their subpanels, and controls made of VIs hear of each run.
+class RunsOfPrograms final : public INotificationEventHandler {
+    static void TellSubPanels(uint64_t its, uint64_t runs, uint64_t, uint64_t) {
         auto* const panel = reinterpret_cast<ObjectHeap*>(its);
         if (!IsValidObjHeap(panel)) return;
         std::vector<KeptObject> filled;  // what leaves them may take others along
         BroadcastCall(panel, [&](BasicObject* object) {
-            if (ObjClassId(object) == kSubPanelClass && static_cast<StdSubPanel*>(object)->viRefnum)
-                filled.emplace_back(object);
+            const int32_t classId = ObjClassId(object);
+            const bool hears = classId == kDIderedaClass || (classId == kSubPanelClass && !runs);
+            if (hears && static_cast<StdSubPanel*>(object)->viRefnum) filled.emplace_back(object);
         });
         for (const KeptObject& kept : filled)
-            if (BasicObject* const subPanel = kept.Get()) subPanel->SetRunMode(0);
+            if (BasicObject* const subPanel = kept.Get()) subPanel->SetRunMode(runs ? 1 : 0);
     }
     // Not at once: the program is about to end. The next run's requests come after this one.
     void HandleEvent(const NotificationEvent& event) override {
         ObjectHeap* const panel = event.vi ? event.vi->GetFPHeap() : nullptr;
-        if (panel && !(event.vi->GetExecState() & kRunStates))
-            PostUserProcEvent(EmptySubPanels, reinterpret_cast<uintptr_t>(panel), 0, 0, 0);
+        const bool runs = panel && event.vi->GetExecState() & kRunStates;
+        if (panel && runs == (event.kind == kVIExecStateReserved))
+            PostUserProcEvent(TellSubPanels, reinterpret_cast<uintptr_t>(panel), runs, 0, 0);
     }
 };
-void EmptyWhenProgramsEnd() {
-    static constexpr NotificationKind kKinds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved};
-    [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfPrograms>(), kKinds);
+void FollowRuns() {
+    static constexpr NotificationKind kKinds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved,
+                                                  kVIExecStateReserved};
+    [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<RunsOfPrograms>(), kKinds);
 }
 
 }  // namespace
@@ -154,22 +174,23 @@ static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument
     return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
 }
 
-MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
+MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     constexpr MgErr kNotShown = 1307;
     if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
     const VIHold hold(vi);
     const ObjWatcher self(this);
     Remove();
     if (!self) return kNotShown;
-    if (const MgErr err = CheckInsertion(this, vi)) return err;
+    if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
-    request.open = kOpenTrusted | kOpenAnyVI;
+    request.open = kOpenTrusted | kOpenAnyVI | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
     if (const MgErr err = OpenVIRefCore(vi, request)) return err;
     viRefnum = request.ref->refnum;
-    EmptyWhenProgramsEnd();
+    VirtualInstrument& shown = *request.ref->TargetVI();
+    FollowRuns();
     PanelOpenOptions options;
     options.show = options.openWindow = false;
-    ObjectHeap* const panel = OpenFrontPanel(&vi, options) ? vi.GetFPHeap() : nullptr;
+    ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
     if (!self) return kNotShown;
     if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
         LetGo();
@@ -183,11 +204,12 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi) {
         if (PaneBarThickness(pane, true)) subPanelFlags |= kHadVerticalBar;
         if (PaneBarThickness(pane, false)) subPanelFlags |= kHadHorizontalBar;
     }
+    HideBars();
     UpdatePanelScrollbars(panel);
     if (self) FitPanel();
     if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
     if (self) oUpdate(this, 0);
-    if (self) FollowProgram(vi);
+    if (self) FollowProgram(shown);
     return kErrNone;
 }
 
@@ -263,6 +285,11 @@ void StdSubPanel::Draw(void* data, int32_t mode) {
     BasicObject* const root = panel ? HeapExtension(panel)->root : nullptr;
     if (!root) return;
     const ObjCoordSystemInsideScope port(this);
+    if (!(subPanelFlags & kTransparent)) {
+        Rect place = ContentRect();
+        ObjOffsetRectByPaneOrigin(this, &place);
+        root->PaintBackground(place, kNoColor, false);
+    }
     root->Draw(nullptr, mode);
 }
 uint32_t StdSubPanel::DisplayVal(const void*, const void*, int32_t) {

@@ -40,11 +40,13 @@ public:
 
     // In place of the one that is there. 1042: its panel is around this one; 1144: it is open in a window; 1145:
     // another subpanel shows it; 1147, 1632: it has none that could be shown.
-    MgErr Insert(VirtualInstrument& vi);
+    // ownClone: of a clone that only this one shows, whatever the VI's own panel does.
+    MgErr Insert(VirtualInstrument& vi, bool ownClone = false);
     void Remove();
 
 private:
     Rect ContentRect() const;
+    void HideBars();
     void FitPanel();
     void LetGo();
     uint32_t FlagProperty(uint32_t flag, PropCall& call);

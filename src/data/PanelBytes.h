@@ -5,6 +5,7 @@
 #include "tdcore/QXData.h"
 
 struct DSHeader;
+struct StripChartRec;
 class VirtualInstrument;
 
 // Tells types that the value goes to another machine, and for whom. With errors it says so when it goes.
@@ -37,6 +38,9 @@ struct DisplayPayload {
 // those that nobody has been sent yet. 1: there is no such control; 2: that is too much.
 MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSize, bool withHistory,
                           std::vector<uint32_t>* since, DisplayPayload* payload);
+
+// The record of a chart, of those that the control has; null behind the last one.
+StripChartRec* HistoryOfControl(DSHeader* program, int32_t control, uint32_t place);
 
 // A value from another machine, for panel and program. On an error both keep the old one.
 MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes, size_t size, uint32_t version);

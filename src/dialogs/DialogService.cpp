@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "QXManager/Alerts.h"
+#include "dialogs/Above.h"
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
 #include "execsupp/Datalog.h"
@@ -28,14 +29,18 @@ struct QuestionBlock : AlertBlock {
 
 uint32_t ShowNotice(PostedProcBlock* posted) {
     const auto* const block = static_cast<const AlertBlock*>(posted);
-    OneButtonAlertStd(LStrHandleToStdString(block->message), LStrHandleToStdString(block->first), {});
+    const std::string message = LStrHandleToStdString(block->message), button = LStrHandleToStdString(block->first);
+    if (AskViewer(*posted, {message, button, {}})) return 1;
+    OneButtonAlertStd(message, button, {});
     return 0;
 }
 uint32_t AskQuestion(PostedProcBlock* posted) {
     const auto* const block = static_cast<const QuestionBlock*>(posted);
     PostedProcRecord* const record = posted->record;
-    const bool answer = TwoButtonAlertStd(LStrHandleToStdString(block->message), LStrHandleToStdString(block->first),
-                                          LStrHandleToStdString(block->second), 1, {});
+    const ProgramQuestion question = {LStrHandleToStdString(block->message), LStrHandleToStdString(block->first),
+                                      LStrHandleToStdString(block->second), true, block->answer};
+    if (AskViewer(*posted, question)) return 1;
+    const bool answer = TwoButtonAlertStd(question.message, question.firstButton, question.secondButton, 1, {});
     if (PostedProcRecIsValid(record) && block->answer) *block->answer = answer;
     return 0;
 }

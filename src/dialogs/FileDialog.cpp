@@ -11,6 +11,7 @@
 #include "dialogs/DialogLists.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"
+#include "dialogs/NameDialog.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Files.h"
@@ -353,24 +354,9 @@ void FileChooser::Accept() {
 }
 
 void FileChooser::MakeFolder() {
-    struct Asked {
-        static int32_t Handle(WEvent* event, ObjectHeap* dialog, void*) {
-            const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
-            if (event->what == weDlgCancel || item == 4) DlgQuit(dialog, false);
-            if (item == 2) DlgQuit(dialog, true);
-            return 0;
-        }
-    };
-    ObjectHeap* const asked = LoadEngineDialog(1800, Asked::Handle, nullptr);
-    if (!asked) return;
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    SetDialogItemText(asked, 1, GetAppIndString(kTexts, 35));
-    DlgSetHotKey(asked, 2, &returnKey, -1);
-    DlgSetKbdFocus(asked, 1, 0, INT_MAX);
-    const bool isWanted = DlgBoxLoop(asked);
-    const std::string name = DialogItemText(asked, 1);
-    DlgUnload(asked);
-    if (!isWanted) return;
+    constexpr uint32_t kNewFolder = 1800;
+    std::string name = GetAppIndString(kTexts, 35);
+    if (!AskForName(kNewFolder, 4, &name)) return;
     PathRef folder = m_folder;
     constexpr uint32_t kUsualRights = 0777;
     const bool isGood = !name.empty() && name.find('/') == name.npos && !folder.AppendName(name);

@@ -16,4 +16,5 @@ uint32_t RefOfPanelObject(VirtualInstrument* vi, uint32_t uid);
 bool FindPanelObject(uint32_t ref, VirtualInstrument** vi, uint32_t* uid);  // false when it is none or has gone
 // Whose panel's events can be registered for. 1001: it isn't open; 1027: the VI doesn't run.
 MgErr FindRunningPanel(VirtualInstrument* vi, ObjectHeap** panel);
+void EventRegistrationsChanged();         // on any thread; somebody watches them
 std::string NameOfPanelObject(uint32_t ref);  // between quotation marks; empty for none. For the UI thread

@@ -19,6 +19,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDOMIdImp.h"
+#include "tracing/DesktopTrace.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -310,7 +311,7 @@ DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_
     return nullptr;
 }
 
-MgErr DynEventRegister(DSHeader* program, uint32_t, DynEventRegInfo** record, uint32_t on, uint32_t) try {
+MgErr DynEventRegister(DSHeader* program, uint32_t refnum, DynEventRegInfo** record, uint32_t on, uint32_t nodeId) try {
     if (!record || !FindEventQueue((*record)->queue)) return kErrNoRegistration;
     VirtualInstrument* const caller = program ? program->vi : nullptr;
     MgErr first = kErrNone, stop = kErrNone;
@@ -325,14 +326,17 @@ MgErr DynEventRegister(DSHeader* program, uint32_t, DynEventRegInfo** record, ui
             err = Change(caller, (*record)->queue, entry, entry.value, false);
         if (!first) first = err;
     }
+    if (!first) TraceUserEvent(program, KWT::kEventsRegistered, refnum, nodeId);
     return first;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
 
-MgErr DynEventFreeRegInfo(DSHeader*, int32_t count, const uint32_t* refnums, uint32_t, uint64_t, uint32_t) {
+MgErr DynEventFreeRegInfo(DSHeader* program, int32_t count, const uint32_t* refnums, uint32_t, uint64_t,
+                          uint32_t nodeId) {
     MgErr first = kErrNone;
     for (int32_t i = 0; i < count; i++) {
+        TraceUserEvent(program, KWT::kEventsUnregistered, refnums[i], nodeId);
         const MgErr err = Free(refnums[i]);
         if (!first) first = err;
     }

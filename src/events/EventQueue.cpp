@@ -5,11 +5,14 @@
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
 #include "events/EventQueuePriv.h"
+#include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Events.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Time.h"
+#include "tracing/TracingEnvoy.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 
@@ -61,8 +64,7 @@ bool Receives(const EventRegistrant& registrant, const EventD& event, uint64_t r
     constexpr uint32_t kAppClose = 0x4000001A, kAppCloseQuestion = 0x80000004;
     if (event.heap || event.source != kSourceInterface || registrant.ref == ref) return true;
     const uint64_t its = ContextOfAppRefnum(static_cast<uint32_t>(registrant.ref));
-    if (ref && !(event.options & kOfAnyApplication) &&
-        !(its && ContextOfAppRefnum(static_cast<uint32_t>(ref)) == its))
+    if (ref && !(event.options & kOfAnyApplication) && !(its && ContextOfAppRefnum(static_cast<uint32_t>(ref)) == its))
         return false;
     const bool closes = event.type == kAppClose || event.type == kAppCloseQuestion;
     return !closes || event.options & kAlsoOfMainApplication || (its && QXContext::Find(its) != GetMainContext());
@@ -119,6 +121,18 @@ void CallBack(const CallbackDelivery& delivery) {
         registrant.callback->Call(*event, registrant.ref, &discard);
     }
     if (IsQuestion(event->Data()) && (discard || !OccurEvent(event))) PostAnswer({event, 0, 0, discard});
+}
+
+// Of a panel: its program is told of. Those that are raised are.
+void TraceOccurrence(const EventD& event, uint64_t ref) {
+    VirtualInstrument* vi;
+    uint32_t uid;
+    if (!event.heap || !FindPanelObject(static_cast<uint32_t>(ref), &vi, &uid)) return;
+    const DataSpace* const space = vi->Execution().DataBlock();
+    const KWT::TracedEvent its = {event.type, event.uid, static_cast<uint32_t>(ref)};
+    if (space)
+        RaiseTraceEvent(KWT::Trace_EvtStructEvent, &QXTracer::TraceEventStructure, space->Header(),
+                        uint32_t{KWT::kEventOccurred}, &its);
 }
 
 }  // namespace
@@ -352,8 +366,19 @@ EventQueue* FindEventQueue(uint32_t id) {
     return id && id < oracle.queues.size() ? &oracle.queues[id] : nullptr;
 }
 
+static std::atomic<bool> gRegistrationsAreWatched{false};
+void WatchEventRegistrations(bool on) {
+    gRegistrationsAreWatched = on;
+}
+struct RegistrationNews {  // goes out when the oracle is free again
+    ~RegistrationNews() {
+        if (gRegistrationsAreWatched.load(std::memory_order_relaxed)) EventRegistrationsChanged();
+    }
+};
+
 void DestroyEventQueue(uint32_t id, bool isAborted) {
     EventOracle& oracle = TheEventOracle();
+    const RegistrationNews news;
     std::vector<EventRegistrant> gone;  // callbacks go without the lock
     {
         const std::unique_lock lock(oracle.mutex);
@@ -370,8 +395,22 @@ void DestroyEventQueue(uint32_t id, bool isAborted) {
     if (EventQueue* const queue = FindEventQueue(id)) EventQueues::End(*queue, isAborted);
 }
 
+std::vector<EventRegistration> EventRegistrationsOfPanel(const ObjectHeap* panel) {
+    EventOracle& oracle = TheEventOracle();
+    std::vector<EventRegistration> all;
+    const std::shared_lock lock(oracle.mutex);
+    for (const auto& [kind, registrants] : oracle.registrations) {
+        if (kind.heap != panel || kind.source != kSourceInterface || registrants.empty()) continue;
+        const bool locks = std::any_of(registrants.begin(), registrants.end(),
+                                       [](const EventRegistrant& one) { return one.locksPanel; });
+        all.push_back({0, kind, true, registrants.front().ref, locks});
+    }
+    return all;
+}
+
 MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
     EventOracle& oracle = TheEventOracle();
+    const RegistrationNews news;
     std::vector<EventRegistrant> gone;
     const std::unique_lock lock(oracle.mutex);
     for (const EventRegistration& change : changes) {
@@ -435,6 +474,7 @@ bool OccurEvent(const EventPtr& event) {
     EventKind kind{data.source, data.type, data.flags, isOfInterface ? 0 : data.ref};
     if (isOfInterface) kind.heap = static_cast<const ObjectHeap*>(data.heap), kind.uid = data.uid;
     std::vector<CallbackDelivery> callbacks;
+    std::vector<uint64_t> traced;  // the references of those who get it
     bool isReceived = false;
     {
         const std::unique_lock lock(oracle.mutex);  // events stand in their queues in the order of their numbers
@@ -463,9 +503,11 @@ bool OccurEvent(const EventPtr& event) {
                     its, registrant->ref,
                     PanelLock(registrant->locksPanel ? LockPanelForEvent(static_cast<ObjectHeap*>(data.heap)) : 0));
             isReceived = true;
+            if (IsTracing()) traced.push_back(registrant->ref);
             if (IsQuestion(data)) break;
         }
     }
+    for (const uint64_t ref : traced) TraceOccurrence(data, ref);
     if (isReceived && AreEventsWatched()) TellEventWatcher();
     for (const CallbackDelivery& one : callbacks) CallBack(one);
     return isReceived;

@@ -216,6 +216,10 @@ inline bool IsEventRegistered(const EventKind& kind) {
 inline bool IsEventRegistered(const EventSource& source, uint32_t type) {
     return MayBeRegistered(kSourceInterface, type) && FindEventRegistration(InterfaceEvent(source, type));
 }
+// For those who show panels on other machines: what programs have registered for, once for each kind. While they watch,
+// EventRegistrationsChanged of events/Above.h is called.
+std::vector<EventRegistration> EventRegistrationsOfPanel(const ObjectHeap* panel);
+void WatchEventRegistrations(bool on);
 void UnregisterVI(const ObjectHeap* panel);  // which goes: nobody waits for its events any more
 
 // Whether somebody got it: a queue or a callback. Callbacks run meanwhile, on this thread. A question goes to the first

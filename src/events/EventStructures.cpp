@@ -11,6 +11,7 @@
 #include "qxrt/Time.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tracing/TracingEnvoy.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 
@@ -93,6 +94,14 @@ private:
     }
     const uint32_t m_type, m_ref;
 };
+
+// event: null for a time-out.
+void TraceEvent(DSHeader* program, uint32_t kind, const EventD* event) {
+    if (!program) return;
+    const KWT::TracedEvent its =
+        event ? KWT::TracedEvent{event->type, event->uid, static_cast<uint32_t>(event->ref)} : KWT::TracedEvent();
+    RaiseTraceEvent(KWT::Trace_EvtStructEvent, &QXTracer::TraceEventStructure, program, kind, event ? &its : nullptr);
+}
 
 }  // namespace
 
@@ -208,7 +217,10 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
     for (int32_t i = 0; i < (*info->cases)->count; i++) {
         const EventCase& one = (*info->cases)->cases[i];
         if (one.type != event.type || one.source != event.source || one.flags != event.flags) continue;
-        if (!front.data) return one.index;
+        if (!front.data) {
+            if (IsTracing()) TraceEvent(program, KWT::kEventFetched, nullptr);
+            return one.index;
+        }
         if ((one.isDynamic != 0) != (dynamic != 0)) continue;
         if (!dynamic && event.heap && (UIDOf(one) != event.uid || event.heap != panel)) continue;
         const int32_t limit = one.options >> 8 & 0xFF;
@@ -216,6 +228,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
             queue->MarkFront(true);
             return kNoCase;
         }
+        if (IsTracing()) TraceEvent(program, KWT::kEventFetched, front.data);
         return one.index;
     }
     if (front.data) queue->MarkFront(false);
@@ -225,6 +238,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
 int32_t EventNodeDoneProcessing(uint32_t id, void* event, int32_t* state, uint32_t, uint32_t discard, uint64_t waiter,
                                 uint32_t skipProcedure, DSHeader* program, uint32_t, uint32_t) {
     const auto* const data = static_cast<const EventD*>(event);
+    if (IsTracing()) TraceEvent(program, KWT::kEventHandled, data);
     if (!data) {
         if (id && state && *state >= 0) RecordTimeout(id);
         return 0;

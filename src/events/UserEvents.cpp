@@ -8,10 +8,12 @@
 #include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Events.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDOMIdImp.h"
+#include "tracing/TracingEnvoy.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -108,6 +110,10 @@ void* ArgumentOf(uint32_t refnum) {
 
 }  // namespace
 
+void TraceUserEvent(DSHeader* program, uint32_t kind, uint32_t refnum, uint32_t nodeId) {
+    if (program) RaiseTraceEvent(KWT::Trace_UserEventEvent, &QXTracer::TraceUserEvent, program, kind, refnum, nodeId);
+}
+
 MgErr CreateUserEventJar() {
     if (const MgErr err = gUserEvents.Create()) return err;
     return RegisterIsARefnumFunction(kRefnumUserEvent, [](int64_t context, int64_t refnum, int64_t) -> int64_t {
@@ -125,22 +131,26 @@ void DisposeUserEventJar() {
     gUserEvents.Dispose();
 }
 
-uint32_t UserEventCreate(DSHeader*, const DSTM* types, uint32_t type, uint32_t) {
+uint32_t UserEventCreate(DSHeader* program, const DSTM* types, uint32_t type, uint32_t nodeId) {
     const TDImpPtr dataType = types ? types->Get(type).type : TDImpPtr();
     auto* const info = dataType ? new (std::nothrow) UserEventInfo(dataType) : nullptr;
     if (!info) return 0;
     const uint32_t refnum = gUserEvents.NewCookie({info, CurrentAppContext()});
-    if (refnum)
-        RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanOnIdle);
-    else
+    if (!refnum) {
         info->Release();
+        return 0;
+    }
+    RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanOnIdle);
+    TraceUserEvent(program, KWT::kUserEventCreated, refnum, nodeId);
     return refnum;
 }
 
-MgErr UserEventPost(DSHeader*, uint32_t refnum, const DSTM*, uint32_t, void* data, uint32_t order, uint32_t) {
+MgErr UserEventPost(DSHeader* program, uint32_t refnum, const DSTM*, uint32_t, void* data, uint32_t order,
+                    uint32_t nodeId) {
     const Acquired event(refnum);
     if (!event || !data) return kErrBadArg;
     if (event->context != CurrentAppContext()) return kErrOtherContext;
+    TraceUserEvent(program, KWT::kUserEventPosted, refnum, nodeId);
     return Post(refnum, event->info, data, order ? 0 : uint32_t{kAheadOfOthers});
 }
 
@@ -160,12 +170,21 @@ MgErr PostQXUserEvent(uint32_t refnum, void* data) {
     return event && data ? Post(refnum, event->info, data, 0) : MgErr{kErrBadArg};
 }
 
-MgErr UserEventDestroy(DSHeader*, uint32_t refnum, uint32_t) {
+MgErr PostTextToUserEvent(uint32_t refnum, const std::string& text) {
+    const Acquired event(refnum);
+    const AutoDSHandle<LStrHandle> data(StdStringToLStrHandle(text));
+    const LStrHandle value = data.Get();
+    if (!value) return kErrNoMemory;
+    return event && event->info->type.IsString() ? Post(refnum, event->info, &value, 0) : MgErr{kErrBadArg};
+}
+
+MgErr UserEventDestroy(DSHeader* program, uint32_t refnum, uint32_t nodeId) {
     Acquired event(refnum);
     if (!event) return kErrNone;
     const uint64_t context = CurrentAppContext();
     if (context && context != event->context) return kErrOtherContext;
     RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanRemove);
+    TraceUserEvent(program, KWT::kUserEventDestroyed, refnum, nodeId);
     if (!event->info->isDestroyed.exchange(true)) event.Release();  // what its making took
     return kErrNone;
 }

@@ -8,11 +8,6 @@
 #include "mgcore/DebugStream.h"
 #include "vi/VI.h"
 
-DSHeader* CallerDataSpace(const DSHeader* dataSpace) {
-    const QE* const caller = dataSpace->caller;
-    return !caller || caller == &dataSpace->topQE || caller == &dataSpace->auxQE ? nullptr : caller->owner;
-}
-
 std::string CallChainText(DSHeader* dataSpace) {
     std::string chain;
     for (const DSHeader* one = dataSpace; one; one = CallerDataSpace(one)) {

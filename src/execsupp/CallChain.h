@@ -6,7 +6,6 @@
 
 struct DSHeader;
 
-DSHeader* CallerDataSpace(const DSHeader* dataSpace);  // null at the top
 // The names of the programs from the running one to the top of its callers, joined by "->". Empty when nobody knows
 // them.
 std::string CallChainText(DSHeader* dataSpace);

@@ -7,6 +7,7 @@
 
 #include "execsupp/CallChain.h"
 #include "execsupp/TextResults.h"
+#include "execsys/ExecObservers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
@@ -39,10 +40,17 @@ std::string LayOut(std::string_view name, const std::string& callers) {
     return FillText(format, {name, callers});
 }
 
+// What compiled code says of an error beside its status.
+uint32_t ErrorTraceKind(uint32_t status) {
+    constexpr uint32_t kIsHandled = 0x10000, kIsNotTaken = 0x20000;
+    const uint32_t kind = status & (kIsHandled | kIsNotTaken);
+    return kind == kIsHandled ? 1 : kind == kIsNotTaken ? 2 : 0;
+}
+
 MgErr SetFromName(ErrorCluster* cluster, uint32_t status, int32_t code, const std::string& name, LStrHandle appended,
-                  DSHeader* dataSpace, bool addsDetail) {
+                  DSHeader* dataSpace, uint32_t trace, bool addsDetail) {
     return SetErrorIOClustWithAppendInfo(cluster, status, code, kSourceIsCStr, name.empty() ? nullptr : name.c_str(),
-                                         appended, dataSpace, addsDetail);
+                                         appended, dataSpace, trace, addsDetail);
 }
 
 }  // namespace
@@ -84,7 +92,8 @@ ErrorSourceTag FindErrorSourceTag(std::string_view text, int32_t* start, int32_t
 }
 
 MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
-                                    const void* source, LStrHandle appended, DSHeader* dataSpace, bool addsDetail) try {
+                                    const void* source, LStrHandle appended, DSHeader* dataSpace, uint32_t trace,
+                                    bool addsDetail) try {
     if (!cluster) {
         DbgMsg(kDWarnInternal) << "NULL error cluster";
         return kErrNone;
@@ -100,22 +109,25 @@ MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int3
             text += GetErrorSourceTag(addsDetail ? ErrorSourceTag::kDetail : ErrorSourceTag::kDescription);
         text.append("\n").append(more);
     }
-    return SetText(&cluster->source, text);
+    const MgErr err = SetText(&cluster->source, text);
+    if (dataSpace && cluster->status)
+        TellObservers(&ExecutionObserver::OnErrorIO, ErrorTraceKind(status), dataSpace, cluster, trace);
+    return err;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
 
 MgErr SetErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind, const void* source,
-                      DSHeader* dataSpace, uint32_t) {
-    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, dataSpace, false);
+                      DSHeader* dataSpace, uint32_t trace) {
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, dataSpace, trace, false);
 }
 MgErr SetErrorIOClustFromRsrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
-                              DSHeader* dataSpace, uint32_t) {
-    return SetFromName(cluster, status, code, NodeName(nameList, 0), nullptr, dataSpace, false);
+                              DSHeader* dataSpace, uint32_t trace) {
+    return SetFromName(cluster, status, code, NodeName(nameList, 0), nullptr, dataSpace, trace, false);
 }
 MgErr SetErrorIOClustWithArg(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList, int32_t argument,
-                             DSHeader* dataSpace, uint32_t) {
-    return SetFromName(cluster, status, code, NodeName(nameList, argument), nullptr, dataSpace, false);
+                             DSHeader* dataSpace, uint32_t trace) {
+    return SetFromName(cluster, status, code, NodeName(nameList, argument), nullptr, dataSpace, trace, false);
 }
 MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
                                    int32_t argument, LStrHandle* text, DSHeader* dataSpace, int32_t textIsLast,
@@ -129,29 +141,30 @@ MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32
         const MgErr err = SetText(text, std::string(TextOf(*text)) + " " + name);
         return err ? err : SetErrorIOClust(cluster, status, code, kSourceIsLStr, *text, dataSpace, trace);
     }
-    if (const MgErr err = SetFromName(cluster, status, code, name, nullptr, dataSpace, false)) return err;
+    if (const MgErr err = SetFromName(cluster, status, code, name, nullptr, dataSpace, trace, false)) return err;
     if (const MgErr err = SetText(text, " " + std::string(TextOf(*text)))) return err;
     return cluster ? SetText(&cluster->source, std::string(TextOf(cluster->source)).append(TextOf(*text)))
                    : MgErr{kErrNone};
 }
 MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
-                                          LStrHandle* text, DSHeader* dataSpace, uint32_t, int32_t addsDetail) {
-    const MgErr err =
-        SetFromName(cluster, status, code, NodeName(nameList, 0), text ? *text : nullptr, dataSpace, addsDetail != 0);
+                                          LStrHandle* text, DSHeader* dataSpace, uint32_t trace, int32_t addsDetail) {
+    const MgErr err = SetFromName(cluster, status, code, NodeName(nameList, 0), text ? *text : nullptr, dataSpace,
+                                  trace, addsDetail != 0);
     if (text) DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));
     return err;
 }
 static MgErr SetFromBlock(ErrorCluster* cluster, uint32_t status, int32_t code, const std::string& name,
-                          NodeCallBlock* block, DSHeader* dataSpace) {
-    const MgErr err = SetFromName(cluster, status, code, name, block->text, dataSpace, true);
+                          NodeCallBlock* block, DSHeader* dataSpace, uint32_t trace) {
+    const MgErr err = SetFromName(cluster, status, code, name, block->text, dataSpace, trace, true);
     DSDisposeHandleVar(reinterpret_cast<UHandle*>(&block->text));
     return err;
 }
 MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
-                                           NodeCallBlock* block, DSHeader* dataSpace, uint32_t) {
-    return SetFromBlock(cluster, status, code, NodeName(nameList, 0), block, dataSpace);
+                                           NodeCallBlock* block, DSHeader* dataSpace, uint32_t trace) {
+    return SetFromBlock(cluster, status, code, NodeName(nameList, 0), block, dataSpace, trace);
 }
 MgErr SetErrorIOClustForPropNode(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
-                                 PropNodeCallBlock* block, DSHeader* dataSpace, uint32_t) {
-    return SetFromBlock(cluster, status, code, NodeName(nameList, block->failedProperty), &block->node, dataSpace);
+                                 PropNodeCallBlock* block, DSHeader* dataSpace, uint32_t trace) {
+    return SetFromBlock(cluster, status, code, NodeName(nameList, block->failedProperty), &block->node, dataSpace,
+                        trace);
 }

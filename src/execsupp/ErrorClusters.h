@@ -18,4 +18,5 @@ std::string NodeName(int32_t list, int32_t argument);
 std::string FillText(std::string_view text, std::initializer_list<std::string_view> arguments);
 
 MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
-                                    const void* source, LStrHandle appended, DSHeader* dataSpace, bool addsDetail);
+                                    const void* source, LStrHandle appended, DSHeader* dataSpace, uint32_t trace,
+                                    bool addsDetail);

@@ -520,6 +520,14 @@ void DisableAfterProbes(VirtualInstrument& probed) {
     gone.swap(all->kept);
 }
 
+bool VisitKeptValue(DataSpace& probed, int32_t slot, void (*visit)(const QXDataPtr& value, void* data), void* data) {
+    ProbedProgram* const all = ProbesOf(probed.Header());
+    if (!all || slot < 1) return false;
+    const std::lock_guard hold(all->mutex);
+    if (static_cast<size_t>(slot) >= all->kept.size() || !all->kept[static_cast<size_t>(slot)].its.data) return false;
+    visit(all->kept[static_cast<size_t>(slot)].its, data);
+    return true;
+}
 bool ProbeOne(DataSpace& probed, int32_t slot, VirtualInstrument& probe) {
     DSHeader* const program = probed.Header();
     ProbedProgram* const all = ProbesOf(program);

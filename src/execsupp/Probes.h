@@ -8,6 +8,7 @@
 #include "tdcore/TDImpPtr.h"
 
 class DataSpace;
+struct QXDataPtr;
 class VirtualInstrument;
 
 // The probe shows the values of the slot from now on; when it is a custom probe, it is reserved. 1: it cannot be a
@@ -21,6 +22,8 @@ bool IsCalledFromCustomProbe(const VirtualInstrument& vi);      // by way of oth
 MgErr EnableAfterProbes(VirtualInstrument& probed);
 void DisableAfterProbes(VirtualInstrument& probed);
 bool ProbeOne(DataSpace& probed, int32_t slot, VirtualInstrument& probe);  // shows what was kept; false: nothing
+// Shows the value that was kept to the visitor; false: there is none.
+bool VisitKeptValue(DataSpace& probed, int32_t slot, void (*visit)(const QXDataPtr& value, void* data), void* data);
 void ResetProbeDisplay(VirtualInstrument& probe);                          // shows all its values again
 
 // What a custom probe of the slot has answered since the last time: whether it wants the program to stop.

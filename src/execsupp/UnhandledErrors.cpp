@@ -9,7 +9,8 @@
 #include "execsupp/CallChain.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
-#include "execsys/DSHeader.h"
+#include "execsys/ExecObservers.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -79,11 +80,20 @@ bool IsCalledByProxy(const DSHeader* program) {
     return program->vi && program->vi->GetKind() == kPxCallerVI;
 }
 
+void TellOfError(DSHeader* program, const ErrorCluster* cluster, int32_t code, uint32_t node) {
+    constexpr uint32_t kNobodyTakesIt = 2;
+    AutoDSHandle<LStrHandle> source;
+    if (!cluster) SetText(source.Var(), "ErrorOutOccurred had no errorClustPtr");
+    const ErrorCluster without = {1, code, source.Get()};
+    TellObservers(&ExecutionObserver::OnErrorIO, kNobodyTakesIt, program, cluster ? cluster : &without, node);
+}
+
 }  // namespace
 
 int32_t ErrorOutOccurred(DSHeader* dataSpace, QE* element, const ErrorCluster* cluster, int32_t code, int32_t nameList,
-                         uint32_t, int32_t) {
+                         uint32_t trace, int32_t isTraced) {
     constexpr int32_t kGoesOn = 1, kWaits = 0;
+    if (isTraced && HasExecObservers()) TellOfError(dataSpace, cluster, code, trace);
     VirtualInstrument* const vi = dataSpace->vi;
     if (!vi || !(vi->flags & viReportsErrors)) return kGoesOn;
     const QXContext* const context = QXContext::Find(ContextOfVI(vi));

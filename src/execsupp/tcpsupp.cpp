@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "execsys/EContext.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/LeakReport.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -65,8 +65,10 @@ static MgErr OpenTCP(TCPOpenNode* record, int32_t timeoutMs, const NCAddr& remot
     NCAddr local;
     NCMakeAnyAddr(&local, record->localPort ? *record->localPort : 0);
     uint32_t* const connectionOut = record->connectionOut;
-    const MgErr err = NCConnectLow(&local, &remote, TCPOpenCallback, Refcon(record), timeoutMs,
-                                   &record->node.connection, 0, nullptr, 1);
+    const MgErr err = ObserveWait(kNCInProgress, [&] {
+        return NCConnectLow(&local, &remote, TCPOpenCallback, Refcon(record), timeoutMs, &record->node.connection, 0,
+                            nullptr, 1);
+    });
     if (err == kNCInProgress) return err;
     *connectionOut = record->node.connection;
     return err;
@@ -230,8 +232,10 @@ MgErr TCPWaitListenCover(TCPWaitNode* record) {
     uint32_t connection;
     NCAddr peer;
     record->node.connection = record->listener;  // an abort ends the wait so
-    const MgErr err = NCWaitOnListen(record->listener, record->timeoutMs ? *record->timeoutMs : -1,
-                                     TCPWaitListenCallback, Refcon(record), &connection, &peer);
+    const MgErr err = ObserveWait(kNCInProgress, [&] {
+        return NCWaitOnListen(record->listener, record->timeoutMs ? *record->timeoutMs : -1, TCPWaitListenCallback,
+                              Refcon(record), &connection, &peer);
+    });
     if (err == kNCInProgress) return err;
     record->node.clump = nullptr;
     TCPWaitListenSetOutputs(record, err, connection, peer);
@@ -265,7 +269,9 @@ MgErr TCPReadCover(uint32_t connection, int32_t bytes, int32_t timeoutMs, TCPRea
         err = SetTextSize(record->data, count);
     if (!err && bytes) {
         record->node.connection = connection;
-        err = NCRead2(connection, (**record->data)->str, &count, timeoutMs, TCPReadCallback, Refcon(record), mode);
+        err = ObserveWait(kNCInProgress, [&] {
+            return NCRead2(connection, (**record->data)->str, &count, timeoutMs, TCPReadCallback, Refcon(record), mode);
+        });
         if (err == kNCInProgress) return err;
         if (count != static_cast<uint32_t>(bytes))
             if (const MgErr sizeErr = SetTextSize(record->data, count))
@@ -294,8 +300,10 @@ MgErr TCPWriteCover(uint32_t connection, const LStrHandle* data, int32_t timeout
     const bool withCount = mode == 1;
     auto count = static_cast<uint32_t>(text->cnt) + (withCount ? uint32_t{sizeof text->cnt} : 0);
     record->node.connection = connection;
-    const MgErr err = NCWrite2(connection, withCount ? static_cast<const void*>(text) : text->str, &count, timeoutMs,
-                               TCPWriteCallback, Refcon(record));
+    const MgErr err = ObserveWait(kNCInProgress, [&] {
+        return NCWrite2(connection, withCount ? static_cast<const void*>(text) : text->str, &count, timeoutMs,
+                        TCPWriteCallback, Refcon(record));
+    });
     if (err == kNCInProgress) return err;
     *record->written = count;
     record->node.clump = nullptr;

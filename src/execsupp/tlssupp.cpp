@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "execsys/EContext.h"
+#include "execsys/ExecObservers.h"
 #include "mgcore/DebugStream.h"
 
 static void TLSConfCleanup(void* argument) {
@@ -46,7 +46,7 @@ template <class Begin>
 static MgErr Run(NetworkNode* record, uint32_t connection, Begin begin) {
     record->connection = connection;
     record->result = kNCInProgress;
-    const MgErr err = begin(reinterpret_cast<uint64_t>(record));
+    const MgErr err = ObserveWait(kNCInProgress, [&] { return begin(reinterpret_cast<uint64_t>(record)); });
     if (err == kNCInProgress) return err;
     record->clump = nullptr;
     return record->result = err;

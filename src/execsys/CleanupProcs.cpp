@@ -11,6 +11,7 @@
 #include "execsys/EContext.h"
 #include "execsys/LeakReport.h"
 #include "mgcore/DebugStream.h"
+#include "tracing/TracingEnvoy.h"
 
 namespace {
 
@@ -238,7 +239,7 @@ MgErr SetCleanupProcForVI(VirtualInstrument* vi, CleanupProc procedure, void* ar
 void CallCleanupProcs(DataSpace* topLevel) {
     if (!gManager) return;
     const std::vector<CleanupEntry> entries = gManager->Take(topLevel, false);
-    if (topLevel && ReportsLeaks()) {
+    if (topLevel && (ReportsLeaks() || IsTracing())) {
         std::vector<LeftOpen> leaks;
         for (const CleanupEntry& entry : entries)
             leaks.push_back({reinterpret_cast<const void*>(entry.procedure), entry.argument, entry.opener});

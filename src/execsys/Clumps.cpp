@@ -8,6 +8,7 @@
 #include "execsys/ClonePool.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/ExecSystemPriv.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/Parameters.h"
@@ -100,7 +101,9 @@ void QueueEntry(DSHeader* header, RunQ* queue) {
 // The caller holds the data space now.
 DSHeader* RunCall(DSHeader* header, QE* caller) {
     EContext* const context = caller->context;
-    if (RunQ* const queue = QueueOfCall(*header, *context)) {
+    RunQ* const queue = QueueOfCall(*header, *context);
+    if (HasExecObservers()) ObserveCall(context, caller, header, !queue);
+    if (queue) {
         QueueEntry(header, queue);
         return nullptr;
     }
@@ -128,6 +131,14 @@ QE* Continue(QE* caller, EContext* context) {
     caller->context = context;
     context->currentElement = caller;
     return caller;
+}
+
+// Its call is over, and the data space free again.
+int64_t GoBack(DSHeader* callee, QE* caller, EContext* context, bool staysHere) {
+    if (HasExecObservers()) ObserveReturn(context, callee, caller, staysHere ? caller : nullptr);
+    if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
+    GoOn(caller);
+    return kCallerIsQueued;
 }
 
 void CountWaiting(DSHeader* header) {
@@ -219,7 +230,11 @@ int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCo
     const int32_t count = clump->shortCount;
     if (!count) DbgMsg(kDWarn) << "zero shortCount!! in CondSchedClmp()";
     // A clump with a single input keeps its count of 1.
-    if (count > 1 && clump->shortCount.fetch_sub(1) != 1) return 0;
+    if (count > 1) {
+        const int32_t left = clump->shortCount.fetch_sub(1) - 1;
+        TellObservers(&ExecutionObserver::OnClumpScheduled, clump, current, static_cast<uint32_t>(left));
+        if (left) return 0;
+    }
     if (enqueue) {
         RunQ* const queue =
             system == -1 ? clump->runQueue : RunQFromIndex(RunQIndexFor(clump->owner->priority, system));
@@ -229,6 +244,7 @@ int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCo
     EContext* const context = current ? current->context : clump->context;
     if ((fromCode || count > 1) && current && clump != current) {
         clump->context = context;
+        if (HasExecObservers()) ObserveSwitch(context, clump);
         context->currentElement = clump;
     }
     return context && context->breakCounter <= 0 ? 2 : 1;
@@ -324,17 +340,13 @@ int64_t ReleaseDS(DSHeader* callee) {
     if (QE* const caller = callee->caller) {
         EContext* const context = callee->entryQE.context;
         const bool staysHere = GoesOnHere(*callee, *caller, *context);
-        if (LeaveQuickly(callee, context)) {
-            if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
-            GoOn(caller);
-            return kCallerIsQueued;
-        }
+        if (LeaveQuickly(callee, context)) return GoBack(callee, caller, context, staysHere);
     }
     QE *goesOn = nullptr, *caller;
+    QE& entry = callee->entryQE;
+    EContext* const context = entry.context;
     {
         const QuietLock entryLock(callee->entryMutex);
-        QE& entry = callee->entryQE;
-        EContext* const context = entry.context;
         caller = callee->caller;
         if (!caller) {
             DbgMsg(kDWarn) << "why no caller in ReleaseDS";
@@ -367,6 +379,7 @@ int64_t ReleaseDS(DSHeader* callee) {
         }
         if (staysHere && !nextRuns) goesOn = Continue(caller, context);
     }
+    if (HasExecObservers()) ObserveReturn(context, callee, caller, nextRuns ? &entry : goesOn);
     // The data space may have its next caller, and the caller may run elsewhere, from here on.
     if (goesOn) return reinterpret_cast<intptr_t>(goesOn);
     GoOn(caller);
@@ -382,9 +395,7 @@ int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
             QE* const caller = callee->caller;
             const bool staysHere = GoesOnHere(*callee, *caller, *context);
             Leave(callee);
-            if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
-            GoOn(caller);
-            return kCallerIsQueued;
+            return GoBack(callee, caller, context, staysHere);
         }
     }
     return ReleaseDS(callee);
@@ -461,9 +472,7 @@ int64_t ReleasePooledDS(DSHeader* callee, int32_t locks) {
         Leave(callee);
     }
     pool->Release(callee);
-    if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
-    GoOn(caller);
-    return kCallerIsQueued;
+    return GoBack(callee, caller, context, staysHere);
 }
 
 static DSHeader* HeaderOf(VIEntry* entry) {
@@ -515,6 +524,7 @@ int32_t CallSubroutine(QE* caller, VIEntry* entry) {
     callee->entryQE.context = context;
     context->currentElement = &callee->entryQE;
     if (!context->subroutineCaller) context->subroutineCaller = caller;
+    if (HasExecObservers()) ObserveCall(context, caller, callee, true);
     return kRunsHere;
 }
 
@@ -541,6 +551,7 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
         callee->isBusy = 0;
         callee->caller = nullptr;
     }
+    if (HasExecObservers()) ObserveReturn(context, callee, caller, goesOn ? caller : nullptr);
     if (context->subroutineCaller == caller) context->subroutineCaller = nullptr;
     context->currentElement = caller;
     callee->isCalled = 0;

@@ -10,6 +10,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
@@ -239,6 +240,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     program->isEntryAvailable = program->reserved740 = 1;
     program->runCategory = RunCategory(program);
     program->isInitialised = 1;
+    TellObservers(&ExecutionObserver::OnDataSpaceInit, program);
     return kErrNone;
 }
 
@@ -272,6 +274,7 @@ void UpdatePanelService(DSHeader* program) {
 
 void NormalVIDisposeProc(DSHeader* program) {
     if (!program->isInitialised) return;
+    TellObservers(&ExecutionObserver::OnDataSpaceDispose, program);
     program->isInitialised = 0;
     DisposeUnitAccess(program);
     DisposePanelTransfer(program);

@@ -85,7 +85,10 @@ struct DSHeader {
     uint64_t reserved360[2];
     ProxyCaller* proxyCaller;  // 376: whose data space this is
     DataSpace* calleeOfProxy;
-    uint32_t reserved392[7];
+    std::atomic<uint32_t> traceId;  // 392: by which traces know it; 1: it has none, 0: it is never traced
+    std::atomic<uint32_t> callChainId;
+    std::atomic<uint32_t> runningClumps;  // 400: as the event log counts them
+    uint32_t reserved404[4];
     uint32_t infoWord3;  // 420
     void* infoPtr4;
     int32_t hiliteInitCount;
@@ -141,8 +144,8 @@ static_assert(offsetof(DSHeader, entryMutex) == 96 && offsetof(DSHeader, entryQE
               offsetof(DSHeader, topQE) == 240);
 static_assert(offsetof(DSHeader, callCount) == 344 && offsetof(DSHeader, paramTable) == 352 &&
               offsetof(DSHeader, calleeOfProxy) == 384);
-static_assert(offsetof(DSHeader, infoWord3) == 420 && offsetof(DSHeader, nClumps) == 460 &&
-              offsetof(DSHeader, nDCOs) == 492);
+static_assert(offsetof(DSHeader, traceId) == 392 && offsetof(DSHeader, infoWord3) == 420 &&
+              offsetof(DSHeader, nClumps) == 460 && offsetof(DSHeader, nDCOs) == 492);
 static_assert(offsetof(DSHeader, clonePool) == 504 && offsetof(DSHeader, codeBlock) == 520 &&
               offsetof(DSHeader, waitingForRunEnd) == 544);
 static_assert(offsetof(DSHeader, infoWord39) == 568 && offsetof(DSHeader, typeMap) == 600 &&
@@ -156,6 +159,7 @@ inline uint8_t* DSOffsetToPtr(DSHeader* header, int32_t offset) {
            offset;
 }
 
-uint64_t DataSpaceContext(const void* header);  // the application context of its VI; 0 for none
+DSHeader* CallerDataSpace(const DSHeader* program);  // null at the top
+uint64_t DataSpaceContext(const void* header);       // the application context of its VI; 0 for none
 // Makes the default values of all entries of a data space from one on.
 int32_t InflateDataSpaceEntries(void* dataSpace, const DSTM& types, uint32_t start);

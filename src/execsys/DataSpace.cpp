@@ -128,6 +128,7 @@ std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DS
 
     DSHeader* const header = space->Header();
     header->tag = DSHeader::kTag;
+    header->traceId = 1;
     header->dataSpace = space.get();
     header->vi = vi;
     header->cprocs = code;
@@ -331,6 +332,10 @@ int32_t InflateDataSpaceEntries(void* dataSpace, const DSTM&, uint32_t start) {
     return static_cast<DataSpace*>(dataSpace)->InflateDefaults(start);
 }
 
+DSHeader* CallerDataSpace(const DSHeader* program) {
+    const QE* const caller = program->caller;
+    return !caller || caller == &program->topQE || caller == &program->auxQE ? nullptr : caller->owner;
+}
 uint64_t DataSpaceContext(const void* header) {
     return header ? ContextOfVI(static_cast<const DSHeader*>(header)->vi) : 0;
 }

@@ -19,21 +19,21 @@ struct alignas(64) EContext {
     ThThread thread = nullptr;
     std::atomic<uint32_t> threadActive{0};
     std::atomic<uint32_t> executing{0};
-    uint32_t observed = 0;
+    uint32_t observed = 0;  // see ObservedBits
     int32_t priority = 0;
     uint32_t threadGroup = 0;
     uint32_t reserved76[3] = {};
     QE* synchronousTarget = nullptr;  // 88: the runner ends with it; changed under the queue's mutex
     int32_t errorWord = 0;            // 96: of compiled code, for its error report
     uint32_t yieldsAll = 0;
-    uint64_t reserved104 = 0;
+    std::atomic<DSHeader*> observedProgram{nullptr};  // 104: as its observers know, see ExecObservers.h
     QE* externalCall = nullptr;
     std::atomic<uint32_t> threadStarted{0};
     uint32_t handlesOS = 1;  // its waits serve the user interface
     ThEvent wakeEvent = nullptr;
     uint32_t dequeueKey = 0;  // only takes elements of data spaces with it; 0 for all
     uint32_t isIdle = 0;      // 140: waits for work, and nobody has woken it yet; guarded by the queue's mutex
-    uint32_t reserved144[2] = {};
+    QE* observedElement = nullptr;
     std::atomic<uint32_t> pauseWord{0};  // 1 while it calls or returns without a lock
     std::atomic<uint32_t> resetFlag{0};  // while programs are being aborted
     std::atomic<uint32_t> active{1};     // 0 ends its runner

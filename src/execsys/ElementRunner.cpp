@@ -8,6 +8,7 @@
 #include "execsys/Clumps.h"
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/Resets.h"
@@ -35,6 +36,7 @@ constexpr int64_t kStateMask = 0xFFFFFF;
 // An element that waits may run on another thread before its run procedure has returned, and be gone when it does.
 void RunCurrent(EContext* context) {
     context->currentElement->context = context;
+    const ObservedRun observed(context);
     context->breakCounter.store(1, std::memory_order_relaxed);
     context->executing.store(1, std::memory_order_relaxed);
     int64_t state = context->currentElement->resumeState;
@@ -43,6 +45,8 @@ void RunCurrent(EContext* context) {
         QE* const element = context->currentElement;
         DSHeader* const code = element->codeOwner;
         state = code->cprocs->runProcs[state >> kRunProcShift](code, element, state & kStateMask);
+        if (context->observed && state > 0) [[unlikely]]
+            TellObservers(&ExecutionObserver::OnQueueElementContinue, context, context->currentElement);
     }
     context->executing.store(0, std::memory_order_relaxed);
     if (state < 0)
@@ -187,8 +191,9 @@ int32_t RunElements(EContext* context, bool wait) {
         leaves |= !context->active;
         if (leaves || !context->currentElement) continue;
         if (context->currentElement->callState == kWaitsForCallee) ThSleep(1);
-        if (!context->subroutineCaller)
-            context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
+        if (context->subroutineCaller) continue;
+        TellObservers(&ExecutionObserver::OnQueueElementRequeue, context->currentElement);
+        context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
     }
     context->executing = wasExecuting;
     if (context->currentElement && !context->subroutineCaller)

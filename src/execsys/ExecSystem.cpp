@@ -11,6 +11,7 @@
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ElementRunner.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/ExtraSystems.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -209,6 +210,7 @@ MgErr InitExecSystem() {
     if (gExec) return kErrNone;
     gExec = new (std::nothrow) State;
     if (!gExec) return kErrNoMemory;
+    ExecObserverDispatcher::Instance().Initialize();
     gExec->processors = UsableProcessors();
     DbgMsg(kDPrintf) << "InitExecSystem()                                      will use: " << gExec->processors
                      << " processors";
@@ -283,6 +285,7 @@ void FinishExec() {
     for (const ESystem& system : gExec->systems)
         if (system.queue) DeleteContexts(system.queue.get());
     if (gExec->mutex) ThMutexDestroy(gExec->mutex);
+    ExecObserverDispatcher::Instance().Uninitialize();
     delete gExec;
     gExec = nullptr;
 }

@@ -5,12 +5,14 @@
 #include <mutex>
 #include <string>
 
+#include "execsys/DataSpace.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Files.h"
 #include "qxrt/ProgramTools.h"
+#include "tracing/TracingEnvoy.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 
@@ -44,7 +46,17 @@ bool ReportsLeaks() {
     return gIsOn.load(std::memory_order_relaxed);
 }
 
+static void TraceLeak(const LeftOpen& leak) {
+    const DataSpace* const opener = IsValidVI(leak.vi) ? leak.vi->Execution().DataBlock() : nullptr;
+    const LeakKind* const kind = LeakKind::Find(leak.procedure);
+    if (opener)
+        RaiseTraceEvent(KWT::Trace_CleanupProcLeak, &QXTracer::TraceCleanupProcLeak, opener->Header(),
+                        static_cast<uint32_t>(kind ? kind->number : 0),
+                        static_cast<uint32_t>(reinterpret_cast<uintptr_t>(leak.argument)));
+}
+
 void ReportCleanupLeaks(const VirtualInstrument& top, std::span<const LeftOpen> leaks, size_t registered) {
+    for (const LeftOpen& leak : leaks) TraceLeak(leak);
     const std::lock_guard hold(gMutex);
     if (!gReport || leaks.empty()) return;
     std::fputs("*** ReportCleanupLeaks:Normal CallCleanupProcs\n", gReport);

@@ -10,6 +10,7 @@
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ElementRunner.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/PanelTransfer.h"
@@ -257,7 +258,12 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
         const MgErr missing = caller->ChooseMethod();
         if (missing) caller->m_error = missing;
         caller->BindTerminals();
-        if (const int64_t state = StartProxyCall(proxy, element, missing)) return state;
+        if (const int64_t state = StartProxyCall(proxy, element, missing)) {
+            TellObservers(&ExecutionObserver::OnVIRunBegin, element, proxy);
+            return state;
+        }
+    } else {
+        TellObservers(&ExecutionObserver::OnVIRunEnd, element, proxy);
     }
     caller->CopyBack();
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);

@@ -43,3 +43,14 @@ void VIProgram::DisposeClones() {
     m_clones.clear();
     if (space) delete std::exchange(space->Header()->clonePool, nullptr);
 }
+
+VirtualInstrument* VIProgram::NewClone(MgErr* err, const CloneSite& site) {
+    std::unique_ptr<ProgramClone> clone = ProgramClone::Make(err, space.get(), site);
+    if (!clone) return nullptr;
+    VirtualInstrument* const vi = clone->Space()->Header()->vi;
+    *err = TryMgErr([&] { m_clones.push_back(std::move(clone)); });
+    return *err ? nullptr : vi;
+}
+void VIProgram::DisposeClone(const VirtualInstrument& clone) {
+    std::erase_if(m_clones, [&clone](const auto& one) { return one->Space()->Header()->vi == &clone; });
+}

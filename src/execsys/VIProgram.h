@@ -9,6 +9,7 @@
 
 class CodeBlock;
 class ProgramClone;
+struct CloneSite;
 struct CodeProfile;
 
 class VIProgram {
@@ -28,6 +29,9 @@ public:
     // each. Callees first.
     MgErr CreateClones();
     void DisposeClones();  // those as well that others share; nobody may call them
+    // Another instance, which somebody runs by itself; it goes with the others, or when he disposes of it.
+    VirtualInstrument* NewClone(MgErr* err, const CloneSite& site);
+    void DisposeClone(const VirtualInstrument& clone);  // which doesn't run
 
 private:
     std::vector<std::unique_ptr<ProgramClone>> m_clones;

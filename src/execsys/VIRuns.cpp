@@ -13,6 +13,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
@@ -130,6 +131,7 @@ int64_t StartRun(DSHeader* program, QE* element) {
                 element->savedState = kComesBack;
                 element->codeOwner = program;
                 element->returnContext = element->context;
+                TellObservers(&ExecutionObserver::OnVIRunBegin, element, program);
                 return kRunsCode;
             }
         }
@@ -331,6 +333,7 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
         case kStartOfRun:
             return StartRun(program, element);
         case kEndOfRun:
+            TellObservers(&ExecutionObserver::OnVIRunEnd, element, program);
             return EndRun(program, element);
         case kStartOfProxyCall:
         case kEndOfProxyCall:
@@ -423,6 +426,7 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
 
 void DisposeVIDataSpace(DSHeader* program) {
     if (program->entryTag != DSHeader::kEntryTag) return;
+    WaitUntilUnobserved(program);
     UnhookAllProbes(program);
     delete program->clonePool;
     ForgetClumpCleanupProcs(program);

@@ -31,6 +31,7 @@
 #include "panel/UpdateQueue.h"
 #include "qxrt/Charts.h"
 #include "qxrt/Connections.h"
+#include "qxrt/Controls.h"
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/DragData.h"
@@ -174,7 +175,7 @@ static const Routine kRoutines[] = {
     /* 256 */ ROUTINE(SetErrorIOClustWithRsrcAndParamBlock), ROUTINE(SetErrorIOClustWithRsrcAndErrString),
     /* 258 */ ROUTINE(SetErrorIOClustForPropNode), ROUTINE(CompareProjRefs),
     /* 260 */ ROUTINE(RegExpReplace), ROUTINE(DataNodeSpecialCopy), ROUTINE(LocaleAwareStringArraySort),
-    /* 263 */ MISSING(DIderedaDDOGenCodeCallBack), ROUTINE(ConvertSystemStringToUTF8),
+    /* 263 */ ROUTINE(DIderedaDDOGenCodeCallBack), ROUTINE(ConvertSystemStringToUTF8),
     /* 265 */ ROUTINE(ConvertUTF8StringToSystem), ROUTINE(GMFindSesnOfClass), ROUTINE(GMDisposeSesnPrivate),
     /* 268 */ ROUTINE(GMUnregisterSesnCookie), ROUTINE(StatVIRefReserve),
     /* 270 */ ROUTINE(ExtFuncCBWrapper), ROUTINE(ExtFuncDynLibWrapper), ROUTINE(ExtFuncParamSizeWrapper),
@@ -183,7 +184,7 @@ static const Routine kRoutines[] = {
     /* 278 */ ROUTINE(RTFIFOUnreserve), ROUTINE(RTFIFOCreate),
     /* 280 */ ROUTINE(RTFIFORead), ROUTINE(RTFIFOWrite), ROUTINE(RTFIFODelete), ROUTINE(RTFIFOReadArray),
     /* 284 */ ROUTINE(RTFIFOWriteArray), ROUTINE(RTFIFOReadWaveform), ROUTINE(RTFIFOWriteWaveform),
-    /* 287 */ MISSING(SceneGraphProcessUpdateQueue), MISSING(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid),
+    /* 287 */ MISSING(SceneGraphProcessUpdateQueue), ROUTINE(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid),
     /* 290 */ ROUTINE(IndexArrayInterface), ROUTINE(InsertDefDataIntoArrayInterface),
     /* 292 */ ROUTINE(CopyArrayInterfaceToInterface), ROUTINE(CopyArrayInterfaceToHandle),
     /* 294 */ ROUTINE(CopyArrayHandleToInterface), ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr),

@@ -119,10 +119,7 @@ void BasicObject::CalcCoordSystemClipRect(BasicObject*, Rect* clip) {
         next = extension && extension->root != this ? extension->root : nullptr;
     }
     if (next) return next->CalcCoordSystemClipRect(this, clip);
-    BasicObject* const host = HeapGetHost(heap);
-    if (!host) return;
-    host->CalcCoordSystemClipRect(nullptr, clip);
-    ObjOffsetRectByPaneOrigin(host, clip);
+    if (BasicObject* const host = HeapGetHost(heap)) host->CalcCoordSystemClipRect(nullptr, clip);
 }
 static void ReportNoPane(const BasicObject* object) {
     DbgMsg(kDWarn) << "Currently this should only be called on splitters and panes: " << FormatHeapObj(object);

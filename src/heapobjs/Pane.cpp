@@ -149,6 +149,7 @@ void Pane::DrawImage(Point origin) const {
 }
 void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
     Rect seen = r;  // objects may be far larger than what a pixmap can be
+    if (IsPaneSeenThrough(this)) return PaintRectOrGreyOut(r, GetObjCanvasColor(this, kCanvasColor), grey);
     if (image && gPort.image && !DSectRect(&r, &gPort.clip, &seen)) return;
     const int32_t pixmap = RenderPaneBackgroundImage(this, seen);
     if (!pixmap) return PaintContentBackground(this, r, color, grey);
@@ -161,11 +162,12 @@ static bool IsBar(const BasicObject* part) {
 }
 void Pane::Draw(void*, int32_t mode) {
     if (IsHidden()) return;
+    const bool isSeenThrough = IsPaneSeenThrough(this);
     ForEachPartFromBack([&](BasicObject* part) {
-        if (!part->IsHidden() && !IsBar(part)) part->Draw(nullptr, mode);
+        if (!part->IsHidden() && !IsBar(part) && !isSeenThrough) part->Draw(nullptr, mode);
     });
     ObjCoordSystemSetGPortInside(this);
-    if (image) DrawImage({});
+    if (image && !isSeenThrough) DrawImage({});
     const auto draw = [&](int32_t i) {
         BasicObject* object = ObjectAt(i);
         if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;

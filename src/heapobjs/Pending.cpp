@@ -20,6 +20,5 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},
     {241, "Stub DDO", 77, "DDO "},
-    {258, "DIdereda", 207, "DDO "},
     {305, "Scene Graph", 77, "DDO "},
 };

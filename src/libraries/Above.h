@@ -12,3 +12,4 @@ class VirtualInstrument;
 QXLibrary* NewClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, const CProjectDataItem& root);
 // That somebody means who refers to a method of a class; null for another link object.
 const VirtualInstrument* GetMethodVI(const LinkObj& object);
+void ShowLibraryItems(QXLibrary& library);  // its items have changed: projects that show it follow

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "libraries/ItemTypeNames.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
 
 LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
@@ -10,6 +11,8 @@ LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
         {"Folder", LibraryItemKind::kFolder},
         {"VI", LibraryItemKind::kVI},
         {"Ability VI", LibraryItemKind::kVI},
+        {"Property VI", LibraryItemKind::kVI},
+        {"Method VI", LibraryItemKind::kVI},
         {"QXStatechartVIItem", LibraryItemKind::kVI},
         {"Class Private Data", LibraryItemKind::kVI},
         {"Property Folder", LibraryItemKind::kPropertyFolder},
@@ -29,19 +32,61 @@ LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
 }
 
 LibraryItem::~LibraryItem() {
+    if (m_life) *m_life = nullptr;
     if (member) member->Dispose();
 }
+const std::string& LibraryItem::GetName() const {
+    return member && IsFile() ? member->GetIdentity().GetName() : m_name;
+}
+const std::shared_ptr<LibraryItem*>& LibraryItem::GetLife() {
+    if (!m_life) m_life = std::make_shared<LibraryItem*>(this);
+    return m_life;
+}
 
-LibraryItem& LibraryItem::Add(std::unique_ptr<LibraryItem> child) {
+// The tree.
+
+static bool LeadsInFolder(const LibraryItem& item) {
+    return item.IsFolder() || GetItemTypeName(item.type) == "Class Private Data";
+}
+LibraryItem& LibraryItem::Insert(std::unique_ptr<LibraryItem> child, Children::iterator place) {
+    const bool leads = LeadsInFolder(*child);
+    if (leads || place != m_children.end()) {
+        const auto others =
+            std::find_if_not(m_children.begin(), m_children.end(), [](const auto& one) { return LeadsInFolder(*one); });
+        place = leads ? std::min(place, others) : std::max(place, others);
+    }
     child->m_parent = this;
-    auto place = m_children.end();
-    if (child->IsFolder())
-        place = std::find_if(m_children.begin(), m_children.end(), [](const auto& one) { return !one->IsFolder(); });
     return **m_children.insert(place, std::move(child));
+}
+LibraryItem& LibraryItem::Add(std::unique_ptr<LibraryItem> child) {
+    return Insert(std::move(child), m_children.end());
+}
+std::unique_ptr<LibraryItem> LibraryItem::Remove(const LibraryItem& child) {
+    const auto isIt = [&child](const std::unique_ptr<LibraryItem>& one) { return one.get() == &child; };
+    const auto found = std::find_if(m_children.begin(), m_children.end(), isIt);
+    if (found == m_children.end()) return nullptr;
+    std::unique_ptr<LibraryItem> removed = std::move(*found);
+    m_children.erase(found);
+    removed->m_parent = nullptr;
+    return removed;
+}
+MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
+    for (const LibraryItem* above = &folder; above; above = above->m_parent)
+        if (above == this) return kErrBadArg;
+    if (!m_parent || &folder.library != &library) return kErrBadArg;
+    if (after == this) return kErrNone;
+    folder.m_children.reserve(folder.m_children.size() + 1);  // nothing is lost when memory runs out
+    std::unique_ptr<LibraryItem> moved = m_parent->Remove(*this);
+    const auto isIt = [after](const std::unique_ptr<LibraryItem>& one) { return one.get() == after; };
+    auto place = folder.m_children.begin();
+    if (after) place = std::find_if(folder.m_children.begin(), folder.m_children.end(), isIt);
+    if (after && place != folder.m_children.end()) ++place;
+    folder.Insert(std::move(moved), place);
+    return kErrNone;
 }
 LibraryItem* LibraryItem::FindChild(LibraryItemKind ofKind, std::string_view name) const {
     for (const auto& child : m_children)
-        if (child->kind == ofKind && child->m_name == name) return child.get();
+        if (child->kind == ofKind && child->GetName() == name) return child.get();
     return nullptr;
 }
 
@@ -61,6 +106,14 @@ MgErr LibraryItem::SetScope(ItemScope scope) {
     return kErrNone;
 }
 
+const CProjectDataItem::PropertyMap& LibraryItem::GetProperties() const {
+    static const CProjectDataItem::PropertyMap none;
+    return m_bag ? m_bag->GetProperties() : none;
+}
+const CProjectDataItem::Ref& LibraryItem::GetBag() {
+    if (!m_bag) m_bag = CProjectDataItem::Make(library.GetSettings().get(), kLibraryItem);
+    return m_bag;
+}
 MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataProperty& value) {
     constexpr MgErr kErrDamaged = 74;
     const bool isInteger = value.GetType() == kIntProp || value.GetType() == kUIntProp || value.GetType() == kBoolProp;
@@ -75,6 +128,6 @@ MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataPrope
         isHidden = value.GetInteger();
         return kErrNone;
     }
-    properties.emplace(name, CProjectDataProperty(nullptr)).first->second.CopyValue(value);
+    GetBag()->FindOrAddProperty(name, true).CopyValue(value);
     return kErrNone;
 }

@@ -37,19 +37,32 @@ public:
 
     QXLibrary& library;
     const LibraryItemKind kind;
-    const QXGuidType type;  // of the project item that shows it
-    CProjectDataItem::PropertyMap properties;
+    const QXGuidType type;      // of the project item that shows it
     LinkRef* member = nullptr;  // to the file that it stands for; null for others
     bool isHidden = false;
 
-    const std::string& GetName() const { return m_name; }
+    // All that its file says of it, and nobody here has a field for.
+    const CProjectDataItem::PropertyMap& GetProperties() const;
+    const CProjectDataItem::Ref& GetBag();  // the element that has them, of its library's settings
+
+    const std::string& GetName() const;  // of files as they are called now
+    void SetName(const std::string& name) { m_name = name; }
     LibraryItem* GetParent() const { return m_parent; }  // null for the library's root
     const std::vector<std::unique_ptr<LibraryItem>>& GetChildren() const { return m_children; }
     bool IsFolder() const {
         return kind == LibraryItemKind::kFolder || kind == LibraryItemKind::kFunctionBlock ||
                kind == LibraryItemKind::kPropertyFolder;
     }
-    LibraryItem& Add(std::unique_ptr<LibraryItem> child);  // folders come before the others
+    bool IsFile() const {  // it has a member reference
+        return kind == LibraryItemKind::kFile || kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary ||
+               kind == LibraryItemKind::kVariable;
+    }
+    // At the end. But folders come before the others, and so does the private data of a class.
+    LibraryItem& Add(std::unique_ptr<LibraryItem> child);
+    std::unique_ptr<LibraryItem> Remove(const LibraryItem& child);  // null when it is none
+    // Behind another child of the folder, which is one of its library; null: to the top. 1: it would stand below
+    // itself.
+    MgErr MoveTo(LibraryItem& folder, const LibraryItem* after);
     LibraryItem* FindChild(LibraryItemKind ofKind, std::string_view name) const;
 
     ItemScope GetScope() const;  // public when nobody says anything else
@@ -58,10 +71,17 @@ public:
     bool HasInheritedScope() const { return m_parent && m_parent->ScopeOfFolders() != ItemScope::kNone; }
     MgErr TakeProperty(const std::string& name, const CProjectDataProperty& value);  // as the library's file has it
 
+    // Who keeps this knows whether the item still lives: it holds null then.
+    const std::shared_ptr<LibraryItem*>& GetLife();
+
 private:
+    using Children = std::vector<std::unique_ptr<LibraryItem>>;
+    LibraryItem& Insert(std::unique_ptr<LibraryItem> child, Children::iterator place);
     ItemScope ScopeOfFolders() const;  // the outermost one that has any
     std::string m_name;
     LibraryItem* m_parent = nullptr;
     ItemScope m_scope = ItemScope::kNone;
-    std::vector<std::unique_ptr<LibraryItem>> m_children;
+    Children m_children;
+    CProjectDataItem::Ref m_bag;           // null as long as it has no properties
+    std::shared_ptr<LibraryItem*> m_life;  // made when somebody asks for it
 };

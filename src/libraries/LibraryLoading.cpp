@@ -5,6 +5,7 @@
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXLibp.h"
 #include "context/QXTarget.h"
@@ -13,6 +14,7 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
+#include "libraries/StoredPath.h"
 #include "linker/FileLocator.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -103,6 +105,9 @@ MgErr LibraryReader::Read() {
     const PathRef path = RealPath(m_identity);
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
+    // Whoever loads it may have brought it along.
+    const LoadState::CachedDocument* const given = m_load.FindCachedDom(path);
+    if (!m_document && given && given->digest == MD5Bytes{}) m_document = given->document;
     if (!m_document) return ReadFile();
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
@@ -129,10 +134,8 @@ MgErr LibraryReader::ReadFile() {
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrDamaged;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
-    const uint32_t version = m_document->GetVersion();
-    if (version > kRunningVersion) return kErrTooNew;
-    if (!IsVersionLoadable(version, kRunningVersion)) return kErrTooOld;
-    return TakeName(*root);
+    const MgErr err = CheckLibraryFileVersion(m_document->GetVersion());
+    return err ? err : TakeName(*root);
 }
 
 // The file says to which library it belongs.
@@ -172,8 +175,11 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
             library.hasPassword = true;
         } else if (name == "ZD.Lib.ContainingLibPath") {
             LinkRef* const owner = library.GetOwnerRef();
-            PathRef path = PathRef(library.GetIdentity().GetPath()).Parent();
-            path.Append(PathRef(text, PathRefFormatPlatformAgnostic()));
+            std::string resolved;
+            if (!ResolveStoredPath(*m_document, text, &resolved)) return kErrDamaged;
+            PathRef path(resolved, PathRefFormatDisplay());
+            if (path.IsOfRootKind(PathRef::kRelative))  // in images it is so
+                path = PathRef(library.GetIdentity().GetPath()).Parent().Append(path);
             if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
             if (owner && !owner->GetRefee() && !text.empty())
                 owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
@@ -223,20 +229,11 @@ MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library)
 MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
+    LibraryItem* made = nullptr;
     const QXGuidType type = GetItemTypeFromName(from.GetType());
-    const LibraryItemKind kind = LibraryItemKindOfType(type);
-    auto made = std::make_unique<LibraryItem>(library, kind, type, from.GetLabel());
-    const bool isFile = kind == LibraryItemKind::kFile || kind == LibraryItemKind::kVI ||
-                        kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kVariable;
-    if (!isFile && to.FindChild(kind, from.GetLabel())) return kErrDamaged;
-    if (isFile) {
-        const LinkIdentity identity = IdentityOf(from, library);
-        if (identity.IsNull()) return kErrNoMemory;
-        const LinkRef* const known = FindRegisteredLinkRef(identity, kLibraryToItem);
-        if (known && &known->GetRefer() == &library && !known->IsKindOf(kLibraryToFriend)) return kErrDamaged;
-        made->member = library.NewMemberRef(identity, *made);
-    }
-    LibraryItem& item = to.Add(std::move(made));
+    const MgErr failed = library.AddItem(to, type, from.GetLabel(), IdentityOf(from, library), &made);
+    if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
+    LibraryItem& item = *made;
     for (const auto& [name, value] : from.GetProperties())
         if (const MgErr err = item.TakeProperty(name, value)) return err;
     return AddItems(from, item);
@@ -251,8 +248,10 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
     if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
-    QXLibrary* const library = kind == kClassItem ? NewClassLibrary(m_identity, m_document->GetVersion(), root)
-                                                  : new QXLibrary(m_identity, m_document->GetVersion());
+    const uint32_t version = m_document->GetVersion();
+    QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
+                               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
+                                                       : new QXLibrary(m_identity, version);
     library->fileDigest = m_digest;
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
@@ -310,4 +309,9 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 }
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
     return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
+}
+
+MgErr CheckLibraryFileVersion(uint32_t version) {
+    if (version > kRunningVersion) return kErrTooNew;
+    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrTooOld;
 }

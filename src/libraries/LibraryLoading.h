@@ -10,3 +10,4 @@ class QXLibrary;
 QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load);
 // For who knows only the file: to which other one it belongs is its own business.
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load);
+MgErr CheckLibraryFileVersion(uint32_t version);  // 1125 and 1452, as above

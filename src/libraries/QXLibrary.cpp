@@ -8,6 +8,7 @@
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
+#include "libraries/ProjectData.h"
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -40,6 +41,11 @@ bool QXLibrary::IsKindOf(uint32_t type) const {
     if (image && type == FourCC("LIBP")) return true;
     static constexpr uint32_t kKinds[] = {kLibraryLink, FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
     return LinkObj::IsKindOf(type) || std::find(std::begin(kKinds), std::end(kKinds), type) != std::end(kKinds);
+}
+
+const std::shared_ptr<CProjectData>& QXLibrary::GetSettings() {
+    if (!m_settings) m_settings = std::make_shared<CProjectData>();
+    return m_settings;
 }
 
 // The library that it belongs to.
@@ -76,6 +82,30 @@ LibraryToItemRef* QXLibrary::NewMemberRef(const LinkIdentity& identity, LibraryI
                           : item.kind == LibraryItemKind::kFile    ? kLibraryToFile
                                                                    : kLibraryToVariable;
     return new LibraryToItemRef(identity, *this, type, &item);
+}
+
+MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name,
+                         const LinkIdentity& identity, LibraryItem** out) {
+    const LibraryItemKind kind = LibraryItemKindOfType(type);
+    auto made = std::make_unique<LibraryItem>(*this, kind, type, name);
+    if (!made->IsFile() && folder.FindChild(kind, name)) return kErrBadArg;
+    if (made->IsFile()) {
+        if (identity.IsNull()) return kErrNoMemory;
+        const LinkRef* const known = FindRegisteredLinkRef(identity, kLibraryToItem);
+        if (known && &known->GetRefer() == this && !known->IsKindOf(kLibraryToFriend)) return kErrBadArg;
+        made->member = NewMemberRef(identity, *made);
+    }
+    *out = &folder.Add(std::move(made));
+    const bool isLoaded = !(GetFlags() & kLinkObjIncomplete);
+    if (isLoaded && (*out)->member) (*out)->member->Load(nullptr);
+    return kErrNone;
+}
+void QXLibrary::DeleteItem(LibraryItem& item) {
+    if (item.GetParent()) item.GetParent()->Remove(item).reset();
+}
+void QXLibrary::ItemsChanged() {
+    TestBroken();
+    ShowLibraryItems(*this);
 }
 
 const LibraryItem* QXLibrary::FindMember(const LinkObj& object) const {

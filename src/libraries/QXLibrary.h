@@ -7,6 +7,7 @@
 #include "mgcore/PathRef.h"
 
 class BIMGLoader;
+class CProjectData;
 class VirtualInstrument;
 
 constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
@@ -26,7 +27,8 @@ public:
     std::string displayName, description, helpTag;
     PathRef helpPath;
     MD5Bytes fileDigest = {};
-    std::shared_ptr<BIMGLoader> image;  // of a packed library: what it came from; null for others
+    std::shared_ptr<BIMGLoader> image;                   // of a packed library: what it came from; null for others
+    const std::shared_ptr<CProjectData>& GetSettings();  // the document to which the properties of its items belong
     LibraryItem root;
 
     enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
@@ -44,6 +46,13 @@ public:
     // Whether the accessor may use what has the scope here. Null stands for anybody.
     bool MayUse(ItemScope scope, const LinkObj* accessor) const;
 
+    // A new member, or another thing in one of its folders. 1: the folder has one of the kind and name, or the library
+    // has the member. identity: of the file, for those that have one.
+    MgErr AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name, const LinkIdentity& identity,
+                  LibraryItem** out);
+    void DeleteItem(LibraryItem& item);
+    void ItemsChanged();  // whoever changes them says so at the end: projects that show it follow
+
     // What its file says, while it is read. A property that it does not know is kept as it is: *isKnown is false then.
     virtual MgErr TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown);
     virtual MgErr AddParent(const LinkIdentity&) { return kErrNone; }  // of classes
@@ -57,6 +66,9 @@ protected:
     ~QXLibrary() override;
     bool FindOwnErrors() override;
     virtual bool MayUseProtected(const LinkObj*) const { return false; }  // who is not inside
+
+private:
+    std::shared_ptr<CProjectData> m_settings;  // made when somebody asks for it
 };
 
 // Whether the one VI may use the other one; null stands for anybody.

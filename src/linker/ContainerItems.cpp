@@ -1,9 +1,11 @@
 #include "linker/ContainerItems.h"
 
 #include "linker/LinkInfo.h"
+#include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
+#include "vi/VI.h"
 
 bool VIToContainerItemLinkRef::IsKindOf(uint32_t type) const {
     return type == kVIToContainerItem || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -17,6 +19,16 @@ VIToContainerItemLinkRef* FindVIToCItemRef(const std::vector<LinkRef*>& list, co
         if (its->GetItemName() == name) return its;
     }
     return nullptr;
+}
+
+bool HeapToContainerItemLinkRef::RemoveRef(int32_t uid) {
+    const LinkIdentity identity = GetIdentity();
+    const std::string name = GetItemName();
+    const VirtualInstrument* const vi = GetRefer().GetVI();
+    if (!RemoveObject(uid)) return false;
+    LinkRef* const its = vi && vi->linkObj ? FindVIToCItemRef(vi->linkObj->GetHeldLinkRefs(), identity, name) : nullptr;
+    if (its) its->Dispose();
+    return true;
 }
 
 // What every reference begins with | text | text | the type as a GUID in braces, or an empty text.

@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "linker/LinkRef.h"
+#include "linker/HeapLinkRefs.h"
 #include "linker/LinkSaveInfo.h"
 #include "wuq_shared/zd/pemso/Guid.h"
 
@@ -40,6 +40,9 @@ public:
 
 protected:
     ~VIToContainerItemLinkRef() override = default;
+    bool Replaces(const LinkRef& other) const override {
+        return static_cast<const VIToContainerItemLinkRef&>(other).m_name == m_name;
+    }
 
 private:
     const std::string m_name, m_secondName;
@@ -48,6 +51,45 @@ private:
 // Of a list the first one to the item that has the name; null for none.
 VIToContainerItemLinkRef* FindVIToCItemRef(const std::vector<LinkRef*>& list, const LinkIdentity& identity,
                                            const std::string& name);
+
+// Of a panel. Two names of one item are two references.
+class HeapNamedLinkRef : public HeapLinkRef {
+public:
+    HeapNamedLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::vector<int32_t>& objects,
+                     std::string name, const QXGuidType& itemType)
+        : HeapLinkRef(identity, refer, objects), m_name(std::move(name)), m_itemType(itemType) {}
+    bool IsKindOf(uint32_t type) const override { return type == FourCC("HpEx") || HeapLinkRef::IsKindOf(type); }
+    const std::string& GetItemName() const { return m_name; }
+    const QXGuidType& GetItemType() const { return m_itemType; }
+
+protected:
+    MgErr PatchObj(BasicObject&) override { return kErrNone; }
+    void ReleaseObj(BasicObject&) override {}
+    bool Replaces(const LinkRef& other) const override {
+        return static_cast<const HeapNamedLinkRef&>(other).m_name == m_name;
+    }
+
+private:
+    const std::string m_name;
+    const QXGuidType m_itemType;
+};
+class HeapToContainerItemLinkRef : public HeapNamedLinkRef {
+public:
+    HeapToContainerItemLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::vector<int32_t>& objects,
+                               std::string name, std::string secondName, const QXGuidType& itemType)
+        : HeapNamedLinkRef(identity, refer, objects, std::move(name), itemType), m_secondName(std::move(secondName)) {}
+    uint32_t GetType() const override { return FourCC("HpCI"); }
+    uint32_t GetRefeeType() const override { return kContainerItemLink; }
+    const std::string& GetSecondName() const { return m_secondName; }
+    // As RemoveObject; with the last object the VI's own reference to the item by that name goes, too.
+    bool RemoveRef(int32_t uid);
+
+protected:
+    uint32_t KindOfVIRef() const override { return kVIToContainerItem; }
+
+private:
+    const std::string m_secondName;
+};
 
 // Their saved forms.
 struct BaseToCItemSaveInfo : LinkSaveInfo {

@@ -4,6 +4,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "abilities/InterfaceLinkObj.h"
 #include "execsys/DataSpace.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
@@ -21,6 +22,8 @@ enum Reason : int32_t {
     kMissingControl = 5,
     kMissingControlOfControl = 6,
     kMissingFunction = 7,
+    kMissingInterface = 8,
+    kBrokenInterface = 9,
 };
 
 // What the lack of something means: 0 when nothing.
@@ -29,12 +32,13 @@ int32_t ReasonOf(const LinkRef& ref, const LinkObj& refer) {
     const bool isCall = type == FourCC("VIVI") || type == FourCC("VIPR") || type == FourCC("VIPV");
     const bool isControl = type == FourCC("VICC") || type == FourCC("TDCC");
     if (type == FourCC("DSEF")) return kMissingFunction;
+    if (type == kVIToXCtl) return kMissingInterface;
     if (refer.IsKindOf(kControlLink)) return isCall || isControl ? kMissingControlOfControl : 0;
     return !refer.IsKindOf(kAnyVILink) ? 0 : isCall ? kMissingSubVI : isControl ? kMissingControl : 0;
 }
 
-std::string Line(int32_t reason, std::initializer_list<std::string> values) {
-    std::string text = GetAppIndString(kReasons, reason);
+std::string Line(int32_t reason, std::initializer_list<std::string> values, int32_t list = kReasons) {
+    std::string text = GetAppIndString(list, reason);
     size_t at = 0;
     for (const std::string& value : values) {
         if ((at = text.find("%s", at)) == text.npos) break;
@@ -42,6 +46,16 @@ std::string Line(int32_t reason, std::initializer_list<std::string> values) {
         at += value.size();
     }
     return text;
+}
+
+std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
+    constexpr int32_t kFaults = 14201, kFirstCode = kMemberDoesNotFit;
+    AbilityErrors errors;
+    library.Validate(&errors);
+    std::vector<std::string> lines;
+    for (const AbilityErrors::Entry& one : errors.all)
+        lines.push_back(Line(one.code - kFirstCode, {one.name, one.detail}, kFaults));
+    return lines;
 }
 
 int32_t OwnReason(const VirtualInstrument& vi) {
@@ -65,7 +79,14 @@ std::string ExplainWhyVINotRunnable(const VirtualInstrument& root) {
         const auto visit = [&](const LinkObj& refer) {
             for (VILinkRefsIterator refs(&refer); refs.More(); refs.Next()) {
                 const LinkRef& ref = *refs.Current();
-                if (ref.GetRefee()) {
+                XCtlInterfaceLinkObj* const interface =
+                    ref.IsKindOf(kVIToInterface) ? AsXCtlLibrary(ref.GetRefee()) : nullptr;
+                if (interface && interface->IsBroken()) {
+                    add(Line(kBrokenInterface,
+                             {interface->GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                    for (const std::string& line : FaultsOfInterface(*interface)) add(line);
+                    isExplained = true;
+                } else if (ref.GetRefee()) {
                     const VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
                     if (!ref.IsKindOf(FourCC("BSVB")) || !used || used->GetExecState()) continue;
                     if (seen.insert(used).second) open.push_back(used);

@@ -198,7 +198,8 @@ MgErr LinkRef::Patch(LinkObj* refee) {
 // Another reference of the refer to the same item leaves what it has to this one.
 void LinkRef::RemoveDuplicate() {
     for (LinkRef* other : m_refer.m_held)
-        if (other != this && other->GetType() == GetType() && other->m_identity.Matches(m_identity)) {
+        if (other != this && other->GetType() == GetType() && other->m_identity.Matches(m_identity) &&
+            Replaces(*other)) {
             MergeFrom(*other);
             return other->Dispose();
         }

@@ -54,9 +54,10 @@ protected:
     // null or the same.
     virtual void BeforePatch(LinkObj&) {}
     virtual MgErr AfterPatch(LinkObj*) { return kErrNone; }
-    virtual void IdentityChanged() {}                   // without a change of the refee
-    virtual bool AffectsRefer() const { return true; }  // who refers to something bad is bad
-    virtual void MergeFrom(LinkRef&) {}                 // another one to the same, which goes
+    virtual void IdentityChanged() {}                             // without a change of the refee
+    virtual bool AffectsRefer() const { return true; }            // who refers to something bad is bad
+    virtual void MergeFrom(LinkRef&) {}                           // another one to the same, which goes
+    virtual bool Replaces(const LinkRef&) const { return true; }  // another one of its type and identity
 
 private:
     enum Match { kNoMatch, kMatch, kWeakMatch };

@@ -29,12 +29,11 @@ struct OtherType {
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
-    {"VIXC", "XCtl", "B84"},
     {"VIXN", "XNod", "B84"},
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
     {"VTVN", "BSVI", "Tsg", true},
-    {"V2LD", "", "Bsvb"},    // values of libraries
+    {"V2LD", "", "Bsvb"},  // values of libraries
     {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel
     {"HpEr", "", "Bssslsb"},
     {"VIXF", "", "4pa"},  // files, as older programs name them

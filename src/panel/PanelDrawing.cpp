@@ -132,6 +132,10 @@ static const BasicObject* TransparentHost(const ObjectHeap* heap) {
     return host && SubPanelFlags(host) & kTransparentBackground ? host : nullptr;
 }
 
+bool IsPaneSeenThrough(const Pane* pane) {
+    return HeapGetHost(pane->heap) && IsPanelPane(pane) && TransparentHost(pane->heap);
+}
+
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap,
                            const BasicObject** outObject) {
     uint32_t color = kNoColor;
@@ -148,6 +152,9 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
                 break;
             case kSplitterClass:
                 color = defaultColor;
+                break;
+            case kSubPanelClass:
+                color = ContentColor(at);
                 break;
             case kFrontPanelClass: {
                 if (const BasicObject* host = TransparentHost(at->heap))
@@ -334,14 +341,41 @@ static void DrawChanged(BasicObject* object, const Rect& changed) {
         one->Draw(pane->DataPtr(one, 3), kDrawAll);
     }
 }
+// In subpanels that nothing lies over. What shows of them is their panel's alone.
+static bool CoversItsPlace(const ObjectHeap* heap) {
+    constexpr uint32_t kTransparentBackground = 0x2;
+    constexpr int32_t kFrames = 12;
+    for (BasicObject* host = HeapGetHost(heap); host; host = HeapGetHost(host->heap)) {
+        BasicObject* outer = host;  // as its pane has it
+        while (outer->owner && ObjClassId(outer->owner) != kPaneClass) outer = outer->owner;
+        if (!outer->owner || !IsPanelPane(outer->owner) || SubPanelFlags(host) & kTransparentBackground ||
+            HeapExtension(host->heap)->volatileFields->framesShow)
+            return false;
+        const auto* const pane = static_cast<const Pane*>(outer->owner);
+        Rect place = {};
+        host->GetBounds(&place);
+        std::vector<int32_t> near;
+        PaneMap::Of(pane).Find(place, &near);
+        const int32_t own = ObjListSearch(pane->zPlaneList, outer);
+        for (const int32_t i : near) {  // the frontmost are the first
+            BasicObject* const one = i < own ? pane->zPlaneList->At(i) : nullptr;
+            if (!one || one->IsHidden()) continue;
+            Rect its = {};
+            one->GetBounds(&its);
+            DInsetRect(&its, -kFrames, -kFrames);
+            if (ObjClassId(one) == kLabelClass || DSectRect(&its, &place, nullptr)) return false;
+        }
+    }
+    return true;
+}
 static bool CanDrawChanged(const BasicObject* object, WindHandle window) {
     const BasicObject* const pane = object->owner;
     const OHExtension* const extension = HeapExtension(object->heap);
     if (extension->editObject || extension->volatileFields->framesShow) return false;  // a caret would stay behind
     const bool isBusy = (*window)->drawingRegion || (*window)->collectsInvalidations || gPanelState.drawEverything ||
                         gPanelState.imagingMode || gPanelState.arrayElement;
-    return !isBusy && ObjClassId(pane) == kPaneClass && IsPanelPane(pane) && !HeapGetHost(object->heap) &&
-           !PanelDrawingSuspended(object->heap);
+    return !isBusy && ObjClassId(pane) == kPaneClass && IsPanelPane(pane) && !PanelDrawingSuspended(object->heap) &&
+           CoversItsPlace(object->heap);
 }
 static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void* old, const void* value, int32_t form) {
     if (!CanDrawChanged(object, window)) return DisplayObjNow(object, old, value, form);

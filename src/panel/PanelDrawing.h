@@ -25,6 +25,7 @@ bool ObjNeedsDraw(BasicObject* object);
 // What lies behind an object: the first opaque colour of its owners. Both outputs may be null.
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap = nullptr,
                            const BasicObject** outObject = nullptr);
+bool IsPaneSeenThrough(const Pane* pane);  // of a panel in a subpanel that shows what lies behind itself
 uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // of its first pane
 void HighlightPanelWindow(ObjectHeap* heap);            // flashes it, for the user to find it
 // Of an array of records {double value, uint32_t colour}: 1077 when one can't be drawn. Null for none.

@@ -31,6 +31,7 @@ static MgErr MakeOwnImage(int32_t* image) {
 //     2000 to 2109  pieces of one picture, which a list of rectangles cuts out: both have the number 129
 //     3000 to 3091  pictures 11500 and on
 //     7000 to 7171  icons 140 and on
+//    10000 and on   more symbols for the items of lists, by their own numbers
 static bool IsStillThere(int32_t image, int32_t tag) {  // the table of images ends with the display
     return image && IIsImageInUse(image) && IGetImageTag(image) == tag;
 }
@@ -58,6 +59,8 @@ static int32_t PanelImageByIndex(int32_t index) {
     RFReader file(resources);
     int32_t image = 0;
     if (index >= 2000 && index <= 2109) image = LoadPiece(file, index - 2000);
+    constexpr int32_t kFirstSymbol = 10000, kSymbolKind = 5;
+    if (index >= kFirstSymbol && ILoadImage(file, kSymbolKind, index, &image, false)) image = 0;
     for (const auto& pictures : kPictures) {
         if (index >= pictures.first && index <= pictures.last)
             LoadPanelImage(&file, pictures.resource + index - pictures.first, &image);

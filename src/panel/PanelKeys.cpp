@@ -9,6 +9,7 @@
 #include "panel/KeyMap.h"
 #include "panel/Retrieval.h"
 #include "panel/WindowMenus.h"
+#include "vi/Above.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -53,7 +54,8 @@ static void ChooseEnterOrNewLine(WEvent* key) {
 int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     const bool isNew = event->what != wePostFilterKeyActivateMenu;
-    if (isNew && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
+    const bool operates = !IsControlledElsewhere(HeapGetVI(heap));
+    if (isNew && operates && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
     if (event->what == weKeyUp) return 0;
     event->what = isNew ? CodeBeforeQuestion(event->what) : int32_t{weKey};
     if (event->what == weKey && !DebugKeysArmed() && TranslateMenuKey(event, heap, isNew))
@@ -69,6 +71,6 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;
     if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
-    if (HandlePanelKey(key, heap)) return 1;
+    if (operates && HandlePanelKey(key, heap)) return 1;
     return gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
 }

@@ -1,10 +1,14 @@
 // While a program handles an event that locks its panel, the panel takes no input: that waits, and comes in its order
 // when the program is done. See events/Above.h for the functions that lock. For the UI thread.
 #pragma once
+#include <functional>
+
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
 
+// The event comes from somebody who sees the panel on another machine: he is told when it has been handled.
+void RaiseForViewer(const std::function<void()>& raise);
 bool IsPanelLocked(const ObjectHeap* panel);
 void ForgetPanelLocks(const ObjectHeap* panel);  // which goes
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "controls/DIdereda.h"
 #include "editor/Quit.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -201,6 +202,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     const ObjWatcher panel(extension->root);
     if (isNew) FollowProgram(*vi);
     if (isNew && panel) ShowRunState(*vi);
+    if (isNew && panel) ShowFacades(heap);
     if (!panel) return false;  // who hears of its values may unload it
     return window || !options.openWindow;
 }

@@ -6,6 +6,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 
@@ -25,6 +26,7 @@ bool HasPanelOfAClone(const VirtualInstrument& vi) {
 bool KeepsItsPanel(const VirtualInstrument& vi) {
     constexpr uint64_t kMasterKeeps = 0x2000000 | 0x20093000, kKeeps = 0x20000000 | 0x8000, kIsClosed = 0x800000;
     const VirtualInstrument& master = *vi.GetMasterVI();
+    if (VIHasRemoteClients(&vi)) return true;
     if (master.flags3 & MakeVIFlags3(0x10000000) || master.GetInstrState() & kMasterKeeps) return true;
     if (!vi.IsClone() && !(vi.GetInstrState() & kIsClosed && vi.GetExecState())) return true;
     return vi.GetInstrState() & kKeeps || vi.flags & MakeVIFlags(0x100) ||
@@ -40,7 +42,7 @@ bool DisposableHeap(const ObjectHeap* heap) {
         return false;
     }
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi) return false;
+    if (!vi || HeapGetHost(heap)) return false;  // a subpanel shows it, even if nobody sees that now
     if (vi->IsClone() && vi->flags3 & vi3DisposingVI) return true;
     return vi->GetMasterVI()->Identity().GetKind() != kNoLocation && !KeepsItsPanel(*vi) && !HasPanelOfAClone(*vi);
 }

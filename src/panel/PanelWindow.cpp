@@ -10,6 +10,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "help/ContextHelp.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Above.h"
 #include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
 #include "panel/ObjectTips.h"
@@ -24,6 +25,7 @@
 #include "panel/WindowDrawing.h"
 #include "panel/WindowMenus.h"
 #include "server/AppServices.h"
+#include "vi/Above.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/TipStrips.h"
@@ -60,6 +62,10 @@ bool IsIn(const Rect& area, const WEvent& event) {
 
 int32_t HandleClick(WEvent* event, ObjectHeap* heap) {
     Rect area, icon;
+    if (PointInHeap(heap, event->input.where) && IsControlledElsewhere(HeapGetVI(heap))) {
+        ClickOnPanelControlledElsewhere(heap, event->input.where);
+        return 1;
+    }
     if (PointInHeap(heap, event->input.where) || (GetIconPaneRect(heap, &area, &icon) && IsIn(area, *event))) {
         DoMouse(event, heap, false);
         return 1;
@@ -231,8 +237,10 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case weMouseDownRepost:
         case wePopupClick:
             return (*event->window)->flags & kClicksDisabled ? 1 : HandleClick(event, heap);
-        case weMouseUp:
         case weMouseWheel:
+            if (IsControlledElsewhere(HeapGetVI(heap))) return 1;
+            [[fallthrough]];
+        case weMouseUp:
         case wePostFilterMouseDown:
         case wePostFilterPopupClick:
             if (PointInHeap(heap, event->input.where)) DoMouse(event, heap, false);

@@ -11,6 +11,7 @@
 #include "heapobjs/Pane.h"
 #include "panel/PanelQueries.h"
 #include "qxrt/PanelData.h"
+#include "vi/Notifications.h"
 #include "vi/VI.h"
 
 static bool IsValidPartId(int32_t id) {
@@ -68,6 +69,7 @@ void GiveToProgram(FPDCO* controller) {
     void* const value = controller->DataPtr(controller->ddo, 0);
     if (!program || index < 0 || !value) return;
     WriteDCOTransferData(program->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
+    BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, program->Header()->vi, uint32_t(index), true));
 }
 static void TellProgram(FPDCO* controller) {
     GiveToProgram(controller);

@@ -1,6 +1,8 @@
 #include "panel/TrackedObject.h"
 
+#include <algorithm>
 #include <mutex>
+#include <vector>
 
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -12,35 +14,44 @@ static KeptObject& Tracked() {  // its panel may close while the button is held
     return tracked;
 }
 
-static struct {
-    std::mutex mutex;  // guards the others
+struct HeldBool {
+    const void* who;  // null: who sits here
     const BasicObject* object;
     const VirtualInstrument* vi;
     int32_t dcoIndex;  // -1 within another control
-} gPublishedBool;
+};
+static std::mutex gHeldMutex;  // guards the next one
+static std::vector<HeldBool>& HeldBools() {
+    static auto& held = *new std::vector<HeldBool>;
+    return held;
+}
+template <class Is>
+static bool IsHeld(Is is) {
+    const std::lock_guard lock(gHeldMutex);
+    return std::any_of(HeldBools().begin(), HeldBools().end(), is);
+}
 
 void SetTrackedObj(BasicObject* object) {
     Tracked() = KeptObject(object);
-    if (object && ObjClassId(object) != kBooleanClass) return;
-    const VirtualInstrument* const vi = object ? HeapGetVI(object->heap) : nullptr;
-    const BasicObject* const controller = object ? object->owner : nullptr;
+    if (!object || ObjClassId(object) == kBooleanClass) SetObjTrackedElsewhere(nullptr, object);
+}
+void SetObjTrackedElsewhere(const void* who, BasicObject* object) {
+    const bool isBool = object && ObjClassId(object) == kBooleanClass;
+    const BasicObject* const controller = isBool ? object->owner : nullptr;
     const int32_t index =
         ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
-    const std::lock_guard lock(gPublishedBool.mutex);
-    gPublishedBool.object = object;
-    gPublishedBool.vi = vi;
-    gPublishedBool.dcoIndex = index;
+    const std::lock_guard lock(gHeldMutex);
+    std::erase_if(HeldBools(), [who](const HeldBool& one) { return one.who == who; });
+    if (isBool) HeldBools().push_back({who, object, HeapGetVI(object->heap), index});
 }
 BasicObject* GetTrackedObj() {
     return Tracked().Get();
 }
 bool IsBoolTracked(const BasicObject* object) {
-    const std::lock_guard lock(gPublishedBool.mutex);
-    return object && gPublishedBool.object == object;
+    return object && IsHeld([object](const HeldBool& one) { return one.object == object; });
 }
 bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex) {
-    const std::lock_guard lock(gPublishedBool.mutex);
-    return gPublishedBool.object && gPublishedBool.vi == vi && gPublishedBool.dcoIndex == dcoIndex;
+    return IsHeld([=](const HeldBool& one) { return one.vi == vi && one.dcoIndex == dcoIndex; });
 }
 
 bool RepeatTimerDue(uint32_t start, uint32_t intervalMs) {

@@ -6,6 +6,8 @@ class VirtualInstrument;
 
 void SetTrackedObj(BasicObject* object);  // null: none any more
 BasicObject* GetTrackedObj();
+// What somebody holds on another machine, who sees the panel there.
+void SetObjTrackedElsewhere(const void* who, BasicObject* object);
 // Whether the user is pressing this Boolean; from any thread. A latched one isn't reset meanwhile.
 bool IsBoolTracked(const BasicObject* object);
 bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex);  // by its place on the panel

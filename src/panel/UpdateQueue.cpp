@@ -19,12 +19,14 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
+#include "panel/Above.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
 #include "panel/TrackedObject.h"
 #include "panel/VIPrinting.h"
 #include "tdutils/tdprint/TDPrint.h"
+#include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
@@ -250,6 +252,7 @@ UpdateQueue* QueueOf(DSHeader* program) {
     return space ? static_cast<UpdateQueue*>(space->panel.load(std::memory_order_acquire)) : nullptr;
 }
 
+constexpr uint8_t kShownElsewhere = 2;                              // DSHeader::panelWasShown
 constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a call, as DSHeader::callOptions
 
 class PanelsOfPrograms final : public IFrontPanelExec {
@@ -264,11 +267,14 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         ObjectHeap* const heap = program->vi->GetFPHeap();
         const bool isOpen = heap && HeapGetWindow(heap);
         if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
-        program->panelWasShown = OpenFrontPanel(program->vi, true) && !isOpen;
+        program->panelWasShown = ShowPanelToViewer(*program->vi) ? kShownElsewhere
+                                                                 : uint8_t{OpenFrontPanel(program->vi, true) && !isOpen};
     }
     void CallEnded(DSHeader* program, uint8_t options) override {
         ProcessUpdateQueue(program);
-        if (!std::exchange(program->panelWasShown, uint8_t{0}) || !(options & kCloses)) return;
+        const uint8_t wasShown = std::exchange(program->panelWasShown, uint8_t{0});
+        if (!wasShown || !(options & kCloses)) return;
+        if (wasShown == kShownElsewhere) return HidePanelFromViewers(*program->vi);
         if (ObjectHeap* const heap = program->vi->GetFPHeap()) ClosePanel(heap);
     }
     void RunCompleted(DSHeader* program) override {
@@ -417,6 +423,7 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     return kErrNone;
 }
 void StopFollowingProgram(VirtualInstrument& vi) {
+    if (VIHasRemoteClients(&vi)) return;  // they see it still
     if (DataSpace* const space = vi.Execution().DataBlock()) SetFollows(space->Header(), false);
 }
 

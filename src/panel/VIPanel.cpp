@@ -5,6 +5,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
+#include "panel/KeptObjects.h"
 #include "panel/PanelLinks.h"
 #include "panel/PanelLocks.h"
 #include "undo/Transactions.h"
@@ -14,7 +15,9 @@
 MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
     if (heap && !extension) return kErrBadArg;
+    KeptObject host;  // of a panel in a subpanel, which shows nothing then
     if (m_panelHeap && m_panelHeap != heap) {
+        host = KeptObject(HeapGetHost(m_panelHeap));
         UnlinkPanel(*this);
         UnregisterVI(m_panelHeap);
         ForgetPanelLocks(m_panelHeap);
@@ -24,6 +27,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
         flags7 &= ~(vi7ObjOperation | vi7SuppressTransactions);
     }
     m_panelHeap = heap;
+    if (BasicObject* const subPanel = host.Get()) oUpdate(subPanel, 0);
     if (!heap || extension->vi == this) return kErrNone;
     extension->vi = this;
     AddHeapObjectsToMap(heap, this);

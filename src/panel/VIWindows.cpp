@@ -11,9 +11,12 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
+#include "panel/Above.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
+#include "protocols/FPObserver.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
@@ -45,6 +48,8 @@ std::string BuildVIWindowTitle(const VirtualInstrument& vi) {
         const std::string mark = " (" + GetAppIndString(kVITexts, kOfClone) + ")";
         if (title.size() + mark.size() <= kLongest) title += mark;
     }
+    constexpr int32_t kOfViewers = 27001, kControlledElsewhere = 14;
+    if (IsControlledElsewhere(&vi)) title += GetAppIndString(kOfViewers, kControlledElsewhere);
     if (title.size() > kLongest) title.resize(kLongest);
     return title;
 }
@@ -71,10 +76,12 @@ bool StopForClosing(ObjectHeap* heap) {
     enum Button : int32_t { kCancel = 10, kRun = 19, kStop = 52, kAbort = 53 };
     VirtualInstrument* const vi = HeapGetVI(heap);
     const uint32_t state = vi ? vi->GetExecState() : 0;
+    const ObjWatcher panel(HeapExtension(heap));
+    if (vi && !MayClosePanelForViewers(*vi)) return false;
+    if (!panel) return false;
     if (state != kVIRunsTopLevel && state != kVIIsSuspended) return true;
     const auto button = [](int32_t index) { return GetAppIndString(kButtons, index); };
     const std::string question = GetAppIndString(kQuestions, state == kVIRunsTopLevel ? 1 : 2);
-    const ObjWatcher panel(HeapExtension(heap));
     bool isStopped = GetAppQuitState();  // then the user has been asked about all of them
     if (!isStopped && state == kVIIsSuspended) {
         isStopped = AskUser(question, {button(kCancel), button(kStop)}, 1) == 2;
@@ -93,6 +100,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap) {
     if (vi && vi->GetKind() == kClipboardVI) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
+        if (vi->flags7 & vi7ShowsRemoteVI) vi->SetExecState(kVIIsIdle);  // it goes on elsewhere
         ClosePanelLater(*vi, IsValidVI(vi));
     }
 }

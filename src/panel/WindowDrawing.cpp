@@ -4,6 +4,7 @@
 #include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/Menus.h"
+#include "panel/Above.h"
 #include "panel/Cursors.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
@@ -38,6 +39,7 @@ void DrawPanelWindow(const WEvent& event, ObjectHeap* heap) {
     if (GetStatePanelRect(heap, &area) && isOutdated(area)) DrawToolbar(heap, area);
     if (GetIconPaneRect(heap, &area, &icon) && isOutdated(area)) DrawIconPane(heap, area, icon);
     DrawContent(extension, event.rect);
+    DrawPanelNotice(heap, event.rect);
 }
 
 // Over what surrounds the panel it is the arrow, until the mouse has left that.

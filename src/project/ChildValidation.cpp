@@ -154,11 +154,9 @@ static bool IsUnsavedItem(CProjectItem& parent, const std::string& name, uint32_
     return found && !found->GetIdentity().GetPath();
 }
 
-static MgErr CheckVariable(const LibraryItem& item) {
-    CProjectData document;
-    const CProjectDataItem::Ref bag = document.CreateItem("Variable", item.GetName());
-    for (const auto& [name, value] : item.properties) bag->FindOrAddProperty(name, false).CopyValue(value);
-    return zd::variable::VariableManager::Instance().ValidateAttributes(zd::variable::PropertyBagToVariable(*bag));
+static MgErr CheckVariable(LibraryItem& item) {
+    using namespace zd::variable;
+    return VariableManager::Instance().ValidateAttributes(PropertyBagToVariable(*item.GetBag()));
 }
 
 // The shared variables of a library and of those in it, each library once. A library in it that has no file is passed

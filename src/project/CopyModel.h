@@ -11,15 +11,21 @@ class IqxDeploymentExpertFactory : public IUnknown {
 public:
     virtual HResult GetExperts(uint32_t* count, QXGuidType** kinds, IUnknown*** experts) = 0;
 };
+class IqxProjectDiscoveryContext : public IUnknown {  // at which item a program wants to find more
+public:
+    virtual HResult GetProjectItem(IqxProjectItem** out) = 0;
+};
 class IqxDiscoveryExpertFactory : public IUnknown {
 public:
-    virtual HResult GetExperts(uint64_t argument, uint32_t* count, QXGuidType** kinds, IUnknown*** experts) = 0;
+    virtual HResult GetExperts(IqxProjectDiscoveryContext* context, uint32_t* count, QXGuidType** kinds,
+                               IUnknown*** experts) = 0;
 };
 class IqxProjectCompareName : public IUnknown {  // an expert's own order of names
 public:
     virtual HResult CompareNames(const wchar_t* a, const wchar_t* b, int32_t* out) = 0;
 };
 constexpr InterfaceId kIqxDeploymentExpertFactoryId = MakeInterfaceId(0x378BD572, 0x0BD8, 0x4630, 0xB195918407B2A04A);
+constexpr InterfaceId kIqxProjectDiscoveryContextId = MakeInterfaceId(0xB37FCCBD, 0x7EF9, 0x46B7, 0xBE8B738E62DF7518);
 constexpr InterfaceId kIqxDiscoveryExpertFactoryId = MakeInterfaceId(0x5E3053F2, 0x457B, 0x4316, 0xBA7C1247C2636E28);
 constexpr InterfaceId kIqxProjectCompareNameId = MakeInterfaceId(0x64EE8CC4, 0x67E3, 0x40A3, 0xBD779E4AEA6F5445);
 

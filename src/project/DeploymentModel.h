@@ -151,6 +151,14 @@ public:
     virtual HResult CheckProgress(uint32_t* isDone) = 0;  // 0x80004004: the user cancels
     virtual HResult AppendLine(const wchar_t* text, uint32_t flag) = 0;
 };
+// Who logs in at a machine. Both texts are UTF-8, and gone after the call.
+class CredentialsSink {
+public:
+    virtual HResult TakeCredentials(const char* user, const char* password) = 0;  // 0: they were right
+
+protected:
+    ~CredentialsSink() = default;
+};
 constexpr InterfaceId kIqxDeploymentFrameworkId = MakeInterfaceId(0x0A389F12, 0x00F1, 0x4C48, 0x96FBC1F6850FC31C);
 constexpr InterfaceId kIqxDeployDialogSiteId = MakeInterfaceId(0x56A5B0BB, 0x13FA, 0x4292, 0xA4AD6C485FC8E492);
 constexpr HResult kHResultAborted = static_cast<HResult>(0x80004004);

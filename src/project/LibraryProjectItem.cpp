@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "libraries/ItemTypeNames.h"
+#include "libraries/Above.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
@@ -11,14 +11,13 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/IProject.h"
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
 #include "vi/AutoFlag.h"
-
-CProjItemLibrary::~CProjItemLibrary() {
-    HoldLibrary(false);
-}
+#include "windows/EventQueue.h"
 
 CProjectItem* CProjItemLibrary::GetLibraryItem(LibraryOf kind) {
     return kind == LibraryOf::kHiddenOfVI ? nullptr : this;
@@ -26,13 +25,19 @@ CProjectItem* CProjItemLibrary::GetLibraryItem(LibraryOf kind) {
 LinkObj* CProjItemLibrary::GetLibraryLinkObj(LibraryOf kind) {
     return kind == LibraryOf::kHiddenOfVI ? nullptr : GetLinkTarget(*this);
 }
+CProjItemLibrary* AsLibraryItem(CProjectItem* item) {
+    return dynamic_cast<CProjItemLibrary*>(item);
+}
 
-// It may have left memory by force: then there is nothing to give back.
-void CProjItemLibrary::HoldLibrary(bool on) {
-    LinkObj* const library = GetLinkTarget(*this);
-    if (m_holdsLibrary == on) return;
-    m_holdsLibrary = on && library;
-    if (library) library->SetPurgeability(!on);
+// Connecting.
+
+CProjItemLibrary::~CProjItemLibrary() {
+    ConnectToLibrary(nullptr);
+}
+void CProjItemLibrary::ConnectToLibrary(QXLibrary* library) {
+    if (library == m_library) return;
+    if (library) library->SetPurgeability(false);
+    if (QXLibrary* const old = std::exchange(m_library, library)) old->SetPurgeability(true);
 }
 
 MgErr CProjItemLibrary::LoadAndConnectLibrary() {
@@ -44,72 +49,106 @@ MgErr CProjItemLibrary::LoadAndConnectLibrary() {
     {
         const LoadStateScope load(identity);  // mostly that of the project
         const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
+        m_isLoading = true;
         err = TryMgErr([&] {
             MgErr failed = kErrNone;
             LoadQXLibraryFile(&failed, identity, load.Get());
             return failed;
         });
     }
-    if (err || !*life) return err;
+    if (!*life) return err;
+    m_isLoading = false;
+    if (err) return err;
     EnsureLinkObj(*this);
-    HoldLibrary(true);
+    ConnectToLibrary(dynamic_cast<QXLibrary*>(GetLinkTarget(*this)));
     PopulateFromLibrary();
     return kErrNone;
 }
 
-// The project's file stays as it is: it lists the library, and that its members.
-void CProjItemLibrary::PopulateFromLibrary() {
-    auto* const library = dynamic_cast<QXLibrary*>(GetLinkTarget(*this));
-    const std::shared_ptr<CProjectData>& document = GetProject()->GetDocument();
-    if (!library || !document) return;
-    const CProject::DirtyScope unchanged(*GetProject());
-    const NotifySuppression quiet(*this);
-    Populate(*this, library->root);
+// Libraries that are added to an open project are shown at once. While a project opens they wait until all its items
+// are there.
+void CProjItemLibrary::CreationComplete() {
+    const std::shared_ptr<CProjectItem*> life = GetLife();
+    CProjectItem::CreationComplete();
+    if (!*life || GetProject()->IsLoading() || !GetProjectLinkObj() || TestFlags(kItemIsDuplicate)) return;
+    if (const MgErr err = LoadAndConnectLibrary())
+        DbgMsg(kDWarnInternal) << "A library of the project stays closed: " << err;
 }
 
-void CProjItemLibrary::Populate(CProjectItem& parent, const LibraryItem& folder) {
-    std::vector<CProjectItem*> present;
-    for (ProjectItemIterator children(&parent, true); CProjectItem* const child = children.Next();)
-        present.push_back(child);
-    const std::shared_ptr<CProjectItem*> life = parent.GetLife();
-    CProjectItem* previous = nullptr;
-    for (const std::unique_ptr<LibraryItem>& one : folder.GetChildren()) {
-        if (one->GetName().empty()) continue;
-        const auto isIt = [&](const CProjectItem* child) {
-            return child && child->GetName() == one->GetName() && child->IsOfType(one->type);
-        };
-        const auto found = std::ranges::find_if(present, isIt);
-        CProjectItem* item = found == present.end() ? nullptr : std::exchange(*found, nullptr);
-        if (!item) {
-            const Path path = one->member ? one->member->GetIdentity().GetPath() : nullptr;
-            const CProjectDataItem::Ref element =
-                GetProject()->GetDocument()->CreateItem(GetItemTypeName(one->type), one->GetName());
-            if (path) element->SetURL(path->ToString(PathRefFormatDisplay()));
-            element->SetSaved(false);
-            if (parent.GetDataItem()->AppendChild(element)) continue;
-            ChildOptions options;
-            options.isPlaced = false;
-            item = CreateChildItem(parent, element, options);
-            if (!*life || !item) return;
-            item->ClearFlags(kItemIsRefused);  // the library says that it stands there
-        }
-        if (item->GetPreviousSibling() != previous) {
-            if (previous)
-                previous->GetDataItem()->InsertAfter(item->GetDataItem());
-            else if (CProjectItem* const first = parent.GetFirstChild(); first && first != item)
-                first->GetDataItem()->InsertBefore(item->GetDataItem());
-        }
-        previous = item;
-        if (one->IsFolder()) Populate(*item, *one);
+// It may leave memory by force, and come back when somebody loads it again.
+static std::vector<QXGuidType>& gLibrariesToConnect = *new std::vector<QXGuidType>;
+static void ConnectLibraries(uint64_t, uint64_t, uint64_t, uint64_t) {
+    for (const QXGuidType& id : std::exchange(gLibrariesToConnect, {})) {
+        CProjItemLibrary* const item = AsLibraryItem(FindProjectItemByGUID(id));
+        if (item && GetLinkTarget(*item) && !item->GetConnectedLibrary()) item->LoadAndConnectLibrary();
     }
-    for (CProjectItem* const gone : present)
-        if (gone) gone->DeleteItem();
+}
+void CProjItemLibrary::LinkTargetChanged() {
+    const LinkObj* const target = GetLinkTarget(*this);
+    if (target != m_library) ConnectToLibrary(nullptr);
+    if (!target || m_library || m_isLoading || GetProject()->IsLoading()) return;
+    gLibrariesToConnect.push_back(GetGUID());
+    if (gLibrariesToConnect.size() == 1) PostUserProcEvent(ConnectLibraries, 0, 0, 0, 0, true);
+}
+
+// Showing. The project doesn't count as changed.
+
+bool CProjItemLibrary::PopulateFromLibrary() {
+    if (!m_library || m_isPopulating || !GetProject()->GetDocument() || TestFlags(kItemIsRefused)) return false;
+    const DeferAddSpecialDependencies defers(GetProject(), GetProjectImpl(), false);
+    const LibrarySyncGuard guard(*GetProject());
+    const CProject::DirtyScope unchanged(*GetProject());
+    const NotifySuppression quiet(*this);
+    const std::shared_ptr<CProjectItem*> life = GetLife();
+    m_isPopulating = true;
+    SynchronizeWithLibrary(*this, *m_library);
+    if (*life) m_isPopulating = false;
+    return true;
+}
+
+void ShowLibraryItems(QXLibrary& library) {
+    std::vector<std::shared_ptr<CProjectItem*>> lives;
+    for (const CProjectItem* const item : FindItemsOfLinkObj(library)) lives.push_back(item->GetLife());
+    for (const std::shared_ptr<CProjectItem*>& life : lives)
+        if (*life) (*life)->GetProject()->UpdateLibraryItem(**life);
+}
+
+void CProject::UpdateLibraryItem(CProjectItem& item) {
+    if (!m_libraryHolds) {
+        if (CProjItemLibrary* const library = AsLibraryItem(&item)) library->PopulateFromLibrary();
+    } else if (std::ranges::none_of(m_pendingLibraries,
+                                    [&](const QXGuidType& id) { return QXGuidEqual(id, item.GetGUID()); })) {
+        m_pendingLibraries.push_back(item.GetGUID());
+    }
+}
+void CProject::SuspendLibraryItemUpdates(bool on) {
+    if (!on && !m_libraryHolds) {
+        DbgMsg(kDWarnInternal) << "Invalid count";
+        return;
+    }
+    m_libraryHolds += on ? 1 : -1;
+    if (!m_libraryHolds) FlushLibraryItemUpdates();
+}
+// An update may bring others, but not for ever.
+void CProject::FlushLibraryItemUpdates() {
+    constexpr int kMostRounds = 100;
+    if (m_pendingLibraries.empty() || m_updatesLibraries || TestProjectFlags(kProjectCloses)) return;
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    m_updatesLibraries = true;
+    for (int round = 0; *life && !m_pendingLibraries.empty() && round < kMostRounds; round++) {
+        const std::vector<QXGuidType> pending = std::exchange(m_pendingLibraries, {});
+        for (const QXGuidType& id : pending) {
+            CProjItemLibrary* const library = *life ? AsLibraryItem(FindItemByGUID(id)) : nullptr;
+            if (library) library->PopulateFromLibrary();
+        }
+    }
+    if (*life) m_updatesLibraries = false;
 }
 
 // One that can't be loaded stays a closed item: the project opens without it.
 void LoadAllNonConflictingLibs(CProjectItem& item) {
     const std::shared_ptr<CProjectItem*> life = item.GetLife();
-    if (auto* const library = dynamic_cast<CProjItemLibrary*>(&item)) {
+    if (CProjItemLibrary* const library = AsLibraryItem(&item)) {
         if (library->SubtreeHasDuplicate()) return;
         const MgErr err = library->LoadAndConnectLibrary();
         if (err) DbgMsg(kDWarnInternal) << "A library of the project stays closed: " << err;

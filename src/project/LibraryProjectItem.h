@@ -3,8 +3,6 @@
 #pragma once
 #include "project/ProjectItem.h"
 
-class LibraryItem;
-
 class CProjItemLibrary final : public CProjectItem {
 public:
     CProjItemLibrary() = default;
@@ -14,16 +12,29 @@ public:
     bool IsLibraryRoot(LibraryOf kind) const override { return kind != LibraryOf::kHiddenOfVI; }
     bool IsPackedLibraryRoot() const override { return IsOfType(kItemTypePackedLibrary); }
     LinkObj* GetLibraryLinkObj(LibraryOf kind) override;
+    void CreationComplete() override;
+    void LinkTargetChanged() override;
 
+    QXLibrary* GetConnectedLibrary() const { return m_library; }  // null while it isn't in memory, or not to be shown
     // The error of its file; the item then stays as it is.
     MgErr LoadAndConnectLibrary();
-    void PopulateFromLibrary();  // its items become those of the library
+    bool PopulateFromLibrary();  // its items become those of the library; false when they are just doing so
+    bool IsNotSuspended() const { return !m_isPopulating; }
 
 private:
-    void Populate(CProjectItem& parent, const LibraryItem& folder);
-    void HoldLibrary(bool on);
-    bool m_holdsLibrary = false;
+    void ConnectToLibrary(QXLibrary* library);
+    QXLibrary* m_library = nullptr;  // held in memory
+    bool m_isPopulating = false, m_isLoading = false;
 };
+CProjItemLibrary* AsLibraryItem(CProjectItem* item);  // null for anything else
+
+// Brings what is below a library's item in line with what the library lists: items that stand elsewhere come, what it
+// doesn't list goes.
+void SynchronizeWithLibrary(CProjItemLibrary& item, const QXLibrary& library);
+
+// The library lists what the item stands for, with all that is below it, behind another of the folder's items; null: to
+// the top. 42: a class gets no members like that; 74: libraries list no such things; else the error of its file.
+MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const LibraryItem* after);
 
 // All that are below an item, but for those that stand for a file twice.
 void LoadAllNonConflictingLibs(CProjectItem& item);

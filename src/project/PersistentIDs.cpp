@@ -39,6 +39,16 @@ QXGuidType CProject::GetPersistentID(const CProjectItem& item) {
     m_persistentIDs.emplace(item.GetGUID(), persistent);
     return persistent;
 }
+void CProject::MakePersistentID(const CProjectItem& item, const QXGuidType* old) {
+    if (!m_element || (!old && !QXGuidEqual(GetPersistentID(item), *QXGuidNull()))) return;
+    QXGuidType persistent{};
+    if (old)
+        persistent = *old;
+    else
+        QXGuidGenerate(&persistent);
+    m_element->SetRef(PropertyFor(persistent), GuidToBracedText(item.GetGUID()), true);
+    SetPersistentID(item.GetGUID(), persistent);
+}
 void CProject::SetPersistentID(const QXGuidType& item, const QXGuidType& persistent) {
     m_persistentIDs.insert_or_assign(item, persistent);
 }

@@ -44,10 +44,10 @@ HResult CollectDeploymentExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out)
                                                           return its.GetExperts(count, kinds, experts);
                                                       });
 }
-HResult CollectDiscoveryExperts(IpzOrvel4* orvel, uint64_t argument, std::vector<CopyExpert>* out) {
+HResult CollectDiscoveryExperts(IpzOrvel4* orvel, IqxProjectDiscoveryContext* context, std::vector<CopyExpert>* out) {
     return CollectExperts<IqxDiscoveryExpertFactory>(orvel, kIqxDiscoveryExpertFactoryId, out,
                                                      [=](auto& its, uint32_t* count, auto** kinds, auto*** experts) {
-                                                         return its.GetExperts(argument, count, kinds, experts);
+                                                         return its.GetExperts(context, count, kinds, experts);
                                                      });
 }
 HResult CollectUndeploymentRecords(IpzOrvel4* orvel, std::vector<CopyExpert>* out) {

@@ -36,7 +36,7 @@ using CopyExperts = std::shared_ptr<const std::vector<CopyExpert>>;
 
 // Of all providers. A failure is that of the last one that can't be made; those found before stay.
 HResult CollectDeploymentExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out);
-HResult CollectDiscoveryExperts(IpzOrvel4* orvel, uint64_t argument, std::vector<CopyExpert>* out);
+HResult CollectDiscoveryExperts(IpzOrvel4* orvel, IqxProjectDiscoveryContext* context, std::vector<CopyExpert>* out);
 HResult CollectUndeploymentRecords(IpzOrvel4* orvel, std::vector<CopyExpert>* out);
 HResult CollectAssemblyExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out);
 

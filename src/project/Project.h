@@ -152,6 +152,7 @@ public:
 
     // Identifiers of variables that stay when files are saved. All zero for none.
     QXGuidType GetPersistentID(const CProjectItem& item);
+    void MakePersistentID(const CProjectItem& item, const QXGuidType* old);  // unless it has one. old: else a new one
     void SetPersistentID(const QXGuidType& item, const QXGuidType& persistent);
     bool RemovePersistentID(const QXGuidType& item);  // false: it has none
     void RemovePersistentIDProperty(const QXGuidType& persistent);
@@ -200,6 +201,10 @@ public:
     MgErr Close(const CloseOptions& options);  // 0: closed, or it will be; 1: not now. The project may have gone
     static MgErr QueryCloseAllProjects(bool interactive, bool unlink, bool force);  // closes none
 
+    // Items that show libraries follow those; while this is suspended, at the end.
+    void SuspendLibraryItemUpdates(bool on);
+    void UpdateLibraryItem(CProjectItem& item);  // now, or then
+
     // Work on special dependencies, put off while this is above 0.
     int32_t specialDependencyHolds = 0;
 
@@ -217,6 +222,7 @@ private:
     void TraceCloseProject() const;
     void DoInternalClose(const CloseOptions& options);
     static void ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final);
+    void FlushLibraryItemUpdates();
     void ReleaseContexts();
     void TellRemoval(CProjectItem& item);  // to the framework, of it and what is below it
     void TakeOutOfTree(CProjectItem& item);
@@ -250,7 +256,25 @@ private:
         uint64_t context;   // with a reference
     };
     std::vector<ItemContext> m_contexts;
+    uint32_t m_libraryHolds = 0;
+    bool m_updatesLibraries = false;
+    std::vector<QXGuidType> m_pendingLibraries;
     const std::shared_ptr<ProjectLock> m_lock;
+};
+
+class LibrarySyncGuard {  // for who changes many items of libraries
+public:
+    explicit LibrarySyncGuard(CProject& project) : m_life(project.GetLife()) {
+        project.SuspendLibraryItemUpdates(true);
+    }
+    ~LibrarySyncGuard() {
+        if (*m_life) (*m_life)->GetProject()->SuspendLibraryItemUpdates(false);
+    }
+    LibrarySyncGuard(const LibrarySyncGuard&) = delete;
+    LibrarySyncGuard& operator=(const LibrarySyncGuard&) = delete;
+
+private:
+    const std::shared_ptr<CProjectItem*> m_life;
 };
 
 // In any open project; a project's own GUID finds the project.

@@ -1,5 +1,6 @@
 #include "project/ProjectChanges.h"
 
+#include <atomic>
 #include <map>
 #include <set>
 #include <utility>
@@ -24,6 +25,7 @@ struct Deferred {
 };
 std::map<int32_t, Deferred>& gDeferred = *new std::map<int32_t, Deferred>;
 uint32_t gBatches;
+std::atomic<uint32_t> gCalls;
 
 // Who has no provider of its own is served by this one.
 constexpr QXGuidType kUsualProvider = MakeGuid(0xEA1240DB, 0xBE71, 0x4C1B, 0xBAFCC537691A9CB6);
@@ -74,7 +76,22 @@ void TellProviders(CProject& project, const std::vector<CProjectItem*>& items, i
 
 }  // namespace
 
+ProjectCallScope::ProjectCallScope() {
+    gCalls++;
+}
+ProjectCallScope::~ProjectCallScope() {
+    gCalls--;
+}
+ProjectCallPause::ProjectCallPause() : m_calls(gCalls.exchange(0)) {}
+ProjectCallPause::~ProjectCallPause() {
+    gCalls += m_calls;
+}
+uint32_t CountProjectCalls() {
+    return gCalls;
+}
+
 void DeferChanges(CProjectItem& item, int32_t kind, bool recursive, bool forced) {
+    if (gCalls) return;
     const QXContext* const context = item.GetItemAppContext();
     if (!item.IsProject() && context && context->IsClosing()) return;
     Deferred& deferred = gDeferred[kind];

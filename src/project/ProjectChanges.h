@@ -22,3 +22,23 @@ public:
     ProjectChangeBatch(const ProjectChangeBatch&) = delete;
     ProjectChangeBatch& operator=(const ProjectChangeBatch&) = delete;
 };
+
+// Programs at work on projects: nobody is told what they change. The pause lets changes through within such a call.
+class ProjectCallScope {
+public:
+    ProjectCallScope();
+    ~ProjectCallScope();
+    ProjectCallScope(const ProjectCallScope&) = delete;
+    ProjectCallScope& operator=(const ProjectCallScope&) = delete;
+};
+class ProjectCallPause {
+public:
+    ProjectCallPause();
+    ~ProjectCallPause();
+    ProjectCallPause(const ProjectCallPause&) = delete;
+    ProjectCallPause& operator=(const ProjectCallPause&) = delete;
+
+private:
+    const uint32_t m_calls;
+};
+uint32_t CountProjectCalls();

@@ -7,8 +7,8 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
-#include "project/ProjectItemFiles.h"
 #include "project/ProjectItemLinks.h"
+#include "project/ProjectObjectFactory.h"
 
 namespace {
 
@@ -221,7 +221,7 @@ bool IsInScope(const CProjectItem& item, const CProjectItem* scope, bool insideL
 CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     const bool hasPath = wanted.path.IsAPath() && wanted.path.Depth();
     const std::string name = hasPath ? wanted.path.ElementName() : wanted.name;
-    const QXGuidType type = wanted.type ? *wanted.type : GetItemTypeOfPath(wanted.path);
+    const QXGuidType type = wanted.type ? *wanted.type : GetItemTypeForPath(wanted.path);
     Wanted its = wanted;
     its.insideLibraries &= !QXGuidEqual(type, kItemTypeLibraryData);
 

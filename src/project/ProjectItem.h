@@ -19,12 +19,14 @@ class CProjectServerSite;
 class IqxProjectItem;
 class IqxProjectItemChange;
 class IqxProjectItemObserver;
+class LibraryItem;
 class LinkIdentity;
 class LinkObj;
 class ProjectLinkRef;
 class PathRef;
 class QXContext;
 class QXLibrary;
+class VariableBinding;
 class VirtualInstrument;
 struct CZDIM;
 struct ProjectItemNews;
@@ -37,8 +39,8 @@ enum ProjectItemFlags : uint32_t {
     kItemIsDuplicate = 0x2000,  // another one has its file; it isn't loaded
     kItemToBeRemoved = 0x4000,
     kItemIsDependency = 0x80000,  // until it is moved elsewhere
-    kItemFlag100000 = 0x100000,
-    kItemIsRefused = 0x400000,  // its target has an item for the file: whoever made it removes it again
+    kItemIsListed = 0x100000,     // by its library, while the items below that are brought in line
+    kItemIsRefused = 0x400000,    // its target has an item for the file: whoever made it removes it again
     kItemFlag10000000 = 0x10000000,
     kItemLibraryCloses = 0x20000000,
     kItemIsChosen = 0x40000000,  // by a program
@@ -68,6 +70,8 @@ public:
     std::string GetTypeName() const;
     const std::string& GetName() const { return m_name; }
     std::string GetDisplayName();            // what its user interface calls it
+    // The same, and what the module adds to it. withLibraries: members of packed libraries have the names around them.
+    std::string GetPresentedName(bool withLibraries);
     void SetLabel(const std::string& text);  // the name in the document alone
     HResult GetURL(std::string* url) const { return m_element ? m_element->GetURL(url) : kHResultFail; }
     bool HasEmptyURL() const;
@@ -129,6 +133,10 @@ public:
     bool IsInsideLibrary(LibraryOf kind) const;
     CProjectItem* FindEnclosingPackedLibrary(LibraryOf kind);
     LinkObj* GetTopLevelPackedLibrary();  // null when it is none
+    // What the library that it belongs to lists for it; null for none.
+    LibraryItem* GetLibraryMembership() const { return m_member ? *m_member : nullptr; }
+    void SetLibraryMembership(LibraryItem* member);
+    void UpdateLibraryMembership();  // after it has got another place: libraries take it in, or let it go
 
     // Coming and going.
     static CProjectItem* CreateFromDataItem(CProjectItem& parent, const CProjectDataItem::Ref& element,
@@ -209,6 +217,11 @@ public:
 
     ProjectLinkRef* GetLinkRef() const { return m_linkRef; }  // see ProjectItemLinks.h
     void SetLinkRef(ProjectLinkRef* ref) { m_linkRef = ref; }
+    virtual void LinkTargetChanged() {}  // its file came into memory, or left it
+
+    // Shared variables. 0 for all other items, and while it is bound to none.
+    uint32_t GetVariableHandle() const;
+    MgErr InitVariable();  // binds it, unless it is bound
 
     bool isStatusIconBuilt = false;  // kept for modules
 
@@ -237,6 +250,8 @@ protected:
     CProjectItem *m_nextInProject = nullptr, **m_projectPlace = nullptr;
     std::shared_ptr<CProjectItem*> m_life;
     ProjectLinkRef* m_linkRef = nullptr;
+    std::shared_ptr<LibraryItem*> m_member;
+    std::shared_ptr<VariableBinding> m_variable;
     CProjectItemWrapper* m_wrapper = nullptr;  // with a reference
     IpzItemUI3* m_itemUI = nullptr;            // the same
     std::vector<uint64_t> m_serverRefs;

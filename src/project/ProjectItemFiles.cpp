@@ -7,45 +7,30 @@
 #include "archives/PseudoPaths.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
-#include "linker/FileKind.h"
 #include "linker/LinkIdentity.h"
+#include "linker/LinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/IProject.h"
+#include "project/FileMonitor.h"
 #include "project/Project.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
+#include "project/ProjectObjectFactory.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
+#include "project/VariableItems.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "wuq_shared/zd/pemso/osdep/WideStr.h"
 
 constexpr MgErr kErrFileIsInTarget = 56000;
 
-QXGuidType GetItemTypeOfPath(const PathRef& path) {
-    if (!path.IsAPath() || !path.Depth()) return *QXGuidNull();
-    const uint32_t fileType = PathStringTypeFromExtension(path.ElementName());
-    switch (FileKindFromType(fileType)) {
-        case kVIFile:
-        case kControlFile:
-        case kPolymorphicVIFile:
-            return GetItemTypeFromName("VI");
-        case kLibraryFile:
-            return kItemTypeLibrary;
-        case kClassFile:
-            return GetItemTypeFromName("QXClass");
-        default:
-            break;
-    }
-    return GetItemTypeFromName(fileType == FourCC("LIBP") ? "QXLibp" : "Document");
-}
 LinkIdentity LinkIdentityForName(const std::string& name) {
     QualifiedName names;
     names.Insert(name, 0);
@@ -98,6 +83,7 @@ void CProjectItem::SetURL(const PathRef& path) {
         EnsureLinkObj(*this);
     }
     m_project->RehashItemName(*this);
+    QueueProjectRescan(*m_project);
     const ProjectChangeBatch batch;
     if (!isSameFile) DeferChanges(*this, kItemHasChanged);
     NotifyChanged(NewURLChange(*this, old).Get());
@@ -105,6 +91,7 @@ void CProjectItem::SetURL(const PathRef& path) {
 
 // With the names of the libraries around it.
 LinkIdentity CProjectItem::GetLinkIdentity() const {
+    if (IsOfType(kItemTypeVariable) && GetOrvel()) return GetVariableIdentity(const_cast<CProjectItem&>(*this));
     const QXContext* const context = GetItemAppContext();
     const uint64_t number = context ? context->GetNumber() : 0;
     const PathRef path = GetResolvedPath();
@@ -126,7 +113,11 @@ VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {
     const PathRef path = GetResolvedPath();
     if (!TypeHas(kTypeIsVI) || !path.IsOfRootKind(PathRef::kAbsolute) || TestFlags(kItemIsDuplicate)) return nullptr;
     *err = kErrNone;
-    return LoadVIByIdentity(GetLinkIdentity(), loadFlags, err);
+    const LinkObj* const target = GetLinkTarget(*this);
+    if (target && target->GetVI()) return target->GetVI();
+    const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), false);
+    // One that has just come into a library isn't known there by its own file.
+    return LoadVIByIdentity(m_linkRef ? GetLinkRefIdentity(*m_linkRef) : GetLinkIdentity(), loadFlags, err);
 }
 
 // The names of links.
@@ -225,7 +216,8 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
 
 MgErr CProjectItem::AddItemForPath(const PathRef& path, CProjectItem** out, InsertAt place, CProjectItem* reference) {
     *out = nullptr;
-    const QXGuidType type = GetItemTypeOfPath(path);
-    if (QXGuidEqual(type, *QXGuidNull())) return kErrBadArg;
-    return AddItem(type, path.ElementName(), path, out, place, reference);
+    ItemDescription item;
+    PathRef file(path);
+    if (GetItemNameAndType(*this, &file, &item)) return kErrBadArg;
+    return AddItem(item.type, item.name, file, out, place, reference);
 }

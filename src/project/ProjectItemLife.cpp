@@ -16,6 +16,7 @@
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
+#include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectServerSite.h"
 #include "windows/EventQueue.h"
@@ -139,6 +140,10 @@ void CProjectItem::CreationComplete() {
     if (IsFolder()) RestoreAutoPopulating(*this);
     NameNewVariable();
     EnsureLinkObj(*this);
+    const std::shared_ptr<CProjectItem*> life = m_life;
+    if (!m_project->IsLoading()) UpdateLibraryMembership();
+    if (!*life) return;  // its library didn't want it
+    InitVariable();
     if (!IsDependencies() && TypeHas(kTypeIsNotSaved)) {
         if (m_element)
             m_element->SetSaved(false);
@@ -148,19 +153,14 @@ void CProjectItem::CreationComplete() {
     if (TypeHas(kTypeBindsUI)) GetItemUI();
 }
 
-// Programs find variables by their names.
+// Programs find variables by their names. One that may not stand there stays without.
 void CProjectItem::NameNewVariable() {
+    std::string name;
     if (!IsOfType(kItemTypeVariable) || !m_name.empty() || !m_parent || !m_element) return;
-    constexpr uint32_t kMostNames = 100'000;
-    for (uint32_t number = 1; number <= kMostNames; number++) {
-        const std::string name = "Variable" + std::to_string(number);
-        const std::vector<CProjectDataItem::Ref> same = m_parent->m_element->FindChildrenByName(name);
-        if (!same.empty()) continue;
-        m_name = name;
-        SetLabel(name);
-        m_project->RehashItemName(*this);
-        return;
-    }
+    if (MakeUniqueChildName(*m_parent, "Variable", m_type, &name)) return;
+    m_name = name;
+    SetLabel(name);
+    m_project->RehashItemName(*this);
 }
 
 // Going.

@@ -1,6 +1,7 @@
 #include "project/ProjectItemLinks.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
@@ -23,6 +24,10 @@ public:
         if (items.empty()) return false;
         return items[0]->TypeHas(kTypeIsVI) ? object.IsKindOf(kAnyVILink) : object.IsKindOf(kLibraryLink);
     }
+    void Leave(CProjectItem& item) {
+        std::erase(items, &item);
+        if (items.empty() && !m_isTelling) Dispose();  // else it waits for another item, or the end of the project
+    }
     std::vector<CProjectItem*> items;  // each knows this reference
 
 private:
@@ -30,31 +35,59 @@ private:
         for (CProjectItem* const item : items) item->SetLinkRef(nullptr);
     }
     bool AffectsRefer() const override { return false; }
-    void IdentityChanged() override { Follow(); }
+    void IdentityChanged() override {
+        TellItems([this](CProjectItem& item) { Follow(item); });
+    }
     MgErr AfterPatch(LinkObj* old) override {
-        if (GetRefee() && GetRefee() != old) Follow();
+        if (GetRefee() != old)
+            TellItems([this](CProjectItem& item) {
+                const std::shared_ptr<CProjectItem*> life = item.GetLife();
+                if (GetRefee()) Follow(item);
+                if (*life) item.LinkTargetChanged();
+            });
         return kErrNone;
     }
     void MergeFrom(LinkRef& other) override {
         auto& its = static_cast<ProjectLinkRef&>(other);
-        for (CProjectItem* const item : its.items) item->SetLinkRef(this);
+        for (CProjectItem* const item : its.items) {
+            item->SetLinkRef(this);
+            if (!items.empty()) RemoveDuplicateItem(*items[0], *item);
+        }
         items.insert(items.end(), its.items.begin(), its.items.end());
         its.items.clear();
     }
 
-    // Observers that hear of it may remove items, and with the last one this reference.
-    void Follow() {
+    // Two items of a machine can't stand for one file: the one that came later goes, unless only that is in a library.
+    void RemoveDuplicateItem(CProjectItem& renamed, CProjectItem& other) const {
+        const bool isPending = renamed.TestFlags(kItemToBeRemoved) || other.TestFlags(kItemToBeRemoved);
+        if (isPending || renamed.GetTarget() != other.GetTarget() || IsClassDataOrStatechartMember(GetIdentity()))
+            return;
+        const bool staysInLibrary =
+            renamed.IsInsideLibrary(LibraryOf::kReal) && !other.IsInsideLibrary(LibraryOf::kReal);
+        (staysInLibrary ? other : renamed).RemoveItemLater();
+    }
+
+    // Observers that hear of it may remove items.
+    template <class Tell>
+    void TellItems(Tell tell) {
+        std::vector<std::shared_ptr<CProjectItem*>> lives;
+        for (const CProjectItem* const item : items) lives.push_back(item->GetLife());
+        const LinkRefWalk self(this);  // the project may go, too
+        const bool wasTelling = std::exchange(m_isTelling, true);
+        for (const std::shared_ptr<CProjectItem*>& life : lives)
+            if (*life && self.one) tell(**life);
+        if (self.one) m_isTelling = wasTelling;
+    }
+    void Follow(CProjectItem& item) {
         const LinkIdentity identity = GetIdentity();
         const Path path = identity.GetPath();
         if (!path || !path->IsOfRootKind(PathRef::kAbsolute)) return;
+        const std::shared_ptr<CProjectItem*> life = item.GetLife();
         const PathRef file(path);
-        std::vector<std::shared_ptr<CProjectItem*>> lives;
-        for (const CProjectItem* const item : items) lives.push_back(item->GetLife());
-        for (const std::shared_ptr<CProjectItem*>& life : lives) {
-            if (*life && !(*life)->GetResolvedPath().Compare(file, PathRef::kExact)) (*life)->SetURL(file);
-            if (*life) (*life)->SetName(identity.GetName());
-        }
+        if (!item.GetResolvedPath().Compare(file, PathRef::kExact)) item.SetURL(file);
+        if (*life) item.SetName(identity.GetName());
     }
+    bool m_isTelling = false;
 };
 
 static ProjectLinkRef* FindProjectRef(const LinkIdentity& identity, const LinkObj& project) {
@@ -66,9 +99,10 @@ static ProjectLinkRef* FindProjectRef(const LinkIdentity& identity, const LinkOb
 void EnsureLinkObj(CProjectItem& item) {
     LinkObj* const project = item.GetProjectLinkObj();
     const bool isProgram = item.TypeHas(kTypeIsFile) && (item.TypeHas(kTypeIsVI) || item.TypeHas(kTypeIsLibrary));
-    if (!project || item.GetLinkRef() || !isProgram || item.IsClassPrivateData() || item.HasEmptyURL()) return;
+    if (!project || item.GetLinkRef() || !isProgram || item.IsClassPrivateData()) return;
     TryMgErr([&] {
         const LinkIdentity identity = item.GetLinkIdentity();
+        if (item.HasEmptyURL() && !LookupLinkObj(identity, kAnyVILink)) return;  // it has no file yet
         ProjectLinkRef* ref = FindProjectRef(identity, *project);
         const bool isNew = !ref;
         if (ref && !ref->items.empty() && !IsClassDataOrStatechartMember(identity)) {
@@ -91,10 +125,13 @@ void DetachLinkObj(CProjectItem& item) {
     ProjectLinkRef* const ref = item.GetLinkRef();
     if (!ref) return;
     item.SetLinkRef(nullptr);
-    std::erase(ref->items, &item);
-    if (ref->items.empty()) ref->Dispose();
+    ref->Leave(item);
+    item.LinkTargetChanged();
 }
 
+const LinkIdentity& GetLinkRefIdentity(const ProjectLinkRef& ref) {
+    return ref.GetIdentity();
+}
 bool IsLinkedTo(const ProjectLinkRef& ref, const LinkIdentity& identity) {
     return ref.GetIdentity().Matches(identity) || ref.GetIdentity().SameNameAndPath(identity);
 }

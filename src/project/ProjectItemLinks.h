@@ -14,6 +14,7 @@ class ProjectLinkRef;
 // kItemIsDuplicate is set when another item of the target has the name, and kItemIsRefused when it has the file, too.
 void EnsureLinkObj(CProjectItem& item);
 void DetachLinkObj(CProjectItem& item);
+const LinkIdentity& GetLinkRefIdentity(const ProjectLinkRef& ref);  // the name under which its file is loaded
 bool IsLinkedTo(const ProjectLinkRef& ref, const LinkIdentity& identity);
 LinkObj* GetLinkTarget(const CProjectItem& item);  // what is in memory of the file; null for nothing
 // What is in memory of a file: in the identity's context, else in another one, else what has its names.

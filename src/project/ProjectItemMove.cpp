@@ -2,10 +2,13 @@
 // class is the first of all, and what a target depends on and what is built of it are its last ones.
 #include <utility>
 
+#include "libraries/LibraryItem.h"
+#include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
 #include "project/Project.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemNotify.h"
+#include "project/VariableItems.h"
 
 namespace {
 
@@ -114,8 +117,10 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
         NotifyChanged(NewParentChange(*this, oldParent).Get());
         if (*life) TellDescendants(*this, *this);
     }
+    const bool hasMoved = *life && (parent != oldParent || GetPreviousSibling() != oldPrevious);
     if (*life && GetPreviousSibling() != oldPrevious)
         NotifyChanged(NewOrderChange(*this, oldPrevious ? *previousLife : nullptr).Get());
+    if (*life && hasMoved) UpdateLibraryMembership();
     return *life;
 }
 
@@ -125,6 +130,13 @@ bool CProjectItem::SetName(const std::string& name) {
     const std::string old = std::exchange(m_name, name);
     SetLabel(name);
     m_project->RehashItemName(*this);
+    LibraryItem* const member = GetLibraryMembership();
+    if (member && !member->IsFile()) member->SetName(name);
+    if (m_variable) {
+        RenameVariable(*this);
+        m_variable->Link(*this);
+        if (member && member->member) member->member->UpdateName(GetLinkIdentity());
+    }
     const ProjectChangeBatch batch;
     DeferChanges(*this, kItemHasChanged);
     NotifyChanged(NewNameChange(*this, old).Get());

@@ -40,6 +40,8 @@ InterfaceRef<IqxProjectItemChange> NewOrderChange(CProjectItem& item, CProjectIt
 InterfaceRef<IqxProjectItemChange> NewAncestorMove(CProjectItem& item, CProjectItem& ancestor);
 InterfaceRef<IqxProjectItemChange> NewPropertyChange(CProjectItem& item, const std::string& name,
                                                      const std::string& oldValue);
+// To observers, and to the programs that were compiled with it when it is one of the symbols. The item may go.
+void TellPropertyChange(CProjectItem& item, const std::string& name, const std::string& oldValue);
 
 // What happens in such a scope is told at its end. The item may go meanwhile.
 class NotifyDeferral {

@@ -77,15 +77,17 @@ static MgErr ReadProperty(CProjectDataItem& element, const std::string& name, Qx
 
 MgErr GetItemPropertyAsVariant(const CProjectItem& item, const std::string& name, QxVariant** out, bool* found) {
     const CProjectDataItem::Ref& element = item.GetDataItem();
-    if (!element) return kErrBadArg;
-    const bool isThere = element->HasProperty(name);
+    return element ? GetPropertyAsVariant(*element, name, out, found) : MgErr{kErrBadArg};
+}
+MgErr GetPropertyAsVariant(CProjectDataItem& element, const std::string& name, QxVariant** out, bool* found) {
+    const bool isThere = element.HasProperty(name);
     if (found) *found = isThere;
     if (!out) return kErrNone;
     delete std::exchange(*out, nullptr);
     if (!isThere) return kErrNone;
     *out = QxVariant::Create();
     if (!*out) return kErrNoMemory;
-    const MgErr err = TryMgErr([&] { return ReadProperty(*element, name, **out); });
+    const MgErr err = TryMgErr([&] { return ReadProperty(element, name, **out); });
     if (err) delete std::exchange(*out, nullptr);
     return err;
 }
@@ -135,6 +137,6 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
     if (const MgErr err = TryMgErr([&] { return WriteProperty(*element, name, value, saved, isXml); })) return err;
     std::string address;
     if (context && !element->GetString(name, &address)) context->Parts().binding->SetAddress(address);
-    item.NotifyChanged(NewPropertyChange(item, name, old).Get());
+    TellPropertyChange(item, name, old);
     return kErrNone;
 }

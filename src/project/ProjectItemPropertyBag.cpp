@@ -6,10 +6,13 @@
 #include <cstring>
 
 #include "libraries/BytesProperty.h"
+#include "libraries/QXLibrary.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "project/LibraryDefaults.h"
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
+#include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
 
@@ -244,13 +247,17 @@ public:
 
     CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }
 
-    // From a bag of this class, which is that of every item.
+    // A bag of another class is read property by property; after an error this one is as it was.
     HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) override {
         const auto* const other = dynamic_cast<const CProjectItemPropertyBag*>(source);
         return With(source, [&] {
-            if (!other) return kHResultNoInterface;
-            if (other->m_element != m_element) m_element->CopyPropertiesFrom(*other->m_element, clear != 0);
-            return kHResultOK;
+            if (other && other->m_element != m_element) m_element->CopyPropertiesFrom(*other->m_element, clear != 0);
+            if (other) return kHResultOK;
+            const CProjectDataItem::Ref before = m_element->Clone(false);
+            if (clear) m_element->RemoveAllProperties();
+            const HResult result = CopyPropertyBag(source, static_cast<IqxProjectPropertyBag3*>(this), true);
+            if (result < 0) m_element->CopyPropertiesFrom(*before, true);
+            return result < 0 ? result : kHResultOK;
         });
     }
 
@@ -285,8 +292,7 @@ private:
             old = work(key);
             return kHResultOK;
         });
-        if (CProjectItem* const item = result ? nullptr : GetItem())
-            item->NotifyChanged(NewPropertyChange(*item, key, old).Get());
+        if (CProjectItem* const item = result ? nullptr : GetItem()) TellPropertyChange(*item, key, old);
         return result;
     }
 
@@ -320,6 +326,36 @@ public:
     }
 };
 
+// Of a library in memory. What its file doesn't say has a default.
+class CLibraryProperty : public CRTLibraryPropertyBag {
+public:
+    using CRTLibraryPropertyBag::CRTLibraryPropertyBag;
+    HResult GetBooleanProperty(const wchar_t* name, uint32_t* out) override {
+        bool value = false;
+        const HResult result = CRTLibraryPropertyBag::GetBooleanProperty(name, out);
+        if (!IsMissing(result, name) || GetLibraryDefaults().GetBool(Utf8FromWide(name), &value)) return result;
+        *out = value;
+        return kHResultOK;
+    }
+    HResult GetIntegerProperty(const wchar_t* name, int32_t* out) override {
+        const HResult result = CRTLibraryPropertyBag::GetIntegerProperty(name, out);
+        return IsMissing(result, name) ? GetLibraryDefaults().GetInt(Utf8FromWide(name), out) : result;
+    }
+    HResult GetUnsignedProperty(const wchar_t* name, uint32_t* out) override {
+        const HResult result = CRTLibraryPropertyBag::GetUnsignedProperty(name, out);
+        return IsMissing(result, name) ? GetLibraryDefaults().GetUInt(Utf8FromWide(name), out) : result;
+    }
+    HResult GetStringProperty(const wchar_t* name, wchar_t** out) override {
+        std::string text;
+        const HResult result = CRTLibraryPropertyBag::GetStringProperty(name, out);
+        if (!IsMissing(result, name) || GetLibraryDefaults().GetString(Utf8FromWide(name), &text)) return result;
+        return GiveWideStr(text, out);
+    }
+
+private:
+    bool IsMissing(HResult result, const wchar_t* name) { return result == kHResultBadArg && HasProperty(name) == 1; }
+};
+
 }  // namespace
 
 HResult NewItemPropertyBag(CProjectItem& item, IqxProjectPropertyBag** out) {
@@ -336,6 +372,10 @@ HResult NewElementPropertyBag(std::shared_ptr<CProjectData> document, CProjectDa
 HResult NewLibraryPropertyBag(std::shared_ptr<CProjectData> document, CProjectDataItem::Ref element,
                               ILibraryPropertyBag** out) {
     *out = NewComObject<CRTLibraryPropertyBag>(std::move(document), std::move(element));
+    return kHResultOK;
+}
+HResult CreateLibraryPropertyBag(LibraryItem& item, ILibraryPropertyBag** out) {
+    *out = NewComObject<CLibraryProperty>(item.library.GetSettings(), item.GetBag());
     return kHResultOK;
 }
 CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag) {

@@ -10,6 +10,7 @@ class CProjectDataItem;
 class CProjectItem;
 class ILibraryPropertyBag;
 class IqxProjectPropertyBag;
+class LibraryItem;
 
 struct ProjectLock {
     std::recursive_mutex mutex;  // guards the properties of a project's items, and whether these still live
@@ -22,4 +23,6 @@ HResult NewElementPropertyBag(std::shared_ptr<CProjectData> document, std::share
                               IqxProjectPropertyBag** out);
 HResult NewLibraryPropertyBag(std::shared_ptr<CProjectData> document, std::shared_ptr<CProjectDataItem> element,
                               ILibraryPropertyBag** out);
+// Of what a library lists, or of the library itself, by its root. What its file doesn't say has a default.
+HResult CreateLibraryPropertyBag(LibraryItem& item, ILibraryPropertyBag** out);
 CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag);  // null when it has gone, and for a module's own bag

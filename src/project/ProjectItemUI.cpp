@@ -11,6 +11,8 @@
 #include "project/Project.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
+#include "qxrt/Variables.h"
+#include "variable/VarType.h"
 #include "wuq_shared/zd/pemso/osdep/WideStr.h"
 #include "wuq_shared/zd/pemso/qx/EngineText.h"
 
@@ -455,6 +457,22 @@ protected:
     }
 };
 
+// 0 when there is one below the item that needs an engine of its own on the machine; 1 for none.
+HResult FindDeployedVariable(const CProjectItem& item) {
+    for (ProjectItemIterator children(&item); const CProjectItem* const child = children.Next();) {
+        uint32_t type = 0;
+        HResult result = 1;
+        if (!child->IsOfType(kItemTypeVariable))
+            result = FindDeployedVariable(*child);
+        else if (zd_variable_GetDeployType(child->GetVariableHandle(), &type))
+            result = kHResultFail;
+        else if (type == zd::variable::VarTypeBase::kByScanEngine)
+            result = kHResultOK;
+        if (result != 1) return result;
+    }
+    return 1;
+}
+
 class LibraryItemUI : public CProjectItemUI,
                       public IqxNamespaceItemUI,
                       public DeployFace<INT32_MAX>,
@@ -471,7 +489,7 @@ public:
                            FaceOf<Self, IqxAssemblyDeploymentSupport>(kIqxAssemblyDeploymentSupportId)});
         return map.data();
     }
-    HResult HasDeployedVariable() override { return 1; }  // variables are bound to nothing yet
+    HResult HasDeployedVariable() override { return GetItem() ? FindDeployedVariable(*GetItem()) : kHResultFail; }
     HResult GetAssemblyName(wchar_t** out) override { return GetName(out); }
     HResult Assembly5() override { return 1; }
     HResult Assembly6() override { return HasDeployedVariable(); }
@@ -520,7 +538,8 @@ public:
         const WideStrHolder text(Utf8String(GetAppIndString(kTextList, kMenuText).c_str()).ToWide());
         CommandRecord record = {};
         record.mask = CommandRecord::kCommand | CommandRecord::kText | CommandRecord::kState | CommandRecord::kValue |
-                      CommandRecord::kPosition;
+                      CommandRecord::kImage | CommandRecord::kPosition | CommandRecord::kSecondText;
+        record.position = 1;
         record.command.set = kCommands;
         record.text = text.Get();
         record.state = m_state;

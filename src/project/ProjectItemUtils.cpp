@@ -40,6 +40,15 @@ HResult GetItemUIInterface(const InterfaceId& id, CProjectItem* item, void** out
 bool HasItemUIInterface(const InterfaceId& id, CProjectItem* item) {
     return static_cast<bool>(GetItemUIInterface<IUnknown>(id, item));
 }
+// Modules may have faces for machines without saying so of the type.
+bool IsTargetItem(CProjectItem* item) {
+    return item && (item->TypeHas(kTypeIsTarget) || HasItemUIInterface(kIqxTargetItemUIId, item));
+}
+CProjectItem* FindTargetAncestor(const CProjectItem* item) {
+    CProjectItem* above = item ? item->GetParent() : nullptr;
+    while (above && !IsTargetItem(above)) above = above->GetParent();
+    return above;
+}
 CProjectItem* FindAncestorWithItemUI(const CProjectItem* item, const InterfaceId& id) {
     CProjectItem* above = item ? item->GetParent() : nullptr;
     while (above && !HasItemUIInterface(id, above)) above = above->GetParent();

@@ -23,18 +23,14 @@ InterfaceRef<Face> GetItemUIInterface(const InterfaceId& id, CProjectItem* item)
     return InterfaceRef<Face>(static_cast<Face*>(face));
 }
 bool HasItemUIInterface(const InterfaceId& id, CProjectItem* item);
-inline bool IsTargetItem(CProjectItem* item) {  // programs run on it
-    return HasItemUIInterface(kIqxTargetItemUIId, item);
-}
+bool IsTargetItem(CProjectItem* item);  // programs run on it
 
 // The nearest one above the item whose face has the interface; null for none.
 CProjectItem* FindAncestorWithItemUI(const CProjectItem* item, const InterfaceId& id);
 inline CProjectItem* FindNamespaceAncestor(const CProjectItem* item) {
     return FindAncestorWithItemUI(item, kIqxNamespaceItemUIId);
 }
-inline CProjectItem* FindTargetAncestor(const CProjectItem* item) {
-    return FindAncestorWithItemUI(item, kIqxTargetItemUIId);
-}
+CProjectItem* FindTargetAncestor(const CProjectItem* item);
 inline CProjectItem* FindNamespaceSelfOrAncestor(CProjectItem* item) {
     return HasItemUIInterface(kIqxNamespaceItemUIId, item) ? item : FindNamespaceAncestor(item);
 }

@@ -6,12 +6,14 @@
 
 #include "context/QXContext.h"
 #include "execsys/EContext.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThThread.h"
 #include "project/Aliases.h"
+#include "project/LibraryProjectItem.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
@@ -23,6 +25,7 @@
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "project/ProjectVICall.h"
+#include "project/VariableItems.h"
 #include "windows/EventQueue.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
@@ -395,9 +398,15 @@ HResult CProjectItemWrapper::LoadOwningLibrary() {
         return item.GetLibraryItem(LibraryOf::kHiddenOfVI) ? kHResultFail : kHResultNothing;
     });
 }
+// Of a library itself, and of what stands in one.
 HResult CProjectItemWrapper::GetLibraryPropertyBag(ILibraryPropertyBag** out) {
     if (!out || *out) return kHResultBadArg;
-    return OnItem([](const CProjectItem&) { return kHResultFail; });
+    return OnItem([&](CProjectItem& item) {
+        const CProjItemLibrary* const library = AsLibraryItem(&item);
+        LibraryItem* member = item.GetLibraryMembership();
+        if (library) member = library->GetConnectedLibrary() ? &library->GetConnectedLibrary()->root : nullptr;
+        return member ? CreateLibraryPropertyBag(*member, out) : kHResultFail;
+    });
 }
 HResult CProjectItemWrapper::CreateVICall(IqxVirtualInstrumentCall3** out) {
     if (!out) return kHResultNullPointer;
@@ -434,20 +443,24 @@ HResult CProjectItemWrapper::FindItemByQualifiedName(const QualifiedNameRecord* 
         return GiveItem(item.FindItemByLinkName(identity), out, kHResultFail);
     });
 }
+// Servers first, in any letter case; then variables, and libraries also without the end of their file's name.
 HResult CProjectItemWrapper::FindVarOrIOServerItem(const wchar_t* name, IqxProjectItem* skipped, IqxProjectItem** out) {
     if (!out) return kHResultNullPointer;
     *out = nullptr;
-    return OnItem([&](const CProjectItem& item) {
+    return OnItem([&](CProjectItem& item) {
         CProjectItem* skip = nullptr;
         if (skipped) skipped->GetCProjectItem(&skip);
-        std::vector<CProjectItem*> found;
-        CollectOfType(item, kItemTypeIOServer, &found);
         const std::string wanted = Utf8FromWide(name);
-        const auto isIt = [&](const CProjectItem* one) {
-            return one != skip && !strcasecmp(one->GetName().c_str(), wanted.c_str());
-        };
-        const auto first = std::ranges::find_if(found, isIt);
-        return GiveItem(first == found.end() ? nullptr : *first, out, kHResultNothing);
+        for (const QXGuidType& type : {kItemTypeIOServer, kItemTypeVariable, kItemTypeLibrary}) {
+            const std::string its = QXGuidEqual(type, kItemTypeLibrary) ? wanted + ".qxlib" : wanted;
+            std::vector<CProjectItem*> found;
+            CollectOfType(item, type, &found);
+            for (CProjectItem* const one : found)
+                if (one != skip && !strcasecmp(one->GetName().c_str(), its.c_str()) &&
+                    FindVariableNamespaceContainer(one->GetParent()) == &item)
+                    return GiveItem(one, out, kHResultNothing);
+        }
+        return kHResultNothing;
     });
 }
 

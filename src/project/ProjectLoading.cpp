@@ -217,7 +217,7 @@ CProject* CProject::CreateProjectForContext(QXContext* context, bool withoutProv
     return CreateNewEmptyProject(NewUntitledIdentity("Untitled Project"), err, options);
 }
 
-// Around a library. Its members are what the project shows, once items can show libraries.
+// Around a library, whose members are what the project shows.
 CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,
                                          bool outermost) {
     const ProjectBusyScope busy;
@@ -239,6 +239,7 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     }
     library->SetPurgeability(false);
     CProject* const project = CreateProjectForContext(context ? context : QXContext::Find(number), false, err);
+    if (project) project->SetProjectFlags(kProjectFlag40000, true);  // a library may stand at its top
     if (project) *err = project->AddItemForPath(file, &project->m_libraryOnlyItem);
     library->SetPurgeability(true);
     if (!project || !*err) return project;

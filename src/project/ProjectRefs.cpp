@@ -4,11 +4,10 @@
 
 #include "context/QXContext.h"
 #include "mgcore/QXExcept.h"
-#include "project/ProjectItemProperties.h"
+#include "project/ProjectChanges.h"
 #include "project/ProjectRefsPriv.h"
 #include "qxrt/References.h"
 #include "server/ProjectRefs.h"
-#include "tdcore/QxVariant.h"
 
 namespace {
 
@@ -33,12 +32,10 @@ public:
         if (CProjectItem* const item = GetItem()) item->RemoveVIServerRef(refnum);
     }
     MgErr AccessProperty(VectorRequest& request, PropEntry& entry) override {
-        const ItemPropertyCall call{{entry}, *owner, *GetItem(), request};
-        return classId == kProjectRefClass ? AccessProjectProperty(call) : AccessItemProperty(call);
+        return AccessPropertyOfItem({{entry}, *owner, *GetItem(), request});
     }
     MgErr DoMethod(MethodRequest& request) override {
-        const ItemMethodCall call{*owner, *GetItem(), request, MethodParameters(request)};
-        return classId == kProjectRefClass ? DoProjectMethod(call) : DoItemMethod(call);
+        return DoMethodOfItem({*owner, *GetItem(), request, MethodParameters(request)});
     }
 
 private:
@@ -46,91 +43,39 @@ private:
 };
 
 int32_t ItemRef::GetObjectClass() const {
-    constexpr int32_t kLibraryRefClass = 80, kTargetRefClass = 95;
     constexpr struct {
         QXGuidType type;
         int32_t classId;
-    } kClasses[] = {{kItemTypeLibrary, kLibraryRefClass},
-                    {kItemTypeClass, 85},
-                    {kItemTypeXControl, 88},
-                    {kItemTypeDAzav, 89},
-                    {kItemTypeStatechart, 126},
-                    {kItemTypePropertyDefinition, 134}};
-    const CProjectItem* const item = GetItem();
-    if (!item || (classId != kItemRefClass && classId != kLibraryRefClass)) return classId;
+    } kClasses[] = {
+        {MakeGuid(0x9A75366A, 0x79D3, 0x4BFD, 0x9532E3070185C1E8), kBuildRefClass},
+        {MakeGuid(0x20A41099, 0x3F2C, 0x42C3, 0x95447ABCC1E6CB0D), kBuildRefClass},
+        {MakeGuid(0x0E6E9692, 0x2CDC, 0x4645, 0xB4F693F9260BF6FA), kBuildRefClass},
+        {MakeGuid(0x69A947D5, 0x514E, 0x4E75, 0x818E69657C0547D8), kBuildRefClass},
+        {MakeGuid(0x15DA4F9E, 0x0591, 0x4AB1, 0xA339C3B4D54902D8), kBuildRefClass},
+        {MakeGuid(0xB912C944, 0xF9D3, 0x49E7, 0xB0A6073ED50A150B), kBuildRefClass},
+        {MakeGuid(0x51F0E16F, 0x7FA4, 0x4E9F, 0xAE30C81D9D0444B0), kBuildRefClass},
+        {MakeGuid(0xEEA43651, 0x876F, 0x423E, 0xA4A2E7685CF2A672), kBuildRefClass},
+        {MakeGuid(0xE4492117, 0xCED3, 0x4F31, 0x9F8DE2118AE04F12), kBuildRefClass},
+        {kItemTypeLibrary, kLibraryRefClass},
+        {kItemTypeClass, kClassRefClass},
+        {kItemTypeXControl, kXControlRefClass},
+        {kItemTypeDAzav, kDAzavRefClass},
+        {kItemTypeStatechart, kStatechartRefClass},
+        {kItemTypePropertyDefinition, kPropertyDefinitionRefClass},
+    };
+    CProjectItem* const item = GetItem();
+    if (!item || (classId != kItemRefClass && classId != kLibraryRefClass && classId != kClassRefClass)) return classId;
     for (const auto& one : kClasses)
         if (item->IsOfType(one.type)) return one.classId;
-    return item->TypeHas(kTypeIsTarget) ? kTargetRefClass : classId;
-}
-
-// The properties of an item, by their names.
-class TagSetRef final : public ProjRef {
-public:
-    TagSetRef(AppRefCore& application, CProjectItem& item)
-        : ProjRef(application, kTagSetRefClass), m_life(item.GetLife()) {}
-    bool HasObject() const override { return *m_life; }
-    bool IsSameObject(const ProjRef& other) const override {
-        const auto* const its = dynamic_cast<const TagSetRef*>(&other);
-        return its && *m_life && *its->m_life == *m_life;
-    }
-    MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNoSelector; }
-    MgErr DoMethod(MethodRequest& request) override;
-
-private:
-    const std::shared_ptr<CProjectItem*> m_life;
-};
-
-MgErr TagSetRef::DoMethod(MethodRequest& request) {
-    constexpr uint32_t kGet = 0x5D1E4400, kSet = 0x5D1E4401, kSetXML = 0x5D1E4402, kNames = 0x5D1E4404,
-                       kRemove = 0x5D1E4405;
-    const MethodParameters given(request);
-    CProjectItem& item = **m_life;
-    const std::string name = given.Text(1);
-    switch (request.id) {
-        case kGet: {
-            std::unique_ptr<QxVariant> value;
-            QxVariant* read = nullptr;
-            bool isFound = false;
-            const MgErr err = GetItemPropertyAsVariant(item, name, &read, &isFound);
-            value.reset(read);
-            given.Give(0, isFound);
-            QxVariant** const out = given.VariantHolder(2);
-            return err || !out || !value ? err : QxVariant::CopyInto(value.get(), out);
-        }
-        case kSet:
-        case kSetXML:
-            return given.Variant(2) ? SetItemProperty(item, name, *given.Variant(2), true, request.id == kSetXML)
-                                    : MgErr{kErrBadArg};
-        case kNames:
-            return given.Has(0) ? GiveTexts(given.Value(0), item.GetDataItem()->EnumPropertyNames()) : kErrNone;
-        case kRemove:
-            given.Give(0, item.GetDataItem()->RemoveProperty(name) >= 0);
-            return kErrNone;
-        default:
-            return kErrNoSelector;
-    }
-}
-
-template <class Ref, class... Arguments>
-uint32_t MakeRef(AppRefCore& application, CProjectItem* item, Arguments... arguments) {
-    if (!item) return 0;
-    uint32_t refnum = 0;
-    TryMgErr([&] {
-        const auto ref = Held<Ref>::Adopt(new Ref(application, *item, arguments...));
-        refnum = RegisterProjRef(*ref);
-    });
-    return refnum;
+    return item->GetTarget() == item ? int32_t{kTargetRefClass} : classId;
 }
 
 }  // namespace
 
 uint32_t NewItemRefnum(AppRefCore& application, CProjectItem* item, int32_t classId) {
-    const uint32_t refnum = MakeRef<ItemRef>(application, item, classId);
+    const uint32_t refnum = item ? MakeProjRef<ItemRef>(application, *item, classId) : 0;
     if (refnum) item->AddVIServerRef(refnum);
     return refnum;
-}
-uint32_t NewTagSetRefnum(AppRefCore& application, CProjectItem* item) {
-    return MakeRef<TagSetRef>(application, item);
 }
 CProjectItem* GetItemOfRefnum(uint32_t refnum) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
@@ -141,6 +86,7 @@ CProjectItem* GetItemOfRefnum(uint32_t refnum) {
 // What the application answers of projects.
 
 MgErr OpenProjectRefnum(AppRefCore& application, const PathRef& file, bool isSilent, uint32_t* refnum) {
+    const ProjectCallScope counted;
     *refnum = 0;
     if (!CProject::IsProjectFile(file)) return kErrBadArg;
     MgErr err = kErrNone;
@@ -159,12 +105,16 @@ uint32_t GetProjectRefnumOfContext(AppRefCore& application, uint64_t context) {
     const QXContext* const its = QXContext::Find(context);
     return NewItemRefnum(application, its ? CProject::GetProjectForContext(*its) : nullptr, kProjectRefClass);
 }
-std::vector<uint32_t> ListProjectRefnums(AppRefCore& application) {
+std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries) {
+    const ProjectCallScope counted;
     std::vector<uint32_t> refnums;
-    for (CProject* const project : CProject::All())
-        if (!project->IsDefaultProject() && !project->GetLibraryOnlyItem() &&
-            !project->TestProjectFlags(kProjectCloses))
-            refnums.push_back(NewItemRefnum(application, project, kProjectRefClass));
+    for (CProject* const project : CProject::All()) {
+        CProjectItem* const library = project->GetLibraryOnlyItem();
+        if (project->IsDefaultProject() || project->TestProjectFlags(kProjectCloses) || !library == libraries) continue;
+        const uint32_t refnum = library ? NewItemRefnum(application, library, kLibraryRefClass)
+                                        : NewItemRefnum(application, project, kProjectRefClass);
+        if (refnum) refnums.push_back(refnum);
+    }
     return refnums;
 }
 
@@ -195,12 +145,4 @@ MgErr ItemPropertyCall::GiveItems(const std::vector<CProjectItem*>& items, int32
 }
 MgErr ItemMethodCall::GiveItems(int32_t index, const std::vector<CProjectItem*>& items) const {
     return given.Has(index) ? GiveItemRefnums(application, given.Value(index), items, kItemRefClass) : kErrNone;
-}
-std::vector<std::string> ItemMethodCall::Texts(int32_t index) const {
-    std::vector<std::string> texts;
-    const QXDataPtr array = given.Has(index) ? given.Value(index) : QXDataPtr();
-    if (array.type && array.type.IsArray())
-        for (int64_t i = 0; i < array.ArrayElementCount(); i++)
-            array.Element(static_cast<int32_t>(i)).GetString(&texts.emplace_back());
-    return texts;
 }

@@ -7,6 +7,7 @@
 
 class AppRefCore;
 class CProjectItem;
+class PathRef;
 struct QXDataPtr;
 
 enum ProjectRefClass : int32_t {  // of typedesc/ObjectClasses.h
@@ -37,6 +38,8 @@ enum ProjectRefClass : int32_t {  // of typedesc/ObjectClasses.h
 // Null gives 0, and so does a lack of memory.
 uint32_t NewItemRefnum(AppRefCore& application, CProjectItem* item, int32_t classId = kItemRefClass);
 uint32_t NewTagSetRefnum(AppRefCore& application, CProjectItem* item);
+// To a library, from its file; on the UI thread. It stays open until the reference is released.
+MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t classId, uint32_t* refnum);
 CProjectItem* GetItemOfRefnum(uint32_t refnum);  // null for what is no item, or has none any more
 // An array of references that the program closes. When it can't take them, they are released here.
 MgErr GiveRefnums(const QXDataPtr& array, const std::vector<uint32_t>& refnums);

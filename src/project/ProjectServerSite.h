@@ -124,7 +124,7 @@ public:
     HResult Service41() override { return kHResultFail; }
     HResult DeployItems(uint32_t count, const CZDIM* items, uint32_t silent, uint32_t mode) override;
     HResult Service43() override { return kHResultOK; }
-    HResult CollectCredentials(uint32_t tries, void* dialog) override;
+    HResult CollectCredentials(uint32_t tries, CredentialsSink* sink) override;
     HResult GetAttachedObject(IUnknown** out) override;
     HResult SetAttachedObject(IUnknown* object) override;
     HResult SetOptionWord(uint32_t value) override;

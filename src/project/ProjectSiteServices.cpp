@@ -6,6 +6,7 @@
 #include "context/CompNode.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
+#include "dialogs/NameDialog.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
 #include "linker/PathRedirecter.h"
@@ -14,7 +15,11 @@
 #include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"
+#include "project/DeployDialog.h"
+#include "project/Deployment.h"
+#include "project/DeploymentFramework.h"
 #include "project/IconOverlays.h"
+#include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
@@ -35,6 +40,7 @@
 #include "tdcore/QxVariant.h"
 #include "vi/VISet.h"
 #include "wuq_shared/zd/pemso/Allocation.h"
+#include "wuq_shared/zd/pemso/osdep/WideStr.h"
 
 static uint64_t NumberOfContext(const CProject* project) {
     const QXContext* const context = project ? project->GetContext() : GetMainContext();
@@ -296,7 +302,83 @@ HResult CProjectServerSite::EnumeratePaths(const wchar_t* folder, uint32_t* coun
     return EnumeratePathEntries(folder, NumberOfContext(m_project), count, out);
 }
 
+// Deployment.
+
+static HResult MakeRequest(CProject* project, uint32_t count, const CZDIM* items, uint32_t silent,
+                           InterfaceRef<IqxProjectItem>* wrapper, DeployRequest* out) {
+    if (count && !items) return kHResultNullPointer;
+    if (!project) return kHResultFail;
+    if (const HResult result = CProjectItem::GetWrapper(project, wrapper->Var())) return result;
+    *out = {wrapper->Get(), project->GetOrvel(), {}, silent != 0};
+    for (uint32_t i = 0; i < count; i++) out->items.emplace_back(items[i]);
+    return kHResultOK;
+}
+HResult CProjectServerSite::DeployItemsDefault(uint32_t count, const CZDIM* items, uint32_t silent) {
+    return DeployItems(count, items, silent, 0);
+}
+HResult CProjectServerSite::DeployItems(uint32_t count, const CZDIM* items, uint32_t silent, uint32_t mode) {
+    InterfaceRef<IqxProjectItem> wrapper;
+    DeployRequest request;
+    if (const HResult result = MakeRequest(m_project, count, items, silent, &wrapper, &request)) return result;
+    request.mode = mode;
+    return DeployProjectItems(request);
+}
+HResult CProjectServerSite::UndeployItems(uint32_t count, const CZDIM* items, uint32_t silent) {
+    InterfaceRef<IqxProjectItem> wrapper;
+    DeployRequest request;
+    const HResult result = MakeRequest(m_project, count, items, silent, &wrapper, &request);
+    return result ? result : UndeployProjectItems(request);
+}
+HResult CProjectServerSite::CreateDeploymentFramework(uint32_t count, const CZDIM* items, uint32_t mode,
+                                                      IUnknown* observer, IUnknown* site,
+                                                      IqxDeploymentFramework** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    const InterfaceRef orvel(QueryFor<IpzOrvel4>(site, kIpzOrvel4Id));
+    auto made = std::make_unique<CDeploymentFramework>();
+    const HResult result = made->InitializeDeployment(count, items, mode, observer, orvel.Get());
+    if (result < 0) return result;
+    made->EndWithLastReference();
+    made->AddRef();
+    *out = made.release();
+    return kHResultOK;
+}
+HResult CProjectServerSite::CollectCredentials(uint32_t tries, CredentialsSink* sink) {
+    for (; tries; tries--) {
+        const LoginAnswer answer = RunCredentialsDialog(sink);
+        if (answer != LoginAnswer::kRefused) return answer != LoginAnswer::kAccepted;
+    }
+    return 1;
+}
+
+// The user gives an item another name. 0 also when he doesn't.
+HResult CProjectServerSite::RenameItem(const CZDIM* item) {
+    constexpr uint32_t kNewName = 7990;
+    constexpr int32_t kCancel = 3;
+    if (!item) return kHResultNullPointer;
+    const ItemIdentifier its(*item);
+    InterfaceRef<IUnknown> object;
+    const HResult result = BindItemForProject(GetUtilityObject(), its, m_project, object.Var());
+    if (result < 0) DbgMsg(kDWarn) << "BindToItem failed.";
+    if (result < 0) return result;
+    const InterfaceRef<IpzItemUI> face(QueryFor<IpzItemUI>(object.Get(), kIpzItemUIId));
+    wchar_t* text = nullptr;
+    if (!face || face->GetName(&text) < 0) return kHResultOK;
+    std::string name = TakeWideStr(text);
+    if (!AskForName(kNewName, kCancel, &name)) return kHResultOK;
+    const WideStrHolder wide(zd::pemso::Utf8String(name.c_str()).ToWide());
+    face->SetName(wide.Get());
+    return kHResultOK;
+}
+
 // Small things.
+
+// Windows of an outer shell belong to editors.
+HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
+    if (!out) return kHResultNullPointer;
+    *out = nullptr;
+    return kHResultNoInterface;
+}
 
 HResult CProjectServerSite::IsNotQuitting() {
     return !GetAppQuitState();

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "context/QXContext.h"
+#include "linker/CloseOperation.h"
+#include "linker/SymbolRefs.h"
 #include "mgcore/ConfigManager.h"
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
@@ -55,8 +58,24 @@ MgErr ProjectSymbols::SetSymbolValue(const std::string& name, const std::string&
     CProjectItem& project = **m_project;
     project.GetDataItem()->GetString(kProperty, &old);
     project.GetDataItem()->SetString(kProperty, text, true);
-    project.NotifyChanged(NewPropertyChange(project, kProperty, old).Get());
+    TellPropertyChange(project, kProperty, old);
     return kErrNone;
+}
+
+// Those of a machine hold there, those of a project on all its machines.
+void TellPropertyChange(CProjectItem& item, const std::string& name, const std::string& oldValue) {
+    const std::shared_ptr<CProjectItem*> life = item.GetLife();
+    item.NotifyChanged(NewPropertyChange(item, name, oldValue).Get());
+    if (!*life || name != kProperty) return;
+    std::vector<QXContext*> contexts;
+    if (item.IsProject())
+        item.GetProject()->GetAllContextsForProject(&contexts);
+    else if (QXContext* const its = item.GetItemAppContext())
+        contexts.push_back(its);
+    std::vector<uint64_t> numbers;  // what is told may close some
+    for (const QXContext* const context : contexts) numbers.push_back(context->GetNumber());
+    const AutoCloseOperation closing;
+    for (const uint64_t number : numbers) RefreshSymbolLinkObjs(number);
 }
 
 // Of modules.

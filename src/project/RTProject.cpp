@@ -357,6 +357,7 @@ HResult CRTProjectItem::Initialize() {
     const MgErr err = TryMgErr([&] {
         using namespace zd::variable;
         const CProjectDataItem::Ref current = m_element->Clone(false);  // the file's own settings stay in the element
+        current->CopyPropertiesFrom(*m_element, false);
         MutatePropertyBag(current.get(), kRunningVersion);
         const uint32_t handle = VariableManager::Instance().Register(PropertyBagToVariable(*current));
         (*m_life)->KeepVariable(handle);

@@ -97,7 +97,7 @@ public:
     HResult Service41() override { return NotImplemented(); }
     HResult DeployItems(uint32_t, const CZDIM*, uint32_t, uint32_t) override { return NotImplemented(); }
     HResult Service43() override { return NotImplemented(); }
-    HResult CollectCredentials(uint32_t, void*) override { return NotImplemented(); }
+    HResult CollectCredentials(uint32_t, CredentialsSink*) override { return NotImplemented(); }
     HResult GetAttachedObject(IUnknown**) override { return NotImplemented(); }
     HResult SetAttachedObject(IUnknown*) override { return NotImplemented(); }
     HResult SetOptionWord(uint32_t) override { return NotImplemented(); }

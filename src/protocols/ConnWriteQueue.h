@@ -12,8 +12,8 @@ class Connection;
 class ConnWriteQueElm {
 public:
     virtual ~ConnWriteQueElm() = default;
-    // The bytes to send; null for what isn't sent any more.
-    virtual AutoDSHandle<> PrepareSendBuffer(Connection& connection) = 0;
+    // The bytes to send, unless they have been added to the batch. Neither: it isn't sent any more.
+    virtual AutoDSHandle<> PrepareSendBuffer(Connection& connection, std::vector<uint8_t>* batch) = 0;
     virtual uint32_t OpCode() const = 0;
     virtual size_t Bytes() const { return 0; }  // that it holds while it waits
     virtual bool IsForVI(uint32_t) const { return false; }
@@ -46,6 +46,11 @@ public:
 
     bool Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront = false);  // false: redundant
     std::unique_ptr<ConnWriteQueElm> Dequeue();  // null when it is empty
+    template <class May>
+    bool FirstIs(May may) const {  // false when it is empty
+        const std::lock_guard lock(m_mutex);
+        return m_first && may(*m_first);
+    }
     uint32_t Count() const;
     size_t Bytes() const;
     template <class Is>

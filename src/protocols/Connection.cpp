@@ -6,6 +6,7 @@
 
 #include "context/UserProcTimer.h"
 #include "mgcore/CookieManager.h"
+#include "mgcore/Time.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -27,7 +28,7 @@ Registry& TheRegistry() {
 
 struct BytesElm final : ConnWriteQueElm {
     explicit BytesElm(AutoDSHandle<> its) : bytes(std::move(its)) {}
-    AutoDSHandle<> PrepareSendBuffer(Connection&) override { return std::move(bytes); }
+    AutoDSHandle<> PrepareSendBuffer(Connection&, std::vector<uint8_t>*) override { return std::move(bytes); }
     uint32_t OpCode() const override { return 0; }
     AutoDSHandle<> bytes;
 };
@@ -81,6 +82,10 @@ Held<Connection> Connection::Find(uint32_t cookie) {
     if (!cookie || !its.jar.IsValid() || its.jar.GetCookieInfo(cookie, &found)) return {};
     return Held<Connection>(found);
 }
+Held<Connection> Connection::Find(uint32_t cookie, uint64_t serial) {
+    Held<Connection> found = Find(cookie);
+    return found && found->m_serial == serial ? std::move(found) : Held<Connection>();
+}
 std::vector<Held<Connection>> Connection::All() {
     Registry& its = TheRegistry();
     const std::lock_guard lock(its.mutex);
@@ -95,10 +100,19 @@ std::vector<Held<Connection>> Connection::All() {
     return all;
 }
 
-void Connection::Open(uint32_t socket) {
+void Connection::BeginConnecting() {
     const std::lock_guard lock(m_mutex);
-    m_socket = socket;
-    m_state = kIdle;
+    m_state = kConnecting;
+}
+void Connection::Open(uint32_t socket) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state != kClosing) {
+            m_socket = std::exchange(socket, 0u);
+            m_state = kIdle;
+        }
+    }
+    if (socket) NCClose(socket);
 }
 Connection::State Connection::GetState() const {
     const std::lock_guard lock(m_mutex);
@@ -149,7 +163,8 @@ MgErr Connection::ReadSome() {
     }
     AddRef();
     __atomic_store_n(&m_isReading, uint8_t{1}, __ATOMIC_RELEASE);
-    MgErr err = NCRead2(socket, to, &count, -1, HasRead, reinterpret_cast<uint64_t>(this), kNCReadImmediate);
+    MgErr err = NCRead2(socket, to, &count, in.hasHeader ? TimeoutMs() : -1, HasRead, reinterpret_cast<uint64_t>(this),
+                        kNCReadImmediate);
     if (err == kNCInProgress) return err;
     __atomic_store_n(&m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
     (in.readsBody ? in.bodyDone : in.end) += count;
@@ -208,17 +223,28 @@ void Connection::ReadOn() {
 
 // Writing.
 
-MgErr Connection::Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
+MgErr Connection::Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
     if (!message) return kErrNoMemory;
+    const std::lock_guard lock(m_mutex);
+    if (m_state == kClosing || m_state == kClosed) return kNCClosed;
+    m_queue.Enqueue(std::move(message), coalesce, atFront);
+    return kErrNone;
+}
+MgErr Connection::Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
+    const MgErr err = Enqueue(std::move(message), coalesce, atFront);
+    if (!err) SendQueued();
+    return err;
+}
+bool Connection::HasNext() const {
+    return !m_small.empty() || m_queue.FirstIs([this](const ConnWriteQueElm& next) { return MaySend(next); });
+}
+void Connection::SendQueued() {
     {
         const std::lock_guard lock(m_mutex);
-        if (m_state == kClosing || m_state == kClosed) return kNCClosed;
-        m_queue.Enqueue(std::move(message), coalesce, atFront);
-        if (m_isWriting || m_corks || m_state != kIdle) return kErrNone;
+        if (m_isWriting || m_corks || m_state != kIdle || !HasNext()) return;
         m_isWriting = true;
     }
     WriteNext();
-    return kErrNone;
 }
 MgErr Connection::SendBytes(const uint8_t* bytes, size_t size) {
     {
@@ -243,7 +269,7 @@ MgErr Connection::SendBytes(const uint8_t* bytes, size_t size) {
 void Connection::Uncork() {
     {
         const std::lock_guard lock(m_mutex);
-        if (--m_corks || m_isWriting || m_state != kIdle || (m_small.empty() && !m_queue.Count())) return;
+        if (--m_corks || m_isWriting || m_state != kIdle || !HasNext()) return;
         m_isWriting = true;
     }
     WriteNext();
@@ -258,7 +284,7 @@ bool Connection::FillBatch() {
             const std::lock_guard lock(m_mutex);
             m_batch.insert(m_batch.end(), m_small.begin(), m_small.end());
             m_small.clear();
-            next = m_queue.Dequeue();
+            if (HasNext()) next = m_queue.Dequeue();
         }
         if (!next) break;
         const size_t known = next->Bytes();
@@ -266,8 +292,12 @@ bool Connection::FillBatch() {
             m_next = std::move(next);
             break;
         }
-        AutoDSHandle<> bytes = next->PrepareSendBuffer(*this);
-        if (!bytes) continue;
+        const size_t before = m_batch.size();
+        AutoDSHandle<> bytes = next->PrepareSendBuffer(*this, &m_batch);
+        if (!bytes) {
+            if (next->written && m_batch.size() != before) m_sent.push_back(std::move(next));
+            continue;
+        }
         const auto size = static_cast<size_t>(DSGetHandleSize(bytes.Get()));
         if (size > kSmall && m_batch.empty())
             m_large = std::move(bytes);
@@ -283,7 +313,7 @@ void Connection::WriteNext() {
         uint32_t socket;
         {
             const std::lock_guard lock(m_mutex);
-            if (!hasMore && (m_queue.Count() || !m_small.empty()) && m_state == kIdle) continue;
+            if (!hasMore && HasNext() && m_state == kIdle) continue;
             if (!hasMore || m_state != kIdle) {
                 m_isWriting = false;
                 return;
@@ -293,7 +323,8 @@ void Connection::WriteNext() {
         const uint8_t* const from = m_large ? *m_large : m_batch.data();
         uint32_t count = m_large ? static_cast<uint32_t>(DSGetHandleSize(m_large.Get())) : uint32_t(m_batch.size());
         AddRef();
-        const MgErr err = NCWrite2(socket, from, &count, -1, HasWritten, reinterpret_cast<uint64_t>(this));
+        __atomic_store_n(&m_writesSince, MonotonicMs(), __ATOMIC_RELAXED);
+        const MgErr err = NCWrite2(socket, from, &count, TimeoutMs(), HasWritten, reinterpret_cast<uint64_t>(this));
         if (err == kNCInProgress) return;
         const auto held = Held<Connection>::Adopt(this);
         if (err) return Close(err);
@@ -311,7 +342,9 @@ int32_t Connection::HasWritten(const NCEvt* event, uint32_t) {
     return 0;
 }
 void Connection::EndWrite() {
+    __atomic_store_n(&m_writesSince, int64_t{0}, __ATOMIC_RELAXED);
     m_large.Reset();
+    if (m_batch.capacity() > kAhead) m_batch = {};
     for (const auto& one : std::exchange(m_sent, {})) one->written(*this);
     {
         const std::lock_guard lock(m_mutex);
@@ -327,33 +360,41 @@ void Connection::EndWrite() {
 
 // The end.
 
+void Connection::CloseLater(uint32_t delayMs) {
+    const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+        if (const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial)) its->CloseNow(kNCTimeout);
+    };
+    PostUserProcAfterDelay(delayMs, closeLate, m_cookie, m_serial);
+}
 MgErr Connection::SendLast(std::unique_ptr<ConnWriteQueElm> message) {
     if (!message) return kErrNoMemory;
-    message->written = [](Connection& its) { its.Close(kErrGeneric); };
-    const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
-        const Held<Connection> its = Find(static_cast<uint32_t>(cookie));
-        if (its && its->m_serial == serial) its->Close(kNCTimeout);
-    };
-    PostUserProcAfterDelay(kGoodbyeMs, closeLate, m_cookie, m_serial);
+    message->written = [](Connection& its) { its.CloseNow(kErrGeneric); };
+    CloseLater(kGoodbyeMs);
     return Send(std::move(message));
 }
 
 void Connection::Close(MgErr error) {
-    uint32_t socket = 0;
-    bool saysGoodbye;
+    if (!error) {
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_state == kClosing || m_state == kClosed) return;
+            if (m_state == kConnecting)
+                error = kErrGeneric;
+            else if (std::exchange(m_saysGoodbye, true))
+                return;
+        }
+        if (!error && !SayGoodbye()) return;
+        error = kErrGeneric;
+    }
+    CloseNow(error);
+}
+void Connection::CloseNow(MgErr error) {
+    uint32_t socket;
     {
         const std::lock_guard lock(m_mutex);
         if (m_state == kClosing || m_state == kClosed) return;
-        saysGoodbye = !error && m_state != kConnecting;
-        if (saysGoodbye && std::exchange(m_saysGoodbye, true)) return;
-        if (!saysGoodbye) {
-            m_state = kClosing;
-            socket = std::exchange(m_socket, 0u);
-        }
-    }
-    if (saysGoodbye) {
-        if (SayGoodbye()) Close(kErrGeneric);
-        return;
+        m_state = kClosing;
+        socket = std::exchange(m_socket, 0u);
     }
     if (socket) NCClose(socket);
     const auto giveUp = [](uint64_t its, uint64_t err, uint64_t, uint64_t) {

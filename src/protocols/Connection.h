@@ -28,6 +28,7 @@ public:
     // Closes when the message has been sent, or after 10 s.
     MgErr SendLast(std::unique_ptr<ConnWriteQueElm> message);
     void Close(MgErr error = kErrNone);  // with an error at once, otherwise after a goodbye
+    void CloseNow(MgErr error);
     void ReadOn();
 
     static Held<Connection> Find(uint32_t cookie);
@@ -38,15 +39,26 @@ protected:
     ~Connection() override;
     void Unregister();           // for one that was never open; the others do it when they have been closed
     MgErr Register();            // gives it its number; 2
-    void Open(uint32_t socket);  // which belongs to the connection from now on
+    void BeginConnecting();
+    void Open(uint32_t socket);  // which belongs to the connection from now on; one that closes closes it
     void SetGreeted() { __atomic_store_n(&m_isGreeted, uint8_t{1}, __ATOMIC_RELEASE); }
     ConnWriteQueue& Queue() { return m_queue; }
+    const ConnWriteQueue& Queue() const { return m_queue; }
+    MgErr Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront = false);
+    void SendQueued();                  // what has been put there, as far as it may be sent now
+    void CloseLater(uint32_t delayMs);  // if it is still open
+    int64_t WritesSince() const { return __atomic_load_n(&m_writesSince, __ATOMIC_RELAXED); }
+    // For functions that are called later: the numbers of connections come again, these don't.
+    uint64_t Serial() const { return m_serial; }
+    static Held<Connection> Find(uint32_t cookie, uint64_t serial);
 
     virtual uint32_t HeaderSize() const = 0;                                 // at most 100
     virtual bool TakeHeader(const uint8_t* header, uint32_t* bodySize) = 0;  // false: it has been closed
     enum class Handled { kYes, kLater };                                     // kLater: somebody calls ReadOn
     virtual Handled HandleMessage(AutoDSHandle<> body, MgErr err) = 0;       // err 2: no memory for the body
-    virtual MgErr SayGoodbye() = 0;                                          // by SendLast
+    virtual MgErr SayGoodbye() = 0;                                          // and CloseNow once it is written
+    virtual bool MaySend(const ConnWriteQueElm&) const { return true; }      // the queue is locked
+    virtual int32_t TimeoutMs() const { return -1; }                         // of a write, and of what follows a header
     virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread
 
 private:
@@ -59,6 +71,7 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
+    bool HasNext() const;
     void GiveUp(MgErr error);
     static int32_t HasRead(const NCEvt* event, uint32_t);
     static int32_t HasWritten(const NCEvt* event, uint32_t);
@@ -73,6 +86,7 @@ private:
     uint64_t m_serial;             // numbers come again
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
+    int64_t m_writesSince = 0;  // MonotonicMs() at which a write began to wait for the peer; 0: none does
     ConnWriteQueue m_queue;
     std::unique_ptr<Input> m_input;  // belongs to who reads
     // These belong to who writes.

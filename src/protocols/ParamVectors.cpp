@@ -2,6 +2,9 @@
 
 #include "mgcore/DebugStream.h"
 #include "server/ObjectProperties.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDStringBaseImp.h"
 #include "typedesc/CompatibilityTypes.h"
@@ -163,22 +166,33 @@ void ParamVector::Flatten(TCPServerPacket& reply, const Outcome& outcome) const 
 
 // The client's side.
 
+// Whether a control is disabled has a new number and type. Old servers know the old ones.
+static bool HasOldForm(const PropEntry& entry, uint32_t peerVersion) {
+    constexpr uint32_t kDisabled = 0x633203D, kSince = 0x09006021;
+    return entry.id == kDisabled && !(entry.flags & PropEntry::kHasPath) &&
+           VersionShouldMutateToCurrent(peerVersion, kSince);
+}
+constexpr uint32_t kOldDisabled = 0x6332001;
+
 void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* entries, int32_t count) {
     request.PutLong(static_cast<uint32_t>(count));
     for (int32_t i = 0; i < count; i++) {
         const PropEntry& entry = entries[i];
         const bool hasPath = !ofMethod && entry.flags & PropEntry::kHasPath && entry.path;
         const bool isRead = entry.flags & PropEntry::kRead;
+        const bool isOld = !ofMethod && HasOldForm(entry, request.PeerVersion());
         request.PutLong(uint32_t{isRead} | (hasPath ? uint32_t{PropEntry::kHasPath} : 0));
-        if (!ofMethod) request.PutLong(hasPath ? kNoId : entry.id);
+        if (!ofMethod) request.PutLong(hasPath ? kNoId : isOld ? kOldDisabled : entry.id);
         if (hasPath) {
             request.PutLong(static_cast<uint32_t>(entry.path->count));
             for (int32_t id = 0; id < entry.path->count; id++) request.PutLong(entry.path->ids[id]);
         }
         const size_t at = request.BeginCounted();
         if (entry.type && entry.data) {
-            request.PutTypeDescriptor(entry.type);
-            if (!isRead) request.PutData(entry.type, entry.data);
+            uint8_t old = isOld ? static_cast<uint8_t>(QXDataPtr{entry.type, entry.data}.GetInt32()) : uint8_t{0};
+            const TDImpPtr& type = isOld ? GetUInt8TDR() : entry.type;
+            request.PutTypeDescriptor(type);
+            if (!isRead) request.PutData(type, isOld ? &old : entry.data);
             request.Align();
         }
         request.EndCounted(at);
@@ -186,8 +200,8 @@ void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* en
 }
 
 static MgErr TakeId(TCPPacketInflateHelper& reply, const PropEntry& entry) {
-    const uint32_t id = reply.ReadLong();
-    if (!(entry.flags & PropEntry::kHasPath) || !entry.path) return id == entry.id ? kErrNone : MgErr{kErrGeneric};
+    const uint32_t id = reply.ReadLong(), wanted = HasOldForm(entry, reply.PeerVersion()) ? kOldDisabled : entry.id;
+    if (!(entry.flags & PropEntry::kHasPath) || !entry.path) return id == wanted ? kErrNone : MgErr{kErrGeneric};
     const PropPath& path = *entry.path;
     bool isSame = id == kNoId && reply.ReadLong() == static_cast<uint32_t>(path.count);
     for (int32_t i = 0; isSame && i < path.count; i++) isSame = reply.ReadLong() == path.ids[i];
@@ -212,6 +226,13 @@ MgErr TakeParamVector(TCPPacketInflateHelper& reply, bool ofMethod, PropEntry* e
         TCPPacketInflateHelper part = reply.ReadPart(size);
         if (!isRead || !entry.data) continue;
         const TDImpPtr type = part.ReadTypeDescriptor();
+        if (!ofMethod && HasOldForm(entry, reply.PeerVersion())) {
+            uint8_t old = 0;
+            part.UnFlattenData(GetUInt8TDR(), &old);
+            if (part.Status()) return part.Status();
+            QXDataPtr{entry.type, entry.data}.SetInt32(old);
+            continue;
+        }
         constexpr uint32_t kSameBytes = kTDTypedefsDiffer;
         if (type && type.CmpTD(entry.type, kCmpTypedefAloneIsFine) & ~kSameBytes) return kErrGeneric;
         part.UnFlattenData(entry.type, entry.data);

@@ -144,6 +144,7 @@ private:
     void CloseSelf(MgErr error) override {
         TSTraceLine(TSLogLevel::kClientImportant, "Closing connection", "CLIENT closing ref=0x%08x; \"%s\"", Cookie(),
                     peerName.c_str());
+        if (TSDiagnoses()) Dump("ClientConnection::CloseSelf");
         Lose(error);
     }
     Held<ProxyApp> Application() {

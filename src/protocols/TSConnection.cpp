@@ -43,6 +43,17 @@ void ConnInfo::LogHeader(const char* caption, bool isImportant) const {
                 static_cast<const void*>(this), Cookie(), peerName.c_str());
 }
 
+void ConnInfo::Dump(const char* caption) const {
+    char text[800];
+    std::snprintf(text, sizeof text,
+                  "======= %s: @0x%016lx (ConnInfo)\n\t\tconn=0x%08x; ipAddr=0x%08x; \"%s\";\n\t\tport=%u; state=%d\n"
+                  "\t\tgreetingDone=%d;\n\t\thdr={err=%2d; uID=0x%08x; len=%3u; msg=\"%s\"}",
+                  caption, reinterpret_cast<uint64_t>(this), Cookie(), peer.ip, peerName.c_str(), peer.port,
+                  static_cast<int>(GetState()), IsGreeted(), m_header.err, m_header.uID, m_header.size,
+                  TSMessageName(m_header.message));
+    DbgMsg(kDPrintf) << text;
+}
+
 bool ConnInfo::TakeHeader(const uint8_t* header, uint32_t* bodySize) {
     m_header = TSHeader::Read(header);
     switch (CheckMessageValidity(m_header.message)) {
@@ -245,6 +256,10 @@ bool ServerConnection::ResetStoppedCall(uint32_t viRef, uint32_t* uID) {
 void ServerConnection::CloseSelf(MgErr) {
     TSTraceLine(TSLogLevel::kServerImportant, "Closing connection", "SERVER closing ref=0x%08x; \"%s\"", Cookie(),
                 peerName.c_str());
+    if (TSDiagnoses()) {
+        Dump("ServerConnection::CloseSelf: connInfo");
+        DbgMsg(kDPrintf) << "\t\t... ServerConnection members:\n\t\tm_refs (" << CountRefs() << " elts);";
+    }
     std::unordered_map<uint32_t, bool> left;
     {
         const std::lock_guard lock(m_refsMutex);

@@ -9,7 +9,7 @@
 class TSConnWriteQueElm final : public ConnWriteQueElm {
 public:
     TSConnWriteQueElm(uint32_t message, AutoDSHandle<> packet) : m_message(message), m_packet(std::move(packet)) {}
-    AutoDSHandle<> PrepareSendBuffer(Connection&) override { return std::move(m_packet); }
+    AutoDSHandle<> PrepareSendBuffer(Connection&, std::vector<uint8_t>*) override { return std::move(m_packet); }
     uint32_t OpCode() const override { return m_message; }
     size_t Bytes() const override { return m_bytes; }
 
@@ -35,6 +35,7 @@ protected:
     virtual void HandleReadWithError(MgErr err, const std::string& text) = 0;
     MgErr SendLastHeader(uint32_t message, uint32_t uID, MgErr err = kErrNone);  // and closes
     void LogHeader(const char* caption, bool isImportant) const;
+    void Dump(const char* caption) const;  // to the debug output
     TCPPacketInflateHelper Reader(const AutoDSHandle<>& body, uint64_t context) const;
 
     TSHeader m_header;  // of the message that is read

@@ -284,7 +284,8 @@ class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Servi
     MgErr Uninitialize() override {
         TakeTSClients(false);
         ShutDownTCPServer(0);
-        for (const Held<Connection>& one : Connection::All()) one->Close(kNCClosed);
+        for (const Held<Connection>& one : Connection::All())
+            if (dynamic_cast<const ConnInfo*>(one.get())) one->Close(kNCClosed);
         ForgetRemoteApps();
         DeliverWhatIsPosted();
         return SwitchTSLogFile(false, "Stopping server");

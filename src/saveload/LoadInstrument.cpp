@@ -32,6 +32,7 @@
 #include "saveload/LoadScope.h"
 #include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
+#include "tracing/TracingEnvoy.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/BadVI.h"
@@ -98,6 +99,7 @@ class Loader {
 public:
     Loader(LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
     ~Loader() {
+        if (!m_traced.IsNull()) QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadEnd, &m_traced);
         if (!m_vi) return;
         const AutoCloseOperation closing;
         CloseWhatItUses(*m_vi);
@@ -129,6 +131,10 @@ public:
 
     // ---- The steps
     void Prepare(const LinkIdentity& identity) {
+        if (IsTracing()) {
+            m_traced = identity;
+            QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadStart, &m_traced);
+        }
         RefuseOf(identity);
         CreateVI(identity);
         ApplyLoadFlags();
@@ -136,8 +142,10 @@ public:
         LoadTypes();
         LoadOfKind();
         m_isLinked = !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode));
+        m_isShownOnly = m_load.flags & kLoadWithoutSubVIs && !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutCode));
         if (m_isLinked) LoadClasses();
-        if (m_isLinked) LoadProgram();
+        if (m_isLinked || m_isShownOnly) LoadProgram();
+        if (m_isShownOnly) MakeLinkObj();
     }
     bool IsLinked() const { return m_isLinked; }
 
@@ -170,7 +178,7 @@ public:
             Check(InitDataSpace(space), kLoadFailed);
             Check(m_vi->FPData().Init(*m_vi), kLoadFailed);
         }
-        if (m_isLinked) LoadPanel();
+        if (m_isLinked || m_isShownOnly) LoadPanel();
     }
     void EnterContext() {
         if (m_vi->GetKind() != kProbeVI && !(m_load.flags & kLoadWithoutLinks))
@@ -340,6 +348,19 @@ private:
     }
 
     // A VI whose code cannot be used is in memory, but broken.
+    bool LoadCode(VIProgram& program) {  // false: the VI is there without it
+        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program.block);
+        if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
+        if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);
+        if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadUncompress);
+        const std::span<uint8_t> patches = program.block ? program.block->PatchBlock() : std::span<uint8_t>();
+        if (!program.block || (!patches.empty() && PatchCode(patches, *program.block, true))) {
+            const uint16_t kind = m_vi->GetKind();
+            if (kind != kControlVI && kind != kUnsupportedVI && kind != kStatechartVI) m_vi->flags |= viCodeReleased;
+            return false;
+        }
+        return true;
+    }
     void LoadProgram() {
         auto* const program = new VIProgram;
         m_vi->SetProgram(program);
@@ -350,17 +371,8 @@ private:
                 return MgErr{kErrNone};
             });
         }
-        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program->block);
-        if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
-        if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);
-        if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadUncompress);
-        const std::span<uint8_t> patches = program->block ? program->block->PatchBlock() : std::span<uint8_t>();
-        if (!program->block || (!patches.empty() && PatchCode(patches, *program->block, true))) {
-            const uint16_t kind = m_vi->GetKind();
-            if (kind != kControlVI && kind != kUnsupportedVI && kind != kStatechartVI) m_vi->flags |= viCodeReleased;
-            return;
-        }
-        program->code = NewCProcs(*program->block);
+        if (!m_isShownOnly && !LoadCode(*program)) return;
+        program->code = m_isShownOnly ? NewCProcs(1) : NewCProcs(*program->block);
         if (!program->code) Check(kErrNoMemory, kLoadFailed);
 
         TypeMapOptions options;
@@ -425,8 +437,10 @@ private:
     LoadInstrumentSource& m_source;
     LoadState& m_load;
     VirtualInstrument* m_vi = nullptr;
+    LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false;
+    bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
 };
 
 // What the load reads from, for the length of a scope.

@@ -1,5 +1,36 @@
 // What references and their requests ask of the floors above.
 #pragma once
+#include <string>
+#include <vector>
+
 #include "qxrt/Strings.h"
 
+class IWebConnection;
+class QXObjRef;
+class VirtualInstrument;
+struct MethodRequest;
+struct PropEntry;
+
 void GetLanguageCode(uint32_t language, PStr code);  // as in "zh-cn"
+// While changes on disk are delayed, items of projects stay as they are. These nest.
+void DelayMonitorNotifications(bool delay);
+bool MonitorNotificationsDelayed();
+
+int32_t FPPHandOverConnection(IWebConnection* connection);  // of a viewer of panels; 0: it is taken. Any thread
+void FPReleaseAdoptedConns();                               // all of them, before the web server goes
+
+// Who sees a panel on another machine. For the UI thread.
+struct ViewerInfo {
+    std::string address, user;
+    uint16_t connectionState;
+    uint32_t control;        // ControlState of protocols/FPObserver.h
+    int64_t since, changed;  // seconds since 1904: when he came, and when he got or lost control
+    int64_t ends;            // his control; INT64_MIN: never
+    bool hasControl;
+};
+std::vector<ViewerInfo> ListPanelViewers(const VirtualInstrument& vi);
+MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);  // 1: there is none
+void TogglePanelControl(VirtualInstrument& vi, bool regain);  // it is kept here, or goes to who waits
+// A program has changed an object of its panel.
+void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
+void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);

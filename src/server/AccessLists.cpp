@@ -129,10 +129,11 @@ const TCPAccessEntry* FindEntry(const std::vector<TCPAccessEntry>& list, uint32_
     return nullptr;
 }
 
-bool IsAllowed(const TCPAccessList& list, uint32_t address, bool strict, bool names, bool* needsNames) {
+bool IsAllowed(const TCPAccessList& list, uint32_t address, bool strict, bool names, bool* needsNames,
+               uint32_t right = kAccessAllows) {
     const auto allows = [&](uint32_t one) {
         const TCPAccessEntry* const entry = FindEntry(*list, one, strict, names, needsNames);
-        return entry && entry->kindFlags & kAccessAllows;
+        return entry && entry->kindFlags & right;
     };
     if (!list) return false;
     if (allows(address)) return true;
@@ -204,29 +205,32 @@ bool TCPAccessAllowed(const TCPAccessList& list, uint32_t address, bool strict) 
     return IsAllowed(list, address, strict, true, &needsNames);
 }
 bool TCPAccessMayControl(const TCPAccessList& list, uint32_t address, bool strict) {
-    const TCPAccessEntry* const entry = TCPAccessLookup(list, address, strict);
-    return entry && entry->kindFlags & kAccessControls;
+    bool needsNames = false;
+    return IsAllowed(list, address, strict, true, &needsNames, kAccessControls);
 }
 bool HostAllowed(const TCPAccessList& list, const std::string& host) {
     const std::vector<uint32_t> addresses = AddressesOf(host);
     return !addresses.empty() && TCPAccessAllowed(list, addresses.front(), true);
 }
 
-void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon) {
+void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon,
+                    uint32_t right) {
     struct Check {
         TCPAccessList list;
         uint32_t address;
         bool strict;
         AccessAnswer answer;
         uint64_t refcon;
+        uint32_t right;
     };
     bool needsNames = false;
-    const bool allowed = IsAllowed(list, address, strict, false, &needsNames);
+    const bool allowed = IsAllowed(list, address, strict, false, &needsNames, right);
     if (!needsNames) return answer(allowed, refcon);
-    auto check = std::make_unique<Check>(Check{list, address, strict, answer, refcon});
+    auto check = std::make_unique<Check>(Check{list, address, strict, answer, refcon, right});
     const auto run = [](void* argument) {
         const std::unique_ptr<Check> its(static_cast<Check*>(argument));
-        its->answer(TCPAccessAllowed(its->list, its->address, its->strict), its->refcon);
+        bool wasNeeded = false;
+        its->answer(IsAllowed(its->list, its->address, its->strict, true, &wasNeeded, its->right), its->refcon);
     };
     if (!NCLookUpLater(run, check.get())) return answer(false, refcon);
     check.release();

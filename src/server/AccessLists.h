@@ -45,6 +45,8 @@ bool HostAllowed(const TCPAccessList& list, const std::string& host);
 bool VIAccessAllowed(const VIAccessList& list, const std::string& name, Path path);
 int32_t VIAccessNumber(const VIAccessList& list, const std::string& name, Path path);  // 0 when no entry applies
 
-// TCPAccessAllowed on a thread of its own when names have to be looked up, else at once. Too many at a time: refused.
+// TCPAccessAllowed, or TCPAccessMayControl for the other right, on a thread of its own when names have to be looked up,
+// else at once. Too many at a time: refused.
 using AccessAnswer = void (*)(bool allowed, uint64_t refcon);
-void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon);
+void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon,
+                    uint32_t right = kAccessAllows);

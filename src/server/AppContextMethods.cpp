@@ -11,7 +11,11 @@
 #include "server/Application.h"
 #include "tdcore/QxVariant.h"
 #include "tdutils/FunctionChanges.h"
+#include "tracing/NativeTracer.h"
+#include "typedesc/TraceTypes.h"
 #include "vi/TagDataTable.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
 
 namespace {
 
@@ -144,7 +148,9 @@ MgErr SetSwitch(const AppCall& call) {
 }
 
 // Whether the installed engines load older programs as they are.
-MgErr SetLoadsOlder(const AppCall& call) { return RTMSetBackwardCompatibleLoadEnabled(call.given.Bool(1)); }
+MgErr SetLoadsOlder(const AppCall& call) {
+    return RTMSetBackwardCompatibleLoadEnabled(call.given.Bool(1));
+}
 MgErr GetLoadsOlder(const AppCall& call) {
     uint8_t on = 0;
     const MgErr err = RTMIsBackwardCompatibleLoadEnabled(&on);
@@ -202,6 +208,66 @@ MgErr CompareConnectorPanes(const AppCall& call) {
     return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};
 }
 
+// Traces. Tools name a context as the traces do, or a VI in it, behind the name of its context or of any.
+uint64_t FindTracedContext(const std::string& name) {
+    const auto findVI = [](const QXContext& context, std::string_view vi) {
+        for (TestSetIterator all(context.GetNumber()); const VirtualInstrument* const one = all.Next();)
+            if (one->Identity().GetName() == vi) return true;
+        return false;
+    };
+    const size_t slash = name.find('/');
+    const QXContext* const its =
+        slash == std::string::npos || !slash ? nullptr : QXContext::FindByName(name.substr(0, slash));
+    if (its && findVI(*its, std::string_view(name).substr(slash + 1))) return its->GetNumber();
+    for (const QXContext* const context : QXContext::All())
+        if (findVI(*context, slash ? std::string_view(name) : std::string_view(name).substr(1)))
+            return context->GetNumber();
+    const QXContext* const named = KWT::FindContext(name);
+    return named ? named->GetNumber() : 0;
+}
+
+MgErr SwitchTracing(const AppCall& call) {
+    const uint64_t context = FindTracedContext(call.given.Text(1));
+    if (!context) return kErrBadArg;
+    if (!call.given.Bool(2)) {
+        KWT::Disable(context);
+        return kErrNone;
+    }
+    KWT::TraceOptions options;
+    uint8_t* const wanted[] = {&options.eventStructures, &options.showsTimeouts, &options.queues,
+                               &options.userStrings,     &options.execution,     &options.lowLevel,
+                               &options.leaks,           &options.errors,        &options.memory};
+    const QXDataPtr given = call.given.Value(3);
+    const bool isGiven = given.data && !given.type.IsArray() && given.type.NumElts() > std::size(wanted);
+    for (int32_t i = 0; isGiven && i < int32_t(std::size(wanted)); i++)
+        *wanted[i] = *static_cast<const uint8_t*>(given.Element(i).data) != 0;
+    if (isGiven) options.memoryThreshold = static_cast<uint32_t>(given.Element(int32_t(std::size(wanted))).GetInt32());
+    return KWT::Enable(context, options);
+}
+
+MgErr FetchTraces(const AppCall& call) {
+    QXDataPtr traces = call.given.Value(1);
+    if (!traces.data) return kErrNone;
+    QXLocalValue fetched(GetTraceMasterClusterArrayTDR());
+    const MgErr err = KWT::GetTraces(static_cast<UHandle*>(fetched.data));
+    const MgErr copyErr = traces.CopyFrom(fetched);
+    return err ? err : copyErr;
+}
+
+MgErr IsContextTraced(const AppCall& call) {
+    call.given.Give(0, false);
+    const uint64_t context = FindTracedContext(call.given.Text(1));
+    call.given.Give(0, KWT::IsEnabled(context));
+    return context ? kErrNone : MgErr{kErrBadArg};
+}
+MgErr LeaveOutLibrary(const AppCall& call) {
+    return KWT::SetVILibFilter(FindTracedContext(call.given.Text(1)), call.given.Bool(2));
+}
+MgErr TraceNatively(const AppCall& call) {
+    const uint64_t context = FindTracedContext(call.given.Text(1));
+    return context ? QXNativeEventTracer::Instance().ConfigureFromJSON(context, call.given.Text(2)) : MgErr{kErrBadArg};
+}
+
 constexpr struct {
     uint32_t id;
     AppMethod run;
@@ -220,10 +286,15 @@ constexpr struct {
     {2142, GetOrDeleteTag},
     {2147, HoldItsContext},
     {2148, HoldItsContext},
+    {2309, SwitchTracing},
+    {2310, FetchTraces},
+    {2326, IsContextTraced},
+    {2372, LeaveOutLibrary},
     {2392, CompareConnectorPanes},
     {2402, OpenVIInNewContext},
     {2454, SetLoadsOlder},
     {2455, GetLoadsOlder},
+    {2458, TraceNatively},
     {2467, ExchangeAddOnsRoot},
     {2468, SetSwitch},
     {2471, GetSwitch},

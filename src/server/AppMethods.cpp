@@ -19,7 +19,6 @@
 #include "server/Application.h"
 #include "server/InternalCommands.h"
 #include "server/ObjectProperties.h"
-#include "server/ProjectRefs.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -201,35 +200,28 @@ MgErr RunInternalCommand(const Call& call) {
     return ExecuteNamedAction(name.c_str(), call.given.Variant(2), call.given.VariantHolder(0), 0);
 }
 
-// Options 1: without any question. A text has no meaning here.
-MgErr OpenProject(const Call& call) {
-    constexpr uint32_t kWithText = 2201, kSilently = 2457, kAsksNothing = 1;
-    if (!call.given.GetPath(1)) return kErrBadArg;
-    if (call.request.id == kWithText && call.given.Has(2)) return kErrNotServed;
-    uint32_t refnum = 0;
-    const bool isSilent = call.request.id == kSilently || (call.request.options & kAsksNothing);
-    const MgErr err = OpenProjectRefnum(call.application, PathRef(call.given.GetPath(1)), isSilent, &refnum);
-    if (!err) call.given.Give(0, static_cast<int32_t>(refnum));
-    return err;
-}
-
 struct Method {
     uint16_t id;
     MgErr (*run)(const Call& call);
 };
 // In their order. What stands nowhere here is for editors, or not built yet.
 constexpr Method kMethods[] = {
-    {2014, BringToFront},   {2019, DoNothing},        {2022, RunInternalCommand},  {2039, DoNothing},
-    {2041, GetFileVersion}, {2046, IsSameObject},     {2053, GetFileText},         {2054, GetFileText},
-    {2066, OpenByName},     {2067, OpenProject},      {2076, GetRecent},           {2077, DoNothing},
-    {2091, ListIONames},    {2092, ListIONames},      {2096, OpenRecent},          {2111, SetNamedValue},
-    {2112, GetNamedValue},  {2113, DeleteNamedValue}, {2127, CompareVariantTypes}, {2129, GetClipboard},
-    {2130, SetClipboard},   {2131, GetRecent},        {2132, OpenRecent},          {2134, ImportTextsOfVIs},
-    {2156, GetClassName},   {2182, GetFileRevision},  {2201, OpenProject},         {2207, MakeGuid},
-    {2305, OpenVIByPath},   {2316, OpenItsDocument},  {2317, OpenVIByPath},        {2328, DoNothing},
-    {2355, DoNothing},      {2358, ConvertVariant},   {2375, GetFileVersion},      {2384, GetFileHelp},
-    {2399, DoNothing},      {2409, NotYet},           {2418, DoNothing},           {2419, GiveNothing},
-    {2420, OpenVIByName},   {2448, GetFileHelp},      {2457, OpenProject},
+    {2014, BringToFront},     {2019, DoNothing},          {2022, RunInternalCommand},
+    {2030, GetPanelLoad},     {2033, OpenRemotePanel},    {2034, GetPanelLoad},
+    {2039, DoNothing},        {2041, GetFileVersion},     {2046, IsSameObject},
+    {2050, CloseRemotePanel}, {2051, ControlRemotePanel}, {2052, ControlRemotePanel},
+    {2053, GetFileText},      {2054, GetFileText},        {2066, OpenByName},
+    {2076, GetRecent},        {2077, DoNothing},          {2091, ListIONames},
+    {2092, ListIONames},      {2096, OpenRecent},         {2111, SetNamedValue},
+    {2112, GetNamedValue},    {2113, DeleteNamedValue},   {2127, CompareVariantTypes},
+    {2129, GetClipboard},     {2130, SetClipboard},       {2131, GetRecent},
+    {2132, OpenRecent},       {2134, ImportTextsOfVIs},   {2156, GetClassName},
+    {2182, GetFileRevision},  {2207, MakeGuid},           {2305, OpenVIByPath},
+    {2316, OpenItsDocument},  {2317, OpenVIByPath},       {2327, ReconfigureWebServer},
+    {2328, DoNothing},        {2355, DoNothing},          {2358, ConvertVariant},
+    {2375, GetFileVersion},   {2384, GetFileHelp},        {2399, DoNothing},
+    {2409, NotYet},           {2418, DoNothing},          {2419, GiveNothing},
+    {2420, OpenVIByName},     {2448, GetFileHelp},
 };
 constexpr uint32_t kFirst = 2005, kLast = 2474;
 
@@ -249,8 +241,9 @@ bool IsSerialAppMethod(uint32_t method) {
 }
 
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
-    if (const AppMethod ofContexts = FindContextMethod(request.id))
-        return TryMgErr([&] { return ofContexts({application, request, MethodParameters(request)}); });
+    for (const AppMethod found :
+         {FindContextMethod(request.id), FindProjectMethod(request.id), FindSceneMethod(request.id)})
+        if (found) return TryMgErr([&] { return found({application, request, MethodParameters(request)}); });
     const Method* const found =
         std::ranges::lower_bound(kMethods, request.id, {}, [](const Method& one) -> uint32_t { return one.id; });
     if (found != std::end(kMethods) && found->id == request.id)

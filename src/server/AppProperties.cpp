@@ -20,6 +20,7 @@
 #include "qxrt/Application.h"
 #include "server/Above.h"
 #include "server/AppRequests.h"
+#include "server/AppWebRequests.h"
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
@@ -27,6 +28,7 @@
 #include "server/TargetRefs.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QXData.h"
+#include "tracing/NativeTracer.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
@@ -57,9 +59,27 @@ MgErr ItsProject(const Access& at) {
 MgErr AllProjects(const Access& at) {
     QXDataPtr refnums = at.Value();
     if (!refnums.type.IsArray()) return kErrBadArg;
-    const std::vector<uint32_t> all = ListProjectRefnums(at.application);
+    constexpr uint32_t kLibraries = 136;
+    const std::vector<uint32_t> all = ListProjectRefnums(at.application, at.entry.id == kLibraries);
     if (MgErr err = refnums.SetArraySize(int32_t(all.size()))) return err;
     for (size_t i = 0; i < all.size(); i++) refnums.Element(int32_t(i)).SetInt32(int32_t(all[i]));
+    return kErrNone;
+}
+
+// Switches that the tools of projects share.
+MgErr ProjectSwitch(const Access& at) {
+    static bool switches[2];
+    constexpr uint32_t kFirst = 168;
+    bool& its = switches[at.entry.id - kFirst];
+    if (at.IsRead()) return at.Give(its);
+    its = at.TakeBool();
+    return kErrNone;
+}
+
+// Folders of projects don't follow the disk as long as somebody delays them; these nest.
+MgErr DiskIsDelayed(const Access& at) {
+    if (at.IsRead()) return at.Give(MonitorNotificationsDelayed());
+    DelayMonitorNotifications(at.TakeBool());
     return kErrNone;
 }
 
@@ -221,6 +241,12 @@ MgErr ServerIsOn(const Access& at) {
     const uint64_t context = at.application.context;
     return at.IsRead() ? at.Give(GetTCPServerStatus(context, nullptr)) : TSSetServerStatus(context, at.TakeBool());
 }
+MgErr TracesAll(const Access& at) {
+    QXNativeEventTracer& tracer = QXNativeEventTracer::Instance();
+    if (at.IsRead()) return at.Give(tracer.GetTraceAll());
+    tracer.SetTraceAll(at.TakeBool());
+    return kErrNone;
+}
 MgErr ServerPort(const Access& at) {
     const uint64_t context = at.application.context;
     ContextConfig config = *GetContextConfig(context);
@@ -259,6 +285,10 @@ MgErr ServerLogPath(const Access& at) {
     }
     if (!at.HasPath()) return kErrBadArg;
     return SetTSLogPath(PathRef(*static_cast<const Path*>(at.entry.data)), "Property");
+}
+
+MgErr Web(const Access& at) {
+    return AccessWebProperty(at);
 }
 
 // What never changes.
@@ -308,9 +338,19 @@ constexpr Property kProperties[] = {
     {34, Monitors},
     {39, ServerLog},
     {40, ServerLogPath},
-    {46, False},
+    {46, Web},
+    {47, Web},
+    {48, Web},
+    {49, Web},
+    {50, Web},
+    {51, Web},
+    {52, Web},
+    {53, Web},
     {55, Version},
-    {69, False},
+    {65, Web},
+    {66, Web},
+    {67, True},
+    {69, Web},
     {72, PrintsInColor},
     {73, PrinterName},
     {74, PrinterKind},
@@ -328,9 +368,12 @@ constexpr Property kProperties[] = {
     {122, ContextName},
     {125, False},
     {129, ItsProject},
+    {130, False},
     {131, Machine},
     {132, ContextIsPrivate},
+    {133, False},
     {135, Constant},
+    {136, AllProjects},
     {137, Constant},
     {139, MachineText},
     {142, ContextFlagsOf},
@@ -339,7 +382,12 @@ constexpr Property kProperties[] = {
     {146, ItsProject},
     {150, Constant},
     {153, ServerLists},
+    {162, DiskIsDelayed},
+    {168, ProjectSwitch},
+    {169, ProjectSwitch},
     {170, False},
+    {181, Web},
+    {182, Web},
     {186, False},
     {205, Libraries},
     {206, MachineNumber},
@@ -349,6 +397,7 @@ constexpr Property kProperties[] = {
     {255, Constant},
     {264, ReleaseYear},
     {265, ReleaseYear},
+    {280, TracesAll},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
                                       157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,
@@ -378,7 +427,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 72, 74, 93, 153};
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 72, 74, 93, 153, 162, 168, 169};
     const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

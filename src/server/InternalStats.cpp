@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "context/QXContext.h"
 #include "dataformats/JSONGenerator.h"
 #include "dataformats/JSONTree.h"
 #include "debugger/MemoryReports.h"
@@ -15,6 +16,7 @@
 #include "qxrt/Strings.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/TDKinds.h"
+#include "tracing/DesktopTrace.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -180,11 +182,20 @@ InternalFunctionResult SelectDebugCodePath(VirtualInstrument& vi, const JSONTree
     return {};
 }
 InternalFunctionResult SetTraceOptions(VirtualInstrument&, const JSONTree& tree, const JSONNode& parameters,
-                                       JSONGenerator&) {
+                                       JSONGenerator& result) {
     const JSONNode* const wanted = tree.Member(parameters, "trace_handled_errors");
     if (!IsKind(wanted, JSONNode::kTrue) && !IsKind(wanted, JSONNode::kFalse))
         return {0, "did not find valid value for any extended option"};
-    return {kErrBadArg, "the context is not being traced"};
+    const JSONNode* const name = tree.Member(parameters, "context_name");
+    std::string buffer;
+    const QXContext* const context =
+        IsKind(name, JSONNode::kString) ? KWT::FindContext(std::string(tree.String(*name, &buffer))) : nullptr;
+    if (!context) return {kErrBadArg, "failed to find named context"};
+    bool before = false;
+    const MgErr err = KWT::SetErrorIOKind1(context->GetNumber(), IsKind(wanted, JSONNode::kTrue), &before);
+    result.String("previousValue");
+    result.Bool(before);
+    return {err, err ? "the context is not being traced" : ""};
 }
 std::map<std::string, InternalFunction>& Functions() {
     static auto& all = *new std::map<std::string, InternalFunction>{{"KWOT_ExtendedOptions", SetTraceOptions},

@@ -8,10 +8,7 @@ const char* ObjectClassIdText(uint16_t) {
     return nullptr;
 }
 
-// Panels are neither shown to other machines nor on those of real-time targets.
-RemotePanelInterface* GetRemotePanelInterface() {
-    return nullptr;
-}
+// There are no real-time targets.
 RTProtocolInterface* GetRTProtocolInterface() {
     return nullptr;
 }

@@ -75,6 +75,7 @@ uint32_t RefPropertyEventProc(PostedProcBlock* block) {
     VectorRequest request;
     if (node.goesOn) request.options |= kGoOnAfterErrors;
     request.caller = ContextOfVI(node.program->vi);
+    request.program = node.program->vi;
     request.classId = node.classId;
     request.entries = reinterpret_cast<PropEntry*>(node.properties);
     request.count = node.count;
@@ -94,6 +95,7 @@ uint32_t RefMethodEventProc(PostedProcBlock* block) {
     MethodRequest request;
     AsyncRef* pending = nullptr;
     request.caller = ContextOfVI(node.program->vi);
+    request.program = node.program->vi;
     request.classId = node.classId;
     request.id = node.method;
     request.parameters = reinterpret_cast<PropEntry*>(node.parameters);

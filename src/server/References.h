@@ -113,7 +113,8 @@ enum RequestOptions : uint32_t {
 };
 struct ServerRequest {
     uint32_t options = kLocalRequest;
-    uint64_t caller = 0;  // the context that asks
+    uint64_t caller = 0;                         // the context that asks
+    const VirtualInstrument* program = nullptr;  // whose node asks; it may have gone before a request that waits runs
     int32_t classId = 0;  // by which the program knows what it asks, of typedesc/ObjectClasses.h; 0: it doesn't say
     std::string errorText;
     AsyncRef** pending = nullptr;  // takes the request when it answers 55; null: it is not to go on by itself

@@ -150,7 +150,7 @@ constexpr Method kMethods[] = {
     {1063, 1063, NotHere},  // a digest of its signatures, as 1077
     {1068, 1068, NotHere},
     {1069, 1069, GetConnectorPicture, kOfPanel},
-    {1070, 1071, DoNothing},  // give control of the panel to another machine, and take it back: none has it
+    {1070, 1071, ToggleRemoteControl},
     {1072, 1072, ListRemoteClients},
     {1073, 1073, DisconnectRemoteClient},
     {1074, 1074, RemoveWindowHold},

@@ -33,6 +33,7 @@ MgErr CallTopLeftPane(VIRef& ref, MethodRequest& request);
 MgErr OpenPanelInState(VIRef& ref, MethodRequest& request);
 MgErr CloseItsPanel(VIRef& ref, MethodRequest& request);
 MgErr ListRemoteClients(VIRef& ref, MethodRequest& request);
+MgErr ToggleRemoteControl(VIRef& ref, MethodRequest& request);
 MgErr DisconnectRemoteClient(VIRef& ref, MethodRequest& request);
 MgErr EndTextEntry(VIRef& ref, MethodRequest& request);
 MgErr CenterWindow(VIRef& ref, MethodRequest& request);
@@ -47,7 +48,6 @@ MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
 MgErr PrintPanel(VIRef& ref, MethodRequest& request);  // 1005 all of it, 1019 all or what shows, 1045 into a file
 MgErr GetIcons(VIRef& ref, MethodRequest& request);
-bool IsImageDataType(const TDImpPtr& type);  // whether a cluster has the handles where the record has them
 
 // Terminals for callers: VITerminalMethods.cpp.
 MgErr GetConnectorPicture(VIRef& ref, MethodRequest& request);

@@ -10,6 +10,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/WindowMenus.h"
 #include "panel/WindowState.h"
+#include "server/Above.h"
 #include "server/ObjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/VIMethodsPriv.h"
@@ -228,13 +229,44 @@ MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request) {
     return kErrNone;
 }
 
-// Panels aren't shown on other machines yet.
-MgErr ListRemoteClients(VIRef&, MethodRequest& request) {
+// Who sees the panel on another machine.
+
+static ATime128 StampOf(int64_t seconds) {
+    ATime128 stamp = {};
+    stamp.seconds = seconds;
+    return stamp;
+}
+MgErr ListRemoteClients(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     given.Give(2, -1);
     QXDataPtr clients = given.Value(1);
-    return clients.data && clients.type.IsArray() ? clients.SetArraySize(0) : MgErr{kErrNone};
+    if (!clients.data || !clients.type.IsArray()) return kErrNone;
+    const std::vector<ViewerInfo> viewers = ListPanelViewers(*ref.TargetVI());
+    if (const MgErr err = clients.SetArraySize(static_cast<int32_t>(viewers.size()))) return err;
+    const std::string name = GetVIDisplayName(ref.TargetVI());
+    for (size_t i = 0; i < viewers.size(); i++) {
+        const ViewerInfo& one = viewers[i];
+        const QXDataPtr element = clients.Element(static_cast<int32_t>(i));
+        if (element.type.NumElts() < 8) return kErrBadArg;
+        const std::string* const texts[] = {&name, &one.address, &one.user};
+        for (int32_t k = 0; k < 3; k++)
+            if (const MgErr err = element.Element(k).SetString(*texts[k])) return err;
+        element.Element(3).SetInt32(one.connectionState);
+        element.Element(4).SetInt32(static_cast<int32_t>(one.control));
+        const int64_t times[] = {one.since, one.changed, one.ends};
+        for (int32_t k = 0; k < 3; k++) element.Element(5 + k).SetTimestamp(StampOf(times[k]));
+        if (one.hasControl) given.Give(2, static_cast<int32_t>(i));
+    }
+    return kErrNone;
 }
-MgErr DisconnectRemoteClient(VIRef&, MethodRequest&) {
-    return kErrBadArg;
+MgErr DisconnectRemoteClient(VIRef& ref, MethodRequest& request) {
+    constexpr int32_t kUsualPort = 8000;
+    const MethodParameters given(request);
+    if (!given.Has(1)) return kErrBadArg;
+    return DisconnectPanelViewer(*ref.TargetVI(), given.Text(1), static_cast<uint16_t>(given.Number(2, kUsualPort)));
+}
+MgErr ToggleRemoteControl(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kKeepsIt = 1070;
+    TogglePanelControl(*ref.TargetVI(), request.id == kKeepsIt);
+    return kErrNone;
 }

@@ -28,6 +28,7 @@
 #include "objmgr/RefnumPredicates.h"
 #include "sync/ElementBuffer.h"
 #include "sync/SyncObjects.h"
+#include "sync/SyncTraces.h"
 #include "sync/Waiters.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
@@ -82,10 +83,11 @@ public:
     ~MechFactory();
     MgErr Init();
 
+    // nodeId, here and below: for traces.
     MgErr BuildMech(QE* clump, const LStrHandle* name, const TDImpPtr& type, bool create, uint8_t* created,
-                    uint32_t* refnum, int32_t maximum);
+                    uint32_t* refnum, int32_t maximum, uint32_t nodeId);
     MgErr ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining, LStrHandle* name,
-                      bool isCleanup);
+                      bool isCleanup, uint32_t nodeId = 0);
     MgErr InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record, int32_t timeoutMs,
                      bool lossy, bool* overflowed);
     MgErr FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs, bool parks,
@@ -93,13 +95,17 @@ public:
     MgErr WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const TDImpPtr& arrayType,
                    UHandle* notifications, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen,
                    SeqCountMap* map, CountedCookieHandle* waitList, std::vector<uint32_t>* out);
-    MgErr FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value);
+    MgErr FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value, uint32_t nodeId);
     struct Status {
         int32_t readers = 0, writers = 0, count = 0, maximum = -1;
     };
     MgErr GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status, const TDImpPtr& type,
                           void* value, bool copies);
     MgErr TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader);
+    uint32_t TraceKind(SyncTraceKind kind) const { return m_isNotifier ? kind.ofNotifier : kind.ofQueue; }
+    void TraceRead(QE* clump, uint32_t refnum, const RelaunchData& record, SyncOutcome outcome) const {
+        TraceSync(clump, TraceKindOfRead(record, m_isNotifier), refnum, record.nodeId, outcome);
+    }
 
 private:
     // An object for as long as it is needed, which a release meanwhile does not end.
@@ -205,8 +211,9 @@ uint32_t MechFactory::NewCookie(MechUnit* unit) {
 }
 
 MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPtr& type, bool create, uint8_t* created,
-                             uint32_t* refnumOut, int32_t maximum) {
+                             uint32_t* refnumOut, int32_t maximum, uint32_t nodeId) {
     uint32_t refnum = 0;
+    SyncOutcome outcome = SyncOutcome::kExisting;
     if (created) *created = 0;
     if (refnumOut) *refnumOut = 0;
     {
@@ -226,7 +233,11 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
                 unit.refnums.pop_back();
             if (!refnum) return kErrNoMemory;
         } else {
-            if (!create) return kErrNoSuchName;
+            if (!create) {
+                TraceSync(clump, TraceKind(kTraceObtain), 0, nodeId, SyncOutcome::kNotFound);
+                return kErrNoSuchName;
+            }
+            outcome = SyncOutcome::kCreated;
             if (!type) return kErrBadArg;
             if (!maximum) return kErrEmptyQueue;
             const auto giveBack = [this](MechUnit* unused) { unused->nextFree = std::exchange(m_free, unused); };
@@ -251,6 +262,11 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
     }
     if (clump) RTSetCleanupProc(m_cleanup, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnIdle);
     if (refnumOut) *refnumOut = refnum;
+    if (IsTracing()) {
+        if (nameVar && *nameVar)
+            RaiseTraceEvent(KWT::SetString, &QXTracer::TraceQueueNotifierName, ContextOf(clump), *nameVar, refnum);
+        TraceSync(clump, TraceKind(kTraceObtain), refnum, nodeId, outcome);
+    }
     return kErrNone;
 }
 
@@ -263,11 +279,12 @@ MgErr MechFactory::GetAll(MechUnit& unit, const TDImpPtr& type, void* value, boo
 }
 
 MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining,
-                               LStrHandle* name, bool isCleanup) {
+                               LStrHandle* name, bool isCleanup, uint32_t nodeId) {
     const Use unit(*this, refnum);
     if (!unit.Get()) return kErrBadArg;
     std::vector<uint32_t> closed;
     MgErr err;
+    SyncOutcome outcome;
     {
         const ThMutexScope lock(m_mutex);
         const ThMutexScope unitLock(unit->mutex);
@@ -281,6 +298,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
             std::erase(unit->refnums, refnum);
         }
         const bool ends = unit->refnums.empty();
+        outcome = ends ? SyncOutcome::kDestroyed : SyncOutcome::kReleased;
         if (ends || remaining) {
             const MgErr getErr = GetAll(*unit.Get(), type, remaining, !ends);
             if (getErr) err = getErr;
@@ -292,6 +310,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
     }
     for (const uint32_t one : closed) {
         if (!isCleanup) RTSetCleanupProc(m_cleanup, reinterpret_cast<void*>(uintptr_t{one}), kCleanRemove);
+        TraceSync(clump, TraceKind(kTraceRelease), one, nodeId, outcome);
         DropCookie(one, unit.Get());
     }
     return err;
@@ -318,6 +337,7 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
     const MgErr err = buffer.Add(element, atBack, lossy, overflowed);
     if (err != kBufferIsFull || !record) return err ? err : done;
     record->mustWait = 1;
+    TraceSync(clump, TraceKindOfWrite(*record), refnum, record->nodeId, SyncOutcome::kWaits);
     SynchRec* const writers = &unit->writers;
     return StartWait(record, {&writers, 1}, timeoutMs);
 }
@@ -347,6 +367,7 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
         record->mustWait = 0;
         return kErrNothingThere;
     }
+    TraceRead(clump, refnum, *record, SyncOutcome::kWaits);
     SynchRec* const readers = &unit->readers;
     const MgErr err = StartWait(record, {&readers, 1}, timeoutMs);
     unit->writers.WakeOne(refnum);
@@ -423,19 +444,22 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
     if (map)
         for (const auto& [refnum, sequence] : seen) map->lastSeen[refnum] = sequence;
     record->sequence = newest;
+    TraceSync(clump, TraceKindOfWaitMany(*record), 0, record->nodeId,
+              delivered ? SyncOutcome::kDone : SyncOutcome::kWaits);
     if (delivered) return kDidNotWait;
     std::vector<SynchRec*> lists;
     for (MechUnit* unit : units) lists.push_back(&unit->readers);
     return StartWait(record, lists, timeoutMs);
 }
 
-MgErr MechFactory::FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value) {
+MgErr MechFactory::FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value, uint32_t nodeId) {
     const Use unit(*this, refnum);
     if (!unit.Get()) return kErrBadArg;
     const ThMutexScope lock(unit->mutex);
     if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
     const MgErr err = GetAll(*unit.Get(), type, value, false);
     unit->writers.WakeAll(SynchRec::kFlushed, refnum, false);
+    TraceSync(clump, TraceKind(kTraceFlush), refnum, nodeId, SyncOutcome::kFlushed);
     return err;
 }
 
@@ -523,6 +547,13 @@ uint32_t RefnumOf(const RelaunchData* record) {
     return __atomic_load_n(&record->refnum, __ATOMIC_RELAXED);
 }
 
+void TraceStatus(QE* clump, uint32_t kind, uint32_t refnum, uint32_t nodeId, MgErr err,
+                 const MechFactory::Status& status) {
+    if (!IsTracing() || err) return;
+    const int32_t counts[] = {status.readers, status.writers, status.count, status.maximum};
+    TraceSync(clump, kind, refnum, nodeId, SyncOutcome::kStatus, reinterpret_cast<const uint32_t*>(counts));
+}
+
 template <class T>
 void Store(T* out, const T& value) {
     if (out) *out = value;
@@ -533,7 +564,9 @@ MgErr Fetch(MechFactory*& factory, QE* clump, uint32_t refnum, void* element, in
     if (!record) return kErrBadArg;
     ResetRelaunchData(record, clump, refnum, nonConsuming != 0, element, nullptr);
     return With(factory, [&](MechFactory& f) {
-        return f.FetchMech(clump, refnum, element, record, timeoutMs, parks, ignorePrevious, lastSeen);
+        const MgErr err = f.FetchMech(clump, refnum, element, record, timeoutMs, parks, ignorePrevious, lastSeen);
+        if (err == kDidNotWait) f.TraceRead(clump, refnum, *record, SyncOutcome::kDone);
+        return err;
     });
 }
 
@@ -596,24 +629,26 @@ bool IsANotifierRefnum(uint64_t context, uint32_t refnum) {
 }
 
 MgErr QueueObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create, uint8_t* created,
-                  uint32_t* refnum, int32_t maximum, uint32_t) {
+                  uint32_t* refnum, int32_t maximum, uint32_t nodeId) {
     return With(gQueues, [&](MechFactory& f) {
-        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, maximum);
+        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, maximum, nodeId);
     });
 }
 MgErr QueueRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type,
-                    LStrHandle* name, uint32_t) {
+                    LStrHandle* name, uint32_t nodeId) {
     return With(gQueues, [&](MechFactory& f) {
-        return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false);
+        return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false, nodeId);
     });
 }
 MgErr QueueStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* readers, int32_t* writers, int32_t* count,
-                  int32_t* maximum, const DSTM* types, int32_t type, void* elements, int32_t returnElements, uint32_t) {
+                  int32_t* maximum, const DSTM* types, int32_t type, void* elements, int32_t returnElements,
+                  uint32_t nodeId) {
     MechFactory::Status status;
     const MgErr err = With(gQueues, [&](MechFactory& f) {
         return f.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(types, type), elements,
                                  (returnElements & 0xFF) == 1);
     });
+    TraceStatus(clump, kTraceStatus.ofQueue, refnum, nodeId, err, status);
     Store(readers, status.readers);
     Store(writers, status.writers);
     Store(count, status.count);
@@ -625,15 +660,19 @@ MgErr QueueEnqueue(QE* clump, uint32_t refnum, int32_t position, void* element, 
     constexpr int32_t kBack = 2;
     if (!record) return kErrBadArg;
     ResetRelaunchData(record, clump, refnum, false, element, nullptr);
-    return With(gQueues, [&](MechFactory& f) {
+    const MgErr err = With(gQueues, [&](MechFactory& f) {
         return f.InsertMech(clump, refnum, position == kBack, element, record, timeoutMs, false, nullptr);
     });
+    if (err == kDidNotWait) TraceSync(clump, TraceKindOfWrite(*record), refnum, record->nodeId, SyncOutcome::kDone);
+    return err;
 }
-MgErr QueueLossyEnqueue(QE* clump, uint32_t refnum, void* element, uint8_t* overflowed, uint32_t) {
+MgErr QueueLossyEnqueue(QE* clump, uint32_t refnum, void* element, uint8_t* overflowed, uint32_t nodeId) {
     bool isFull = false;
     const MgErr err = With(
         gQueues, [&](MechFactory& f) { return f.InsertMech(clump, refnum, true, element, nullptr, 0, true, &isFull); });
     Store(overflowed, static_cast<uint8_t>(isFull));
+    if (!err)
+        TraceSync(clump, kTraceLossyEnqueue, refnum, nodeId, isFull ? SyncOutcome::kOverflowed : SyncOutcome::kDone);
     return err;
 }
 MgErr QueuePreview(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
@@ -644,8 +683,9 @@ MgErr QueueDequeue(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs,
                    int32_t nonConsuming) {
     return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, true, false, nullptr);
 }
-MgErr QueueFlush(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* remaining, uint32_t) {
-    return With(gQueues, [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), remaining); });
+MgErr QueueFlush(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* remaining, uint32_t nodeId) {
+    return With(gQueues,
+                [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), remaining, nodeId); });
 }
 MgErr QueueTimeoutRead(RelaunchData* record) {
     return With(gQueues, [&](MechFactory& f) { return f.TimeOut(RefnumOf(record), record->occurrence, true); });
@@ -655,27 +695,28 @@ MgErr QueueTimeoutWrite(RelaunchData* record) {
 }
 
 MgErr NotifierObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create,
-                     uint8_t* created, uint32_t* refnum, uint32_t) {
+                     uint8_t* created, uint32_t* refnum, uint32_t nodeId) {
     return With(gNotifiers, [&](MechFactory& f) {
-        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, 1);
+        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, 1, nodeId);
     });
 }
 MgErr NotifierRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type,
-                       LStrHandle* name, uint32_t) {
+                       LStrHandle* name, uint32_t nodeId) {
     return With(gNotifiers, [&](MechFactory& f) {
-        return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false);
+        return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false, nodeId);
     });
 }
 MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* waiting, const DSTM* types, int32_t type,
-                     void* notification, uint32_t) {
+                     void* notification, uint32_t nodeId) {
     MechFactory::Status status;
     const MgErr err = With(gNotifiers, [&](MechFactory& f) {
         return f.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(types, type), notification, true);
     });
+    TraceStatus(clump, kTraceStatus.ofNotifier, refnum, nodeId, err, {status.readers, status.writers, 0, 0});
     Store(waiting, status.readers);
     return err;
 }
-MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* types, int32_t type, uint32_t) {
+MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* types, int32_t type, uint32_t nodeId) {
     // Event structures may wait for it, too. Sending takes the value away.
     const bool isAwaited =
         refnum && types && type >= 0 && notification && IsEventRegistered({kSourceNotifier, kUserEventCode, 0, refnum});
@@ -689,6 +730,7 @@ MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* t
     const MgErr err = With(gNotifiers, [&](MechFactory& f) {
         return f.InsertMech(clump, refnum, true, notification, nullptr, 0, true, nullptr);
     });
+    if (!err) TraceSync(clump, kTraceSend, refnum, nodeId, SyncOutcome::kDone);
     if (err || !sent) return err;
     return copyErr ? MgErr{kErrNoMemory} : RaiseNotifierEvent(refnum, sent, copy->data);
 }
@@ -731,8 +773,9 @@ MgErr UninitSeqCountMap(SeqCountMap** map) {
     if (map) delete std::exchange(*map, nullptr);
     return kErrNone;
 }
-MgErr NotifierCancel(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* cancelled, uint32_t) {
-    return With(gNotifiers, [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), cancelled); });
+MgErr NotifierCancel(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* cancelled, uint32_t nodeId) {
+    return With(gNotifiers,
+                [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), cancelled, nodeId); });
 }
 MgErr NotifierTimeout(RelaunchData* record) {
     return NotifierSpecialTimeoutForMultiple(RefnumOf(record), record->occurrence);

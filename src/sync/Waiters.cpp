@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
 #include "mgcore/Time.h"
+#include "sync/SyncTraces.h"
 
 namespace {
 
@@ -17,8 +18,8 @@ std::shared_ptr<Wait>& HolderOf(const RelaunchData* record) {
     return *static_cast<std::shared_ptr<Wait>*>(record->wait);
 }
 
-// The procedures of records. A time-out may be on its way when its clump has already been served, has ended and takes the
-// record with it: it looks here first whether there still is one, and the record stays until it has run.
+// The procedures of records. A time-out may be on its way when its clump has already been served, has ended and takes
+// the record with it: it looks here first whether there still is one, and the record stays until it has run.
 class TimeoutProcs {
 public:
     void Add(RelaunchData* record, OccurProc procedure) {
@@ -53,8 +54,35 @@ private:
     std::map<RelaunchData*, Proc> m_ofRecords;
 };
 
+void TraceRelaunch(const RelaunchData& record, uint32_t refnum, SyncOutcome outcome, bool withAll) {
+    constexpr uint32_t kWrite = 11, kRead = 21, kReadMany = 24, kPreview = 12, kDequeue = 13;
+    uint32_t kind = kRead;
+    switch (record.primitive) {
+        case kEnqueueNode:
+        case kOtherEnqueueNode:
+            kind = kWrite;
+            if (outcome == SyncOutcome::kReadEnded) outcome = SyncOutcome::kWriteEnded;
+            break;
+        case kDequeueNode:
+            kind = kDequeue;
+            break;
+        case kPreviewNode:
+            kind = kPreview;
+            break;
+        case kNotifierWaitManyNode:
+        case kOtherWaitManyNode:
+            if (!withAll) kind = kReadMany;
+            break;
+        default:
+            break;
+    }
+    TraceSync(record.clump, kind, refnum, record.nodeId, outcome);
+}
+
 // The wait is over, and the clump goes on.
-void Relaunch(RelaunchData* record, uint32_t refnum, uint32_t noData, uint32_t released) {
+void Relaunch(RelaunchData* record, uint32_t refnum, uint32_t noData, uint32_t released, SyncOutcome outcome,
+              bool withAll = false) {
+    if (IsTracing()) TraceRelaunch(*record, refnum, outcome, withAll);
     record->signalled = 1;
     __atomic_store_n(&record->refnum, refnum, __ATOMIC_RELAXED);  // a late time-out may look at it
     record->hasNoData = noData;
@@ -82,7 +110,8 @@ MgErr InitRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, int32_t
     }
     record->occurrence = AllocOccur();
     record->handler = AllocOccurHdlr(
-        record->occurrence, [](void* arg) { MGSingleton<TimeoutProcs>().Run(static_cast<RelaunchData*>(arg)); }, record);
+        record->occurrence, [](void* arg) { MGSingleton<TimeoutProcs>().Run(static_cast<RelaunchData*>(arg)); },
+        record);
     record->primitive = primitive;
     record->nodeId = nodeId;
     record->wait = new (std::nothrow) std::shared_ptr<Wait>;
@@ -162,7 +191,7 @@ void SynchRec::WakeOne(uint32_t refnum) {
     bool isUsed = false;
     while (RelaunchData* const record = isUsed ? nullptr : PopWaiting()) {
         isUsed = !IsAborted(*record);
-        Relaunch(record, refnum, !isUsed, 0);
+        Relaunch(record, refnum, !isUsed, 0, SyncOutcome::kWokenByRoom);
     }
 }
 
@@ -170,7 +199,7 @@ bool SynchRec::HandOff(const TDImpPtr& type, void* data, uint32_t sequence, uint
                        const std::deque<uint32_t>* refnums) {
     while (RelaunchData* const record = PopWaiting()) {
         if (IsAborted(*record)) {
-            Relaunch(record, refnum, 1, 0);
+            Relaunch(record, refnum, 1, 0, SyncOutcome::kReadEnded);
             continue;
         }
         uint32_t known = refnum;
@@ -189,17 +218,18 @@ bool SynchRec::HandOff(const TDImpPtr& type, void* data, uint32_t sequence, uint
         } else if (record->data) {
             hasNoData = type.CopyData(data, record->data) != 0;
         }
-        Relaunch(record, known, hasNoData, 0);
+        Relaunch(record, known, hasNoData, 0, SyncOutcome::kWokenWithData);
         if (takes) return true;
     }
     return false;
 }
 
 void SynchRec::WakeAll(Reason reason, uint32_t refnum, bool onlyThoseOfRefnum) {
+    const SyncOutcome outcome = reason == kFlushed ? SyncOutcome::kWokenByFlush : SyncOutcome::kReadEnded;
     std::erase_if(m_waiting, [=](const std::shared_ptr<Wait>& wait) {
         if (wait->isOver) return true;
         if (onlyThoseOfRefnum && !WaitsFor(*wait->record, refnum)) return false;
-        if (!wait->isOver.exchange(true)) Relaunch(wait->record, refnum, reason, reason);
+        if (!wait->isOver.exchange(true)) Relaunch(wait->record, refnum, reason, reason, outcome, true);
         return true;
     });
 }
@@ -215,7 +245,7 @@ void SynchRec::TimeOut(MagicCookie occurrence, uint32_t refnum) {
             if (record.deadline) OccurAtTime(record.occurrence, record.deadline);
             return false;
         }
-        if (!wait->isOver.exchange(true)) Relaunch(wait->record, refnum, 1, 0);
+        if (!wait->isOver.exchange(true)) Relaunch(wait->record, refnum, 1, 0, SyncOutcome::kReadEnded);
         return true;
     });
 }

@@ -354,6 +354,9 @@ MgErr Listbox::UseSeveral(bool several) {
 int32_t BaseListbox::SymbolImage(int32_t symbol) const {
     const int32_t number = int16_t(symbol);
     const int32_t own = Data().symbols.At(number);
+    constexpr int32_t kFirstOfMore = 1000, kItsImage = 10000;
+    if (number >= kFirstOfMore && !own && listboxFlags & kHasMoreSymbols)
+        return GetPanelImage(kItsImage + number - kFirstOfMore);
     return number < 1 ? 0 : own ? own : BuiltInSymbol(number);
 }
 uint32_t BaseListbox::SetSymbol(CellIndex cell, int32_t symbol) {

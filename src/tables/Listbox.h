@@ -7,6 +7,7 @@
 #include "tables/ListboxItems.h"
 
 struct DragRecord;  // actions/DragRecord.h
+enum class Sweep;
 
 struct ListboxCell : BasicCell {
     int32_t symbol = 0;  // an image; 0 for none
@@ -52,6 +53,7 @@ public:
         kHighlightsCell = 0x100,
         kIndents = 0x200,  // by the high half of an item's symbol
         kShowsSymbols = 0x1000,
+        kHasMoreSymbols = 0x8000,  // from 1000 on
         kTakesDrops = 0x4000,
         kEditsItems = 0x10000,  // a click on a selected one
         kShowsFocus = 0x20000,
@@ -132,10 +134,25 @@ protected:
     void KeepDraggedItems() const;  // the drop has moved them already
 
 private:
-    uint32_t Press(int32_t row, uint32_t modifiers);
+    uint32_t Press(int32_t row, uint32_t modifiers, Sweep* sweep);
+    uint32_t SweepOver(int32_t row, int32_t from, Sweep* sweep);
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t TypeAhead(uint32_t character);
     void MoveFocus(int32_t row);
+    uint32_t MoveCell(uint16_t key);
+    bool IsSelectAll(const InputEvent& key) const;
+    int32_t FindNextMatch(int32_t from, bool forward, const std::string& typed) const;
+    bool Navigate(uint16_t key, int32_t* row) const;  // false: it is no such key, or there is nothing
+
+    // The ways to select that settings choose instead: see ListStyles.h.
+    uint32_t PressPlain(int32_t row, bool extends, Sweep* sweep);
+    uint32_t PressExtending(int32_t row, bool extends, bool toggles, Sweep* sweep);
+    uint32_t PressWithoutFocus(int32_t row, bool extends, bool toggles, Sweep* sweep);
+    uint32_t SelectFromLast(int32_t row, Sweep* sweep);
+    uint32_t TakeKeyPlain(const InputEvent& key);
+    uint32_t TakeKeyWithoutFocus(const InputEvent& key);
+    int32_t FindClosestText(const std::string& typed) const;
+    uint32_t GoTo(int32_t row);
     uint32_t FlagProperty(uint32_t bits, PropCall& call);
     uint32_t DragOver(ActionRecord& record);
     uint32_t DoDragAction(uint32_t action, ActionRecord& record);

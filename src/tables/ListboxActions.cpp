@@ -16,8 +16,8 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
-#include "qxrt/Time.h"
 #include "tables/Grid.h"
+#include "tables/ListStyles.h"
 #include "tables/Listbox.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -32,16 +32,11 @@ bool BaseListbox::NextCell(uint16_t, CellIndex*) const {
     return false;  // Return ends the text
 }
 
-// What is being typed, until a second has passed.
-static struct {
-    std::string text;
-    uint32_t lastMs;
-} gTyped;
-
 // The press that is being followed. A click on what was selected already changes nothing until the button is up, since
 // it may begin to drag the items.
 static struct {
-    bool follows, editsLater, drags, selectsLater;
+    bool editsLater, drags, selectsLater;
+    Sweep sweep;
     CellIndex cell;
 } gPress;
 
@@ -67,8 +62,14 @@ static void EditNow(uint64_t which, uint64_t, uint64_t, uint64_t) {
         listbox->EditCell(cell);
 }
 
-uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers) {
+uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {
     const bool adds = modifiers & kControlModifier, extends = modifiers & kShiftModifier;
+    *sweep = Sweep::kNothing;
+    const ListStyle style = TheListStyle();
+    if (style == ListStyle::kPlain) return PressPlain(row, extends, sweep);
+    if (style == ListStyle::kExtending) return PressExtending(row, extends, adds, sweep);
+    if (style == ListStyle::kWithoutFocus) return PressWithoutFocus(row, extends, adds, sweep);
+    if (!MayBeEmpty() && !(SelectsSeveral() && adds)) *sweep = Sweep::kSelects;
     if (row < 0 || row >= ItemCount()) return adds || extends || !MayBeEmpty() ? 0 : Select({});
     focusRow = row;
     listboxFlags |= kShowsFocus;
@@ -96,7 +97,7 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
     cell = FromGrid(cell);
     if (event == weMouseDown) {
         ForgetLaterEdit();
-        gTyped = {};
+        gTyped.End();
         isSizing = (zone == kOnBottomLine || zone == kOnRightLine || zone == kOnCorner) &&
                    (cell.row < 0 || cell.col < 0) && tableFlags & kColumnsAreSized;
         gPress = {};
@@ -109,15 +110,17 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
                             !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
         gPress.drags = listboxFlags & kDragsItems && !(listboxFlags & kIgnoresDragging) && IsSelectable(cell.row);
-        gPress.follows = !gPress.drags && !MayBeEmpty() && !(listboxFlags & kIgnoresDragging) &&
-                         !(SelectsSeveral() && modifiers & kControlModifier);
         if (modifiers & kDoubleClick && cell.row < ItemCount()) {
             Data().doubleClickedRow = cell.row;
             RaiseDoubleClick(cell.row, record);
             return stored | kReplyTrackOn;
         }
-        gPress.selectsLater = gPress.drags && IsSelected(cell.row) && !(modifiers & kShiftModifier);
-        return stored | (gPress.selectsLater ? 0 : Press(cell.row, modifiers)) | kReplyTrackOn;
+        gPress.selectsLater = TheListStyle() == ListStyle::kUsual && gPress.drags && IsSelected(cell.row) &&
+                              !(modifiers & kShiftModifier);
+        Sweep sweep = Sweep::kNothing;
+        const uint32_t selected = gPress.selectsLater ? 0 : Press(cell.row, modifiers, &sweep);
+        if (!gPress.drags && !(listboxFlags & kIgnoresDragging)) gPress.sweep = sweep;
+        return stored | selected | kReplyTrackOn;
     }
     if (isSizing) return BaseTable::TrackCells(record);
     const bool isUp = event == weMouseUp;
@@ -125,11 +128,11 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         if (gPress.drags && IsDragGesture(record.track.where, record.where, record.track.startMs))
             return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
         if (!(cell == gPress.cell)) gPress.editsLater = false;
-        if (!gPress.follows || cell.row < 0 || cell.row >= ItemCount()) return kReplyTrackOn;
-        focusRow = cell.row;
-        return Select({cell.row}) | kReplyTrackOn;
+        if (cell.row < 0 || cell.row >= ItemCount()) return kReplyTrackOn;
+        return SweepOver(cell.row, gPress.cell.row, &gPress.sweep) | kReplyTrackOn;
     }
-    const uint32_t selected = isUp && gPress.selectsLater ? Press(gPress.cell.row, modifiers) : 0;
+    Sweep sweep;
+    const uint32_t selected = isUp && gPress.selectsLater ? Press(gPress.cell.row, modifiers, &sweep) : 0;
     Data().clickedHeader = isUp && cell.row < 0 && cell == gPress.cell ? cell.col : kEveryIndex;
     if (isUp && gPress.editsLater) {
         gLaterEdit = new LaterEdit(this);
@@ -154,85 +157,115 @@ static bool BeginsWith(const std::string& text, const std::string& typed, bool c
     };
     return text.size() >= typed.size() && std::equal(typed.begin(), typed.end(), text.begin(), same);
 }
+// From the row behind another one, or in front of it, once around. -1: there is none.
+int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string& typed) const {
+    const int32_t count = ItemCount();
+    const bool caseCounts = !(listboxFlags & kAnyCase);
+    int32_t row = std::clamp(from, forward ? -1 : 0, std::max(count - 1, 0));
+    for (int32_t i = 0; i < count; i++) {
+        row = forward ? (row + 1) % count : (row + count - 1) % count;
+        const std::string* const text = ItemText(row);
+        if (text && IsSelectable(row) && BeginsWith(*text, typed, caseCounts)) return row;
+    }
+    return -1;
+}
 // The same letter again goes on to the next item that begins with it.
 uint32_t BaseListbox::TypeAhead(uint32_t character) {
-    constexpr uint32_t kKeptMs = 1000;
-    constexpr size_t kLongest = 255;
-    if (MilliSecs() - gTyped.lastMs > kKeptMs) gTyped.text.clear();
-    if (character > 255 || gTyped.text.size() >= kLongest || (character == ' ' && gTyped.text.empty())) return 0;
-    gTyped.text += char(character);
-    gTyped.lastMs = MilliSecs();
-    const bool isRepeated = gTyped.text.find_first_not_of(gTyped.text[0]) == std::string::npos;
-    const std::string wanted = isRepeated ? gTyped.text.substr(0, 1) : gTyped.text;
-    const bool caseCounts = !(listboxFlags & kAnyCase);
-    const int32_t count = ItemCount(), start = std::clamp(FocusRow(), -1, std::max(count - 1, -1));
-    const auto matches = [&](int32_t row) {
-        const std::string* const text = ItemText(row);
-        return text && IsSelectable(row) && BeginsWith(*text, wanted, caseCounts);
-    };
-    if (!isRepeated && start >= 0 && matches(start)) return 0;
-    for (int32_t i = 1; i <= count; i++) {
-        const int32_t row = int32_t((int64_t{start} + i) % count);
-        if (!matches(row)) continue;
-        MoveFocus(row);
-        lastSelRow = row;
-        return Select({row});
+    if (!gTyped.Add(character)) return 0;
+    const std::string& typed = gTyped.Text();
+    const bool isRepeated = typed.find_first_not_of(typed[0]) == std::string::npos;
+    const int32_t now = FocusRow();
+    const std::string* const text = now >= 0 && now < ItemCount() && IsSelectable(now) ? ItemText(now) : nullptr;
+    if (!isRepeated && text && BeginsWith(*text, typed, !(listboxFlags & kAnyCase))) return 0;
+    const int32_t row = FindNextMatch(now, true, isRepeated ? typed.substr(0, 1) : typed);
+    if (row < 0) return 0;
+    MoveFocus(row);
+    lastSelRow = row;
+    return Select({row});
+}
+
+bool BaseListbox::IsSelectAll(const InputEvent& key) const {
+    return SelectsSeveral() && key.virtualKey == vkAscii && key.modifiers & kControlModifier &&
+           (key.character | 0x20) == 'a';
+}
+bool BaseListbox::Navigate(uint16_t key, int32_t* row) const {
+    const int32_t count = ItemCount(), inView = std::max(CountInView(true) - 1, 1), top = indexPosRow;
+    const bool isRow = *row >= 0 && *row < count;
+    int32_t to = isRow ? *row : 0;
+    switch (key) {
+        case vkUp:
+            to -= isRow;
+            break;
+        case vkDown:
+            to += isRow;
+            break;
+        case vkHome:
+            to = 0;
+            break;
+        case vkEnd:
+            to = count - 1;
+            break;
+        case vkPageUp:
+            to = to == top ? to - inView : top;
+            break;
+        case vkPageDown:
+            to = to >= top + inView - 1 ? to + inView : top + inView;
+            break;
+        default:
+            return false;
     }
-    return 0;
+    *row = std::clamp(to, 0, std::max(count - 1, 0));
+    return count > 0;
+}
+
+// The cell is the one that was clicked last.
+uint32_t BaseListbox::MoveCell(uint16_t key) {
+    CellIndex cell = Data().clickedCell;
+    cell.row += (key == vkDown) - (key == vkUp);
+    cell.col += (key == vkRight) - (key == vkLeft);
+    const bool isMoved = !(cell == Data().clickedCell);
+    if (!isMoved || cell.row < 0 || cell.col < 0 || cell.row >= DataSize(true) || cell.col >= DataSize(false)) return 0;
+    ScrollToCell(cell, true);
+    ScrollToCell(cell, false);
+    Data().clickedCell = cell;
+    oUpdate(this, 0);
+    return kReplyLookChanged | kReplyRedrawn;
 }
 
 uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     const InputEvent& key = record.event.input;
-    const int32_t count = ItemCount(), inView = std::max(CountInView(true) - 1, 1), top = indexPosRow;
+    if (listboxFlags & kHighlightsCell) return MoveCell(key.virtualKey);
+    if (TheListStyle() == ListStyle::kWithoutFocus) return TakeKeyWithoutFocus(key);
+    if (TheListStyle() != ListStyle::kUsual) return TakeKeyPlain(key);
     const bool adds = key.modifiers & kControlModifier, extends = key.modifiers & kShiftModifier;
     int32_t row = FocusRow();
-    const bool hasRow = row >= 0 && row < count;
-    if (!hasRow) row = 0;
+    const bool hasRow = row >= 0 && row < ItemCount();
     switch (key.virtualKey) {
         case vkEnter:
         case vkFinish:
             listboxFlags &= ~uint32_t{kShowsFocus};
-            gTyped = {};
+            gTyped.End();
             return 0;
-        case vkUp:
-            row -= hasRow;
-            break;
-        case vkDown:
-            row += hasRow;
-            break;
-        case vkHome:
-            row = 0;
-            break;
-        case vkEnd:
-            row = count - 1;
-            break;
-        case vkPageUp:
-            row = row == top ? row - inView : top;
-            break;
-        case vkPageDown:
-            row = row >= top + inView - 1 ? row + inView : top + inView;
-            break;
         case vkReturn:
             Data().doubleClickedRow = hasRow ? row : kEveryIndex;
-            gTyped = {};
+            gTyped.End();
             return 0;
         case vkAscii:
-            if (adds && SelectsSeveral() && (key.character | 0x20) == 'a') return SelectRange(0, count - 1, false);
+            if (IsSelectAll(key)) return SelectRange(0, ItemCount() - 1, false);
             if (key.character == '\r' || key.character == '\n') {
                 Data().doubleClickedRow = hasRow ? row : kEveryIndex;
                 return 0;
             }
-            if (key.character == ' ' && (gTyped.text.empty() || MilliSecs() - gTyped.lastMs > 1000)) {
+            if (key.character == ' ' && !gTyped.IsGoingOn()) {
                 if (!hasRow || (!SelectsSeveral() && !MayBeEmpty())) return 0;
                 lastSelRow = row;
                 return adds ? Toggle(row) : SelectsSeveral() ? SelectRange(row, row, true) : Select({row});
             }
             return key.modifiers & kMenuModifier ? 0 : TypeAhead(key.character);
         default:
-            return 0;
+            break;
     }
-    if (!count) return 0;
-    row = std::clamp(row, 0, count - 1);
+    if (!Navigate(key.virtualKey, &row)) return 0;
     MoveFocus(row);
     if (!SelectsSeveral()) return Select({row});
     if (extends) return SelectRange(std::max(lastSelRow, 0), row, false);

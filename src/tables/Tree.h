@@ -116,4 +116,5 @@ private:
     bool IsChildOnly(int32_t item) const;
     void ReorderItems(int32_t first, const std::vector<int32_t>& order, KeepPlaces& places);
     uint32_t ActiveItemProperty(uint32_t what, PropCall& call);
+    uint32_t AddMany(const QXDataPtr& items, QXDataPtr tags, MethodCall& call);
 };

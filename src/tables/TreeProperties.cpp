@@ -263,6 +263,63 @@ uint32_t Tree::Property(PropCall& call) {
     }
 }
 
+// Each item is a cluster: where it comes (the place of another one: it takes its looks and texts; -1: last), the texts
+// of its columns, its symbol, whether it is open, its level. Of fewer numbers the first ones are missing; a text by
+// itself is the tag. All of them come, or none.
+uint32_t Tree::AddMany(const QXDataPtr& items, QXDataPtr tags, MethodCall& call) {
+    struct Record {
+        NewItem item;
+        int32_t position = -1;
+        bool isOpen = true;
+    };
+    const auto read = [](const QXDataPtr& cluster) {
+        Record record;
+        std::vector<int32_t> numbers;
+        const int64_t count = cluster.type.IsCluster() ? cluster.ArrayElementCount() : 0;
+        for (int64_t i = 0; i < count; i++) {
+            const QXDataPtr field = cluster.Element(int32_t(i));
+            if (field.type.IsBoolean())
+                record.isOpen = field.GetInt32();
+            else if (field.type.IsNumeric())
+                numbers.push_back(field.GetInt32());
+            else if (field.type.IsString())
+                record.item.tag = TextIn(field);
+            else if (IsArrayOfTexts(field.type, 1))
+                record.item.texts = TextsOfArray(field.GetHandle());
+        }
+        if (!numbers.empty()) record.item.level = numbers.back();
+        if (numbers.size() > 1) record.item.symbol = numbers[numbers.size() - 2];
+        if (numbers.size() > 2) record.position = numbers[0];
+        return record;
+    };
+    if (!items.data || !items.type.IsArray()) return call.Fail(kErrBadArg);
+    std::vector<int32_t> levels;  // as they will be
+    for (int32_t i = 0; i < Items().Count(); i++) levels.push_back(Items().At(i).level);
+    std::vector<Record> records;
+    for (int64_t i = 0; i < items.ArrayElementCount(); i++) {
+        Record record = read(items.Element(int32_t(i)));
+        const auto end = int32_t(levels.size());
+        if (record.position == -1) record.position = end;
+        if (record.position < 0 || record.position > end) return call.Fail(kBadPosition);
+        if (record.position == end) levels.push_back(0);
+        levels[size_t(record.position)] = record.item.level;
+        records.push_back(std::move(record));
+    }
+    for (int64_t deepest = 0; const int32_t level : levels) {
+        if (level < 0 || level > deepest) return call.Fail(kBadPosition);
+        deepest = int64_t{level} + 1;
+    }
+    std::vector<std::string> given;
+    for (const Record& record : records) {
+        if (record.position < Items().Count()) RemoveItems(record.position, record.position + 1);
+        InsertItem(record.position, record.item);
+        if (!record.isOpen) Items().SetFlags(record.position, TreeItem::kClosed);
+        given.push_back(Items().At(record.position).tag);
+    }
+    const MgErr err = tags.data ? TextsToArray(given, tags) : MgErr{0};
+    return err ? call.Fail(err) : kReplyLookChanged | kReplyRedrawn;
+}
+
 // The answer is parameter 0; what a method is given follows in the order told beside it.
 uint32_t Tree::Method(MethodCall& call) {
     enum What : uint32_t {
@@ -282,10 +339,11 @@ uint32_t Tree::Method(MethodCall& call) {
         kSetTag,              // tag | new tag
         kPointToItem = 0x15,  // point | column | on the symbol
         kPrevious,            // tag
+        kAddMany,             // an array of what AddMany reads
     };
     constexpr uint32_t kFirst = 0x756A3800;
     const uint32_t what = call.id - kFirst;
-    if (what > kPrevious || what == 0xB || (what > kSetTag && what < kPointToItem)) return BaseListbox::Method(call);
+    if (what > kAddMany || what == 0xB || (what > kSetTag && what < kPointToItem)) return BaseListbox::Method(call);
     const auto value = [&](int32_t i) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
     };
@@ -302,6 +360,7 @@ uint32_t Tree::Method(MethodCall& call) {
             value(0).data ? value(0).SetString(item < 0 ? std::string() : Items().At(item).tag) : MgErr{0};
         return err ? call.Fail(err) : 0;
     };
+    if (what == kAddMany) return AddMany(value(1), value(0), call);
     TreeItems& its = Items();
     const std::string tag = text(1);
     const int32_t item = its.Find(tag);

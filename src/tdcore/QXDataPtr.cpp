@@ -19,6 +19,8 @@ T Converted(const QXDataPtr& value, const TDImpPtr& type) {
     T result = 0;
     if (value.type.IsSame(type))
         std::memcpy(&result, value.data, sizeof result);
+    else if (value.type.IsBoolean())
+        result = *static_cast<const uint8_t*>(value.data) != 0;
     else
         ConvertNumericByTDR(value.type, value.data, type, &result);
     return result;

@@ -112,8 +112,10 @@ MgErr zd_variable_ValidateAttributes(uint32_t variable) {
     return With(variable,
                 [](VariableManager& manager, const CacheVariable& found) { return manager.ValidateAttributes(found); });
 }
-MgErr zd_variable_GetVariableQX(uint32_t variable, QxVariant**) {
-    return With(variable, [](VariableManager&, const CacheVariable&) { return kErrNotSupported; });
+MgErr zd_variable_GetVariableQX(uint32_t variable, QxVariant** value) {
+    return With(variable, [value](VariableManager&, const CacheVariable& found) {
+        return value ? QxVariant::CopyInto(&found.GetValue(), value) : MgErr{kErrBadArg};
+    });
 }
 MgErr zd_variable_IsValidCombo(uint32_t variable, const TDImpPtr* type, uint8_t* valid) {
     return With(variable, [&](VariableManager&, const CacheVariable& found) {

@@ -13,3 +13,7 @@ void ClosePanelsOf(VirtualInstrument& vi);             // the windows, also of i
 void EndCallsByReference(VirtualInstrument& vi);       // and that references reserve it for them
 void ForgetRefsOfVI(const VirtualInstrument* vi);      // which leaves memory: they stand for nothing any more
 void ForgetProgramMenus(const VirtualInstrument* vi);  // which leaves memory
+// Other machines see its panel, or that of a clone; one of them operates it, and not who sits here.
+bool VIHasRemoteClients(const VirtualInstrument* vi);
+bool IsControlledElsewhere(const VirtualInstrument* vi);
+void ForgetObserversOf(const VirtualInstrument* vi);  // which leaves memory

@@ -41,6 +41,7 @@ VirtualInstrument::~VirtualInstrument() {
     ForgetVIDebugger(this);
     UnHookProbe(*this);
     ForgetProgramMenus(this);
+    ForgetObserversOf(this);
     ForgetClose(*this);
     UnregisterLoadedVI(*this);
     TestSetRemove(*this);

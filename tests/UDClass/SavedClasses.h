@@ -16,9 +16,9 @@ inline void AddClassLink(SavedLinks& links, const TempFolder& folder, const std:
     links.writer.WriteUInt32(0);
 }
 
-// A control without code, whose type is the cluster.
+// A control without code, which defines the type. owner: the file of its library; empty for none.
 inline void SaveControl(const TempFolder& folder, const char* name, const TDImpPtr& type,
-                        const std::vector<std::string>& classes) {
+                        const std::vector<std::string>& classes, const std::string& owner = {}) {
     PathRef path = P(folder / name);
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXCC"), 0600));
@@ -35,7 +35,11 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     UHandle flat = nullptr;
     EXPECT_EQ(0, FlattenOneType(persist, type, &flat));
     add("CONP", flat);
-    SavedLinks links(uint32_t(classes.size()), &persist);
+    SavedLinks links(uint32_t(classes.size()) + !owner.empty(), &persist);
+    if (!owner.empty()) {
+        links.AddBasic("VILB", owner.c_str(), 0, (folder / owner).c_str());
+        add("LIBN", HandleOf(HeapStream::Number(1) + static_cast<char>(owner.size()) + owner));
+    }
     for (const std::string& udClass : classes) AddClassLink(links, folder, udClass, ":\x07");
     add("LIvi", links.Release());
     EXPECT_EQ(0, FlattenListOfTypes(persist, {}, nullptr, &flat, false));

@@ -2,12 +2,18 @@
 
 #include "controls/String.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelImages.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "vi/VIDisposal.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -65,10 +71,14 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     const Rect fitted = {5, 10, 69, 134};
     EXPECT_EQ(0, std::memcmp(&fitted, &HeapExtension(inner)->pBounds, sizeof fitted));
     EXPECT_EQ(0, DarkPixels());
+    Rect seen = {0, 0, 100, 200};  // of the window
+    HeapExtension(inner)->root->CalcCoordSystemClipRect(nullptr, &seen);
+    EXPECT_EQ(0, std::memcmp(&fitted, &seen, sizeof fitted)) << seen.top << ' ' << seen.left;
 
     ClickAt(60, 40);  // its corner is at column 53 and row 33
     Type("ab");
     EXPECT_GT(DarkPixels(), 20);
+    EXPECT_EQ(0xFFFFFFu, WindowsFixture::PixelAt(window, 95, 45)) << "the text has the place of its control";
     EXPECT_EQ(StringOf(*other), HeapExtension(inner)->keyFocus);
     EXPECT_EQ(subPanel, HeapExtension(panel->heap)->keyFocus);
     subPanel->Remove();
@@ -81,6 +91,53 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     EXPECT_EQ(nullptr, HeapGetWindow(inner));
     EXPECT_TRUE(OpenFrontPanel(other.get(), true));
     EXPECT_NE(window, HeapGetWindow(inner));
+}
+
+constexpr int32_t kSquareClass = 386;
+struct Square final : DDO {
+    void Draw(void*, int32_t) override {
+        DSelectNormPen(0x8000FF, 0);
+        DPaintRect(&bounds);
+    }
+};
+HeapClassRegistration<Square> gSquareClass(kSquareClass, "Square", kDDOClass, "DDO ");
+
+TEST_F(SubPanelThreadTest, NewValuesShowWithoutHarmToWhatLiesOverThem) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    StdString* const text = StringOf(*other);
+    const auto show = [&](const char* value) {
+        auto* const now = static_cast<LStrHandle*>(text->owner->DataPtr(text, 0));
+        DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(*now, StdStringToLStrHandle(value))));
+        oDisplayVal(text->owner, nullptr, now, 0);
+        WUpdate(window);
+        return DarkPixels();
+    };
+    const int32_t little = show("i");
+    EXPECT_LT(0, little);
+    EXPECT_LT(2 * little, show("MMMM"));
+    EXPECT_EQ(little, show("i"));
+    AddToPane<Square>(panel->GetPane(), kSquareClass, {25, 50, 60, 80});
+    ObjListBringToFront(panel->GetPane()->zPlaneList, panel->GetPane()->zPlaneList->At(1));
+    WInvalRect(window, nullptr);
+    WindowsFixture::Pump();
+    show("MMMM");
+    EXPECT_EQ(0x8000FFu, WindowsFixture::PixelAt(window, 60, 40));
+}
+
+TEST_F(SubPanelThreadTest, WhatLiesBehindATransparentOneShows) {
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    auto* const ground = AddPart<Cosmetic>(its->GetPane(), kCosmeticClass, kContentPart, {5, 10, 55, 110});
+    ground->image = GetPanelImage(346);
+    ground->fgColor = ground->bgColor = 0x00FF00;
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    for (const bool transparent : {false, true}) {
+        subPanel->subPanelFlags = transparent ? StdSubPanel::kTransparent : 0u;
+        WInvalRect(window, nullptr);
+        WindowsFixture::Pump();
+        EXPECT_EQ(!transparent, WindowsFixture::PixelAt(window, 45, 60) == 0x00FF00);
+        EXPECT_EQ(0xFFFFFFu, WindowsFixture::PixelAt(window, 95, 45)) << "its controls are there";
+    }
 }
 
 TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
@@ -100,10 +157,29 @@ TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
     within->Remove();
 }
 
+// Those of the panel around it come first.
+TEST_F(SubPanelThreadTest, KeysOfThePanelInItWork) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    StdString* const text = StringOf(*other);
+    ASSERT_EQ(0, KeyMap(text->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus));
+    Key(XK_F5);
+    EXPECT_EQ(text, HeapExtension(text->heap)->keyFocus);
+    Type("a");
+    subPanel->Remove();
+    EXPECT_EQ("a", TextIn(text));
+    Key(XK_F5);
+    EXPECT_EQ(nullptr, HeapExtension(text->heap)->keyFocus);
+}
+
 TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {
     ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ClickAt(60, 40);
+    Type("a");
+    EXPECT_GT(DarkPixels(), 0);
     other.reset();
     WindowsFixture::Pump();
+    EXPECT_EQ(0, DarkPixels());
     EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
     ClickAt(60, 40);
     other = MakeOther();

@@ -38,8 +38,8 @@ TEST_F(ErrorClustersTest, TextsAreAppendedBehindATag) {
                  {"<a><ERR>", true, "node<APPEND>\n<a><ERR>"}};
     for (const auto& c : cases) {
         const LongText text(c.text);
-        EXPECT_EQ(
-            0, SetErrorIOClustWithAppendInfo(&error, 1, 1, kSourceIsCStr, "node", text.Get(), nullptr, c.addsDetail));
+        EXPECT_EQ(0, SetErrorIOClustWithAppendInfo(&error, 1, 1, kSourceIsCStr, "node", text.Get(), nullptr, 0,
+                                                   c.addsDetail));
         EXPECT_EQ(c.expected, Source());
     }
     LongText text("gone");

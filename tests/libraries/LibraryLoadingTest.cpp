@@ -72,8 +72,8 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     ASSERT_TRUE(library);
     EXPECT_EQ(2, library->version[0]);
     EXPECT_EQ(7, library->version[3]);
-    ASSERT_TRUE(library->root.properties.contains("ZD.Lib.Icon")) << "what loading doesn't use is kept";
-    EXPECT_EQ("picture", library->root.properties.find("ZD.Lib.Icon")->second.GetText());
+    ASSERT_TRUE(library->root.GetProperties().contains("ZD.Lib.Icon")) << "what loading doesn't use is kept";
+    EXPECT_EQ("picture", library->root.GetProperties().find("ZD.Lib.Icon")->second.GetText());
     ASSERT_EQ(3u, library->root.GetChildren().size());
     EXPECT_TRUE(library->root.GetChildren()[0]->IsFolder()) << "folders come first";
 
@@ -135,7 +135,7 @@ TEST_F(LibraryLoadingTest, LibrariesLieInOthers) {
                  Lib("<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\">" +
                      std::string("<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">2</Property></Item>")));
     folder.Write("Inner.qxlib", Lib(Text("ZD.Lib.ContainingLib", "Outer.qxlib") +
-                                    Text("ZD.Lib.ContainingLibPath", "Outer.qxlib") + VI("a.vi")));
+                                    Text("ZD.Lib.ContainingLibPath", "../Outer.qxlib") + VI("a.vi")));
     Load("Inner.qxlib", "Inner.qxlib", 7);  // that is another one
     QXLibrary* const inner = Load("Outer.qxlib:Inner.qxlib", "Inner.qxlib");
     ASSERT_TRUE(inner && inner->GetOwner());
@@ -148,7 +148,7 @@ TEST_F(LibraryLoadingTest, EachInTheOtherIsNoCircle) {
     for (const char* name : {"A", "B"})
         folder.Write(std::string(name) + ".qxlib",
                      Lib(Text("ZD.Lib.ContainingLib", *name == 'A' ? "B.qxlib" : "B.qxlib:A.qxlib") +
-                         Text("ZD.Lib.ContainingLibPath", *name == 'A' ? "B.qxlib" : "A.qxlib")));
+                         Text("ZD.Lib.ContainingLibPath", *name == 'A' ? "../B.qxlib" : "../A.qxlib")));
     DebugCapture capture;
     if (const QXLibrary* const a = Load("B.qxlib:A.qxlib", "A.qxlib")) {
         EXPECT_TRUE(a->IsWithin(*a));

@@ -7,9 +7,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "TempFolder.h"
-#include "XServer.h"
-#include "appcore/EngineCore.h"
+#include "InstalledProject.h"
 #include "context/Contexts.h"
 #include "context/QXContext.h"
 #include "events/EventRecords.h"
@@ -39,31 +37,7 @@ using zd::pemso::WideString;
 
 namespace {
 
-class ProjectFrameworkThreadTest : public testing::Test {
-protected:
-    void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    }
-    void TearDown() override { StopEngineCore(); }
-    static void PumpThrice() {  // projects close in turns of their own
-        for (int32_t i = 0; i < 3; i++) {
-            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-            RunMainLoop();
-        }
-    }
-    CProject* Open(const std::string& items, MgErr expected = kErrNone) {
-        folder.Write("Lab.qxproj",
-                     "<?xml version='1.0' encoding='UTF-8'?>\n<Project Type=\"Project\" QXVersion=\"22308000\">" +
-                         items + "</Project>");
-        MgErr err = kErrNone;
-        CProject* const project =
-            CProject::LoadProjectFromPath(PathRef(folder / "Lab.qxproj", PathRefFormatUnix()), 1, &err);
-        EXPECT_EQ(err, expected);
-        return project;
-    }
-    TempFolder folder;
-};
+using ProjectFrameworkThreadTest = InstalledProjectTest;
 
 constexpr char kItems[] = R"(<Item Name="My Computer" Type="My Computer">
     <Item Name="Parts" Type="Folder"><Item Name="Read.vi" Type="VI" URL="../Parts/Read.vi"/></Item>
@@ -82,80 +56,6 @@ TEST_F(ProjectFrameworkThreadTest, OpensAProjectFileWithTheEngineAlone) {
     ASSERT_TRUE(main->GetItemAppContext());
     EXPECT_TRUE(project->GetContext());
     project->StartNormalLifetimeManagement();
-}
-
-// As nodes do it, with one property or parameter after the other.
-struct ProgramCalls {
-    struct Parameter {
-        TDImpPtr type;
-        void* data;
-    };
-    static std::vector<PropEntry> Entries(const std::vector<Parameter>& parameters) {
-        std::vector<PropEntry> entries(parameters.size());
-        for (size_t i = 0; i < entries.size(); i++) {
-            entries[i].flags = i ? 0 : uint32_t{PropEntry::kRead};
-            entries[i].type = parameters[i].type;
-            entries[i].data = parameters[i].data;
-        }
-        return entries;
-    }
-    MgErr Read(uint32_t refnum, uint32_t property, TDImpPtr type, void* out) const {
-        std::vector<PropEntry> entries = Entries({{type, out}});
-        entries[0].id = property;
-        VectorRequest request;
-        request.options = kLocalRequest;
-        request.entries = entries.data();
-        request.count = 1;
-        const MgErr err = application->ProjAttrVector(refnum, request);
-        return err ? err : request.error;
-    }
-    std::string Text(uint32_t refnum, uint32_t property) const {
-        QXDataPtr text{GetStringTDR()};
-        EXPECT_EQ(0, text.Allocate());
-        EXPECT_EQ(0, Read(refnum, property, GetStringTDR(), text.data));
-        std::string result;
-        EXPECT_EQ(0, text.GetString(&result));
-        text.Dispose();
-        return result;
-    }
-    uint32_t Number(uint32_t refnum, uint32_t property, MgErr expected = kErrNone) const {
-        uint32_t number = 0;
-        EXPECT_EQ(expected, Read(refnum, property, GetUInt32TDR(), &number));
-        return number;
-    }
-    const Held<AppRefCore> application = ResolveQXAppRef(static_cast<uint32_t>(-1));
-};
-
-TEST_F(ProjectFrameworkThreadTest, ProgramsOpenProjectsAndReadTheirItems) {
-    constexpr uint32_t kProjectName = 0x27109401, kName = 0x35B53C01, kType = 0x35B53C11, kParent = 0x35B53C09,
-                       kItsProject = 0x35B53C05, kTarget = 0x35B53C16;
-    CProject* const project = Open(kItems);
-    ASSERT_TRUE(project);
-    const ProgramCalls calls;
-    uint32_t refnum = 0;
-    ASSERT_EQ(
-        0, OpenProjectRefnum(*calls.application, PathRef(folder / "Lab.qxproj", PathRefFormatUnix()), true, &refnum));
-    project->StartNormalLifetimeManagement();
-    EXPECT_EQ(calls.Text(refnum, kProjectName), "Lab.qxproj");
-
-    const uint32_t read = NewItemRefnum(*calls.application, project->FindDescendantByName("Read.vi"));
-    EXPECT_EQ(calls.Text(read, kName), "Read.vi");
-    EXPECT_EQ(calls.Text(read, kType), "VI");
-    const uint32_t parts = calls.Number(read, kParent), target = calls.Number(read, kTarget),
-                   same = calls.Number(parts, kItsProject);
-    EXPECT_EQ(calls.Text(parts, kName), "Parts");
-    EXPECT_EQ(calls.Text(target, kName), "My Computer");
-    EXPECT_EQ(1, CompareProjRefs(refnum, same));
-
-    constexpr uint32_t kClose = 0x27109002;
-    MethodRequest request;
-    request.id = kClose;
-    request.options = kLocalRequest;
-    EXPECT_EQ(0, calls.application->ProjDoMethod(same, request));
-    PumpThrice();
-    EXPECT_EQ(0, calls.Number(read, kParent, kErrNoObjRef)) << "the item has gone";
-    for (const uint32_t one : {refnum, read, parts, target, same}) ProjRefRelease(one);
-    EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
 }
 
 // What a module's threads tell, and when the site itself goes on one of them.

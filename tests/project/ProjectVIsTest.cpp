@@ -6,6 +6,7 @@
 #include "context/Above.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
+#include "libraries/QXLibrary.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "project/ChildValidation.h"
@@ -41,6 +42,12 @@ std::string TextOf(const QxVariant& value) {
     const std::string copy = LStrHandleToStdString(text);
     DSDisposeHandle(reinterpret_cast<UHandle>(text));
     return copy;
+}
+
+std::string NamesBelow(const CProjectItem* item) {
+    std::string names;
+    for (ProjectItemIterator all(item); const CProjectItem* const one = all.Next();) names += one->GetName() + " ";
+    return names;
 }
 
 class ProjectVIsTest : public testing::Test {
@@ -184,9 +191,7 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
         </Item><Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/></Item>)");
     ASSERT_TRUE(project);
     CProjectItem* const library = project->FindDescendantByName("Tools.qxlib");
-    std::string names;
-    for (ProjectItemIterator all(library); const CProjectItem* const one = all.Next();) names += one->GetName() + " ";
-    EXPECT_EQ(names, "Parts a.vi ");
+    EXPECT_EQ(NamesBelow(library), "Parts a.vi ");
     const CProjectItem* const member = project->FindDescendantByName("b.vi");
     ASSERT_TRUE(member);
     EXPECT_EQ(member->GetLinkIdentity().GetDisplayString(), "Tools.qxlib:b.vi");
@@ -204,6 +209,75 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
     }
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+// And items that the user moves into a library, or out of it, change what that lists.
+TEST_F(ProjectVIsTest, FollowTheLibrary) {
+    SaveVI<Counts>(folder, "c.vi", 1, nullptr, 0, true);
+    folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?>
+<Library QXVersion="22308000"><Item Name="a.vi" Type="VI" URL="../a.vi"/><Item Name="b.vi" Type="VI" URL="../b.vi"/>
+</Library>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="c.vi" Type="VI" URL="../c.vi"/><Item Name="b.vi" Type="VI" URL="../b.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem& machine = *project->FindTargetItem();
+    CProjectItem *const plain = project->FindDescendantByName("b.vi"), *library = nullptr;
+    ASSERT_EQ(machine.AddItemForPath(P(folder / "Tools.qxlib"), &library), kErrNone);
+    EXPECT_EQ(NamesBelow(library), "a.vi b.vi ");
+    EXPECT_EQ(plain->GetParent(), library);  // the project had it elsewhere
+
+    auto* const its = dynamic_cast<QXLibrary*>(GetLinkTarget(*library));
+    ASSERT_TRUE(its);
+    LibraryItem *box = nullptr, *text = nullptr;
+    ASSERT_EQ(its->AddItem(its->root, kItemTypeFolder, "Box", {}, &box), kErrNone);
+    const LinkIdentity file =
+        LinkIdentity::InitFromPath(AutoPath(P(folder / "t.txt")), its->GetIdentity().GetContext());
+    ASSERT_EQ(its->AddItem(*box, kItemTypeDocument, "t.txt", file, &text), kErrNone);
+    its->DeleteItem(*its->root.FindChild(LibraryItemKind::kVI, "a.vi"));
+    its->ItemsChanged();
+    EXPECT_EQ(NamesBelow(library), "Box b.vi ");
+    CProjectItem* const folderItem = project->FindDescendantByName("Box");
+    EXPECT_EQ(NamesBelow(folderItem), "t.txt ");
+
+    CProjectItem* const moved = project->FindDescendantByName("c.vi");
+    ASSERT_EQ(moved->MoveItem(InsertAt::kEnd, nullptr, folderItem), moved);
+    ASSERT_TRUE(moved->GetLibraryMembership());
+    EXPECT_EQ(moved->GetLibraryMembership()->GetParent(), box);
+    moved->GetLibraryMembership()->SetScope(ItemScope::kPrivate);
+    ASSERT_EQ(moved->MoveItem(InsertAt::kTop, nullptr, library), moved);
+    EXPECT_EQ(moved->GetLibraryMembership()->GetParent(), &its->root);
+    EXPECT_EQ(moved->GetLibraryMembership()->GetScope(), ItemScope::kPrivate);
+    ASSERT_EQ(plain->MoveItem(InsertAt::kEnd, nullptr, &machine), plain);
+    EXPECT_FALSE(plain->GetLibraryMembership());
+    EXPECT_FALSE(its->root.FindChild(LibraryItemKind::kVI, "b.vi"));
+    EXPECT_EQ(NamesBelow(library), "Box c.vi ");
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+// One within another one is opened with that.
+TEST_F(ProjectVIsTest, AreShownByTheProjectOfALibrary) {
+    folder.Write("Outer.qxlib", R"(<Library QXVersion="22308000">
+        <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Library>)");
+    folder.Write("Inner.qxlib", R"(<Library QXVersion="22308000">
+        <Property Name="ZD.Lib.ContainingLib" Type="Str">Outer.qxlib</Property>
+        <Property Name="ZD.Lib.ContainingLibPath" Type="Str">../Outer.qxlib</Property>
+        <Item Name="a.vi" Type="VI" URL="../a.vi"/></Library>)");
+    MgErr err = kErrNone;
+    CProject* const project = CProject::OpenLibraryAsProject(P(folder / "Inner.qxlib"), 0, &err, nullptr);
+    ASSERT_EQ(err, kErrNone);
+    const CProjectItem* const outer = project->GetLibraryOnlyItem();
+    ASSERT_TRUE(outer);
+    EXPECT_EQ(outer->GetName(), "Outer.qxlib");
+    EXPECT_EQ(NamesBelow(outer), "Inner.qxlib ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("Inner.qxlib")), "a.vi ");
+    EXPECT_EQ(CProject::OpenLibraryAsProject(P(folder / "Outer.qxlib"), 0, &err, nullptr), project);
+    project->EndCreation();
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(CProject::All().empty());
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 

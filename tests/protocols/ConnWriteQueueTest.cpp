@@ -11,6 +11,7 @@ struct Value final : FPMsgContent {
     bool IsDuplicateOf(const FPMsgContent& other) const override {
         return static_cast<const Value&>(other).value == value;
     }
+    void PassFields(FPFields&) override {}
     const int32_t value;
 };
 
@@ -26,7 +27,7 @@ bool Put(ConnWriteQueue& queue, const Message& message, bool coalesce = true, bo
     info.viKey = info.viRef = message.vi;
     info.control = message.control;
     info.content = std::make_shared<Value>(message.value);
-    return queue.Enqueue(std::make_unique<FPConnWriteQueElm>(info, nullptr), coalesce, atFront);
+    return queue.Enqueue(std::make_unique<FPConnWriteQueElm>(info), coalesce, atFront);
 }
 std::vector<Message> TakeAll(ConnWriteQueue& queue) {
     std::vector<Message> all;

@@ -1,5 +1,6 @@
 #include "tables/Listbox.h"
 
+#include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 
 namespace {
@@ -23,20 +24,25 @@ protected:
         if (!several) *static_cast<int32_t*>(listbox->owner->DataPtr(listbox, 0)) = -1;
         Open();
     }
-    void ClickRow(int row, unsigned state = 0) {
+    void Send(int type, int row, unsigned state) {
         XEvent event = {};
+        event.type = type;
         event.xbutton.window = WGetXWindow(window);
         event.xbutton.x = 40;
         event.xbutton.y = 10 + row * kRowHeight + 6;
-        event.xbutton.button = 1;
-        event.xbutton.time = m_time += 2000;  // no double click
-        for (const int type : {ButtonPress, ButtonRelease}) {
-            event.type = type;
-            event.xbutton.state = state | (type == ButtonRelease ? unsigned(Button1Mask) : 0u);
-            XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
-        }
+        event.xbutton.button = type == MotionNotify ? 0 : 1;
+        event.xbutton.time = m_time;
+        event.xbutton.state = state | (type == ButtonPress ? 0u : unsigned(Button1Mask));
+        XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
+    }
+    void Sweep(int from, int to, unsigned state) {
+        m_time += 2000;  // no double click
+        Send(ButtonPress, from, state);
+        for (int row = from; row != to;) Send(MotionNotify, row += from < to ? 1 : -1, state);
+        Send(ButtonRelease, to, state);
         WindowsFixture::Pump();
     }
+    void ClickRow(int row, unsigned state = 0) { Sweep(row, row, state); }
     std::vector<int32_t> Selected() const { return listbox->SelectedRows(); }
     using Rows = std::vector<int32_t>;
 
@@ -104,6 +110,63 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     EXPECT_EQ("y", listbox->CellText({3, 0}));
     EXPECT_EQ("x", listbox->CellText({2, 0}));
     EXPECT_TRUE(listbox->SetCellText({1 << 23, 1 << 20}, "far away") & kReplyFailed);
+}
+
+// The application may be told to let its lists behave in another way.
+TEST_F(ListboxThreadTest, OtherWaysToChoose) {
+    struct StyleScope {
+        explicit StyleScope(ListStyle style) : m_before(std::exchange(TheListStyle(), style)) {}
+        ~StyleScope() { TheListStyle() = m_before; }
+        const ListStyle m_before;
+    };
+    Make(true, {"ant", "bee", "cat", "dog", "eel"});
+    const struct {
+        ListStyle style;
+        int from, to;
+        unsigned state;
+        Rows selected;  // one after the other
+    } kSweeps[] = {
+        {ListStyle::kPlain, 0, 2, 0, {2}},
+        {ListStyle::kPlain, 4, 3, ShiftMask, {2, 3, 4}},
+        {ListStyle::kPlain, 2, 3, ShiftMask, {4}},
+        {ListStyle::kExtending, 1, 1, 0, {1}},
+        {ListStyle::kExtending, 2, 3, ShiftMask, {1, 2, 3}},
+        {ListStyle::kExtending, 2, 3, ControlMask, {1}},
+        {ListStyle::kWithoutFocus, 3, 3, ControlMask, {1, 3}},
+        {ListStyle::kWithoutFocus, 4, 4, ShiftMask, {1, 2, 3, 4}},
+        {ListStyle::kWithoutFocus, 2, 2, 0, {1, 2, 3, 4}},
+    };
+    for (const auto& one : kSweeps) {
+        const StyleScope style(one.style);
+        Sweep(one.from, one.to, one.state);
+        EXPECT_EQ(one.selected, Selected()) << int(one.style) << ' ' << one.from;
+    }
+    {
+        const StyleScope style(ListStyle::kWithoutFocus);
+        Key(XK_Up);
+        EXPECT_EQ(Rows{0}, Selected()) << "above the first one";
+        Key(XK_Down, ShiftMask);
+        EXPECT_EQ((Rows{0, 1}), Selected());
+        Type("cc");  // there is none: what comes next
+        EXPECT_EQ(Rows{3}, Selected());
+    }
+    const StyleScope style(ListStyle::kPlain);
+    gTyped.End();
+    listbox->focusRow = 0;
+    Key(XK_Down);
+    EXPECT_EQ(Rows{3}, Selected()) << "only the focus moves";
+    Key(XK_space);
+    EXPECT_EQ((Rows{1, 3}), Selected());
+}
+
+TEST_F(ListboxThreadTest, KeysMoveAHighlightedCell) {
+    Make(false, {"a", "b"});
+    listbox->listboxFlags |= BaseListbox::kHighlightsCell;
+    ClickRow(0);
+    Key(XK_Down);
+    Key(XK_Down);
+    Key(XK_Left);
+    EXPECT_TRUE((listbox->Data().clickedCell == CellIndex{1, 0}));
 }
 
 }  // namespace

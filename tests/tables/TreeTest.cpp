@@ -2,6 +2,7 @@
 
 #include "actions/DragMouse.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
@@ -128,6 +129,48 @@ TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
     Drag(window, {18, 180}, {18, 100});
     EXPECT_EQ(all, TagsAndLevels(tree));
     EXPECT_EQ("", TagsAndLevels(other));
+}
+
+TEST_F(TreeThreadTest, ProgramsAddManyItemsAtOnce) {
+    const OpenTable types;
+    const TDImpPtr texts = MakeArrayTD(1, GetStringTDR());
+    const TDImpPtr one =
+        (MakeClusterTD() << GetInt32TDR() << texts << GetInt32TDR() << GetBooleanTDR() << GetInt32TDR()).Canonical();
+    QXLocalValue items(MakeArrayTD(1, one)), tags(texts);
+    const auto add = [&](std::initializer_list<std::tuple<int32_t, std::string, int32_t, int32_t>> records) {
+        items.SetArraySize(int32_t(records.size()));
+        int32_t i = 0;
+        for (const auto& [position, text, level, symbol] : records) {
+            const QXDataPtr item = items.Element(i++);
+            item.Element(0).SetInt32(position);
+            TextsToArray({text, "more"}, item.Element(1));
+            item.Element(2).SetInt32(symbol);
+            *static_cast<uint8_t*>(item.Element(3).data) = symbol != 7;
+            item.Element(4).SetInt32(level);
+        }
+        PropEntry entries[2];
+        entries[0].type = tags.type;
+        entries[0].data = tags.data;
+        entries[1].type = items.type;
+        entries[1].data = items.data;
+        MethodCall call;
+        call.id = 0x756A3817;
+        call.parameters = entries;
+        call.count = 2;
+        tree->Method(call);
+        return call.error;
+    };
+    Open();
+    EXPECT_EQ(0, add({{-1, "rice", 0, 7}, {-1, "ear", 1, 0}, {0, "food", 0, 3}}));
+    EXPECT_EQ("food0 pear1 apple1 red2 corn0 ear1 rice0 ear_11 ", TagsAndLevels(tree));
+    EXPECT_EQ("food pear apple red corn ear rice ", Shown()) << "rice is closed";
+    EXPECT_EQ("more", tree->CellText({0, 1}));
+    EXPECT_EQ(3, tree->SymbolOf({0, 0}));
+    const std::string before = TagsAndLevels(tree);
+    EXPECT_EQ(1088, add({{-1, "a", 0, 0}, {-1, "b", 2, 0}}));
+    EXPECT_EQ(1088, add({{20, "a", 0, 0}}));
+    EXPECT_EQ(1088, add({{0, "a", 1, 0}}));
+    EXPECT_EQ(before, TagsAndLevels(tree));
 }
 
 using TreeEventsThreadTest = EventPanelTest;

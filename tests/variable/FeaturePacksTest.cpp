@@ -6,6 +6,7 @@
 #include "libraries/ProjectData.h"
 #include "mdt/StartWaveforms.h"
 #include "qxrt/Variables.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDMeasureData.h"
@@ -173,6 +174,11 @@ TEST_F(VariablesTest, HandlesHaveReferencesAndBagsKeepVariables) {
     LongText text;
     uint8_t last = 7;
     EXPECT_EQ(0, zd_variable_GetAttribute(handle, "Description:Description", text.Var()));
+    QxVariant* value = nullptr;
+    EXPECT_EQ(0, zd_variable_GetVariableQX(handle, &value));
+    ASSERT_TRUE(value);
+    EXPECT_FALSE(value->Type().CmpTD(GetFloat64TDR()));
+    QxVariantDestroy(value);
     EXPECT_EQ("of the tank", text.Str());
     EXPECT_EQ(static_cast<MgErr>(0x8ABC700A), zd_variable_GetAttribute(handle, "Description:None", text.Var()));
     EXPECT_EQ(0, zd_variable_SetName(handle, LongText("Height").Get()));

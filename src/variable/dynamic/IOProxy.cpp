@@ -4,7 +4,9 @@
 
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/StringUtils.h"
+#include "objmgr/SessionKinds.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
@@ -37,6 +39,36 @@ uint32_t ChecksumOf(const std::string& text) {
     return crc;
 }
 
+struct ClassLine {
+    ClassLine& operator<<(const std::string& item) {
+        text += item + ';';
+        return *this;
+    }
+    ClassLine& operator<<(int32_t number) { return *this << std::to_string(number); }
+    std::string text;
+};
+
+// What libraries have registered below a class, with all below that.
+void AddRegistered(const TDOMIdImpPtr& id, size_t* count, FormFields* form) {
+    const OMRCGenClassMgr* const family = FindGenericClassMgr(id);
+    const OMClass* const parent = family ? family->FindClassById(id) : nullptr;
+    if (!parent) return;
+    for (const OMClass* const child : family->FindSubclasses(parent)) {
+        const OMRCGenClass* const described = FindGenericClass(child->Id());
+        if (!described) continue;
+        const SesnKindInfo info = described->props.Info();
+        ClassLine line;
+        line << family->ClassName() << child->Names().name << info.LibraryPath();
+        for (const ProcSelection which : {kProcOpen, kProcClose, kProcCloseProxy, kProcEventReg, kProcEventFree,
+                                          kProcOpenWithContext, kProcOpenWithContextProxy, kProcLeafClassForTag})
+            line << info.procs[which];
+        line << parent->Names().name << OMIdKind(id) << static_cast<int32_t>(info.cleanupMode)
+             << static_cast<int32_t>(info.libraryFlag) << int32_t{info.isGeneric} << int32_t{family->HasOrderedNames()};
+        form->Add("child", (*count)++, line.text);
+        AddRegistered(child->Id(), count, form);
+    }
+}
+
 class Records {
 public:
     explicit Records(const void* begin) : m_begin(static_cast<const char*>(begin)) {}
@@ -45,20 +77,21 @@ public:
         return offset ? reinterpret_cast<const ClassRecord*>(m_begin + offset) : nullptr;
     }
     std::string Line(const ClassRecord& record) const {
-        std::string line;
-        const auto add = [&line](const std::string& item) { line += item + ';'; };
-        add(Text(record.family));
-        add(Text(record.name));
-        for (const uint64_t text : record.texts) add(Text(text));
-        add(Text(record.text));
-        for (const uint64_t text : record.moreTexts) add(Text(text));
+        ClassLine line;
+        line << Text(record.family) << Text(record.name);
+        for (const uint64_t text : record.texts) line << Text(text);
+        line << Text(record.text);
+        for (const uint64_t text : record.moreTexts) line << Text(text);
         const ClassRecord* const parent = At(record.parent);
-        add(parent ? Text(parent->name) : "");
-        add(std::to_string(record.kind));
-        for (const int32_t value : record.values) add(std::to_string(value));
-        return line;
+        line << (parent ? Text(parent->name) : "") << record.kind;
+        for (const int32_t value : record.values) line << value;
+        return line.text;
     }
+    // A record without any stands for a class whose descendants only the object manager knows.
     void AddDescendants(const ClassRecord& record, size_t* count, FormFields* form) const {
+        if (!record.firstChild)
+            AddRegistered(MakeSesnKindId(static_cast<uint16_t>(record.kind), Text(record.family), Text(record.name)),
+                          count, form);
         for (const ClassRecord* child = At(record.firstChild); child; child = At(child->nextSibling)) {
             form->Add("child", (*count)++, Line(*child));
             AddDescendants(*child, count, form);
@@ -209,8 +242,10 @@ void IOObjectProxied::RewriteLocalURLs(const TDImpPtr& type, void* value, Status
             RewriteLocalURLs(element, ArrayElts(type, array) + i * element.DataSize(), status);
         return;
     }
-    if (!type.IsStringOrSubString()) return;
-    std::string text = LStrHandleToStdString(*static_cast<LStrHandle*>(value));
+    if (!type.IsStringOrSubString() && !type.IsTagRefnum()) return;
+    QXLocalValue held(GetStringTDR());  // refnums of I/O names have a text, too
+    std::string text;
+    if (type.CopyDataConvert(held.type, value, held.data) || held.GetString(&text)) return;
     if (text.empty()) return;
     const URL::Ptr url = ParseURL(NarrowString(text.c_str()), nullptr, status);
     if (!url || !url->IsLocal() || url->GetPathKind() == URL::kRootless) return;
@@ -219,7 +254,9 @@ void IOObjectProxied::RewriteLocalURLs(const TDImpPtr& type, void* value, Status
     std::string remote = HostOf(GetURL());
     if (remote.find(':') != std::string::npos) remote = '[' + remote + ']';
     text.replace(host + 2, 9, remote);
-    Fail(status, StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value)), __LINE__);
+    MgErr err = held.SetString(text);
+    if (!err) err = held.type.CopyDataConvert(type, held.data, value);
+    Fail(status, err, __LINE__);
 }
 
 }  // namespace zd::variable::dynamic

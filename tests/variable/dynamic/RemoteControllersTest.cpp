@@ -6,17 +6,23 @@
 #include <fstream>
 #include <functional>
 
+#include "AppTexts.h"
 #include "ConfigFixture.h"
 #include "Texts.h"
+#include "data/TDComponentService.h"
+#include "execsupp/RefObjList.h"
 #include "mdt/StartWaveforms.h"
 #include "mgcore/OccurrenceManager.h"
+#include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "objmgr/SessionKinds.h"
 #include "qxrt/DynamicVariables.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
+#include "typedesc/Table.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
 #include "variable/VariableManager.h"
@@ -151,14 +157,37 @@ protected:
     void *m_tls, *m_http;
 };
 
+struct ObjectClasses {
+    ObjectClasses() {
+        MGSetAppPath((BuiltFolder() + "qxrt").c_str());
+        for (IServiceObject* const service : {GetTDComponentService(), GetRefObjListService(), GetObjMgrService()})
+            EXPECT_EQ(0, service->Acquire());
+    }
+    ~ObjectClasses() {
+        for (IServiceObject* const service : {GetObjMgrService(), GetRefObjListService(), GetTDComponentService()})
+            service->Release();
+        MGSetAppPath(nullptr);
+    }
+    const AppTexts texts;
+};
+
 struct Classes {
     ClassRecord record = {};
-    char name[16] = "Variable";
+    char name[16] = "Variable", family[16] = "Remote Things";
 };
 
 TEST_F(RemoteControllersThreadTest, AProgramConfiguresAnotherController) {
+    const ObjectClasses registered;
     Classes classes;
     classes.record.name = offsetof(Classes, name);
+    classes.record.family = offsetof(Classes, family);
+    classes.record.kind = kRefnumUserDefinedTag;
+    const TDOMIdImpPtr variable = MakeSesnKindId(kRefnumUserDefinedTag, classes.family, classes.name);
+    SesnKindInfo info;
+    info.SetLibrary("things.so");
+    info.procs[kProcOpen] = "OpenThing";
+    ASSERT_EQ(0, GMDefineKindClass(variable, info));
+    ASSERT_EQ(0, GMDefineKindClass(MakeSesnKindId(kRefnumUserDefinedTag, classes.family, "Lamp"), info, {variable}));
     LongText tag("zd.var.io://rio1/Mod1/AI0"), leaf, resolved, name("AI0");
     uint32_t context = 0, isRemote = 0;
     ASSERT_EQ(0, zd_variable_dynamic_TagLeafClassForTag(tag.Var(), "Variable", &context, leaf.Var(), resolved.Var(),
@@ -169,6 +198,7 @@ TEST_F(RemoteControllersThreadTest, AProgramConfiguresAnotherController) {
     EXPECT_EQ(
         "GET http://rio1:3580/Zuldan/Web%20Servers/ZD%20System%20Web%20Server/http\nGET version\nPUT class/Variable\n",
         log);
+    EXPECT_NE(std::string::npos, last.body.find("Lamp;things.so;OpenThing;")) << last.body;
 
     log.clear();
     const VariableRemoteMethod call = {{"Qarnix", "Open\r\nx-evil: 1", 1, 1, "IOVariable", {}, nullptr}, 0, 0, 1};

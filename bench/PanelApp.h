@@ -1,0 +1,28 @@
+// What shows panels: the application with its main loop, its windows and its types. Declare it before the VIs.
+#pragma once
+#include "../tests/TestApp.h"
+#include "mgcore/ServiceRegistry.h"
+#include "tdcore/SharedTDs.h"
+#include "windows/Display.h"
+#include "windows/MainLoop.h"
+#include "windows/WindowManager.h"
+
+class PanelApp {
+public:
+    PanelApp() {
+        GetMainLoopService()->Acquire();
+        GetWindowManagerService()->Acquire();
+        NewTypeManager();
+        m_hasDisplay = WStartUserInterface();
+    }
+    ~PanelApp() {
+        DisposeTypeManager();
+        GetWindowManagerService()->Release();
+        GetMainLoopService()->Release();
+    }
+    explicit operator bool() const { return m_hasDisplay; }  // without one nothing can be measured
+
+private:
+    const TestApp m_app;
+    bool m_hasDisplay;
+};

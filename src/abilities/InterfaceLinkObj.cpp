@@ -1,0 +1,288 @@
+#include "abilities/InterfaceLinkObj.h"
+
+#include <algorithm>
+
+#include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "linker/LoadState.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/TDFunction.h"
+#include "vi/BadVI.h"
+#include "vi/VI.h"
+#include "vi/VIKinds.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+uint32_t RefTypeOf(const LibraryItem& item) {  // 0 for what has no role
+    const std::string type = GetItemTypeName(item.type);
+    return type == "Ability VI"    ? kInterfaceToAbility
+           : type == "Property VI" ? kInterfaceToProperty
+           : type == "Method VI"   ? kInterfaceToMethod
+                                   : 0;
+}
+int32_t AbilityOf(const LibraryItem& item) {  // 0 for a name that no ability has
+    const auto name = item.GetProperties().find("ZD.XItem.Name");
+    if (name == item.GetProperties().end()) return kNoAbility;
+    for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState))
+        if (name->second.GetText() == ability.GetName()) return ability.GetGAEnum();
+    return kNoAbility;
+}
+
+// What is there stays with the library; what isn't, it tells itself.
+class InterfaceMemberRef final : public LibraryToItemRef {
+public:
+    using LibraryToItemRef::LibraryToItemRef;
+    bool IsKindOf(uint32_t type) const override {
+        return type == kInterfaceToVI || type == kLibraryToVI || LibraryToItemRef::IsKindOf(type);
+    }
+    uint32_t GetRefeeType() const override { return kAnyVILink; }
+    bool IsFriendRef() const override { return !GetRefee(); }
+    bool IsMissing() const { return !GetRefee() && m_isNotFound; }
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
+        const bool isType = GetItem() && IsTypeAbility(AbilityOf(*GetItem()));
+        LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), isType ? kControlLink : kVILink, load);
+        m_isNotFound = !vi && !load.isCancelled;
+        return vi;
+    }
+    bool m_isNotFound = false;  // when somebody last tried
+};
+
+VirtualInstrument* VIOf(const LibraryItem* item) {
+    return item && item->member && item->member->GetRefee() ? item->member->GetRefee()->GetVI() : nullptr;
+}
+bool IsMissing(const LibraryItem& item) {  // of one with a role
+    return item.member && static_cast<const InterfaceMemberRef*>(item.member)->IsMissing();
+}
+
+// Collects what is wrong. Without a list the first fault ends the check.
+class Faults {
+public:
+    explicit Faults(AbilityErrors* list) : m_list(list) {}
+    bool Add(MgErr code, const std::string& name, const VirtualInstrument* vi = nullptr) {  // false: go no further
+        m_isSound = false;
+        return Tell(code, name, vi);
+    }
+    // The library works all the same.
+    bool Tell(MgErr code, const std::string& name, const VirtualInstrument* vi = nullptr) {
+        if (m_list) m_list->all.push_back({code, name, GetVIDisplayName(vi)});
+        return m_list;
+    }
+    void TellIfBroken(MgErr code, const std::string& name, const LibraryItem& item) {
+        const VirtualInstrument* const vi = m_list ? VIOf(&item) : nullptr;
+        if (vi && item.member->GetRefee()->IsBad()) Tell(code, name, vi);
+    }
+    bool IsSound() const { return m_isSound; }
+
+private:
+    AbilityErrors* const m_list;
+    bool m_isSound = true;
+};
+
+}  // namespace
+
+XCtlInterfaceLinkObj* AsXCtlLibrary(LinkObj* object) {
+    return object && object->IsKindOf(kXCtlLink) ? static_cast<XCtlInterfaceLinkObj*>(object) : nullptr;
+}
+XCtlInterfaceLinkObj* FindXCtlInterfaceLinkObj(const LinkIdentity& identity) {
+    return AsXCtlLibrary(FindMatchingLinkObj(identity, kXCtlLink, false));
+}
+
+bool XCtlInterfaceLinkObj::IsKindOf(uint32_t type) const {
+    return type == kXInterfaceLink || type == kGInterfaceLink || QXLibrary::IsKindOf(type);
+}
+
+// Members.
+
+template <class Visit>
+void XCtlInterfaceLinkObj::ForEachItem(Visit visit) const {  // folders as well
+    std::vector<const LibraryItem*> folders{&root};
+    for (size_t i = 0; i < folders.size(); i++)
+        for (const auto& item : folders[i]->GetChildren()) {
+            if (item->IsFolder()) folders.push_back(item.get());
+            visit(*item);
+        }
+}
+LibraryToItemRef* XCtlInterfaceLinkObj::NewMemberRef(const LinkIdentity& identity, LibraryItem& item) {
+    const uint32_t type = RefTypeOf(item);
+    return type ? new InterfaceMemberRef(identity, *this, type, &item) : QXLibrary::NewMemberRef(identity, item);
+}
+
+const LibraryItem* XCtlInterfaceLinkObj::FindAbilityItem(int32_t ability) const {
+    const LibraryItem* found = nullptr;
+    ForEachItem([&](const LibraryItem& item) {
+        if (!found && RefTypeOf(item) == kInterfaceToAbility && AbilityOf(item) == ability) found = &item;
+    });
+    return found;
+}
+VirtualInstrument* XCtlInterfaceLinkObj::GetAbilityVI(int32_t ability) const {
+    return VIOf(FindAbilityItem(ability));
+}
+VirtualInstrument* XCtlInterfaceLinkObj::GetComponent(const std::string& name) const {
+    VirtualInstrument* found = nullptr;
+    ForEachItem([&](const LibraryItem& item) {
+        if (!found && item.kind == LibraryItemKind::kVI && item.GetName() == name) found = VIOf(&item);
+    });
+    return found;
+}
+MgErr XCtlInterfaceLinkObj::GetAbilityVIType(int32_t ability, TDImpPtr* type) const {
+    const VirtualInstrument* const vi = GetAbilityVI(ability);
+    if (!vi || !vi->IsControlVI()) return kErrBadArg;
+    *type = vi->Settings().conPaneType;
+    return kErrNone;
+}
+bool XCtlInterfaceLinkObj::HasProperty(std::string_view name) const {
+    const auto found = root.GetProperties().find(name);
+    return found != root.GetProperties().end() && found->second.GetInteger();
+}
+
+// Coming into memory. The types come first: what others are checked for has them.
+
+static void LoadMembers(const XCtlInterfaceLinkObj& library, bool essential, LoadState& load) {
+    LinkRefWalk members;
+    for (LinkRef* const ref : library.GetHeldLinkRefs()) {
+        if (!ref->IsKindOf(kInterfaceToVI) || ref->GetRefee()) continue;
+        const LibraryItem* const item = static_cast<const LibraryToItemRef*>(ref)->GetItem();
+        if (item && IsEssentialAbility(AbilityOf(*item)) == essential) members.refs.push_back(ref);
+    }
+    for (size_t i = 0; i < members.refs.size() && !load.isCancelled; i++)
+        if (LinkRef* const ref = members.refs[i]) ref->Load(&load);
+}
+void XCtlInterfaceLinkObj::FinishLoading(LoadState& load) {
+    for (const bool essential : {true, false}) LoadMembers(*this, essential, load);
+    m_isFinished = true;
+    TestMembers();
+    TestBroken();
+}
+void XCtlInterfaceLinkObj::TestMembers() {
+    ForEachItem([](const LibraryItem& item) {
+        if (VIOf(&item)) item.member->GetRefee()->TestBroken();
+    });
+}
+void XCtlInterfaceLinkObj::MemberChanged(const LibraryToItemRef& member) {
+    if (!m_isFinished || GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved)) return;
+    if (member.GetItem() && IsEssentialAbility(AbilityOf(*member.GetItem()))) TestMembers();
+    TestBroken();
+}
+
+// What is wrong with it.
+
+bool XCtlInterfaceLinkObj::FindOwnErrors() {
+    return QXLibrary::FindOwnErrors() || (m_isFinished && !Validate(nullptr));
+}
+
+bool XCtlInterfaceLinkObj::CheckAbilities(AbilityErrors* errors) const {
+    Faults faults(errors);
+    bool goesOn = true;
+    ForEachItem([&](const LibraryItem& item) {
+        if (goesOn && RefTypeOf(item) == kInterfaceToAbility && !AbilityOf(item))
+            faults.Tell(kNoSuchAbility, item.GetName());
+    });
+    for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState)) {
+        const LibraryItem* const item = goesOn ? FindAbilityItem(ability.GetGAEnum()) : nullptr;
+        if (!goesOn || (!item && ability.IsOptional())) continue;
+        if (!item)
+            goesOn = faults.Add(kAbilityHasNoVI, ability.GetName());
+        else if (IsMissing(*item))
+            goesOn = faults.Add(kAbilityVIMissing, ability.GetName());
+        else
+            faults.TellIfBroken(kAbilityVIBroken, ability.GetName(), *item);
+    }
+    return faults.IsSound();
+}
+
+MgErr XCtlInterfaceLinkObj::ClassifyAccessor(const VirtualInstrument& vi, bool* isWrite, TDImpPtr* type) {
+    constexpr int32_t kPattern = 4812;
+    constexpr uint32_t kReadValue = 2, kWrittenValue = 5;
+    const TDImpPtr& pane = vi.Settings().conPaneType;
+    if (!pane.IsFunction() || FunctionPaneInfo(pane).PatternNumber() != kPattern) return kErrBadArg;
+    for (const uint32_t terminal : {kReadValue, kWrittenValue}) {
+        const TDImpPtr& its = GetEltTDR(pane, terminal);
+        if (!its || its.IsVoid()) continue;
+        *isWrite = terminal == kWrittenValue;
+        *type = its;
+        return kErrNone;
+    }
+    return kErrBadArg;
+}
+bool XCtlInterfaceLinkObj::CheckProperty(const LibraryItem& folder, AbilityErrors* errors) const {
+    Faults faults(errors);
+    std::vector<const LibraryItem*> accessors;
+    for (const auto& item : folder.GetChildren())
+        if (RefTypeOf(*item) == kInterfaceToProperty) accessors.push_back(item.get());
+    if (accessors.empty()) faults.Add(kPropertyHasNoVI, folder.GetName());
+    if (accessors.size() > 2) {
+        if (!faults.Add(kPropertyHasManyVIs, folder.GetName())) return false;
+        accessors.resize(2);
+    }
+    int32_t reads = 0, writes = 0;
+    for (const LibraryItem* const item : accessors) {
+        bool isWrite = false;
+        TDImpPtr type;
+        const VirtualInstrument* const vi = VIOf(item);
+        if (vi && !ClassifyAccessor(*vi, &isWrite, &type)) (isWrite ? writes : reads)++;
+        if (IsMissing(*item) && !faults.Add(kPropertyVIMissing, folder.GetName())) return false;
+        faults.TellIfBroken(kPropertyVIBroken, folder.GetName(), *item);
+    }
+    if (reads > 1) faults.Add(kPropertyReadsTwice, folder.GetName());
+    if (writes > 1) faults.Add(kPropertyWritesTwice, folder.GetName());
+    return faults.IsSound();
+}
+
+bool XCtlInterfaceLinkObj::Validate(AbilityErrors* errors) const {
+    bool isSound = CheckAbilities(errors);
+    Faults faults(errors);
+    ForEachItem([&](const LibraryItem& item) {
+        if (!isSound && !errors) return;
+        if (RefTypeOf(item) == kInterfaceToMethod) {
+            if (IsMissing(item)) faults.Add(kMethodVIMissing, item.GetName());
+            faults.TellIfBroken(kMethodVIBroken, item.GetName(), item);
+        }
+        if (item.kind == LibraryItemKind::kPropertyFolder) isSound &= CheckProperty(item, errors);
+    });
+    return isSound && faults.IsSound();
+}
+
+// What is wrong with one of its VIs.
+
+MgErr XCtlInterfaceLinkObj::FindAbilityError(int32_t number, const VirtualInstrument& vi, AbilityErrors* errors) const {
+    GAbility ability(number);
+    TDImpPtr data, state;
+    if (number == kXCtlData || number == kXCtlFacade)
+        if (GetAbilityVIType(kXCtlData, &data)) return kDataTypeUnknown;
+    if (number == kXCtlData) return data.IsValid() ? MgErr{kErrNone} : MgErr{kTypeNotValid};
+    if (GetAbilityVIType(kXCtlState, &state)) return kStateTypeUnknown;
+    if (number == kXCtlState) return state.IsValid() ? MgErr{kErrNone} : MgErr{kTypeNotValid};
+    // Each control has a clone of its own of it.
+    if (number == kXCtlFacade && (!vi.IsReentrant() || vi.flags & viUsesClonePool)) return kFacadeVIFlags;
+    ability.SetStateType(state);
+    ability.SetDataType(data);
+    return ability.CheckVI(&vi, errors) ? MgErr{kErrNone} : MgErr{kMemberDoesNotFit};
+}
+MgErr XCtlInterfaceLinkObj::FindMemberError(const VirtualInstrument& vi) const {
+    const LibraryItem* const item = m_isFinished ? FindMember(*vi.linkObj) : nullptr;
+    const uint32_t role = item ? RefTypeOf(*item) : 0;
+    if (!role) return kErrNone;
+    if (role == kInterfaceToAbility) {
+        const int32_t number = AbilityOf(*item);
+        return number ? FindAbilityError(number, vi, nullptr) : MgErr{kErrNone};
+    }
+    TDImpPtr state, type;
+    bool isWrite = false;
+    if (role == kInterfaceToMethod) {
+        if (!vi.IsMethodVI()) return kMethodVIKind;
+        if (!IsSignatureValid(static_cast<const MethodVI&>(vi))) return kMethodVITerminals;
+    } else if (ClassifyAccessor(vi, &isWrite, &type)) {
+        return kPropertyVIUnknown;
+    }
+    if (GetAbilityVIType(kXCtlState, &state)) return kStateTypeUnknown;
+    GAbility ability(role == kInterfaceToMethod ? kXCtlMethod : isWrite ? kXCtlPropertyWrite : kXCtlPropertyRead);
+    ability.SetStateType(state);
+    ability.SetDataType(type);
+    return ability.CheckVI(&vi) ? MgErr{kErrNone} : MgErr{kMemberDoesNotFit};
+}

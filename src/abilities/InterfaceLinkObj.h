@@ -1,0 +1,75 @@
+// Libraries that make controls out of VIs. Each of its VIs has a role: an ability, a method that programs call, or the
+// access to a property. VIs whose panels have such controls refer to the library, which keeps its own VIs in memory.
+// For the UI thread.
+#pragma once
+#include "abilities/Ability.h"
+#include "libraries/QXLibrary.h"
+
+constexpr uint32_t kGInterfaceLink = FourCC("GINT"), kXInterfaceLink = FourCC("XINT"), kXCtlLink = FourCC("QXXC");
+// Of the references: a library's to its VIs, a VI's to the library, and those of a panel: to what an object is of, and
+// to what it only names.
+constexpr uint32_t kInterfaceToVI = FourCC("GIVI"), kInterfaceToAbility = FourCC("GIAY"),
+                   kInterfaceToProperty = FourCC("XIPY"), kInterfaceToMethod = FourCC("XIMD"),
+                   kVIToInterface = FourCC("VIGI"), kVIToXCtl = FourCC("VIXC"), kPanelToInterface = FourCC("HPGI"),
+                   kPanelToXCtl = FourCC("HXCI"), kXCtlToInterface = FourCC("XCXI");
+
+enum InterfaceErr : MgErr {  // linker/ExplainVI.h tells the user of those that make a library useless
+    kMemberDoesNotFit = 62000,
+    kAbilityVIMissing = 62001,
+    kAbilityVIBroken = 62002,
+    kAbilityHasNoVI = 62003,
+    kPropertyVIUnknown = 62008,  // whether it reads or writes
+    kNoSuchAbility = 62009,
+    kMethodVIMissing = 62010,
+    kMethodVIBroken = 62011,
+    kPropertyVIMissing = 62012,
+    kPropertyVIBroken = 62013,
+    kPropertyHasNoVI = 62014,
+    kPropertyHasManyVIs = 62015,
+    kPropertyReadsTwice = 62017,
+    kPropertyWritesTwice = 62018,
+    kMethodVIKind = 62019,
+    kMethodVITerminals = 62020,
+    kStateTypeUnknown = 62021,
+    kDataTypeUnknown = 62022,
+    kFacadeVIFlags = 62023,
+    kTypeNotValid = 62024,
+};
+
+class XCtlInterfaceLinkObj final : public QXLibrary {
+public:
+    using QXLibrary::QXLibrary;
+    uint32_t GetType() const override { return kXCtlLink; }
+    bool IsKindOf(uint32_t type) const override;
+
+    VirtualInstrument* GetAbilityVI(int32_t ability) const;  // these two: null for one that is not in memory
+    VirtualInstrument* GetComponent(const std::string& name) const;
+    MgErr GetAbilityVIType(int32_t ability, TDImpPtr* type) const;  // of a type definition; 1 when it is unknown
+    bool HasProperty(std::string_view name) const;                  // of the library itself, that is on
+
+    // Whether all is there that makes a control. With a list also what is wrong with its VIs.
+    bool Validate(AbilityErrors* errors) const;
+    // Reads or writes a property, of that type. 1: neither.
+    static MgErr ClassifyAccessor(const VirtualInstrument& vi, bool* isWrite, TDImpPtr* type);
+
+    // QXLibrary
+    LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item) override;
+    void FinishLoading(LoadState& load) override;
+    void MemberChanged(const LibraryToItemRef& member) override;
+    MgErr FindMemberError(const VirtualInstrument& vi) const override;
+
+private:
+    ~XCtlInterfaceLinkObj() override = default;
+    bool FindOwnErrors() override;
+    void TestMembers();
+    template <class Visit>
+    void ForEachItem(Visit visit) const;
+    const LibraryItem* FindAbilityItem(int32_t ability) const;
+    MgErr FindAbilityError(int32_t ability, const VirtualInstrument& vi, AbilityErrors* errors) const;
+    bool CheckAbilities(AbilityErrors* errors) const;
+    bool CheckProperty(const LibraryItem& folder, AbilityErrors* errors) const;
+
+    bool m_isFinished = false;  // its members have been loaded
+};
+XCtlInterfaceLinkObj* AsXCtlLibrary(LinkObj* object);                          // null for others, and for null
+XCtlInterfaceLinkObj* FindXCtlInterfaceLinkObj(const LinkIdentity& identity);  // in memory; null for none

@@ -1,0 +1,100 @@
+// How VIs and their panels refer to the libraries that make their controls.
+#include "abilities/Above.h"
+#include "abilities/InterfaceLinkObj.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/HeapLinkRefs.h"
+#include "linker/LinkInfo.h"
+#include "linker/LinkSaveInfo.h"
+#include "linker/VILinkRefs.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QXData.h"
+
+namespace {
+
+LinkObj* LoadInterface(const LinkIdentity& identity, LoadState& load, MgErr* err) {
+    QXLibrary* const library = LoadQXLibraryFile(err, identity, load);
+    if (library && !library->IsKindOf(kGInterfaceLink)) *err = kErrNotFound;
+    return *err ? nullptr : library;
+}
+
+// A VI without the library, or with a broken one, cannot run.
+class VIToXCtlInterfaceRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return kVIToXCtl; }
+    bool IsKindOf(uint32_t type) const override {
+        return type == kVIToInterface || type == kVIToAnything || LinkRef::IsKindOf(type);
+    }
+    uint32_t GetRefeeType() const override { return kXCtlLink; }
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override { return LoadInterface(GetIdentity(), load, err); }
+};
+
+class HeapToXCtlInterfaceRef final : public HeapLinkRef {
+public:
+    // type: HXCI names it, XCXI has objects that it makes.
+    HeapToXCtlInterfaceRef(const LinkIdentity& identity, LinkObj& panel, const std::vector<int32_t>& objects,
+                           uint32_t type)
+        : HeapLinkRef(identity, panel, objects), m_type(type) {}
+    uint32_t GetType() const override { return m_type; }
+    bool IsKindOf(uint32_t type) const override {
+        return type == kPanelToXCtl || type == kPanelToInterface || HeapLinkRef::IsKindOf(type);
+    }
+    uint32_t GetRefeeType() const override { return kXCtlLink; }
+    bool IsFriendRef() const override { return true; }  // its VI misses it
+    bool KeepsRefee() const override { return true; }
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override { return LoadInterface(GetIdentity(), load, err); }
+    MgErr PatchObj(BasicObject& object) override {
+        if (m_type == kXCtlToInterface) SetInterfaceOfObject(object, AsXCtlLibrary(GetRefee()));
+        return kErrNone;
+    }
+    void ReleaseObj(BasicObject& object) override {
+        if (m_type == kXCtlToInterface) SetInterfaceOfObject(object, nullptr);
+    }
+    uint32_t KindOfVIRef() const override { return kVIToInterface; }
+    bool AffectsRefer() const override { return false; }
+
+    const uint32_t m_type;
+};
+
+// Behind what every reference has: the library's version when the VI was saved, and the time of its file. Any will do.
+void SkipVersion(QXDataReader& reader) {
+    constexpr size_t kVersionAndTime = 4 * sizeof(uint16_t) + sizeof(uint32_t);
+    reader.ReadBytes(nullptr, kVersionAndTime);
+}
+
+MgErr ReadVIToXCtl(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    LinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    SkipVersion(reader);
+    if (const MgErr err = reader.Status()) return err;
+    if (FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, kVIToXCtl)) return kErrNone;
+    return TryMgErr([&] { (new VIToXCtlInterfaceRef(saved.refee, refer))->Load(load); });
+}
+
+template <uint32_t type>
+MgErr ReadPanelToXCtl(QXDataReader& reader, uint32_t tag, LinkObj& refer, LoadState* load) {
+    OffsetLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    SkipVersion(reader);
+    if (const MgErr err = reader.Status()) return err;
+    return TryMgErr([&] {
+        const std::vector<LinkRef*>& held = refer.GetHeldLinkRefs();
+        for (LinkRef* const known : held)
+            if (known->GetType() == type && known->GetIdentity().Matches(saved.refee)) {
+                for (const int32_t uid : saved.offsets) static_cast<HeapLinkRef*>(known)->AddObject(uid);
+                return;
+            }
+        auto* const ref = new HeapToXCtlInterfaceRef(saved.refee, refer, saved.offsets, type);
+        if (tag & 1) ref->SetFlags(kLinkRefIsTagged);
+        ref->Load(load);
+    });
+}
+
+const LinkRefTypeRegistration gVI(kVIToXCtl, ReadVIToXCtl), gNamed(kPanelToXCtl, ReadPanelToXCtl<kPanelToXCtl>),
+    gObjects(kXCtlToInterface, ReadPanelToXCtl<kXCtlToInterface>);
+
+}  // namespace

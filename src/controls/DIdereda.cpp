@@ -1,0 +1,368 @@
+#include "controls/DIdereda.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "abilities/AbilityTypes.h"
+#include "abilities/Above.h"
+#include "abilities/InterfaceLinkObj.h"
+#include "actions/EventContexts.h"
+#include "actions/Requests.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "linker/CloseOperation.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
+#include "panel/loaddata.h"
+#include "qxrt/Controls.h"
+#include "qxrt/References.h"
+#include "server/CallVI.h"
+#include "server/GInterface.h"
+#include "server/ObjectRefs.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISettings.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<DIdereda> gClass(kDIderedaClass, "DIdereda", kSubPanelClass, "DDO ");
+
+// What a control has while its library is in memory.
+class XCtlInstance {
+public:
+    explicit XCtlInstance(XCtlInterfaceLinkObj& library) : library(library), interface(GInterface::Of(library)) {}
+    ~XCtlInstance() { state.Dispose(); }
+    XCtlInstance(const XCtlInstance&) = delete;
+    XCtlInstance& operator=(const XCtlInstance&) = delete;
+
+    XCtlInterfaceLinkObj& library;
+    const std::shared_ptr<GInterface> interface;
+    QXDataPtr state;  // how the control looks, in the library's own type
+    uint32_t changes = 0;
+    bool isWaiting = false;             // for its turn
+    bool isCalled = false;              // changes wait meanwhile
+    bool isInitialised = false;         // its state comes from the library
+    const QXDataPtr* answer = nullptr;  // the facade's new value, while the control takes it
+};
+
+// Its end. The library may have something to release for the control. That is a program, and this no place to run one:
+// meanwhile the library stays.
+static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
+    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
+    XCtlInterfaceLinkObj& library = instance->library;
+    if (std::find(libraries.begin(), libraries.end(), &library) == libraries.end()) return;  // all was closed
+    GAbility ability(kXCtlUnInit);
+    ability.SetStateType(instance->state.type);
+    const QXLocalValue container(GetAbilityTDR("entry 457"));
+    VICallParams params;
+    if (ability.ConstructCallParams({instance->state.data, container.data}, &params))
+        instance->interface->CallAbility(kXCtlUnInit, params);
+    library.SetPurgeability(true);
+    RequestDeferredClose(library);
+}
+static void EndInstance(XCtlInstance* instance) {
+    const bool hasMore = instance && instance->state.data && !(instance->library.GetFlags() & kLinkObjIsRemoved) &&
+                         instance->interface->HasComponent(kXCtlUnInit);
+    if (!hasMore || PostUserProcEvent(Uninitialise, reinterpret_cast<uintptr_t>(instance), 0, 0, 0)) {
+        delete instance;
+        return;
+    }
+    instance->library.SetPurgeability(false);
+}
+
+// Loading and copying.
+
+static const SaveField kFields[] = {SavedByClass("xCtlState")};
+const HeapObjSaveTable& DIdereda::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &StdSubPanel::SaveTable());
+    return table;
+}
+SaveLoadErr DIdereda::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id != SaveTag("xCtlState")) return StdSubPanel::LoadObjectData(load, tag, field);
+    int32_t size = 0;
+    if (const SaveLoadErr err = load.reader.ReadDataSize(&size)) return err;
+    AutoDSHandle<LStrHandle> bytes(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + size_t(size))));
+    if (!bytes) return kSLNoMemory;
+    (*bytes)->cnt = size;
+    if (const SaveLoadErr err = load.reader.ReadBytes(size, (*bytes)->str)) return err;
+    std::swap(xCtlState, *bytes.Var());
+    return kSLDone;
+}
+MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
+    instance = nullptr;  // it comes with the references of its own panel
+    if (xCtlState) {
+        auto copy = reinterpret_cast<UHandle>(xCtlState);
+        xCtlState = nullptr;
+        if (const MgErr err = DSHandToHand(&copy)) return err;
+        xCtlState = reinterpret_cast<LStrHandle>(copy);
+    }
+    return StdSubPanel::CompleteCopy(source, mode);
+}
+MgErr DIdereda::Dispose(int32_t mode) {
+    EndInstance(std::exchange(instance, nullptr));
+    DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(xCtlState, nullptr)));
+    return StdSubPanel::Dispose(mode);
+}
+
+// Its library.
+
+void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
+    if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);
+}
+void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
+    if (instance && library == &instance->library) return;
+    const ObjWatcher self(this);
+    Remove();
+    if (!self) return;
+    EndInstance(std::exchange(instance, nullptr));
+    if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
+    if (!instance || !HeapGetWindow(heap)) return;
+    // Not within a load.
+    const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
+        if (IsValidObjHeap(its) && HeapGetWindow(its)) ShowFacades(its);
+    };
+    PostUserProcEvent(show, reinterpret_cast<uintptr_t>(heap), 0, 0, 0);
+}
+
+// A facade with a control of its own library would hold panels without end.
+bool DIdereda::IsWithinItsOwn() const {
+    const auto isOf = [this](const VirtualInstrument* vi) { return vi && GetOwningLibrary(*vi) == &instance->library; };
+    for (const BasicObject* at = this; at; at = HeapGetHost(at->heap))
+        if (isOf(HeapGetVI(at->heap))) return true;
+    return false;
+}
+void DIdereda::ShowFacade() {
+    if (!instance || SubPanelGetVI(this) || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (FindOwningRefNum(this)) return;  // it only says there what the references are to
+    VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
+    if (!facade) return;
+    const ObjWatcher self(this);
+    if (const MgErr err = Insert(*facade, true)) {
+        DbgMsg(kDWarn) << "the facade of " << instance->library.GetIdentity() << " doesn't show: " << err;
+        return;
+    }
+    if (self) TellFacade(kAllIsNew);
+}
+void ShowFacades(ObjectHeap* panel) {
+    std::vector<KeptObject> all;
+    BroadcastCall(panel, [&](BasicObject* object) {
+        if (ObjClassId(object) == kDIderedaClass && static_cast<DIdereda*>(object)->instance) all.emplace_back(object);
+    });
+    for (const KeptObject& kept : all)
+        if (BasicObject* const object = kept.Get()) static_cast<DIdereda*>(object)->ShowFacade();
+}
+
+// Calls. Each may run programs, which may close the panel: the control is looked up again after it.
+
+namespace {
+
+DIdereda* WithLibrary(const KeptObject& kept) {  // null when the control or its library has gone
+    BasicObject* const object = kept.Get();
+    auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
+    return control && control->instance ? control : nullptr;
+}
+DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+    DIdereda* const control = WithLibrary(kept);
+    return control && control->viRefnum ? control : nullptr;
+}
+
+// What the VIs are told of the control: whether it is an indicator, whether its program runs, and a reference to it.
+void FillContainerState(DIdereda& control, const QXLocalValue& out) {
+    const VirtualInstrument* const vi = HeapGetVI(control.heap);
+    uint32_t refnum = 0;
+    GetObjRefnum(&control, 0, -1, 0, nullptr, &refnum);
+    const auto set = [&](int32_t index, const void* value, size_t size) {
+        if (void* const place = out.Element(index).data) std::memcpy(place, value, size);
+    };
+    const uint8_t isIndicator = control.objFlags & kObjIndicator ? 1 : 0,
+                  runs = vi && vi->GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns) ? 1 : 0;
+    set(0, &isIndicator, 1);
+    set(1, &runs, 1);
+    set(2, &refnum, sizeof refnum);
+}
+
+// The look that the control was saved with. What can't be read is none.
+void ReadSavedState(const DIdereda& control, QxVariant** out) {
+    const VirtualInstrument* const vi = HeapGetVI(control.heap);
+    if (!control.xCtlState || !vi) return;
+    MemInputBuf in((*control.xCtlState)->str, size_t((*control.xCtlState)->cnt));
+    QXDataReader reader(&in, HeapVIVersion(control.heap), ContextOfVI(vi), GetSwappingEndianizer());
+    if (!QxVariantReadFlattened(reader, out)) return;
+    QxVariantDestroy(*out);
+    *out = nullptr;
+}
+
+// The library makes the state of a new control, out of one that was saved, if there is one.
+void Initialise(const KeptObject& kept) {
+    DIdereda* control = Alive(kept);
+    TDImpPtr type;
+    control->instance->isInitialised = true;
+    const XCtlInterfaceLinkObj& library = control->instance->library;
+    if (library.GetAbilityVIType(kXCtlState, &type)) return;
+    control->instance->state.type = type;
+    if (control->instance->state.Allocate()) {
+        control->instance->state = {};
+        return;
+    }
+    const std::shared_ptr<GInterface> interface = control->instance->interface;  // while its VI runs
+    GAbility ability(kXCtlInit);
+    ability.SetStateType(type);
+    const QXLocalValue version(GetAbilityTDR("entry 916")), container(GetAbilityTDR("entry 457"));
+    QXLocalValue state(type);
+    for (int32_t i = 0; i < 4; i++)
+        if (QXDataPtr part = version.Element(i); part.data) part.SetInt32(library.version[i]);
+    FillContainerState(*control, container);
+    QxVariant* saved = nullptr;
+    ReadSavedState(*control, &saved);
+    VICallParams params;
+    MgErr err = ability.ConstructCallParams({version.data, &saved, container.data, state.data}, &params)
+                    ? interface->CallAbility(kXCtlInit, params)
+                    : MgErr{kErrBadArg};
+    QxVariantDestroy(saved);
+    control = Alive(kept);
+    if (control && !err) err = control->instance->state.CopyFrom(state);
+    if (err) DbgMsg(kDWarn) << "a control made of VIs has no state of its own: " << err;
+}
+
+void RaiseFacadeEvents(ObjectHeap* facade, uint32_t changes) {
+    static constexpr std::pair<uint32_t, uint32_t> kEvents[] = {
+        {DIdereda::kNewValue, kFacadeDataChangeEvent},
+        {DIdereda::kNewDirection, kFacadeDirectionChangeEvent},
+        {DIdereda::kNewLook, kFacadeDisplayStateChangeEvent},
+        {DIdereda::kNewRun, kFacadeExecStateChangeEvent},
+    };
+    for (const auto& [change, event] : kEvents)
+        if (changes & change) RaiseEvent<FacadeVIEvtD>(EventsOfPanel(facade), event);
+}
+
+// The control takes a new value as if the user had entered it there.
+void TakeNewValue(DIdereda& control, const QXDataPtr& value) {
+    const ObjWatcher self(&control);
+    NewDoEventContext context;
+    if (!ObjBuildDoitPath(&control)) return;
+    ActionRecord record;
+    record.heap = control.heap;
+    control.instance->answer = &value;
+    HeapDoitEx(control.heap, context.First(), kRemoteChangeAction, record);
+    if (self && control.instance) control.instance->answer = nullptr;
+}
+
+void CallFacade(const KeptObject& kept) {
+    DIdereda* control = Alive(kept);
+    XCtlInstance& its = *control->instance;
+    const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
+    const TDImpPtr type = ObjGetTDR(control);
+    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    ObjectHeap* const facade = SubPanelGetVIHeap(control);
+    if (!ref || !type || !value || !facade) return;
+    GAbility ability(kXCtlFacade);
+    ability.SetStateType(its.state.type);
+    ability.SetDataType(type);
+    QXLocalValue stateIn(its.state.type), stateOut(its.state.type), dataIn(type), dataOut(type);
+    const QXLocalValue container(GetAbilityTDR("entry 457")), action(GetAbilityTDR("entry 474"));
+    if (stateIn.CopyFrom(its.state) || type.CopyData(value, dataIn.data)) return;
+    FillContainerState(*control, container);
+    RaiseFacadeEvents(facade, std::exchange(its.changes, 0));
+    VICallParams params;
+    if (!ability.ConstructCallParams(
+            {stateIn.data, dataIn.data, container.data, stateOut.data, dataOut.data, action.data}, &params))
+        return;
+    if (const MgErr err = CallVIRefWithParams(*ref, params)) {
+        DbgMsg(kDPrintf) << "a call of a facade has failed: " << err;
+        return;
+    }
+    const auto isSet = [&](int32_t index) {
+        const void* const flag = action.Element(index).data;
+        return flag && *static_cast<const uint8_t*>(flag);
+    };
+    control = Alive(kept);
+    if (control && isSet(0)) control->instance->state.CopyFrom(stateOut);
+    if (control && isSet(1)) TakeNewValue(*control, dataOut);
+}
+
+std::vector<KeptObject>& Waiting() {
+    static auto& waiting = *new std::vector<KeptObject>;
+    return waiting;
+}
+// What a call brings about waits for the next round: a facade that always changes something stops nobody else.
+void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
+    for (const KeptObject& kept : std::exchange(Waiting(), {})) {
+        DIdereda* control = WithLibrary(kept);
+        if (!control) continue;
+        control->instance->isWaiting = false;
+        control->instance->isCalled = true;
+        if (control->viRefnum && !control->instance->isInitialised) Initialise(kept);
+        if (Alive(kept)) CallFacade(kept);
+        control = WithLibrary(kept);
+        if (!control) continue;
+        control->instance->isCalled = false;
+        if (control->instance->changes) control->TellFacade(0);
+    }
+}
+
+}  // namespace
+
+void DIdereda::TellFacade(uint32_t changes) {
+    if (!instance || !viRefnum) return;
+    instance->changes |= changes;
+    if (instance->isWaiting || instance->isCalled) return;
+    if (TryMgErr([&] { Waiting().emplace_back(this); })) return;
+    instance->isWaiting = !PostUserProcEvent(CallWaitingFacades, 0, 0, 0, 0, true);
+}
+
+// What the facade hears of.
+
+uint32_t DIdereda::DisplayVal(const void*, const void*, int32_t) {
+    if (!instance || !instance->answer) TellFacade(kNewValue);
+    return 0;
+}
+uint32_t DIdereda::SetIndicator(bool indicator) {
+    const uint32_t reply = StdSubPanel::SetIndicator(indicator);
+    TellFacade(kNewDirection);
+    return reply;
+}
+uint32_t DIdereda::SetRunMode(int32_t) {
+    TellFacade(kNewRun);
+    return 0;
+}
+uint32_t DIdereda::TakeAnswer() {
+    return instance && instance->answer ? TakeValue(instance->answer->type, instance->answer->data) : 0;
+}
+uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const DoitStep into = at ? at.Peek() : at;
+    const bool isInside = into && into->kind == FourCC("SUBP");
+    if (action == kRemoteChangeAction && !isInside) return TakeAnswer();
+    const ObjWatcher self(this);
+    const uint32_t reply = StdSubPanel::Doit(at, action, record);
+    const bool isBlink = action == kEventAction && record.event.input.virtualKey == vkFlashCaret;
+    if (self && isInside && !isBlink) TellFacade(0);
+    return reply;
+}
+// Programs put nothing else there.
+uint32_t DIdereda::Method(MethodCall& call) {
+    constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
+    return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
+}
+
+int32_t DIderedaDDOGenCodeCallBack() {
+    return 0;
+}
+MgErr GATIInvokeCGenerator() {
+    return kErrNotSupported;
+}

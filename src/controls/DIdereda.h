@@ -1,0 +1,46 @@
+// Controls that a library makes out of VIs; see abilities/InterfaceLinkObj.h. What shows is the panel of one of them,
+// the facade, of which each control has a clone of its own:
+//
+//     value, run or direction change  -->  events of the facade, and a call of it  -->  a new value, or a new look
+//     the user does something there   -->  the same
+//
+// Until its library is in memory the control only keeps its place, and its value.
+#pragma once
+#include "controls/SubPanel.h"
+#include "mgcore/Strings.h"
+
+class XCtlInstance;
+class XCtlInterfaceLinkObj;
+
+class DIdereda final : public StdSubPanel {
+public:
+    enum Change : uint32_t {  // what the facade is told
+        kNewValue = 1,
+        kNewLook = 2,
+        kNewDirection = 4,
+        kNewRun = 8,
+        kAllIsNew = 15,
+    };
+    LStrHandle xCtlState;    // its look as it was saved, a flat variant; null for none
+    XCtlInstance* instance;  // with its library; owned, null for none
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t SetIndicator(bool indicator) override;
+    uint32_t SetRunMode(int32_t mode) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Method(MethodCall& call) override;
+
+    void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes
+    void ShowFacade();                               // once its panel is open
+    void TellFacade(uint32_t changes);               // soon; 0 when only events wait for it
+
+private:
+    bool IsWithinItsOwn() const;
+    uint32_t TakeAnswer();
+};
+
+void ShowFacades(ObjectHeap* panel);  // which has opened

@@ -1,0 +1,144 @@
+#include "execsys/ExecObservers.h"
+
+#include <mutex>
+
+#include "execsys/ExecSystem.h"
+#include "execsys/ExtraSystems.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Threads.h"
+
+alignas(64) std::atomic<uint32_t> ExecObserverDispatcher::s_count{0};
+
+static std::mutex gChanges;  // of the observers
+static std::atomic<uint32_t> gObservedRuns{0};
+
+ExecObserverDispatcher& ExecObserverDispatcher::Instance() {
+    static auto& dispatcher = *new ExecObserverDispatcher;
+    return dispatcher;
+}
+
+MgErr ExecObserverDispatcher::Initialize() {
+    return m_isInitialised.exchange(true) ? MgErr{kErrBadArg} : MgErr{kErrNone};
+}
+void ExecObserverDispatcher::Uninitialize() {
+    const std::lock_guard lock(gChanges);
+    s_count = 0;
+    for (std::atomic<ExecutionObserver*>& entry : m_observers) entry = nullptr;
+    m_isInitialised = false;
+}
+
+MgErr ExecObserverDispatcher::AddObserver(ExecutionObserver* observer) {
+    if (!observer) {
+        DbgMsg(kDWarnInternal) << "Adding a Null ExecutionObserver is incorrect.";
+        return kErrBadArg;
+    }
+    const std::lock_guard lock(gChanges);
+    if (!m_isInitialised) return kErrGeneric;
+    for (std::atomic<ExecutionObserver*>& entry : m_observers) {
+        if (entry) continue;
+        entry = observer;
+        s_count++;
+        return kErrNone;
+    }
+    return kErrNoMemory;
+}
+MgErr ExecObserverDispatcher::RemoveObserver(ExecutionObserver* observer) {
+    if (!observer) {
+        DbgMsg(kDWarnInternal) << "Deleting a Null ExecutionObserver is incorrect.";
+        return kErrBadArg;
+    }
+    const std::lock_guard lock(gChanges);
+    if (!m_isInitialised) return kErrGeneric;
+    for (std::atomic<ExecutionObserver*>& entry : m_observers) {
+        if (entry != observer) continue;
+        entry = nullptr;
+        s_count--;
+        return kErrNone;
+    }
+    return kErrBadArg;
+}
+
+static void Believe(EContext* context, QE* element) {
+    context->observedElement = element;
+    context->observedProgram = element ? element->owner : nullptr;
+}
+static void TellStart(EContext* context, QE* element, SyncronizeExtent extent) {
+    Believe(context, element);
+    TellObservers(&ExecutionObserver::SyncronizeState, extent, context);
+    TellObservers(&ExecutionObserver::OnQueueElementStart, context, element);
+}
+static void TellStop(EContext* context, void (ExecutionObserver::*event)(EContext*, QE*)) {
+    if (QE* const element = context->observedElement) TellObservers(event, context, element);
+}
+
+void ObservedRun::Begin() {
+    gObservedRuns++;
+    m_outerElement = m_context->observedElement;
+    m_outerProgram = m_context->observedProgram;
+    TellStart(m_context, m_context->currentElement, kSyncronizeAll);
+}
+void ObservedRun::End() {
+    TellStop(m_context, &ExecutionObserver::OnQueueElementRunEnd);
+    m_context->observedElement = m_outerElement;
+    m_context->observedProgram = m_outerProgram;
+    gObservedRuns--;
+}
+
+static uint32_t NodeOf(const QE* caller) {
+    return caller && caller->callSite ? static_cast<uint32_t>(caller->callSite->number) : 0;
+}
+
+void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
+    TellObservers(&ExecutionObserver::OnSubVICall, context, caller, &callee->entryQE, NodeOf(caller));
+    if (isHere)
+        TellStart(context, &callee->entryQE, kSyncronizeProfiler);
+    else
+        Believe(context, nullptr);
+}
+
+void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* starts) {
+    const uint32_t node = NodeOf(caller);
+    TellObservers(&ExecutionObserver::OnVIExit, context, callee, node);
+    TellStop(context, &ExecutionObserver::OnQueueElementStop);
+    Believe(context, starts);
+    TellObservers(&ExecutionObserver::OnSubVIReturn, context, &callee->entryQE, node, starts);
+}
+
+void ObserveSwitch(EContext* context, QE* element) {
+    TellStop(context, &ExecutionObserver::OnQueueElementRunEnd);
+    TellStart(context, element, kSyncronizeProfiler);
+}
+
+void ObserveWait(bool begins) {
+    EContext* const context = HasExecObservers() ? GetCurrentEContext() : nullptr;
+    if (!context || !context->observedProgram) return;
+    if (begins) TellStop(context, &ExecutionObserver::OnBlockingCallBegin);
+    context->observedElement = begins ? nullptr : context->currentElement;
+    if (!begins) TellStop(context, &ExecutionObserver::OnBlockingCallEnd);
+}
+
+DSHeader* GetCurrentDataSpace() {
+    const EContext* const context = GetCurrentEContext();
+    if (!context || !context->executing) return nullptr;
+    if (DSHeader* const program = context->observedProgram) return program;
+    const QE* const element = context->currentElement;
+    return element ? element->owner : nullptr;
+}
+
+void WaitUntilUnobserved(const DSHeader* program) {
+    if (!gObservedRuns) return;
+    static std::mutex oneAtATime;  // visitors take no argument
+    static const DSHeader* gGoes;
+    const std::lock_guard lock(oneAtATime);
+    gGoes = program;
+    const auto wait = [](EContext& context) {
+        if (context.observedProgram != gGoes) return;
+        if (&context == GetCurrentEContext()) return Believe(&context, nullptr);
+        while (context.observedProgram == gGoes) ThSleep(1);
+    };
+    for (int32_t index = 0; index < kPredefinedQueues; index++) {
+        RunQ* const queue = OwnRunQ(index);
+        for (int32_t i = 0; queue && i < queue->Contexts(); i++) wait(*queue->Context(i));
+    }
+    ForEachExtraContext(wait);
+}

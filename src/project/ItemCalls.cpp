@@ -1,0 +1,425 @@
+// What programs read of the items of projects, and have done with them.
+#include <algorithm>
+
+#include "context/ContextConfig.h"
+#include "context/QXContext.h"
+#include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryItem.h"
+#include "libraries/ProjectXMLFormat.h"
+#include "linker/CloseOperation.h"
+#include "linker/LoadState.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "project/ComObject.h"
+#include "project/ItemIdentifiers.h"
+#include "project/PluginModel.h"
+#include "project/ProjectChanges.h"
+#include "project/ProjectItemLinks.h"
+#include "project/ProjectItemProperties.h"
+#include "project/ProjectRefsPriv.h"
+#include "project/ProjectUtils.h"
+#include "qxrt/ImageData.h"
+#include "qxrt/References.h"
+#include "server/AccessLists.h"
+#include "tdcore/QxVariant.h"
+#include "vi/VI.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+constexpr uint32_t kHasVI = 0x20;
+
+// The tree.
+
+// Of packed libraries only what others may use is shown.
+static bool IsHiddenMember(CProjectItem& item) {
+    if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
+    if (item.HasEmptyURL() || !item.GetLinkIdentity().IsInPackedLibrary()) return false;
+    const LibraryItem* const member = item.GetLibraryMembership();
+    return member && (member->isHidden || member->GetScope() == ItemScope::kPrivate);
+}
+
+static void AddItemsBelow(CProjectItem& item, const ItemFilter& filter, std::vector<CProjectItem*>* found) {
+    for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
+        const bool isTarget = child->GetTarget() == child;
+        const bool isSkipped =
+            !filter.isWhole && ((filter.skipsDependencies && child->IsDependencies()) ||
+                                (filter.skipsBuild && child->IsBuild()) || (filter.skipsTargets && isTarget));
+        if (isSkipped || IsHiddenMember(*child)) continue;
+        const bool isWanted =
+            (filter.isWhole || !filter.onlyTargets || isTarget) && (!filter.type || child->IsOfType(*filter.type));
+        if (isWanted) found->push_back(child);
+        if (filter.isRecursive && !(filter.stopsAtLibraries && child->TypeHas(kTypeIsLibrary)))
+            AddItemsBelow(*child, filter, found);
+    }
+}
+std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& filter) {
+    std::vector<CProjectItem*> found;
+    AddItemsBelow(item, filter, &found);
+    return found;
+}
+
+static CProjectItem* FindItemByFilePath(CProjectItem& start, const PathRef& path) {
+    for (ProjectItemIterator children(&start); CProjectItem* const child = children.Next();) {
+        if (!child->HasEmptyURL() && child->GetResolvedPath().Compare(path, PathRef::kExact)) return child;
+        if (CProjectItem* const below = FindItemByFilePath(*child, path)) return below;
+    }
+    return nullptr;
+}
+
+// Properties.
+
+MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum) {
+    OpenRequest request;
+    request.open = kOpenNoAutoFlag;
+    const MgErr err = OpenVIRefCore(vi, request);
+    *refnum = err || !request.ref ? 0 : request.ref->refnum;
+    return err;
+}
+
+// Other machines get what the list of the application has that they ask, and that of the VI's own.
+static MgErr GiveVI(const ItemPropertyCall& call) {
+    constexpr uint32_t kWithDialogs = 0x35B53C07;
+    call.Give(uint32_t{0});
+    if (!call.item.TypeHas(kHasVI)) return kErrNone;
+    const bool mayAsk = call.entry.id == kWithDialogs;
+    OpenRequest request;
+    request.options = call.request.options;
+    request.open = mayAsk ? kOpenShowDialogs : kOpenNoAutoFlag;
+    MgErr err = kErrNone;
+    if (request.options & kLocalRequest) {
+        VirtualInstrument* const vi = call.item.Resolve(&err, mayAsk ? 0 : uint64_t{kLoadQuietly});
+        if (!vi) return err ? err : MgErr{kErrVINotInMemory};
+        err = OpenVIRefCore(*vi, request);
+    } else {
+        request.open = kOpenNoDialogsAtAll;
+        const QXContext* const context = call.item.GetItemAppContext();
+        const Held<AppRefCore> its = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
+        const AutoPath path(call.item.GetResolvedPath());
+        const VIAccessList allowed = BuildVIAccessList(GetContextConfig(call.application.context)->viAccess);
+        if (!its || !VIAccessAllowed(allowed, call.item.GetName(), path)) return kErrForbidden;
+        err = its->OpenVIRefByPath(path, request);
+    }
+    return err ? err : call.Give(request.ref ? request.ref->refnum : 0);
+}
+
+MgErr GiveIdentity(const QXDataPtr& cluster, const CZDIM& identity, const std::string& name) {
+    if (!cluster.type || cluster.type.IsArray() || cluster.type.NumElts() < 4) return kErrBadArg;
+    MgErr err = cluster.Element(0).SetString(name);
+    if (!err) err = cluster.Element(1).SetString(GuidToBracedText(identity.id));
+    if (!err) cluster.Element(2).SetInt32(identity.number);
+    return err ? err : cluster.Element(3).SetString(GuidToBracedText(identity.type));
+}
+
+MgErr GiveIcon(const QXDataPtr& value, int32_t icon) {
+    constexpr uint32_t kDesktopGround = 0x100000A;
+    if (!icon || !value.data || !IsImageDataType(value.type)) return kErrBadArg;
+    ImageData made = {};
+    const MgErr err = IImageToImageDataWithMask(icon, &made, kDesktopGround);
+    if (!err) std::swap(*static_cast<ImageData*>(value.data), made);
+    IDisposeImageData(&made);  // what was there before
+    return err;
+}
+static MgErr GiveItemIcon(const ItemPropertyCall& call) {
+    uint64_t icon = 0;
+    IpzItemUI3* const face = call.item.GetItemUI();
+    if (!face || face->GetIcon(0, &icon) < 0 || !icon) icon = uint64_t(ItemIconForType(call.item.GetTypeGUID(), 0));
+    return GiveIcon(call.Value(), static_cast<int32_t>(icon));
+}
+
+// The face of the item, by which its module knows it.
+static MgErr GiveIdentityOfFace(const ItemPropertyCall& call) {
+    constexpr uint32_t kAsName = 0x35B53C13;
+    const QXGuidType id = call.item.HasItemUI() ? GetObjectTypeID(call.item.GetItemUI()) : *QXGuidNull();
+    const bool isThere = !QXGuidEqual(id, *QXGuidNull());
+    const MgErr err = call.Give(!isThere                   ? std::string()
+                                : call.entry.id == kAsName ? GetItemTypeName(id)
+                                                           : GuidToBracedText(id));
+    return isThere ? err : MgErr{kErrBadArg};
+}
+
+MgErr AccessItemProperty(const ItemPropertyCall& call) {
+    constexpr uint32_t kChosen = 0x35B53C19, kOwningLibrary = 0x35B53C20, kAddress = 0x35B53C1C;
+    CProjectItem& item = call.item;
+    const uint32_t id = call.entry.id;
+    if (!call.IsRead()) {
+        if (id == kOwningLibrary) return kErrNotSupported;
+        if (id == kAddress && !item.IsOfType(kItemTypeHyperlink)) return kErrBadArg;
+        if (id != kChosen) return kErrNotServed;
+        item.SetFlags(kItemIsChosen, call.TakeBool());
+        return kErrNone;
+    }
+    switch (id) {
+        case 0x35B53C00:
+            return call.Give(GuidToBracedText(item.GetTypeGUID()));
+        case 0x35B53C01:
+            return call.Give(item.GetName());
+        case 0x35B53C02:
+            return call.GivePathOf(item.GetResolvedPath());
+        case 0x35B53C03:
+            return GiveItemIcon(call);
+        case 0x35B53C05:
+            return call.GiveItem(item.GetProject(), kProjectRefClass);
+        case 0x35B53C06:
+            return call.Give(GuidToBracedText(item.GetGUID()));
+        case 0x35B53C07:
+        case 0x35B53C1D:
+            return GiveVI(call);
+        case 0x35B53C08:
+            return call.GiveItems(ListItemsBelow(item, {}));
+        case 0x35B53C1A: {
+            ItemFilter targets;
+            targets.isRecursive = targets.onlyTargets = true;
+            return call.GiveItems(ListItemsBelow(item, targets), kTargetRefClass);
+        }
+        case 0x35B53C09:
+            return call.GiveItem(item.GetParent());
+        case 0x35B53C0B:
+            return GiveIdentity(call.Value(), ItemIdentifier(item.GetGUID(), item.GetTypeGUID()), item.GetName());
+        case 0x35B53C0C:
+            return item.IsOfType(kItemTypeVariable) ? call.GiveItem(&item, kVariableRefClass) : call.Give(uint32_t{0});
+        case 0x35B53C0D:
+            return call.Give(item.GetPresentedName(true));
+        case 0x35B53C0E:
+        case 0x35B53C2C:
+            return call.Give(false);
+        case 0x35B53C10:
+            return call.Give(item.TypeHas(kHasVI));
+        case 0x35B53C11:
+            return call.Give(item.GetTypeName());
+        case 0x35B53C12:
+        case 0x35B53C13:
+            return GiveIdentityOfFace(call);
+        case 0x35B53C14:
+            return call.Give(item.HasItemUI());
+        case 0x35B53C16:
+            return call.GiveItem(item.GetTarget());
+        case kChosen:
+            return call.Give(item.TestFlags(kItemIsChosen));
+        case 0x35B53C1B:
+            return call.Give(item.TestFlags(kItemMarked));
+        case kAddress: {
+            std::string address;
+            if (!item.IsOfType(kItemTypeHyperlink)) return kErrBadArg;
+            item.GetDataItem()->GetString("ZD.Address", &address);
+            return call.Give(address);
+        }
+        case 0x35B53C1E:
+            if (!item.IsFolder()) return kErrBadArg;
+            return call.GivePathOf(item.IsAutoPopulatingFolder() ? item.GetResolvedPath() : PathRef());
+        case kOwningLibrary:
+            return call.GiveItem(item.GetLibraryItem(LibraryOf::kReal), kLibraryRefClass);
+        case 0x35B53C2A:
+            return call.Give(item.TestFlags(kItemIsDuplicate));
+        case 0x35B53C2B:
+            return call.Give(item.SubtreeHasDuplicate());
+        case 0x35B53C2F: {
+            const uint32_t bag = NewTagSetRefnum(call.application, &item);
+            call.Give(bag);
+            return bag ? kErrNone : MgErr{kErrBadArg};
+        }
+        case 0x35B53C39:
+            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !item.GetLibraryMembership());
+        case 0x35B53C3A:
+            return call.GiveItem(item.GetLibraryItem(LibraryOf::kAny));
+        case 0x35B53C3C:
+            return call.Give(GetLinkTarget(item) && !item.GetLibraryMembership() &&
+                             item.GetLinkIdentity().GetDisplayString() == item.GetDisplayName());
+        case 0x35B53C3D:
+            return call.Give(item.GetLibraryMembership() != nullptr);
+        default:
+            return kErrNotServed;
+    }
+}
+
+// Methods.
+
+static MgErr GiveItemProperty(const ItemMethodCall& call) {
+    QxVariant* value = nullptr;
+    bool isFound = false;
+    const std::string name = call.given.Text(1);
+    const MgErr err = GetItemPropertyAsVariant(call.item, name, &value, &isFound);
+    const std::unique_ptr<QxVariant> holds(value);
+    call.given.Give(0, isFound);
+    call.given.Give(3, isFound && call.item.GetDataItem()->IsPropertySaved(name));
+    QxVariant** const out = call.given.VariantHolder(2);
+    return err || !out || !value ? err : QxVariant::CopyInto(value, out);
+}
+
+// Not into a folder that follows the disk: what lies there says what it shows.
+static bool TakesPath(const CProjectItem& item, const PathRef& path) {
+    return path.Depth() && !item.IsAutoPopulatingFolder() && !item.IsInsideAutoPopulatingFolder();
+}
+
+// All that can be made; the first error.
+static MgErr AddItems(const ItemMethodCall& call) {
+    const QXGuidType type = GetItemTypeFromName(call.given.Text(2));
+    const AutoCloseOperation closing;
+    const std::shared_ptr<CProjectItem*> parent = call.item.GetLife();
+    std::vector<std::shared_ptr<CProjectItem*>> lives;  // whoever hears of the next one may remove these
+    MgErr result = kErrNone;
+    for (const std::string& name : call.Texts(1)) {
+        CProjectItem* item = nullptr;
+        const MgErr err = *parent ? (*parent)->AddItem(type, name, PathRef(), &item) : MgErr{kErrNoObjRef};
+        if (item) lives.push_back(item->GetLife());
+        if (!result) result = err;
+    }
+    std::vector<CProjectItem*> made;
+    for (const std::shared_ptr<CProjectItem*>& life : lives)
+        if (*life) made.push_back(*life);
+    const MgErr err = call.GiveItems(0, made);
+    return result ? result : err;
+}
+
+// What is in memory of the project's files closes, unless somebody needs it.
+static void CloseWhatItHas(CProjectItem& item) {
+    AutoCloseOperation closing;
+    const LinkObj* const project = item.GetProjectLinkObj();
+    std::vector<QXGuidType> items;
+    if (project)
+        for (const CProjectItem* const one : item.GetProject()->GetItemsByGUID())
+            if (GetLinkTarget(*one)) items.push_back(one->GetGUID());
+    for (const QXGuidType& id : items) {
+        const CProjectItem* const one = FindProjectItemByGUID(id);
+        if (LinkObj* const object = one ? GetLinkTarget(*one) : nullptr) TryClose(*object);
+    }
+    closing.Execute();
+}
+
+// Files, one on each line, as a drop from elsewhere has them.
+static MgErr AddItemsFromText(const ItemMethodCall& call) {
+    const ProjectBusyScope busy;
+    const std::string text = call.given.Text(2);
+    const std::shared_ptr<CProjectItem*> parent = call.item.GetLife();
+    std::vector<std::shared_ptr<CProjectItem*>> lives;
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find('\n', begin), text.size());
+        std::string line = text.substr(begin, end - begin);
+        begin = end + 1;
+        if (line.ends_with('\r')) line.pop_back();
+        const PathRef path = line.empty() ? PathRef() : PathRef(line, PathRefFormatUnix());
+        CProjectItem* item = nullptr;
+        if (*parent && TakesPath(**parent, path) && !(*parent)->AddItemForPath(path, &item) && item)
+            lives.push_back(item->GetLife());
+    }
+    std::vector<CProjectItem*> made;
+    for (const std::shared_ptr<CProjectItem*>& life : lives)
+        if (*life) made.push_back(*life);
+    return call.GiveItems(0, made);
+}
+
+static MgErr ListByType(const ItemMethodCall& call) {
+    const std::string name = call.given.Text(1);
+    const QXGuidType type = GetItemTypeFromName(name);
+    ItemFilter filter;
+    filter.isRecursive = true;
+    filter.type = name.empty() ? nullptr : &type;
+    filter.skipsDependencies = call.given.Bool(2);
+    filter.skipsBuild = call.given.Bool(3);
+    filter.skipsTargets = call.given.Bool(4);
+    filter.stopsAtLibraries = call.given.Bool(5);
+    return call.GiveItems(0, ListItemsBelow(call.item, filter));
+}
+
+MgErr DoItemMethod(const ItemMethodCall& call) {
+    const uint32_t id = call.request.id;
+    switch (id) {
+        case 0x35B53809:
+            CloseWhatItHas(call.item);
+            return kErrNone;
+        case 0x35B5380A:
+            call.item.GetItemUI();
+            return kErrNone;
+        case 0x35B5380B: {  // its module hears of it
+            const ProjectCallPause recorded;
+            DeferChanges(call.item, kItemHasChanged, call.given.Bool(1));
+            TellDeferredChanges();
+            return kErrNone;
+        }
+        case 0x35B5380C:
+            return GiveItemProperty(call);
+        case 0x35B5380F:
+            return call.given.Has(0) ? GiveTexts(call.given.Value(0), call.item.GetDataItem()->EnumPropertyNames())
+                                     : kErrNone;
+        case 0x35B53810:
+        case 0x35B53829:
+            return ListByType(call);
+        case 0x35B5381C:
+            return kErrNone;  // a switch that nobody asks any more
+        case 0x35B5381D: {
+            const InterfaceRef<IpzProjectItemUI> face(
+                QueryFor<IpzProjectItemUI>(call.item.GetItemUI(), kIpzProjectItemUIId));
+            if (face) face->SetState(static_cast<uint32_t>(call.given.Number(1)));
+            return kErrNone;
+        }
+        case 0x35B5381F: {
+            const std::vector<QXGuidType> attributes = call.Guids(1);
+            call.given.Give(0, CTypeAttributes::HasAll(call.item.GetTypeGUID(),
+                                                       static_cast<uint32_t>(attributes.size()), attributes.data()));
+            return kErrNone;
+        }
+        case 0x35B53822: {
+            std::string text;
+            const std::string name = call.given.Text(1);
+            const bool isFound = call.item.GetDataItem()->GetString(name, &text) >= 0;
+            call.given.Give(0, isFound);
+            call.given.Give(3, call.item.GetDataItem()->HasProperty(name));
+            return isFound ? call.given.Give(2, text) : MgErr{kErrNone};
+        }
+        case 0x35B53825: {
+            constexpr uint32_t kItemWasTold = 0x200000;
+            if (call.item.TestFlags(kItemWasTold)) return kErrNone;
+            const std::shared_ptr<CProjectItem*> life = call.item.GetLife();
+            const ProjectCallPause recorded;
+            DeferChanges(call.item, call.given.Number(1), false, true);
+            TellDeferredChanges();
+            if (*life) (*life)->SetFlags(kItemWasTold, true);
+            return kErrNone;
+        }
+        case 0x35B53828:
+            // What stands for a file in memory follows that.
+            if (!call.given.GetPath(1) || GetLinkTarget(call.item)) return kErrBadArg;
+            call.item.SetURL(PathRef(call.given.GetPath(1)));
+            return kErrNone;
+        case 0x35B5382A:
+            return AddItemsFromText(call);
+        case 0x35B53831:
+            return AddItems(call);
+        default:
+            return kErrNotServed;
+    }
+}
+
+// Machines.
+
+MgErr AccessTargetProperty(const ItemPropertyCall& call) {
+    CProjectItem* const target = call.item.GetTarget();
+    if (!target || !call.IsRead()) return kErrBadArg;
+    switch (call.entry.id) {
+        case 0x6851E801: {
+            const QXContext* const its = target->GetProject()->GetTargetContext(*target);
+            const QXContext* const context = its ? its : target->GetItemAppContext();
+            const uint32_t refnum = context ? QXContextGetThisAppRefnum(context->GetNumber()) : 0;
+            call.Give(refnum);
+            return refnum ? kErrNone : MgErr{kErrBadArg};
+        }
+        case 0x6851E802:
+        case 0x6851E805:
+        case 0x6851E806:
+        case 0x6851E807:  // the pages of its settings stand in one bag
+            return call.Give(NewTagSetRefnum(call.application, target));
+        case 0x6851E803:
+            return call.GiveItem(target->GetDependenciesItem());
+        case 0x6851E804:
+            return call.GiveItem(target->GetBuildItem());
+        default:
+            return kErrBadArg;
+    }
+}
+
+MgErr DoTargetMethod(const ItemMethodCall& call) {
+    constexpr uint32_t kFindByPath = 0x6851E403;
+    if (call.request.id != kFindByPath) return kErrNotServed;
+    const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();
+    CProjectItem* const target = call.item.GetTarget();
+    CProjectItem* const found = path.Depth() && target ? FindItemByFilePath(*target, path) : nullptr;
+    return found ? call.GiveItem(0, found) : MgErr{kErrBadArg};
+}

@@ -1,0 +1,309 @@
+// What programs read of libraries in projects, and of their members. Libraries are changed by their editors alone.
+#include <algorithm>
+
+#include "BIMG/BIMGLoader.h"
+#include "context/Above.h"
+#include "context/ContextService.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/ProjectXMLFormat.h"
+#include "libraries/QXLibrary.h"
+#include "linker/LinkRef.h"
+#include "linker/LoadState.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "project/LibraryProjectItem.h"
+#include "project/ProjectChanges.h"
+#include "project/ProjectItemLinks.h"
+#include "project/ProjectItemProperties.h"
+#include "project/ProjectRefsPriv.h"
+#include "project/ProjectUtils.h"
+#include "qxrt/ImageData.h"
+#include "qxrt/References.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/QxVariant.h"
+
+constexpr MgErr kErrReadOnly = 1029, kErrMissing = 90;
+
+// Libraries and their items.
+
+QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads) {
+    auto* const root = dynamic_cast<CProjItemLibrary*>(&item);
+    if (!root) return nullptr;
+    auto* library = dynamic_cast<QXLibrary*>(root->GetLibraryLinkObj(LibraryOf::kAny));
+    if (library || !loads) return library;
+    const std::shared_ptr<CProjectItem*> life = item.GetLife();
+    root->LoadAndConnectLibrary();
+    return *life ? dynamic_cast<QXLibrary*>(root->GetLibraryLinkObj(LibraryOf::kAny)) : nullptr;
+}
+
+MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,
+                            uint32_t* refnum) {
+    *refnum = 0;
+    const LinkIdentity identity = library.GetIdentity();
+    const std::vector<CProjectItem*> items = FindItemsOfLinkObj(library);
+    const auto inProject = [project](const CProjectItem* item) { return !project || item->GetProject() == project; };
+    const auto found = std::ranges::find_if(items, inProject);
+    if (found != items.end()) *refnum = NewItemRefnum(application, *found, classId);
+    if (found != items.end()) return *refnum ? kErrNone : MgErr{kErrNoMemory};
+    const Path path = identity.GetPath();
+    if (!path) return kErrBadArg;
+    return OpenLibraryRefnum(application, PathRef(path), classId, refnum);
+}
+
+// From its file: a project of its own holds it, until the reference goes.
+MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t classId, uint32_t* refnum) {
+    const ProjectCallScope counted;
+    *refnum = 0;
+    if (!path.Depth()) return kErrBadArg;
+    MgErr err = kErrGeneric;
+    CProject* const project = CProject::OpenLibraryAsProject(path, kLoadProjectAsksNothing | kLoadProjectSilently, &err,
+                                                             QXContext::Find(application.context));
+    if (!project) return err ? err : MgErr{kErrGeneric};
+    CProjectItem* item = project->GetLibraryOnlyItem();
+    if (item && !item->GetResolvedPath().Compare(path, PathRef::kExact)) {  // it belongs to that one
+        CProject::Wanted wanted;
+        wanted.path = path;
+        wanted.parent = project;
+        wanted.insideLibraries = true;
+        item = project->FindExistingProjectItem(wanted);
+    }
+    if (item && GetLibraryOfItem(*item, true)) *refnum = NewItemRefnum(application, item, classId);
+    project->EndCreation();
+    return *refnum ? kErrNone : MgErr{kErrBadArg};
+}
+
+static bool IsPacked(const QXLibrary& library) {
+    return library.image || library.GetIdentity().IsInPackedLibrary();
+}
+
+// Properties.
+
+static MgErr GiveVersion(const ItemPropertyCall& call, const QXLibrary& library) {
+    QXDataPtr numbers = call.Value();
+    constexpr int32_t kNumbers = 4;
+    if (!numbers.type) return kErrBadArg;
+    if (numbers.type.IsArray())
+        if (const MgErr err = numbers.SetArraySize(kNumbers)) return err;
+    if (numbers.ArrayElementCount() < kNumbers) return kErrBadArg;
+    for (int32_t i = 0; i < kNumbers; i++) numbers.Element(i).SetInt32(library.version[i]);
+    return kErrNone;
+}
+static MgErr GiveFriends(const ItemPropertyCall& call, const QXLibrary& library) {
+    std::vector<std::string> names;
+    for (const LinkRef* const ref : library.GetHeldLinkRefs())
+        if (ref->IsKindOf(kLibraryToFriend)) names.push_back(ref->GetIdentity().GetDisplayString());
+    return GiveTexts(call.Value(), names);
+}
+
+MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
+    constexpr uint32_t kVersion = 0x4D10E801, kQualifiedName = 0x4D10E81D, kFriends = 0x4D10E821,
+                       kApplication = 0x4D10E822, kDigest = 0x4D10E81F, kIsPacked = 0x4D10E823,
+                       kSourceProject = 0x4D10E824, kPackedId = 0x4D10E825;
+    const uint32_t id = call.entry.id;
+    const QXLibrary* const library = GetLibraryOfItem(call.item);
+    if (!library) return kErrBadArg;
+    const bool isReadAnyway = id == kDigest || (id >= kIsPacked && id <= kPackedId);
+    if (!call.IsRead() && !isReadAnyway)
+        return id == kVersion                                                 ? MgErr{kErrNotSupported}
+               : id == kQualifiedName || id == kFriends || id == kApplication ? kErrReadOnly
+                                                                              : MgErr{kErrNotServed};
+    switch (id) {
+        case 0x4D10E800:
+            return call.Give(library->displayName);
+        case kVersion:
+            return GiveVersion(call, *library);
+        case 0x4D10E802:
+            return call.Give(library->description);
+        case 0x4D10E804:
+            return call.Give(library->helpTag);
+        case 0x4D10E805:
+            return call.GivePathOf(library->helpPath);
+        case 0x4D10E81C:
+            return call.Give(call.item.GetName());
+        case kQualifiedName:
+            return call.Give(library->GetIdentity().GetDisplayString());
+        case kDigest:
+            return call.Give(std::string(reinterpret_cast<const char*>(&library->fileDigest), sizeof(MD5Bytes)));
+        case kFriends:
+            return GiveFriends(call, *library);
+        case kApplication: {
+            const uint64_t context = library->GetIdentity().GetContext();
+            return call.Give(ContextTakesReferences(context) ? QXContextGetThisAppRefnum(context) : 0);
+        }
+        case kIsPacked:
+            return call.Give(library->GetIdentity().IsInPackedLibrary());
+        case kSourceProject:
+            return library->image ? call.GivePathOf(library->image->GetSourceProject()) : MgErr{kErrBadArg};
+        case kPackedId:
+            return library->image ? call.Give(library->image->GetGUID()) : MgErr{kErrBadArg};
+        default:
+            return kErrNotServed;
+    }
+}
+
+// A setting that the library's file has for an item or for all of it, and its class does not know; null for none.
+static const CProjectDataProperty* FindSetting(const LibraryItem& item, const char* name) {
+    const auto found = item.GetProperties().find(name);
+    return found == item.GetProperties().end() ? nullptr : &found->second;
+}
+static bool IsSettingOn(const LibraryItem& item, const char* name) {
+    const CProjectDataProperty* const its = FindSetting(item, name);
+    return its && its->GetInteger();
+}
+static std::string TextSetting(const LibraryItem& item, const char* name) {
+    const CProjectDataProperty* const its = FindSetting(item, name);
+    return its ? its->GetText() : std::string();
+}
+
+// Libraries of controls and nodes that programs define.
+MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
+    const QXLibrary* const library = GetLibraryOfItem(call.item, true);
+    const bool isOne = call.item.IsOfType(kItemTypeXControl) || call.item.IsOfType(kItemTypeDAzav);
+    if (!library || !isOne) return kErrBadArg;
+    switch (call.entry.id) {
+        case 0x06F2F000: {  // width and height, in one number
+            const CProjectDataProperty* const size = FindSetting(library->root, "ZD.XItem.InitialDropSize");
+            const auto sides = size ? static_cast<uint32_t>(size->GetInteger()) : UINT32_MAX;
+            const MgErr err = call.Give({static_cast<int16_t>(sides), static_cast<int16_t>(sides >> 16)});
+            return err || size ? err : MgErr{kErrBadArg};
+        }
+        case 0x06F2F002:
+            return call.Give(IsSettingOn(library->root, "ZD.XItem.DeclaredLeakProof"));
+        case 0x06F2F003:
+            return call.Give(TextSetting(library->root, "ZD.XItem.StyleName"));
+        case 0x06F2F004: {
+            QXGuidType id;
+            if (!BracedTextToGuid(TextSetting(library->root, "ZD.XItem.ClassId"), &id)) id = *QXGuidNull();
+            return call.Give(GuidToBracedText(id));
+        }
+        case 0x06F2F005:
+            return call.Give(IsSettingOn(library->root, "ZD.XItem.Express"));
+        case 0x06F2F006:
+            return call.Give(IsSettingOn(library->root, "ZD.XItem.SupportsFatalErrorOut"));
+        default:
+            return kErrNotServed;
+    }
+}
+
+// Of the folders in which classes have their properties.
+MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
+    constexpr char kShortName[] = "ZD.ClassItem.Property.ShortName", kLongName[] = "ZD.ClassItem.Property.LongName";
+    const LibraryItem* const folder = call.item.GetLibraryMembership();
+    if (!folder || !call.item.IsOfType(kItemTypePropertyDefinition)) return kErrBadArg;
+    switch (call.entry.id) {
+        case 0x435C0002:
+            return call.Give(IsSettingOn(*folder, "ZD.ClassItem.Deprecated"));
+        case 0x435C0003:
+            return call.Give(IsSettingOn(*folder, "ZD.ClassItem.RerunWithDefaultValue"));
+        case 0x435C0004:
+            return call.Give(TextSetting(*folder, kShortName));
+        case 0x435C0005:
+            return call.Give(TextSetting(*folder, kLongName));
+        default: {  // what a node shows
+            const std::string name = TextSetting(*folder, kLongName);
+            return call.Give(name.empty() ? folder->GetName() : name);
+        }
+    }
+}
+
+// Methods.
+
+static MgErr GiveScope(const ItemMethodCall& call) {
+    CProjectItem* const item = call.Item(1);
+    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
+    if (!member) return kErrNoObjRef;
+    call.given.Give(0, static_cast<int32_t>(member->GetScope()));
+    call.given.Give(2, member->HasInheritedScope());
+    return kErrNone;
+}
+static MgErr GiveMemberProperty(const ItemMethodCall& call) {
+    CProjectItem* const item = call.Item(4);
+    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
+    if (!member) return kErrNoObjRef;
+    const CProjectDataItem::Ref bag = member->GetBag();
+    const std::string name = call.given.Text(1);
+    QxVariant* value = nullptr;
+    bool isFound = false;
+    const MgErr err = GetPropertyAsVariant(*bag, name, &value, &isFound);
+    const std::unique_ptr<QxVariant> holds(value);
+    const QxVariant none;
+    call.given.Give(0, isFound);
+    call.given.Give(3, isFound && bag->IsPropertySaved(name));
+    QxVariant** const out = call.given.VariantHolder(2);
+    return err || !out ? err : QxVariant::CopyInto(value ? value : &none, out);
+}
+static MgErr ListMemberProperties(const ItemMethodCall& call) {
+    CProjectItem* const item = call.Item(1);
+    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
+    if (!member) return kErrNoObjRef;
+    return call.given.Has(0) ? GiveTexts(call.given.Value(0), member->GetBag()->EnumPropertyNames()) : kErrNone;
+}
+
+static MgErr GiveLibraryIcon(const ItemMethodCall& call) {
+    const QXLibrary* const library = GetLibraryOfItem(call.item, true);
+    if (!library) return kErrBadArg;
+    const int32_t icon = ItemIconForType(call.item.GetTypeGUID(), 0);
+    constexpr int32_t kDepths[] = {8, 1};
+    for (int32_t i = 0; i < 2; i++) {
+        const QXDataPtr value = call.given.Has(i + 1) ? call.given.Value(i + 1) : QXDataPtr();
+        if (!value.data) continue;
+        if (!icon || !IsImageDataType(value.type)) return kErrBadArg;
+        ImageData made = {};
+        const MgErr err = IImageToImageData(icon, kDepths[i], &made);
+        if (!err) std::swap(*static_cast<ImageData*>(value.data), made);
+        IDisposeImageData(&made);
+        if (err) return err;
+    }
+    return kErrNone;
+}
+
+static MgErr FindLibraryData(const ItemMethodCall& call) {
+    const QXLibrary* const library = GetLibraryOfItem(call.item, true);
+    if (!library) return kErrBadArg;
+    const std::string name = call.given.Text(1);
+    ItemFilter data;
+    data.isRecursive = data.isWhole = true;
+    data.type = &kItemTypeLibraryData;
+    for (CProjectItem* const item : ListItemsBelow(call.item, data))
+        if (item->GetName() == name) return call.GiveItem(0, item);
+    call.given.Give(0, 0);
+    return kErrMissing;
+}
+
+MgErr DoLibraryMethod(const ItemMethodCall& call) {
+    switch (call.request.id) {
+        case 0x4D10E401:
+            return GiveScope(call);
+        case 0x4D10E403: {
+            const QXLibrary* const library = GetLibraryOfItem(call.item);
+            if (!library) return kErrBadArg;
+            const bool isOpen = library->GetLock() == QXLibrary::Lock::kOpen;
+            call.given.Give(
+                0, static_cast<int32_t>(isOpen && IsPacked(*library) ? QXLibrary::Lock::kLocked : library->GetLock()));
+            call.given.Give(1, false);
+            return kErrNone;
+        }
+        case 0x4D10E404:
+            return GiveMemberProperty(call);
+        case 0x4D10E407:
+            return ListMemberProperties(call);
+        case 0x4D10E409:
+            return GiveLibraryIcon(call);
+        case 0x4D10E40B:
+            DbgMsg(kDWarn) << "this method will be gone shortly";
+            return kErrNone;
+        case 0x4D10E413:
+            return FindLibraryData(call);
+        case 0x4D10E416:
+        case 0x4D10E418:
+        case 0x4D10E419:
+        case 0x4D10E41A:
+        case 0x4D10E420:
+        case 0x4D10E422:
+        case 0x4D10E424:
+        case 0x4D10E425:
+            return kErrNotSupported;
+        default:
+            return kErrNotServed;
+    }
+}

@@ -1,0 +1,167 @@
+// What becomes of libraries when somebody moves items of a project into them, out of them or within them.
+#include "UDClass/UDClassLibrary.h"
+#include "libraries/QXLibrary.h"
+#include "linker/CloseOperation.h"
+#include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "project/ComObject.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/IProject.h"
+#include "project/LibraryProjectItem.h"
+#include "project/PluginModel.h"
+#include "project/Project.h"
+#include "project/ProjectItemLinks.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
+
+namespace {
+
+// Small pictures over the item's icon say who may use it.
+void ShowScope(CProjectItem& item, const LibraryItem* member) {
+    const InterfaceRef<IpzProjectItemUI> face(
+        QueryFor<IpzProjectItemUI>(item.HasItemUI() ? item.GetItemUI() : nullptr, kIpzProjectItemUIId));
+    if (!face) return;
+    const ItemScope scope = member ? member->GetScope() : ItemScope::kNone;
+    const bool isLocked = member && member->library.GetLock() != QXLibrary::Lock::kOpen;
+    const IconOverlayRecord overlays[] = {{L"locked.png", !isLocked},
+                                          {L"protected.png", scope != ItemScope::kProtected},
+                                          {L"private.png", scope != ItemScope::kPrivate},
+                                          {L"community.png", scope != ItemScope::kCommunity}};
+    face->SetOverlays(std::size(overlays), overlays);
+}
+
+// What a library says of an item and of those below it. It goes with them into another one.
+struct LibAttrData {
+    CProjectDataItem::Ref bag;
+    ItemScope scope = ItemScope::kNone;
+    std::vector<LibAttrData> children;
+};
+LibAttrData CaptureLibAttrData(CProjectItem& item) {
+    LibAttrData data;
+    if (LibraryItem* const member = item.GetLibraryMembership()) {
+        data.bag = member->GetBag();
+        if (!member->HasInheritedScope()) data.scope = member->GetScope();
+    }
+    for (ProjectItemIterator children(AsLibraryItem(&item) ? nullptr : &item);
+         CProjectItem* const child = children.Next();)
+        data.children.push_back(CaptureLibAttrData(*child));
+    return data;
+}
+void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
+    if (LibraryItem* const member = item.GetLibraryMembership()) {
+        if (data.bag) member->GetBag()->CopyPropertiesFrom(*data.bag, true);
+        member->SetScope(data.scope);
+    }
+    auto its = data.children.begin();
+    for (ProjectItemIterator children(&item); its != data.children.end(); ++its)
+        if (CProjectItem* const child = children.Next()) RestoreLibAttrData(*child, *its);
+}
+
+// Of its library, where its children stand; null when it is in none, or that isn't shown.
+LibraryItem* GetFolderOf(CProjectItem* parent) {
+    CProjItemLibrary* const library = AsLibraryItem(parent);
+    if (!library) return parent ? parent->GetLibraryMembership() : nullptr;
+    return library->GetConnectedLibrary() ? &library->GetConnectedLibrary()->root : nullptr;
+}
+void ForgetMembership(CProjectItem& item) {
+    item.SetLibraryMembership(nullptr);
+    for (ProjectItemIterator children(AsLibraryItem(&item) ? nullptr : &item);
+         CProjectItem* const child = children.Next();)
+        ForgetMembership(*child);
+}
+
+// The VI says by which name the library knows it.
+MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = item.Resolve(&err, kLoadQuietly | kLoadSearchesNot);
+    if (!vi) return err;
+    *identity = vi->Identity();
+    CloseVI(*vi);
+    return kErrNone;
+}
+
+}  // namespace
+
+void CProjectItem::SetLibraryMembership(LibraryItem* member) {
+    if (GetLibraryMembership() == member) return;
+    m_member = member ? member->GetLife() : nullptr;
+    ShowScope(*this, member);
+    InitVariable();
+}
+
+MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const LibraryItem* after) {
+    const DeferAddSpecialDependencies defers(item.GetProject(), GetProjectImpl(), false);
+    QXLibrary& library = folder.library;
+    const LibraryItemKind kind = LibraryItemKindOfType(item.GetTypeGUID());
+    LinkIdentity identity = item.GetLinkIdentity();
+    switch (kind) {
+        case LibraryItemKind::kData:
+            DbgMsg(kDWarn) << "Unknown item type";
+            return kErrPastEnd;
+        case LibraryItemKind::kVI: {
+            constexpr MgErr kErrNotInClass = 42;
+            if (AsClassLibrary(&library)) return kErrNotInClass;
+            const MgErr err = FindMemberVI(item, &identity);
+            if (err) return err;
+            break;
+        }
+        case LibraryItemKind::kLibrary: {
+            CProjItemLibrary* const its = AsLibraryItem(&item);
+            const MgErr err = its && !its->GetConnectedLibrary() ? its->LoadAndConnectLibrary() : kErrNone;
+            if (err) return err;
+            break;
+        }
+        default:
+            break;
+    }
+    LibraryItem* member = nullptr;
+    if (const MgErr err = library.AddItem(folder, item.GetTypeGUID(), item.GetName(), identity, &member)) return err;
+    if (after) member->MoveTo(folder, after);
+    item.SetLibraryMembership(member);
+    if (!member->IsFolder()) return kErrNone;
+    for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
+        const LibraryItem* const last = member->GetChildren().empty() ? nullptr : member->GetChildren().back().get();
+        if (const MgErr err = CreateItemsFromProjectItem(*member, *child, last)) return err;
+    }
+    return kErrNone;
+}
+
+// A library that is just being shown makes its items itself.
+void CProjectItem::UpdateLibraryMembership() {
+    CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kReal)) : nullptr;
+    if (owner && !owner->IsNotSuspended()) return;
+    LibraryItem* const folder = GetFolderOf(m_parent);
+    LibraryItem* const member = GetLibraryMembership();
+    if (!folder && !member) return;
+    const LibrarySyncGuard guard(*m_project);
+    const AutoCloseOperation closing;
+    const CProjectItem* const previous = GetPreviousSibling();
+    const LibraryItem* const after = previous ? previous->GetLibraryMembership() : nullptr;
+    if (folder && member && &folder->library == &member->library) {
+        member->MoveTo(*folder, after);
+        folder->library.ItemsChanged();
+        return;
+    }
+    const LibAttrData attributes = member ? CaptureLibAttrData(*this) : LibAttrData();
+    if (member) {
+        QXLibrary& old = member->library;
+        ForgetMembership(*this);
+        old.DeleteItem(*member);
+        old.ItemsChanged();
+    }
+    if (folder) {
+        const MgErr err = TryMgErr([&] { return CreateItemsFromProjectItem(*folder, *this, after); });
+        if (err) DbgMsg(kDWarnInternal) << "Error(" << err << ") from AddFromProjItemRecursive";
+        if (member) RestoreLibAttrData(*this, attributes);
+        if (!err) folder->library.ItemsChanged();
+    }
+    if (GetLinkRef() && !GetLinkTarget(*this)) {  // it has another name now
+        DetachLinkObj(*this);
+        EnsureLinkObj(*this);
+    }
+}

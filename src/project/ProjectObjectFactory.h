@@ -1,0 +1,20 @@
+// What an item for a file or for something in memory is: its type, its name, and what the linker has of it.
+#pragma once
+#include "mgcore/PathRef.h"
+#include "mgcore/QXGuid.h"
+
+class CProjectItem;
+class LinkObj;
+
+// By its extension; a file without a known one is looked into. A document for all that programs don't use.
+QXGuidType GetItemTypeForPath(const PathRef& path);
+QXGuidType GetItemTypeForLinkObj(const LinkObj& object);
+
+// Of an item that is to stand below the parent. A relative path may name something in memory that has no file, with the
+// libraries around it: "Tools.qxlib:New.vi". The path is empty then. 1: the name is empty, or not that of an item.
+struct ItemDescription {
+    QXGuidType type;
+    std::string name;
+    const LinkObj* object;  // null when it wasn't looked up, or isn't there
+};
+MgErr GetItemNameAndType(const CProjectItem& parent, PathRef* path, ItemDescription* item);

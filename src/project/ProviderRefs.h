@@ -1,0 +1,11 @@
+// References to modules and to what they offer to make; see ProjectRefs.h. 0 for null, and without memory.
+#pragma once
+#include "project/ItemTypeRecord.h"
+#include "project/Providers.h"
+
+class AppRefCore;
+struct ItemPropertyCall;
+
+uint32_t NewProviderRefnum(AppRefCore& application, IUnknown* provider);
+uint32_t NewItemTypeRefnum(AppRefCore& application, const ProjectItemType::Ref& type);
+MgErr GiveCreatableTypes(const ItemPropertyCall& call, NewItemLists lists);

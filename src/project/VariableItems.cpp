@@ -1,0 +1,164 @@
+#include "project/VariableItems.h"
+
+#include "context/QXContext.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/ProjectXMLFormat.h"
+#include "libraries/QXLibrary.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "project/LibraryProjectItem.h"
+#include "project/Project.h"
+#include "project/ProjectItemNotify.h"
+#include "project/ProjectItemUtils.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
+#include "variable/VariableManager.h"
+
+using namespace zd::variable;
+
+// Names.
+
+CProjectItem* FindVariableNamespaceContainer(CProjectItem* item) {
+    while (item && item->IsOfType(kItemTypeVariable)) item = item->GetParent();
+    if (!item || HasItemUIInterface(kIqxVariableNamespaceItemUIId, item)) return item;
+    CProjectItem* const target = FindTargetSelfOrAncestor(item);
+    CProjectItem* const nearest = FindAncestorWithItemUI(item, kIqxVariableNamespaceItemUIId);
+    return nearest && nearest != FindAncestorWithItemUI(target, kIqxVariableNamespaceItemUIId) ? nearest : target;
+}
+bool IsVariableNamespaceContainerOf(const CProjectItem& container, CProjectItem& candidate) {
+    CProjectItem* const parent = candidate.GetParent();
+    return parent &&
+           (FindVariableNamespaceContainer(parent) == &container || FindNamespaceSelfOrAncestor(parent) == &container);
+}
+LinkIdentity GetVariableIdentity(CProjectItem& item) {
+    QualifiedName names;
+    names.Insert(item.GetName(), 0);
+    CProjectItem* around = FindVariableNamespaceContainer(&item);
+    for (; around && !IsTargetItem(around); around = FindAncestorWithItemUI(around, kIqxVariableNamespaceItemUIId))
+        names.Insert(around->GetName(), 0);
+    const QXContext* const context = item.GetItemAppContext();
+    return LinkIdentity::Intern(names, context ? context->GetNumber() : 0, nullptr);
+}
+
+// The link object.
+
+VariableLinkObj::VariableLinkObj(const LinkIdentity& identity, uint32_t handle, CProjectItem& item,
+                                 VariableLinkObj** place)
+    : ContainerItemLinkObj(identity), m_handle(handle), m_item(item.GetLife()), m_place(place) {
+    SetPurgeability(false);  // it goes with the item
+}
+bool VariableLinkObj::FindOwnErrors() {
+    const MgErr err = TryMgErr([this] {
+        const VariableManager& manager = VariableManager::Instance();
+        return manager.ValidateAttributes(*manager.GetVariable(m_handle));
+    });
+    if (err) DbgMsg(kDPrintf) << "VariableLinkObj::SetSelfErrorsCORE - validateAttributes error on " << GetIdentity();
+    return err || MissesRefees();
+}
+
+VariableBinding::~VariableBinding() {
+    if (m_object) m_object->Remove();
+    TryMgErr([this] { VariableManager::Instance().Release(handle); });
+}
+MgErr VariableBinding::Link(CProjectItem& item) {
+    const LinkIdentity identity = item.GetLinkIdentity();
+    if (m_object) return m_object->UpdateName(identity, true);
+    return TryMgErr([&]() -> MgErr {
+        m_object = new VariableLinkObj(identity, handle, item, &m_object);
+        if (const LibraryItem* const member = item.GetLibraryMembership())
+            new MemberToLibraryRef(member->library.GetIdentity(), *m_object, kVariableToLibrary);
+        return m_object->Complete();
+    });
+}
+
+// Binding.
+
+uint32_t CProjectItem::GetVariableHandle() const {
+    return m_variable ? m_variable->handle : 0;
+}
+
+CProjectDataItem::Ref GetVariablePropertyBag(CProjectItem& item) {
+    LibraryItem* const member = item.GetLibraryMembership();
+    return member ? member->GetBag() : item.GetDataItem();
+}
+
+// One that the process has for the same library, shown by another project or on another machine. 0 for none.
+static uint32_t FindSharedVariableHandle(const CProjectItem& item, const LinkIdentity& identity) {
+    const LibraryItem* const member = item.GetLibraryMembership();
+    const LinkObj* const object = member ? FindMatchingLinkObj(identity, kVariableLink, true) : nullptr;
+    if (!object || object->GetIdentity().GetQualifiedName().Compare(identity.GetQualifiedName())) return 0;
+    const auto* const its = static_cast<const VariableLinkObj*>(object);
+    const LibraryItem* const other = its->GetItem() ? its->GetItem()->GetLibraryMembership() : nullptr;
+    const Path file = member->library.GetIdentity().GetPath(),
+               otherFile = other ? other->library.GetIdentity().GetPath() : nullptr;
+    return file && otherFile && otherFile->Compare(*file, PathRef::kExact) ? its->GetHandle() : 0;
+}
+
+// Files of old releases don't say of which version their settings are: then it is that of the file.
+static void MutateSettings(const CProjectItem& item, CProjectDataItem& bag) {
+    const LibraryItem* const member = item.GetLibraryMembership();
+    const uint32_t fileVersion = member ? member->library.fileVersion : item.GetProject()->GetFileVersion();
+    if (!fileVersion) DbgMsg(kDWarn) << "Project doesn't have loaded version; trying gQXAPIVersion";
+    if (!bag.HasProperty("version")) bag.SetUInt("version", fileVersion ? fileVersion : kRunningVersion, false);
+    MutatePropertyBag(&bag, kRunningVersion);
+}
+
+// The old place of the identifier by which a variable is known again.
+static bool TakeOldPersistentID(CProjectDataItem& bag, QXGuidType* persistent) {
+    std::string text;
+    if (bag.GetString("varPersistentID", &text)) return false;
+    bag.RemoveProperty("varPersistentID");
+    return BracedTextToGuid(text, persistent);
+}
+
+// What stands in a library is bound when that lists it: before, nobody knows the settings.
+MgErr CProjectItem::InitVariable() {
+    const bool waits = m_parent && m_parent->GetLibraryItem(LibraryOf::kReal) && !GetLibraryMembership();
+    if (!IsOfType(kItemTypeVariable) || m_variable || waits) return kErrNone;
+    const NotifySuppression quiet(*this);
+    const CProject::DirtyScope unchanged(*m_project);
+    const CProjectDataItem::Ref bag = GetVariablePropertyBag(*this);
+    if (!bag) {
+        DbgMsg(kDWarnInternal) << "Variable does not have a property bag to write to!";
+        return kErrBadArg;
+    }
+    return TryMgErr([&] {
+        VariableManager& manager = VariableManager::Instance();
+        bag->SetString("name", m_name, false);
+        const bool isStored = bag->HasProperty("type") || bag->HasProperty("featurePacks");
+        uint32_t handle = 0;
+        if (isStored) {
+            MutateSettings(*this, *bag);
+            handle = FindSharedVariableHandle(*this, GetLinkIdentity());
+            if (handle)
+                manager.AddRef(handle);
+            else
+                handle = manager.Register(PropertyBagToVariable(*bag));
+        } else {
+            Variable variable = manager.NewVariable();
+            variable.SetName(m_name);
+            handle = manager.Register(variable);
+        }
+        const auto binding = std::make_shared<VariableBinding>(handle);  // its end lets the variable go
+        if (!isStored) VariableToPropertyBag(*manager.GetVariable(handle), bag.get());
+        bag->SetInt("varHandle", static_cast<int32_t>(handle), false);
+        QXGuidType old{};
+        const bool hasOld = isStored && TakeOldPersistentID(*bag, &old);
+        m_project->MakePersistentID(*this, hasOld ? &old : nullptr);
+        const MgErr err = binding->Link(*this);
+        if (!err) m_variable = binding;
+        return err;
+    });
+}
+
+void RenameVariable(CProjectItem& item) {
+    const CProjectDataItem::Ref bag = GetVariablePropertyBag(item);
+    const uint32_t handle = item.GetVariableHandle();
+    if (!handle || !bag) return;
+    TryMgErr([&] {
+        VariableManager& manager = VariableManager::Instance();
+        manager.ChangeVariable(handle, [&](Variable& variable) { variable.SetName(item.GetName()); });
+        VariableToPropertyBag(*manager.GetVariable(handle), bag.get());
+    });
+}

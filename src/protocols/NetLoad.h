@@ -1,0 +1,29 @@
+// How many bytes a connection has carried, second by second, for the last seconds in which there were any. On the UI
+// thread.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+class NetLoadRecord {
+public:
+    static constexpr uint32_t kMost = 240;  // seconds with traffic
+
+    void Add(uint32_t bytes);
+    struct Series {
+        uint32_t start = 0;            // TimeInSecs()
+        std::vector<uint32_t> values;  // one for each interval from then on; none when there was nothing
+    };
+    Series Since(uint32_t start, uint32_t intervalSeconds) const;
+
+private:
+    struct Sample {
+        int64_t second;  // of the monotonic clock: the other one may be set back
+        uint32_t bytes;
+    };
+    std::vector<Sample> m_samples;  // goes round once it is full
+    uint32_t m_newest = 0;
+};
+
+struct NetLoad {
+    NetLoadRecord sent, received;
+};

@@ -1,0 +1,86 @@
+#include "protocols/PanelCharts.h"
+
+#include "controls/Cluster.h"
+#include "data/Above.h"
+#include "data/PanelBytes.h"
+#include "data/RemotePanelInterface.h"
+#include "execsys/DataSpace.h"
+#include "graphs/ChartHistories.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphClearing.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "objheap/objheap.h"
+#include "panel/PanelQueries.h"
+#include "protocols/FPObserver.h"
+#include "protocols/ServedVIs.h"
+#include "undo/Transactions.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+
+static DSHeader* ProgramOf(const VirtualInstrument& vi) {
+    DataSpace* const space = vi.Execution().DataBlock();
+    return space ? space->Header() : nullptr;
+}
+
+StdGraph* FindChartOfControl(const VirtualInstrument& vi, int32_t control, uint32_t chart) {
+    DSHeader* const program = ProgramOf(vi);
+    const StripChartRec* const record = program ? HistoryOfControl(program, control, chart) : nullptr;
+    StdGraph* found = nullptr;
+    if (record && vi.GetFPHeap())
+        BroadcastCall(vi.GetFPHeap(), [&](BasicObject* object) {
+            auto* const graph = ObjIsKindOf(object, kGraphClass) ? static_cast<StdGraph*>(object) : nullptr;
+            if (graph && graph->IsChart() && FindChartRecord(graph) == record) found = graph;
+        });
+    return found;
+}
+bool FPGetChartOfDDO(const StdGraph* chart, int32_t* control, uint32_t* place) {
+    const VirtualInstrument* const vi = HeapGetVI(chart->heap);
+    DSHeader* const program = vi ? ProgramOf(*vi) : nullptr;
+    const BasicObject* const controller = GetOwningFPDCO(chart);
+    const StripChartRec* const record = program && controller ? FindChartRecord(chart) : nullptr;
+    if (!record) return false;
+    *control = static_cast<const FPDCO*>(controller)->GetDCOIndex();
+    for (*place = 0; const StripChartRec* const one = HistoryOfControl(program, *control, *place); ++*place)
+        if (one == record) return true;
+    return false;
+}
+
+void FPClearChartHistoryOfDDO(const VirtualInstrument& vi, int32_t control, uint32_t chart) {
+    StdGraph* const its = FindChartOfControl(vi, control, chart);
+    if (!its) {
+        DbgMsg(kDWarnInternal) << "Invalid ddo index received";
+        return;
+    }
+    const ObjOperationScope operation(vi.GetFPHeap());
+    ClearChart(its);
+}
+void FPClearRemoteChartHistory(const VirtualInstrument& vi, int32_t control, uint32_t chart) {
+    for (const auto& one : ObserversOf(vi)) {
+        if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
+        const auto& viewer = static_cast<const RemoteFPObserver&>(*one);
+        auto& connection = static_cast<FPServerConnection&>(viewer.connection);
+        FPServerVIRecord* const record = FPFindServerVIRecord(connection, viewer.viKey);
+        const auto points = record ? record->shownPoints.find(control) : decltype(record->shownPoints.find(0)){};
+        if (record && points != record->shownPoints.end() && chart < points->second.size()) points->second[chart] = 0;
+    }
+}
+
+// Programs clear charts on any thread.
+namespace {
+class RemotePanels final : public RemotePanelInterface {
+    void ChartHistoryReset(const void* dataSpace, int32_t terminal, int32_t object) override {
+        if (!dataSpace || terminal < 0 || object < 0) return;
+        const auto clear = [](uint64_t vi, uint64_t control, uint64_t chart, uint64_t) {
+            auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
+            if (IsValidVI(its)) FPClearRemoteChartHistory(*its, int32_t(control), uint32_t(chart));
+        };
+        const VirtualInstrument* const vi = static_cast<const DSHeader*>(dataSpace)->vi;
+        PostUserProcEvent(clear, reinterpret_cast<uint64_t>(vi), uint64_t(terminal), uint64_t(object), 0);
+    }
+} gRemotePanels;
+}  // namespace
+RemotePanelInterface* GetRemotePanelInterface() {
+    return &gRemotePanels;
+}

@@ -1,0 +1,132 @@
+#include "protocols/PanelClosing.h"
+
+#include "QXManager/Alerts.h"
+#include "debugger/ErrorTools.h"
+#include "linker/CloseOperation.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Strings.h"
+#include "network/connect.h"
+#include "panel/Above.h"
+#include "panel/TrackedObject.h"
+#include "panel/UpdateQueue.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelControl.h"
+#include "protocols/PanelNotices.h"
+#include "protocols/ServedVIs.h"
+#include "protocols/ViewedPanels.h"
+#include "qxrt/References.h"
+#include "vi/Above.h"
+#include "vi/VISet.h"
+#include "vi/VISettings.h"
+
+void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connection) {
+    RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    if (!viewer) return;
+    if (VirtualInstrument* const owner = viewer->subPanelOwner)
+        if (RemoteFPObserver* const its = FindRemoteFPObserver(*owner, connection)) std::erase(its->subPanelVIs, &vi);
+    SetObjTrackedElsewhere(viewer, nullptr);
+    if (viewer->HasControl() && !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere))
+        FPServerTakeBackControl(vi, false, false);
+    RemoveObserver(vi, viewer);
+    if (!VIHasRemoteClients(&vi) && !IsPanelOpen(vi)) StopFollowingProgram(vi);
+}
+
+MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
+    const ServedVI served = FindServedVI(connection, viRef);
+    if (!served.record) return kErrNoVIRef;
+    FPServerDeleteVIRef(connection, viRef);
+    connection.requests.CompleteAll(viRef);
+    if (served) {
+        FPRemoveRemoteObserver(*served.vi, connection);
+        RedrawAfterRemoteChange(*served.vi);
+        FPScheduleWebServerCloneRelease(*served.vi);
+    }
+    connection.RemoveMessages(viRef);
+    return PostVIRefRelease(viRef);  // the VI may go with it, and somebody may be at work on it
+}
+
+void FPServerConnection::CloseSelf(MgErr) {
+    AutoCloseOperation closing;
+    while (!servedVIs.empty()) {
+        const std::shared_ptr<FPServerVIRecord> record = servedVIs.back();
+        const ServedVI served = FindServedVI(*this, record->viRef);
+        if (!served) DbgMsg(kDWarnInternal) << "FPServerConnection::CloseSelf: could not resolve VI ref";
+        FPServerReleaseVIRef(*this, record->viRef);
+        if (served && record->flags & kClosesWithViewer && IsValidVI(served.vi)) MarkAndClose(*served.vi);
+    }
+    requests.CompleteAll();
+    closing.Execute();
+}
+
+// Closing from here.
+
+MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef) {
+    const MgErr err = connection.PostMessage(kFPServerCloseDynamicVI, viRef);
+    if (!connection.isDebugging) FPServerReleaseVIRef(connection, viRef);
+    return err;
+}
+
+static void CloseFor(FPServerConnection& connection, uint32_t viKey) {
+    FPServerReleaseVIRef(connection, viKey);
+    connection.PostMessage(kFPServerCloseInstrument, viKey);
+}
+MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port) {
+    uint8_t text[256];
+    CToPStr(peer.c_str(), text);
+    NCAddr address = {};
+    if (const MgErr err = StrToNCAddrWithPort(text, port, &address)) return err;
+    for (const auto& one : ObserversOf(vi)) {
+        FPConnection* const connection = one->GetConnection();
+        if (!connection || !connection->IsServingEnd() || connection->peer.ip != address.ip ||
+            connection->peer.port != address.port)
+            continue;
+        CloseFor(static_cast<FPServerConnection&>(*connection), static_cast<RemoteFPObserver&>(*one).viKey);
+        return kErrNone;
+    }
+    return kErrBadArg;
+}
+void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
+    std::vector<std::pair<Held<FPConnection>, uint32_t>> viewers;
+    for (const auto& one : ObserversOf(vi))
+        if (one->IsActive() && one->GetConnection()->IsServingEnd())
+            viewers.emplace_back(Held<FPConnection>(one->GetConnection()),
+                                 static_cast<const RemoteFPObserver&>(*one).viKey);
+    for (const auto& [connection, viKey] : viewers) CloseFor(static_cast<FPServerConnection&>(*connection), viKey);
+}
+void ForgetObserversOf(const VirtualInstrument* vi) {
+    auto& its = const_cast<VirtualInstrument&>(*vi);
+    if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
+    for (const auto& one : ObserversOf(*vi)) {
+        if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
+        auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
+        const uint32_t viKey = static_cast<const RemoteFPObserver&>(*one).viKey;
+        FPServerDeleteVIRef(connection, viKey);
+        connection.RemoveMessages(viKey);
+        connection.PostMessage(kFPServerCloseInstrument, viKey);
+        PostVIRefRelease(viKey);
+    }
+    RemoveObservers(its);
+}
+bool MayClosePanelForViewers(VirtualInstrument& vi) {
+    constexpr int32_t kCloseForAll = 44;
+    const bool isAsked = VIHasRemoteClients(&vi) && vi.Settings().callers.All().empty() && !gDebugSwitches.unattended;
+    return !isAsked || FPConfirmCloseRemotePanels(vi, kCloseForAll);
+}
+MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi) {
+    if (!VIHasRemoteClients(&vi)) return kErrNone;
+    VirtualInstrument& master = *vi.GetMasterVI();
+    for (VirtualInstrument* clone = master.HasClones() ? master.NextClone() : nullptr; clone;
+         clone = clone->NextClone())
+        FPServerCloseInstrumentForAllClients(*clone);
+    FPServerCloseInstrumentForAllClients(master);
+    return kErrNone;
+}
+bool FPConfirmCloseRemotePanels(VirtualInstrument& vi, int32_t text) {
+    constexpr int32_t kNotices = 27000, kButtons = 11114, kCancel = 10, kClose = 2;
+    const std::string cancel = GetAppIndString(kButtons, kCancel), close = GetAppIndString(kButtons, kClose);
+    if (!TwoButtonAlertStd(GetAppIndString(kNotices, text), close, cancel, 2, {}) || !IsValidVI(&vi)) return false;
+    FPCloseRemoteInstrumentsOfVI(vi);
+    if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kControls);
+    return true;
+}

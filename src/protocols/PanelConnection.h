@@ -1,0 +1,165 @@
+// The ends of a connection between a panel and one who sees it on another machine.
+//
+// Neither end waits for answers, and neither overruns the other: every fifth message is acknowledged, and who has sent
+// more than ten that are not waits with all but the last words. Messages that only tell how things look now replace
+// each other meanwhile; their contents are made when they are sent.
+//
+// All happens on the UI thread. Other threads may queue messages.
+#pragma once
+#include <map>
+
+#include "linker/LinkIdentity.h"
+#include "protocols/Connection.h"
+#include "protocols/NetLoad.h"
+#include "protocols/PanelQueue.h"
+#include "protocols/PanelRequests.h"
+
+class ProtocolGlobals;
+class QXContext;
+
+class FPConnection : public Connection {
+public:
+    ProtocolGlobals& globals;
+    const bool isDebugging;
+    const uint32_t debugOptions;
+
+    // 66: it closes. 0 also for what nobody needs any more.
+    MgErr PostMessage(FPMsgInfo message, bool atFront = false);
+    MgErr PostMessage(uint32_t opCode, uint32_t viKey, std::shared_ptr<const FPMsgContent> content = nullptr,
+                      uint32_t requestNumber = 0, MgErr error = kErrNone);
+    bool IsQueued(const FPMsgInfo& message) const;  // one that says the same
+    uint32_t RemoveMessages(uint32_t viKey);        // how many were waiting
+    uint32_t CountMessages() const { return Queue().Count(); }
+
+    virtual bool IsServingEnd() const = 0;
+    virtual uint64_t GetAppContext() const = 0;
+    virtual uint32_t NumInstruments() const = 0;  // panels that it is for
+
+    MgErr lastReplyError = kErrNone;
+    uint32_t lastReceiveMs;  // CommandAction sets it, unless the peer has no right to what it wants
+    NetLoad load;            // of messages that concern no VI alone
+
+protected:
+    FPConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName,
+                 bool isForDebugging, uint32_t itsOptions);
+    ~FPConnection() override;
+    // Greetings, goodbyes, acknowledgements and questions whether somebody is there don't come here.
+    virtual Handled CommandAction(const FPMsgInfo& message) = 0;
+    // Says what is only known now. Large contents come as a packet that begins with room for the header. An error: the
+    // message isn't sent.
+    virtual MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) = 0;
+    virtual bool MayReceive(uint32_t opCode) const = 0;  // false: the connection is closed
+    virtual Handled Greet(const FPMsgInfo& greeting) = 0;
+    virtual void Flush() { SendQueued(); }  // after there was a message for the queue
+
+private:
+    friend class FPConnWriteQueElm;
+    uint32_t HeaderSize() const final { return kFPHeaderSize; }
+    bool TakeHeader(const uint8_t* header, uint32_t* bodySize) final;
+    Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
+    MgErr SayGoodbye() final;
+    bool MaySend(const ConnWriteQueElm& next) const final;
+    int32_t TimeoutMs() const final;
+    AutoDSHandle<> Prepare(FPConnWriteQueElm* element, FPMsgInfo* message, FPBytes* batch);
+    bool IsLast(const FPMsgInfo& message) const;
+    Handled Handle(const FPMsgInfo& message);
+    void Acknowledge(uint32_t number);
+    void TakeAcknowledgement(uint32_t number);
+    void Throttle(bool on, uint32_t number);
+
+    uint8_t m_header[kFPHeaderSize] = {};  // of the message that is read
+    uint32_t m_nextNumber = 0;
+    uint32_t m_acknowledged = 0, m_acknowledgedByPeer = 0;  // numbers of messages
+    bool m_isThrottled = false, m_hasSentLast = false;
+    uint8_t m_refusesMessages = 0;
+    int64_t m_throttledSince = 0;  // MonotonicMs()
+
+protected:
+    bool IsThrottled() const { return m_isThrottled; }
+    // From now on those that are posted are forgotten. Any thread asks.
+    void RefuseMessages() { __atomic_store_n(&m_refusesMessages, uint8_t{1}, __ATOMIC_RELAXED); }
+    bool RefusesMessages() const { return __atomic_load_n(&m_refusesMessages, __ATOMIC_RELAXED); }
+    int64_t overWindowSince = 0;  // when the last message went out that made it wait
+};
+
+// One of a panel's viewers, or a debugger, as the machine sees it on which the programs run.
+struct FPServerVIRecord {
+    uint32_t viRef = 0;  // which is the viewer's key for it, too
+    uint32_t flags = 0;
+    std::string name;
+    std::map<int32_t, std::vector<uint32_t>> shownPoints;  // by control: how far each history of a chart is shown
+};
+
+class FPServerConnection final : public FPConnection {
+public:
+    // With a socket, which belongs to the connection from now on. Null, and the socket is closed, without memory.
+    static Held<FPServerConnection> Make(ProtocolGlobals& globals, const NCAddr& peer, const std::string& peerName,
+                                         uint32_t socket, bool isDebugging = false, uint32_t debugOptions = 0);
+    bool IsServingEnd() const override { return true; }
+    uint64_t GetAppContext() const override;
+    uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()); }
+
+    std::string user;        // who sits there, as the viewer says
+    bool isAdopted = false;  // from the web server
+    std::vector<std::shared_ptr<FPServerVIRecord>> servedVIs;
+    FPAsyncRefList requests;
+    std::map<uint32_t, LinkIdentity> sentLibraries;  // by the numbers that a debugger knows them by
+    uint32_t awaitedVIKey = 0;                       // the last VI that a debugger has been promised
+
+private:
+    FPServerConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName,
+                       bool isForDebugging, uint32_t itsOptions);
+    Handled CommandAction(const FPMsgInfo& message) override;
+    MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) override;
+    bool MayReceive(uint32_t opCode) const override;
+    void CloseSelf(MgErr error) override;
+    Handled Greet(const FPMsgInfo& greeting) override;
+    void AnswerGreeting(MgErr verdict);
+    void Flush() override;
+    static void KeepAlive(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
+};
+// The VI as it is now. The packet begins with room for the header; the data is whole.
+MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,
+                           uint32_t viKey, AutoDSHandle<>* packet);
+
+// The end of who looks.
+struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, or is to be
+    enum State : uint8_t { kNew, kRequested, kOpen } state = kNew;
+    bool takesControl = false;  // as soon as it is open
+    std::string name;
+    uint32_t viKey = 0;
+    VirtualInstrument* vi = nullptr;  // what has been made of it; forgotten before it goes
+    std::vector<Held<AsyncRef>> waiting;
+};
+class FPClientConnection final : public FPConnection {
+public:
+    static Held<FPClientConnection> Make(ProtocolGlobals& globals, const NCAddr& peer, const std::string& peerName,
+                                         MgErr* err);
+    bool IsServingEnd() const override { return false; }
+    uint64_t GetAppContext() const override;
+    uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()); }
+    void Connected(uint32_t socket);  // which belongs to the connection from now on; greets the other end
+    void RequestVIs();                // those that have not been, once the other end has greeted
+
+    std::vector<std::unique_ptr<FPClientVIRec>> shown;
+
+private:
+    FPClientConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName);
+    ~FPClientConnection() override;
+    Handled CommandAction(const FPMsgInfo& message) override;
+    MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) override;
+    bool MayReceive(uint32_t opCode) const override;
+    void CloseSelf(MgErr error) override;
+    Handled Greet(const FPMsgInfo& greeting) override;
+
+    QXContext* m_context = nullptr;  // for the VIs that it shows; with a reference
+};
+// What a web server says to a viewer that asks it for panels: the first line of its reply.
+enum class FPWebReply { kAccepts, kForbids, kOther };
+FPWebReply ParseWebServerReply(const char* reply, size_t size);
+
+// All of one kind that are not closing.
+std::vector<Held<FPServerConnection>> AllFPServerConnections();
+std::vector<Held<FPClientConnection>> AllFPClientConnections();
+Held<FPConnection> FindFPConnection(uint32_t cookie);
+void CleanUPFPPConnections(ProtocolGlobals& globals);  // closes them all, with goodbyes

@@ -1,0 +1,265 @@
+#include "protocols/PanelControl.h"
+
+#include <algorithm>
+
+#include "context/ContextIds.h"
+#include "context/UserProcTimer.h"
+#include "editor/AppMenus.h"
+#include "heapobjs/OHExtension.h"
+#include "menus/MenuItems.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Strings.h"
+#include "panel/Above.h"
+#include "panel/KeptObjects.h"
+#include "panel/TrackedObject.h"
+#include "protocols/PanelConnection.h"
+#include "protocols/PanelNotices.h"
+#include "protocols/PanelService.h"
+#include "protocols/ServedVIs.h"
+#include "protocols/ViewerEvents.h"
+#include "server/AccessLists.h"
+#include "vi/VISet.h"
+#include "windows/Windows.h"
+
+namespace {
+
+enum Answer : uint32_t { kRefused = 0, kQueued = 1, kGranted = 2 };
+
+MgErr Reply(const RemoteFPObserver& viewer, Answer answer, uint32_t hasAlerts = 0) {
+    return viewer.connection.PostMessage(kFPServerReplyControllerPriv, viewer.viKey,
+                                         std::make_shared<FPPair>(answer, hasAlerts));
+}
+
+// In seconds; 0 for as long as he likes.
+uint32_t TimeLimitOf(const VirtualInstrument& vi) {
+    const LinkIdentity& identity = vi.GetMasterVI()->Identity();
+    return uint32_t(std::max(0, VIAccessNumber(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath())));
+}
+// Others wait: from now on his time counts. Answers how much he has; 0 for all that he wants.
+uint32_t LimitControl(RemoteFPObserver& viewer, const VirtualInstrument& vi) {
+    const uint32_t limit = viewer.connection.isDebugging ? 0 : TimeLimitOf(vi);
+    if (!limit) return 0;
+    viewer.controlEnds = MonotonicSeconds() + limit;
+    FPServerSendControlTime(viewer, limit);
+    GetFPProtocolGlobals().ScheduleControlTimeSweep(limit);
+    return limit;
+}
+
+void Give(RemoteFPObserver& viewer, VirtualInstrument& vi, PanelText text, const std::string& before = {}) {
+    GiveClientControl(viewer, vi);
+    SetAlertString(vi, before + (before.empty() ? "" : " ") + PanelNotice(text, {viewer.connection.peerName}));
+    RedrawAfterRemoteChange(vi);
+}
+
+void Decide(FPServerConnection& connection, VirtualInstrument& vi, bool mayControl) {
+    RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    if (!viewer) {
+        DbgMsg(kDWarnInternal) << "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found";
+        return;
+    }
+    LocalFPObserver* const own = EnsureOwnObserver(vi);
+    if (!mayControl) {
+        Reply(*viewer, kRefused);
+        return SetAlertString(vi, PanelNotice(kPeerMayNotControl, {connection.peerName}));
+    }
+    FPObserver* const controller = FindController(vi);
+    if (viewer == controller || viewer->GetState() == kWaits) return;
+    if (!controller) DbgMsg(kDWarnInternal) << "No controlling observer found when client requested control";
+    if (!controller || (controller == own && own->GetState() == kYields)) {
+        if (own) own->SetState(kViews);
+        return Give(*viewer, vi, kPeerTookControl);
+    }
+    std::string text = PanelNotice(kPeerWaits, {connection.peerName});
+    if (controller->IsActive() && controller->controlEnds == kNoControlLimit) {
+        auto& its = static_cast<RemoteFPObserver&>(*controller);
+        if (const uint32_t limit = LimitControl(its, vi))
+            text += " " + PanelNotice(kPeerKeepsControlFor, {its.connection.peerName, DurationText(limit)});
+    }
+    SetAlertString(vi, text);
+    viewer->SetState(kWaits);
+    Reply(*viewer, kQueued);
+}
+
+// The next one in the queue, or nobody: then the panel here has it.
+bool GiveToNext(VirtualInstrument& vi, const std::string& before) {
+    RemoteFPObserver* const next = FindNextWaitingViewer(vi);
+    if (!next) return false;
+    if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kViews);
+    Give(*next, vi, kPeerHasControl, before);
+    return true;
+}
+void EndControl(RemoteFPObserver& viewer) {
+    viewer.SetState(kViews);
+    viewer.controlEnds = kNoControlLimit;
+    SetObjTrackedElsewhere(&viewer, nullptr);
+    if (viewer.connection.IsServingEnd() && !viewer.connection.isDebugging)
+        static_cast<FPServerConnection&>(viewer.connection).requests.CompleteAll(viewer.viKey);  // he answers no more
+}
+
+}  // namespace
+
+void RequestControl(FPServerConnection& connection, VirtualInstrument& vi) {
+    if (connection.isDebugging) {
+        FPServerTakeBackControl(vi, true, true);
+        if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kYields);
+        return Decide(connection, vi, true);
+    }
+    struct Asked {
+        uint32_t connection;
+        VirtualInstrument* vi;
+        static void Decide(uint64_t address, uint64_t mayControl, uint64_t, uint64_t) {
+            const std::unique_ptr<Asked> its(reinterpret_cast<Asked*>(address));
+            const Held<FPConnection> viewer = FindFPConnection(its->connection);
+            if (viewer && viewer->IsServingEnd() && IsValidVI(its->vi))
+                ::Decide(static_cast<FPServerConnection&>(*viewer), *its->vi, mayControl);
+        }
+    };
+    const auto answer = [](bool mayControl, uint64_t refcon) {
+        if (PostUserProcEvent(Asked::Decide, refcon, mayControl, 0, 0)) delete reinterpret_cast<Asked*>(refcon);
+    };
+    CheckTCPAccess(PanelTCPAccess(), connection.peer.ip, true, answer,
+                   reinterpret_cast<uint64_t>(new Asked{connection.Cookie(), &vi}), kAccessControls);
+}
+
+void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    viewer.SetState(kControls);
+    viewer.controlEnds = kNoControlLimit;
+    if (vi.GetFPHeap())
+        SendEventRegistrations(static_cast<FPServerConnection&>(viewer.connection), vi);
+    else
+        DbgMsg(kDWarnInternal) << "GiveClientControl: fpHeap shouldn't be NULL";
+    Reply(viewer, kGranted, vi.GetPanelUse() != 0);
+}
+
+void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi) {
+    RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    if (!viewer || viewer->GetState() != kControls) return;
+    std::string text = PanelNotice(kPeerHasControl, {connection.peerName});
+    viewer->controlEnds = kNoControlLimit;
+    if (FindNextWaitingViewer(vi))
+        if (const uint32_t limit = LimitControl(*viewer, vi))
+            text += " " + PanelNotice(kForTime, {DurationText(limit)});
+    SetAlertString(vi, text);
+}
+
+void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    if (!viewer.HasControl()) {  // he has lost it already, or doesn't want to wait any more
+        if (viewer.GetState() == kWaits) viewer.SetState(kViews);
+        return;
+    }
+    const std::string text = PanelNotice(kServerKeepsControl, {viewer.connection.peerName});
+    EndControl(viewer);
+    if (GiveToNext(vi, text)) return;
+    if (LocalFPObserver* const own = EnsureOwnObserver(vi))
+        own->SetKeepControl(false);
+    else
+        DbgMsg(kDWarnInternal) << "Remote Panel Server VI doesn't have local observer?";
+    SetAlertString(vi, text + " " + PanelNotice(kServerHasControl));
+    RedrawAfterRemoteChange(vi);
+}
+
+MgErr FPServerSendControlTime(const RemoteFPObserver& viewer, uint32_t seconds) {
+    return viewer.connection.PostMessage(kFPServerSetControlTime, viewer.viKey, std::make_shared<FPNumber>(seconds));
+}
+
+void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells) {
+    LocalFPObserver* const own = EnsureOwnObserver(vi);
+    if (own && own->GetState() == kControls) return;
+    RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(&vi);
+    std::string text;
+    if (viewer) {
+        text = PanelNotice(kTakenBackFrom, {viewer->connection.peerName});
+        if (tells) viewer->connection.PostMessage(kFPServerTakeBackControl, viewer->viKey);
+        EndControl(*viewer);
+    }
+    if (!keeps && GiveToNext(vi, text)) return;
+    if (own) own->SetKeepControl(keeps);
+    SetAlertString(vi, text.empty() ? PanelNotice(kServerHasControl) : text + " " + PanelNotice(kServerHasControl));
+    RedrawAfterRemoteChange(vi);
+}
+
+// Time.
+
+void FPProtocolGlobals::ScheduleControlTimeSweep(uint32_t seconds) {
+    constexpr uint32_t kLongest = 1000000;  // then it looks once more
+    PostUserProcAfterDelay(
+        std::min(seconds, kLongest) * 1000, [](uint64_t, uint64_t, uint64_t, uint64_t) { FPControlTimeSweep(); }, 0);
+}
+void FPControlTimeSweep() {
+    uint32_t next = kNoControlLimit;
+    const uint32_t now = MonotonicSeconds();
+    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
+        std::vector<uint32_t> keys;
+        for (const auto& one : connection->servedVIs) keys.push_back(one->viRef);
+        for (const uint32_t key : keys) {
+            const ServedVI served = FindServedVI(*connection, key);
+            RemoteFPObserver* const viewer = served ? FindRemoteFPObserver(*served.vi, *connection) : nullptr;
+            if (!viewer || !viewer->HasControl() || viewer->controlEnds == kNoControlLimit) continue;
+            if (viewer->controlEnds > now) {
+                next = std::min(next, viewer->controlEnds);
+                continue;
+            }
+            // A viewer that doesn't answer loses it, too.
+            viewer->connection.PostMessage(kFPServerChangeClientStatus, viewer->viKey, std::make_shared<FPPair>(0, 0));
+            RelinquishControl(*viewer, *served.vi);
+        }
+    }
+    if (next != kNoControlLimit) GetFPProtocolGlobals().ScheduleControlTimeSweep(next - now);
+}
+
+// The panel here.
+
+enum ServerCommand : int32_t { kLockOrTake = 1035, kYield = 1036, kShowAlert = 1037 };
+
+void FPServerPanelPopupSelected(ObjectHeap* panel, int32_t command) {
+    VirtualInstrument* const vi = HeapGetVI(HeapGetTop(panel));
+    LocalFPObserver* const own = vi ? EnsureOwnObserver(*vi) : nullptr;
+    if (!own) return;
+    switch (command) {
+        case kLockOrTake:
+            if (own->GetState() == kControls) {
+                if (!GiveToNext(*vi, {})) own->SetState(kYields);
+            } else if (own->GetState() == kYields) {
+                own->SetState(kControls);
+            } else {
+                FPServerTakeBackControl(*vi, true, true);
+            }
+            RedrawAfterRemoteChange(*vi);
+            break;
+        case kYield:
+            FPServerTakeBackControl(*vi, false, true);
+            break;
+        case kShowAlert:
+            ShowPanelAlert(*vi, true);
+            break;
+        default:
+            break;
+    }
+}
+void FPServerPanelPopupMenu(ObjectHeap* panel, Point where, bool allowsAll) {
+    constexpr int32_t kServerMenu = 200, kStatusTexts = 27001;
+    BaseMenu* const menu = MenuMgrGetMenu(kServerMenu);
+    VirtualInstrument* const vi = HeapGetVI(HeapGetTop(panel));
+    const LocalFPObserver* const own = vi ? EnsureOwnObserver(*vi) : nullptr;
+    if (!menu || !own) return;
+    const int32_t entry = own->GetState() == kYields ? 4 : own->GetState() == kViews ? 5 : 6;
+    uint8_t name[256];
+    CToPStr(GetAppIndString(kStatusTexts, entry).c_str(), name);
+    MenuSetItemInfo(menu, MenuFindItem(menu, kLockOrTake), name, nullptr, 0);
+    if (!allowsAll)
+        for (const int32_t command : {kYield, kShowAlert}) MenuDisableItem(menu, MenuFindItem(menu, command));
+    const KeptHeap kept(panel);
+    int32_t menuID = 0, item = 0, command = 0;
+    if (MenuPopUp(menu, where, &menuID, &item)) command = int32_t(MenuGetItem(menu, item)->GetItemID());
+    for (const int32_t one : {kYield, kShowAlert}) MenuEnableItem(menu, MenuFindItem(menu, one));
+    if (command && kept.Get()) FPServerPanelPopupSelected(panel, command);
+}
+void ClickOnPanelControlledElsewhere(ObjectHeap* heap, Point where) {
+    FPServerPanelPopupMenu(heap, where, true);
+}
+void FPServerToggleControl(VirtualInstrument& vi, bool regain) {
+    const LocalFPObserver* const own = EnsureOwnObserver(vi);
+    if (own && (own->GetState() == kControls) != regain && vi.GetFPHeap())
+        FPServerPanelPopupSelected(vi.GetFPHeap(), kLockOrTake);
+}

@@ -1,0 +1,403 @@
+// The messages between a panel and those who see it on other machines, and what they say. On the wire a message is a
+// header of 13 words and as many bytes as the last of them tells:
+//
+//     VI key | number | op code | request number | error | seven words, each message's own | size of the data
+//
+// Numbers are big-endian, but for those that only their sender understands: the peer sends them back as they came.
+//
+// What a message says besides the first five words is a struct with a name for everything. A table tells which struct
+// an op code has; those that have none say nothing more.
+//
+//     FPMsgInfo message;
+//     message.opCode = kFPServerSetControlTime;
+//     message.viKey = viKey;
+//     message.content = std::make_shared<FPNumber>(seconds);
+//     connection.PostMessage(std::move(message));
+//
+//     case kFPServerSetControlTime:
+//         ShowTimeLeft(message.As<FPNumber>().value);
+#pragma once
+#include <memory>
+#include <string>
+#include <typeinfo>
+#include <vector>
+
+#include "mgcore/MemoryManager.h"
+
+enum PanelOpCode : uint32_t {
+    kFPClientSaysHello,
+    kFPClientBye,
+    kFPClientRequestVI,
+    kFPClientDownloadVIAck,
+    kFPClientRunButtonClick,
+    kFPClientFreeRunButtonClick,
+    kFPClientResetButtonClick,
+    kFPClientUserUpdateDCODisplay,
+    kFPClientDoDDOAttrCallDone,
+    kFPClientCodeSetAllDfltMsg,
+    kFPClientRequestControllerPriv,
+    kFPClientReceiveControlPrivAck,
+    kFPClientReleaseServerVIRef,
+    kFPClientSignalFPActivity,
+    kFPClientRelinquishControllerPriv,
+    kFPServerSaysHello,
+    kFPServerBye,
+    kFPDownloadVI,
+    kFPServerDrawSetVIActive,
+    kFPServerDrawSetVIIdle,
+    kFPServerScheduleUpdateDCODisplay,
+    kFPServerUserUpdateDCODisplayAck,
+    kFPServerSetVIState,
+    kFPServerDoDDOAttrCall,
+    kFPDownloadVIFailed,
+    kFPServerInitDisposeProtectedStripChartRec,
+    kFPServerReplyControllerPriv,
+    kFPServerFPDSUpdateStatus,
+    kFPServerTakeBackControl,
+    kFPClientCloseInstrument,
+    kFPOpClearChartHistory,
+    kFPReceivedMsgSeqNoAck,
+    kFPOpAckOpCode,
+    kFPServerDrawSetVIBad,
+    kFPServerDrawSetVIReserved,
+    kFPServerChangeClientStatus,
+    kFPServerBringToFront,
+    kFPOpCloseSubVI,
+    kFPOpCloseSubVIAck,
+    kFPClientExecOpenFPAck,
+    kFPClientOneButtonAlertAck,
+    kFPClientTwoButtonAlertAck,
+    kFPServerExecOpenFP,
+    kFPServerOneButtonAlert,
+    kFPServerTwoButtonAlert,
+    kFPServerRTMInsertMenuItem,
+    kFPClientRTMHandleMenuSelection,
+    kFPServerRTMLockVIMenuBar,
+    kFPServerRTMDeleteMenuItem,
+    kFPServerRTMSetMenuItemInfo,
+    kFPClientRTMAck,
+    kFPServerEventRegister,
+    kFPServerEventUnregister,
+    kFPServerEventDoneProcessingFilter,
+    kFPServerEventUnlock,
+    kFPClientEventOccur,
+    kFPServerCloseInstrument,
+    kFPClientSetTrackingObj,
+    kFPServerSetControlTime,
+    kFPServerSendSubPanelVI,
+    kFPClientSubPanelVIAck,
+    kFPClientUpdateRemoteTagList,
+    kFPServerUpdateRemoteTagListAck,
+    kFPServerSendDynamicVI,
+    kFPServerCloseDynamicVI,
+    kFPClientRequestDbgVIs,  // from here on debuggers and what they debug
+    kFPReqNodeHiliteFlags,
+    kFPRetHiliteFlags,
+    kFPServerMultiDebugStep,
+    kFPServerAddHiliteVI,
+    kFPClientDelQEFromHiliteList,
+    kFPClientEmptyHiliteList,
+    kFPClientSetVIState,
+    kFPClientSetDSNodeDBGFlags,
+    kFPServerAutoProbeVal,
+    kFPClientDeQNodeFlagEnQRunQ,
+    kFPServerShowBreakObj,
+    kFPClientDownloadProbe,
+    kFPClientAfterProbes,
+    kFPClientGetAPData,
+    kFPServerRetAPData,
+    kFPServerFileDialogBegin,
+    kFPServerFileDialogEnd,
+    kFPClientOpenFrontPanel,
+    kFPServerAttach,
+    kFPServerVIStateInfo,
+    kFPClientSetPTabCallFlags,
+    kFPServerDrawSetVIPaused,
+    kFPServerAttachClone,
+    kFPServerDownloadQXLib,
+    kFPServerOpenFrontPanel,
+    kFPServerExecOpenVIRef,
+    kFPServerNeedToOperateVIOnServer,
+    kFPServerAttachCloneSubPanelVI,
+    kFPClientGetCallerForStepOut,
+    kFPRetHiliteFlagsAck,
+    kFPClientMultiDebugStepAck,
+    kFPClientAddHiliteVIAck,
+    kFPServerDelQEFromHiliteListAck,
+    kFPServerEmptyHiliteListAck,
+    kFPServerSetVIStateAck,
+    kFPServerSetDSNodeDBGFlagsAck,
+    kFPClientAutoProbeValAck,
+    kFPServerDeQNodeFlagEnQRunQAck,
+    kFPClientShowBreakObjAck,
+    kFPServerDownloadProbeAck,
+    kFPServerAfterProbesAck,
+    kFPServerOpenFrontPanelAck,
+    kFPClientAttachAck,
+    kFPClientVIStateInfoAck,
+    kFPServerSetPTabCallFlagsAck,
+    kFPClientDownloadQXLibAck,
+    kFPServerDbgDownloadFinished,
+    kFPClientOpenFrontPanelAck,
+    kFPClientAttachCloneAck,
+    kFPServerGetCallerForStepOutAck,
+    kFPServerDbgSentLastVI,
+    kFPServerSaysAreYouThere,
+    kFPClientSaysIAmHere,
+    kFPServerVBXStatusUpdate,
+    kFPRTransaction,
+    kFPSync,
+    kFPSyncAck,
+    kFPRAsyncMethod,
+    kFPClientUnpauseDLLEntryPoints,
+    kFPUpdateCloneMap,
+    kFPPrintContextContents,
+    kFPOpCodes
+};
+const char* FPOpCodeName(uint32_t opCode);  // "Bad FP Op Code" for others
+bool FPIsFromViewers(uint32_t opCode);      // they build it, and debuggers may, too
+bool FPIsFromServers(uint32_t opCode);      // those who show panels build it
+enum class FPLoad { kOfConnection, kOfVI, kUncounted, kUnknown };
+FPLoad FPLoadOf(uint32_t opCode);  // where its bytes are counted
+
+class FPFields;
+
+class FPMsgContent {  // what a message says besides the numbers that all have
+public:
+    virtual ~FPMsgContent() = default;
+    virtual bool IsDuplicateOf(const FPMsgContent&) const { return false; }
+    virtual void PassFields(FPFields& fields) = 0;  // all of them, to be read or written
+};
+
+struct FPMsgInfo {
+    uint32_t opCode = 0;
+    uint32_t requestNumber = 0;  // by which the peer's answer finds who asked
+    uint32_t viRef = 0;          // here
+    uint32_t viKey = 0;          // by which both sides know the VI
+    MgErr error = kErrNone;
+    uint32_t control = 0;  // its index, or the refnum that a method is for
+    uint32_t createdMs = 0;
+    uint32_t number = 0;  // of a message that has come: answers tell it as their request number
+    std::shared_ptr<const FPMsgContent> content;
+
+    template <class T>
+    const T& As() const {  // throws for the struct of another message
+        const auto* const its = dynamic_cast<const T*>(content.get());
+        return its ? *its : throw std::bad_cast();
+    }
+};
+
+using FPBytes = std::vector<uint8_t>;
+
+// A VI on its way to those who show it. Behind what the struct names lie blocks, each with its size in front: 7, or 10
+// for a debugger.
+struct FPVIImageInfo {
+    static constexpr size_t kSize = 592;
+    uint32_t isInstance = 0, options = 0, flags = 0, windowKind = 0;
+    std::string name, qualifiedName;  // at most 255 bytes each
+    uint32_t version = 0, savedInfo = 0, kind = 0;
+    uint32_t viKey = 0;
+    uint32_t priority = 0, panelByte = 0, hasValues = 0;
+    uint32_t others[5] = {};  // the words from 556 to 572
+    uint32_t dataSpaceWord = 0;
+    uint32_t panelSettings[3] = {};
+
+    void Write(uint8_t* bytes) const;
+    static FPVIImageInfo Read(const uint8_t* bytes);
+};
+struct FPBlock {
+    const uint8_t* bytes;
+    uint32_t size;
+};
+// The blocks, which stay where they are; false: they don't fit.
+bool FPFindImageBlocks(const uint8_t* image, size_t size, bool isDebugging, std::vector<FPBlock>* blocks);
+
+// Each struct stands for all messages that say the same. The comments name them by their numbers.
+
+struct FPGreeting final : FPMsgContent {  // 0
+    uint32_t engineVersion = 0, engineVersionAgain = 0, protocolVersion = 0;
+    std::string user;
+    void PassFields(FPFields& fields) override;
+};
+struct FPServerGreeting final : FPMsgContent {  // 15, to debuggers
+    char target[4] = {};
+    uint32_t canDebugLibraries = 0;
+    void PassFields(FPFields& fields) override;
+};
+struct FPName final : FPMsgContent {  // 2, 24 (of a VI), 46 (of a menu item); at most 255 bytes
+    std::string name;
+    FPName() = default;
+    explicit FPName(std::string its) : name(std::move(its)) {}
+    void PassFields(FPFields& fields) override;
+};
+struct FPNumber final : FPMsgContent {  // 9, 19, 57 (the object), 58 (seconds), 78, 126
+    uint32_t value = 0;
+    FPNumber() = default;
+    explicit FPNumber(uint32_t its) : value(its) {}
+    void PassFields(FPFields& fields) override;
+};
+struct FPReserved final : FPMsgContent {  // 34, 60 (the control of the subpanel)
+    uint32_t value = 0;
+    FPReserved() = default;
+    explicit FPReserved(uint32_t its) : value(its) {}
+    void PassFields(FPFields& fields) override;
+};
+struct FPCookie final : FPMsgContent {  // 37 to 40, 50, 113: of the request that waits
+    uint32_t cookie = 0;
+    FPCookie() = default;
+    explicit FPCookie(uint32_t its) : cookie(its) {}
+    void PassFields(FPFields& fields) override;
+};
+struct FPAlertAnswer final : FPMsgContent {  // 41
+    uint32_t cookie = 0, answer = 0;
+    void PassFields(FPFields& fields) override;
+};
+struct FPControlValue final : FPMsgContent {  // 7: the user has changed it
+    uint32_t control = 0;
+    FPBytes value;
+    void PassFields(FPFields& fields) override;
+};
+struct FPControlDisplay final : FPMsgContent {  // 20; see data/PanelBytes.h
+    uint32_t control = 0, valueSize = 0, histories = 0;
+    FPBytes bytes;
+    void PassFields(FPFields& fields) override;
+};
+struct FPRefPair {
+    uint32_t local = 0, remote = 0, words[5] = {}, third = 0;
+};
+struct FPPropertyReply final : FPMsgContent {  // 8
+    FPBytes reply;
+    uint32_t replyWord = 0;
+    std::vector<FPRefPair> refs;
+    void PassFields(FPFields& fields) override;
+};
+struct FPPropertyCall final : FPMsgContent {  // 23
+    FPBytes call;
+    uint32_t wantsReply = 0, argument = 0, id[5] = {};
+    void PassFields(FPFields& fields) override;
+};
+struct FPVIState final : FPMsgContent {  // 22
+    uint32_t execFlags = 0, runState = 0;
+    uint8_t dataSpaceFlag = 0, hasChanged = 0;
+    void PassFields(FPFields& fields) override;
+};
+struct FPChart final : FPMsgContent {  // 25, 30
+    uint32_t control = 0, chart = 0;
+    uint32_t value = 0;  // of 25
+    void PassFields(FPFields& fields) override;
+};
+struct FPPair final : FPMsgContent {  // 26 (the answer, the event flag), 35 (the status), 47 (lock, cookie), 72, 86
+    uint32_t first = 0, second = 0;
+    FPPair() = default;
+    FPPair(uint32_t its, uint32_t other) : first(its), second(other) {}
+    void PassFields(FPFields& fields) override;
+};
+struct FPTriple final : FPMsgContent {  // 73
+    uint32_t first = 0, second = 0, third = 0;
+    void PassFields(FPFields& fields) override;
+};
+struct FPControlStatus final : FPMsgContent {  // 27, and 119 with one status word
+    uint32_t control = 0, status = 0, otherStatus = 0;
+    FPBytes bytes;
+    void PassFields(FPFields& fields) override;
+};
+struct FPAlert final : FPMsgContent {  // 43, 44
+    uint32_t defaultButton = 0, layout[2] = {}, cookie = 0;
+    std::string text, title, button;  // the last two of at most 255 bytes
+    void PassFields(FPFields& fields) override;
+};
+struct FPMenuInsertion final : FPMsgContent {  // 45
+    uint32_t menu = 0, arguments[3] = {}, cookie = 0;
+    FPBytes items;
+    void PassFields(FPFields& fields) override;
+};
+struct FPMenuDeletion final : FPMsgContent {  // 48
+    uint32_t menu = 0, arguments[2] = {}, cookie = 0;
+    FPBytes items;
+    void PassFields(FPFields& fields) override;
+};
+struct FPMenuItemInfo final : FPMsgContent {  // 49
+    uint32_t menu = 0, cookie = 0;
+    uint8_t isPresent[4] = {};
+    FPBytes items;
+    void PassFields(FPFields& fields) override;
+};
+struct FPEventRegistration final : FPMsgContent {  // 51, and 52 without source and more
+    uint16_t source = 0;
+    uint32_t object = 0, event = 0, value = 0, more = 0, words[2] = {};
+    void PassFields(FPFields& fields) override;
+};
+struct FPFilteredEvent final : FPMsgContent {  // 53
+    uint32_t object = 0, event = 0, result = 0, word = 0;
+    FPBytes data;
+    void PassFields(FPFields& fields) override;
+};
+struct FPEvent final : FPMsgContent {  // 55
+    uint16_t source = 0;
+    uint32_t object = 0, event = 0, words[2] = {};
+    FPBytes data;
+    void PassFields(FPFields& fields) override;
+};
+struct FPSentVI final : FPMsgContent {  // 17, 42, 63, 77, 91
+    uint32_t cookie = 0;
+    uint32_t toFront = 0;
+    AutoDSHandle<> image;  // whole, as it came; those who send one build the packet around it
+    void PassFields(FPFields& fields) override;
+};
+struct FPSubPanelVI final : FPMsgContent {  // 59; to debuggers without an image
+    uint32_t control = 0, argument = 0, viRef = 0;
+    AutoDSHandle<> image;
+    void PassFields(FPFields& fields) override;
+};
+struct FPData final : FPMsgContent {  // 61, 62, 67, 70, 75, 89, 120, 125: for whoever they belong to
+    FPBytes bytes;
+    void PassFields(FPFields& fields) override;
+};
+struct FPRemoteMethod final : FPMsgContent {  // 123
+    uint32_t target = 0;
+    FPBytes bytes;
+    void PassFields(FPFields& fields) override;
+};
+struct FPProbeRequest final : FPMsgContent {  // 79
+    uint32_t probe = 0;
+    void PassFields(FPFields& fields) override;
+};
+struct FPProbeValue final : FPMsgContent {  // 74, 80
+    uint32_t probe = 0;
+    uint32_t valueSize = 0;
+    FPBytes value;
+    void PassFields(FPFields& fields) override;
+};
+struct FPVIStateInfo final : FPMsgContent {  // 84
+    uint32_t execFlags = 0, runState = 0, count = 0;
+    uint16_t dataSpaceFlags[8] = {};
+    uint8_t flag = 0;
+    uint32_t dataSpaceWord = 0;
+    std::string name;
+    FPBytes execData;
+    void PassFields(FPFields& fields) override;
+};
+struct FPVIIdentity final : FPMsgContent {  // 88, 93 (with the subpanel's control), 105
+    uint32_t control = 0, argument = 0;
+    uint32_t words[3] = {};
+    FPBytes link;  // nothing when the VI has gone
+    void PassFields(FPFields& fields) override;
+};
+struct FPOpenPanel final : FPMsgContent {  // 90
+    uint32_t cookie = 0, toFront = 0, value = 0;
+    void PassFields(FPFields& fields) override;
+};
+struct FPCaller final : FPMsgContent {  // 115
+    uint32_t queueElement = 0, viRef = 0;
+    void PassFields(FPFields& fields) override;
+};
+
+// Between structs and bytes. A debugger's connection has other forms for a few messages.
+constexpr uint32_t kFPHeaderSize = 52;
+uint32_t FPOpCodeOf(const uint8_t* header);
+uint32_t FPDataSize(const uint8_t* header);
+// False: the data doesn't fit the message. It is taken.
+bool FPReadMessage(const uint8_t* header, AutoDSHandle<> data, bool isDebugging, FPMsgInfo* message);
+void FPAppendMessage(const FPMsgInfo& message, uint32_t number, bool isDebugging, FPBytes* packets);
+// For a packet that has its data already, behind room for the header.
+void FPWriteHeader(const FPMsgInfo& message, uint32_t number, bool isDebugging, uint8_t* packet, size_t size);

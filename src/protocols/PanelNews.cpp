@@ -1,0 +1,237 @@
+#include "protocols/PanelNews.h"
+
+#include <string>
+
+#include "editor/Above.h"
+#include "graphs/Graph.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelCharts.h"
+#include "protocols/PanelConnection.h"
+#include "vi/Above.h"
+#include "vi/BadVI.h"
+#include "vi/Notifications.h"
+#include "vi/VISet.h"
+#include "windows/Above.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+const FPConnection* gChanging;
+
+FPMsgInfo MessageTo(const RemoteFPObserver& viewer, uint32_t opCode, std::shared_ptr<const FPMsgContent> content = {}) {
+    FPMsgInfo message;
+    message.opCode = opCode;
+    message.viRef = viewer.viRef;
+    message.viKey = viewer.viKey;
+    message.content = std::move(content);
+    return message;
+}
+
+template <class Wants>
+MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode, const std::shared_ptr<const FPMsgContent>& content,
+                    uint32_t control, Wants wants) {
+    for (const auto& one : ObserversOf(vi)) {
+        if (!one->IsActive() || !wants(static_cast<const RemoteFPObserver&>(*one))) continue;
+        const auto& viewer = static_cast<const RemoteFPObserver&>(*one);
+        FPMsgInfo message = MessageTo(viewer, opCode, content);
+        message.control = control;
+        if (const MgErr err = viewer.connection.PostMessage(std::move(message))) return err;
+    }
+    return kErrNone;
+}
+MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode,
+                    const std::shared_ptr<const FPMsgContent>& content = {}, uint32_t control = 0) {
+    return SendToViewers(vi, opCode, content, control,
+                         [](const RemoteFPObserver& viewer) { return viewer.connection.IsServingEnd(); });
+}
+
+// The first one of a panel that shows a VI elsewhere.
+const RemoteFPObserver* FirstWithConnection(const VirtualInstrument& vi) {
+    const FPObservers& its = ObserversOf(vi);
+    return its.empty() || !its.front()->IsActive() ? nullptr : static_cast<const RemoteFPObserver*>(its.front().get());
+}
+MgErr SendFromViewer(const FPObserver* observer, uint32_t opCode, std::shared_ptr<const FPMsgContent> content = {}) {
+    if (!observer || !observer->IsActive()) return kErrNone;
+    const auto& viewer = static_cast<const RemoteFPObserver&>(*observer);
+    return viewer.connection.PostMessage(MessageTo(viewer, opCode, std::move(content)));
+}
+
+void TellState(const VINotificationEvent& news) {
+    const VirtualInstrument& vi = *news.vi;
+    if (IsVIBad(vi, kAnyBadReason))
+        FPSendDrawSetVIBad(vi);
+    else if (news.kind == kVIExecStateSetVIIdle)
+        FPSendDrawSetVIIdle(vi, news.numbers[0]);
+    else if (news.kind == kVIExecStateReserved || news.kind == kVIExecStateClearReserved)
+        FPSendDrawSetVIReserved(vi, news.kind == kVIExecStateReserved);
+    else if (vi.Execution().IsRunning())
+        FPSendDrawSetVIActive(vi);
+    FPSendSetVIState(vi);
+}
+
+class PanelListener final : public INotificationEventHandler {
+public:
+    void HandleEvent(const NotificationEvent& event) override {
+        const auto& news = static_cast<const VINotificationEvent&>(event);
+        if (!IsUIThreadContext()) {
+            PostUserProcEvent(Later, reinterpret_cast<uint64_t>(news.vi), uint64_t(news.kind), news.numbers[0],
+                              news.numbers[1]);
+            return;
+        }
+        if (!VIHasRemoteClients(news.vi)) return;
+        if (news.kind == kDCOExecValueChanged)
+            FPSendScheduleUpdateDCODisplay(*news.vi, static_cast<int32_t>(news.numbers[0]));
+        else if (news.kind == kDCOOperateValueChanged)
+            FPSendUserUpdateDCODisplay(*news.vi, static_cast<int32_t>(news.numbers[0]));
+        else
+            TellState(news);
+    }
+
+private:
+    static void Later(uint64_t vi, uint64_t kind, uint64_t first, uint64_t second) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
+        if (!IsValidVI(its)) return;
+        PanelListener().HandleEvent(
+            VINotificationEvent(NotificationKind(kind), its, uint32_t(first), uint32_t(second)));
+    }
+};
+
+}  // namespace
+
+void FollowViewedPanels(bool on) {
+    static constexpr NotificationKind kKinds[] = {
+        kVIExecStateIsChanged, kVIExecStateReserved, kVIExecStateClearReserved, kVIExecStateIsFreeRun,
+        kVIExecStateSetVIIdle, kDCOExecValueChanged, kDCOOperateValueChanged};
+    static MagicCookie notifier;
+    if (on == (notifier != 0)) return;
+    if (on)
+        notifier = CreateNotifier(std::make_shared<PanelListener>(), kKinds);
+    else
+        DestroyNotifier(std::exchange(notifier, MagicCookie{}));
+}
+void SetChangingViewer(const FPConnection* connection) {
+    gChanging = connection;
+}
+
+MgErr FPSendDrawSetVIActive(const VirtualInstrument& vi) {
+    return SendToViewers(vi, kFPServerDrawSetVIActive);
+}
+MgErr FPSendDrawSetVIIdle(const VirtualInstrument& vi, uint32_t value) {
+    return SendToViewers(vi, kFPServerDrawSetVIIdle, std::make_shared<FPNumber>(value));
+}
+MgErr FPSendDrawSetVIBad(const VirtualInstrument& vi) {
+    return SendToViewers(vi, kFPServerDrawSetVIBad);
+}
+MgErr FPSendDrawSetVIReserved(const VirtualInstrument& vi, uint32_t value) {
+    return SendToViewers(vi, kFPServerDrawSetVIReserved, std::make_shared<FPReserved>(value));
+}
+MgErr FPSendSetVIState(const VirtualInstrument& vi) {
+    return SendToViewers(vi, kFPServerSetVIState);
+}
+
+MgErr FPSendScheduleUpdateDCODisplay(const VirtualInstrument& vi, int32_t control) {
+    return SendToViewers(vi, kFPServerScheduleUpdateDCODisplay, nullptr, static_cast<uint32_t>(control));
+}
+MgErr FPSendUserUpdateDCODisplay(const VirtualInstrument& vi, int32_t control) {
+    const auto index = static_cast<uint32_t>(control);
+    const MgErr err =
+        SendToViewers(vi, kFPServerScheduleUpdateDCODisplay, nullptr, index, [](const RemoteFPObserver& viewer) {
+            return viewer.connection.IsServingEnd() && &viewer.connection != gChanging;
+        });
+    if (err) return err;
+    return SendToViewers(vi, kFPClientUserUpdateDCODisplay, nullptr, index, [](const RemoteFPObserver& viewer) {
+        return !viewer.connection.IsServingEnd() && viewer.HasControl();
+    });
+}
+
+MgErr HQXInitDisposeProtectedStripChartRec(const VirtualInstrument& vi, uint32_t chartUID, uint32_t value) {
+    if (!HasActiveObserver(&vi)) return kErrNone;
+    auto chart = std::make_shared<FPChart>();
+    const BasicObject* const object = vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), chartUID) : nullptr;
+    int32_t control = 0;
+    if (!ObjIsKindOf(object, kGraphClass) ||
+        !FPGetChartOfDDO(static_cast<const StdGraph*>(object), &control, &chart->chart)) {
+        DbgMsg(kDPrintf) << "HQXInitDisposeProtectedStripChartRec: bad hbo " << DbgFmtHex("0x%08x", chartUID);
+        return kErrBadArg;
+    }
+    chart->control = static_cast<uint32_t>(control);
+    chart->value = value;
+    return SendToViewers(vi, kFPServerInitDisposeProtectedStripChartRec, chart);
+}
+
+MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPControlStatus& status) {
+    if (!connection.IsServingEnd()) return kErrNone;
+    return connection.PostMessage(kFPServerFPDSUpdateStatus, viKey, std::make_shared<FPControlStatus>(status));
+}
+
+void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change) {
+    const FPBytes items(change.items.begin(), change.items.end());
+    const auto number = [](int32_t its) { return static_cast<uint32_t>(its); };
+    switch (change.kind) {
+        case MenuChange::kTracking:
+            FPSendRTMLockVIMenuBar(vi, change.isBlocked);
+            break;
+        case MenuChange::kInsertion: {
+            auto message = std::make_shared<FPMenuInsertion>();
+            message->arguments[0] = number(change.position);
+            message->arguments[1] = number(change.itemKind);
+            message->arguments[2] = number(change.count);
+            message->items = items;
+            SendToViewers(vi, kFPServerRTMInsertMenuItem, message);
+            break;
+        }
+        case MenuChange::kDeletion: {
+            auto message = std::make_shared<FPMenuDeletion>();
+            message->arguments[0] = number(change.itemKind);
+            message->arguments[1] = number(change.count);
+            message->items = items;
+            SendToViewers(vi, kFPServerRTMDeleteMenuItem, message);
+            break;
+        }
+        case MenuChange::kItemInfo: {
+            auto message = std::make_shared<FPMenuItemInfo>();
+            std::copy(std::begin(change.isPresent), std::end(change.isPresent), message->isPresent);
+            message->items = items;
+            SendToViewers(vi, kFPServerRTMSetMenuItemInfo, message);
+            break;
+        }
+    }
+}
+MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {
+    if (!HasActiveObserver(&vi)) return kErrNone;
+    return SendToViewers(vi, kFPServerRTMLockVIMenuBar, std::make_shared<FPPair>(lock, 0));
+}
+
+// The viewer's end.
+
+MgErr FPSendRunButtonClick(const FPObserver& observer) {
+    return SendFromViewer(&observer, kFPClientRunButtonClick);
+}
+MgErr FPSendFreeRunButtonClick(const VirtualInstrument& vi) {
+    return SendFromViewer(FirstWithConnection(vi), kFPClientFreeRunButtonClick);
+}
+MgErr FPSendResetButtonClick(const FPObserver& observer) {
+    return SendFromViewer(&observer, kFPClientResetButtonClick);
+}
+MgErr FPPSendSignalFPActivity(const FPObserver& observer) {
+    if (!observer.IsActive()) DbgMsg(kDWarnInternal) << "FPPSendSignalFPActivity: could not find FPConnection";
+    return SendFromViewer(&observer, kFPClientSignalFPActivity);
+}
+MgErr FPPCodeSetAllDfltMsg(const VirtualInstrument& vi, uint32_t value) {
+    if (ObserversOf(vi).size() > 1)
+        DbgMsg(kDWarnInternal)
+            << "FPPCodeSetAllDfltMsg: This function should be called on a remote controller client panel";
+    return SendFromViewer(FirstWithConnection(vi), kFPClientCodeSetAllDfltMsg, std::make_shared<FPNumber>(value));
+}
+MgErr FPSendRTMHandleMenuSelection(const VirtualInstrument& vi, const std::string& tag) {
+    return SendFromViewer(FirstWithConnection(vi), kFPClientRTMHandleMenuSelection, std::make_shared<FPName>(tag));
+}
+MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid) {
+    if (!(vi.flags7 & vi7ShowsRemoteVI)) return kErrNone;
+    return SendFromViewer(FirstWithConnection(vi), kFPClientSetTrackingObj, std::make_shared<FPNumber>(uid));
+}
+MgErr FPSendRTMAck(FPConnection& connection, uint32_t viKey, uint32_t requestNumber, uint32_t cookie) {
+    return connection.PostMessage(kFPClientRTMAck, viKey, std::make_shared<FPCookie>(cookie), requestNumber);
+}

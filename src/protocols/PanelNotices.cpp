@@ -1,0 +1,181 @@
+#include "protocols/PanelNotices.h"
+
+#include <algorithm>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/SystemLook.h"
+#include "QXManager/TextRecord.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/Above.h"
+#include "panel/PanelOpening.h"
+#include "panel/Toolbar.h"
+#include "panel/VIWindows.h"
+#include "protocols/PanelConnection.h"
+#include "vi/Above.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr int32_t kNotices = 27000, kStatusTexts = 27001;
+constexpr uint32_t kBackground = 0x0100002B, kTextColor = 0x0100002C;  // of the desktop's tips
+constexpr int32_t kMarginH = 8, kMarginV = 15;
+
+std::string Fill(std::string text, std::initializer_list<std::string> arguments) {
+    size_t at = 0;
+    for (const std::string& one : arguments) {
+        at = text.find("%s", at);
+        if (at == std::string::npos) break;
+        text.replace(at, 2, one);
+        at += one.size();
+    }
+    return text;
+}
+std::string StatusText(int32_t entry, std::initializer_list<std::string> arguments = {}) {
+    return Fill(GetAppIndString(kStatusTexts, entry), arguments);
+}
+
+// Who has the panel's notice: for one from elsewhere its connection, for one of here its own window.
+FPObserver* NoticeHolder(const VirtualInstrument& vi) {
+    const bool isFromElsewhere = vi.flags7 & vi7ShowsRemoteVI || vi.flags3 & vi3IsDebuggedElsewhere;
+    for (const auto& one : ObserversOf(vi))
+        if (isFromElsewhere ? one->IsActive() : one->IsOwnPanel()) return one.get();
+    return nullptr;
+}
+void Invalidate(const VirtualInstrument& vi) {
+    if (ObjectHeap* const heap = vi.GetFPHeap()) InvalidateHeap(HeapGetTop(heap));
+}
+
+const uint8_t* Bytes(const std::string& text) {
+    return reinterpret_cast<const uint8_t*>(text.data());
+}
+Point Measure(const std::string& text, const Rect& within, uint32_t layout) {
+    TextRecord* const record =
+        TNew(&within, layout, Bytes(text), int32_t(text.size()), gStandardFonts.application, kTextColor, kBackground);
+    Rect r = {};
+    if (record) TGetTextBounds(record, nullptr, &r);
+    TDispose(record);
+    return {int16_t(r.bottom - r.top), int16_t(r.right - r.left)};
+}
+// In the middle, and not too near to the corner.
+void LayOut(PanelAlert* alert, const Rect& content) {
+    const int32_t width = content.right - content.left;
+    const Rect nowhere = {};
+    Point size = Measure(alert->text, nowhere, kFitToText);
+    alert->isWrapped = size.h > width;
+    if (alert->isWrapped) {
+        const Rect column = {0, 0, 0, int16_t(std::max(width - kMarginH, 1))};
+        size = {Measure(alert->text, column, kWrapWords).v, column.right};
+    }
+    const int32_t top = (content.top + content.bottom - size.v) / 2, left = (content.left + content.right - size.h) / 2;
+    const auto v = int16_t(std::max(top, content.top + kMarginV)), h = int16_t(std::max(left, content.left + kMarginH));
+    alert->place = {v, h, int16_t(v + size.v), int16_t(h + size.h)};
+}
+
+}  // namespace
+
+std::string PanelNotice(PanelText text, std::initializer_list<std::string> arguments) {
+    return Fill(GetAppIndString(kNotices, text), arguments);
+}
+std::string DurationText(uint32_t seconds) {
+    const uint32_t parts[] = {seconds / 86400, seconds / 3600 % 24, seconds / 60 % 60, seconds % 60};
+    std::string text;
+    for (int32_t i = 0; i < 4; i++) {
+        const bool isLast = i == 3;
+        if (!parts[i] && !isLast) continue;
+        const bool isOne = parts[i] == 1 || (isLast && !parts[i]);
+        if (!text.empty()) text += ' ';
+        text += std::to_string(parts[i]) + ' ' + GetAppIndString(kNotices, kFirstUnit + 2 * i + isOne);
+    }
+    return text;
+}
+
+void SetAlertString(VirtualInstrument& vi, const std::string& text) {
+    FPObserver* const holder = NoticeHolder(vi);
+    if (!holder) {
+        DbgMsg(kDWarnInternal) << "SetAlertString: can't find FP Observer !!!";
+        return;
+    }
+    holder->alert = {};
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (!text.empty()) {
+        holder->alert.text = text;
+        holder->alert.isShown = true;
+        if (heap && HeapGetWindow(HeapGetTop(heap))) LayOut(&holder->alert, HeapWindowRect(heap));
+    }
+    Invalidate(vi);
+}
+void ShowPanelAlert(VirtualInstrument& vi, bool on) {
+    FPObserver* const holder = NoticeHolder(vi);
+    if (!holder || holder->alert.isShown == on) return;
+    holder->alert.isShown = on;
+    Invalidate(vi);
+}
+void ShowControlTimeLeft(VirtualInstrument& vi) {
+    const FPObservers& its = ObserversOf(vi);
+    if (its.empty()) return;
+    const uint32_t ends = its.front()->controlEnds, now = MonotonicSeconds();
+    SetAlertString(vi, ends == kNoControlLimit ? PanelNotice(kControlWithoutLimit)
+                       : ends > now            ? PanelNotice(kControlFor, {DurationText(ends - now)})
+                                               : PanelNotice(kTimeIsOver));
+}
+void ShowControlState(VirtualInstrument& vi, ControlState now, ControlState before, uint32_t targetsBefore,
+                      uint32_t targetsNow) {
+    PanelText text;
+    if (targetsBefore != targetsNow) {
+        text = !targetsBefore ? kOnTarget : now ? kTargetShows : kTargetCloses;
+    } else {
+        static constexpr PanelText kOfStates[] = {kOnlyViews, kRequestWaits, kGotControl, kServerKeepsControl,
+                                                  kServerHasControl};
+        if (now == before || now >= std::size(kOfStates)) return;
+        text = kOfStates[now];
+    }
+    SetAlertString(vi, PanelNotice(text));
+}
+
+void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
+    if (!holder || !holder->alert.isShown || holder->alert.text.empty()) return;
+    PanelAlert& alert = holder->alert;
+    LayOut(&alert, HeapWindowRect(heap));  // the window may have another size by now
+    Rect frame = alert.place, both;
+    DInsetRect(&frame, -kMarginH, -kMarginV);
+    if (!DSectRect(&outdated, &frame, &both)) return;
+    SysPaintRect(&frame, kBackground);
+    DDrawTextInRect(&alert.place, alert.isWrapped ? kWrapWords : kUnwrapped, Bytes(alert.text),
+                    int32_t(alert.text.size()), gStandardFonts.application, uint64_t{kBackground} << 32 | kTextColor);
+}
+
+std::string GetRemotePanelStatusText(const ObjectHeap* heap) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!vi) return {};
+    const FPObservers& its = ObserversOf(*vi);
+    if (vi->flags7 & vi7ShowsRemoteVI || vi->flags3 & vi3IsDebuggedElsewhere) {
+        if (its.empty()) return {};
+        const FPObserver& first = *its.front();
+        const int32_t entry = first.GetState() == kControls ? 1 : first.GetState() == kViews ? 2 : 3;
+        const FPConnection* const connection = first.IsActive() ? first.GetConnection() : nullptr;
+        return StatusText(entry) + StatusText(8, {connection ? connection->peerName : "localhost"});
+    }
+    std::string text;
+    uint32_t viewing = 0;
+    for (const auto& one : its) {
+        if (!one->IsActive()) continue;
+        if (one->HasControl())
+            text = StatusText(9, {one->GetConnection()->peerName});
+        else
+            viewing++;
+    }
+    if (viewing) text += (text.empty() ? "" : ", ") + StatusText(10, {std::to_string(viewing)});
+    const LocalFPObserver* const own = FindOwnObserver(*vi);
+    return own && own->GetState() == kControls ? text + StatusText(11) : text;
+}
+
+void RedrawAfterRemoteChange(VirtualInstrument& vi) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (!heap || HeapGetTop(heap) != heap || !HeapGetWindow(heap)) return;
+    UpdateVIWindowTitle(&vi);
+    InvalidateToolbar(heap);
+}

@@ -1,0 +1,42 @@
+// What a panel says about those who see it on other machines: a text over its middle, until it is hidden, and the items
+// of its menu. On the UI thread.
+#pragma once
+#include <initializer_list>
+#include <string>
+
+#include "protocols/FPObserver.h"
+
+enum PanelText : int32_t {  // in the application's texts; see there
+    kRequestRefused = 1,
+    kLostControl = 2,
+    kOnTarget = 3,
+    kRequestWaits = 5,
+    kGotControl = 6,
+    kPeerHasControl = 7,
+    kForTime = 8,
+    kServerKeepsControl = 9,
+    kServerHasControl = 10,
+    kPeerMayNotControl = 11,
+    kPeerWaits = 12,
+    kPeerKeepsControlFor = 13,
+    kPeerTookControl = 14,
+    kTakenBackFrom = 15,
+    kControlFor = 16,
+    kControlWithoutLimit = 17,
+    kTimeIsOver = 18,
+    kFirstUnit = 19,
+    kOnlyViews = 37,
+    kTargetShows = 38,
+    kTargetCloses = 39,
+};
+std::string PanelNotice(PanelText text, std::initializer_list<std::string> arguments = {});
+std::string DurationText(uint32_t seconds);  // "1 day 2 hours 5 seconds"
+
+void SetAlertString(VirtualInstrument& vi, const std::string& text);  // empty: none any more
+void ShowPanelAlert(VirtualInstrument& vi, bool on);                  // the last one once more
+void ShowControlTimeLeft(VirtualInstrument& vi);
+// The panel gets another state. targets: how many real-time targets showed it, and how many do now.
+void ShowControlState(VirtualInstrument& vi, ControlState now, ControlState before, uint32_t targetsBefore = 0,
+                      uint32_t targetsNow = 0);
+std::string GetRemotePanelStatusText(const ObjectHeap* heap);  // who sees it, and who operates it
+void RedrawAfterRemoteChange(VirtualInstrument& vi);           // its title and its buttons

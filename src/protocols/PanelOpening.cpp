@@ -1,0 +1,82 @@
+#include "protocols/PanelOpening.h"
+
+#include "execsys/DataSpace.h"
+#include "panel/Above.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelClosing.h"
+#include "protocols/ServedVIs.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+
+// Clones and instances have no file that could be sent.
+static bool CanBeSent(const VirtualInstrument& vi) {
+    return !(vi.flags2 & vi2IsInstance) && !vi.IsClone();
+}
+
+MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
+    MgErr err = kErrNone;
+    for (int32_t i = 0; i < vi.FPData().GetCount() && !err; i++) {
+        FPMsgInfo message;
+        message.opCode = kFPServerScheduleUpdateDCODisplay;
+        message.viRef = message.viKey = viKey;
+        message.control = static_cast<uint32_t>(i);
+        err = connection.PostMessage(std::move(message));
+    }
+    return err;
+}
+
+static MgErr Send(FPServerConnection& connection, VirtualInstrument& vi, uint32_t opCode, uint32_t flags,
+                  std::shared_ptr<const FPMsgContent> content) {
+    ServedVI served;
+    if (const MgErr err = FPServerOpenRef(connection, vi, flags, &served)) return err;
+    FPMsgInfo message;
+    message.opCode = opCode;
+    message.viRef = message.viKey = served.record->viRef;
+    message.content = std::move(content);
+    const MgErr err = connection.PostMessage(std::move(message));
+    if (err) FPServerReleaseVIRef(connection, served.record->viRef);
+    return err;
+}
+
+MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi) {
+    if (FPServerVIRefOfVI(connection, &vi) || !vi.GetExecState() || !CanBeSent(vi)) return kErrNone;
+    return Send(connection, vi, kFPServerSendDynamicVI, 0, std::make_shared<FPName>(GetVIDisplayName(&vi)));
+}
+
+bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront) {
+    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection)) {
+        FPObserver* const controller = FindController(vi);
+        if (viewer == controller || (controller && !controller->IsOwnPanel())) return true;
+        if (connection.PostMessage(kFPServerChangeClientStatus, viewer->viKey, std::make_shared<FPPair>(2, 0)))
+            return true;
+        viewer->SetState(kControls);
+        if (controller) controller->SetState(kViews);
+        if (toFront) connection.PostMessage(kFPServerBringToFront, viewer->viKey);
+        return true;
+    }
+    if (!CanBeSent(vi)) {
+        connection.PostMessage(kFPServerNeedToOperateVIOnServer, 0);
+        return false;
+    }
+    auto content = std::make_shared<FPSentVI>();
+    content->toFront = toFront;
+    return vi.GetExecState() && !Send(connection, vi, kFPServerExecOpenFP, kShownForCall, std::move(content));
+}
+
+bool ShowPanelToViewer(VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    if (!space || AllFPServerConnections().empty()) return false;
+    const RemoteFPObserver* const viewer = FindRemoteObserverOfCallers(vi, nullptr);
+    if (!viewer || !viewer->connection.IsServingEnd() || viewer->connection.isDebugging) return false;
+    return FPServerOpenSubVIPanel(static_cast<FPServerConnection&>(viewer->connection), vi, true);
+}
+// The program goes on meanwhile: a viewer that doesn't answer can't hold it.
+void HidePanelFromViewers(VirtualInstrument& vi) {
+    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
+        const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
+        const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
+        if (!record || !(record->flags & kShownForCall)) continue;
+        FPServerReleaseVIRef(*connection, viKey);
+        connection->PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
+    }
+}

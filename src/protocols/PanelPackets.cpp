@@ -1,0 +1,276 @@
+// What messages say that is only known when they are sent: how a control looks then, what state a VI is in.
+#include <algorithm>
+#include <cstring>
+
+#include "archives/ArchiveReading.h"
+#include "data/PanelBytes.h"
+#include "execsupp/Probes.h"
+#include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
+#include "linker/LinkIdentity.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/DebugStream.h"
+#include "protocols/PanelConnection.h"
+#include "server/References.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr MgErr kErrNotSent = 42;
+
+template <class T>
+T& Say(FPMsgInfo* message) {
+    const auto content = std::make_shared<T>();
+    message->content = content;
+    return *content;
+}
+
+// The VI of a key, with the memory that it runs in. Both null when it has gone.
+struct KeyedVI {
+    Held<VIRef> ref;
+    VirtualInstrument* vi = nullptr;
+    DSHeader* program = nullptr;
+
+    explicit KeyedVI(uint32_t viKey) : ref(ResolveVIRef(viKey)) {
+        vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
+        DataSpace* const its = vi ? vi->Execution().DataBlock() : nullptr;
+        program = its ? its->Header() : nullptr;
+    }
+};
+
+template <class Write>
+FPBytes BytesOf(Write write, MgErr* err) {
+    HandleOutputBuf out(4096);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    *err = write(writer);
+    if (!*err) *err = writer.Status();
+    if (*err) return {};
+    const auto size = static_cast<size_t>(out.Count());
+    const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    if (!bytes) *err = kErrNoMemory;
+    return bytes ? FPBytes(*bytes, *bytes + size) : FPBytes();
+}
+
+// The points of its charts that the viewer has already don't go again.
+MgErr BuildDisplay(FPServerVIRecord* record, const KeyedVI& of, FPMsgInfo* message, AutoDSHandle<>* packet) {
+    constexpr VIFlags5 kShowsNoUpdates = MakeVIFlags5(0x1);
+    if (!of.program || of.vi->flags5 & kShowsNoUpdates) return kErrNotSent;
+    const auto control = static_cast<int32_t>(message->control);
+    DisplayPayload payload;
+    std::vector<uint32_t> none;
+    std::vector<uint32_t>& shown = record ? record->shownPoints[control] : none;
+    if (const MgErr err = BuildDisplayPayload(of.program, control, kFPHeaderSize, true, &shown, &payload)) return err;
+    packet->Reset(payload.bytes);
+    auto& display = Say<FPControlDisplay>(message);
+    display.control = message->control;
+    display.valueSize = payload.valueSize;
+    display.histories = payload.histories;
+    return kErrNone;
+}
+
+uint8_t DataSpaceFlag(const DSHeader* program, uint32_t index) {
+    const uint8_t flags[] = {program->callOptions,  program->suspendsCall,     program->mayRunTopLevel,
+                             program->showsWrites,  program->viOptions[0],     program->viOptions[1],
+                             program->viOptions[2], program->panelFollowsCalls};
+    return flags[index];
+}
+
+void SayState(const KeyedVI& of, bool isDebugging, FPMsgInfo* message) {
+    constexpr uint32_t kOnlyHere = 0x13000, kOnlyForDebuggers = 0x200;
+    auto& state = Say<FPVIState>(message);
+    const uint32_t hidden = isDebugging ? kOnlyHere : kOnlyHere | kOnlyForDebuggers;
+    state.execFlags = static_cast<uint32_t>(of.vi->GetInstrState()) & ~hidden;
+    state.runState = of.vi->GetExecState() & 15;
+    if (of.program) state.dataSpaceFlag = DataSpaceFlag(of.program, 4);
+}
+void SayStateInfo(const KeyedVI& of, FPMsgInfo* message) {
+    auto& info = Say<FPVIStateInfo>(message);
+    info.execFlags = static_cast<uint32_t>(of.vi->GetInstrState());
+    info.runState = of.vi->GetExecState() & 15;
+    info.count = of.vi->Execution().ReservedCount();
+    for (uint32_t i = 0; i < std::size(info.dataSpaceFlags); i++) info.dataSpaceFlags[i] = DataSpaceFlag(of.program, i);
+    info.dataSpaceWord = of.program->infoWord3;
+    info.name = GetVIDisplayName(of.vi);
+}
+MgErr SayIdentity(const KeyedVI& of, FPMsgInfo* message) {
+    const auto identity = std::make_shared<FPVIIdentity>();
+    if (message->opCode == kFPServerAttachCloneSubPanelVI) {
+        const auto& asked = message->As<FPVIIdentity>();
+        identity->control = asked.control;
+        identity->argument = asked.argument;
+    }
+    message->content = identity;
+    if (!of.program) {
+        DbgMsg(kDWarn) << "FPServerConnection::BuildPacket: Invalid DS Header";
+        message->error = kErrBadArg;
+        return kErrNone;
+    }
+    identity->words[0] = of.vi->GetCloneNumber();
+    identity->words[1] = of.vi->GetKind();
+    MgErr err = kErrNone;
+    const LinkIdentity& its = of.vi->Identity();
+    identity->link = BytesOf([&its](QXDataWriter& writer) { return its.Flatten(writer, its); }, &err);
+    return err;
+}
+
+// The value that has passed a probe last; of an array only how large it is.
+MgErr SayProbeValue(const KeyedVI& of, FPMsgInfo* message) {
+    const uint32_t probe = message->As<FPProbeRequest>().probe;
+    auto& answer = Say<FPProbeValue>(message);
+    answer.probe = probe;
+    const auto say = [](const QXDataPtr& value, void* data) {
+        auto& its = *static_cast<FPProbeValue*>(data);
+        MgErr err = kErrNone;
+        its.value = BytesOf(
+            [&value](QXDataWriter& writer) {
+                MgErr status = kErrNone;
+                if (!value.type.IsArray()) return value.type.WriteData(writer, value.data, 1, &status), status;
+                const UHandle array = value.GetHandle();
+                writer.WriteUInt32(value.type.NumDims());
+                for (uint32_t i = 0; i < value.type.NumDims(); i++)
+                    writer.WriteUInt32(array ? reinterpret_cast<const uint32_t*>(*array)[i] : 0);
+                return status;
+            },
+            &err);
+        its.valueSize = static_cast<uint32_t>(its.value.size());
+    };
+    if (!of.program) {
+        DbgMsg(kDWarn) << "FPServerConnection::BuildPacket: Invalid DS Header";
+        message->error = kErrBadArg;
+    } else if (VisitKeptValue(*of.program->dataSpace, static_cast<int32_t>(probe), say, &answer) && !answer.valueSize) {
+        message->error = kErrBadArg;
+    }
+    const bool isNews = message->opCode == kFPServerAutoProbeVal;  // nobody waits for it
+    return isNews && !answer.valueSize ? MgErr{kErrBadArg} : MgErr{kErrNone};
+}
+
+// What the library is, and its file.
+MgErr SayLibrary(const LinkIdentity& library, FPMsgInfo* message) {
+    MgErr err = kErrNone;
+    Say<FPData>(message).bytes = BytesOf(
+        [&library](QXDataWriter& writer) {
+            if (const MgErr status = library.Flatten(writer, library)) return status;
+            AutoDSHandle<> file;
+            if (const MgErr status = ReadWholeFile(library.GetPath(), file.Var())) return status;
+            const auto size = static_cast<size_t>(DSGetHandleSize(file.Get()));
+            writer.WriteUInt32(static_cast<uint32_t>(size));
+            writer.WriteBytes(*file, size);
+            return MgErr{kErrNone};
+        },
+        &err);
+    return err;
+}
+
+// Five bytes of each node's record, and where the elements of the program go on.
+void SayNodeFlags(const KeyedVI& of, FPMsgInfo* message) {
+    constexpr size_t kRecord = 8, kMoreElements = 3;
+    FPBytes& bytes = Say<FPData>(message).bytes;
+    const int32_t nodes = of.program ? of.program->nHiliteTableEntries : 0;
+    if (nodes <= 0) return;
+    bytes.resize(kRecord * size_t(nodes) + 4 * (of.program->nClumps + kMoreElements));
+    for (int32_t i = 0; i < nodes; i++)
+        for (const NodeByte one :
+             {NodeByte::kProbes, NodeByte::kState, NodeByte::kFlags, NodeByte::kIsReached, NodeByte::kReports})
+            bytes[kRecord * size_t(i) + size_t(one)] = Debuggee::GetNodeByte(of.program, i, one);
+}
+
+}  // namespace
+
+MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) {
+    if (!FPIsFromServers(message->opCode)) {
+        DbgMsg(kDWarnInternal) << "FPServerConnection::BuildPacket: unrecognized op code";
+        return kErrNotSent;
+    }
+    const auto record = [this, message]() -> FPServerVIRecord* {
+        for (const auto& one : servedVIs)
+            if (one->viRef == message->viKey) return one.get();
+        return nullptr;
+    };
+    switch (message->opCode) {
+        case kFPServerSaysHello:
+            if (isDebugging) std::memcpy(Say<FPServerGreeting>(message).target, "ux64", 4);
+            return kErrNone;
+        case kFPServerScheduleUpdateDCODisplay:
+            return BuildDisplay(record(), KeyedVI(message->viKey), message, packet);
+        case kFPServerSetVIState: {
+            const KeyedVI of(message->viKey);
+            if (!of.vi) return kErrBadArg;
+            SayState(of, isDebugging, message);
+            return kErrNone;
+        }
+        case kFPOpClearChartHistory: {
+            const auto& chart = message->As<FPChart>();
+            FPServerVIRecord* const its = record();
+            if (!its || !KeyedVI(message->viKey).vi) return kErrNone;
+            std::vector<uint32_t>& shown = its->shownPoints[static_cast<int32_t>(chart.control)];
+            if (chart.chart < shown.size()) shown[chart.chart] = 0;
+            return kErrNone;
+        }
+        case kFPDownloadVI:
+        case kFPServerSendDynamicVI:
+        case kFPServerExecOpenFP:
+        case kFPServerExecOpenVIRef:
+        case kFPServerSendSubPanelVI: {
+            if (message->opCode == kFPServerSendSubPanelVI && isDebugging) return kErrNone;
+            const KeyedVI of(message->viKey);
+            if (!of.vi) {
+                DbgMsg(kDWarnInternal) << "FPServerConnection::BuildPacket: Couldn't resolve viRefS!";
+                if (isDebugging) CloseNow(kErrNotSent);
+                return kErrNone;  // the viewer waits for an answer
+            }
+            const auto* const asked = dynamic_cast<const FPName*>(message->content.get());
+            const std::string name = asked ? asked->name : GetVIDisplayName(of.vi);
+            if (asked) message->content = nullptr;
+            return FPServerBuildVIImage(*this, of.vi, name, message->viKey, packet);
+        }
+        case kFPRetHiliteFlags:
+            SayNodeFlags(KeyedVI(message->viKey), message);
+            return kErrNone;
+        case kFPServerAttach: {
+            const KeyedVI of(message->viKey);
+            if (of.program)
+                SayStateInfo(of, message);
+            else
+                message->error = kErrBadArg;
+            return kErrNone;
+        }
+        case kFPServerAutoProbeVal:
+        case kFPServerRetAPData:
+            return SayProbeValue(KeyedVI(message->viKey), message);
+        case kFPServerDownloadQXLib: {
+            const auto found = sentLibraries.find(message->viKey);
+            if (found != sentLibraries.end()) return SayLibrary(found->second, message);
+            message->error = kErrBadArg;
+            return kErrNone;
+        }
+        case kFPServerAttachClone:
+        case kFPServerAttachCloneSubPanelVI:
+        case kFPServerDownloadProbeAck:
+            return SayIdentity(KeyedVI(message->viKey), message);
+        default:
+            return kErrNone;
+    }
+}
+
+MgErr FPClientConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) {
+    if (!FPIsFromViewers(message->opCode)) {
+        DbgMsg(kDWarnInternal) << "FPClientConnection::BuildPacket: unrecognized op-code.";
+        return kErrNotSent;
+    }
+    if (message->opCode != kFPClientUserUpdateDCODisplay) return kErrNone;
+    const auto record = std::find_if(shown.begin(), shown.end(),
+                                     [message](const auto& one) { return one->viKey == message->viKey && one->vi; });
+    DataSpace* const space = record == shown.end() ? nullptr : (*record)->vi->Execution().DataBlock();
+    if (!space) return kErrNotSent;
+    DisplayPayload payload;
+    const auto control = static_cast<int32_t>(message->control);
+    if (const MgErr err = BuildDisplayPayload(space->Header(), control, kFPHeaderSize, false, nullptr, &payload))
+        return err;
+    packet->Reset(payload.bytes);
+    auto& display = Say<FPControlDisplay>(message);  // which begins alike
+    display.control = message->control;
+    display.valueSize = payload.valueSize;
+    return kErrNone;
+}

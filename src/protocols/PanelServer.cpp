@@ -1,0 +1,232 @@
+// What viewers of panels want of the machine whose programs run: see protocols/PanelMessages.h. A message is about a VI
+// that is served on its own connection, or about none; others mean nothing. What changes something on a panel comes
+// from the viewer who has control.
+#include <algorithm>
+
+#include "IO/TagTransfer.h"
+#include "context/ExecBehaviors.h"
+#include "data/PanelBytes.h"
+#include "editor/RunTimeMenus.h"
+#include "execsys/DataSpace.h"
+#include "execsys/PanelTransfer.h"
+#include "heapobjs/OHExtension.h"
+#include "menus/Menus.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/Strings.h"
+#include "panel/LoadInRunTime.h"
+#include "panel/TrackedObject.h"
+#include "panel/UpdateQueue.h"
+#include "panel/WindowMenus.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelCharts.h"
+#include "protocols/PanelClosing.h"
+#include "protocols/PanelControl.h"
+#include "protocols/PanelNews.h"
+#include "protocols/PanelNotices.h"
+#include "protocols/PanelOpening.h"
+#include "protocols/ServedVIs.h"
+#include "protocols/ViewerEvents.h"
+#include "qxrt/References.h"
+#include "qxrt/Time.h"
+#include "vi/VIDisposal.h"
+
+namespace {
+
+constexpr uint64_t kPanelShowsOtherValues = 0x400800;  // of the instrument state
+
+bool NeedsControl(uint32_t opCode) {
+    switch (opCode) {
+        case kFPClientRunButtonClick:
+        case kFPClientFreeRunButtonClick:
+        case kFPClientResetButtonClick:
+        case kFPClientUserUpdateDCODisplay:
+        case kFPClientDoDDOAttrCallDone:
+        case kFPClientCodeSetAllDfltMsg:
+        case kFPClientSignalFPActivity:
+        case kFPClientRelinquishControllerPriv:
+        case kFPOpClearChartHistory:
+        case kFPClientRTMHandleMenuSelection:
+        case kFPClientRTMAck:
+        case kFPClientEventOccur:
+        case kFPClientSetTrackingObj:
+            return true;
+        default:
+            return false;
+    }
+}
+
+DSHeader* ProgramOf(const VirtualInstrument& vi) {
+    DataSpace* const space = vi.Execution().DataBlock();
+    return space ? space->Header() : nullptr;
+}
+
+// A viewer has loaded the VI: from now on he sees it, as it is.
+MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsgInfo& message) {
+    VirtualInstrument& vi = *served.vi;
+    const VIHold hold(vi);
+    EnsureOwnObserver(vi);
+    if (!FindRemoteFPObserver(vi, connection)) {
+        const bool isSubPanel = message.opCode == kFPClientSubPanelVIAck;
+        const ServedVI owner = isSubPanel ? FindServedVI(connection, message.As<FPReserved>().value) : ServedVI();
+        const uint32_t ownerRef = owner ? owner.record->viRef : 0;
+        if (const MgErr err = AddRemoteFPObserver(vi, connection, message.viKey, message.viKey, ownerRef)) return err;
+        RemoteFPObserver* const its = owner ? FindRemoteFPObserver(*owner.vi, connection) : nullptr;
+        if (its) its->subPanelVIs.push_back(&vi);
+    }
+    MgErr err = LoadPanelHeap(vi);
+    if (err) DbgMsg(kDWarnInternal) << "FPServerConnecion::CommandAction: fpHeap not loaded. err=" << err;
+    if (!err) err = FollowProgram(vi);
+    RedrawAfterRemoteChange(vi);
+    if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
+    if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
+    return err ? err : FPServerSendSubPanelVIs(connection, vi);
+}
+
+void TakeValue(FPConnection& connection, VirtualInstrument& vi, const FPControlValue& its) {
+    DSHeader* const program = ProgramOf(vi);
+    if (!program || its.control > INT32_MAX) return;
+    const auto control = static_cast<int32_t>(its.control);
+    SetChangingViewer(&connection);
+    const MgErr err = SetControlFromBytes(program, control, its.value.data(), its.value.size(), kRunningVersion);
+    if (!err) DisplayOperateDataNow(vi, control);
+    SetChangingViewer(nullptr);
+    if (err) DbgMsg(kDWarnInternal) << "the value of a viewer can't be taken: " << err;
+}
+
+void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
+    uint8_t text[256];
+    CToPStr(tag.c_str(), text);
+    BaseMenu* owner = nullptr;
+    BaseMenu* const bar = GetVIRunTimeMenu(&vi);
+    const int32_t position = bar ? MenuFindItemByTag(bar, text, true, &owner) : 0;
+    if (position) HandleRunTimeMenuSelection(&vi, owner ? owner : bar, position, false);
+}
+
+void SetTracked(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t uid) {
+    const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    SetObjTrackedElsewhere(viewer, uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr);
+}
+
+// The viewer shows names of this machine's instruments: whether they have changed, which ones, and all of them.
+void AnswerTagList(FPServerConnection& connection, const FPBytes& request) {
+    TagListFilter filter;
+    if (!ReadTagListFilter(request.data(), request.data() + request.size(), &filter)) return;
+    auto answer = std::make_shared<FPData>();
+    bool changed = false;
+    const TagListLock hold;
+    const TagList* const list = TagListForClient(connection.peerName, connection.Cookie(), filter, &changed);
+    std::string bytes(4, '\0');
+    bytes[3] = static_cast<char>(changed);
+    bytes += WriteTagListFilter(filter);
+    if (list && changed) bytes += FlattenTagList(*list);
+    answer->bytes.assign(bytes.begin(), bytes.end());
+    connection.PostMessage(kFPServerUpdateRemoteTagListAck, 0, std::move(answer));
+}
+
+void EndRequest(FPAsyncRefList& requests, uint32_t cookie, FPAsyncRef::Kind kind, int32_t answer = -1) {
+    const std::unique_ptr<FPAsyncRef> request = requests.Take(cookie, kind);
+    if (!request) return;
+    request->answer = answer;
+    request->Complete();
+}
+
+// The buttons and controls of a panel.
+void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgInfo& message) {
+    TargetExecBehavior& behavior = ExecBehaviorOf(vi);
+    switch (message.opCode) {
+        case kFPClientRunButtonClick:
+            if (vi.GetExecState() == kVIIsIdle && !(vi.GetInstrState() & kPanelShowsOtherValues))
+                behavior.RunVI(vi, false);
+            break;
+        case kFPClientFreeRunButtonClick:
+            behavior.RunVIContinuously(vi);
+            break;
+        case kFPClientResetButtonClick:
+            if (vi.GetExecState() != kVIIsIdle) behavior.AbortVI(vi, false);
+            break;
+        case kFPClientUserUpdateDCODisplay:
+            TakeValue(connection, vi, message.As<FPControlValue>());
+            break;
+        case kFPClientCodeSetAllDfltMsg:
+            if (vi.GetFPHeap()) RevertPanelToDefaults(vi.GetFPHeap());
+            break;
+        case kFPClientSignalFPActivity:
+            SignalFPActivity(ProgramOf(vi));
+            break;
+        case kFPClientRelinquishControllerPriv:
+            RelinquishControl(*FindRemoteFPObserver(vi, connection), vi);
+            break;
+        case kFPOpClearChartHistory: {
+            const auto& chart = message.As<FPChart>();
+            FPClearChartHistoryOfDDO(vi, static_cast<int32_t>(chart.control), chart.chart);
+            break;
+        }
+        case kFPClientRTMHandleMenuSelection:
+            ChooseMenuItem(vi, message.As<FPName>().name);
+            break;
+        case kFPClientEventOccur:
+            RaiseViewersEvent(connection, vi, message.As<FPEvent>());
+            break;
+        case kFPClientSetTrackingObj:
+            SetTracked(connection, vi, message.As<FPNumber>().value);
+            break;
+        default:
+            break;
+    }
+}
+
+}  // namespace
+
+Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) {
+    const ServedVI served = FindServedVI(*this, message.viKey);
+    const RemoteFPObserver* const viewer = served ? FindRemoteFPObserver(*served.vi, *this) : nullptr;
+    if (NeedsControl(message.opCode) && (!viewer || viewer != FindController(*served.vi))) return Handled::kYes;
+    lastReceiveMs = MilliSecs();
+    switch (message.opCode) {
+        case kFPClientRequestVI:
+            FPServerProcessVIRequest(*this, message.As<FPName>().name, message.viKey, message.number);
+            break;
+        case kFPClientDownloadVIAck:
+        case kFPClientExecOpenFPAck:
+        case kFPClientSubPanelVIAck:
+            if (served.record && (message.error || !served))
+                FPServerReleaseVIRef(*this, message.viKey);
+            else if (served)
+                Attach(*this, served, message);
+            if (message.opCode == kFPClientExecOpenFPAck)
+                EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kSubVI);
+            break;
+        case kFPClientRequestControllerPriv:
+            if (viewer) RequestControl(*this, *served.vi);
+            break;
+        case kFPClientReceiveControlPrivAck:
+            if (viewer) ClientHasControl(*this, *served.vi);
+            break;
+        case kFPClientReleaseServerVIRef:
+        case kFPClientCloseInstrument:
+            if (served.record) FPServerReleaseVIRef(*this, message.viKey);
+            break;
+        case kFPOpCloseSubVIAck:
+        case kFPClientOpenFrontPanelAck:
+            EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kSubVI);
+            break;
+        case kFPClientOneButtonAlertAck:
+            EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kDialog);
+            break;
+        case kFPClientTwoButtonAlertAck: {
+            const auto& its = message.As<FPAlertAnswer>();
+            EndRequest(requests, its.cookie, FPAsyncRef::kDialog, its.answer != 0);
+            break;
+        }
+        case kFPClientRTMAck:
+            EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kMenu);
+            break;
+        case kFPClientUpdateRemoteTagList:
+            AnswerTagList(*this, message.As<FPData>().bytes);
+            break;
+        default:
+            if (viewer) Operate(*this, *served.vi, message);
+            break;
+    }
+    return Handled::kYes;
+}

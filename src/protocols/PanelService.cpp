@@ -1,0 +1,74 @@
+#include "protocols/PanelService.h"
+
+#include "mgcore/ConfigManager.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/ServiceRegistry.h"
+#include "network/connect.h"
+#include "protocols/PanelConnection.h"
+#include "server/WebServer.h"
+#include "windows/MainLoop.h"
+
+static LazyConfigValue_Bool32 gLogsMessages("FPProtocol.EnableMessageLog", 0, 1);
+
+bool LogsFPMessages() {
+    return gLogsMessages.Get();
+}
+TCPAccessList PanelTCPAccess() {
+    return GetWebServerSettings()->tcpAccess;
+}
+VIAccessList PanelVIAccess() {
+    return GetWebServerSettings()->viAccess;
+}
+
+// 0 stands for the usual value.
+static void ReadNumber(const char* name, uint32_t* value) {
+    int32_t read = 0;
+    if (!CfgGetDefault(FourCC("I32 "), name, &read) && read > 0) *value = static_cast<uint32_t>(read);
+}
+
+MgErr ProtocolGlobals::Init() {
+    isShuttingDown = false;
+    ReadNumber("panels.giveUpTime", &giveUpSeconds);
+    ReadNumber("panels.mostMessages", &mostQueued);
+    ReadNumber("panels.loadInterval", &loadInterval);
+    return kErrNone;
+}
+
+MgErr FPProtocolGlobals::Init() {
+    ProtocolGlobals::Init();
+    int32_t keeps = 1;
+    CfgGetDefault(FourCC("Bool"), "panels.keepAlive", &keeps);
+    keepsAlive = keeps != 0;
+    CfgGetDefault(FourCC("I32 "), "panels.keepAlivePeriod", &keepAlivePeriodMs);
+    CfgGetDefault(FourCC("I32 "), "panels.keepAliveLimit", &keepAliveLimitMs);
+    return kErrNone;
+}
+
+FPProtocolGlobals& GetFPProtocolGlobals() {
+    static FPProtocolGlobals& globals = *new FPProtocolGlobals;
+    return globals;
+}
+
+namespace {
+
+class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Service> {
+    const char* GetName() const override { return "FPProtocol"; }
+    void GetDependencies(IServiceDependencyList& list) override {
+        list.Add(GetMainLoopService());
+        list.Add(GetConnectionManagerService());
+    }
+    MgErr Initialize() override { return GetFPProtocolGlobals().Init(); }
+    MgErr Uninitialize() override {
+        CleanUPFPPConnections(GetFPProtocolGlobals());
+        for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kNCClosed);
+        for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kNCClosed);
+        DeliverWhatIsPosted();
+        return kErrNone;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetFPProtocolService() {
+    return FPProtocol_Service::Instance();
+}

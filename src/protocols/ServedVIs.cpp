@@ -1,0 +1,234 @@
+#include "protocols/ServedVIs.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "context/UserProcTimer.h"
+#include "controls/SubPanel.h"
+#include "execsys/VIProgram.h"
+#include "linker/CloseOperation.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "objheap/objheap.h"
+#include "panel/LoadInRunTime.h"
+#include "panel/UpdateQueue.h"
+#include "panel/VIWindows.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelService.h"
+#include "qxrt/References.h"
+#include "server/AccessLists.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/Clones.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr MgErr kErrNotOpened = 1348, kErrNotAllowed = 1349, kErrShowsNoPanel = 1350, kErrKindNotServed = 1351,
+                kErrNotPublished = 1352;
+constexpr MgErr kFailed = 42, kNoPanel = 1003;
+
+bool MayBeServed(const VirtualInstrument& vi) {
+    const uint16_t kind = vi.GetKind();
+    return kind == kStandardVI || kind == kSubSystemVI || (kind >= kFacadeVI && kind < kVITypes);
+}
+
+// Each viewer runs his own.
+VirtualInstrument* MakeCloneFor(VirtualInstrument& vi, MgErr* err) {
+    VirtualInstrument& master = *vi.GetMasterVI();
+    VIProgram* const program = master.Program();
+    *err = program && program->space ? MgErr{kErrNone} : kErrNotOpened;
+    if (*err) return nullptr;
+    const uint32_t number = ++GetFPProtocolGlobals().clones;
+    QualifiedName name;
+    *err = name.Insert("webServer", 0);
+    if (*err) return nullptr;
+    const CloneSite site{LinkIdentity::Intern(name, ContextOfVI(&vi), nullptr), 0, static_cast<int32_t>(number)};
+    VirtualInstrument* const clone = program->NewClone(err, site);
+    LocalFPObserver* const own = clone ? EnsureOwnObserver(*clone) : nullptr;
+    if (own) own->cloneForViewers = number;
+    return clone;
+}
+
+void ReleaseClone(uint64_t address, uint64_t, uint64_t, uint64_t) {
+    constexpr uint32_t kRetryMs = 100;
+    auto* const clone = reinterpret_cast<VirtualInstrument*>(address);
+    if (!IsValidVI(clone) || CountViewers(*clone)) return;
+    const LocalFPObserver* const own = FindOwnObserver(*clone);
+    VIProgram* const program = clone->IsClone() ? clone->GetMasterVI()->Program() : nullptr;
+    if (!program || !own || !own->cloneForViewers) return;
+    if (IsVIInUse(*clone)) {  // nobody sees it any more, or can end it
+        clone->Execution().Abort();
+        PostUserProcAfterDelay(kRetryMs, ReleaseClone, address, 0);
+        return;
+    }
+    MarkAndClose(*clone);
+    if (IsValidVI(clone)) program->DisposeClone(*clone);
+}
+
+MgErr Refuse(FPServerConnection& connection, const std::string& name, MgErr told, MgErr result) {
+    connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(name), 0, told);
+    return result;
+}
+
+}  // namespace
+
+FPServerVIRecord* FPFindServerVIRecord(const FPServerConnection& connection, uint32_t viRef) {
+    for (const auto& one : connection.servedVIs)
+        if (one->viRef == viRef) return one.get();
+    return nullptr;
+}
+ServedVI FindServedVI(const FPServerConnection& connection, uint32_t viKey) {
+    ServedVI found;
+    for (const auto& one : connection.servedVIs) {
+        if (one->viRef != viKey) continue;
+        found.record = one;
+        found.ref = ResolveVIRef(viKey);
+        found.vi = found.ref ? found.ref->VI() : nullptr;
+        break;
+    }
+    return found;
+}
+uint32_t FPServerVIRefOfVI(const FPServerConnection& connection, const VirtualInstrument* vi) {
+    for (const auto& one : connection.servedVIs) {
+        const Held<VIRef> ref = ResolveVIRef(one->viRef);
+        if (vi && ref && ref->VI() == vi) return one->viRef;
+    }
+    return 0;
+}
+
+MgErr FPServerAddVIRecord(FPServerConnection& connection, uint32_t viRef, const std::string& name, uint32_t flags) {
+    return TryMgErr([&] {
+        auto record = std::make_shared<FPServerVIRecord>();
+        record->viRef = viRef;
+        record->flags = flags;
+        record->name = name;
+        connection.servedVIs.push_back(std::move(record));
+    });
+}
+bool FPServerDeleteVIRef(FPServerConnection& connection, uint32_t viRef) {
+    const size_t removed =
+        std::erase_if(connection.servedVIs, [viRef](const auto& one) { return one->viRef == viRef; });
+    if (!removed) DbgMsg(kDWarnInternal) << "Could not find VIReference in m_viRefRecList, VIReference is " << viRef;
+    return removed;
+}
+
+MgErr FPServerOpenRef(FPServerConnection& connection, VirtualInstrument& vi, uint32_t flags, ServedVI* served) {
+    OpenRequest request;
+    request.open = kOpenTrusted | kOpenAnyVI | kOpenAnyKind;
+    MgErr err = OpenVIRefCore(vi, request);
+    if (err) return err;
+    err = FPServerAddVIRecord(connection, request.ref->refnum, GetVIDisplayName(&vi), flags);
+    if (err)
+        VIRefRelease(request.ref->refnum);
+    else
+        *served = FindServedVI(connection, request.ref->refnum);
+    return err;
+}
+MgErr FPServerOpenVIForClient(FPServerConnection& connection, VirtualInstrument& vi, uint32_t flags, ServedVI* served) {
+    MgErr err = kErrNone;
+    VirtualInstrument* const its =
+        !connection.isDebugging && vi.IsReentrant() && !vi.IsClone() ? MakeCloneFor(vi, &err) : &vi;
+    if (its) err = FPServerOpenRef(connection, *its, flags, served);
+    if (its && err) FPScheduleWebServerCloneRelease(*its);
+    return err;
+}
+
+void FPScheduleWebServerCloneRelease(VirtualInstrument& vi) {
+    const LocalFPObserver* const own = FindOwnObserver(vi);
+    if (own && own->cloneForViewers && !CountViewers(vi))
+        PostUserProcEvent(ReleaseClone, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
+
+// "a/b/Name.vi" is the VI of that name; others with slashes are none.
+VirtualInstrument* FPFindVIByRemoteName(uint64_t context, const std::string& name) {
+    const auto slashes = std::count(name.begin(), name.end(), '/');
+    if (slashes && slashes != 2) return nullptr;
+    QualifiedName qualified;
+    if (qualified.SetFromString(name.substr(slashes ? name.rfind('/') + 1 : 0)) || !qualified.Size()) return nullptr;
+    const LinkIdentity identity = LinkIdentity::Intern(qualified, context, nullptr);
+    return identity.IsNull() ? nullptr : FindVIByIdentity(identity);
+}
+
+MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string& name, uint32_t viKey,
+                               uint32_t requestNumber) {
+    VirtualInstrument* const vi =
+        viKey ? FindServedVI(connection, viKey).vi : FPFindVIByRemoteName(connection.GetAppContext(), name);
+    if (!vi || vi->flags3 & vi3DisposingVI) {
+        const bool isMissing = connection.isDebugging && !viKey;
+        return Refuse(connection, name, isMissing ? kErrNotOpened : kErrNotPublished, kErrVINotInMemory);
+    }
+    // By what the VI is called, however the viewer has written it.
+    const LinkIdentity& identity = vi->GetMasterVI()->Identity();
+    if (!connection.isDebugging && !VIAccessAllowed(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath()))
+        return Refuse(connection, name, kErrNotAllowed, kFailed);
+    return FPServerSendVIToClient(connection, *vi, name, viKey, requestNumber);
+}
+
+// Its panel is loaded, and shows what its program has written, whether or not it has a window here.
+static MgErr PreparePanel(VirtualInstrument& vi) {
+    WStartUserInterface();  // texts are measured with their fonts, when there are any
+    if (LoadPanelHeap(vi) || !vi.GetFPHeap()) return kErrNotOpened;
+    if (const DataSpace* const space = vi.Execution().DataBlock()) FPObjUpdateFromExec(space->Header());
+    return kErrNone;
+}
+
+MgErr FPServerSendVIToClient(FPServerConnection& connection, VirtualInstrument& vi, const std::string& name,
+                             uint32_t viKey, uint32_t requestNumber) {
+    if (!viKey && !connection.isDebugging && !MayBeServed(vi))
+        return Refuse(connection, name, kErrKindNotServed, kFailed);
+    if (!connection.isDebugging && !(vi.windowKind & 15)) return Refuse(connection, name, kErrShowsNoPanel, kNoPanel);
+    ServedVI served;
+    if (viKey)
+        served = FindServedVI(connection, viKey);
+    else if (const MgErr err = FPServerOpenVIForClient(connection, vi, 0, &served))
+        return Refuse(connection, name, kErrNotOpened, err);
+    const VIHold hold(*served.vi);
+    MgErr err = PreparePanel(*served.vi);
+    if (!err || connection.isDebugging) err = FPSendVI(connection, *served.vi, requestNumber, name);
+    if (!err) return kErrNone;
+    if (!viKey) FPServerReleaseVIRef(connection, served.record->viRef);
+    return Refuse(connection, name, err, err);
+}
+
+MgErr FPSendVI(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t requestNumber,
+               const std::string& name) {
+    const uint32_t viRef = FPServerVIRefOfVI(connection, &vi);
+    if (!viRef) return kErrBadArg;
+    FPMsgInfo message;
+    message.opCode = kFPDownloadVI;
+    message.viRef = message.viKey = viRef;
+    message.requestNumber = requestNumber;
+    message.content = std::make_shared<FPName>(name);
+    return connection.PostMessage(std::move(message));
+}
+
+MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& vi, const VirtualInstrument& owner,
+                             uint32_t control) {
+    if (!connection.isDebugging && FindRemoteFPObserver(vi, connection)) return kErrNone;
+    const uint32_t servedAlready = FPServerVIRefOfVI(connection, &vi);
+    ServedVI served;
+    if (const MgErr err = FPServerOpenRef(connection, vi, 0, &served)) return err;
+    auto content = std::make_shared<FPSubPanelVI>();
+    content->control = control;
+    content->argument = FPServerVIRefOfVI(connection, &owner);
+    if (connection.isDebugging) content->viRef = servedAlready;
+    FPMsgInfo message;
+    message.opCode = kFPServerSendSubPanelVI;
+    message.viRef = message.viKey = served.record->viRef;
+    message.content = std::move(content);
+    return connection.PostMessage(std::move(message));
+}
+MgErr FPServerSendSubPanelVIs(FPServerConnection& connection, VirtualInstrument& owner) {
+    MgErr first = kErrNone;
+    if (!owner.GetFPHeap()) return kErrNone;
+    BroadcastCall(owner.GetFPHeap(), [&](BasicObject* object) {
+        const auto* const subPanel = ObjIsKindOf(object, kSubPanelClass) ? static_cast<StdSubPanel*>(object) : nullptr;
+        VirtualInstrument* const vi = subPanel ? SubPanelGetVI(subPanel) : nullptr;
+        if (!vi || first) return;
+        first = FPServerSendSubPanelVI(connection, *vi, owner, subPanel->uid);
+    });
+    return first;
+}

@@ -1,0 +1,237 @@
+#include "protocols/VIImage.h"
+
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "context/QXTarget.h"
+#include "data/PanelBytes.h"
+#include "editor/MenuFiles.h"
+#include "editor/MenuTrees.h"
+#include "editor/RunTimeMenus.h"
+#include "execsys/DataSpace.h"
+#include "linker/FileLocator.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/Endianizer.h"
+#include "mgcore/FileBuffers.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "protocols/PanelConnection.h"
+#include "protocols/ServedVIs.h"
+#include "tdcore/TDUtilityCompare.h"
+#include "vi/Clones.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+#include "vi/VIState.h"
+
+namespace {
+
+constexpr MgErr kErrNoCode = 1012;
+constexpr uint32_t kThisPlatform = FourCC("ux64");
+
+void Put32(uint32_t number, uint8_t* at) {
+    GetSwappingEndianizer()->Copy32Out(&number, at);
+}
+
+bool HasSavedValue(const FPDCOData& control) {
+    return !CompareDataTDR(control.Type(), control.operate.data, control.defaultValue.data, 0, 0);
+}
+bool HasOwnValues(const VirtualInstrument& vi) {
+    const FPDCODataInterface& values = vi.FPData();
+    for (int32_t i = 0; i < values.GetCount(); i++)
+        if (const FPDCOData* const control = values.GetDCORecord(i); control && !HasSavedValue(*control)) return true;
+    return false;
+}
+
+// The bytes of the VI's own file. One that lies on the disk by itself is read right into its place.
+class FileOfVI {
+public:
+    explicit FileOfVI(const VirtualInstrument& vi) {
+        const PathRef path = RealPath(vi.GetMasterVI()->Identity());
+        uint64_t size = 0;
+        std::error_code unknown;
+        if (std::filesystem::is_regular_file(path.ToString(PathRefFormatUnix()), unknown) &&
+            !FMOpen(&m_file, AutoPath(path), kOpenReadOnly, kDenyWriteOnly)) {
+            error = FGetEOF64(m_file, &size);
+            m_size = size;
+            return;
+        }
+        error = FlattenVIForTarget(vi, kThisPlatform, m_bytes.Var());
+        m_size = m_bytes ? static_cast<size_t>(DSGetHandleSize(m_bytes.Get())) : 0;
+    }
+    ~FileOfVI() {
+        if (m_file) FMClose(m_file);
+    }
+    FileOfVI(const FileOfVI&) = delete;
+    FileOfVI& operator=(const FileOfVI&) = delete;
+
+    size_t Size() const { return m_size; }
+    MgErr ReadInto(uint8_t* to) {
+        if (!m_file) {
+            std::memcpy(to, *m_bytes, m_size);
+            return kErrNone;
+        }
+        size_t got = 0;
+        return ReadFromFile(m_file, to, m_size, &got);
+    }
+    MgErr error = kErrNone;
+
+private:
+    File m_file = nullptr;
+    AutoDSHandle<> m_bytes;
+    size_t m_size = 0;
+};
+
+std::string BytesOf(const AutoDSHandle<>& handle) {
+    return handle ? std::string(reinterpret_cast<const char*>(*handle.Get()), size_t(DSGetHandleSize(handle.Get())))
+                  : std::string();
+}
+std::string Flat(Path path) {
+    std::string bytes(static_cast<size_t>(FFlattenPath(path, nullptr)), '\0');
+    FFlattenPath(path, reinterpret_cast<uint8_t*>(bytes.data()));
+    return bytes;
+}
+std::string FlatCloneNumbers(VirtualInstrument& vi) {
+    if (!vi.IsReentrant()) return {};
+    constexpr size_t kRoom = 1024;
+    HandleOutputBuf out(kRoom);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    if (const MgErr err = vi.GetMasterVI()->GetCloneNumbers().Write(writer)) ThrowMgErr(err, "clone numbers");
+    return BytesOf(AutoDSHandle<>(out.ReleaseHandle(true)));
+}
+
+// The bar that the VI shows now, twice: as files have it, and with its size.
+void AddMenu(VirtualInstrument& vi, std::vector<std::string>* blocks) {
+    const BaseMenu* const bar = GetVIRunTimeMenu(&vi);
+    blocks->resize(blocks->size() + 2);
+    if (!bar) return;
+    const std::string items = FlattenRTMenuData(NewRTMenuDataFromMenu(bar, true));
+    uint8_t head[8];
+    Put32(kMenuFormat, head);
+    Put32(static_cast<uint32_t>(items.size()), head + 4);
+    blocks->end()[-2] = std::string(head, head + 4) + items;
+    blocks->end()[-1] = std::string(head, head + 8) + items;
+}
+
+// All behind the file of the VI.
+std::vector<std::string> BlocksOf(VirtualInstrument& vi, bool isDebugging, const std::string& values) {
+    std::vector<std::string> blocks(2);  // code lies in the file
+    if (isDebugging) {
+        const Path path = vi.Identity().GetPath();
+        blocks.push_back(Flat(path));
+        blocks.push_back(Flat(AutoPath(RealPath(vi.Identity()))));
+    }
+    blocks.push_back(values);
+    blocks.emplace_back();
+    AddMenu(vi, &blocks);
+    if (isDebugging) blocks.push_back(FlatCloneNumbers(vi));
+    return blocks;
+}
+
+FPVIImageInfo Describe(VirtualInstrument& vi, bool isDebugging) {
+    const DSHeader& program = *vi.Execution().DataBlock()->Header();
+    FPVIImageInfo info;
+    info.isInstance = vi.IsClone();
+    info.flags = GetVIStateBits(vi);
+    info.windowKind = vi.windowKind & 15u;
+    const ConstPStr title = isDebugging ? nullptr : vi.GetTitle();
+    info.name = title         ? PStrToStdString(title)
+                : isDebugging ? vi.Identity().GetName()
+                              : vi.Identity().GetDisplayString();
+    info.version = vi.Settings().savedVersion;
+    info.savedInfo = static_cast<uint32_t>(vi.Settings().savedWord);
+    info.kind = vi.GetKind();
+    info.priority = program.basePriority;
+    info.panelByte = program.panelFollowsCalls;
+    info.hasValues = HasOwnValues(vi);
+    return info;
+}
+
+MgErr Build(VirtualInstrument& vi, bool isDebugging, FPVIImageInfo info, AutoDSHandle<>* packet) {
+    FileOfVI file(vi);
+    if (file.error) return file.error;
+    AutoDSHandle<> values;
+    if (const MgErr err = FPMakeOperateData(vi, &values)) return err;
+    const std::vector<std::string> blocks = BlocksOf(vi, isDebugging, BytesOf(values));
+    size_t size = kFPHeaderSize + FPVIImageInfo::kSize + 4 + file.Size();
+    for (const std::string& one : blocks) size += 4 + one.size();
+    if (size > INT32_MAX) return kErrNoMemory;  // no message can be larger
+    AutoDSHandle<> made(DSNewHandle(size));
+    if (!made) return kErrNoMemory;
+    uint8_t* at = *made.Get() + kFPHeaderSize;
+    info.Write(at);
+    at += FPVIImageInfo::kSize;
+    Put32(static_cast<uint32_t>(file.Size()), at);
+    if (const MgErr err = file.ReadInto(at + 4)) return err;
+    at += 4 + file.Size();
+    for (const std::string& one : blocks) {
+        Put32(static_cast<uint32_t>(one.size()), at);
+        std::memcpy(at + 4, one.data(), one.size());
+        at += 4 + one.size();
+    }
+    *packet = std::move(made);
+    return kErrNone;
+}
+
+}  // namespace
+
+MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet) {
+    constexpr uint32_t kForTransfer = 0x2000;
+    constexpr size_t kRoom = 4096;
+    packet->Reset();
+    if (!HasOwnValues(vi)) return kErrNone;
+    const FPDCODataInterface& values = vi.FPData();
+    HandleOutputBuf out(kRoom);
+    std::vector<size_t> ends;
+    MgErr err = kErrNone;
+    const auto put = [&](int32_t number) {
+        if (uint8_t* const room = out.Reserve(4, &err)) Put32(static_cast<uint32_t>(number), room);
+    };
+    put(values.GetCount());
+    for (int32_t i = 0; i < values.GetCount() && !err; i++) {
+        put(i);
+        put(0);
+        if (const FPDCOData* const control = values.GetDCORecord(i); control && !err) {
+            RTTransferDataWriter writer(&out, kForTransfer, nullptr, control->operate.data);
+            control->Type().WriteData(writer, control->operate.data, 1, &err);
+            if (!err) err = writer.Status();
+        }
+        ends.push_back(out.Count());
+    }
+    if (err) return err;
+    AutoDSHandle<> made(out.ReleaseHandle(true));
+    if (!made) return kErrNoMemory;
+    size_t begin = 4;
+    for (const size_t end : ends) {
+        Put32(static_cast<uint32_t>(end - begin - 8), *made.Get() + begin + 4);
+        begin = end;
+    }
+    *packet = std::move(made);
+    return kErrNone;
+}
+
+MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,
+                           uint32_t viKey, AutoDSHandle<>* packet) {
+    constexpr MgErr kErrCannotSend = 1348;
+    if (!vi) return kErrBadArg;
+    MgErr err = vi->Execution().DataBlock() ? MgErr{kErrNone} : kErrNoCode;
+    if (!err) {
+        const MgErr failed = TryMgErr([&] {
+            FPVIImageInfo info = Describe(*vi, connection.isDebugging);
+            info.qualifiedName = qualifiedName;
+            info.viKey = viKey;
+            err = Build(*vi, connection.isDebugging, info, packet);
+        });
+        if (failed) err = failed;
+    }
+    if (!err) return kErrNone;
+    DbgMsg(kDWarnInternal) << "the panel of " << DbgStringVI(vi).c_str() << " can't be sent: " << err;
+    packet->Reset();
+    connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(GetVIDisplayName(vi)), 0,
+                           err == kErrNoMemory ? err : kErrCannotSend);
+    return err;
+}

@@ -1,0 +1,139 @@
+#include "protocols/ViewerEvents.h"
+
+#include <atomic>
+
+#include "events/Above.h"
+#include "events/EventRecords.h"
+#include "events/FlatEvents.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/Above.h"
+#include "panel/PanelLocks.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelConnection.h"
+#include "vi/Above.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+std::shared_ptr<FPEventRegistration> Describe(const EventRegistration& its) {
+    auto message = std::make_shared<FPEventRegistration>();
+    message->source = static_cast<uint16_t>(its.kind.uid);
+    message->object = its.kind.uid;
+    message->event = its.kind.type;
+    message->value = static_cast<uint32_t>(its.ref);
+    message->more = its.locksPanel;
+    message->words[0] = its.kind.source;
+    message->words[1] = its.kind.flags;
+    return message;
+}
+
+// Controls that edit cells have records of their own for that.
+int32_t CellSlotOf(const BasicObject* control) {
+    if (!control) return -1;
+    if (ObjIsKindOf(control, kTreeClass)) return TreeCellEditD::kSlot;
+    return ObjIsKindOf(control, kTableControlClass) ? MCLCellEditD::kSlot : SCLCellEditD::kSlot;
+}
+// The value that a control has now, for a change that has come before.
+QXDataPtr ValueOf(const VirtualInstrument& vi, const BasicObject* control) {
+    const BasicObject* const controller = control ? control->owner : nullptr;
+    if (!ObjIsKindOf(controller, kFPDCOClass)) return {};
+    const FPDCOData* const data = vi.FPData().GetDCORecord(static_cast<const FPDCO*>(controller)->GetDCOIndex());
+    return data ? data->operate : QXDataPtr();
+}
+
+// What the viewer's user wants to do waits there, until he hears of the answer.
+class ViewersQuestion final : public FilterEventData {
+public:
+    ViewersQuestion(uint32_t connection, uint32_t viKey, uint32_t object)
+        : m_connection(connection), m_viKey(viKey), m_object(object) {}
+    void CarryOut(EventD& answer) override { Tell(answer, false); }
+    void Refuse(EventD& answer) override { Tell(answer, true); }
+    std::weak_ptr<Event> event;
+
+private:
+    void Tell(const EventD& answer, bool isDiscarded) {
+        const Held<FPConnection> connection = FindFPConnection(m_connection);
+        const EventPtr its = event.lock();
+        std::string bytes;
+        if (!connection || (its && FlattenEvent(*its, &bytes))) return;
+        auto message = std::make_shared<FPFilteredEvent>();
+        message->object = m_object;
+        message->event = answer.type;
+        message->result = isDiscarded;
+        message->word = answer.source;
+        message->data.assign(bytes.begin(), bytes.end());
+        connection->PostMessage(kFPServerEventDoneProcessingFilter, m_viKey, std::move(message));
+    }
+    const uint32_t m_connection, m_viKey, m_object;
+};
+
+std::atomic<bool> gIsPosted{false};
+
+}  // namespace
+
+void WatchViewersEvents(bool on) {
+    WatchEventRegistrations(on);
+}
+void EventRegistrationsChanged() {
+    if (gIsPosted.exchange(true)) return;
+    const auto tell = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        gIsPosted = false;
+        for (const Held<FPServerConnection>& connection : AllFPServerConnections())
+            for (const auto& one : std::vector(connection->servedVIs)) {
+                const Held<VIRef> ref = ResolveVIRef(one->viRef);
+                if (ref && ref->VI()) SendEventRegistrations(*connection, *ref->VI());
+            }
+    };
+    if (PostUserProcEvent(tell, 0, 0, 0, 0)) gIsPosted = false;
+}
+
+void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrument& vi) {
+    RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    if (!viewer || !vi.GetFPHeap()) return;
+    std::vector<EventRegistration> wanted;
+    if (viewer->HasControl()) wanted = EventRegistrationsOfPanel(vi.GetFPHeap());
+    const auto isIn = [](const std::vector<EventRegistration>& some, const EventRegistration& one) {
+        return std::any_of(some.begin(), some.end(), [&one](const auto& other) { return other.kind == one.kind; });
+    };
+    for (const EventRegistration& one : viewer->toldEvents)
+        if (!isIn(wanted, one)) connection.PostMessage(kFPServerEventUnregister, viewer->viKey, Describe(one));
+    for (const EventRegistration& one : wanted)
+        if (!isIn(viewer->toldEvents, one))
+            connection.PostMessage(kFPServerEventRegister, viewer->viKey, Describe(one));
+    viewer->toldEvents = std::move(wanted);
+}
+
+void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    BasicObject* const control = heap && event.object ? HeapUIDToObj(heap, event.object) : nullptr;
+    if (!heap || (event.object && !control)) return;
+    const EventSource source = {heap, event.object, event.object ? uint32_t{kOfControl} : uint32_t{kOfVI}};
+    if (!IsEventRegistered(source, event.event)) return;
+    const std::string_view bytes(reinterpret_cast<const char*>(event.data.data()), event.data.size());
+    const bool isCellEdit = event.event == kCellEditEvent || event.event == kCellEditQuestion;
+    const EventPtr its =
+        GenerateEvent(source, event.event, bytes, ValueOf(vi, control), isCellEdit ? CellSlotOf(control) : -1);
+    if (!its) return;
+    if (IsQuestion(its->Data())) {
+        const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+        auto question =
+            std::make_unique<ViewersQuestion>(connection.Cookie(), viewer ? viewer->viKey : 0, event.object);
+        question->event = its;
+        its->action = std::move(question);
+    }
+    RaiseForViewer([&its] { OccurEvent(its); });
+}
+
+// After the answer to a question, which is on its way.
+void ViewersEventIsHandled(const ObjectHeap* panel) {
+    const auto tell = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        const auto* const its = reinterpret_cast<const ObjectHeap*>(address);
+        if (!IsValidObjHeap(its) || IsPanelLocked(its)) return;
+        if (const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(its)))
+            viewer->connection.PostMessage(kFPServerEventUnlock, viewer->viKey);
+    };
+    if (panel) PostUserProcEvent(tell, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
+}

@@ -1,0 +1,166 @@
+#include "server/AppWebRequests.h"
+
+#include "protocols/PanelReports.h"
+#include "protocols/ViewedPanels.h"
+#include "qxrt/Time.h"
+#include "server/AppMethodsPriv.h"
+#include "server/MethodParameters.h"
+#include "server/PropertyAccess.h"
+#include "server/WebServer.h"
+
+static MgErr TakeTexts(const QXDataPtr& from, std::vector<std::string>* texts) {
+    if (!from.type.IsArray() || from.type.NumDims() != 1) return kErrBadArg;
+    texts->resize(static_cast<size_t>(from.ArrayElementCount()));
+    for (size_t i = 0; i < texts->size(); i++)
+        if (const MgErr err = from.Element(static_cast<int32_t>(i)).GetString(&(*texts)[i])) return err;
+    return kErrNone;
+}
+
+static MgErr GiveWebProperty(const PropertyAccess& at) {
+    PathRef path;
+    bool logs = false;
+    switch (at.entry.id) {
+        case 46:
+        case 69:
+            return at.Give(WebServerIsEnabled());
+        case 47:
+            WebServerGetRootPath(&path);
+            return at.GivePath(AutoPath(path));
+        case 48:
+            return at.Give(uint32_t{GetInUseWebServerPort()});
+        case 49:
+            return at.Give(static_cast<uint32_t>(WebServerGetNumericSetting()));
+        case 50:
+            WebServerGetServerLoggingInfo(nullptr, &logs);
+            return at.Give(logs);
+        case 51:
+            WebServerGetServerLoggingInfo(&path, nullptr);
+            return at.GivePath(AutoPath(path));
+        case 52:
+            return GiveTexts(at.Value(), GetWebServerSettings()->tcpTexts);
+        case 53:
+            return GiveTexts(at.Value(), GetWebServerSettings()->viTexts);
+        case 65:
+        case 66:
+            return FPGetConnectionStatus(at.Value(), at.entry.id == 65);
+        case 181:
+            return at.GivePath(AutoPath(GetWebServerSettings()->configFile));
+        case 182:
+            return at.GivePath(AutoPath(GetWebServerDefaultsPath()));
+        default:
+            return kErrNotSupported;
+    }
+}
+
+MgErr AccessWebProperty(const PropertyAccess& at) {
+    if (at.IsRead()) return GiveWebProperty(at);
+    const auto path = [&at] { return PathRef(*static_cast<const Path*>(at.entry.data)); };
+    switch (at.entry.id) {
+        case 46:
+            return WebServerSetStatus(kAppWebServer, at.TakeBool());
+        case 47:
+            return at.HasPath() ? WebServerSetRootPath(path()) : MgErr{kErrBadArg};
+        case 48: {
+            const int32_t port = at.TakeNumber();
+            return port < 0 || port > UINT16_MAX ? MgErr{kErrBadArg}
+                                                 : SetInUseWebServerPort(static_cast<uint16_t>(port));
+        }
+        case 49:
+            return WebServerSetNumericSetting(static_cast<uint32_t>(at.TakeNumber()));
+        case 50:
+            return WebServerSetLoggingStatus(at.TakeBool());
+        case 51:
+            return at.HasPath() ? WebServerSetLoggingPath(path()) : MgErr{kErrBadArg};
+        default: {
+            WebServerSettings settings = *GetWebServerSettings();
+            const MgErr err = TakeTexts(at.Value(), at.entry.id == 52 ? &settings.tcpTexts : &settings.viTexts);
+            if (!err) SetWebServerSettings(std::move(settings));
+            return err;
+        }
+    }
+}
+
+// The time from which on the caller wants to know, then the present one, and what there is.
+MgErr GetPanelLoad(const AppCall& call) {
+    enum : int32_t { kSince = 1, kNow, kLoad };
+    constexpr uint32_t kOfServer = 2030;
+    ATime128 since = {};
+    if (call.given.Has(kSince)) call.given.Value(kSince).GetTimestamp(&since);
+    if (call.given.Has(kLoad)) {
+        const auto from = static_cast<uint32_t>(ATime128GetSeconds(&since));
+        const MgErr err = FPGetNetLoadData(call.given.Value(kLoad), from, call.request.id == kOfServer);
+        if (err) return err;
+    }
+    if (call.given.Has(kNow)) {
+        ATime128 now;
+        GetCurrentATime128(&now);
+        call.given.Value(kNow).SetTimestamp(now);
+    }
+    return kErrNone;
+}
+
+namespace {
+
+class FPNewClientAsyncRef final : public MethAsyncRef {
+public:
+    FPNewClientAsyncRef() : MethAsyncRef(nullptr) {}
+    const char* GetClassName() const override { return "FPNewClientAsyncRef"; }
+};
+class WebServerConfAsyncRef final : public MethAsyncRef {
+public:
+    explicit WebServerConfAsyncRef(AppRefCore* itsOwner) : MethAsyncRef(itsOwner) {}
+    const char* GetClassName() const override { return "WebServerConfAsyncRef"; }
+};
+
+}  // namespace
+
+namespace {
+
+struct PanelElsewhere {  // the VI, the server and its port, as these methods take them
+    explicit PanelElsewhere(const AppCall& call)
+        : vi(call.given.Text(1)), server(call.given.Text(2)), port(call.given.Number(3, kUsualPort)) {}
+    bool IsValid() const { return !vi.empty() && !server.empty() && port > 0 && port <= UINT16_MAX; }
+    static constexpr int32_t kUsualPort = 8000;
+    const std::string vi, server;
+    const int32_t port;
+};
+
+}  // namespace
+
+MgErr OpenRemotePanel(const AppCall& call) {
+    const PanelElsewhere panel(call);
+    if (!panel.IsValid()) return kErrBadArg;
+    const auto made = Held<FPNewClientAsyncRef>::Adopt(new (std::nothrow) FPNewClientAsyncRef);
+    if (!made) return kErrNoMemory;
+    const auto port = static_cast<uint16_t>(panel.port);
+    AsyncRef* const requester = call.request.pending ? made.get() : nullptr;
+    const MgErr err = FPOpenRemotePanel(panel.vi, panel.server, port, call.given.Bool(4, true), requester);
+    if (err != kErrInProgress || !requester) return err == kErrInProgress ? MgErr{kErrNone} : err;
+    made->AddRef();
+    *call.request.pending = made.get();
+    return err;
+}
+MgErr CloseRemotePanel(const AppCall& call) {
+    const PanelElsewhere panel(call);
+    return panel.IsValid() ? FPCloseRemotePanel(panel.vi, panel.server, static_cast<uint16_t>(panel.port))
+                           : MgErr{kErrBadArg};
+}
+MgErr ControlRemotePanel(const AppCall& call) {
+    constexpr uint32_t kTakes = 2051;
+    const PanelElsewhere panel(call);
+    if (!panel.IsValid()) return kErrBadArg;
+    return VSFPClientControlRightAction(panel.vi, panel.server, static_cast<uint16_t>(panel.port),
+                                        call.request.id == kTakes);
+}
+
+MgErr ReconfigureWebServer(const AppCall& call) {
+    if (!call.request.pending) return kErrBadArg;
+    const auto made = Held<WebServerConfAsyncRef>::Adopt(new (std::nothrow) WebServerConfAsyncRef(nullptr));
+    if (!made) return kErrNoMemory;
+    const Path given = call.given.GetPath(1);
+    const PathRef file = given ? PathRef(given) : GetWebServerSettings()->configFile;
+    if (const MgErr err = WebServerSetConfigFile(&file, made.get())) return err;
+    made->AddRef();
+    *call.request.pending = made.get();
+    return kErrInProgress;
+}

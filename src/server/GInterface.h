@@ -1,0 +1,49 @@
+// The VIs of a library that makes controls, as the engine calls them. References to them stay open between calls: as
+// long as somebody has the interface, a call costs no opening and closing. For the UI thread.
+#pragma once
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "mgcore/MgTypes.h"
+
+class VirtualInstrument;
+class XCtlInterfaceLinkObj;
+struct VICallParams;
+
+// References to one VI. Each is for one caller at a time.
+class VIRefCache {
+public:
+    explicit VIRefCache(VirtualInstrument& itsVI) : vi(itsVI) {}
+    ~VIRefCache();
+    VIRefCache(const VIRefCache&) = delete;
+    VIRefCache& operator=(const VIRefCache&) = delete;
+    VirtualInstrument& vi;  // which may have gone
+    MgErr Reserve(uint32_t* refnum);
+    bool Release(uint32_t refnum);  // false: it isn't one of them
+
+private:
+    static constexpr size_t kKept = 2;  // more are closed when nobody uses them
+    std::vector<uint32_t> m_free, m_reserved;
+};
+
+class GInterface {
+public:
+    // That of the library, which is one for all that have it at the same time. Throws when memory runs out.
+    static std::shared_ptr<GInterface> Of(XCtlInterfaceLinkObj& library);
+    explicit GInterface(XCtlInterfaceLinkObj& library) : m_library(library) {}
+    ~GInterface();
+    GInterface(const GInterface&) = delete;
+    GInterface& operator=(const GInterface&) = delete;
+
+    XCtlInterfaceLinkObj& Library() const { return m_library; }
+    bool HasComponent(int32_t ability) const;
+    // 7: the library has no such VI.
+    MgErr ReserveVIRef(int32_t ability, uint32_t* refnum);
+    MgErr ReleaseVIRef(uint32_t refnum);  // 1 for one that isn't reserved
+    MgErr CallAbility(int32_t ability, const VICallParams& params);
+
+private:
+    XCtlInterfaceLinkObj& m_library;
+    std::map<int32_t, std::unique_ptr<VIRefCache>> m_components;  // by their abilities
+};

@@ -1,0 +1,37 @@
+// How mouse and keys select in list boxes and trees. Four ways are known, of which two settings choose one for the
+// whole application; the usual one is in ListboxActions.cpp, the others are in ListStyles.cpp.
+#pragma once
+#include <cstdint>
+#include <string>
+
+enum class ListStyle {
+    kPlain,         // keys move a focus of their own where several can be selected
+    kExtending,     // as before, and Shift selects all from the last item on
+    kUsual,         //
+    kWithoutFocus,  // keys go on from what is selected
+};
+ListStyle& TheListStyle();  // read from the settings when it is first wanted
+
+enum class Sweep {  // what the mouse does with the items that it passes while its button is down
+    kNothing,
+    kSelects,
+    kAdds,
+    kRemoves,
+    kLikeTheFirst,  // adds when the first one wasn't selected, else removes
+    kFromTheLast,   // selects all from the last selected item on
+    kFromThePress,
+};
+
+// What the user is typing to find an item, until a second has passed.
+class TypedBeginning {
+public:
+    bool Add(uint32_t character);  // false: it can't belong to it
+    void End() { m_text.clear(); }
+    bool IsGoingOn() const;
+    const std::string& Text() const { return m_text; }
+
+private:
+    std::string m_text;
+    uint32_t m_lastMs = 0;
+};
+extern TypedBeginning& gTyped;

@@ -1,0 +1,223 @@
+#include "controls/DIdereda.h"
+
+#include "TempFolder.h"
+#include "abilities/AbilityTypes.h"
+#include "abilities/InterfaceLinkObj.h"
+#include "actions/RunningPanel.h"
+#include "heapobjs/Cosmetic.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/SavedLinks.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/StringUtils.h"
+#include "server/CalledVIs.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QxVariant.h"
+#include "typedesc/Table.h"
+#include "vi/VIFactory.h"
+
+namespace {
+
+TDImpPtr Labelled(const TDImpPtr& type, const char* name) {
+    const TDImpPtr copy = type.StrippedCopy();
+    EXPECT_EQ(0, copy.SetName(name));
+    return copy.Canonical();
+}
+
+std::atomic<int32_t> gCalls, gSeen, gState;
+
+// The facade of a knob that goes up to 10. Its state counts the calls.
+int64_t UpTo10(DSHeader* program, QE*, int64_t) {
+    struct Action {
+        uint8_t state, data;
+        UHandle name;
+    };
+    const int32_t value = gSeen = Param<int32_t>(program, 1);
+    gState = Param<int32_t>(program, 0);
+    Param<int32_t>(program, 3) = gState + 1;
+    Param<int32_t>(program, 4) = std::min(value, 10);
+    Param<Action>(program, 5) = {1, value > 10, nullptr};
+    gCalls++;
+    return kEndOfDiagram;
+}
+
+int64_t BeginAt100(DSHeader* program, QE*, int64_t) {  // or where it was saved
+    const QxVariant* const saved = Param<QxVariant*>(program, 1);
+    int32_t& state = Param<int32_t>(program, 3);
+    if (!saved || saved->IsEmpty() || saved->GetContents(&state, GetInt32TDR())) state = 100;
+    return kEndOfDiagram;
+}
+
+std::atomic<int32_t> gLast;
+int64_t NoteLast(DSHeader* program, QE*, int64_t) {
+    gLast = Param<int32_t>(program, 0);
+    return kEndOfDiagram;
+}
+
+class DIderedaThreadTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        ASSERT_EQ(0, InitCleanupProcManager());
+        gCalls = gSeen = 0;
+        context = std::make_unique<TestContext>();
+        for (auto& [type, file] : types) {
+            type.reset(CreateVI(kControlVI, Id(file), nullptr));
+            type->Settings().conPaneType = GetInt32TDR();
+            MgErr err;
+            CreateVILinkObj(&err, *type, kControlLink, type->Identity(), nullptr);
+        }
+        const TDImpPtr number = GetInt32TDR();
+        facade = std::make_unique<CalledVI>(
+            UpTo10, *context, viCallsRunInClones, "Knob.qxxc:Facade.vit",
+            std::vector<Terminal>{{Labelled(number, "Display State In"), false},
+                                  {Labelled(number, "Data In"), false},
+                                  {Labelled(GetAbilityTDR("entry 457"), "Container State"), false},
+                                  {Labelled(number, "Display State Out"), true},
+                                  {Labelled(number, "Data Out"), true},
+                                  {Labelled(GetAbilityTDR("entry 474"), "Action"), true}});
+        SuperCluster* const its = MakeFullPanel(facade->vi, {0, 0, 40, 60});
+        for (const TDImpPtr& type : facade->vi.Settings().conPaneType.AsMultiContainer()->Elts())
+            AddControl<DDO>(its, kDDOClass, type, {});
+        init = std::make_unique<CalledVI>(
+            BeginAt100, *context, VIFlags(), "Knob.qxxc:Init.vit",
+            std::vector<Terminal>{{Labelled(GetAbilityTDR("entry 916"), "Previous Version"), false},
+                                  {Labelled(GetVariantTDR(), "Previous State"), false},
+                                  {Labelled(GetAbilityTDR("entry 457"), "Container State"), false},
+                                  {Labelled(number, "Current State"), true}});
+        uninit = std::make_unique<CalledVI>(
+            NoteLast, *context, VIFlags(), "Knob.qxxc:UnInit.vit",
+            std::vector<Terminal>{{Labelled(number, "Display State"), false},
+                                  {Labelled(GetAbilityTDR("entry 457"), "Container State"), false}});
+        vi.reset(CreateVI(kStandardVI, LinkId("User.vi", *context), nullptr));
+        vi->Settings().savedVersion = kRunningVersion;
+        panel = MakeFullPanel(*vi);
+        control = AddControl<DIdereda>(panel, kDIderedaClass, number, {10, 10, 60, 90});
+        AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, {10, 10, 60, 90});
+        AddPart<Cosmetic>(control, kCosmeticClass, kContentPart, {13, 13, 57, 87});
+    }
+    void TearDown() override {
+        vi.reset();
+        WindowsFixture::Pump();
+        if (library) library->Remove();
+        facade.reset();
+        init.reset();
+        uninit.reset();
+        for (auto& [type, file] : types) {
+            if (type) RemoveLinkObjsOf(*type);
+            type.reset();
+        }
+        context.reset();
+        DisposeCleanupProcManager();
+        PanelProgramsTest::TearDown();
+    }
+    LinkIdentity Id(const char* file) const { return LinkId((std::string("Knob.qxxc:") + file).c_str(), *context); }
+    void LoadLibrary() {
+        std::string text = "<?xml version='1.0' encoding='UTF-8'?>\n<DIdereda QXVersion=\"22308000\">\n";
+        for (const char* const role : {"Data", "State", "Facade", "Init", "UnInit"}) {
+            const std::string file = role + std::string(*role == 'D' || *role == 'S' ? ".ctt" : ".vit");
+            text += "<Item Name=\"" + file + "\" Type=\"Ability VI\" URL=\"../" + file +
+                    "\"><Property Name=\"ZD.XItem.Name\" Type=\"Str\">" + role + "</Property></Item>\n";
+        }
+        folder.Write("Knob.qxxc", text + "</DIdereda>");
+        const LinkIdentity identity = LinkId("Knob.qxxc", *context, (folder / "Knob.qxxc").c_str());
+        LoadState load(identity, kLoadSearchesNot);
+        MgErr err;
+        library = AsXCtlLibrary(LoadQXLibraryFile(&err, identity, load));
+        ASSERT_EQ(0, err);
+        ASSERT_TRUE(library);
+        library->SetPurgeability(false);
+        ASSERT_FALSE(library->IsBroken());
+        ASSERT_EQ(&facade->vi, library->GetAbilityVI(kXCtlFacade));
+    }
+    // As the panel's file says it.
+    void LinkControl() {
+        MgErr err;
+        LinkObj* const links = CreateHeapLinkObj(&err, *vi, kPanelLink, vi->Identity(), nullptr);
+        ASSERT_EQ(0, err);
+        SavedLinks saved(1);
+        saved.Add("XCXI", "Knob.qxxc", 0, {}, (folder / "Knob.qxxc").c_str());
+        for (const uint32_t word : {1u, control->uid}) saved.writer.WriteUInt32(word);
+        for (int i = 0; i < 4; i++) saved.writer.WriteUInt16(1);
+        saved.writer.WriteUInt32(0);
+        EXPECT_EQ(0, saved.Read(*links));
+        EXPECT_TRUE(control->instance);
+    }
+    void Open() {
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+    }
+    int32_t Value() const { return *static_cast<const int32_t*>(control->owner->DataPtr(control, 0)); }
+    void Enter(int32_t value) { control->TakeValue(GetInt32TDR(), &value); }
+
+    OpenTable table;
+    TempFolder folder;
+    std::unique_ptr<TestContext> context;
+    std::pair<std::unique_ptr<VirtualInstrument>, const char*> types[2] = {{nullptr, "Data.ctt"},
+                                                                           {nullptr, "State.ctt"}};
+    std::unique_ptr<CalledVI> facade, init, uninit;
+    XCtlInterfaceLinkObj* library = nullptr;
+    std::unique_ptr<VirtualInstrument> vi;
+    SuperCluster* panel = nullptr;
+    DIdereda* control = nullptr;
+};
+
+TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    const VirtualInstrument* const shown = SubPanelGetVI(control);
+    ASSERT_TRUE(shown);
+    EXPECT_NE(&facade->vi, shown) << "each control has its own";
+    EXPECT_EQ(control, HeapGetHost(shown->GetFPHeap()));
+
+    EXPECT_EQ(100, gState);
+
+    Enter(7);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 7; }));
+    EXPECT_EQ(101, gState);
+    Enter(25);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return Value() == 10; }));
+    const int32_t calls = gCalls;
+    WindowsFixture::Pump();
+    EXPECT_EQ(calls, gCalls) << "its own answer is no news";
+    vi->SetExecState(kVIRuns);
+    vi->Execution().SetVIIdle();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == calls + 1; })) << "a run has ended";
+}
+
+TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    QxVariant look;
+    const int32_t state = 55;
+    ASSERT_EQ(0, look.SetContents(&state, GetInt32TDR()));
+    HandleOutputBuf out{64};
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    QxVariantFlattenInternal(&look, writer);
+    const AutoDSHandle<> flat(out.ReleaseHandle(true));
+    ASSERT_EQ(0, LStrFromPtr(&control->xCtlState, int32_t(DSGetHandleSize(flat.Get())), *flat));
+    control->SetLibrary(library);
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    EXPECT_EQ(55, gState);
+}
+
+TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
+    Open();
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);  // while it is open
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    Enter(3);
+    control->SetLibrary(nullptr);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(SubPanelGetVI(control));
+    EXPECT_EQ(3, Value());
+    EXPECT_LT(100, gLast) << "the library has heard of its end";
+    control->SetLibrary(library);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 3; }));
+    Enter(4);
+    vi.reset();
+    WindowsFixture::Pump();
+}
+
+}  // namespace

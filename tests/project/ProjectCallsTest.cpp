@@ -1,0 +1,428 @@
+// What programs ask of projects, their items and libraries, as nodes do it.
+#include "InstalledProject.h"
+#include "UDClass/SavedClasses.h"
+#include "context/ContextConfig.h"
+#include "project/ItemIdentifiers.h"
+#include "project/PluginPrograms.h"
+#include "project/ProjectItemUI.h"
+#include "project/ProjectRefs.h"
+#include "qxrt/References.h"
+#include "server/MethodCalls.h"
+#include "server/ProjectRefs.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+
+namespace {
+
+class ProjectCallsTest : public InstalledProjectTest {
+protected:
+    void SetUp() override {
+        InstalledProjectTest::SetUp();
+        application = ResolveQXAppRef(UINT32_MAX);
+        ASSERT_TRUE(application);
+    }
+    void TearDown() override {
+        for (const uint32_t refnum : refnums) ReleaseServerRef(refnum);
+        application = {};
+        PumpThrice();
+        InstalledProjectTest::TearDown();
+    }
+
+    MgErr Access(uint32_t refnum, uint32_t property, const TDImpPtr& type, void* data, bool reads = true) const {
+        PropEntry entry;
+        entry.flags = reads ? uint32_t{PropEntry::kRead} : 0;
+        entry.id = property;
+        entry.type = type;
+        entry.data = data;
+        VectorRequest request;
+        request.options = options;
+        request.entries = &entry;
+        request.count = 1;
+        const MgErr err = application->ProjAttrVector(refnum, request);
+        return err ? err : request.error;
+    }
+    std::string Text(uint32_t refnum, uint32_t property) const {
+        QXLocalValue text(GetStringTDR());
+        EXPECT_EQ(0, Access(refnum, property, text.type, text.data)) << std::hex << property;
+        std::string result;
+        text.GetString(&result);
+        return result;
+    }
+    uint32_t Number(uint32_t refnum, uint32_t property, MgErr expected = kErrNone) const {
+        uint32_t number = 0;
+        EXPECT_EQ(expected, Access(refnum, property, GetUInt32TDR(), &number)) << std::hex << property;
+        return number;
+    }
+    uint32_t Ref(uint32_t refnum, uint32_t property) {  // which the test releases
+        const uint32_t found = Number(refnum, property);
+        if (found) refnums.push_back(found);
+        return found;
+    }
+    int32_t Bool(uint32_t refnum, uint32_t property) const {  // -1 for an error
+        uint8_t on = 0;
+        return Access(refnum, property, GetBooleanTDR(), &on) ? -1 : on;
+    }
+    std::vector<uint32_t> Refs(uint32_t refnum, uint32_t property) {
+        QXLocalArray all(kTCUInt32);
+        EXPECT_EQ(0, Access(refnum, property, all.type, all.data)) << std::hex << property;
+        std::vector<uint32_t> found;
+        for (int32_t i = 0; i < all.ArrayElementCount(); i++)
+            found.push_back(static_cast<uint32_t>(all.Element(i).GetInt32()));
+        refnums.insert(refnums.end(), found.begin(), found.end());
+        return found;
+    }
+    MgErr Do(uint32_t refnum, uint32_t method, const std::vector<MethodParameter>& given) const {
+        CalledMethod call(method, given);
+        call.options = options;
+        return application->ProjDoMethod(refnum, call);
+    }
+    uint32_t OpenByApplication(uint32_t method, const std::string& file, MgErr expected = kErrNone) {
+        uint32_t refnum = 0;
+        QXLocalValue path(GetPathTDR());
+        EXPECT_EQ(0, P(folder / file).CopyToPath(static_cast<Path*>(path.data)));
+        CalledMethod call(method, {{GetUInt32TDR(), &refnum}, {path.type, path.data}});
+        EXPECT_EQ(expected, application->AppDoMethod(application->selfRefnum, call));
+        if (refnum) refnums.push_back(refnum);
+        return refnum;
+    }
+    uint32_t Item(CProject& project, const char* name) {
+        return refnums.emplace_back(NewItemRefnum(*application, project.FindDescendantByName(name)));
+    }
+
+    Held<AppRefCore> application;
+    std::vector<uint32_t> refnums;
+    uint32_t options = kLocalRequest;
+};
+
+constexpr uint32_t kName = 0x35B53C01, kType = 0x35B53C11, kItsVI = 0x35B53C1D;
+
+TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
+    constexpr uint32_t kOpenProject = 2067, kAllItems = 0x27109420, kProjectName = 0x27109401, kParent = 0x35B53C09,
+                       kItsProject = 0x35B53C05, kTargets = 0x35B53C1A;
+    SaveVI<EndsAtOnce>(folder, "Main.vi", 0);
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder"><Item Name="Read.vi" Type="VI" URL="../Read.vi"/></Item>
+        <Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    const uint32_t refnum = OpenByApplication(kOpenProject, "Lab.qxproj");
+    project->StartNormalLifetimeManagement();
+    EXPECT_EQ(Text(refnum, kProjectName), "Lab.qxproj");
+    std::string items;
+    uint32_t main = 0;
+    for (const uint32_t item : Refs(refnum, kAllItems)) {
+        const std::string name = Text(item, kName);
+        items += name + " (" + Text(item, kType) + ") ";
+        if (name == "Main.vi") main = item;
+    }
+    EXPECT_EQ(items, "My Computer (My Computer) Parts (Folder) Read.vi (VI) Main.vi (VI) ");
+    EXPECT_EQ(Refs(refnum, kTargets).size(), 1u);
+    const Held<VIRef> vi = ResolveVIRef(Ref(main, kItsVI));
+    ASSERT_TRUE(vi && vi->IsOpen());
+    EXPECT_EQ(vi->VI()->Identity().GetName(), "Main.vi");
+    EXPECT_EQ(1, CompareProjRefs(refnum, Ref(Ref(main, kParent), kItsProject)));
+
+    // Other machines run nothing by a path of their own, nor open what no list allows.
+    constexpr uint32_t kCallbackPath = 0x2710940A;
+    QXLocalValue path(GetPathTDR());
+    for (const MgErr err : {MgErr{kErrForbidden}, MgErr{kErrNone}}) {
+        options = err ? 0 : uint32_t{kLocalRequest};
+        EXPECT_EQ(err, Access(refnum, kCallbackPath, path.type, path.data, false));
+    }
+    ContextConfig config = *GetContextConfig(application->context);
+    config.viAccess = {"+*", "-Main.vi"};
+    SetContextConfig(application->context, config);
+    options = 0;
+    EXPECT_EQ(0u, Number(main, kItsVI, kErrForbidden));
+    options = kLocalRequest;
+
+    constexpr uint32_t kClose = 0x27109002;
+    EXPECT_EQ(0, Do(refnum, kClose, {}));
+    PumpThrice();
+    EXPECT_EQ(0u, Number(main, kParent, kErrNoObjRef)) << "the item has gone";
+    ReleaseServerRef(refnum);
+    EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
+}
+
+TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
+    constexpr uint32_t kOpenLibrary = 2085, kDisplayName = 0x4D10E800, kVersion = 0x4D10E801, kMembers = 0x35B53C08,
+                       kScope = 0x4D10E401, kLock = 0x4D10E403, kQualifiedName = 0x4D10E81D, kIsPacked = 0x4D10E823;
+    folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?>
+<Library QXVersion="22308000"><Property Name="ZD.Lib.Version" Type="Str">3.1.0.7</Property>
+<Property Name="ZD.Lib.LocalName" Type="Str">Tools for all</Property>
+<Item Name="Hidden" Type="Folder"><Property Name="ZD.LibItem.Scope" Type="Int">2</Property>
+<Item Name="b.vi" Type="VI" URL="../b.vi"/></Item>
+<Item Name="a.vi" Type="VI" URL="../a.vi"/></Library>)");
+    EXPECT_EQ(OpenByApplication(kOpenLibrary, "Lost.qxlib", kErrNotFound), 0u);
+    const uint32_t library = OpenByApplication(kOpenLibrary, "Tools.qxlib");
+    ASSERT_TRUE(library);
+    PumpThrice();  // the reference keeps it
+    EXPECT_EQ(Text(library, kDisplayName), "Tools for all");
+    EXPECT_EQ(Text(library, kQualifiedName), "Tools.qxlib");
+    EXPECT_EQ(Bool(library, kIsPacked), 0);
+    QXLocalArray version(kTCUInt16);
+    EXPECT_EQ(0, Access(library, kVersion, version.type, version.data));
+    ASSERT_EQ(version.ArrayElementCount(), 4);
+    EXPECT_EQ(version.Element(3).GetInt32(), 7);
+    std::string scopes;
+    for (const uint32_t member : Refs(library, kMembers)) {
+        uint32_t scope = 0;
+        uint8_t isInherited = 0;
+        EXPECT_EQ(0, Do(library, kScope,
+                        {{GetUInt32TDR(), &scope},
+                         {GetUInt32TDR(), const_cast<uint32_t*>(&member)},
+                         {GetBooleanTDR(), &isInherited}}));
+        scopes += Text(member, kName) + " " + std::to_string(scope) + " ";
+    }
+    EXPECT_EQ(scopes, "Hidden 2 a.vi 1 ");
+    uint32_t lock = 0;
+    EXPECT_EQ(0, Do(library, kLock, {{GetUInt32TDR(), &lock}}));
+    EXPECT_EQ(lock, 1u);
+    const std::pair<uint32_t, MgErr> kWrites[] = {{kDisplayName, 1043}, {kVersion, 53}, {kQualifiedName, 1029}};
+    for (const auto& [property, err] : kWrites) {
+        QXLocalValue text(GetStringTDR());
+        EXPECT_EQ(err, Access(library, property, text.type, text.data, false)) << std::hex << property;
+    }
+}
+
+// As an image holds one: texts, paths, names and identities, the number of the library's path, and the library.
+TEST_F(ProjectCallsTest, LibrariesOpenFromDataWithoutAFile) {
+    constexpr uint32_t kFromData = 2450, kQualifiedName = 0x4D10E81D, kFirstPath = 4;
+    const auto word = [](uint32_t value) {
+        std::string bytes;
+        for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
+        return bytes;
+    };
+    const auto text = [&](const std::string& its) { return word(static_cast<uint32_t>(its.size())) + its + '\0'; };
+    const std::string texts = text("Given.qxlib") + text("{ABC740D6-F254-4BBC-5675-8858F35B820E}"),
+                      paths = word(0) + word(0), names = word(1) + word(0), identities = word(kFirstPath) + word(0);
+    const std::string library = word(0x8F219B25) + word(2) + word(0x22308000) + word(9) + word(0) + word(0) + word(1) +
+                                word(0) + word(0) + word(0) + word(0) + word(0);
+    const auto open = [&](uint32_t path, size_t missing) {
+        std::string bytes;
+        for (const std::string* const list : {&texts, &paths, &names, &identities})
+            bytes += word(static_cast<uint32_t>(list->size()));
+        bytes += texts + paths + names + identities + word(path) + library;
+        QXLocalArray data(kTCUInt8);
+        const auto size = static_cast<int32_t>(bytes.size() - missing);
+        EXPECT_EQ(0, data.SetNumericArray(kTCUInt8, bytes.data(), size));
+        uint32_t refnum = 0;
+        CalledMethod call(kFromData, {{GetUInt32TDR(), &refnum}, {data.type, data.data}});
+        const MgErr err = application->AppDoMethod(application->selfRefnum, call);
+        if (refnum) refnums.push_back(refnum);
+        return std::pair(err, refnum);
+    };
+    EXPECT_EQ(open(77, 0).first, kErrBadArg) << "there is no such path";
+    for (const size_t missing : {1, 30, 48, 52, 60, 120, 150}) EXPECT_NE(open(kFirstPath, missing).first, 0) << missing;
+    const auto [err, refnum] = open(kFirstPath, 0);
+    ASSERT_EQ(err, 0);
+    EXPECT_EQ(Text(refnum, kQualifiedName), "Given.qxlib");
+}
+
+// Of interfaces that a class has in common with its parents each counts once.
+TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
+    constexpr uint32_t kOpenClass = 2190, kClassName = 0x97D7002, kParentClass = 0x97D7003, kChildren = 0x97D7004,
+                       kIsInterface = 0x97D7019, kFind = 0x97D6C0F;
+    SaveClass(folder, "Shape", {.methods = {{"Area.vi"}, {"Make.vi", true}}, .isInterface = true});
+    SaveClass(folder, "Solid", {.parents = {"Shape.qxclass"}, .isInterface = true});
+    SaveClass(folder, "Flat", {.parents = {"Shape.qxclass"}, .methods = {{"Turn.vi"}}, .isInterface = true});
+    SaveClass(folder, "Other", {.methods = {{"Turn.vi"}}, .isInterface = true});
+    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}}});
+    SaveClass(
+        folder, "Box",
+        {.parents = {"Thing.qxclass", "Solid.qxclass", "Flat.qxclass", "Other.qxclass"}, .methods = {{"Open.vi"}}});
+    const uint32_t box = OpenByApplication(kOpenClass, "Box.qxclass");
+    ASSERT_TRUE(box);
+    EXPECT_EQ(Text(box, kClassName), "Box.qxclass");
+    const uint32_t thing = Ref(box, kParentClass);
+    EXPECT_EQ(Text(thing, kClassName), "Thing.qxclass");
+    const std::vector<uint32_t> children = Refs(thing, kChildren);
+    ASSERT_EQ(children.size(), 1u);
+    EXPECT_EQ(Text(children[0], kClassName), "Box.qxclass");
+    EXPECT_EQ(Number(thing, kParentClass), 0u);
+    const uint32_t shape = OpenByApplication(kOpenClass, "Shape.qxclass");
+    EXPECT_EQ(Bool(shape, kIsInterface), 1);
+    EXPECT_EQ(Number(shape, kParentClass, 1709), 0u);
+
+    struct {
+        const char* name;
+        bool searchesAncestors;
+        MgErr err;
+        const char* found;
+    } const kSearches[] = {{"Open.vi", false, 0, "Box.qxclass:Open.vi"},
+                           {"Name.vi", false, 0, ""},
+                           {"Name.vi", true, 0, "Thing.qxclass:Name.vi"},
+                           {"Area.vi", true, 0, "Shape.qxclass:Area.vi"},
+                           {"Turn.vi", true, 1718, ""},
+                           {"None.vi", true, 0, ""}};
+    for (const auto& search : kSearches) {
+        uint8_t isFound = 2, above = search.searchesAncestors;
+        QXLocalValue name(GetStringTDR()), path(GetPathTDR()), text(GetStringTDR());
+        EXPECT_EQ(0, name.SetString(search.name));
+        EXPECT_EQ(search.err, Do(box, kFind,
+                                 {{GetBooleanTDR(), &isFound},
+                                  {name.type, name.data},
+                                  {GetBooleanTDR(), &above},
+                                  {path.type, path.data},
+                                  {text.type, text.data}}))
+            << search.name;
+        std::string found;
+        text.GetString(&found);
+        EXPECT_EQ(found, search.found) << search.name;
+        EXPECT_EQ(isFound == 1, *search.found != 0) << search.name;
+    }
+
+    // The same by the class's file.
+    constexpr uint32_t kListMembers = 2421;
+    const auto list = [&](const char* file, int32_t scope) {
+        QXLocalArray names(MakeArrayTD(1, GetStringTDR()));
+        QXLocalValue path(GetPathTDR());
+        EXPECT_EQ(0, P(folder / file).CopyToPath(static_cast<Path*>(path.data)));
+        CalledMethod call(
+            kListMembers,
+            {{{}, nullptr}, {names.type, names.data}, {{}, nullptr}, {path.type, path.data}, {GetInt32TDR(), &scope}});
+        std::string all = std::to_string(application->AppDoMethod(application->selfRefnum, call));
+        for (int32_t i = 0; i < names.ArrayElementCount(); i++) {
+            std::string name;
+            names.Element(i).GetString(&name);
+            all += " " + name;
+        }
+        return all;
+    };
+    EXPECT_EQ(list("Flat.qxclass", 1), "0 Turn.vi Area.vi Make.vi");
+    EXPECT_EQ(list("Flat.qxclass", 5), "1602");
+    EXPECT_EQ(list("Lost.qxclass", 1), "1598");
+}
+
+TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
+    constexpr uint32_t kItsVariable = 0x35B53C0C;
+    const auto setting = [](const char* name, const char* value) {
+        return std::string("<Property Name=\"") + name + "\" Type=\"Str\">" + value + "</Property>";
+    };
+    CProject* const project =
+        Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Level" Type="Variable">)" +
+             setting("featurePacks", "Network,Alarming,Scaling") + setting("Alarming:Hi:Deadband", "0.05") +
+             setting("Alarming:Hi:Enabled", "true") + setting("Alarming:Hi:Limit", "many") +
+             setting("Network:BuffSize", "50") + "</Item></Item>");
+    ASSERT_TRUE(project);
+    const uint32_t folderItem = Item(*project, "My Computer"), variable = Ref(Item(*project, "Level"), kItsVariable);
+    project->StartNormalLifetimeManagement();
+    EXPECT_EQ(Number(folderItem, kItsVariable), 0u);
+    ASSERT_TRUE(variable);
+    constexpr uint32_t kFirst = 0x4F483C00, kHi = kFirst + 0x2B;
+    EXPECT_EQ(Text(variable, kFirst), "Level");
+    EXPECT_EQ(Number(variable, kFirst + 5), 50u);
+    EXPECT_EQ(Bool(variable, kFirst + 0x21), 1) << "it has alarms";
+    EXPECT_EQ(Bool(variable, kFirst + 0x1B), 0) << "and no log";
+    EXPECT_EQ(Bool(variable, kHi), 1);
+    EXPECT_EQ(Bool(variable, kFirst + 0x7F), 1) << "on the scan, unless it says otherwise";
+    double deadband = 0;
+    EXPECT_EQ(0, Access(variable, kHi + 3, GetFloat64TDR(), &deadband));
+    EXPECT_DOUBLE_EQ(deadband, 5);
+    EXPECT_EQ(kErrBadArg, Access(variable, kHi + 2, GetFloat64TDR(), &deadband)) << "no number";
+    EXPECT_EQ(static_cast<MgErr>(0x8BBB0035), Access(variable, kFirst + 0x22, GetBooleanTDR(), &deadband));
+    EXPECT_EQ(1043, Access(variable, kFirst, GetUInt32TDR(), &deadband, false));
+    uint32_t number = 0;
+    EXPECT_EQ(static_cast<MgErr>(0x8BBB0053), Access(variable, kFirst + 0x8B, GetUInt32TDR(), &number));
+}
+
+// A module beside the engine's own.
+class ProjectModulesTest : public ProjectCallsTest {
+protected:
+    void SetUp() override {
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::filesystem::copy_file(built / "tests/wizards.so", folder / "wizards.pzx");
+        const std::string own = built / "standins/Framework/Providers", path = folder / "";
+        folder.Write("engine.conf",
+                     "[QXRT]\nprojectProviderSearchPaths=\"" + own + ":" + path.substr(0, path.size() - 1) + "\"\n");
+        settingsFile = folder / "engine.conf";
+        ProjectCallsTest::SetUp();
+    }
+};
+struct FaceWithMenu : IqxProjectItemNewMenu {
+    HResult QueryInterface(const InterfaceId& id, void** out) override {
+        if (id != kIqxProjectItemNewMenuId) return engines ? engines->QueryInterface(id, out) : kHResultFail;
+        *out = this;
+        return kHResultOK;
+    }
+    uint32_t AddRef() override { return 1; }
+    uint32_t Release() override { return 1; }
+    HResult GetMenuCategories(QXGuidType** out, uint32_t* count) override {
+        *count = 1;
+        *out = static_cast<QXGuidType*>(std::malloc(sizeof(QXGuidType)));
+        **out = MakeGuid(9, 9, 9, 9);
+        return kHResultOK;
+    }
+    IUnknown* engines = nullptr;
+};
+
+TEST_F(ProjectModulesTest, ProgramsMakeItemsAsModulesOfferThem) {
+    constexpr uint32_t kProviders = 0x27109411, kProviderId = 0x46E29C01, kItsProject = 0x46E29C00,
+                       kCreatable = 0x35B53C17, kTypeName = 0x2707F400, kTypeParent = 0x2707F404,
+                       kTypeChildren = 0x2707F405, kCreate = 0x2707F000, kScan = 0x27109045, kState = 0x27109047;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Parts" Type="Folder"/>
+        </Item>)");
+    ASSERT_TRUE(project);
+    const uint32_t refnum = refnums.emplace_back(NewItemRefnum(*application, project, kProjectRefClass));
+    uint32_t wizards = 0;
+    for (const uint32_t provider : Refs(refnum, kProviders))
+        if (Text(provider, kProviderId).starts_with("{00000005-")) wizards = provider;
+    ASSERT_TRUE(wizards);
+    EXPECT_EQ(CompareProjRefs(Ref(wizards, kItsProject), refnum), 1);
+
+    CProjectItem* const parts = project->FindDescendantByName("Parts");
+    FaceWithMenu face;
+    ItemIdentifier identity;
+    parts->GetIdentity(&identity);
+    ASSERT_TRUE(parts->GetItemUI());
+    CpzProvider* const provider = CpzProvider::FindProvider(&identity);
+    ASSERT_TRUE(provider);
+    parts->SetItemUI(nullptr);
+    ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, &face, &face.engines), kHResultOK);
+    parts->SetItemUI(&face);
+    const uint32_t item = refnums.emplace_back(NewItemRefnum(*application, parts));
+    const std::vector<uint32_t> types = Refs(item, kCreatable);
+    ASSERT_EQ(types.size(), 1u) << "what belongs into something that nobody offers isn't offered either";
+    EXPECT_EQ(Text(types[0], kTypeName), "Rack");
+    const std::vector<uint32_t> cards = Refs(types[0], kTypeChildren);
+    ASSERT_EQ(cards.size(), 1u);
+    const uint32_t rack = Ref(cards[0], kTypeParent);
+    EXPECT_EQ(CompareProjRefs(rack, types[0]), 1);
+    uint32_t made = 0, state = 0;
+    EXPECT_EQ(0, Do(cards[0], kCreate, {{GetUInt32TDR(), &made}}));
+    refnums.push_back(made);
+    EXPECT_EQ(GetItemOfRefnum(made), parts);
+    for (const uint32_t one : {types[0], rack}) ProjRefRelease(one);  // the tree goes, but not what is held of it
+    EXPECT_EQ(Text(cards[0], kTypeName), "Card");
+    EXPECT_EQ(Number(cards[0], kTypeParent), 0u);
+
+    EXPECT_EQ(0, Do(refnum, kScan, {}));
+    uint32_t which = item;
+    EXPECT_EQ(0, Do(refnum, kState, {{GetUInt32TDR(), &state}, {GetUInt32TDR(), &which}}));
+    EXPECT_EQ(state, 42u);
+    parts->SetItemUI(nullptr);
+    face.engines->Release();
+    project->EndCreation();
+}
+
+// What isn't XML would keep the project from being saved.
+TEST_F(ProjectCallsTest, TagSetsTakeOnlyXMLThatIsWellFormed) {
+    constexpr uint32_t kBag = 0x35B53C2F, kSetXML = 0x5D1E4402, kGetXML = 0x5D1E4403;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const uint32_t bag = Ref(Item(*project, "My Computer"), kBag);
+    project->StartNormalLifetimeManagement();
+    QXLocalValue name(GetStringTDR()), text(GetStringTDR());
+    EXPECT_EQ(0, name.SetString("layout"));
+    const std::pair<const char*, MgErr> kTexts[] = {{"<b>1</b>", 0}, {"<b>", 1}, {"</a>", 1}};
+    for (const auto& [xml, err] : kTexts) {
+        EXPECT_EQ(0, text.SetString(xml));
+        EXPECT_EQ(err, Do(bag, kSetXML, {{{}, nullptr}, {name.type, name.data}, {text.type, text.data}})) << xml;
+    }
+    uint8_t isThere = 0;
+    EXPECT_EQ(0, Do(bag, kGetXML, {{GetBooleanTDR(), &isThere}, {name.type, name.data}, {text.type, text.data}}));
+    EXPECT_TRUE(isThere);
+}
+
+}  // namespace

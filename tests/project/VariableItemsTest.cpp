@@ -1,0 +1,176 @@
+// Shared variables of a project and of its libraries, with all that an installed engine has.
+#include "project/VariableItems.h"
+
+#include "TempFolder.h"
+#include "XServer.h"
+#include "appcore/EngineCore.h"
+#include "libraries/QXLibrary.h"
+#include "mgcore/PathTexts.h"
+#include "project/ItemSelectors.h"
+#include "project/LibraryDefaults.h"
+#include "project/LibraryProjectItem.h"
+#include "project/Project.h"
+#include "project/ProjectItemPropertyBag.h"
+#include "project/ProjectItemUtils.h"
+#include "project/ProjectItemWrapper.h"
+#include "project/ProjectTexts.h"
+#include "variable/VariableManager.h"
+#include "windows/EventQueue.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+class VariableItemsTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    }
+    void TearDown() override {
+        if (project) project->EndCreation();
+        for (int i = 0; i < 3; i++) {
+            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+            RunMainLoop();
+        }
+        EXPECT_TRUE(ListLinkObjs(kVariableLink).empty());
+        StopEngineCore();
+    }
+    CProjectItem* Open(const std::string& items) {
+        folder.Write("Lab.qxproj",
+                     "<Project Type=\"Project\" QXVersion=\"22308000\"><Item Name=\"My Computer\" "
+                     "Type=\"My Computer\">" +
+                         items + "</Item></Project>");
+        MgErr err = kErrNone;
+        project = CProject::LoadProjectFromPath(P(folder / "Lab.qxproj"), 1, &err);
+        EXPECT_EQ(err, kErrNone);
+        return project ? project->FindTargetItem() : nullptr;
+    }
+    TempFolder folder;
+    CProject* project = nullptr;
+};
+const zd::variable::Variable& VariableOf(const CProjectItem& item) {
+    static std::shared_ptr<const zd::variable::CacheVariable> found;
+    return *(found = zd::variable::VariableManager::Instance().GetVariable(item.GetVariableHandle()));
+}
+
+TEST_F(VariableItemsTest, HaveTheSettingsOfTheirLibrary) {
+    folder.Write("Tools.qxlib", R"(<Library QXVersion="22308000">
+        <Property Name="Data Lifespan" Type="UInt">7</Property><Item Name="speed" Type="Variable">
+        <Property Name="type" Type="Str">Network</Property><Property Name="featurePacks" Type="Str">Network</Property>
+        <Property Name="Network:UseBuffering" Type="Str">True</Property></Item></Library>)");
+    CProjectItem* const machine = Open(R"(<Item Name="Tools.qxlib" Type="Library" URL="../Tools.qxlib"/>)");
+    ASSERT_TRUE(machine);
+    CProjectItem* const item = project->FindDescendantByName("speed");
+    ASSERT_TRUE(item && item->GetVariableHandle());
+    EXPECT_EQ(VariableOf(*item).GetName(), "speed");
+    EXPECT_TRUE(VariableOf(*item).IsAttributeTrue("Network:UseBuffering"));
+    EXPECT_FALSE(QXGuidEqual(project->GetPersistentID(*item), *QXGuidNull()));
+    EXPECT_EQ(item->GetLinkIdentity().GetDisplayString(), "Tools.qxlib:speed");
+    EXPECT_EQ(FindVariableNamespaceContainer(item), item->GetParent());
+    const LinkObj* const object = LookupLinkObj(item->GetLinkIdentity(), kVariableLink);
+    ASSERT_TRUE(object);
+    EXPECT_FALSE(object->MissesRefees());
+    EXPECT_FALSE(project->GetDocument()->IsModified());
+
+    item->SetName("velocity");
+    EXPECT_EQ(VariableOf(*item).GetName(), "velocity");
+    EXPECT_EQ(object->GetIdentity().GetDisplayString(), "Tools.qxlib:velocity");
+    EXPECT_EQ(item->GetLibraryMembership()->GetName(), "velocity");
+
+    InterfaceRef<IqxProjectItem> face, found;
+    InterfaceRef<ILibraryPropertyBag> bag;
+    ASSERT_EQ(CProjectItem::GetWrapper(item->GetParent(), face.Var()), kHResultOK);
+    const InterfaceRef library(QueryFor<ILibraryExtension>(face.Get(), kILibraryExtensionId));
+    ASSERT_EQ(library->GetLibraryPropertyBag(bag.Var()), kHResultOK);
+    const InterfaceRef properties(QueryFor<IqxProjectPropertyBag>(bag.Get(), kIqxProjectPropertyBagId));
+    uint32_t number = 0;
+    EXPECT_EQ(properties->GetUnsignedProperty(L"Data Lifespan", &number), kHResultOK);
+    EXPECT_EQ(number, 7u);
+    EXPECT_EQ(properties->GetBooleanProperty(L"Autodeploy Variables", &number), kHResultOK);
+    EXPECT_EQ(number, 1u);
+    wchar_t* text = nullptr;
+    EXPECT_EQ(properties->GetStringProperty(L"Database Computer", &text), kHResultOK);
+    EXPECT_EQ(TakeWideStr(text), "localhost");
+    EXPECT_NE(properties->GetStringProperty(L"OdbcPassword", &text), kHResultOK);
+
+    const InterfaceRef anywhere(NewItemNameSelector("VELOCITY", {kItemTypeVariable}, true)),
+        outside(NewItemNameSelector("VELOCITY", {kItemTypeVariable}, false)),
+        device(NewComputingDeviceSelector("my computer"));
+    InterfaceRef<IqxProjectItem> all;
+    ASSERT_EQ(CProjectItem::GetWrapper(project, all.Var()), kHResultOK);
+    EXPECT_EQ(all->FindItem(outside.Get(), found.Var()), 1);
+    EXPECT_EQ(all->FindItem(anywhere.Get(), found.Var()), kHResultOK);
+    EXPECT_EQ(GetItemOfWrapper(found.Get()), item);
+    found.Reset();
+    EXPECT_EQ(all->FindItem(device.Get(), found.Var()), kHResultOK);
+    EXPECT_EQ(GetItemOfWrapper(found.Get()), machine);
+}
+
+// One that is new gets a variable, and the settings that such a one has.
+TEST_F(VariableItemsTest, NewOnesGetNamesAndVariables) {
+    CProjectItem* const machine = Open("");
+    ASSERT_TRUE(machine);
+    CProjectItem *first = nullptr, *second = nullptr;
+    ASSERT_EQ(machine->AddItem(kItemTypeVariable, "v", PathRef(), &first), kErrNone);
+    EXPECT_EQ(VariableOf(*first).GetName(), "v");
+    EXPECT_TRUE(first->GetDataItem()->HasProperty("type"));
+    EXPECT_EQ(FindVariableNamespaceContainer(first), machine);
+    ASSERT_EQ(machine->AddItem(kItemTypeVariable, "w", PathRef(), &second), kErrNone);
+    EXPECT_NE(first->GetVariableHandle(), second->GetVariableHandle());
+    second->DeleteItem();
+    EXPECT_EQ(ListLinkObjs(kVariableLink).size(), 1u);
+
+    std::string name;
+    EXPECT_EQ(MakeUniqueChildName(*machine, "Server", kItemTypeIOServer, &name), kHResultOK);
+    EXPECT_EQ(name, "Server1");
+    EXPECT_EQ(MakeUniqueChildName(*machine, "T", kItemTypeTargetFolder, &name), kHResultFail);
+}
+
+TEST_F(VariableItemsTest, DatabasesHaveNamesFromFolders) {
+    const std::pair<const char*, const char*> kNames[] = {{"/usr/local/qx/data", "DB__usr_local_qx_data"},
+                                                          {"\\\\srv\\qx\\data\\", "DB__srv_qx_data"},
+                                                          {"a", "a__"},
+                                                          {"", "DB_"}};
+    for (const auto& [path, name] : kNames) EXPECT_EQ(DatabaseNameFromPath(path), name);
+    EXPECT_EQ(DatabaseNameFromPath(std::string(500, 'a')).size(), 128u);
+
+    InterfaceRef<ILibraryPropertyBag> bag;
+    ASSERT_EQ(CreateDatabasePropertyBag(bag.Var()), kHResultOK);
+    const InterfaceRef properties(QueryFor<IqxProjectPropertyBag>(bag.Get(), kIqxProjectPropertyBagId));
+    wchar_t* text = nullptr;
+    EXPECT_EQ(properties->GetStringProperty(L"Alarm Database Computer", &text), kHResultOK);
+    EXPECT_EQ(TakeWideStr(text), "localhost");
+}
+
+// Whole, also with a property of each type; what the destination has stays, unless told otherwise.
+TEST_F(VariableItemsTest, PropertiesAreCopied) {
+    CProjectItem* const machine = Open(R"(<Item Name="F" Type="Folder"/>)");
+    ASSERT_TRUE(machine);
+    CProjectItem& from = *machine;
+    CProjectItem& to = *project->FindDescendantByName("F");
+    CProjectDataItem& source = *from.GetDataItem();
+    source.SetPathRel("a", PathRef(PathRef::kRelative).Append("x"), true);
+    source.SetXml("b", "<a/>", true);
+    source.SetBin("c", std::string("\0\1", 2), true);
+    source.SetDouble("d", true, 0.5);
+    source.SetString("e", "new", false);
+    to.GetDataItem()->SetString("e", "old", true);
+    InterfaceRef<IqxProjectPropertyBag> a, b;
+    ASSERT_EQ(NewItemPropertyBag(from, a.Var()), kHResultOK);
+    ASSERT_EQ(NewItemPropertyBag(to, b.Var()), kHResultOK);
+    EXPECT_EQ(CopyPropertyBag(a.Get(), b.Get(), false), kHResultOK);
+    std::string text;
+    PathRef path;
+    EXPECT_EQ(to.GetDataItem()->GetPathRel("a", &path), kHResultOK);
+    EXPECT_EQ(path.ElementName(), "x");
+    EXPECT_EQ(to.GetDataItem()->GetBin("c", &text), kHResultOK);
+    EXPECT_EQ(text.size(), 2u);
+    to.GetDataItem()->GetString("e", &text);
+    EXPECT_EQ(text, "old");
+    EXPECT_EQ(CopyPropertyBag(a.Get(), b.Get(), true), kHResultOK);
+    to.GetDataItem()->GetString("e", &text);
+    EXPECT_EQ(text, "new");
+    EXPECT_FALSE(to.GetDataItem()->IsPropertySaved("e"));
+}
+
+}  // namespace

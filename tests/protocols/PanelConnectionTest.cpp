@@ -1,0 +1,188 @@
+// Connections between panels and those who see them on other machines, from the first byte to the last.
+#include "protocols/PanelConnection.h"
+
+#include "protocols/FPObserver.h"
+#include "protocols/PanelReports.h"
+#include "protocols/PanelViewer.h"
+#include "typedesc/Table.h"
+
+namespace {
+
+class PanelConnectionThreadTest : public PanelsThreadTest {
+protected:
+    static void Post(const PanelViewer& viewer, uint32_t count) {
+        for (uint32_t i = 0; i < count; i++)
+            EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerSetControlTime, 0, std::make_shared<FPNumber>(i)));
+    }
+};
+
+TEST_F(PanelConnectionThreadTest, ItGreetsWhoMayComeAndSpeaksItsLanguage) {
+    const struct {
+        const char* what;
+        uint32_t protocol, version;
+        std::vector<std::string> access;
+        MgErr answer;
+    } cases[] = {
+        {"a viewer", 20, kRunningVersion, {"+127.0.0.1"}, 0},
+        {"one of long ago", 19, kRunningVersion, {"+*"}, 1344},
+        {"one of another version", 20, 0x21008000, {"+*"}, 1345},
+        {"one who may not", 20, kRunningVersion, {"+*", "-*"}, 1341},
+    };
+    for (const auto& one : cases) {
+        Allow(one.access);
+        PanelViewer viewer(PumpFor);
+        viewer.Greet(one.protocol, one.version);
+        const FPMsgInfo answer = viewer.Read();
+        EXPECT_EQ(kFPServerSaysHello, answer.opCode) << one.what;
+        EXPECT_EQ(one.answer, answer.error) << one.what;
+        EXPECT_EQ(0u, answer.number);
+        EXPECT_EQ("ada", viewer.connection->user);
+        if (one.answer) {
+            EXPECT_EQ(kFPOpCodes, viewer.Read().opCode) << one.what;
+        }
+        EXPECT_EQ(!one.answer, viewer.connection->IsGreeted());
+    }
+}
+
+TEST_F(PanelConnectionThreadTest, WhatHasNoPlaceThereEndsIt) {
+    const auto header = [](uint32_t opCode, uint32_t size) {
+        FPMsgInfo message;
+        message.opCode = opCode;
+        FPBytes bytes;
+        FPAppendMessage(message, 1, false, &bytes);
+        for (int i = 0; i < 4; i++) bytes[48 + size_t(i)] = uint8_t(size >> (24 - 8 * i));
+        return bytes;
+    };
+    const struct {
+        const char* what;
+        bool greets;
+        FPBytes bytes;
+    } cases[] = {
+        {"no greeting", false, header(kFPClientRequestVI, 0)},
+        {"a greeting without end", false, header(kFPClientSaysHello, 0x10001)},
+        {"more than there is", true, header(kFPClientRequestVI, 0x80000000)},
+        {"what only debuggers say", true, header(kFPClientSetVIState, 0)},
+        {"a VI with code", true, header(kFPDownloadVI, 0)},
+        {"a text beyond the end", true,
+         [&] {
+             FPBytes bytes = header(kFPClientRequestVI, 2);
+             bytes.insert(bytes.end(), {200, 'a'});
+             return bytes;
+         }()},
+    };
+    for (const auto& one : cases) {
+        PanelViewer viewer(PumpFor);
+        if (one.greets) {
+            viewer.Greet();
+            EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+        }
+        viewer.SendBytes(one.bytes);
+        EXPECT_EQ(kFPOpCodes, viewer.Read().opCode) << one.what;
+        EXPECT_TRUE(PumpUntil([&] { return viewer.IsClosed(); })) << one.what;
+    }
+}
+
+TEST_F(PanelConnectionThreadTest, NobodyIsOverrun) {
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    Post(viewer, 40);
+    for (uint32_t number = 1; number <= 11; number++) EXPECT_EQ(number, viewer.Read().number);
+    EXPECT_EQ(29u, viewer.connection->CountMessages()) << "wait for an acknowledgement";
+    viewer.Send(kFPReceivedMsgSeqNoAck, 0, nullptr, 5);
+    for (uint32_t number = 12; number <= 16; number++) {
+        const FPMsgInfo message = viewer.Read();
+        EXPECT_EQ(number, message.number);
+        EXPECT_EQ(number - 1, message.As<FPNumber>().value);
+    }
+    EXPECT_EQ(24u, viewer.connection->CountMessages());
+
+    // Each fifth of the viewer's own is acknowledged, past those that wait.
+    for (int i = 0; i < 4; i++) viewer.Send(kFPClientSaysIAmHere);
+    const FPMsgInfo acknowledgement = viewer.Read();
+    EXPECT_EQ(kFPReceivedMsgSeqNoAck, acknowledgement.opCode);
+    EXPECT_EQ(5u, acknowledgement.requestNumber);
+    viewer.connection->Close();
+    EXPECT_EQ(25u, viewer.connection->CountMessages()) << "the goodbye waits behind them";
+    viewer.Send(kFPReceivedMsgSeqNoAck, 0, nullptr, 16);
+    EXPECT_EQ(kFPServerBye, viewer.ReadUntil(kFPServerBye).opCode);
+    EXPECT_EQ(kFPOpCodes, viewer.Read().opCode);
+}
+
+TEST_F(PanelConnectionThreadTest, AViewerThatReadsNothingCostsLittle) {
+    FPProtocolGlobals& globals = GetFPProtocolGlobals();
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    Post(viewer, 2000);
+    EXPECT_LE(viewer.connection->CountMessages(), globals.mostQueued + 1);
+    globals.giveUpSeconds = 0;
+    EXPECT_TRUE(PumpUntil([&] {
+        Post(viewer, viewer.IsClosed() || viewer.connection->GetState() == Connection::kClosing ? 0 : 1);
+        return viewer.IsClosed();
+    }));
+    globals.giveUpSeconds = 60;
+}
+
+TEST_F(PanelConnectionThreadTest, ProgramsLearnWhoSeesTheirPanels) {
+    const OpenTable types;
+    CalledVI shown(Twice, *context, {}, "Pump.vi");
+    const uint32_t refnum = Open(shown, 0);
+    GetFPProtocolGlobals().recordsNetLoad = true;
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    viewer.connection->servedVIs.push_back(
+        std::make_shared<FPServerVIRecord>(FPServerVIRecord{refnum, 0, "Pump.vi", {}}));
+    ASSERT_EQ(0, AddRemoteFPObserver(*shown.vi.GetMasterVI(), *viewer.connection, refnum, refnum));
+    EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerDrawSetVIActive, refnum));
+    EXPECT_EQ(kFPServerDrawSetVIActive, viewer.Read().opCode);
+
+    const auto text = [](const QXDataPtr& value) {
+        std::string its;
+        EXPECT_EQ(0, value.GetString(&its));
+        return its;
+    };
+    const QXLocalValue status(LazyInitTDRTableEntry(162));
+    ASSERT_EQ(0, FPGetConnectionStatus(status, true));
+    ASSERT_EQ(1, status.ArrayElementCount());
+    const QXDataPtr client = status.Element(0);
+    EXPECT_EQ("Pump.vi", text(client.Element(0)));
+    EXPECT_EQ("viewer", text(client.Element(1)));
+    EXPECT_EQ("ada", text(client.Element(2)));
+    EXPECT_EQ(4711, client.Element(3).GetInt32());
+    EXPECT_EQ(kViews, client.Element(4).GetInt32());
+    EXPECT_EQ(0, FPGetConnectionStatus(status, false));
+    EXPECT_EQ(0, status.ArrayElementCount());
+
+    const QXLocalValue load(LazyInitTDRTableEntry(161));
+    ASSERT_EQ(0, FPGetNetLoadData(load, 0, true));
+    ASSERT_EQ(2, load.ArrayElementCount()) << "the connection itself, and the VI";
+    const auto sent = [&load](int32_t element) {
+        return load.Element(element).Element(3).Element(2).Element(0).GetInt32();
+    };
+    EXPECT_EQ(52, sent(0)) << "the answer to the greeting";
+    EXPECT_EQ("Pump.vi", text(load.Element(1).Element(0)));
+    EXPECT_EQ(52, sent(1));
+    GetFPProtocolGlobals().recordsNetLoad = false;
+}
+
+TEST_F(PanelConnectionThreadTest, ItAsksWhetherAnybodyIsThere) {
+    FPProtocolGlobals& globals = GetFPProtocolGlobals();
+    globals.keepAlivePeriodMs = 50;
+    globals.keepAliveLimitMs = 150;
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    EXPECT_EQ(kFPServerSaysAreYouThere, viewer.Read().opCode);
+    viewer.Send(kFPClientSaysIAmHere);
+    FPMsgInfo last;
+    do last = viewer.Read();
+    while (last.opCode == kFPServerSaysAreYouThere);
+    EXPECT_EQ(kFPServerBye, last.opCode);
+    EXPECT_TRUE(PumpUntil([&] { return viewer.IsClosed(); }));
+    globals.keepAlivePeriodMs = 20000;
+    globals.keepAliveLimitMs = 120000;
+}
+
+}  // namespace
