@@ -498,7 +498,9 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
     if (!record) return err;
     const uint32_t viKey = record->viKey;
     Remove(*connection, *record, kNCClosed);
-    return connection->PostMessage(kFPClientCloseInstrument, viKey);
+    if (connection->IsGreeted()) return connection->PostMessage(kFPClientCloseInstrument, viKey);
+    if (connection->shown.empty()) connection->CloseNow(kNCClosed);  // nobody waits for it any more
+    return kErrNone;
 }
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
     MgErr err = kErrNone;
