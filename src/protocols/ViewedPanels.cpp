@@ -15,6 +15,7 @@
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
+#include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
@@ -308,6 +309,9 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             constexpr size_t kHistory = 12;  // what is said of each; the points of charts follow the value
             const auto& display = message.As<FPControlDisplay>();
             const uint8_t* const value = display.bytes.data() + kHistory * display.histories;
+            const size_t points = display.bytes.size() - kHistory * display.histories - display.valueSize;
+            ShowSentPoints(vi, static_cast<int32_t>(display.control), display.histories, display.bytes.data(),
+                           value + display.valueSize, points);
             if (const MgErr err = ShowValue(vi, display.control, value, display.valueSize))
                 DbgMsg(kDWarnInternal) << "the value of control " << display.control << " can't be shown: " << err;
             break;
@@ -447,6 +451,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
+    DropSentPoints(vi);
     for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
         const auto found = std::find_if(connection->shown.begin(), connection->shown.end(),
                                         [&vi](const auto& one) { return one->vi == &vi; });
