@@ -6,6 +6,7 @@
 #include "windows/Display.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
+#include "windows/Windows.h"
 
 class PanelApp {
 public:
