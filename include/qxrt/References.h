@@ -36,11 +36,13 @@ QX_EXPORT int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, c
 QX_EXPORT int32_t CompareVIRefs(uint32_t a, uint32_t b);
 QX_EXPORT int32_t CompareQXAppRefs(uint32_t a, uint32_t b);
 QX_EXPORT int32_t CompareProjRefs(uint32_t a, uint32_t b);
+QX_EXPORT int32_t CompareSceneRefs(uint32_t a, uint32_t b); /* objects of 3-D scenes */
 /* By which a VI knows its application, and itself. */
 QX_EXPORT MgErr QXObjGetThisAppRef(VirtualInstrument* vi, uint32_t* application);
 QX_EXPORT MgErr QXObjGetThisVIRef(VirtualInstrument* vi, uint32_t* ref);
 
-QX_EXPORT MgErr KillQXObjAsyncRef(AsyncRef* request); /* whose end nobody waits for any more; 0 also when it has ended */
+QX_EXPORT MgErr
+KillQXObjAsyncRef(AsyncRef* request); /* whose end nobody waits for any more; 0 also when it has ended */
 
 /* A call through a reference that is reserved for calls: prepare gives the memory that the caller enters, and finish
  * ends each call that was prepared. 1027: it isn't reserved. 42: nothing was prepared. */
@@ -54,9 +56,9 @@ QX_EXPORT DataSpace* GetDSFromVIRef(uint32_t ref, int32_t isVI);
  * the memory away, also when that fails. */
 QX_EXPORT MgErr VIRefPrepNativeAsyncCall(uint32_t vi, DataSpace** call);
 QX_EXPORT MgErr VIRefStartAsyncCall(uint32_t vi, DataSpace* call, const ParamTable* values);
-/* Collects the results of one that has ended, in its memory, which goes back afterwards. 55: none has; the element is to
- * wait for the handler, and to ask again then. 123: it is too late for that. 1024: the call ended with an error, and has
- * no results. 1577: nobody collects the calls of this reference. */
+/* Collects the results of one that has ended, in its memory, which goes back afterwards. 55: none has; the element is
+ * to wait for the handler, and to ask again then. 123: it is too late for that. 1024: the call ended with an error, and
+ * has no results. 1577: nobody collects the calls of this reference. */
 typedef struct {
     MagicCookie occurrence, handler; /* the caller's, bound to each other */
     uint32_t deadlineMs;             /* of MilliSecs(); 0xFFFFFFFF: none */
@@ -67,8 +69,8 @@ QX_EXPORT MgErr ACBRTryJoin(uint32_t vi, DataSpace** call, JoinWaiter* waiter, Q
 QX_EXPORT MgErr ACBRReturnJoinedDS(uint32_t vi, DataSpace* call);
 
 /* References that are part of a program: to a VI whose memory the program names in its own, at the offset. Options
- * 0x40000000: a missing one is no error, and the reference is 0; 0x10000000: it must not call the program (1042). On the
- * UI thread. */
+ * 0x40000000: a missing one is no error, and the reference is 0; 0x10000000: it must not call the program (1042). On
+ * the UI thread. */
 QX_EXPORT MgErr GetVIRefForStatVIRef(DSHeader* program, uint32_t offset, uint32_t* vi, uint32_t options);
 QX_EXPORT MgErr StatVIRefReserve(DSHeader* program, uint32_t* vi, uint32_t options, int32_t reserve);
 QX_EXPORT MgErr StatVIRefRelease(uint32_t vi);

@@ -87,7 +87,8 @@ private:
 
     bool IsBadProperty(const LibraryItem& property) {
         const auto longName = property.GetProperties().find("ZD.ClassItem.Property.LongName");
-        const std::string text = longName == property.GetProperties().end() ? std::string() : longName->second.GetText();
+        const std::string text =
+            longName == property.GetProperties().end() ? std::string() : longName->second.GetText();
         const std::string name = "long name of property is " + (text.empty() ? property.GetName() : text);
         if (!m_longNames.insert(name).second) return Break("long name not unique on", name);
         const size_t count = property.GetChildren().size();

@@ -11,6 +11,7 @@
 #include "graphs/Scale.h"
 #include "heapobjs/Label.h"
 #include "panel/PanelState.h"
+#include "panel/UnitLabels.h"
 #include "qxrt/Windows.h"
 #include "tdcore/TDAttributes.h"
 #include "tdutils/Units.h"
@@ -33,7 +34,8 @@ static uint32_t Refuse(DDO* number, const std::string& text) {
     return kReplyResized;
 }
 
-NumberUnitEdit::NumberUnitEdit(DDO* number) : m_number(number), m_before(TextOfUnit(number)) {}
+NumberUnitEdit::NumberUnitEdit(DDO* number)
+    : m_number(number), m_before(UnitOf(number) ? RememberUnitLabelText(UnitOf(number)) : std::string()) {}
 
 uint32_t NumberUnitEdit::TakeOver() const {
     constexpr size_t kLongest = 255;

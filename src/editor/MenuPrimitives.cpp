@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <memory>
 
+#include "editor/Above.h"
 #include "editor/MenuRefs.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Strings.h"
+#include "vi/Above.h"
 
 namespace {
 
@@ -165,12 +167,79 @@ MgErr SetItemInfo(MenuRef* ref, const MenuItemInfoBlock& block) {
     return kErrNone;
 }
 
+// For others who see the menus. Texts have a length byte, numbers are big-endian but in keys.
+
+void PutText(const std::string& text, std::string* to) {
+    const size_t length = std::min<size_t>(text.size(), 255);
+    *to += static_cast<char>(length);
+    to->append(text, 0, length);
+}
+void PutNumber(int32_t number, std::string* to) {
+    for (int32_t shift = 24; shift >= 0; shift -= 8) *to += static_cast<char>(number >> shift);
+}
+MenuChange Pack(const MenuTrackingBlock& block) {
+    MenuChange change{MenuChange::kTracking};
+    change.isBlocked = !block.enable;
+    return change;
+}
+MenuChange Pack(const InsertMenuItemsBlock& block) {
+    MenuChange change{MenuChange::kInsertion, block.after};
+    change.count = int32_t(std::min(Count(block.kind, block.names), Count(block.kind, block.tags)));
+    if (block.after == kAfterMenuPosition)
+        change.position = block.place.position;
+    else
+        PutText(Trimmed(block.place.tag), &change.items);
+    PutText(Trimmed(block.menuTag), &change.items);
+    for (int32_t i = 0; i < change.count; i++) {
+        PutText(Trimmed(TextAt(block.kind, block.names, size_t(i))), &change.items);
+        PutText(Trimmed(TextAt(block.kind, block.tags, size_t(i))), &change.items);
+    }
+    return change;
+}
+MenuChange Pack(const DeleteMenuItemsBlock& block) {
+    MenuChange change{MenuChange::kDeletion, 1};
+    PutText(Trimmed(block.menuTag), &change.items);
+    const auto& items = block.items;
+    if (block.kind == kOneMenuItem || block.kind == kMenuItemArray) {
+        change.itemKind = kMenuItemArray;
+        change.count = items.tags ? int32_t(Count(block.kind, reinterpret_cast<UHandle>(items.tags))) : 0;
+        for (int32_t i = 0; i < change.count; i++)
+            PutText(Trimmed(TextAt(block.kind, reinterpret_cast<UHandle>(items.tags), size_t(i))), &change.items);
+    } else if (block.kind == kOneMenuPosition || block.kind == kMenuPositionArray) {
+        change.itemKind = kMenuPositionArray;
+        const bool isOne = block.kind == kOneMenuPosition;
+        change.count = isOne ? 1 : items.positions ? std::max((*items.positions)->count, 0) : 0;
+        for (int32_t i = 0; i < change.count; i++)
+            PutNumber(isOne ? items.position : (*items.positions)->position[i], &change.items);
+    }
+    return change;
+}
+MenuChange Pack(const MenuItemInfoBlock& block) {
+    MenuChange change{MenuChange::kItemInfo};
+    PutText(Trimmed(block.tag), &change.items);
+    const bool present[] = {block.name != nullptr, block.enabled != nullptr, block.checked != nullptr,
+                            block.key != nullptr};
+    std::copy(std::begin(present), std::end(present), change.isPresent);
+    if (block.name) PutText(LStrHandleToStdString(block.name), &change.items);
+    if (block.enabled) change.items += static_cast<char>(*block.enabled);
+    if (block.checked) change.items += static_cast<char>(*block.checked);
+    MenuShortcut key = {};
+    if (block.key) {
+        ShortcutFromCluster(*block.key, &key);
+        const uint32_t words[] = {key.virtualKey & 0xFFFF, key.character, key.menuModifiers | key.otherModifiers};
+        change.items.append(reinterpret_cast<const char*>(words), sizeof words);
+    }
+    return change;
+}
+
 template <class Block>
 uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)) {
     auto* const block = static_cast<Block*>(posted);
     const MenuTreeLock lock;
     MenuRef* const ref = ResolveMenuRef(block->menu);
+    const VirtualInstrument* const vi = ref ? ref->GetVI() : nullptr;
     block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kNoMenu};
+    if (!block->err && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));
     return 0;
 }
 

@@ -10,6 +10,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/UnitLabels.h"
 #include "tdutils/Units.h"
 
 static std::string TextOfLabel(const Part* part) {
@@ -30,7 +31,10 @@ static void CopyUnitToDisplay(const StdGraph* graph, int32_t number, const std::
 }
 
 UnitLabelEdit::UnitLabelEdit(StdGraph* graph, const Part* label)
-    : m_graph(graph), m_partID(label->partID), m_number(label->partOrder), m_before(TextOfLabel(label)) {}
+    : m_graph(graph),
+      m_partID(label->partID),
+      m_number(label->partOrder),
+      m_before(ObjIsKindOf(label, kLabelClass) ? RememberUnitLabelText(static_cast<const Label*>(label)) : "") {}
 
 uint32_t UnitLabelEdit::TakeOver() const {
     constexpr int32_t kScaleData = -1004;

@@ -10,10 +10,13 @@
 static bool ShowsValue(const Label* label) {
     return label->partID >= kNumberTextPart && label->partID <= kRingTextPart;
 }
+static bool NamesUnit(const Label* label) {
+    return label->partID == kUnitLabelPart || (label->partID >= kXUnitLabelPart && label->partID <= kZUnitLabelPart);
+}
 // Comments and names only while the panel is edited.
 static bool IsEditableByMouse(const Label* label) {
     if (label->objFlags & kNoTextEdit) return false;
-    return ShowsValue(label) || (HeapTakesAllInput(label->heap) && !gPanelState.typeDef);
+    return ShowsValue(label) || NamesUnit(label) || (HeapTakesAllInput(label->heap) && !gPanelState.typeDef);
 }
 
 uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
@@ -37,7 +40,8 @@ uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
 
 uint32_t Label::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (action != kEventAction) return Cosmetic::Doit(at, action, record);
-    return IsHidden() ? 0 : LabelTextDoit(this, record, 0);
+    const bool isEdited = LabelIsEdited(this);  // until a key ends that
+    return IsHidden() ? 0 : LabelTextDoit(this, record, isEdited ? uint32_t{kReplyTrackOn} : 0);
 }
 
 // A name goes back to where it is in new controls: above them, at their left edge; that of tab controls below.

@@ -105,6 +105,9 @@ MgErr LibraryReader::Read() {
     const PathRef path = RealPath(m_identity);
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
+    // Whoever loads it may have brought it along.
+    const LoadState::CachedDocument* const given = m_load.FindCachedDom(path);
+    if (!m_document && given && given->digest == MD5Bytes{}) m_document = given->document;
     if (!m_document) return ReadFile();
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;

@@ -9,6 +9,7 @@ void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel
 // A call shows the panel of what it calls. True: to somebody elsewhere, who operates the caller's, until it is hidden.
 bool ShowPanelToViewer(VirtualInstrument& vi);
 void HidePanelFromViewers(VirtualInstrument& vi);
-void ViewersEventIsHandled(const ObjectHeap* panel);           // which may be gone; see panel/PanelLocks.h
-// The user has clicked on a panel that he can't operate, since somebody elsewhere does.
-void ClickOnPanelControlledElsewhere(ObjectHeap* heap, Point where);
+bool MayClosePanelForViewers(VirtualInstrument& vi);  // asks the user when there are some; false: it stays open
+void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h
+// True: the click was for the notice, or the user can't operate the panel, since somebody elsewhere does.
+bool ClickOnViewedPanel(ObjectHeap* heap, Point where);

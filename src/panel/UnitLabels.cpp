@@ -4,6 +4,7 @@
 
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDImpPtr.h"
@@ -35,6 +36,16 @@ Label* FindUnitLabel(const BasicObject* object, const TDImpPtr& type, CompiledUn
     std::erase(text, '?');  // marks what could not be read
     if (text.size() > kLongest) return nullptr;
     return UnitTextMatches(text, type.GetUnits()->Units(), unit, nullptr) ? label : nullptr;
+}
+
+const std::string& RememberUnitLabelText(const Label* label) {
+    static struct {
+        const Label* label;  // only to be compared
+        std::string text;
+    } edited;
+    if (edited.label != label || !(label->objFlags & kTextHasChanged))
+        edited = {label, std::string(TextOf(label->GetText()))};
+    return edited.text;
 }
 
 void ConvertUnitValue(const void* value, bool toBase, void* out, int32_t numberType, const CompiledUnit& unit) {

@@ -11,8 +11,10 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
+#include "panel/Above.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
+#include "protocols/FPObserver.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
@@ -74,10 +76,12 @@ bool StopForClosing(ObjectHeap* heap) {
     enum Button : int32_t { kCancel = 10, kRun = 19, kStop = 52, kAbort = 53 };
     VirtualInstrument* const vi = HeapGetVI(heap);
     const uint32_t state = vi ? vi->GetExecState() : 0;
+    const ObjWatcher panel(HeapExtension(heap));
+    if (vi && !MayClosePanelForViewers(*vi)) return false;
+    if (!panel) return false;
     if (state != kVIRunsTopLevel && state != kVIIsSuspended) return true;
     const auto button = [](int32_t index) { return GetAppIndString(kButtons, index); };
     const std::string question = GetAppIndString(kQuestions, state == kVIRunsTopLevel ? 1 : 2);
-    const ObjWatcher panel(HeapExtension(heap));
     bool isStopped = GetAppQuitState();  // then the user has been asked about all of them
     if (!isStopped && state == kVIIsSuspended) {
         isStopped = AskUser(question, {button(kCancel), button(kStop)}, 1) == 2;
@@ -96,6 +100,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap) {
     if (vi && vi->GetKind() == kClipboardVI) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
+        if (vi->flags7 & vi7ShowsRemoteVI) vi->SetExecState(kVIIsIdle);  // it goes on elsewhere
         ClosePanelLater(*vi, IsValidVI(vi));
     }
 }

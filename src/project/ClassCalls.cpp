@@ -173,13 +173,7 @@ MgErr FindMember(const ItemMethodCall& call) {
     const LinkRef* const found = search.Find(*its, &isAmbiguous);
     call.given.Give(0, found != nullptr);
     const Path path = found ? found->GetIdentity().GetPath() : nullptr;
-    const QXDataPtr place = call.given.Has(3) ? call.given.Value(3) : QXDataPtr();
-    if (place.data && !place.type.IsPath()) return kErrBadArg;
-    if (place.data) {
-        const AutoPath symbolic(path ? PathRef(path) : PathRef());
-        if (path) PathToPseudoOrRelPath(symbolic, nullptr, 1, nullptr);
-        if (const MgErr err = PathRef(symbolic.Get()).CopyToPath(static_cast<Path*>(place.data))) return err;
-    }
+    if (const MgErr err = GiveSymbolicPath(call.given, 3, path)) return err;
     const MgErr err = call.given.Give(4, found ? found->GetIdentity().GetDisplayString() : std::string());
     return isAmbiguous ? MgErr{kErrAmbiguous} : err;
 }
@@ -216,6 +210,15 @@ MgErr ListMembers(const ItemMethodCall& call) {
 }
 
 }  // namespace
+
+MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path) {
+    if (!given.Has(index)) return kErrNone;
+    const QXDataPtr place = given.Value(index);
+    if (!place.type.IsPath()) return kErrBadArg;
+    const AutoPath symbolic(path ? PathRef(path) : PathRef());
+    if (path) PathToPseudoOrRelPath(symbolic, nullptr, 1, nullptr);
+    return PathRef(symbolic.Get()).CopyToPath(static_cast<Path*>(place.data));
+}
 
 MgErr AccessClassProperty(const ItemPropertyCall& call) {
     constexpr uint32_t kName = 0x97D7002;

@@ -89,7 +89,7 @@ IqxDeployDialogSite* DeployDialogSite::Get() const {
 // Who logs in.
 
 namespace {
-enum Item : int32_t { kUser = 2, kPassword, kOK, kCancel, kLastItem = 7 };
+enum Item : int32_t { kUser = 2, kPassword, kOK, kCancel };
 struct Login {
     CredentialsSink* const sink;
     LoginAnswer answer = LoginAnswer::kRefused;
@@ -113,13 +113,12 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* data) {
 
 LoginAnswer RunCredentialsDialog(CredentialsSink* sink) {
     constexpr uint32_t kLoginDialog = 7550;
-    constexpr int32_t kLoginTexts = 34187, kMargin = 7;
+    constexpr int32_t kLoginTexts = 34187;
     Login login{sink};
     ObjectHeap* const dialog =
         gDebugSwitches.unattended ? nullptr : LoadEngineDialog(kLoginDialog, HandleEvent, &login);
     if (!dialog) return LoginAnswer::kCancelled;
     DlgSetTitle(dialog, AsPStr(GetAppIndString(kLoginTexts, 1)).bytes);
-    DlgFitWindowToItems(dialog, 1, kLastItem, kMargin, nullptr);
     DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
     const DialogKey returnKey = {vkReturn, 0, 0};
     DlgSetHotKey(dialog, kOK, &returnKey, -1);

@@ -234,6 +234,11 @@ HResult RunUndeployment(Run& run) {
 
 }  // namespace
 
+// Each pass tells the providers that it begins and ends, and so does the whole: they have always heard it twice.
 HResult UndeployProjectItems(const DeployRequest& request) {
-    return Repeat(request, RunUndeployment);
+    const auto orvel = InterfaceRef<IpzOrvel4>::Share(request.orvel);
+    BeginAssemblyDeployment(orvel.Get());
+    const HResult result = Repeat(request, RunUndeployment);
+    EndAssemblyDeployment(orvel.Get());
+    return result;
 }

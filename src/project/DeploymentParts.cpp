@@ -180,8 +180,8 @@ HResult CAssemblyDeploymentWrapper::DoNextPreprocessStep() {
 HResult CAssemblyDeploymentWrapper::BeginProcessing(uint32_t* steps) {
     *steps = 0;
     if (!m_deployment || !m_operation || !m_root || m_items.empty()) return kHResultOK;
-    const bool isComplete = m_stepsDone == m_stepCount;
-    m_operation->Finish(!isComplete || !m_stepCount);
+    const bool isComplete = m_stepCount && m_stepsDone == m_stepCount;
+    m_operation->Finish(!isComplete);
     return isComplete ? m_deployment->BeginProcessing(steps) : kHResultOK;
 }
 HResult CAssemblyDeploymentWrapper::DoNextProcessStep(bool, DeployStep* step) {

@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "editor/DocMods.h"
 #include "linker/Above.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/Settings.h"
@@ -10,8 +11,10 @@
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectUtils.h"
+#include "vi/VISet.h"
 
 constexpr const char* kFollowsDisk = "ZD.DISK";
+constexpr uint32_t kFileHasGone = 0x80000001;  // a change of a VI
 
 using Life = std::shared_ptr<CProjectItem*>;  // handlers may delete items at any turn
 
@@ -156,6 +159,8 @@ void Pass::Sweep(const Life& life, const PathRef& folder) {
     if (isVirtual && !item.IsFolder()) return;
     const bool isGone = isVirtual ? !item.HasVisibleChildren()
                                   : item.IsFolder() || item.GetResolvedPath().Parent().Compare(folder, PathRef::kExact);
+    if (isGone && !isVirtual && !item.IsFolder())
+        if (VirtualInstrument* const vi = FindVIByIdentity(item.GetLinkIdentity())) SetVIDocMod(vi, kFileHasGone);
     if (isGone)
         item.RemoveItem();
     else

@@ -30,6 +30,7 @@ struct Monitor {
     ThThread thread = nullptr;
     bool ends = false, isPosted = false, isPending = false;
     int32_t delays = 0;
+    std::vector<QXGuidType> queued;  // projects that are to be read a little later; of the UI thread
 };
 Monitor& Its() {
     static Monitor& monitor = *new Monitor;
@@ -110,6 +111,7 @@ void StopThread() {
     its.woken.notify_all();
     if (its.thread) ThThreadDestroy(std::exchange(its.thread, nullptr));
     its.ends = false;
+    its.queued.clear();
 }
 
 }  // namespace
@@ -154,16 +156,19 @@ void RequestRescan(CProject* project) {
 }
 
 void QueueProjectRescan(CProject& project) {
-    static std::vector<QXGuidType>& waiting = *new std::vector<QXGuidType>;
+    std::vector<QXGuidType>& queued = Its().queued;
     const auto isIt = [&](const QXGuidType& one) { return QXGuidEqual(one, project.GetGUID()); };
-    if (std::ranges::any_of(waiting, isIt)) return;
-    waiting.push_back(project.GetGUID());
-    if (waiting.size() > 1) return;
+    {
+        const std::lock_guard hold(Its().mutex);
+        if (Its().watched.empty() || std::ranges::any_of(queued, isIt)) return;
+    }
+    queued.push_back(project.GetGUID());
+    if (queued.size() > 1) return;
     const UserProc request = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        for (const QXGuidType& id : std::exchange(waiting, {}))
+        for (const QXGuidType& id : std::exchange(Its().queued, {}))
             if (const CProjectItem* const item = FindProjectItemByGUID(id)) RequestRescan(item->GetProject());
     };
-    if (PostUserProcEvent(request, 0, 0, 0, 0)) waiting.clear();
+    if (PostUserProcEvent(request, 0, 0, 0, 0)) queued.clear();
 }
 
 void ProcessDiskChangesNow(CProject* project) {

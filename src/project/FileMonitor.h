@@ -2,6 +2,7 @@
 // it finds is given to the items on the UI thread, where all of these are called.
 #pragma once
 #include "mgcore/QXGuid.h"
+#include "server/Above.h"  // delays them
 
 class CProject;
 class PathRef;
@@ -14,7 +15,3 @@ void RemoveMonitoredItem(const QXGuidType& item);
 void RequestRescan(CProject* project);          // of all projects for null; returns at once
 void QueueProjectRescan(CProject& project);     // a little later, however often it is asked for meanwhile
 void ProcessDiskChangesNow(CProject* project);  // reads the disk, and is done when it returns
-
-// While they are delayed, items stay as they are. These nest.
-void DelayMonitorNotifications(bool delay);
-bool MonitorNotificationsDelayed();

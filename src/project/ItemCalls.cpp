@@ -32,9 +32,9 @@ constexpr uint32_t kHasVI = 0x20;
 // Of packed libraries only what others may use is shown.
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
-    if (item.HasEmptyURL() || !item.GetLinkIdentity().IsInPackedLibrary()) return false;
-    const LibraryItem* const member = GetLibraryMembership(item);
-    return member && (member->isHidden || member->GetScope() == ItemScope::kPrivate);
+    const LibraryItem* const member = item.GetLibraryMembership();
+    return member && IsPackedLibrary(member->library) &&
+           (member->isHidden || member->GetScope() == ItemScope::kPrivate);
 }
 
 static void AddItemsBelow(CProjectItem& item, const ItemFilter& filter, std::vector<CProjectItem*>* found) {
@@ -177,7 +177,7 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
         case 0x35B53C0C:
             return item.IsOfType(kItemTypeVariable) ? call.GiveItem(&item, kVariableRefClass) : call.Give(uint32_t{0});
         case 0x35B53C0D:
-            return call.Give(item.GetDisplayName());
+            return call.Give(item.GetPresentedName(true));
         case 0x35B53C0E:
         case 0x35B53C2C:
             return call.Give(false);
@@ -217,14 +217,14 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
             return bag ? kErrNone : MgErr{kErrBadArg};
         }
         case 0x35B53C39:
-            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !GetLibraryMembership(item));
+            return call.Give(item.GetLibraryItem(LibraryOf::kAny) && !item.GetLibraryMembership());
         case 0x35B53C3A:
             return call.GiveItem(item.GetLibraryItem(LibraryOf::kAny));
         case 0x35B53C3C:
-            return call.Give(GetLinkTarget(item) && !GetLibraryMembership(item) &&
+            return call.Give(GetLinkTarget(item) && !item.GetLibraryMembership() &&
                              item.GetLinkIdentity().GetDisplayString() == item.GetDisplayName());
         case 0x35B53C3D:
-            return call.Give(GetLibraryMembership(item) != nullptr);
+            return call.Give(item.GetLibraryMembership() != nullptr);
         default:
             return kErrNotServed;
     }
@@ -416,12 +416,8 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
 }
 
 MgErr DoTargetMethod(const ItemMethodCall& call) {
-    constexpr uint32_t kFindByPath = 0x6851E403, kOnlyForEditors = 0x6851E400;
-    if (call.request.id == kOnlyForEditors) return kErrNotServed;
-    if (call.request.id != kFindByPath) {
-        if (!call.item.IsProject()) CloseWhatItHas(call.item);
-        return kErrNone;
-    }
+    constexpr uint32_t kFindByPath = 0x6851E403;
+    if (call.request.id != kFindByPath) return kErrNotServed;
     const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();
     CProjectItem* const target = call.item.GetTarget();
     CProjectItem* const found = path.Depth() && target ? FindItemByFilePath(*target, path) : nullptr;

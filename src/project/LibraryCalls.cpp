@@ -36,25 +36,12 @@ QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads) {
     return *life ? dynamic_cast<QXLibrary*>(root->GetLibraryLinkObj(LibraryOf::kAny)) : nullptr;
 }
 
-const LibraryItem* GetLibraryMembership(CProjectItem& item) {
-    CProjectItem* const parent = item.GetParent();
-    if (!parent) return nullptr;
-    const QXLibrary* const library = GetLibraryOfItem(*parent);
-    const LibraryItem* const folder = library ? &library->root : GetLibraryMembership(*parent);
-    if (!folder) return nullptr;
-    const auto isIt = [&](const std::unique_ptr<LibraryItem>& one) {
-        return item.IsOfType(one->type) && one->GetName() == item.GetName();
-    };
-    const auto found = std::ranges::find_if(folder->GetChildren(), isIt);
-    return found == folder->GetChildren().end() ? nullptr : found->get();
-}
-
 MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,
                             uint32_t* refnum) {
     *refnum = 0;
     const LinkIdentity identity = library.GetIdentity();
     const std::vector<CProjectItem*> items = FindItemsOfLinkObj(library);
-    const auto inProject = [project](const CProjectItem* item) { return item->GetProject() == project; };
+    const auto inProject = [project](const CProjectItem* item) { return !project || item->GetProject() == project; };
     const auto found = std::ranges::find_if(items, inProject);
     if (found != items.end()) *refnum = NewItemRefnum(application, *found, classId);
     if (found != items.end()) return *refnum ? kErrNone : MgErr{kErrNoMemory};
@@ -85,16 +72,7 @@ MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t cl
     return *refnum ? kErrNone : MgErr{kErrBadArg};
 }
 
-CProjectDataItem::Ref GetBagOfItem(CProjectItem& item) {
-    const LibraryItem* const member = GetLibraryMembership(item);
-    if (!member || member->GetProperties().empty()) return item.GetDataItem();
-    CProjectDataItem::Ref bag = item.GetDataItem()->Clone(false);
-    for (const auto& [name, value] : member->GetProperties())
-        if (!bag->HasProperty(name)) bag->FindOrAddProperty(name, value.IsSaved()).CopyValue(value);
-    return bag;
-}
-
-static bool IsPacked(const QXLibrary& library) {
+bool IsPackedLibrary(const QXLibrary& library) {
     return library.image || library.GetIdentity().IsInPackedLibrary();
 }
 
@@ -117,13 +95,24 @@ static MgErr GiveFriends(const ItemPropertyCall& call, const QXLibrary& library)
     return GiveTexts(call.Value(), names);
 }
 
+// That programs set for each other, as long as the library is in memory.
+static MgErr AccessMark(const ItemPropertyCall& call, QXLibrary& library) {
+    constexpr char kName[] = "marked by programs";
+    bool isSet = false;
+    const CProjectDataItem::Ref& bag = library.root.GetBag();
+    if (!call.IsRead()) bag->SetBool(kName, call.TakeBool(), false);
+    bag->GetBool(kName, &isSet);
+    return call.IsRead() ? call.Give(isSet) : MgErr{kErrNone};
+}
+
 MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
     constexpr uint32_t kVersion = 0x4D10E801, kQualifiedName = 0x4D10E81D, kFriends = 0x4D10E821,
                        kApplication = 0x4D10E822, kDigest = 0x4D10E81F, kIsPacked = 0x4D10E823,
-                       kSourceProject = 0x4D10E824, kPackedId = 0x4D10E825;
+                       kSourceProject = 0x4D10E824, kPackedId = 0x4D10E825, kMark = 0x4D10E81A;
     const uint32_t id = call.entry.id;
-    const QXLibrary* const library = GetLibraryOfItem(call.item);
+    QXLibrary* const library = GetLibraryOfItem(call.item);
     if (!library) return kErrBadArg;
+    if (id == kMark) return AccessMark(call, *library);
     const bool isReadAnyway = id == kDigest || (id >= kIsPacked && id <= kPackedId);
     if (!call.IsRead() && !isReadAnyway)
         return id == kVersion                                                 ? MgErr{kErrNotSupported}
@@ -210,7 +199,7 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
 // Of the folders in which classes have their properties.
 MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
     constexpr char kShortName[] = "ZD.ClassItem.Property.ShortName", kLongName[] = "ZD.ClassItem.Property.LongName";
-    const LibraryItem* const folder = GetLibraryMembership(call.item);
+    const LibraryItem* const folder = call.item.GetLibraryMembership();
     if (!folder || !call.item.IsOfType(kItemTypePropertyDefinition)) return kErrBadArg;
     switch (call.entry.id) {
         case 0x435C0002:
@@ -232,7 +221,7 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
 
 static MgErr GiveScope(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);
-    const LibraryItem* const member = item ? GetLibraryMembership(*item) : nullptr;
+    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObjRef;
     call.given.Give(0, static_cast<int32_t>(member->GetScope()));
     call.given.Give(2, member->HasInheritedScope());
@@ -240,9 +229,9 @@ static MgErr GiveScope(const ItemMethodCall& call) {
 }
 static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(4);
-    const LibraryItem* const member = item ? GetLibraryMembership(*item) : nullptr;
+    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObjRef;
-    const CProjectDataItem::Ref bag = GetBagOfItem(*item);
+    const CProjectDataItem::Ref bag = member->GetBag();
     const std::string name = call.given.Text(1);
     QxVariant* value = nullptr;
     bool isFound = false;
@@ -256,9 +245,9 @@ static MgErr GiveMemberProperty(const ItemMethodCall& call) {
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);
-    const LibraryItem* const member = item ? GetLibraryMembership(*item) : nullptr;
+    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObjRef;
-    return call.given.Has(0) ? GiveTexts(call.given.Value(0), GetBagOfItem(*item)->EnumPropertyNames()) : kErrNone;
+    return call.given.Has(0) ? GiveTexts(call.given.Value(0), member->GetBag()->EnumPropertyNames()) : kErrNone;
 }
 
 static MgErr GiveLibraryIcon(const ItemMethodCall& call) {
@@ -300,8 +289,8 @@ MgErr DoLibraryMethod(const ItemMethodCall& call) {
             const QXLibrary* const library = GetLibraryOfItem(call.item);
             if (!library) return kErrBadArg;
             const bool isOpen = library->GetLock() == QXLibrary::Lock::kOpen;
-            call.given.Give(
-                0, static_cast<int32_t>(isOpen && IsPacked(*library) ? QXLibrary::Lock::kLocked : library->GetLock()));
+            call.given.Give(0, static_cast<int32_t>(isOpen && IsPackedLibrary(*library) ? QXLibrary::Lock::kLocked
+                                                                                        : library->GetLock()));
             call.given.Give(1, false);
             return kErrNone;
         }

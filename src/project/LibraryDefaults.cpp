@@ -25,7 +25,8 @@ std::string DatabaseNameFromPath(const std::string& path) {
 static void AddDefaults(CProjectDataItem& to) {
     const auto key = GetLibraryPropertyName;
     const char* const folder = MGGetAppPath();
-    const std::string path = folder ? PathRef(folder, PathRefFormatUnix()).Parent().Append("data").ToString() : std::string();
+    const std::string path =
+        folder ? PathRef(folder, PathRefFormatUnix()).Parent().Append("data").ToString() : std::string();
     constexpr uint32_t kTenYears = 3650;  // in days
     to.SetString(key(kDatabaseComputer), "localhost", false);
     to.SetString(key(kDatabaseName), DatabaseNameFromPath(path), false);

@@ -14,7 +14,9 @@
 #include "qxrt/Paths.h"
 #include "wuq_shared/zd/pemso/IUnknown.h"
 
+class QxVariant;
 struct ImageData;  // qxrt/ImageData.h
+struct VariantArray;
 class IqxContext;
 class IqxProjectItem;
 class IqxProjectPropertyBag;
@@ -292,6 +294,10 @@ public:
     virtual HResult GetConfigurationKeys(uint32_t* count, wchar_t*** out) = 0;
 };
 class IqxNamespaceItemUI : public IUnknown {};
+class IqxProjectExtendedName : public IUnknown {  // users see it behind the name
+public:
+    virtual HResult GetExtendedName(wchar_t** out) = 0;
+};
 class IqxProjectDummyItemUI : public IUnknown {};  // stands for an item whose type nobody knows
 class IqxAssemblyDeploymentSupport : public IUnknown {
 public:
@@ -321,6 +327,7 @@ constexpr InterfaceId kIqxProjectInternalItemUIId = MakeInterfaceId(0xC50C96EE, 
 constexpr InterfaceId kIqxProjectDeployItemId = MakeInterfaceId(0xD0BF8452, 0xA619, 0x4B48, 0xBAAD475AB5CC32B1);
 constexpr InterfaceId kIqxVariableNamespaceItemUIId = MakeInterfaceId(0x6B5DD24F, 0x0589, 0x4B9B, 0xAB82B68EF48D16BF);
 constexpr InterfaceId kIqxScriptConfigurationId = MakeInterfaceId(0x9369A6C6, 0x073B, 0x4988, 0x88A9A1B4F309CA49);
+constexpr InterfaceId kIqxProjectExtendedNameId = MakeInterfaceId(0x5C1B2C2E, 0x7A0D, 0x4C55, 0x9E3B0D64F1A7C208);
 constexpr InterfaceId kIqxNamespaceItemUIId = MakeInterfaceId(0x69A402DD, 0xC6A6, 0x46E0, 0x9B548A3031328F00);
 constexpr InterfaceId kIqxAssemblyDeploymentSupportId = MakeInterfaceId(0x41D7B304, 0xF1F3, 0x48B3, 0xAF8E63B8C6A12C1E);
 constexpr InterfaceId kIqxProjectDummyItemUIId = MakeInterfaceId(0x93214592, 0x9E6F, 0x49C7, 0x992BA3192E38CC4E);
@@ -502,11 +509,23 @@ public:
     virtual HResult GetIOControlAttributes(const wchar_t* tagClass, const wchar_t* name, uint64_t context,
                                            uint32_t* count, wchar_t*** out) = 0;
     virtual HResult ReleasingIOControlNameList(const wchar_t* tagClass, uint64_t context) = 0;
-    virtual HResult GetIOControlRtClickMenuItems(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    // These three with values as IO/NameProvider.h has them; status: 0 when it is done, else as above.
+    virtual HResult GetIOControlRtClickMenuItems(const wchar_t* /* tagClass */, uint32_t /* control */,
+                                                 uint32_t /* options */, uint64_t /* context */,
+                                                 VariantArray*** /* out */, uint32_t* /* status */) {
+        return kHResultNotImplemented;
+    }
     virtual HResult HandleIOControlMenuItem(const wchar_t* tagClass, uint32_t control, const wchar_t* text,
                                             int32_t command, uint32_t runs, uint64_t context, uint32_t* handled) = 0;
-    virtual HResult GetInfo(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
-    virtual HResult DoAction(const wchar_t*, uint64_t) { return kHResultNotImplemented; }
+    virtual HResult GetInfo(const wchar_t* /* tagClass */, int32_t /* kind */, const QxVariant* /* in */,
+                            uint64_t /* context */, QxVariant** /* out */, uint32_t* /* status */) {
+        return kHResultNotImplemented;
+    }
+    virtual HResult DoAction(const wchar_t* /* tagClass */, uint32_t /* control */, int32_t /* kind */,
+                             const QxVariant* /* in */, uint64_t /* context */, QxVariant** /* out */,
+                             uint32_t* /* status */) {
+        return kHResultNotImplemented;
+    }
     virtual HResult ReleasingAppRef(const wchar_t* tagClass, uint64_t context) = 0;
 };
 constexpr InterfaceId kIqxProjectNameProviderId = MakeInterfaceId(0x1CEA60CE, 0xC4C7, 0x4B62, 0x8BC705D71ABA6869);

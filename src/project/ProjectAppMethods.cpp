@@ -20,18 +20,15 @@
 #include "server/AppMethodsPriv.h"
 #include "server/Application.h"
 
-namespace {
+AppMethod FindClassMethod(uint32_t id);  // of members of classes: ClassAppMethods.cpp
 
-constexpr MgErr kErrNoScenes = 1481;
+namespace {
 
 MgErr DoNothing(const AppCall&) {
     return kErrNone;
 }
 MgErr OnlyForEditors(const AppCall&) {
     return kErrNotServed;
-}
-MgErr NoScenes(const AppCall&) {  // the library that draws them is not installed
-    return kErrNoScenes;
 }
 
 // Options 1: without any question. A text has no meaning here.
@@ -105,7 +102,7 @@ MgErr OpenLibraryFromData(const AppCall& call) {
     const uint32_t place = number(bytes.subspan(listed));
     if (place >= tables.CountPaths() || !tables.GetPath(place).Depth()) return kErrBadArg;
     const PathRef path = tables.GetPath(place);
-    LoadState::CachedDocument document;
+    LoadState::CachedDocument document{};  // without a digest: it is no file
     err = ReadBinaryLibrary(bytes.subspan(listed + kNumber), tables, path, &document.document);
     if (err) return err;
     const LoadStateScope load(LinkIdentity::InitFromPath(AutoPath(path), call.application.context), kLoadQuietly);
@@ -233,19 +230,6 @@ constexpr struct {
     {2121, DeployLibraries},
     {2126, DeployLibraries},
     {2157, GiveContextOfProject},
-    {2163, NoScenes},
-    {2164, NoScenes},
-    {2167, NoScenes},
-    {2168, NoScenes},
-    {2169, NoScenes},
-    {2170, NoScenes},
-    {2171, NoScenes},
-    {2172, NoScenes},
-    {2174, NoScenes},
-    {2175, NoScenes},
-    {2176, NoScenes},
-    {2177, NoScenes},
-    {2185, NoScenes},
     {2190, OpenLibrary},
     {2195, ReleaseRefs},
     {2197, DeployLibraries},
@@ -253,7 +237,6 @@ constexpr struct {
     {2200, OnlyForEditors},
     {2201, OpenProject},
     {2202, OpenLibrary},
-    {2304, NoScenes},
     {2313, DoNothing},
     {2314, DoNothing},
     {2315, SetPathSlot},
@@ -268,5 +251,5 @@ constexpr struct {
 
 AppMethod FindProjectMethod(uint32_t id) {
     const auto* const found = std::ranges::lower_bound(kMethods, id, {}, [](const auto& row) { return row.id; });
-    return found != std::end(kMethods) && found->id == id ? found->run : nullptr;
+    return found != std::end(kMethods) && found->id == id ? found->run : FindClassMethod(id);
 }

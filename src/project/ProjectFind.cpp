@@ -50,7 +50,7 @@ void FindItemsByCriteria(CProjectItem& item, const CProjectFindCriteria& criteri
 // Names that users see count for the item's own children alone.
 void FindItemsByName(CProjectItem& item, const std::string& name, bool asDisplayed, std::vector<CProjectItem*>* found) {
     for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
-        if ((asDisplayed ? child->GetDisplayName() : child->GetName()) == name) found->push_back(child);
+        if ((asDisplayed ? child->GetPresentedName(false) : child->GetName()) == name) found->push_back(child);
         FindItemsByName(*child, name, false, found);
     }
 }

@@ -61,6 +61,23 @@ public:
         const WideStrHolder tagClass(Wide(query.tagClass));
         m_names->ReleasingIOControlNameList(tagClass.Get(), query.context);
     }
+    MgErr GetIOControlRtClickMenuItems(const NameQuery& query, uint32_t control, uint32_t options,
+                                       VariantArrayHandle* out) override {
+        return Ask(query, [&](const wchar_t* tagClass, uint32_t* status) {
+            return m_names->GetIOControlRtClickMenuItems(tagClass, control, options, query.context, out, status);
+        });
+    }
+    MgErr GetInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out) override {
+        return Ask(query, [&](const wchar_t* tagClass, uint32_t* status) {
+            return m_names->GetInfo(tagClass, kind, in, query.context, out, status);
+        });
+    }
+    MgErr DoAction(const NameQuery& query, uint32_t control, int32_t kind, const QxVariant* in,
+                   QxVariant** out) override {
+        return Ask(query, [&](const wchar_t* tagClass, uint32_t* status) {
+            return m_names->DoAction(tagClass, control, kind, in, query.context, out, status);
+        });
+    }
     int32_t HandleIOControlMenuItem(const NameQuery& query, uint32_t control, LStrHandle text, int32_t command,
                                     bool runs) override {
         const WideStrHolder tagClass(Wide(query.tagClass)), wideText(Wide(LStrHandleToStdString(text)));
@@ -79,6 +96,13 @@ public:
     }
 
 private:
+    template <class Work>
+    static MgErr Ask(const NameQuery& query, Work work) {
+        const WideStrHolder tagClass(Wide(query.tagClass));
+        uint32_t status = 0;
+        const HResult result = work(tagClass.Get(), &status);
+        return result < 0 ? StatusOf(result) : static_cast<MgErr>(status);
+    }
     static zd::pemso::WideString Wide(const std::string& text) {
         return zd::pemso::Utf8String(text.data(), static_cast<uint32_t>(text.size())).ToWide();
     }

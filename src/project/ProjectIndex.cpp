@@ -7,8 +7,8 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
-#include "project/ProjectObjectFactory.h"
 #include "project/ProjectItemLinks.h"
+#include "project/ProjectObjectFactory.h"
 
 namespace {
 

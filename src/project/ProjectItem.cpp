@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "libraries/ItemTypeNames.h"
+#include "linker/LinkIdentity.h"
 #include "mgcore/DebugStream.h"
+#include "project/ComObject.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectTexts.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
 
 // Who it is.
 
@@ -26,6 +29,19 @@ std::string CProjectItem::GetDisplayName() {
     if (m_itemUI) m_itemUI->GetName(&text);
     const std::string name = TakeWideStr(text);
     return name.empty() ? m_name : name;
+}
+std::string CProjectItem::GetPresentedName(bool withLibraries) {
+    const bool isListed = withLibraries && GetLinkRef() && GetLibraryMembership() && !IsOfType(kItemTypeVariable) &&
+                          !IsOfType(kItemTypeStatechartVI);
+    if (isListed && !GetTopLevelPackedLibrary() && FindEnclosingPackedLibrary(LibraryOf::kAny))
+        return GetLinkIdentity().GetDisplayString();
+    const std::string name = GetDisplayName();
+    wchar_t* text = nullptr;
+    const InterfaceRef<IqxProjectExtendedName> face(
+        QueryFor<IqxProjectExtendedName>(m_itemUI, kIqxProjectExtendedNameId));
+    if (face) face->GetExtendedName(&text);
+    const std::string extended = TakeWideStr(text);
+    return extended.empty() ? name : name + " (" + extended + ")";
 }
 void CProjectItem::SetLabel(const std::string& text) {
     if (m_element) m_element->SetLabel(text);

@@ -16,6 +16,7 @@
 #include "project/ComObject.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/IProject.h"
+#include "project/FileMonitor.h"
 #include "project/Project.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
@@ -82,6 +83,7 @@ void CProjectItem::SetURL(const PathRef& path) {
         EnsureLinkObj(*this);
     }
     m_project->RehashItemName(*this);
+    QueueProjectRescan(*m_project);
     const ProjectChangeBatch batch;
     if (!isSameFile) DeferChanges(*this, kItemHasChanged);
     NotifyChanged(NewURLChange(*this, old).Get());

@@ -538,7 +538,8 @@ public:
         const WideStrHolder text(Utf8String(GetAppIndString(kTextList, kMenuText).c_str()).ToWide());
         CommandRecord record = {};
         record.mask = CommandRecord::kCommand | CommandRecord::kText | CommandRecord::kState | CommandRecord::kValue |
-                      CommandRecord::kPosition;
+                      CommandRecord::kImage | CommandRecord::kPosition | CommandRecord::kSecondText;
+        record.position = 1;
         record.command.set = kCommands;
         record.text = text.Get();
         record.state = m_state;

@@ -241,7 +241,6 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     CProject* const project = CreateProjectForContext(context ? context : QXContext::Find(number), false, err);
     if (project) project->SetProjectFlags(kProjectFlag40000, true);  // a library may stand at its top
     if (project) *err = project->AddItemForPath(file, &project->m_libraryOnlyItem);
-    if (project && !*err) LoadAllNonConflictingLibs(*project);  // its members, too
     library->SetPurgeability(true);
     if (!project || !*err) return project;
     project->RemoveProject();

@@ -8,7 +8,6 @@
 #include "server/ProjectRefs.h"
 #include "server/PropertyAccess.h"
 
-class LibraryItem;
 class QXLibrary;
 
 constexpr MgErr kErrNoSelector = kErrNotSupported;
@@ -95,14 +94,13 @@ struct ItemFilter {
 std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& filter);
 
 // Libraries of items.
+bool IsPackedLibrary(const QXLibrary& library);                       // or within one
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // which it shows; null for none
-const LibraryItem* GetLibraryMembership(CProjectItem& item);          // null when it belongs to none
-// The properties that it has as a member of a library, or as an item of its own.
-CProjectDataItem::Ref GetBagOfItem(CProjectItem& item);
-// The item that shows a library: in the project, in another one, or in one that opens for it. Null for no project.
+// To the item that shows a library: in the project, or in one that opens for it. Null: in any project.
 MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,
                             uint32_t* refnum);
 MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum);
+MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path);  // "/<vilib>/..."; null: not-a-path
 
 bool TakeGuid(const std::string& text, QXGuidType* out);  // false for none, and for one that is all zero
 // The cluster that says who an item is: its name, its GUID as text, a number, its type as text.

@@ -15,7 +15,10 @@
 #include "project/ComObject.h"
 #include "project/Deployment.h"
 #include "project/DeploymentModel.h"
+#include "project/LibraryDefaults.h"
 #include "project/PocoManager.h"
+#include "project/ProjectItemPropertyBag.h"
+#include "project/ProjectItemUtils.h"
 #include "project/ProjectRegistrar.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
@@ -32,6 +35,8 @@ namespace {
 using Element = CProjectDataItem::Ref;
 constexpr MgErr kErrNoFramework = 1328;
 constexpr size_t kLongestAddress = 255;
+constexpr size_t kMostNested = 100;  // libraries in each other
+constexpr uint32_t kMostFiles = 10000;
 
 // One deployment. What came from the framework's module goes before that is unloaded.
 class RTProjectManagerContext {
@@ -61,6 +66,7 @@ private:
         Element item;
     };
     std::vector<Library> m_libraries;
+    uint32_t m_filesLeft = kMostFiles;  // a few small ones could list each other often
 };
 
 template <class Visit>
@@ -153,6 +159,10 @@ MgErr RTProjectManagerContext::AddLibrary(CProjectData& document, CProjectDataIt
     if (target.AppendChild(document.CreateItem(type, file->GetRootItem()->GetName()), &library)) return kErrNoMemory;
     m_libraries.push_back({path, library});
     library->CopyPropertiesFrom(*file->GetRootItem(), false);
+    InterfaceRef<ILibraryPropertyBag> usual, own;  // what the file doesn't say
+    const auto keeps = std::shared_ptr<CProjectData>(std::shared_ptr<void>(), &document);
+    if (CreateDatabasePropertyBag(usual.Var()) >= 0 && NewLibraryPropertyBag(keeps, library, own.Var()) >= 0)
+        CopyPropertyBag(usual.Get(), own.Get(), false);
     return AddMembers(*library, *file);
 }
 
@@ -180,7 +190,7 @@ MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, 
         if (child->GetURL(&url)) return kErrBadArg;
         const PathRef path(url, PathRefFormatPlatformIndependent());
         const auto isIt = [&](const PathRef& one) { return one.Compare(path, PathRef::kExact); };
-        if (std::ranges::any_of(*open, isIt)) return kErrBadArg;
+        if (std::ranges::any_of(*open, isIt) || open->size() >= kMostNested || !m_filesLeft--) return kErrBadArg;
         std::shared_ptr<CProjectData> file;
         MgErr err = LoadLibraryDocument(path, &file);
         if (!err) err = AddMembers(*child, *file);

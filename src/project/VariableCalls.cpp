@@ -7,6 +7,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "project/ProjectRefsPriv.h"
+#include "project/VariableItems.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDAttributes.h"
 #include "variable/AttributeNumbers.h"
@@ -268,7 +269,7 @@ zd::variable::VariableItem RootOf(CProjectItem& item, std::shared_ptr<const Vari
         const CProjectDataItem* const element = document && !path.empty() ? document->FindItemByPath(path) : nullptr;
         CProjectItem* const at = CProjectItem::FromDataItem(element);
         if (!at || !at->IsOfType(kItemTypeVariable)) return {};
-        return {at, std::make_shared<Variable>(zd::variable::PropertyBagToVariable(*GetBagOfItem(*at)))};
+        return {at, std::make_shared<Variable>(zd::variable::PropertyBagToVariable(*GetVariablePropertyBag(*at)))};
     };
     return zd::variable::GetRootVariable({&item, std::move(variable)}, find);
 }
@@ -321,7 +322,8 @@ MgErr AccessVariableProperty(const ItemPropertyCall& call) {
         return kErrGeneric;
     }
     const Row& row = kRows[id - kFirst];
-    auto variable = std::make_shared<const Variable>(zd::variable::PropertyBagToVariable(*GetBagOfItem(call.item)));
+    auto variable =
+        std::make_shared<const Variable>(zd::variable::PropertyBagToVariable(*GetVariablePropertyBag(call.item)));
     const bool isIndustrial = HasPack(*variable, zd::variable::kIndustrialPack);
     const zd::variable::IndustrialMode mode = zd::variable::GetIndustrialMode(*variable);
     if (id == kChannel || (id == kScanned && isIndustrial))

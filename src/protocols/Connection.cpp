@@ -100,10 +100,19 @@ std::vector<Held<Connection>> Connection::All() {
     return all;
 }
 
-void Connection::Open(uint32_t socket) {
+void Connection::BeginConnecting() {
     const std::lock_guard lock(m_mutex);
-    m_socket = socket;
-    m_state = kIdle;
+    m_state = kConnecting;
+}
+void Connection::Open(uint32_t socket) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state != kClosing) {
+            m_socket = std::exchange(socket, 0u);
+            m_state = kIdle;
+        }
+    }
+    if (socket) NCClose(socket);
 }
 Connection::State Connection::GetState() const {
     const std::lock_guard lock(m_mutex);

@@ -32,8 +32,8 @@ void NoteViewers(VirtualInstrument& of) {
          one = one->NextClone())
         isViewed = HasViewers(*one);
     master.flags7 = isViewed ? master.flags7 | vi7HasViewers : master.flags7 & ~vi7HasViewers;
-    const bool isAnyViewed = isViewed || std::any_of(All().begin(), All().end(),
-                                                     [](const auto& one) { return HasViewers(*one.first); });
+    const bool isAnyViewed =
+        isViewed || std::any_of(All().begin(), All().end(), [](const auto& one) { return HasViewers(*one.first); });
     FollowViewedPanels(isAnyViewed);
     WatchViewersEvents(isAnyViewed);
 }
@@ -102,9 +102,6 @@ MgErr AddRemoteFPObserver(VirtualInstrument& vi, FPConnection& connection, uint3
 }
 void RemoveObserver(VirtualInstrument& vi, const FPObserver* observer) {
     RemoveIf(vi, [observer](const FPObserver& one) { return &one == observer; });
-}
-void RemoveViewers(VirtualInstrument& vi) {
-    RemoveIf(vi, [](const FPObserver& one) { return one.IsActive() && !one.GetConnection()->isDebugging; });
 }
 void RemoveObservers(VirtualInstrument& vi) {
     if (All().empty()) return;
@@ -194,6 +191,7 @@ bool VIHasRemoteClients(const VirtualInstrument* vi) {
     return vi && vi->GetMasterVI()->flags7 & vi7HasViewers;
 }
 bool IsControlledElsewhere(const VirtualInstrument* vi) {
+    if (vi && vi->flags7 & vi7ShowsRemoteVI) return !VIHasRemoteFPObserver(vi);
     return VIHasRemoteClients(vi) && GetFirstRemoteFPObserver(vi);
 }
 

@@ -47,7 +47,7 @@ public:
 
     ControlState GetState() const { return m_state; }
     bool HasControl() const { return ::HasControl(m_state); }
-    const uint32_t since;  // MonotonicSeconds()
+    const uint32_t since;                    // MonotonicSeconds()
     uint32_t stateTime;                      // MonotonicSeconds() of the last change
     uint32_t controlEnds = kNoControlLimit;  // on the same clock
     PanelAlert alert;
@@ -82,7 +82,7 @@ public:
     bool isInSubPanel = false;
     VirtualInstrument* subPanelOwner = nullptr;   // whose subpanel shows the VI; null when that isn't known
     std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
-    std::vector<EventRegistration> toldEvents;  // that programs want to hear of
+    std::vector<EventRegistration> toldEvents;    // that programs want to hear of
     NetLoad load;
 };
 
@@ -93,7 +93,6 @@ const FPObservers& ObserversOf(const VirtualInstrument& vi);
 MgErr AddRemoteFPObserver(VirtualInstrument& vi, FPConnection& connection, uint32_t viRef, uint32_t viKey,
                           uint32_t ownerRef = 0);
 void RemoveObserver(VirtualInstrument& vi, const FPObserver* observer);
-void RemoveViewers(VirtualInstrument& vi);    // all but debuggers
 void RemoveObservers(VirtualInstrument& vi);  // all, and what others know of the VI
 RemoteFPObserver* FindRemoteFPObserver(const VirtualInstrument& vi, const FPConnection& connection);  // or null
 LocalFPObserver* FindOwnObserver(const VirtualInstrument& vi);

@@ -1,20 +1,24 @@
 #include "protocols/PanelClosing.h"
 
 #include "QXManager/Alerts.h"
+#include "debugger/ErrorTools.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
 #include "network/connect.h"
+#include "panel/Above.h"
 #include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/ServedVIs.h"
+#include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
 #include "vi/Above.h"
 #include "vi/VISet.h"
+#include "vi/VISettings.h"
 
 void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connection) {
     RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
@@ -25,6 +29,7 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
     if (viewer->HasControl() && !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere))
         FPServerTakeBackControl(vi, false, false);
     RemoveObserver(vi, viewer);
+    if (!CountViewers(vi) && FindOwnObserver(vi)) SetAlertString(vi, {});  // nobody to tell of any more
     if (!VIHasRemoteClients(&vi) && !IsPanelOpen(vi)) StopFollowingProgram(vi);
 }
 
@@ -92,6 +97,7 @@ void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
 }
 void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
+    if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
         auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
@@ -102,6 +108,11 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
         PostVIRefRelease(viKey);
     }
     RemoveObservers(its);
+}
+bool MayClosePanelForViewers(VirtualInstrument& vi) {
+    constexpr int32_t kCloseForAll = 44;
+    const bool isAsked = VIHasRemoteClients(&vi) && vi.Settings().callers.All().empty() && !gDebugSwitches.unattended;
+    return !isAsked || FPConfirmCloseRemotePanels(vi, kCloseForAll);
 }
 MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi) {
     if (!VIHasRemoteClients(&vi)) return kErrNone;
@@ -115,7 +126,7 @@ MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi) {
 bool FPConfirmCloseRemotePanels(VirtualInstrument& vi, int32_t text) {
     constexpr int32_t kNotices = 27000, kButtons = 11114, kCancel = 10, kClose = 2;
     const std::string cancel = GetAppIndString(kButtons, kCancel), close = GetAppIndString(kButtons, kClose);
-    if (AskUser(GetAppIndString(kNotices, text), {cancel, close}, 1) != 2 || !IsValidVI(&vi)) return false;
+    if (!TwoButtonAlertStd(GetAppIndString(kNotices, text), close, cancel, 2, {}) || !IsValidVI(&vi)) return false;
     FPCloseRemoteInstrumentsOfVI(vi);
     if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kControls);
     return true;

@@ -11,5 +11,5 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
 MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef);  // a program has closed it
 MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port);  // 1: he is none
 void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi);
-MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi);  // with its clones
+MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi);             // with its clones
 bool FPConfirmCloseRemotePanels(VirtualInstrument& vi, int32_t text);  // the user may want to let them see it

@@ -402,6 +402,7 @@ Held<FPClientConnection> FPClientConnection::Make(ProtocolGlobals& globals, cons
     *err = made ? made->Register() : MgErr{kErrNoMemory};
     if (*err) return {};
     const uint32_t flags = kApplyChanges_NoParticipation | kForPanels;
+    made->BeginConnecting();
     made->m_context = QXContext::Open(err, peerName, flags);
     if (*err == kErrNameIsTaken)
         made->m_context = QXContext::Open(err, peerName + " " + std::to_string(made->Serial()), flags);

@@ -123,16 +123,25 @@ MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi
                            uint32_t viKey, AutoDSHandle<>* packet);
 
 // The end of who looks.
+struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, or is to be
+    enum State : uint8_t { kNew, kRequested, kOpen } state = kNew;
+    bool takesControl = false;  // as soon as it is open
+    std::string name;
+    uint32_t viKey = 0;
+    VirtualInstrument* vi = nullptr;  // what has been made of it; forgotten before it goes
+    std::vector<Held<AsyncRef>> waiting;
+};
 class FPClientConnection final : public FPConnection {
 public:
     static Held<FPClientConnection> Make(ProtocolGlobals& globals, const NCAddr& peer, const std::string& peerName,
                                          MgErr* err);
     bool IsServingEnd() const override { return false; }
     uint64_t GetAppContext() const override;
-    uint32_t NumInstruments() const override { return instruments; }
+    uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()); }
     void Connected(uint32_t socket);  // which belongs to the connection from now on; greets the other end
+    void RequestVIs();                // those that have not been, once the other end has greeted
 
-    uint32_t instruments = 0;  // that show its panels
+    std::vector<std::unique_ptr<FPClientVIRec>> shown;
 
 private:
     FPClientConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName);

@@ -19,6 +19,7 @@
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewerEvents.h"
 #include "server/AccessLists.h"
+#include "vi/Above.h"
 #include "vi/VISet.h"
 #include "windows/Windows.h"
 
@@ -55,8 +56,7 @@ void Give(RemoteFPObserver& viewer, VirtualInstrument& vi, PanelText text, const
 void Decide(FPServerConnection& connection, VirtualInstrument& vi, bool mayControl) {
     RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
     if (!viewer) {
-        DbgMsg(kDWarnInternal)
-            << "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found";
+        DbgMsg(kDWarnInternal) << "FPServerConnection::SrvrFPClientRequestControllerPriv: no remote fpObserver found";
         return;
     }
     LocalFPObserver* const own = EnsureOwnObserver(vi);
@@ -139,7 +139,8 @@ void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi) {
     std::string text = PanelNotice(kPeerHasControl, {connection.peerName});
     viewer->controlEnds = kNoControlLimit;
     if (FindNextWaitingViewer(vi))
-        if (const uint32_t limit = LimitControl(*viewer, vi)) text += " " + PanelNotice(kForTime, {DurationText(limit)});
+        if (const uint32_t limit = LimitControl(*viewer, vi))
+            text += " " + PanelNotice(kForTime, {DurationText(limit)});
     SetAlertString(vi, text);
 }
 
@@ -183,9 +184,8 @@ void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells) {
 
 void FPProtocolGlobals::ScheduleControlTimeSweep(uint32_t seconds) {
     constexpr uint32_t kLongest = 1000000;  // then it looks once more
-    PostUserProcAfterDelay(std::min(seconds, kLongest) * 1000, [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        FPControlTimeSweep();
-    }, 0);
+    PostUserProcAfterDelay(
+        std::min(seconds, kLongest) * 1000, [](uint64_t, uint64_t, uint64_t, uint64_t) { FPControlTimeSweep(); }, 0);
 }
 void FPControlTimeSweep() {
     uint32_t next = kNoControlLimit;
@@ -256,8 +256,12 @@ void FPServerPanelPopupMenu(ObjectHeap* panel, Point where, bool allowsAll) {
     for (const int32_t one : {kYield, kShowAlert}) MenuEnableItem(menu, MenuFindItem(menu, one));
     if (command && kept.Get()) FPServerPanelPopupSelected(panel, command);
 }
-void ClickOnPanelControlledElsewhere(ObjectHeap* heap, Point where) {
+bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
+    VirtualInstrument* const vi = HeapGetVI(HeapGetTop(heap));
+    if (HidePanelNotice(vi, where)) return true;
+    if (!IsControlledElsewhere(vi)) return false;
     FPServerPanelPopupMenu(heap, where, true);
+    return true;
 }
 void FPServerToggleControl(VirtualInstrument& vi, bool regain) {
     const LocalFPObserver* const own = EnsureOwnObserver(vi);

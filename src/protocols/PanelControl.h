@@ -9,7 +9,7 @@ class FPServerConnection;
 void RequestControl(FPServerConnection& connection, VirtualInstrument& vi);
 void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi);  // he says that he knows
-void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi);       // the next one gets it, or the panel here
+void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi);  // the next one gets it, or the panel here
 MgErr FPServerSendControlTime(const RemoteFPObserver& viewer, uint32_t seconds);
 
 // From the viewer that has it. keeps: it stays here, and others wait; otherwise the next one gets it. The viewer hears

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "editor/Above.h"
 #include "graphs/Graph.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
@@ -40,8 +41,8 @@ MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode, const std::sha
     }
     return kErrNone;
 }
-MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode, const std::shared_ptr<const FPMsgContent>& content = {},
-                    uint32_t control = 0) {
+MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode,
+                    const std::shared_ptr<const FPMsgContent>& content = {}, uint32_t control = 0) {
     return SendToViewers(vi, opCode, content, control,
                          [](const RemoteFPObserver& viewer) { return viewer.connection.IsServingEnd(); });
 }
@@ -92,16 +93,17 @@ private:
     static void Later(uint64_t vi, uint64_t kind, uint64_t first, uint64_t second) {
         auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
         if (!IsValidVI(its)) return;
-        PanelListener().HandleEvent(VINotificationEvent(NotificationKind(kind), its, uint32_t(first), uint32_t(second)));
+        PanelListener().HandleEvent(
+            VINotificationEvent(NotificationKind(kind), its, uint32_t(first), uint32_t(second)));
     }
 };
 
 }  // namespace
 
 void FollowViewedPanels(bool on) {
-    static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged, kVIExecStateReserved,  kVIExecStateClearReserved,
-                                                  kVIExecStateIsFreeRun, kVIExecStateSetVIIdle, kDCOExecValueChanged,
-                                                  kDCOOperateValueChanged};
+    static constexpr NotificationKind kKinds[] = {
+        kVIExecStateIsChanged, kVIExecStateReserved, kVIExecStateClearReserved, kVIExecStateIsFreeRun,
+        kVIExecStateSetVIIdle, kDCOExecValueChanged, kDCOOperateValueChanged};
     static MagicCookie notifier;
     if (on == (notifier != 0)) return;
     if (on)
@@ -164,6 +166,39 @@ MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPC
     return connection.PostMessage(kFPServerFPDSUpdateStatus, viKey, std::make_shared<FPControlStatus>(status));
 }
 
+void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change) {
+    const FPBytes items(change.items.begin(), change.items.end());
+    const auto number = [](int32_t its) { return static_cast<uint32_t>(its); };
+    switch (change.kind) {
+        case MenuChange::kTracking:
+            FPSendRTMLockVIMenuBar(vi, change.isBlocked);
+            break;
+        case MenuChange::kInsertion: {
+            auto message = std::make_shared<FPMenuInsertion>();
+            message->arguments[0] = number(change.position);
+            message->arguments[1] = number(change.itemKind);
+            message->arguments[2] = number(change.count);
+            message->items = items;
+            SendToViewers(vi, kFPServerRTMInsertMenuItem, message);
+            break;
+        }
+        case MenuChange::kDeletion: {
+            auto message = std::make_shared<FPMenuDeletion>();
+            message->arguments[0] = number(change.itemKind);
+            message->arguments[1] = number(change.count);
+            message->items = items;
+            SendToViewers(vi, kFPServerRTMDeleteMenuItem, message);
+            break;
+        }
+        case MenuChange::kItemInfo: {
+            auto message = std::make_shared<FPMenuItemInfo>();
+            std::copy(std::begin(change.isPresent), std::end(change.isPresent), message->isPresent);
+            message->items = items;
+            SendToViewers(vi, kFPServerRTMSetMenuItemInfo, message);
+            break;
+        }
+    }
+}
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {
     if (!HasActiveObserver(&vi)) return kErrNone;
     return SendToViewers(vi, kFPServerRTMLockVIMenuBar, std::make_shared<FPPair>(lock, 0));

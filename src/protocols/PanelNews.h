@@ -1,6 +1,6 @@
-// What happens on a panel, told to those who see it on other machines; and what the user does there, told to the machine
-// whose program runs. Nothing happens for panels that nobody else sees. Errors are those of the first connection that
-// could not take the message. On the UI thread.
+// What happens on a panel, told to those who see it on other machines; and what the user does there, told to the
+// machine whose program runs. Nothing happens for panels that nobody else sees. Errors are those of the first
+// connection that could not take the message. On the UI thread.
 #pragma once
 #include "protocols/PanelMessages.h"
 

@@ -51,8 +51,8 @@ const uint8_t* Bytes(const std::string& text) {
     return reinterpret_cast<const uint8_t*>(text.data());
 }
 Point Measure(const std::string& text, const Rect& within, uint32_t layout) {
-    TextRecord* const record = TNew(&within, layout, Bytes(text), int32_t(text.size()), gStandardFonts.application,
-                                    kTextColor, kBackground);
+    TextRecord* const record =
+        TNew(&within, layout, Bytes(text), int32_t(text.size()), gStandardFonts.application, kTextColor, kBackground);
     Rect r = {};
     if (record) TGetTextBounds(record, nullptr, &r);
     TDispose(record);
@@ -71,6 +71,12 @@ void LayOut(PanelAlert* alert, const Rect& content) {
     const int32_t top = (content.top + content.bottom - size.v) / 2, left = (content.left + content.right - size.h) / 2;
     const auto v = int16_t(std::max(top, content.top + kMarginV)), h = int16_t(std::max(left, content.left + kMarginH));
     alert->place = {v, h, int16_t(v + size.v), int16_t(h + size.h)};
+}
+
+Rect FrameOf(const PanelAlert& alert) {
+    Rect frame = alert.place;
+    DInsetRect(&frame, -kMarginH, -kMarginV);
+    return frame;
 }
 
 }  // namespace
@@ -112,6 +118,13 @@ void ShowPanelAlert(VirtualInstrument& vi, bool on) {
     holder->alert.isShown = on;
     Invalidate(vi);
 }
+bool HidePanelNotice(VirtualInstrument* vi, Point click) {
+    const FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
+    if (!holder || !holder->alert.isShown) return false;
+    const Rect frame = FrameOf(holder->alert);
+    ShowPanelAlert(*vi, false);
+    return DPtInRect(PackPoint(click), &frame);
+}
 void ShowControlTimeLeft(VirtualInstrument& vi) {
     const FPObservers& its = ObserversOf(vi);
     if (its.empty()) return;
@@ -140,8 +153,8 @@ void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
     if (!holder || !holder->alert.isShown || holder->alert.text.empty()) return;
     PanelAlert& alert = holder->alert;
     LayOut(&alert, HeapWindowRect(heap));  // the window may have another size by now
-    Rect frame = alert.place, both;
-    DInsetRect(&frame, -kMarginH, -kMarginV);
+    Rect both;
+    const Rect frame = FrameOf(alert);
     if (!DSectRect(&outdated, &frame, &both)) return;
     SysPaintRect(&frame, kBackground);
     DDrawTextInRect(&alert.place, alert.isWrapped ? kWrapWords : kUnwrapped, Bytes(alert.text),

@@ -260,11 +260,14 @@ MgErr FPClientConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
         return kErrNotSent;
     }
     if (message->opCode != kFPClientUserUpdateDCODisplay) return kErrNone;
-    const KeyedVI of(message->viRef);
-    if (!of.program) return kErrNotSent;
+    const auto record = std::find_if(shown.begin(), shown.end(),
+                                     [message](const auto& one) { return one->viKey == message->viKey && one->vi; });
+    DataSpace* const space = record == shown.end() ? nullptr : (*record)->vi->Execution().DataBlock();
+    if (!space) return kErrNotSent;
     DisplayPayload payload;
     const auto control = static_cast<int32_t>(message->control);
-    if (const MgErr err = BuildDisplayPayload(of.program, control, kFPHeaderSize, false, nullptr, &payload)) return err;
+    if (const MgErr err = BuildDisplayPayload(space->Header(), control, kFPHeaderSize, false, nullptr, &payload))
+        return err;
     packet->Reset(payload.bytes);
     auto& display = Say<FPControlDisplay>(message);  // which begins alike
     display.control = message->control;

@@ -1,13 +1,15 @@
 #include "protocols/PanelProperties.h"
 
+#include <algorithm>
+
 #include "heapobjs/OHExtension.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ParamVectors.h"
 #include "qxrt/References.h"
 #include "server/Above.h"
-#include "server/ObjectRefs.h"
 #include "server/ObjectProperties.h"
+#include "server/ObjectRefs.h"
 #include "vi/Above.h"
 
 namespace {
@@ -33,22 +35,23 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     call->id[kIndex] = static_cast<uint32_t>(ref.GetObjIndex());
     for (const auto& one : ObserversOf(*ref.GetVI()))
         if (one->IsActive() && one->GetConnection()->IsServingEnd())
-            one->GetConnection()->PostMessage(kFPServerDoDDOAttrCall,
-                                              static_cast<const RemoteFPObserver&>(*one).viKey, call);
+            one->GetConnection()->PostMessage(kFPServerDoDDOAttrCall, static_cast<const RemoteFPObserver&>(*one).viKey,
+                                              call);
 }
 
 }  // namespace
 
-void TellViewersOfProperties(const QXObjRef& ref, const VectorRequest& request) {
+void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {
     if (!HasActiveObserver(ref.GetVI())) return;
     std::vector<PropEntry> written;
-    for (int32_t i = 0; i < request.count; i++)
-        if (CanBeTold(request.entries[i]) && !IsValueProperty(request.entries[i])) written.push_back(request.entries[i]);
+    std::copy_if(entries, entries + count, std::back_inserter(written),
+                 [](const PropEntry& one) { return CanBeTold(one) && !IsValueProperty(one); });
     if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     constexpr uint32_t kInsertVI = 0x72583C00;
-    if (HasActiveObserver(ref.GetVI()) && request.id != kInsertVI) Tell(ref, request.id, request.parameters, request.count);
+    if (HasActiveObserver(ref.GetVI()) && request.id != kInsertVI)
+        Tell(ref, request.id, request.parameters, request.count);
 }
 
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
@@ -64,14 +67,21 @@ MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
         ParamVector its(method != 0);
         err = its.Inflate(body, method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, {int32_t(classId), method});
         const auto count = static_cast<int32_t>(its.Entries().size());
+        const PropRow* const row = method ? QXObjClassMethodInfo(int32_t(classId), method) : nullptr;
+        uint64_t flags = row ? row->flags : 0;
+        for (int32_t i = 0; i < count && !method; i++)
+            flags |= QXObjPropEltFlags(int32_t(classId), its.Entries()[size_t(i)]);
+        if (!err && flags & kPropNotRemote) err = kErrForbidden;
         if (!err && method) {
             MethodRequest request;
+            request.options = kLocalRequest;
             request.id = method;
             request.parameters = its.Entries().data();
             request.count = count;
             err = ref->owner->ObjDoMethod(*ref, request);
         } else if (!err) {
             VectorRequest request;
+            request.options = kLocalRequest | kGoOnAfterErrors;
             request.entries = its.Entries().data();
             request.count = count;
             err = ref->owner->ObjAttrVector(*ref, request);

@@ -109,9 +109,9 @@ MgErr FPServerAddVIRecord(FPServerConnection& connection, uint32_t viRef, const 
     });
 }
 bool FPServerDeleteVIRef(FPServerConnection& connection, uint32_t viRef) {
-    const size_t removed = std::erase_if(connection.servedVIs, [viRef](const auto& one) { return one->viRef == viRef; });
-    if (!removed)
-        DbgMsg(kDWarnInternal) << "Could not find VIReference in m_viRefRecList, VIReference is " << viRef;
+    const size_t removed =
+        std::erase_if(connection.servedVIs, [viRef](const auto& one) { return one->viRef == viRef; });
+    if (!removed) DbgMsg(kDWarnInternal) << "Could not find VIReference in m_viRefRecList, VIReference is " << viRef;
     return removed;
 }
 

@@ -14,7 +14,8 @@ struct ServedVI {
     VirtualInstrument* vi = nullptr;
     explicit operator bool() const { return vi; }
 };
-ServedVI FindServedVI(const FPServerConnection& connection, uint32_t viKey);  // nothing for others, and once it has gone
+ServedVI FindServedVI(const FPServerConnection& connection,
+                      uint32_t viKey);  // nothing for others, and once it has gone
 FPServerVIRecord* FPFindServerVIRecord(const FPServerConnection& connection, uint32_t viRef);
 uint32_t FPServerVIRefOfVI(const FPServerConnection& connection, const VirtualInstrument* vi);  // 0: it isn't served
 
@@ -27,7 +28,8 @@ MgErr FPServerOpenVIForClient(FPServerConnection& connection, VirtualInstrument&
 MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef);
 void FPScheduleWebServerCloneRelease(VirtualInstrument& vi);  // if it was made for viewers, and none is left
 
-VirtualInstrument* FPFindVIByRemoteName(uint64_t context, const std::string& name);  // as viewers write it; null for none
+VirtualInstrument* FPFindVIByRemoteName(uint64_t context,
+                                        const std::string& name);  // as viewers write it; null for none
 
 // A viewer asks for a VI by its name, or once more by its key. What goes wrong he is told; the answer is for the log.
 MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string& name, uint32_t viKey,

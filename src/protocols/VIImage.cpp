@@ -54,7 +54,8 @@ public:
         const PathRef path = RealPath(vi.GetMasterVI()->Identity());
         uint64_t size = 0;
         std::error_code unknown;
-        if (std::filesystem::is_regular_file(path.ToString(PathRefFormatUnix()), unknown) && !FMOpen(&m_file, AutoPath(path), kOpenReadOnly, kDenyWriteOnly)) {
+        if (std::filesystem::is_regular_file(path.ToString(PathRefFormatUnix()), unknown) &&
+            !FMOpen(&m_file, AutoPath(path), kOpenReadOnly, kDenyWriteOnly)) {
             error = FGetEOF64(m_file, &size);
             m_size = size;
             return;

@@ -101,7 +101,8 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
     for (const EventRegistration& one : viewer->toldEvents)
         if (!isIn(wanted, one)) connection.PostMessage(kFPServerEventUnregister, viewer->viKey, Describe(one));
     for (const EventRegistration& one : wanted)
-        if (!isIn(viewer->toldEvents, one)) connection.PostMessage(kFPServerEventRegister, viewer->viKey, Describe(one));
+        if (!isIn(viewer->toldEvents, one))
+            connection.PostMessage(kFPServerEventRegister, viewer->viKey, Describe(one));
     viewer->toldEvents = std::move(wanted);
 }
 
@@ -113,8 +114,8 @@ void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, co
     if (!IsEventRegistered(source, event.event)) return;
     const std::string_view bytes(reinterpret_cast<const char*>(event.data.data()), event.data.size());
     const bool isCellEdit = event.event == kCellEditEvent || event.event == kCellEditQuestion;
-    const EventPtr its = GenerateEvent(source, event.event, bytes, ValueOf(vi, control),
-                                       isCellEdit ? CellSlotOf(control) : -1);
+    const EventPtr its =
+        GenerateEvent(source, event.event, bytes, ValueOf(vi, control), isCellEdit ? CellSlotOf(control) : -1);
     if (!its) return;
     if (IsQuestion(its->Data())) {
         const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
@@ -126,8 +127,13 @@ void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, co
     RaiseForViewer([&its] { OccurEvent(its); });
 }
 
+// After the answer to a question, which is on its way.
 void ViewersEventIsHandled(const ObjectHeap* panel) {
-    if (!panel || !IsValidObjHeap(panel) || IsPanelLocked(panel)) return;
-    if (const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(panel)))
-        viewer->connection.PostMessage(kFPServerEventUnlock, viewer->viKey);
+    const auto tell = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        const auto* const its = reinterpret_cast<const ObjectHeap*>(address);
+        if (!IsValidObjHeap(its) || IsPanelLocked(its)) return;
+        if (const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(its)))
+            viewer->connection.PostMessage(kFPServerEventUnlock, viewer->viKey);
+    };
+    if (panel) PostUserProcEvent(tell, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
 }

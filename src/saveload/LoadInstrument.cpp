@@ -142,8 +142,10 @@ public:
         LoadTypes();
         LoadOfKind();
         m_isLinked = !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode));
+        m_isShownOnly = m_load.flags & kLoadWithoutSubVIs && !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutCode));
         if (m_isLinked) LoadClasses();
-        if (m_isLinked) LoadProgram();
+        if (m_isLinked || m_isShownOnly) LoadProgram();
+        if (m_isShownOnly) MakeLinkObj();
     }
     bool IsLinked() const { return m_isLinked; }
 
@@ -176,7 +178,7 @@ public:
             Check(InitDataSpace(space), kLoadFailed);
             Check(m_vi->FPData().Init(*m_vi), kLoadFailed);
         }
-        if (m_isLinked) LoadPanel();
+        if (m_isLinked || m_isShownOnly) LoadPanel();
     }
     void EnterContext() {
         if (m_vi->GetKind() != kProbeVI && !(m_load.flags & kLoadWithoutLinks))
@@ -346,6 +348,19 @@ private:
     }
 
     // A VI whose code cannot be used is in memory, but broken.
+    bool LoadCode(VIProgram& program) {  // false: the VI is there without it
+        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program.block);
+        if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
+        if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);
+        if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadUncompress);
+        const std::span<uint8_t> patches = program.block ? program.block->PatchBlock() : std::span<uint8_t>();
+        if (!program.block || (!patches.empty() && PatchCode(patches, *program.block, true))) {
+            const uint16_t kind = m_vi->GetKind();
+            if (kind != kControlVI && kind != kUnsupportedVI && kind != kStatechartVI) m_vi->flags |= viCodeReleased;
+            return false;
+        }
+        return true;
+    }
     void LoadProgram() {
         auto* const program = new VIProgram;
         m_vi->SetProgram(program);
@@ -356,17 +371,8 @@ private:
                 return MgErr{kErrNone};
             });
         }
-        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program->block);
-        if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
-        if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);
-        if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadUncompress);
-        const std::span<uint8_t> patches = program->block ? program->block->PatchBlock() : std::span<uint8_t>();
-        if (!program->block || (!patches.empty() && PatchCode(patches, *program->block, true))) {
-            const uint16_t kind = m_vi->GetKind();
-            if (kind != kControlVI && kind != kUnsupportedVI && kind != kStatechartVI) m_vi->flags |= viCodeReleased;
-            return;
-        }
-        program->code = NewCProcs(*program->block);
+        if (!m_isShownOnly && !LoadCode(*program)) return;
+        program->code = m_isShownOnly ? NewCProcs(1) : NewCProcs(*program->block);
         if (!program->code) Check(kErrNoMemory, kLoadFailed);
 
         TypeMapOptions options;
@@ -434,6 +440,7 @@ private:
     LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false;
+    bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
 };
 
 // What the load reads from, for the length of a scope.
@@ -505,6 +512,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     });
     if (*err) return nullptr;
     const auto step = [&](OneOfMany& one, auto work) {
+        if (load.isCancelled && !one.error) one.error = MakeLoadError(kErrLoadStopped, kLoadFailed);
         if (one.error) return;
         source.SetCurrentVI(one.index);
         load.flags = one.identity.SameRecord(identity) ? flags : ofOthers;
@@ -517,7 +525,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         const bool isShown = !(flags & kLoadWithoutProgress);
         if (isShown && PostLoadProgress(kLoadsItem, one.identity, PathRef(one.identity.GetPath())) == kStopLoad)
             load.isCancelled = true;
-        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);
+        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
         loader.Prepare(one.identity);
     });
     // They find each other before anything else is loaded.

@@ -9,9 +9,12 @@ class IWebConnection;
 class QXObjRef;
 class VirtualInstrument;
 struct MethodRequest;
-struct VectorRequest;
+struct PropEntry;
 
 void GetLanguageCode(uint32_t language, PStr code);  // as in "zh-cn"
+// While changes on disk are delayed, items of projects stay as they are. These nest.
+void DelayMonitorNotifications(bool delay);
+bool MonitorNotificationsDelayed();
 
 int32_t FPPHandOverConnection(IWebConnection* connection);  // of a viewer of panels; 0: it is taken. Any thread
 void FPReleaseAdoptedConns();                               // all of them, before the web server goes
@@ -29,5 +32,5 @@ std::vector<ViewerInfo> ListPanelViewers(const VirtualInstrument& vi);
 MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);  // 1: there is none
 void TogglePanelControl(VirtualInstrument& vi, bool regain);  // it is kept here, or goes to who waits
 // A program has changed an object of its panel.
-void TellViewersOfProperties(const QXObjRef& ref, const VectorRequest& request);
+void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);

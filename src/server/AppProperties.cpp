@@ -76,6 +76,13 @@ MgErr ProjectSwitch(const Access& at) {
     return kErrNone;
 }
 
+// Folders of projects don't follow the disk as long as somebody delays them; these nest.
+MgErr DiskIsDelayed(const Access& at) {
+    if (at.IsRead()) return at.Give(MonitorNotificationsDelayed());
+    DelayMonitorNotifications(at.TakeBool());
+    return kErrNone;
+}
+
 // The application and its user.
 
 MgErr Name(const Access& at) {
@@ -375,6 +382,7 @@ constexpr Property kProperties[] = {
     {146, ItsProject},
     {150, Constant},
     {153, ServerLists},
+    {162, DiskIsDelayed},
     {168, ProjectSwitch},
     {169, ProjectSwitch},
     {170, False},
@@ -419,7 +427,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 72, 74, 93, 153, 168, 169};
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 72, 74, 93, 153, 162, 168, 169};
     const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

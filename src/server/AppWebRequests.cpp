@@ -1,6 +1,7 @@
 #include "server/AppWebRequests.h"
 
 #include "protocols/PanelReports.h"
+#include "protocols/ViewedPanels.h"
 #include "qxrt/Time.h"
 #include "server/AppMethodsPriv.h"
 #include "server/MethodParameters.h"
@@ -100,6 +101,11 @@ MgErr GetPanelLoad(const AppCall& call) {
 
 namespace {
 
+class FPNewClientAsyncRef final : public MethAsyncRef {
+public:
+    FPNewClientAsyncRef() : MethAsyncRef(nullptr) {}
+    const char* GetClassName() const override { return "FPNewClientAsyncRef"; }
+};
 class WebServerConfAsyncRef final : public MethAsyncRef {
 public:
     explicit WebServerConfAsyncRef(AppRefCore* itsOwner) : MethAsyncRef(itsOwner) {}
@@ -107,6 +113,45 @@ public:
 };
 
 }  // namespace
+
+namespace {
+
+struct PanelElsewhere {  // the VI, the server and its port, as these methods take them
+    explicit PanelElsewhere(const AppCall& call)
+        : vi(call.given.Text(1)), server(call.given.Text(2)), port(call.given.Number(3, kUsualPort)) {}
+    bool IsValid() const { return !vi.empty() && !server.empty() && port > 0 && port <= UINT16_MAX; }
+    static constexpr int32_t kUsualPort = 8000;
+    const std::string vi, server;
+    const int32_t port;
+};
+
+}  // namespace
+
+MgErr OpenRemotePanel(const AppCall& call) {
+    const PanelElsewhere panel(call);
+    if (!panel.IsValid()) return kErrBadArg;
+    const auto made = Held<FPNewClientAsyncRef>::Adopt(new (std::nothrow) FPNewClientAsyncRef);
+    if (!made) return kErrNoMemory;
+    const auto port = static_cast<uint16_t>(panel.port);
+    AsyncRef* const requester = call.request.pending ? made.get() : nullptr;
+    const MgErr err = FPOpenRemotePanel(panel.vi, panel.server, port, call.given.Bool(4, true), requester);
+    if (err != kErrInProgress || !requester) return err == kErrInProgress ? MgErr{kErrNone} : err;
+    made->AddRef();
+    *call.request.pending = made.get();
+    return err;
+}
+MgErr CloseRemotePanel(const AppCall& call) {
+    const PanelElsewhere panel(call);
+    return panel.IsValid() ? FPCloseRemotePanel(panel.vi, panel.server, static_cast<uint16_t>(panel.port))
+                           : MgErr{kErrBadArg};
+}
+MgErr ControlRemotePanel(const AppCall& call) {
+    constexpr uint32_t kTakes = 2051;
+    const PanelElsewhere panel(call);
+    if (!panel.IsValid()) return kErrBadArg;
+    return VSFPClientControlRightAction(panel.vi, panel.server, static_cast<uint16_t>(panel.port),
+                                        call.request.id == kTakes);
+}
 
 MgErr ReconfigureWebServer(const AppCall& call) {
     if (!call.request.pending) return kErrBadArg;

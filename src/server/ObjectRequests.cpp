@@ -120,20 +120,21 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     const bool goesOn = request.options & kGoOnAfterErrors;
     request.error = kErrNone;
     request.errorIndex = 0;
-    for (int32_t i = 0; i < request.count; i++) {
-        PropEntry& entry = request.entries[i];
+    int32_t done = 0;
+    for (; done < request.count; done++) {
+        PropEntry& entry = request.entries[done];
         if (!entry.data && !RunsWithoutData(entry)) continue;
         const MgErr err = AccessProperty(ref, request.options, entry);
         if (!err) continue;
         if (!request.error) {
             request.error = err;
-            request.errorIndex = i + 1;
+            request.errorIndex = done + 1;
         }
-        ClearAnswers(&entry, goesOn ? 1 : request.count - i);
-        if (!goesOn) return err;
+        ClearAnswers(&entry, goesOn ? 1 : request.count - done);
+        if (!goesOn) break;
     }
-    if (VIHasRemoteClients(ref.GetVI())) TellViewersOfProperties(ref, request);
-    return kErrNone;
+    if (VIHasRemoteClients(ref.GetVI())) TellViewersOfProperties(ref, request.entries, done);
+    return goesOn ? kErrNone : request.error;
 }
 
 // Two methods read and write a property that the first parameter names, as a list of ids.

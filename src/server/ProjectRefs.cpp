@@ -4,6 +4,7 @@
 #include "qxrt/References.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
+#include "server/SceneRefs.h"
 #include "typedesc/ObjectClasses.h"
 #include "windows/EventQueue.h"
 
@@ -13,7 +14,7 @@ bool IsProjRefClass(int32_t classId) {
     for (const int32_t one : {kProject, kItem, kVariable, kTagSet, kProvider, kCopyOperation, kItemType, kCopyItem,
                               kCopyConflict, kCopyExpert, kFilesViewItem})
         if (QXObjClassIsA(classId, one)) return true;
-    return false;
+    return IsSceneRefClass(classId);
 }
 
 uint32_t RegisterProjRef(ProjRef& ref) {

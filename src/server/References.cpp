@@ -130,17 +130,19 @@ uint64_t ContextOfAppRefnum(uint32_t application) {
 void ForgetApplication(uint64_t context) {
     ForgetAppServices(context);
     RefTables& its = TheRefs();
-    std::vector<Held<ServerRef>> projects;  // without the lock
-    const RefLock lock(its.mutex);
-    projects = its.TakeProjectRefsLocked(context);
-    const auto found = its.applications.find(context);
-    if (found == its.applications.end()) return;
-    const RefsOfApplication gone = std::move(found->second);
-    its.applications.erase(found);
-    if (!gone.application) return;
-    its.ForgetNumberLocked(gone.application->selfRefnum);
-    for (const uint32_t refnum : gone.refnums) its.ForgetNumberLocked(refnum);
-    for (const uint32_t refnum : gone.targets) its.ForgetNumberLocked(refnum);
+    std::vector<Held<ServerRef>> projects;  // whose items learn, without the lock, that nobody refers to them
+    {
+        const RefLock lock(its.mutex);
+        projects = its.TakeProjectRefsLocked(context);
+        if (const auto found = its.applications.find(context); found != its.applications.end()) {
+            const RefsOfApplication gone = std::move(found->second);
+            its.applications.erase(found);
+            if (gone.application) its.ForgetNumberLocked(gone.application->selfRefnum);
+            for (const uint32_t refnum : gone.refnums) its.ForgetNumberLocked(refnum);
+            for (const uint32_t refnum : gone.targets) its.ForgetNumberLocked(refnum);
+        }
+    }
+    for (const Held<ServerRef>& one : projects) static_cast<ProjRef&>(*one).Close();
 }
 
 uint32_t NewAppRef(AppRefCore& application) try {

@@ -85,8 +85,9 @@ thread_local Postponed* tPostponed;
 thread_local bool tReleasesPostponed;
 
 int64_t ReleasePostponed() {
+    constexpr size_t kRoomForOne = 16 * 1024;  // else it is postponed again, for ever
     int64_t released = 0;
-    if (!tPostponed || tReleasesPostponed || IsStackShort()) return released;
+    if (!tPostponed || tReleasesPostponed || IsStackShort(kRoomForOne)) return released;
     tReleasesPostponed = true;
     while (Postponed* const first = tPostponed) {
         tPostponed = first->next;

@@ -257,6 +257,7 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
     metres.SetUnits(units);
     StdNumeric* const number = Add(metres.Canonical(), {10, 10, 30, 110}, "%.1f");
     Label* const unit = AddText(number, kUnitLabelPart, {10, 115, 30, 180}, kEditable);
+    number->bounds.right = 180;
     ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
     Set(number, 1.5);
     Open();

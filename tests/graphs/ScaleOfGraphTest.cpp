@@ -52,6 +52,26 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     EXPECT_EQ(2, number.value.GetDouble());
 }
 
+TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Label* const unit = AddText(graph, kYUnitLabelPart, {125, 100, 145, 160}, kEditable);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
+    ObjListBringToFront(graph->partsList, unit);
+    Show();
+    const struct {
+        const char *typed, *unit;
+        double multiplier;
+    } cases[] = {{"cm", "cm", 100}, {"kg", "cm", 100}, {"km", "km", 0.001}};
+    for (const auto& c : cases) {
+        ClickAt(105, 135);
+        TSetSelection(unit->textRec, 0, 100);
+        Type(c.typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(c.unit, StrOf(unit->GetText())) << c.typed;
+        EXPECT_DOUBLE_EQ(c.multiplier, y->map.multiplier) << c.typed;
+    }
+}
+
 TEST_F(ScaleOfGraphThreadTest, ADraggedTickSetsTheDistanceOfMarkers) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
     graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};

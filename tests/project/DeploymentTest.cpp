@@ -306,6 +306,117 @@ TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {
     EXPECT_EQ(conflict.TestState(), kHResultFail);
 }
 
+// A framework that deploys documents as assemblies.
+class AssemblyFramework : public IpzOrvel4, public IpzServiceProvider {
+public:
+    AssemblyFramework(IpzOrvel4* orvel, std::string* log)
+        : m_orvel(InterfaceRef<IpzOrvel4>::Share(orvel)), m_log(log) {}
+    virtual ~AssemblyFramework() = default;
+    static const InterfaceMapEntry* GetInterfaceMap() {
+        using Self = AssemblyFramework;
+        static const InterfaceMapEntry map[] = {FaceOf<Self, IpzOrvel4>(kIpzOrvel4Id),
+                                                FaceOf<Self, IpzServiceProvider>(kIpzServiceProviderId), kNoMoreFaces};
+        return map;
+    }
+    HResult QueryInterface(const InterfaceId& id, void** out) override = 0;
+    uint32_t AddRef() override = 0;
+    uint32_t Release() override = 0;
+
+    HResult BindToItem(const CZDIM* item, IUnknown** out) override {
+        if (!QXGuidEqual(item->type, kItemTypeDocument)) return m_orvel->BindToItem(item, out);
+        return *out = NewComObject<Face>(), kHResultOK;
+    }
+    HResult QueryService(const InterfaceId& service, const InterfaceId& id, void** out) override {
+        if (service == kIqxProjectAssemblyServiceId)
+            return *out = static_cast<IqxProjectAssemblyService*>(NewComObject<Service>(m_log)), kHResultOK;
+        const InterfaceRef its(QueryFor<IpzServiceProvider>(m_orvel.Get(), kIpzServiceProviderId));
+        return its->QueryService(service, id, out);
+    }
+    HResult GetProviderByID(QXGuidType id, IUnknown** out) override { return m_orvel->GetProviderByID(id, out); }
+    HResult AdviseChangeSink(IpzChangeNotify* sink) override { return m_orvel->AdviseChangeSink(sink); }
+    HResult UnadviseChangeSink(IpzChangeNotify* sink) override { return m_orvel->UnadviseChangeSink(sink); }
+    HResult GetProviderIDs(QXGuidType** out, uint32_t* count) override { return m_orvel->GetProviderIDs(out, count); }
+    HResult GetProvidersForCategory(const QXGuidType*, uint32_t, QXGuidType**, uint32_t*) override { return 1; }
+    HResult EnumItemRecords(IEnumZDIM** out) override { return m_orvel->EnumItemRecords(out); }
+    HResult GetProvidersForItemType(const QXGuidType*, IEnumZDIM**) override { return 1; }
+    HResult BulkBindItems(IEnumZDIM*, uint64_t, uint32_t) override { return 1; }
+    HResult GetCleanupObject(IUnknown** out) override { return m_orvel->GetCleanupObject(out); }
+
+private:
+    struct Face : OneFace<IqxAssemblyDeploymentSupport, kIqxAssemblyDeploymentSupportId> {
+        HResult HasDeployedVariable() override { return kHResultOK; }
+        HResult GetAssemblyName(wchar_t** out) override { return GiveWideStr("Doc", out); }
+        HResult Assembly5() override { return 1; }
+        HResult Assembly6() override { return 1; }
+    };
+    struct Assembly : OneFace<IqxAssemblyObject, kIUnknownId> {
+        explicit Assembly(std::string* itsLog) : log(itsLog) {}
+        HResult GetState() override { return kHResultOK; }
+        HResult Complete(void*) override { return *log += "complete; ", kHResultOK; }
+        HResult CleanUp() override { return *log += "clean up; ", kHResultOK; }
+        std::string* const log;
+    };
+    struct Context : OneFace<IqxAssemblyDeployContext, kIqxAssemblyDeployContextId> {
+        explicit Context(std::string* itsLog) : log(itsLog) {}
+        HResult GetAssemblies(uint32_t* count, IqxAssemblyObject*** out) override {
+            InterfaceList<IqxAssemblyObject> all;
+            all.emplace_back(NewComObject<Assembly>(log));
+            return GiveInterfaces(std::move(all), count, out);
+        }
+        HResult End() override { return *log += "end; ", kHResultOK; }
+        std::string* const log;
+    };
+    struct Deployment : OneFace<IqxAssemblyDeploymentWrapper, kIqxAssemblyDeploymentWrapperId> {
+        explicit Deployment(std::string* itsLog) : log(itsLog) {}
+        HResult Expand(uint32_t count, const CZDIM* items, IUnknown** context, uint32_t* found, CZDIM** out) override {
+            *context = NewComObject<Context>(log);
+            *out = static_cast<CZDIM*>(std::calloc(count, sizeof(CZDIM)));
+            for (*found = 0; *found < count; ++*found) ItemIdentifier::Assign(&(*out)[*found], items[*found]);
+            return kHResultOK;
+        }
+        HResult BeginProcessing(uint32_t* steps) override { return *steps = 2, kHResultOK; }
+        HResult DoNextStep(HResult* status, wchar_t** message) override {
+            *status = kHResultOK;
+            return GiveWideStr("sent", message), ++done == 2;
+        }
+        HResult EndDeployment(uint32_t isCancelled) override {
+            return *log += isCancelled ? "cancelled; " : "", kHResultOK;
+        }
+        std::string* const log;
+        int32_t done = 0;
+    };
+    struct Service : OneFace<IqxProjectAssemblyService, kIqxProjectAssemblyServiceId> {
+        explicit Service(std::string* itsLog) : log(itsLog) {}
+        HResult CreateAssemblyDeployment(IqxAssemblyDeploymentWrapper** out) override {
+            return *out = NewComObject<Deployment>(log), kHResultOK;
+        }
+        std::string* const log;
+    };
+    const InterfaceRef<IpzOrvel4> m_orvel;
+    std::string* const m_log;
+};
+
+TEST_F(ProjectDeploymentThreadTest, AssembliesComeAfterTheOtherItems) {
+    const InterfaceRef framework(NewComObject<AssemblyFramework>(project->GetOrvel(), &World().log));
+    Report report;
+    DeployRequest request = Request({"a", "Parts", "b"}, &report);
+    request.orvel = framework.Get();
+    World().assemblyItems = {IdentityOf("a"), IdentityOf("b")};
+    EXPECT_EQ(DeployProjectItems(request), 0);
+    EXPECT_EQ(report.text, "4 5 6 8 [Deploying Parts\nyes] [sent] [sent] 20 ");
+    EXPECT_TRUE(World().log.ends_with("complete; clean up; end; ")) << World().log;
+
+    Report onlyAssemblies;
+    request.dialog = &onlyAssemblies;
+    request.mode = 1;
+    EXPECT_EQ(DeployProjectItems(request), 0);
+    EXPECT_EQ(onlyAssemblies.text, "4 5 6 8 [sent] [sent] 20 ");
+    World().log.clear();
+    World().onItem = [](IqxProjectItem&) { return kHResultFail; };
+    EXPECT_EQ(DeployProjectItems(request), kHResultFail) << "they could not be built";
+    EXPECT_EQ(World().log.find("sent"), std::string::npos);
+}
+
 // As nodes of programs call, with the answer first.
 struct Program {
     const Held<AppRefCore> application = ResolveQXAppRef(static_cast<uint32_t>(-1));

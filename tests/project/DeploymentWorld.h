@@ -75,6 +75,7 @@ public:
     std::function<HResult(IqxProjectItem&)> onItem;  // when it is deployed
     std::function<void(IUnknown* orvel)> onProvider;
     std::string log;
+    std::vector<ItemIdentifier> assemblyItems;  // what there is to copy of assemblies
     std::vector<std::string> deviceItems;
     uint32_t hostSteps = 1;
     HResult hostStatus = kHResultOK;
@@ -296,6 +297,7 @@ private:
             if (its) its->GetItems(&count, &items);
             for (uint32_t i = 0; i < count; i++) m_items.emplace_back(items[i]);
             std::free(items);
+            if (!its) m_items = s_world->assemblyItems;
         }
         HResult GetItemInfo(const CZDIM*, IpcExpertInfo** out) override {
             return *out = NewComObject<Info>(), kHResultOK;

@@ -13,7 +13,7 @@ class InstalledProjectTest : public testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, settingsFile.empty() ? nullptr : settingsFile.c_str()));
     }
     void TearDown() override { StopEngineCore(); }
     static void PumpThrice() {  // projects close in turns of their own
@@ -33,4 +33,5 @@ protected:
         return project;
     }
     TempFolder folder;
+    std::string settingsFile;  // that the engine starts with; empty: none
 };

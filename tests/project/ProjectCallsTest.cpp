@@ -2,6 +2,10 @@
 #include "InstalledProject.h"
 #include "UDClass/SavedClasses.h"
 #include "context/ContextConfig.h"
+#include "context/QXContext.h"
+#include "project/ItemIdentifiers.h"
+#include "project/PluginPrograms.h"
+#include "project/ProjectItemUI.h"
 #include "project/ProjectRefs.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
@@ -9,6 +13,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 
 namespace {
 
@@ -141,6 +146,23 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
 }
 
+// Programs that end with their application keep nothing open.
+TEST_F(ProjectCallsTest, ReferencesGoWithTheirApplication) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    MgErr err = kErrNone;
+    QXContext* const context = QXContext::Open(&err, MakeUniqueContextName());
+    ASSERT_TRUE(context);
+    const uint32_t refnum = NewItemRefnum(*ApplicationOf(context->GetNumber()), project, kProjectRefClass);
+    project->EndCreation();
+    PumpThrice();
+    EXPECT_EQ(CProject::All().size(), 1u);
+    context->CloseNow();
+    EXPECT_EQ(GetItemOfRefnum(refnum), nullptr);
+    PumpThrice();
+    EXPECT_TRUE(CProject::All().empty());
+}
+
 TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     constexpr uint32_t kOpenLibrary = 2085, kDisplayName = 0x4D10E800, kVersion = 0x4D10E801, kMembers = 0x35B53C08,
                        kScope = 0x4D10E401, kLock = 0x4D10E403, kQualifiedName = 0x4D10E81D, kIsPacked = 0x4D10E823;
@@ -175,11 +197,49 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     uint32_t lock = 0;
     EXPECT_EQ(0, Do(library, kLock, {{GetUInt32TDR(), &lock}}));
     EXPECT_EQ(lock, 1u);
+    constexpr uint32_t kMark = 0x4D10E81A;
+    uint8_t on = 1;
+    EXPECT_EQ(0, Access(library, kMark, GetBooleanTDR(), &on, false));
+    EXPECT_EQ(Bool(library, kMark), 1);
     const std::pair<uint32_t, MgErr> kWrites[] = {{kDisplayName, 1043}, {kVersion, 53}, {kQualifiedName, 1029}};
     for (const auto& [property, err] : kWrites) {
         QXLocalValue text(GetStringTDR());
         EXPECT_EQ(err, Access(library, property, text.type, text.data, false)) << std::hex << property;
     }
+}
+
+// As an image holds one: texts, paths, names and identities, the number of the library's path, and the library.
+TEST_F(ProjectCallsTest, LibrariesOpenFromDataWithoutAFile) {
+    constexpr uint32_t kFromData = 2450, kQualifiedName = 0x4D10E81D, kFirstPath = 4;
+    const auto word = [](uint32_t value) {
+        std::string bytes;
+        for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
+        return bytes;
+    };
+    const auto text = [&](const std::string& its) { return word(static_cast<uint32_t>(its.size())) + its + '\0'; };
+    const std::string texts = text("Given.qxlib") + text("{ABC740D6-F254-4BBC-5675-8858F35B820E}"),
+                      paths = word(0) + word(0), names = word(1) + word(0), identities = word(kFirstPath) + word(0);
+    const std::string library = word(0x8F219B25) + word(2) + word(0x22308000) + word(9) + word(0) + word(0) + word(1) +
+                                word(0) + word(0) + word(0) + word(0) + word(0);
+    const auto open = [&](uint32_t path, size_t missing) {
+        std::string bytes;
+        for (const std::string* const list : {&texts, &paths, &names, &identities})
+            bytes += word(static_cast<uint32_t>(list->size()));
+        bytes += texts + paths + names + identities + word(path) + library;
+        QXLocalArray data(kTCUInt8);
+        const auto size = static_cast<int32_t>(bytes.size() - missing);
+        EXPECT_EQ(0, data.SetNumericArray(kTCUInt8, bytes.data(), size));
+        uint32_t refnum = 0;
+        CalledMethod call(kFromData, {{GetUInt32TDR(), &refnum}, {data.type, data.data}});
+        const MgErr err = application->AppDoMethod(application->selfRefnum, call);
+        if (refnum) refnums.push_back(refnum);
+        return std::pair(err, refnum);
+    };
+    EXPECT_EQ(open(77, 0).first, kErrBadArg) << "there is no such path";
+    for (const size_t missing : {1, 30, 48, 52, 60, 120, 150}) EXPECT_NE(open(kFirstPath, missing).first, 0) << missing;
+    const auto [err, refnum] = open(kFirstPath, 0);
+    ASSERT_EQ(err, 0);
+    EXPECT_EQ(Text(refnum, kQualifiedName), "Given.qxlib");
 }
 
 // Of interfaces that a class has in common with its parents each counts once.
@@ -234,6 +294,27 @@ TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
         EXPECT_EQ(found, search.found) << search.name;
         EXPECT_EQ(isFound == 1, *search.found != 0) << search.name;
     }
+
+    // The same by the class's file.
+    constexpr uint32_t kListMembers = 2421;
+    const auto list = [&](const char* file, int32_t scope) {
+        QXLocalArray names(MakeArrayTD(1, GetStringTDR()));
+        QXLocalValue path(GetPathTDR());
+        EXPECT_EQ(0, P(folder / file).CopyToPath(static_cast<Path*>(path.data)));
+        CalledMethod call(
+            kListMembers,
+            {{{}, nullptr}, {names.type, names.data}, {{}, nullptr}, {path.type, path.data}, {GetInt32TDR(), &scope}});
+        std::string all = std::to_string(application->AppDoMethod(application->selfRefnum, call));
+        for (int32_t i = 0; i < names.ArrayElementCount(); i++) {
+            std::string name;
+            names.Element(i).GetString(&name);
+            all += " " + name;
+        }
+        return all;
+    };
+    EXPECT_EQ(list("Flat.qxclass", 1), "0 Turn.vi Area.vi Make.vi");
+    EXPECT_EQ(list("Flat.qxclass", 5), "1602");
+    EXPECT_EQ(list("Lost.qxclass", 1), "1598");
 }
 
 TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
@@ -266,6 +347,85 @@ TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
     EXPECT_EQ(1043, Access(variable, kFirst, GetUInt32TDR(), &deadband, false));
     uint32_t number = 0;
     EXPECT_EQ(static_cast<MgErr>(0x8BBB0053), Access(variable, kFirst + 0x8B, GetUInt32TDR(), &number));
+}
+
+// A module beside the engine's own.
+class ProjectModulesTest : public ProjectCallsTest {
+protected:
+    void SetUp() override {
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::filesystem::copy_file(built / "tests/wizards.so", folder / "wizards.pzx");
+        const std::string own = built / "standins/Framework/Providers", path = folder / "";
+        folder.Write("engine.conf",
+                     "[QXRT]\nprojectProviderSearchPaths=\"" + own + ":" + path.substr(0, path.size() - 1) + "\"\n");
+        settingsFile = folder / "engine.conf";
+        ProjectCallsTest::SetUp();
+    }
+};
+struct FaceWithMenu : IqxProjectItemNewMenu {
+    HResult QueryInterface(const InterfaceId& id, void** out) override {
+        if (id != kIqxProjectItemNewMenuId) return engines ? engines->QueryInterface(id, out) : kHResultFail;
+        *out = this;
+        return kHResultOK;
+    }
+    uint32_t AddRef() override { return 1; }
+    uint32_t Release() override { return 1; }
+    HResult GetMenuCategories(QXGuidType** out, uint32_t* count) override {
+        *count = 1;
+        *out = static_cast<QXGuidType*>(std::malloc(sizeof(QXGuidType)));
+        **out = MakeGuid(9, 9, 9, 9);
+        return kHResultOK;
+    }
+    IUnknown* engines = nullptr;
+};
+
+TEST_F(ProjectModulesTest, ProgramsMakeItemsAsModulesOfferThem) {
+    constexpr uint32_t kProviders = 0x27109411, kProviderId = 0x46E29C01, kItsProject = 0x46E29C00,
+                       kCreatable = 0x35B53C17, kTypeName = 0x2707F400, kTypeParent = 0x2707F404,
+                       kTypeChildren = 0x2707F405, kCreate = 0x2707F000, kScan = 0x27109045, kState = 0x27109047;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Parts" Type="Folder"/>
+        </Item>)");
+    ASSERT_TRUE(project);
+    const uint32_t refnum = refnums.emplace_back(NewItemRefnum(*application, project, kProjectRefClass));
+    uint32_t wizards = 0;
+    for (const uint32_t provider : Refs(refnum, kProviders))
+        if (Text(provider, kProviderId).starts_with("{00000005-")) wizards = provider;
+    ASSERT_TRUE(wizards);
+    EXPECT_EQ(CompareProjRefs(Ref(wizards, kItsProject), refnum), 1);
+
+    CProjectItem* const parts = project->FindDescendantByName("Parts");
+    FaceWithMenu face;
+    ItemIdentifier identity;
+    parts->GetIdentity(&identity);
+    ASSERT_TRUE(parts->GetItemUI());
+    CpzProvider* const provider = CpzProvider::FindProvider(&identity);
+    ASSERT_TRUE(provider);
+    parts->SetItemUI(nullptr);
+    ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, &face, &face.engines), kHResultOK);
+    parts->SetItemUI(&face);
+    const uint32_t item = refnums.emplace_back(NewItemRefnum(*application, parts));
+    const std::vector<uint32_t> types = Refs(item, kCreatable);
+    ASSERT_EQ(types.size(), 1u) << "what belongs into something that nobody offers isn't offered either";
+    EXPECT_EQ(Text(types[0], kTypeName), "Rack");
+    const std::vector<uint32_t> cards = Refs(types[0], kTypeChildren);
+    ASSERT_EQ(cards.size(), 1u);
+    const uint32_t rack = Ref(cards[0], kTypeParent);
+    EXPECT_EQ(CompareProjRefs(rack, types[0]), 1);
+    uint32_t made = 0, state = 0;
+    EXPECT_EQ(0, Do(cards[0], kCreate, {{GetUInt32TDR(), &made}}));
+    refnums.push_back(made);
+    EXPECT_EQ(GetItemOfRefnum(made), parts);
+    for (const uint32_t one : {types[0], rack}) ProjRefRelease(one);  // the tree goes, but not what is held of it
+    EXPECT_EQ(Text(cards[0], kTypeName), "Card");
+    EXPECT_EQ(Number(cards[0], kTypeParent), 0u);
+
+    EXPECT_EQ(0, Do(refnum, kScan, {}));
+    uint32_t which = item;
+    EXPECT_EQ(0, Do(refnum, kState, {{GetUInt32TDR(), &state}, {GetUInt32TDR(), &which}}));
+    EXPECT_EQ(state, 42u);
+    parts->SetItemUI(nullptr);
+    face.engines->Release();
+    project->EndCreation();
 }
 
 // What isn't XML would keep the project from being saved.

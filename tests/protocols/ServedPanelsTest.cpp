@@ -1,25 +1,70 @@
 // A viewer sees the panel of a program that runs here, takes control of it, and operates it.
 #include "context/ContextService.h"
+#include "dialogs/DialogService.h"
+#include "events/EventRecords.h"
+#include "events/FlatEvents.h"
 #include "execsys/LoadingPrograms.h"
+#include "execsys/PostedProcedures.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/StringUtils.h"
+#include "panel/Above.h"
+#include "panel/EventPanel.h"
 #include "protocols/FPObserver.h"
+#include "protocols/PanelClosing.h"
 #include "protocols/PanelControl.h"
+#include "protocols/PanelProperties.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
+#include "server/ObjectRefs.h"
+#include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/VIDisposal.h"
+#include "windows/WindowManager.h"
 
 namespace {
 
 constexpr int32_t kStop = 42;
+constexpr uint32_t kNumber = 11;  // the UID of the control that it is written into
 
-// A loop that ends when its control says so, and then writes its indicator.
+// What a program asks its user, as compiled code does.
+struct Question {
+    PostedProcBlock posted = {};
+    void* reserved = nullptr;
+    LStrHandle message = nullptr, first = nullptr, second = nullptr;
+    uint8_t* answer = nullptr;
+    uint8_t isYes = 0;
+
+    explicit Question(const char* text) {
+        EXPECT_EQ(0, StdStringToLStrHandleSafe(text, &message));
+        posted.done = AllocOccur();
+        posted.waitHandler = AllocOccurHdlr(
+            posted.done, [](void* element) { EnQRunQ(*static_cast<QE**>(element)); }, &posted.caller);
+        answer = &isYes;
+    }
+    ~Question() {
+        DeallocOccurHdlr(posted.waitHandler);
+        DeallocOccur(posted.done);
+        DSDisposeHandle(reinterpret_cast<UHandle>(message));
+    }
+};
+Question* gQuestion;
+
+// A loop that ends when its control says so, asks its question if it has one, and then writes its indicator.
 int64_t RunsUntilItIsToldToStop(DSHeader* program, QE* element, int64_t state) {
-    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    constexpr int64_t kHasAnswer = kDiagram + 1;
+    constexpr int32_t kTwoButtons = 2;
+    if (state != kDiagram && state != kHasAnswer) return LoadedVI::Run(program, element, state);
     int32_t wanted = 0;
     EXPECT_EQ(0, ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr));
-    if (wanted != kStop && !element->rAction) return state;
+    if (wanted != kStop && !element->rAction) return -state;  // lets others run
+    if (gQuestion && state == kDiagram) {
+        gQuestion->posted.caller = element;
+        element->resumeState = kHasAnswer;
+        return ExecPostedProcRecPost(program, &gQuestion->posted, kTwoButtons, 0) ? 0 : kHasAnswer;
+    }
     QXLocalValue text(GetStringTDR());
     EXPECT_EQ(0, text.SetString("stopped"));
     EXPECT_EQ(0, WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0));
@@ -29,17 +74,13 @@ int64_t RunsUntilItIsToldToStop(DSHeader* program, QE* element, int64_t state) {
 class ServedPanelsThreadTest : public LoadingProgramsThreadTest {
 protected:
     ServedPanelsThreadTest() {
+        EXPECT_EQ(0, GetWindowManagerService()->Acquire());
         EXPECT_EQ(0, GetContextService()->Acquire());
         EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
         EXPECT_EQ(0, GetFPProtocolService()->Acquire());
         Allow({"c+*"}, {"+*"});
-        SaveVI<RunsUntilItIsToldToStop>(folder, "loop.vi", 1, nullptr, 0, true);
-        OpenRequest request;
-        request.open = kOpenTrusted;
-        EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "loop.vi")), request));
-        refnum = request.ref->refnum;
-        vi = request.ref->VI();
-        vi->windowKind = 0xC;
+        refnum = Open("loop.vi");
+        vi = ResolveVIRef(refnum)->VI();
     }
     ~ServedPanelsThreadTest() override {
         EXPECT_EQ(0, VIRefRelease(refnum));
@@ -47,6 +88,15 @@ protected:
         GetConnectionManagerService()->Release();
         Pump();
         GetContextService()->Release();
+        GetWindowManagerService()->Release();
+    }
+    uint32_t Open(const char* name, const char* callee = nullptr) {
+        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, callee, 0, true);
+        OpenRequest request;
+        request.open = kOpenTrusted;
+        EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
+        request.ref->VI()->windowKind = 0xC;
+        return request.ref->refnum;
     }
     static void Allow(const std::vector<std::string>& machines, const std::vector<std::string>& vis) {
         WebServerSettings settings = *GetWebServerSettings();
@@ -83,8 +133,13 @@ protected:
         message->value = {uint8_t(value >> 24), uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value)};
         return message;
     }
+    template <class Content>
+    static Content Next(PanelViewer& viewer, uint32_t opCode) {
+        const FPMsgInfo message = viewer.ReadUntil(opCode);
+        return message.content ? message.As<Content>() : Content();
+    }
     static uint32_t Answer(PanelViewer& viewer) {  // to a request for control
-        return viewer.ReadUntil(kFPServerReplyControllerPriv).As<FPPair>().first;
+        return Next<FPPair>(viewer, kFPServerReplyControllerPriv).first;
     }
 
     StartTypes types;
@@ -118,16 +173,320 @@ TEST_F(ServedPanelsThreadTest, AViewerTakesControlAndStopsALoop) {
     viewer.Send(kFPClientRunButtonClick, viKey);
     EXPECT_EQ(kFPServerDrawSetVIActive, viewer.ReadUntil(kFPServerDrawSetVIActive).opCode);
     viewer.Send(kFPClientUserUpdateDCODisplay, viKey, Number(kStop));
-    const FPMsgInfo shown = viewer.ReadUntil(kFPServerScheduleUpdateDCODisplay);
-    const auto& display = shown.As<FPControlDisplay>();
+    EXPECT_EQ(kFPServerDrawSetVIIdle, viewer.ReadUntil(kFPServerDrawSetVIIdle).opCode);
+    const auto display = Next<FPControlDisplay>(viewer, kFPServerScheduleUpdateDCODisplay);
     EXPECT_EQ(1u, display.control);
     EXPECT_EQ(std::string("\0\0\0\7stopped", 11), std::string(display.bytes.begin(), display.bytes.end()));
-    EXPECT_EQ(kFPServerDrawSetVIIdle, viewer.ReadUntil(kFPServerDrawSetVIIdle).opCode);
 
     viewer.Send(kFPClientReleaseServerVIRef, viKey);
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(vi); }));
     EXPECT_FALSE(IsControlledElsewhere(vi));
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
+}
+
+TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesIt) {
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    for (const bool answers : {true, false}) {
+        Question question("More?");
+        gQuestion = &question;
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer);
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(2u, Answer(viewer));
+        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, Number(kStop));
+        viewer.Send(kFPClientRunButtonClick, viKey);
+        const auto asked = Next<FPAlert>(viewer, kFPServerTwoButtonAlert);
+        EXPECT_EQ("More?", asked.text);
+        EXPECT_TRUE(vi->Execution().IsRunning());
+        auto answer = std::make_shared<FPAlertAnswer>();
+        answer->cookie = asked.cookie;
+        answer->answer = 5;
+        if (answers)
+            viewer.Send(kFPClientTwoButtonAlertAck, viKey, answer);
+        else
+            viewer.HangUp();
+        EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+        EXPECT_EQ(answers, question.isYes);
+        gQuestion = nullptr;
+    }
+    GetDialogService()->Release();
+}
+
+TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    ASSERT_NE(adas, bobs);
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(2u, Answer(ada));
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Answer(bob));
+    ada.Send(kFPClientRelinquishControllerPriv, adas);
+    EXPECT_EQ(2u, Answer(bob));
+
+    FPServerTakeBackControl(*vi, true, true);  // who sits here wants it
+    EXPECT_EQ(kFPServerTakeBackControl, bob.ReadUntil(kFPServerTakeBackControl).opCode);
+    EXPECT_FALSE(IsControlledElsewhere(vi));
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(1u, Answer(ada));
+    FPServerToggleControl(*vi, false);
+    EXPECT_EQ(2u, Answer(ada));
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Answer(bob));
+    ada.HangUp();
+    EXPECT_EQ(2u, Answer(bob));
+    bob.HangUp();
+    EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(vi); }));
+    EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
+}
+
+// The one who operates it goes while the program waits for his answer, and another one waits for control.
+TEST_F(ServedPanelsThreadTest, ViewersGoInEveryWay) {
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    enum Way { kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds };
+    for (const Way way : {kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds}) {
+        Question question("More?");
+        gQuestion = &question;
+        PanelViewer ada(PumpFor), bob(PumpFor);
+        const uint32_t adas = Attach(ada), bobs = Attach(bob);
+        ada.Send(kFPClientRequestControllerPriv, adas);
+        EXPECT_EQ(2u, Answer(ada));
+        bob.Send(kFPClientRequestControllerPriv, bobs);
+        EXPECT_EQ(1u, Answer(bob));
+        ada.Send(kFPClientUserUpdateDCODisplay, adas, Number(kStop));
+        ada.Send(kFPClientRunButtonClick, adas);
+        EXPECT_EQ(kFPServerTwoButtonAlert, ada.ReadUntil(kFPServerTwoButtonAlert).opCode);
+        switch (way) {
+            case kHangsUp:
+                ada.HangUp();
+                break;
+            case kCloses:
+                ada.Send(kFPClientCloseInstrument, adas);
+                break;
+            case kIsDismissed:
+                for (const MgErr expected : {0, 0, 1})
+                    EXPECT_EQ(expected, FPServerCloseInstrumentForPeer(*vi, "127.0.0.1", 4711));
+                break;
+            case kAllAreDismissed:
+                EXPECT_EQ(0, FPCloseRemoteInstrumentsOfVI(*vi));
+                break;
+            case kServiceEnds:
+                GetFPProtocolService()->Release();
+                EXPECT_EQ(0, GetFPProtocolService()->Acquire());
+        }
+        EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); })) << way;
+        EXPECT_FALSE(question.isYes);
+        gQuestion = nullptr;
+        EXPECT_EQ(way < kIsDismissed, VIHasRemoteClients(vi)) << way;
+        if (way < kIsDismissed) {
+            EXPECT_EQ(2u, Answer(bob)) << way;
+        }
+    }
+    GetDialogService()->Release();
+}
+
+TEST_F(ServedPanelsThreadTest, AVIThatGoesLeavesItsViewers) {
+    const uint32_t other = Open("other.vi");
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer, "other.vi");
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EXPECT_TRUE(DisposeInstrument(*ResolveVIRef(other)->VI()));
+    EXPECT_EQ(viKey, viewer.ReadUntil(kFPServerCloseInstrument).viKey);
+    EXPECT_TRUE(PumpFor([&] { return viewer.IsClosed(); })) << "it was the only one that he saw";
+    VIRefRelease(other);
+}
+
+TEST_F(ServedPanelsThreadTest, ASilentViewerLosesControlWhenHisTimeIsUp) {
+    Allow({"c+*"}, {"1+*"});
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(2u, Answer(ada));
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Next<FPNumber>(ada, kFPServerSetControlTime).value);
+    EXPECT_EQ(1u, Answer(bob));
+    EXPECT_EQ(2u, Answer(bob));
+    EXPECT_EQ(0u, Next<FPPair>(ada, kFPServerChangeClientStatus).first);
+    ada.Send(kFPClientRelinquishControllerPriv, adas);  // he has no more to give up
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(1u, Answer(ada));
+}
+
+TEST_F(ServedPanelsThreadTest, ViewersReachOnlyWhatIsServedToThem) {
+    const struct {
+        const char *what, *name, *vis;
+        bool asksForReference;
+        MgErr answer;
+    } cases[] = {
+        {"a VI that isn't shown", "loop.vi", "-loop*", false, 1349},
+        {"the same by another name", "a/b/loop.vi", "-loop*", false, 1349},
+        {"half of such a name", "b/loop.vi", "+loop*", false, 1352},
+        {"none", "none.vi", "+none*", false, 1352},
+        {"a reference of a program", "loop.vi", "+loop*", true, 1352},
+    };
+    for (const auto& one : cases) {
+        Allow({"+*"}, {"+*", one.vis});
+        PanelViewer viewer(PumpFor);
+        viewer.Greet();
+        viewer.Send(kFPClientRequestVI, one.asksForReference ? refnum : 0, std::make_shared<FPName>(one.name));
+        const FPMsgInfo answer = viewer.ReadUntil(kFPDownloadVIFailed);
+        ASSERT_TRUE(answer.content) << one.what;
+        EXPECT_EQ(one.answer, answer.error) << one.what;
+        EXPECT_EQ(one.name, answer.As<FPName>().name);
+    }
+    Allow({"+*"}, {"+*"});
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    for (const uint32_t opCode : {kFPClientReleaseServerVIRef, kFPClientCloseInstrument, kFPClientRunButtonClick})
+        viewer.Send(opCode, refnum);
+    viewer.Send(kFPClientDownloadVIAck, refnum, nullptr, 0, 1);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(0u, Answer(viewer)) << "his machine may only look";
+    EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
+    EXPECT_EQ(kVIIsIdle, vi->GetExecState());
+}
+
+TEST_F(ServedPanelsThreadTest, EachViewerOfAReentrantVIHasHisOwn) {
+    vi->flags |= viCallsRunInClones;
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    VirtualInstrument* const clones[] = {ResolveVIRef(adas)->VI(), ResolveVIRef(bobs)->VI()};
+    ASSERT_NE(clones[0], clones[1]);
+    EXPECT_EQ(vi, clones[0]->GetMasterVI());
+    EXPECT_TRUE(VIHasRemoteClients(vi));
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(2u, Answer(ada));
+    EXPECT_EQ(2u, Answer(bob));
+    ada.Send(kFPClientRunButtonClick, adas);
+    bob.Send(kFPClientRunButtonClick, bobs);
+    EXPECT_TRUE(PumpFor([&] { return clones[0]->Execution().IsRunning() && clones[1]->Execution().IsRunning(); }));
+    ada.Send(kFPClientUserUpdateDCODisplay, adas, Number(kStop));
+    EXPECT_TRUE(PumpFor([&] { return !clones[0]->Execution().IsRunning(); }));
+    EXPECT_TRUE(clones[1]->Execution().IsRunning());
+    bob.HangUp();  // nobody can end what he has begun
+    EXPECT_TRUE(PumpFor([&] { return !IsValidVI(clones[1]); }));
+    EXPECT_TRUE(IsValidVI(clones[0]));
+}
+
+// A click there is a question to the program, which refuses it.
+TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    {
+        EventStructure events(vi->Execution().DataBlock()->Header(),
+                              {{7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+        std::string bytes;
+        const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
+        const EventOf<MouseEventD> down(MakeEventD(source, kMouseDownQuestion), Point{3, 4}, 1u, 0u);
+        ASSERT_EQ(0, FlattenEvent(down, &bytes));
+        auto click = std::make_shared<FPEvent>();
+        click->object = kNumber;
+        click->event = kMouseDownQuestion;
+        click->data.assign(bytes.begin(), bytes.end());
+        viewer.Send(kFPClientEventOccur, viKey, click);
+        int32_t taken = -1;
+        EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+        ASSERT_EQ(7, taken);
+        EXPECT_EQ(3, events.Event<MouseEventD>().where.v);
+        events.Done(true);
+        const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
+        EXPECT_EQ(kMouseDownQuestion, answer.event);
+        EXPECT_EQ(1u, answer.result);
+        EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
+    }
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+}
+
+// Who operates a program sees the panels that its calls open, as long as they run.
+TEST_F(ServedPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
+    const uint32_t other = Open("called.vi");
+    VirtualInstrument& called = *ResolveVIRef(other)->VI();
+    DSHeader* const program = called.Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EXPECT_FALSE(ShowPanelToViewer(called)) << "nobody has control";
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EXPECT_TRUE(ShowPanelToViewer(called));
+    const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
+    ASSERT_TRUE(shown.content);
+    EXPECT_EQ("called.vi", FPVIImageInfo::Read(*shown.As<FPSentVI>().image.Get()).qualifiedName);
+    EXPECT_EQ(1u, shown.As<FPSentVI>().toFront);
+    auto answer = std::make_shared<FPCookie>();
+    answer->cookie = shown.As<FPSentVI>().cookie;
+    viewer.Send(kFPClientExecOpenFPAck, shown.viKey, answer);
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerSetVIState).viKey);
+    viewer.Send(kFPClientRequestControllerPriv, shown.viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    HidePanelFromViewers(called);
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
+    EXPECT_FALSE(VIHasRemoteClients(&called));
+    program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+TEST_F(ServedPanelsThreadTest, DebuggersGetAllVIsAfterWhatTheyUse) {
+    SaveVI<RunsUntilItIsToldToStop>(folder, "used.vi", 1, nullptr, 0, true);
+    const uint32_t other = Open("user.vi", "used.vi");
+    PanelViewer debugger(PumpFor, true);
+    debugger.Greet();
+    EXPECT_EQ(0, debugger.ReadUntil(kFPServerSaysHello).error);
+    debugger.Send(kFPClientRequestDbgVIs);
+    std::vector<std::string> names;
+    uint32_t last = 0;
+    for (FPMsgInfo message; (message = debugger.Read()).opCode != kFPServerDbgSentLastVI;) {
+        ASSERT_EQ(kFPDownloadVI, message.opCode);
+        names.push_back(FPVIImageInfo::Read(*message.As<FPSentVI>().image.Get()).qualifiedName);
+        last = message.viKey;
+    }
+    EXPECT_EQ((std::vector<std::string>{"loop.vi", "used.vi", "user.vi"}), names);
+    debugger.Send(kFPClientDownloadVIAck, last);
+    EXPECT_EQ(last, debugger.ReadUntil(kFPReqNodeHiliteFlags).viKey);
+    debugger.Send(kFPClientRequestControllerPriv, last);
+    EXPECT_EQ(2u, Answer(debugger));
+    debugger.Send(kFPClientReceiveControlPrivAck, last);
+    EXPECT_EQ(0, debugger.ReadUntil(kFPServerDbgDownloadFinished).error);
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// The panel here stands for that of the viewer, too.
+TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
+    constexpr uint32_t kVisible = 0x6332000;
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    BasicObject* const control = HeapUIDToObj(vi->GetFPHeap(), kNumber);
+    uint32_t controlRef = 0;
+    ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &controlRef));
+    const auto ask = [&](uint32_t flags, uint8_t value) {
+        PropEntry entry;
+        entry.id = kVisible;
+        entry.flags = flags;
+        entry.type = GetBooleanTDR();
+        entry.data = &value;
+        VectorRequest request;
+        request.options = kLocalRequest;
+        request.entries = &entry;
+        request.count = 1;
+        const Held<QXObjRef> ref = ResolveQXObjRef(controlRef);
+        EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
+        return value;
+    };
+    ask(0, 0);
+    const auto told = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
+    ask(0, 1);
+    EXPECT_EQ(1, ask(PropEntry::kRead, 0));
+    EXPECT_EQ(0, RunPropertyCall(*vi, told));
+    EXPECT_EQ(0, ask(PropEntry::kRead, 1));
+    ReleaseServerRef(controlRef);
 }
 
 }  // namespace

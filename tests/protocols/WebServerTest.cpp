@@ -9,6 +9,7 @@
 #include "mgcore/CommandLine.h"
 #include "mgcore/MGAppInterface.h"
 #include "protocols/PanelViewer.h"
+#include "protocols/ViewedPanels.h"
 
 namespace {
 
@@ -90,6 +91,24 @@ TEST_F(WebServerThreadTest, ViewersComeInThroughIt) {
     EXPECT_EQ(0, Set(kAppWebServer, false));
     EXPECT_EQ(0, recv(viewer, header, sizeof header, 0)) << "closed before the library went";
     close(viewer);
+}
+
+TEST_F(WebServerThreadTest, ItLeadsToThePanelsOfOthers) {
+    ASSERT_EQ(0, Set(kAppWebServer, true));
+    const auto port = reinterpret_cast<uint16_t (*)()>(dlsym(Gate(), "GetPanelGatePort"))();
+    const auto open = [port](const char* server, uint16_t to) {
+        const auto requester = Held<Requester>::Adopt(new Requester);
+        EXPECT_EQ(55, FPOpenRemotePanel("Missing.vi", server, to ? to : port, true, requester.get()));
+        EXPECT_TRUE(PumpUntil([&] { return requester->result.has_value(); }));
+        return requester->result.value_or(-1);
+    };
+    EXPECT_EQ(1352, open("127.0.0.1", 0)) << "it is not there";
+    EXPECT_TRUE(PumpUntil([] { return AllFPClientConnections().empty(); }));
+    Allow({"-*"});
+    EXPECT_EQ(1343, open("127.0.0.1", 0));
+    EXPECT_EQ(1337, open("127.0.0.1", 1)) << "nobody listens";
+    EXPECT_EQ(54, FPOpenRemotePanel("Missing.vi", "", port, true, nullptr));
+    EXPECT_EQ(1356, FPCloseRemotePanel("Missing.vi", "127.0.0.1", port));
 }
 
 TEST_F(WebServerThreadTest, ItsSettingsAreThoseOfItsLibrary) {

@@ -1,0 +1,499 @@
+#include "protocols/ViewedPanels.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "QXManager/Alerts.h"
+#include "context/ExecBehaviors.h"
+#include "context/QXContext.h"
+#include "data/DataManager.h"
+#include "linker/LoadState.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/StringUtils.h"
+#include "network/connect.h"
+#include "panel/PanelOpening.h"
+#include "panel/PanelUnloading.h"
+#include "panel/UpdateQueue.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelConnection.h"
+#include "protocols/PanelNews.h"
+#include "protocols/PanelNotices.h"
+#include "protocols/PanelService.h"
+#include "saveload/VIFromMemory.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
+
+namespace {
+
+enum ViewerErr : MgErr {
+    kErrNotLoaded = 1011,
+    kErrKindNotShown = 1035,
+    kErrNoConnection = 1337,
+    kErrForbiddenThere = 1343,
+    kErrNoPanelsThere = 1346,
+    kErrNotShown = 1356,
+};
+
+// The way in: the web server of the other machine is asked for panels, and the line that it speaks on becomes ours.
+class Opening {
+public:
+    static void Begin(FPClientConnection& connection) {
+        auto* const its = new Opening(connection);
+        uint32_t socket = 0;
+        const auto connected = [](const NCEvt* event, uint32_t made) {
+            auto* const opening = Of(event);
+            opening->m_socket = made;
+            opening->HasConnected(event->err);
+            return 0;
+        };
+        const MgErr err = NCConnectLow(nullptr, &connection.peer, connected, reinterpret_cast<uint64_t>(its),
+                                       kTimeoutMs, &socket, 0, nullptr, 0);
+        if (err == kNCInProgress) return;
+        its->m_socket = socket;
+        its->HasConnected(err);
+    }
+
+private:
+    explicit Opening(FPClientConnection& connection) : m_connection(&connection) {}
+    static Opening* Of(const NCEvt* event) { return reinterpret_cast<Opening*>(event->refcon); }
+
+    void HasConnected(MgErr err) {
+        static constexpr char kRequest[] = "GET /Qarnix.FrontPanelProtocol HTTP/1.0\r\nQXFPREQUEST:TRUE\r\n\r\n";
+        if (err) return End(kErrNoConnection);
+        uint32_t count = sizeof kRequest - 1;
+        const auto written = [](const NCEvt* event, uint32_t) { return Of(event)->HasWritten(event->err), 0; };
+        err = NCWrite2(m_socket, kRequest, &count, kTimeoutMs, written, reinterpret_cast<uint64_t>(this));
+        if (err != kNCInProgress) HasWritten(err);
+    }
+    void HasWritten(MgErr err) {
+        if (err) return End(err);
+        for (uint32_t count = sizeof m_line;; count = sizeof m_line) {
+            const auto read = [](const NCEvt* event, uint32_t) {
+                if (Of(event)->TakeLine(event->done, event->err)) Of(event)->HasWritten(kErrNone);
+                return 0;
+            };
+            err = NCRead2(m_socket, m_line, &count, kTimeoutMs, read, reinterpret_cast<uint64_t>(this), kNCReadCRLF);
+            if (err == kNCInProgress || !TakeLine(count, err)) return;
+        }
+    }
+    bool TakeLine(uint32_t size, MgErr err) {  // false: this is gone
+        if (err || m_connection->GetState() != Connection::kConnecting) return End(err ? err : MgErr{kNCClosed}), false;
+        if (std::exchange(m_isFirst, false)) {
+            const FPWebReply reply = ParseWebServerReply(m_line, size);
+            if (reply == FPWebReply::kAccepts) return true;
+            return End(reply == FPWebReply::kForbids ? kErrForbiddenThere : kErrNoPanelsThere), false;
+        }
+        if (size != 2 || std::memcmp(m_line, "\r\n", 2)) return true;
+        m_connection->Connected(std::exchange(m_socket, 0u));
+        delete this;
+        return false;
+    }
+    void End(MgErr err) {
+        if (m_socket) NCClose(m_socket);
+        m_connection->CloseNow(err);
+        delete this;
+    }
+
+    static constexpr int32_t kTimeoutMs = 600000;
+    const Held<FPClientConnection> m_connection;
+    uint32_t m_socket = 0;
+    bool m_isFirst = true;
+    char m_line[1024];
+};
+
+// The buttons of such panels.
+class ViewersBehavior final : public DefaultExecBehavior {
+    MgErr CheckRunCommand(VirtualInstrument&) override { return kErrNone; }
+    MgErr RunVI(VirtualInstrument& vi, bool) override {
+        const RemoteFPObserver* const own = Own(vi);
+        return own ? FPSendRunButtonClick(*own) : MgErr{kErrNone};
+    }
+    MgErr RunVIContinuously(VirtualInstrument& vi) override {
+        return Own(vi) ? FPSendFreeRunButtonClick(vi) : MgErr{kErrNone};
+    }
+    MgErr AbortVI(VirtualInstrument& vi, bool) override {
+        const RemoteFPObserver* const own = Own(vi);
+        return own ? FPSendResetButtonClick(*own) : MgErr{kErrNone};
+    }
+    MgErr PauseVI(VirtualInstrument&) override { return kErrNotSupported; }
+    MgErr ContinueVI(VirtualInstrument&) override { return kErrNotSupported; }
+    MgErr Start(VirtualInstrument& vi) override { return RunVI(vi, false); }
+    bool RunsLocally() const override { return false; }
+
+    static const RemoteFPObserver* Own(const VirtualInstrument& vi) {  // null without control
+        for (const auto& one : ObserversOf(vi))
+            if (one->IsActive() && one->HasControl()) return static_cast<const RemoteFPObserver*>(one.get());
+        return nullptr;
+    }
+};
+
+void Tell(FPClientVIRec& record, MgErr err) {
+    for (const Held<AsyncRef>& one : std::exchange(record.waiting, {})) one->Finish(err, {});
+}
+FPClientVIRec* FindByKey(const FPClientConnection& connection, uint32_t viKey) {
+    for (const auto& one : connection.shown)
+        if (one->viKey == viKey && one->vi) return one.get();
+    return nullptr;
+}
+FPClientVIRec* FindByName(const FPClientConnection& connection, const std::string& name) {
+    for (const auto& one : connection.shown)
+        if (one->name == name) return one.get();
+    return nullptr;
+}
+// The panel goes, too. The other machine knows it, or is told by who calls.
+void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
+    const auto found = std::find_if(connection.shown.begin(), connection.shown.end(),
+                                    [&record](const auto& one) { return one.get() == &record; });
+    const std::unique_ptr<FPClientVIRec> its = std::move(*found);
+    connection.shown.erase(found);
+    if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
+        RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
+        vi->SetExecState(kVIIsIdle);
+        ClosePanelLater(*vi, true);
+    }
+    Tell(*its, err);
+}
+
+// Values.
+
+MgErr ShowValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size) {
+    FPDCOData* const data = control > INT32_MAX ? nullptr : vi.FPData().GetDCORecord(static_cast<int32_t>(control));
+    if (!data) return kErrBadArg;
+    MgErr err = kErrNone;
+    const QXLocalValue value(data->Type(), &err);
+    if (!err) UnflattenDataFromBuffer(bytes, size, value.type, value.data, {.context = ContextOfVI(&vi)}, &err);
+    if (err) return err;
+    auto* const now = static_cast<uint8_t*>(data->operate.data);
+    std::swap_ranges(now, now + value.type.DataSize(), static_cast<uint8_t*>(value.data));
+    DisplayOperateDataNow(vi, static_cast<int32_t>(control));
+    return kErrNone;
+}
+// Those that the panel had when it was sent: see protocols/VIImage.h.
+void ShowValues(VirtualInstrument& vi, const FPBlock& block) {
+    const auto number = [&block](size_t at) {
+        uint32_t its;
+        std::memcpy(&its, block.bytes + at, sizeof its);
+        return __builtin_bswap32(its);
+    };
+    for (size_t at = 4; block.size - at >= 8 && block.size > at;) {
+        const uint32_t control = number(at), size = number(at + 4);
+        at += 8;
+        if (size > block.size - at) return;
+        if (size && ShowValue(vi, control, block.bytes + at, size))
+            DbgMsg(kDWarnInternal) << "the value of control " << control << " can't be shown";
+        at += size;
+    }
+}
+
+LinkIdentity NewIdentity(uint64_t context) {
+    for (int32_t number = 0;; number++) {
+        QualifiedName name;
+        if (name.Insert(("qxfpp" + std::to_string(number) + ".vi").c_str(), 0)) return {};
+        const LinkIdentity identity = LinkIdentity::Intern(name, context, nullptr);
+        if (identity.IsNull() || !FindVIByIdentity(identity)) return identity;
+    }
+}
+
+MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image) {
+    std::vector<FPBlock> blocks;
+    const auto size = static_cast<size_t>(DSGetHandleSize(image.Get()));
+    if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrNotLoaded;
+    const FPVIImageInfo info = FPVIImageInfo::Read(*image);
+    if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
+        DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
+        return kErrKindNotShown;
+    }
+    if (!WStartUserInterface()) return kErrBadArg;  // nothing is shown here
+    const uint32_t count = blocks[0].size;
+    const AutoDSHandle<> file(DSNewHandle(sizeof count + count));
+    if (!file) return kErrNoMemory;
+    std::memcpy(*file, &count, sizeof count);
+    std::memcpy(*file + sizeof count, blocks[0].bytes, count);
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi =
+        ExtractAndLoadVIFromHandle(&err, NewIdentity(connection.GetAppContext()), file.Get(),
+                                   kLoadWithoutSubVIs | kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot |
+                                       kLoadRunsNot | kLoadWithoutProgress);
+    if (!vi) {
+        DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << err;
+        return kErrNotLoaded;
+    }
+    if ((err = AddRemoteFPObserver(*vi, connection, 0, viKey))) return err;
+    record.vi = vi;
+    record.viKey = viKey;
+    vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
+    uint8_t title[256];
+    SetVITitle(*vi, StdStringToPStr(info.name, title));
+    ShowValues(*vi, blocks[3]);
+    if (!OpenFrontPanel(vi, true)) return kErrNotLoaded;
+    RedrawAfterRemoteChange(*vi);
+    return kErrNone;
+}
+
+void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
+    const auto& sent = message.As<FPSentVI>();
+    const bool isAsked = message.opCode == kFPDownloadVI;
+    const auto size = static_cast<size_t>(DSGetHandleSize(sent.image.Get()));
+    const std::string name =
+        size >= FPVIImageInfo::kSize ? FPVIImageInfo::Read(*sent.image).qualifiedName : std::string();
+    FPClientVIRec* record = FindByName(connection, name);
+    if (isAsked && !record) {
+        DbgMsg(kDWarnInternal) << "FPClientConnection::CloneServerVI: could not find FPClientVIRec for requested VI.";
+        return;
+    }
+    if (!record) {
+        connection.shown.push_back(std::make_unique<FPClientVIRec>());
+        record = connection.shown.back().get();
+        record->name = name;
+    }
+    const MgErr err = Show(connection, *record, message.viKey, sent.image);
+    const uint32_t answer = message.opCode == kFPServerExecOpenFP ? kFPClientExecOpenFPAck : kFPClientDownloadVIAck;
+    const auto cookie = answer == kFPClientExecOpenFPAck ? std::make_shared<FPCookie>(sent.cookie) : nullptr;
+    connection.PostMessage(answer, message.viKey, cookie, message.requestNumber, err);
+    if (err) return Remove(connection, *record, err);
+    record->state = FPClientVIRec::kOpen;
+    if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
+    Tell(*record, kErrNone);
+}
+
+// Control.
+
+void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t viKey, ControlState state,
+                const std::string& notice) {
+    RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
+    if (!own) return;
+    own->SetState(state);
+    own->controlEnds = kNoControlLimit;
+    if (state == kControls) connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
+    SetAlertString(vi, notice);
+    RedrawAfterRemoteChange(vi);
+}
+
+// A program there asks its user, who sits here. Others can be answered meanwhile.
+void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
+    struct Question {
+        Held<FPClientConnection> connection;
+        FPMsgInfo message;
+    };
+    const auto ask = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<Question> its(reinterpret_cast<Question*>(posted));
+        const auto& alert = its->message.As<FPAlert>();
+        const bool hasTwo = its->message.opCode == kFPServerTwoButtonAlert;
+        const int32_t choice =
+            hasTwo ? AskUser(alert.text, {alert.title, alert.button}, 1) : AskUser(alert.text, {alert.title}, 1);
+        std::shared_ptr<FPMsgContent> answer = std::make_shared<FPCookie>(alert.cookie);
+        if (hasTwo) {
+            const auto both = std::make_shared<FPAlertAnswer>();
+            both->cookie = alert.cookie;
+            both->answer = choice == 1;
+            answer = both;
+        }
+        its->connection->PostMessage(hasTwo ? kFPClientTwoButtonAlertAck : kFPClientOneButtonAlertAck,
+                                     its->message.viKey, answer, its->message.number);
+    };
+    auto* const question = new Question{Held<FPClientConnection>(&connection), message};
+    if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
+}
+
+// What is about a panel that is shown.
+void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgInfo& message) {
+    VirtualInstrument& vi = *record.vi;
+    switch (message.opCode) {
+        case kFPServerScheduleUpdateDCODisplay: {
+            constexpr size_t kHistory = 12;  // what is said of each; the points of charts follow the value
+            const auto& display = message.As<FPControlDisplay>();
+            const uint8_t* const value = display.bytes.data() + kHistory * display.histories;
+            if (const MgErr err = ShowValue(vi, display.control, value, display.valueSize))
+                DbgMsg(kDWarnInternal) << "the value of control " << display.control << " can't be shown: " << err;
+            break;
+        }
+        case kFPServerSetVIState:
+            vi.Execution().SetExecState(message.As<FPVIState>().runState & 15);
+            RedrawAfterRemoteChange(vi);
+            break;
+        case kFPServerDrawSetVIActive:
+        case kFPServerDrawSetVIIdle:
+        case kFPServerDrawSetVIBad:
+        case kFPServerDrawSetVIReserved:
+            RedrawAfterRemoteChange(vi);
+            break;
+        case kFPServerReplyControllerPriv: {
+            constexpr uint32_t kQueued = 1, kGranted = 2;
+            const uint32_t answer = message.As<FPPair>().first;
+            if (answer == kGranted)
+                SetControl(connection, vi, record.viKey, kControls, PanelNotice(kGotControl));
+            else
+                SetControl(connection, vi, record.viKey, answer == kQueued ? kWaits : kViews,
+                           PanelNotice(answer == kQueued ? kRequestWaits : kRequestRefused));
+            break;
+        }
+        case kFPServerTakeBackControl:
+            SetControl(connection, vi, record.viKey, kViews, PanelNotice(kLostControl));
+            break;
+        case kFPServerChangeClientStatus:
+            if (message.As<FPPair>().first) {
+                SetControl(connection, vi, record.viKey, kControls, PanelNotice(kGotControl));
+            } else {
+                connection.PostMessage(kFPClientRelinquishControllerPriv, record.viKey);
+                SetControl(connection, vi, record.viKey, kViews, PanelNotice(kLostControl));
+            }
+            break;
+        case kFPServerSetControlTime: {
+            const uint32_t seconds = message.As<FPNumber>().value;
+            RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
+            if (!own || own->GetState() != kControls) break;
+            own->controlEnds = seconds == kNoControlLimit ? seconds : MonotonicSeconds() + seconds;
+            ShowControlTimeLeft(vi);
+            break;
+        }
+        case kFPServerBringToFront:
+            OpenFrontPanel(&vi, true);
+            break;
+        case kFPServerCloseInstrument:
+        case kFPServerCloseDynamicVI:
+            Remove(connection, record, kErrNone);
+            break;
+        case kFPOpCloseSubVI: {
+            const auto& cookie = message.As<FPCookie>();
+            connection.PostMessage(kFPOpCloseSubVIAck, record.viKey, std::make_shared<FPCookie>(cookie),
+                                   message.requestNumber);
+            Remove(connection, record, kErrNone);
+            break;
+        }
+        default:
+            break;
+    }
+}
+
+FPClientVIRec* FindShown(const std::string& viName, const std::string& server, uint16_t port,
+                         Held<FPClientConnection>* connection, MgErr* err) {
+    uint8_t text[256];
+    NCAddr address = {};
+    *err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address);
+    if (*err) return nullptr;
+    *err = kErrNotShown;
+    for (const Held<FPClientConnection>& one : AllFPClientConnections()) {
+        FPClientVIRec* const record = NCAddrEqual(&one->peer, &address) ? FindByName(*one, viName) : nullptr;
+        if (!record) continue;
+        *connection = one;
+        *err = kErrNone;
+        return record;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+void FPClientConnection::RequestVIs() {
+    for (const auto& one : shown) {
+        if (one->state != FPClientVIRec::kNew) continue;
+        one->state = FPClientVIRec::kRequested;
+        PostMessage(kFPClientRequestVI, one->viKey, std::make_shared<FPName>(one->name));
+    }
+}
+
+Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) {
+    lastReceiveMs = MilliSecs();
+    switch (message.opCode) {
+        case kFPServerSaysHello:
+            RequestVIs();
+            break;
+        case kFPDownloadVI:
+        case kFPServerSendDynamicVI:
+        case kFPServerExecOpenFP:
+            TakeVI(*this, message);
+            break;
+        case kFPDownloadVIFailed:
+            if (FPClientVIRec* const record = FindByName(*this, message.As<FPName>().name);
+                record && record->state == FPClientVIRec::kRequested) {
+                Remove(*this, *record, message.error ? message.error : MgErr{kErrNotLoaded});
+                if (shown.empty()) Close();
+            }
+            break;
+        case kFPServerOneButtonAlert:
+        case kFPServerTwoButtonAlert:
+            ShowAlert(*this, message);
+            break;
+        case kFPServerDoDDOAttrCall:  // a program there waits for the answer
+            PostMessage(kFPClientDoDDOAttrCallDone, message.viKey, std::make_shared<FPPropertyReply>(), message.number,
+                        kErrBadArg);
+            break;
+        default:
+            if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) Follow(*this, *record, message);
+            break;
+    }
+    return Handled::kYes;
+}
+void FPClientConnection::CloseSelf(MgErr error) {
+    while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kNCClosed});
+}
+
+void ForgetViewedPanel(VirtualInstrument& vi) {
+    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
+        const auto found = std::find_if(connection->shown.begin(), connection->shown.end(),
+                                        [&vi](const auto& one) { return one->vi == &vi; });
+        if (found == connection->shown.end()) continue;
+        const uint32_t viKey = (*found)->viKey;
+        connection->shown.erase(found);
+        connection->PostMessage(kFPClientCloseInstrument, viKey);
+    }
+}
+
+MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
+                        AsyncRef* requester) {
+    if (server.empty()) return kNCBadAddress;
+    if (viName.empty() || viName.size() > 255) return kErrBadArg;
+    uint8_t text[256];
+    NCAddr address = {};
+    if (const MgErr err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address)) return err;
+    Held<FPClientConnection> connection;
+    for (const Held<FPClientConnection>& one : AllFPClientConnections())
+        if (NCAddrEqual(&one->peer, &address)) connection = one;
+    const bool isNew = !connection;
+    if (isNew) {
+        MgErr err = kErrNone;
+        connection = FPClientConnection::Make(GetFPProtocolGlobals(), address, server, &err);
+        if (err) return err;
+        if (QXContext* const context = QXContext::Find(connection->GetAppContext()))
+            SetTargetExecBehavior(*context, std::make_unique<ViewersBehavior>());
+    }
+    FPClientVIRec* record = FindByName(*connection, viName);
+    if (record && record->state == FPClientVIRec::kOpen) {
+        OpenFrontPanel(record->vi, true);
+        return kErrNone;
+    }
+    if (!record) {
+        connection->shown.push_back(std::make_unique<FPClientVIRec>());
+        record = connection->shown.back().get();
+        record->name = viName;
+    }
+    record->takesControl |= takesControl;
+    if (requester) record->waiting.emplace_back(requester);
+    if (isNew) Opening::Begin(*connection);
+    if (connection->IsGreeted()) connection->RequestVIs();
+    return kNCInProgress;
+}
+MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
+    MgErr err = kErrNone;
+    Held<FPClientConnection> connection;
+    FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
+    if (!record) return err;
+    const uint32_t viKey = record->viKey;
+    Remove(*connection, *record, kNCClosed);
+    if (connection->IsGreeted()) return connection->PostMessage(kFPClientCloseInstrument, viKey);
+    if (connection->shown.empty()) connection->CloseNow(kNCClosed);  // nobody waits for it any more
+    return kErrNone;
+}
+MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
+    MgErr err = kErrNone;
+    Held<FPClientConnection> connection;
+    const FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
+    if (!record || !record->vi) return err ? err : MgErr{kErrNotShown};
+    if (takes) return connection->PostMessage(kFPClientRequestControllerPriv, record->viKey);
+    err = connection->PostMessage(kFPClientRelinquishControllerPriv, record->viKey);
+    SetControl(*connection, *record->vi, record->viKey, kViews, PanelNotice(kOnlyViews));
+    return err;
+}

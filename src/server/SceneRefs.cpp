@@ -1,0 +1,127 @@
+#include "server/SceneRefs.h"
+
+#include <utility>
+
+#include "mgcore/QXExcept.h"
+#include "qxrt/References.h"
+#include "qxscene/SceneLibrary.h"
+#include "typedesc/ObjectClasses.h"
+
+bool IsSceneRefClass(int32_t classId) {
+    for (const int32_t one : {kSceneWindowClass, kSceneNodeClass, kSceneTextureClass, kSceneDrawableClass})
+        if (QXObjClassIsA(classId, one)) return true;
+    return false;
+}
+
+namespace {
+
+constexpr MgErr kErrUnknownKind = 1463;
+
+void Dispose(SceneNode* node) {
+    ScnDisposeNode(node);
+}
+void Dispose(SceneTexture* texture) {
+    ScnDisposeTexture(texture);
+}
+void Dispose(SceneDrawable* drawable) {
+    ScnDisposeDrawable(drawable);
+}
+void Dispose(SceneWindow* window) {
+    window->Release();
+}
+MgErr Call(SceneNode& node, const SceneCall& call) {
+    return CallSceneNode(node, call);
+}
+MgErr Call(SceneTexture& texture, const SceneCall& call) {
+    return CallSceneTexture(texture, call);
+}
+MgErr Call(SceneDrawable& drawable, const SceneCall& call) {
+    return CallSceneDrawable(drawable, call);
+}
+MgErr Call(SceneWindow& window, const SceneCall& call) {
+    return CallSceneWindow(window, call);
+}
+
+template <class Element>
+class SceneRef final : public ProjRef {
+public:
+    SceneRef(AppRefCore& application, int32_t classId, Element* element)
+        : ProjRef(application, classId), m_element(element) {}
+    Element* Get() const { return m_element; }
+    bool HasObject() const override { return m_element; }
+    bool IsSameObject(const ProjRef& other) const override {
+        const auto* const its = dynamic_cast<const SceneRef*>(&other);
+        if (!its || m_element == its->m_element) return its;
+        return m_element && its->m_element && m_element->IsSame(*its->m_element);
+    }
+    void Close() override {
+        if (Element* const element = std::exchange(m_element, nullptr)) Dispose(element);
+    }
+    MgErr AccessProperty(VectorRequest&, PropEntry& entry) override {
+        return Call(*m_element, {*owner, &entry, nullptr});
+    }
+    MgErr DoMethod(MethodRequest& request) override { return Call(*m_element, {*owner, nullptr, &request}); }
+
+private:
+    Element* m_element;
+};
+
+template <class Element>
+MgErr MakeRef(AppRefCore& application, int32_t classId, Element* element, uint32_t* refnum) {
+    *refnum = 0;
+    if (!element) return kErrNone;
+    TryMgErr([&] {
+        const auto ref = Held<SceneRef<Element>>::Adopt(new SceneRef<Element>(application, classId, element));
+        *refnum = RegisterProjRef(*ref);
+    });
+    if (!*refnum) Dispose(element);
+    return *refnum ? kErrNone : MgErr{kErrNoMemory};
+}
+template <class Element>
+Element* ElementOf(uint32_t refnum) {
+    const Held<ProjRef> ref = ResolveProjRef(refnum);
+    const auto* const its = dynamic_cast<const SceneRef<Element>*>(ref.get());
+    return its ? its->Get() : nullptr;
+}
+
+}  // namespace
+
+MgErr NewSceneNodeRefnum(AppRefCore& application, SceneNode* node, uint32_t* refnum) {
+    constexpr int32_t kClasses[] = {kSceneObjectClass, kSceneLightClass, kSceneClipPlaneClass};
+    *refnum = 0;
+    const uint32_t kind = node ? node->GetKind() : 0;
+    if (kind < std::size(kClasses)) return MakeRef(application, kClasses[kind], node, refnum);
+    Dispose(node);
+    return kErrUnknownKind;
+}
+MgErr NewSceneGeometryRefnum(AppRefCore& application, SceneDrawable* drawable, uint32_t* refnum) {
+    constexpr int32_t kClasses[] = {kSceneMeshClass,   kSceneBoxClass,         kSceneConeClass, kSceneCylinderClass,
+                                    kSceneSphereClass, kSceneHeightFieldClass, kSceneTextClass};
+    *refnum = 0;
+    const uint32_t kind = drawable ? drawable->GetKind() : 0;
+    if (kind < std::size(kClasses)) return MakeRef(application, kClasses[kind], drawable, refnum);
+    Dispose(drawable);
+    return kErrUnknownKind;
+}
+MgErr NewSceneTextureRefnum(AppRefCore& application, SceneTexture* texture, uint32_t* refnum) {
+    return MakeRef(application, kSceneTextureClass, texture, refnum);
+}
+MgErr NewSceneWindowRefnum(AppRefCore& application, SceneWindow* window, uint32_t* refnum) {
+    return MakeRef(application, kSceneWindowClass, window, refnum);
+}
+
+SceneNode* GetSceneNodeOfRefnum(uint32_t refnum) {
+    return ElementOf<SceneNode>(refnum);
+}
+SceneTexture* GetSceneTextureOfRefnum(uint32_t refnum) {
+    return ElementOf<SceneTexture>(refnum);
+}
+SceneDrawable* GetSceneDrawableOfRefnum(uint32_t refnum) {
+    return ElementOf<SceneDrawable>(refnum);
+}
+
+int32_t CompareSceneRefs(uint32_t a, uint32_t b) {
+    if (a == b) return 1;
+    const Held<ProjRef> first = ResolveProjRef(a);
+    return first && IsSceneRefClass(first->classId) && CompareProjRefs(a, b);
+}

@@ -1,0 +1,45 @@
+// References to the objects of 3-D scenes; see ProjectRefs.h for what all of them have in common. Each owns one
+// reference of its object: the functions that make them take it over, also when they fail. Null gives 0.
+#pragma once
+#include "qxscene/SceneInterface.h"
+#include "server/ProjectRefs.h"
+
+enum SceneRefClass : int32_t {  // of typedesc/ObjectClasses.h
+    kSceneWindowClass = 84,
+    kSceneNodeClass = 104,
+    kSceneObjectClass = 105,
+    kSceneLightClass = 106,
+    kSceneClipPlaneClass = 110,
+    kSceneTextureClass = 111,
+    kSceneGeometryClass = 112,
+    kSceneBoxClass = 113,
+    kSceneConeClass = 114,
+    kSceneCylinderClass = 115,
+    kSceneHeightFieldClass = 116,
+    kSceneSphereClass = 117,
+    kSceneMeshClass = 118,
+    kSceneDrawableClass = 128,
+    kSceneTextClass = 129,
+};
+bool IsSceneRefClass(int32_t classId);
+
+// 1463: of a kind that programs don't know.
+MgErr NewSceneNodeRefnum(AppRefCore& application, SceneNode* node, uint32_t* refnum);
+MgErr NewSceneGeometryRefnum(AppRefCore& application, SceneDrawable* drawable, uint32_t* refnum);
+MgErr NewSceneTextureRefnum(AppRefCore& application, SceneTexture* texture, uint32_t* refnum);
+MgErr NewSceneWindowRefnum(AppRefCore& application, SceneWindow* window, uint32_t* refnum);
+
+// What each kind answers: SceneCalls.cpp.
+struct SceneCall {
+    AppRefCore& application;
+    PropEntry* entry;        // of a property
+    MethodRequest* request;  // of a method
+};
+MgErr CallSceneNode(SceneNode& node, const SceneCall& call);
+MgErr CallSceneTexture(SceneTexture& texture, const SceneCall& call);
+MgErr CallSceneDrawable(SceneDrawable& drawable, const SceneCall& call);
+MgErr CallSceneWindow(SceneWindow& window, const SceneCall& call);
+// Null for what is no such reference, or has none any more. They stay the reference's.
+SceneNode* GetSceneNodeOfRefnum(uint32_t refnum);
+SceneTexture* GetSceneTextureOfRefnum(uint32_t refnum);
+SceneDrawable* GetSceneDrawableOfRefnum(uint32_t refnum);
