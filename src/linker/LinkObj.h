@@ -60,6 +60,19 @@ public:
     bool IsBad(const LinkObj* ignored = nullptr) const;
     bool MissesRefees() const;  // it, or a part of it
     void TestBroken();          // whoever changes what FindOwnErrors looks at calls it
+    class TestLater {           // while many things change: one test at the end, if any was asked for
+    public:
+        explicit TestLater(LinkObj& object);
+        ~TestLater();
+        TestLater(const TestLater&) = delete;
+        TestLater& operator=(const TestLater&) = delete;
+
+    private:
+        LinkObj* const m_whole;
+        TestLater* const m_outer;
+        bool m_isAskedFor = false;
+        friend class LinkObj;
+    };
 
     // Who holds an item keeps it in memory. VIs have holds of their own, see vi/VIDisposal.h.
     void SetPurgeability(bool purgeable);  // false: one more hold
@@ -87,6 +100,7 @@ private:
     std::vector<LinkObj*> m_parts;
     std::vector<LinkObj*> m_brokenUses;  // each once, without itself
     bool m_isBroken = false;
+    TestLater* m_testLater = nullptr;
     uint32_t m_holds = 0;
     LinkObj *m_next = nullptr, *m_previous = nullptr;
     static LinkObj *gFirst, *gLast;
