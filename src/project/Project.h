@@ -188,7 +188,9 @@ public:
     void StartNormalLifetimeManagement();  // ends such a hold
     void EndCreation();
     void ChangeVIServerRefCount(int32_t change);  // RemoveVIServerRef closes it with the last one
+    void ForgetVIServerRefs(int32_t count);       // of an item that goes: the project closes later
     void CloseIfIdle();
+    void CloseIfIdleLater() const;  // once the UI thread is idle
     bool IsUnheld() const;
     bool MayClose() const;
     bool IsReleasedOrQuitting() const;

@@ -1,5 +1,7 @@
 // When a project closes: nobody makes it any more, no program refers to it, and it isn't the default one.
+#include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
@@ -31,6 +33,10 @@ void CProject::ChangeVIServerRefCount(int32_t change) {
         m_serverRefCount = 0;
     }
     if (change < 0 && !m_serverRefCount) CloseIfIdle();
+}
+void CProject::ForgetVIServerRefs(int32_t count) {
+    m_serverRefCount = std::max(0, m_serverRefCount - count);
+    if (!m_serverRefCount && !m_isRemoving) CloseIfIdleLater();
 }
 void CProject::StartNormalLifetimeManagement() {
     if (m_creationHolds < 1)
@@ -74,6 +80,15 @@ void CProject::CloseIfIdle() {
     CloseOptions options;
     options.unlink = options.onlyIfIdle = true;
     Close(options);
+}
+void CProject::CloseIfIdleLater() const {
+    const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<QXGuidType> id(reinterpret_cast<QXGuidType*>(address));
+        CProjectItem* const item = FindProjectItemByGUID(*id);
+        if (item && item->IsProject()) item->GetProject()->CloseIfIdle();
+    };
+    auto* const id = new QXGuidType(m_guid);
+    if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(id), 0, 0, 0)) delete id;
 }
 
 // Closing.
