@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
@@ -74,8 +75,20 @@ bool CProject::MayClose() const {
     return IsUnheld() && (!m_serverRefCount || TestProjectFlags(kProjectKeepsReferences));
 }
 
+int32_t CProject::EndWork() {
+    if (!--m_workers && std::exchange(m_closesAfterWork, false)) CloseIfIdleLater();
+    return m_workers;
+}
+
 void CProject::CloseIfIdle() {
-    if (m_isRemoving || !MayClose() || TestProjectFlags(kProjectCloses)) return;
+    if (m_isRemoving || TestProjectFlags(kProjectCloses)) return;
+    if (m_workers > 0) {
+        m_closesAfterWork = true;
+        return;
+    }
+    const std::unique_ptr<CloseOptions> postponed = std::move(m_postponedClose);
+    if (postponed && (!postponed->onlyIfIdle || MayClose())) return DoInternalClose(*postponed);
+    if (!MayClose()) return;
     if (!m_linkObj) return RemoveProject();
     CloseOptions options;
     options.unlink = options.onlyIfIdle = true;
@@ -206,6 +219,7 @@ void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfI
     CloseOptions options;
     options.unlink = true;
     options.final = final;
+    options.onlyIfIdle = onlyIfIdle;
     if (!onlyIfIdle || project.MayClose()) project.DoInternalClose(options);
 }
 
@@ -218,6 +232,11 @@ void CProject::TraceCloseProject() const {
 
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.
 void CProject::DoInternalClose(const CloseOptions& options) {
+    if (m_workers > 0) {
+        m_closesAfterWork = true;
+        m_postponedClose = std::make_unique<CloseOptions>(options);
+        return;
+    }
     TraceCloseProject();
     const std::shared_ptr<CProjectItem*> life = m_life;
     SetProjectFlags(kProjectKeepsReferences, options.keepReferences);
