@@ -69,7 +69,7 @@ public:
     bool TypeHas(uint32_t attributes) const;  // all of them, of ItemTypes.h
     std::string GetTypeName() const;
     const std::string& GetName() const { return m_name; }
-    std::string GetDisplayName();            // what its user interface calls it
+    std::string GetDisplayName();  // what its user interface calls it
     // The same, and what the module adds to it. withLibraries: members of packed libraries have the names around them.
     std::string GetPresentedName(bool withLibraries);
     void SetLabel(const std::string& text);  // the name in the document alone

@@ -94,6 +94,7 @@ struct ItemFilter {
 std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& filter);
 
 // Libraries of items.
+bool IsPackedLibrary(const QXLibrary& library);                       // or within one
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // which it shows; null for none
 // To the item that shows a library: in the project, or in one that opens for it. Null: in any project.
 MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,

@@ -361,6 +361,12 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerDoDDOAttrCall:
             RunPropertyCall(vi, message.As<FPPropertyCall>());
             break;
+        case kFPServerRTMInsertMenuItem:
+        case kFPServerRTMLockVIMenuBar:
+        case kFPServerRTMDeleteMenuItem:
+        case kFPServerRTMSetMenuItemInfo:
+            TakeMenuChange(vi, message);
+            break;
         case kFPServerEventRegister:
         case kFPServerEventUnregister:
             WantViewedEvent(connection, record, message.As<FPEventRegistration>(),

@@ -5,9 +5,15 @@
 #include "XServer.h"
 #include "context/ContextService.h"
 #include "data/PanelBytes.h"
+#include "editor/Above.h"
+#include "editor/MenuPrimitives.h"
+#include "editor/MenuRefs.h"
+#include "editor/RunTimeMenus.h"
 #include "events/EventRecords.h"
+#include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/PropCall.h"
+#include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
@@ -199,6 +205,48 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
     EXPECT_TRUE(PumpFor([&] { return control->IsHidden(); }));
     ReleaseServerRef(controlRef);
+}
+
+TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
+    OpenTable table;
+    Show();
+    ASSERT_TRUE(own);
+    EXPECT_EQ(0, FPSendRunButtonClick(*own));
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns; }));
+    EventStructure events(program->Execution().DataBlock()->Header(), {{8, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+    const auto change = [this](MenuChange what, const std::string& items) {
+        what.items = items;
+        ApplyMenuChange(*program, what);
+        TellViewersOfMenu(*program, what);
+    };
+    const auto find = [this](const char* tag, BaseMenu** owner) {
+        uint8_t text[256];
+        CToPStr(tag, text);
+        BaseMenu* const bar = GetVIRunTimeMenu(shown);
+        const int32_t position = bar ? MenuFindItemByTag(bar, text, true, owner) : 0;
+        if (!*owner) *owner = bar;
+        return position;
+    };
+    BaseMenu* menu = nullptr;
+    MenuChange insertion{MenuChange::kInsertion, kAfterMenuTag};
+    insertion.count = 2;
+    change(insertion, std::string("\0\0\4More\1m\4Less\1l", 16));
+    EXPECT_TRUE(PumpFor([&] { return menu = nullptr, find("l", &menu) != 0; }));
+    EXPECT_TRUE(HandleRunTimeMenuSelection(shown, menu, find("l", &menu), false));
+    int32_t taken = -1;
+    EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+    ASSERT_EQ(8, taken);
+    EXPECT_EQ("l", TextOf(events.Event<MenuSelectedD>().tag.Get()));
+    events.Done();
+
+    MenuChange deletion{MenuChange::kDeletion, kMenuItemArray};
+    deletion.count = 1;
+    change(deletion, std::string("\0\1l", 3));
+    EXPECT_TRUE(PumpFor([&] { return menu = nullptr, !find("l", &menu); }));
+    EXPECT_TRUE(find("m", &menu));
+    program->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
+    DisposeMenuRefs();
 }
 
 }  // namespace
