@@ -3,9 +3,9 @@
 #include "../tests/TestApp.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/SharedTDs.h"
-#include "windows/Display.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
+#include "windows/Windows.h"
 
 class PanelApp {
 public:

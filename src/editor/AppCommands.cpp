@@ -23,6 +23,7 @@
 #include "panel/Retrieval.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
+#include "protocols/ViewedPanels.h"
 #include "server/VIFlagWords.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
@@ -148,6 +149,9 @@ void OpenHelpForVI(ObjectHeap* heap) {
     OnlineHelp help;
     if (FindOnlineHelp(*HeapGetVI(heap), &help)) ErrDialog(OpenOnlineHelp(help));
 }
+void ConnectToPanel(ObjectHeap*) {
+    FPShowConnectionDialog();
+}
 constexpr int32_t kMainHelp = 0;
 void OpenContents(ObjectHeap*) {
     if (OpenHelpTopic(kMainHelp, nullptr)) WBeep();
@@ -195,6 +199,7 @@ constexpr struct {
     {845, MayPurge, Purge},
     {846, HasIdlePanel, ChangeLog},
     {847, MayClearLog, ClearLog},
+    {751, Always, ConnectToPanel},
     {kContextHelpItem, Always, ToggleContextHelp},
     {kHelpLockItem, IsHelpShown, ToggleHelpLock},
     {795, HasContents, OpenContents},
@@ -204,7 +209,7 @@ constexpr struct {
     {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {751, 805};
+constexpr uint32_t kUnbuilt[] = {805};
 
 }  // namespace
 

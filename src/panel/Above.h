@@ -11,5 +11,5 @@ bool ShowPanelToViewer(VirtualInstrument& vi);
 void HidePanelFromViewers(VirtualInstrument& vi);
 bool MayClosePanelForViewers(VirtualInstrument& vi);  // asks the user when there are some; false: it stays open
 void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h
-// The user has clicked on a panel that he can't operate, since somebody elsewhere does.
-void ClickOnPanelControlledElsewhere(ObjectHeap* heap, Point where);
+// True: the click was for the notice, or the user can't operate the panel, since somebody elsewhere does.
+bool ClickOnViewedPanel(ObjectHeap* heap, Point where);

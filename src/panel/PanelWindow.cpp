@@ -62,10 +62,7 @@ bool IsIn(const Rect& area, const WEvent& event) {
 
 int32_t HandleClick(WEvent* event, ObjectHeap* heap) {
     Rect area, icon;
-    if (PointInHeap(heap, event->input.where) && IsControlledElsewhere(HeapGetVI(heap))) {
-        ClickOnPanelControlledElsewhere(heap, event->input.where);
-        return 1;
-    }
+    if (PointInHeap(heap, event->input.where) && ClickOnViewedPanel(heap, event->input.where)) return 1;
     if (PointInHeap(heap, event->input.where) || (GetIconPaneRect(heap, &area, &icon) && IsIn(area, *event))) {
         DoMouse(event, heap, false);
         return 1;

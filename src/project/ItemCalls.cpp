@@ -32,9 +32,9 @@ constexpr uint32_t kHasVI = 0x20;
 // Of packed libraries only what others may use is shown.
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
-    if (item.HasEmptyURL() || !item.GetLinkIdentity().IsInPackedLibrary()) return false;
     const LibraryItem* const member = item.GetLibraryMembership();
-    return member && (member->isHidden || member->GetScope() == ItemScope::kPrivate);
+    return member && IsPackedLibrary(member->library) &&
+           (member->isHidden || member->GetScope() == ItemScope::kPrivate);
 }
 
 static void AddItemsBelow(CProjectItem& item, const ItemFilter& filter, std::vector<CProjectItem*>* found) {

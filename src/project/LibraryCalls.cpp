@@ -72,7 +72,7 @@ MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t cl
     return *refnum ? kErrNone : MgErr{kErrBadArg};
 }
 
-static bool IsPacked(const QXLibrary& library) {
+bool IsPackedLibrary(const QXLibrary& library) {
     return library.image || library.GetIdentity().IsInPackedLibrary();
 }
 
@@ -95,13 +95,24 @@ static MgErr GiveFriends(const ItemPropertyCall& call, const QXLibrary& library)
     return GiveTexts(call.Value(), names);
 }
 
+// That programs set for each other, as long as the library is in memory.
+static MgErr AccessMark(const ItemPropertyCall& call, QXLibrary& library) {
+    constexpr char kName[] = "marked by programs";
+    bool isSet = false;
+    const CProjectDataItem::Ref& bag = library.root.GetBag();
+    if (!call.IsRead()) bag->SetBool(kName, call.TakeBool(), false);
+    bag->GetBool(kName, &isSet);
+    return call.IsRead() ? call.Give(isSet) : MgErr{kErrNone};
+}
+
 MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
     constexpr uint32_t kVersion = 0x4D10E801, kQualifiedName = 0x4D10E81D, kFriends = 0x4D10E821,
                        kApplication = 0x4D10E822, kDigest = 0x4D10E81F, kIsPacked = 0x4D10E823,
-                       kSourceProject = 0x4D10E824, kPackedId = 0x4D10E825;
+                       kSourceProject = 0x4D10E824, kPackedId = 0x4D10E825, kMark = 0x4D10E81A;
     const uint32_t id = call.entry.id;
-    const QXLibrary* const library = GetLibraryOfItem(call.item);
+    QXLibrary* const library = GetLibraryOfItem(call.item);
     if (!library) return kErrBadArg;
+    if (id == kMark) return AccessMark(call, *library);
     const bool isReadAnyway = id == kDigest || (id >= kIsPacked && id <= kPackedId);
     if (!call.IsRead() && !isReadAnyway)
         return id == kVersion                                                 ? MgErr{kErrNotSupported}
@@ -278,8 +289,8 @@ MgErr DoLibraryMethod(const ItemMethodCall& call) {
             const QXLibrary* const library = GetLibraryOfItem(call.item);
             if (!library) return kErrBadArg;
             const bool isOpen = library->GetLock() == QXLibrary::Lock::kOpen;
-            call.given.Give(
-                0, static_cast<int32_t>(isOpen && IsPacked(*library) ? QXLibrary::Lock::kLocked : library->GetLock()));
+            call.given.Give(0, static_cast<int32_t>(isOpen && IsPackedLibrary(*library) ? QXLibrary::Lock::kLocked
+                                                                                        : library->GetLock()));
             call.given.Give(1, false);
             return kErrNone;
         }

@@ -16,6 +16,7 @@
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
 #include "project/RTProjectManager.h"
+#include "qxrt/Contexts.h"
 #include "qxrt/References.h"
 #include "server/AppMethodsPriv.h"
 #include "server/Application.h"
@@ -252,4 +253,8 @@ constexpr struct {
 AppMethod FindProjectMethod(uint32_t id) {
     const auto* const found = std::ranges::lower_bound(kMethods, id, {}, [](const auto& row) { return row.id; });
     return found != std::end(kMethods) && found->id == id ? found->run : FindClassMethod(id);
+}
+
+int32_t CreateAppBuildConfigFileWrapper() {
+    return 1;
 }

@@ -69,7 +69,7 @@ public:
     bool TypeHas(uint32_t attributes) const;  // all of them, of ItemTypes.h
     std::string GetTypeName() const;
     const std::string& GetName() const { return m_name; }
-    std::string GetDisplayName();            // what its user interface calls it
+    std::string GetDisplayName();  // what its user interface calls it
     // The same, and what the module adds to it. withLibraries: members of packed libraries have the names around them.
     std::string GetPresentedName(bool withLibraries);
     void SetLabel(const std::string& text);  // the name in the document alone
@@ -137,6 +137,7 @@ public:
     LibraryItem* GetLibraryMembership() const { return m_member ? *m_member : nullptr; }
     void SetLibraryMembership(LibraryItem* member);
     void UpdateLibraryMembership();  // after it has got another place: libraries take it in, or let it go
+    void LinkVariables();            // of this and the items below, by the names around them as they are now
 
     // Coming and going.
     static CProjectItem* CreateFromDataItem(CProjectItem& parent, const CProjectDataItem::Ref& element,

@@ -63,13 +63,32 @@ VariableBinding::~VariableBinding() {
 }
 MgErr VariableBinding::Link(CProjectItem& item) {
     const LinkIdentity identity = item.GetLinkIdentity();
-    if (m_object) return m_object->UpdateName(identity, true);
+    const LibraryItem* const member = item.GetLibraryMembership();
     return TryMgErr([&]() -> MgErr {
-        m_object = new VariableLinkObj(identity, handle, item, &m_object);
-        if (const LibraryItem* const member = item.GetLibraryMembership())
-            new MemberToLibraryRef(member->library.GetIdentity(), *m_object, kVariableToLibrary);
-        return m_object->Complete();
+        const bool isNew = !m_object;
+        if (isNew) m_object = new VariableLinkObj(identity, handle, item, &m_object);
+        const MgErr err = isNew ? MgErr{kErrNone} : m_object->UpdateName(identity, true);
+        LinkRef* ref = nullptr;
+        for (LinkRef* const one : m_object->GetHeldLinkRefs())
+            if (one->GetType() == kVariableToLibrary) ref = one;
+        if (ref && (!member || !ref->GetIdentity().Matches(member->library.GetIdentity()))) {
+            ref->Dispose();
+            ref = nullptr;
+        }
+        if (member && !ref) {
+            ref = new MemberToLibraryRef(member->library.GetIdentity(), *m_object, kVariableToLibrary);
+            if (!isNew) ref->Load(nullptr);
+        }
+        return isNew ? m_object->Complete() : err;
     });
+}
+void CProjectItem::LinkVariables() {
+    if (m_variable) {
+        m_variable->Link(*this);
+        const LibraryItem* const member = GetLibraryMembership();
+        if (member && member->member) member->member->UpdateName(GetLinkIdentity());
+    }
+    for (ProjectItemIterator children(this); CProjectItem* const child = children.Next();) child->LinkVariables();
 }
 
 // Binding.

@@ -29,6 +29,7 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
     if (viewer->HasControl() && !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere))
         FPServerTakeBackControl(vi, false, false);
     RemoveObserver(vi, viewer);
+    if (!CountViewers(vi) && FindOwnObserver(vi)) SetAlertString(vi, {});  // nobody to tell of any more
     if (!VIHasRemoteClients(&vi) && !IsPanelOpen(vi)) StopFollowingProgram(vi);
 }
 

@@ -19,6 +19,7 @@
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewerEvents.h"
 #include "server/AccessLists.h"
+#include "vi/Above.h"
 #include "vi/VISet.h"
 #include "windows/Windows.h"
 
@@ -255,8 +256,12 @@ void FPServerPanelPopupMenu(ObjectHeap* panel, Point where, bool allowsAll) {
     for (const int32_t one : {kYield, kShowAlert}) MenuEnableItem(menu, MenuFindItem(menu, one));
     if (command && kept.Get()) FPServerPanelPopupSelected(panel, command);
 }
-void ClickOnPanelControlledElsewhere(ObjectHeap* heap, Point where) {
+bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
+    VirtualInstrument* const vi = HeapGetVI(HeapGetTop(heap));
+    if (HidePanelNotice(vi, where)) return true;
+    if (!IsControlledElsewhere(vi)) return false;
     FPServerPanelPopupMenu(heap, where, true);
+    return true;
 }
 void FPServerToggleControl(VirtualInstrument& vi, bool regain) {
     const LocalFPObserver* const own = EnsureOwnObserver(vi);

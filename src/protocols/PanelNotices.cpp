@@ -5,10 +5,14 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
+#include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
+#include "panel/CoordSystems.h"
+#include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
@@ -73,6 +77,12 @@ void LayOut(PanelAlert* alert, const Rect& content) {
     alert->place = {v, h, int16_t(v + size.v), int16_t(h + size.h)};
 }
 
+Rect FrameOf(const PanelAlert& alert) {
+    Rect frame = alert.place;
+    DInsetRect(&frame, -kMarginH, -kMarginV);
+    return frame;
+}
+
 }  // namespace
 
 std::string PanelNotice(PanelText text, std::initializer_list<std::string> arguments) {
@@ -112,6 +122,13 @@ void ShowPanelAlert(VirtualInstrument& vi, bool on) {
     holder->alert.isShown = on;
     Invalidate(vi);
 }
+bool HidePanelNotice(VirtualInstrument* vi, Point click) {
+    const FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
+    if (!holder || !holder->alert.isShown) return false;
+    const Rect frame = FrameOf(holder->alert);
+    ShowPanelAlert(*vi, false);
+    return DPtInRect(PackPoint(click), &frame);
+}
 void ShowControlTimeLeft(VirtualInstrument& vi) {
     const FPObservers& its = ObserversOf(vi);
     if (its.empty()) return;
@@ -134,14 +151,41 @@ void ShowControlState(VirtualInstrument& vi, ControlState now, ControlState befo
     SetAlertString(vi, PanelNotice(text));
 }
 
+// Over the beginning of the bar under the panel.
+static Rect StatusBarOf(ObjectHeap* heap) {
+    const Pane* const pane = HeapGetTop(heap) == heap ? GetBottomLeftPane(heap) : nullptr;
+    Part* const bar = pane ? FindPart(pane, kHorizontalBarPart) : nullptr;
+    Rect r = {};
+    if (!bar || bar->IsHidden()) return r;
+    r = bar->bounds;
+    ObjLocalToGlobalRect(bar, &r);
+    return r;
+}
+static void DrawStatus(ObjectHeap* heap, const VirtualInstrument& vi, const Rect& outdated) {
+    constexpr int32_t kLeast = 20;  // of the bar
+    constexpr int32_t kMargin = 3;
+    const bool isViewed = VIHasRemoteClients(&vi) || vi.flags7 & vi7ShowsRemoteVI;
+    Rect place = isViewed ? StatusBarOf(heap) : Rect(), both;
+    if (!DSectRect(&place, &outdated, &both)) return;
+    const std::string text = GetRemotePanelStatusText(heap);
+    if (text.empty()) return;
+    const int32_t width = Measure(text, {}, kFitToText).h + 2 * kMargin;
+    place.right = int16_t(place.left + std::clamp(width, 0, std::max(place.right - place.left - kLeast, 0)) + 1);
+    SysPaintRect(&place, kBackground);
+    DInsetRect(&place, kMargin, 0);
+    DDrawTextInRect(&place, kUnwrapped, Bytes(text), int32_t(text.size()), gStandardFonts.application,
+                    uint64_t{kBackground} << 32 | kTextColor);
+}
+
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (vi) DrawStatus(heap, *vi, outdated);
     FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
     if (!holder || !holder->alert.isShown || holder->alert.text.empty()) return;
     PanelAlert& alert = holder->alert;
     LayOut(&alert, HeapWindowRect(heap));  // the window may have another size by now
-    Rect frame = alert.place, both;
-    DInsetRect(&frame, -kMarginH, -kMarginV);
+    Rect both;
+    const Rect frame = FrameOf(alert);
     if (!DSectRect(&outdated, &frame, &both)) return;
     SysPaintRect(&frame, kBackground);
     DDrawTextInRect(&alert.place, alert.isWrapped ? kWrapWords : kUnwrapped, Bytes(alert.text),
@@ -178,4 +222,6 @@ void RedrawAfterRemoteChange(VirtualInstrument& vi) {
     if (!heap || HeapGetTop(heap) != heap || !HeapGetWindow(heap)) return;
     UpdateVIWindowTitle(&vi);
     InvalidateToolbar(heap);
+    const Rect status = StatusBarOf(heap);
+    WInvalRect(HeapGetWindow(heap), &status);
 }

@@ -34,6 +34,7 @@ std::string DurationText(uint32_t seconds);  // "1 day 2 hours 5 seconds"
 
 void SetAlertString(VirtualInstrument& vi, const std::string& text);  // empty: none any more
 void ShowPanelAlert(VirtualInstrument& vi, bool on);                  // the last one once more
+bool HidePanelNotice(VirtualInstrument* vi, Point click);             // any click does; whether it was on the notice
 void ShowControlTimeLeft(VirtualInstrument& vi);
 // The panel gets another state. targets: how many real-time targets showed it, and how many do now.
 void ShowControlState(VirtualInstrument& vi, ControlState now, ControlState before, uint32_t targetsBefore = 0,

@@ -17,6 +17,7 @@
 #include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowMenus.h"
+#include "protocols/DebuggedVIs.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelClosing.h"
@@ -72,6 +73,10 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
         if (const MgErr err = AddRemoteFPObserver(vi, connection, message.viKey, message.viKey, ownerRef)) return err;
         RemoteFPObserver* const its = owner ? FindRemoteFPObserver(*owner.vi, connection) : nullptr;
         if (its) its->subPanelVIs.push_back(&vi);
+    }
+    if (connection.isDebugging) {
+        if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kControls);
+        if (const MgErr err = connection.PostMessage(kFPReqNodeHiliteFlags, message.viKey)) return err;
     }
     MgErr err = LoadPanelHeap(vi);
     if (err) DbgMsg(kDWarnInternal) << "FPServerConnecion::CommandAction: fpHeap not loaded. err=" << err;
@@ -186,13 +191,19 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
         case kFPClientRequestVI:
             FPServerProcessVIRequest(*this, message.As<FPName>().name, message.viKey, message.number);
             break;
+        case kFPClientRequestDbgVIs:
+            SendDbgVIs(*this, message.number);
+            break;
         case kFPClientDownloadVIAck:
         case kFPClientExecOpenFPAck:
         case kFPClientSubPanelVIAck:
-            if (served.record && (message.error || !served))
+        case kFPClientAttachCloneAck:
+            if (served.record && (message.error || !served)) {
                 FPServerReleaseVIRef(*this, message.viKey);
-            else if (served)
+                FPServerFinishDbgDownload(*this, message.viKey, false);
+            } else if (served) {
                 Attach(*this, served, message);
+            }
             if (message.opCode == kFPClientExecOpenFPAck)
                 EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kSubVI);
             break;
@@ -201,6 +212,7 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
             break;
         case kFPClientReceiveControlPrivAck:
             if (viewer) ClientHasControl(*this, *served.vi);
+            FPServerFinishDbgDownload(*this, message.viKey, true);
             break;
         case kFPClientReleaseServerVIRef:
         case kFPClientCloseInstrument:

@@ -16,4 +16,6 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);
 
+void FPShowConnectionDialog();  // asks for a panel, and opens it
+
 void ForgetViewedPanel(VirtualInstrument& vi);  // which leaves memory: the other machine is told

@@ -1,7 +1,6 @@
 #include "vi/Notifications.h"
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 #include <new>
 #include <vector>
@@ -21,7 +20,6 @@ std::vector<Notifier>& Notifiers() {
     return notifiers;
 }
 MagicCookie gLastCookie;
-std::atomic<uint64_t> gWanted;  // by anybody: most news interest nobody
 
 // A VI goes on the thread that tells of it, or not before that is over.
 class Broadcast {
@@ -41,7 +39,7 @@ thread_local Broadcast* Broadcast::tInnermost;
 void CountWanted() {
     uint64_t wanted = 0;
     for (const Notifier& notifier : Notifiers()) wanted |= notifier.kinds;
-    gWanted = wanted;
+    gWantedNews = wanted;
 }
 
 bool IsThere(MagicCookie notifier) {  // another one who heard the news may have ended it
@@ -51,6 +49,8 @@ bool IsThere(MagicCookie notifier) {  // another one who heard the news may have
 }
 
 }  // namespace
+
+std::atomic<uint64_t> gWantedNews;
 
 MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
                            std::span<const NotificationKind> kinds) try {
@@ -79,14 +79,12 @@ MgErr DestroyNotifier(MagicCookie notifier) {
     return kErrNone;
 }
 
-void BroadcastNotification(const NotificationEvent& event, MagicCookie except) {
-    const uint64_t bit = event.kind >= 0 && event.kind < kNotificationKinds ? uint64_t{1} << event.kind : 0;
-    if (!(gWanted.load(std::memory_order_relaxed) & bit)) return;
+void TellNotifiers(const NotificationEvent& event, uint64_t kind, MagicCookie except) {
     std::vector<Notifier> wanted;
     {
         const std::lock_guard hold(gMutex);
         for (const Notifier& notifier : Notifiers())
-            if (notifier.kinds & bit && notifier.cookie != except) wanted.push_back(notifier);
+            if (notifier.kinds & kind && notifier.cookie != except) wanted.push_back(notifier);
     }
     Broadcast own(event.vi);
     for (const Notifier& notifier : wanted) {

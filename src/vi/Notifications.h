@@ -1,6 +1,7 @@
 // News about running programs for whoever wants to hear them. A handler is called on the thread that has the news,
 // maybe on several threads at once, and may end its own notifier.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <span>
 
@@ -52,5 +53,10 @@ public:
 MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
                            std::span<const NotificationKind> kinds);  // 0 on failure
 MgErr DestroyNotifier(MagicCookie notifier);  // 1 when there is none. Calls that are under way go on.
-void BroadcastNotification(const NotificationEvent& event, MagicCookie except = 0);
+extern std::atomic<uint64_t> gWantedNews;     // a bit for each kind: most news interest nobody
+void TellNotifiers(const NotificationEvent& event, uint64_t kind, MagicCookie except);
+inline void BroadcastNotification(const NotificationEvent& event, MagicCookie except = 0) {
+    const uint64_t kind = event.kind >= 0 && event.kind < kNotificationKinds ? uint64_t{1} << event.kind : 0;
+    if (gWantedNews.load(std::memory_order_relaxed) & kind) TellNotifiers(event, kind, except);
+}
 void StopNewsOf(const VirtualInstrument& vi);  // it goes: who has not heard of it yet doesn't any more

@@ -245,6 +245,7 @@ TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
 TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
     const OpenTable table;
     ASSERT_EQ(0, table.Error());
+    const size_t contexts = QXContext::All().size();
     constexpr int32_t kArrayOfStrings = 908, kImageData = 169;
     const TDImpPtr types[] = {GetInt32TDR(),   GetBooleanTDR(),
                               GetStringTDR(),  GetPathTDR(),
@@ -299,6 +300,7 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
         }
         VIRefRelease(open.ref->refnum);
     }
+    while (QXContext::All().size() > contexts) QXContext::All().back()->CloseNow();  // some requests open one
 }
 
 }  // namespace

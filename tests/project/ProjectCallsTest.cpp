@@ -2,6 +2,9 @@
 #include "InstalledProject.h"
 #include "UDClass/SavedClasses.h"
 #include "context/ContextConfig.h"
+#include "context/QXContext.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/IProject.h"
 #include "project/ItemIdentifiers.h"
 #include "project/PluginPrograms.h"
 #include "project/ProjectItemUI.h"
@@ -145,6 +148,23 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
 }
 
+// Programs that end with their application keep nothing open.
+TEST_F(ProjectCallsTest, ReferencesGoWithTheirApplication) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    MgErr err = kErrNone;
+    QXContext* const context = QXContext::Open(&err, MakeUniqueContextName());
+    ASSERT_TRUE(context);
+    const uint32_t refnum = NewItemRefnum(*ApplicationOf(context->GetNumber()), project, kProjectRefClass);
+    project->EndCreation();
+    PumpThrice();
+    EXPECT_EQ(CProject::All().size(), 1u);
+    context->CloseNow();
+    EXPECT_EQ(GetItemOfRefnum(refnum), nullptr);
+    PumpThrice();
+    EXPECT_TRUE(CProject::All().empty());
+}
+
 TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     constexpr uint32_t kOpenLibrary = 2085, kDisplayName = 0x4D10E800, kVersion = 0x4D10E801, kMembers = 0x35B53C08,
                        kScope = 0x4D10E401, kLock = 0x4D10E403, kQualifiedName = 0x4D10E81D, kIsPacked = 0x4D10E823;
@@ -179,6 +199,10 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     uint32_t lock = 0;
     EXPECT_EQ(0, Do(library, kLock, {{GetUInt32TDR(), &lock}}));
     EXPECT_EQ(lock, 1u);
+    constexpr uint32_t kMark = 0x4D10E81A;
+    uint8_t on = 1;
+    EXPECT_EQ(0, Access(library, kMark, GetBooleanTDR(), &on, false));
+    EXPECT_EQ(Bool(library, kMark), 1);
     const std::pair<uint32_t, MgErr> kWrites[] = {{kDisplayName, 1043}, {kVersion, 53}, {kQualifiedName, 1029}};
     for (const auto& [property, err] : kWrites) {
         QXLocalValue text(GetStringTDR());
@@ -218,6 +242,21 @@ TEST_F(ProjectCallsTest, LibrariesOpenFromDataWithoutAFile) {
     const auto [err, refnum] = open(kFirstPath, 0);
     ASSERT_EQ(err, 0);
     EXPECT_EQ(Text(refnum, kQualifiedName), "Given.qxlib");
+}
+
+// To load a VI runs events, which may close the project of the item that it belongs to.
+TEST_F(ProjectCallsTest, ProjectsCloseOnceNobodyWorksOnThem) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const QXGuidType id = project->GetGUID();
+    {
+        const DeferAddSpecialDependencies works(project, GetProjectImpl(), false);
+        project->EndCreation();
+        PumpThrice();
+        EXPECT_TRUE(FindProjectItemByGUID(id));
+    }
+    PumpThrice();
+    EXPECT_FALSE(FindProjectItemByGUID(id));
 }
 
 // Of interfaces that a class has in common with its parents each counts once.

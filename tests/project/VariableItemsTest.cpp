@@ -106,6 +106,35 @@ TEST_F(VariableItemsTest, HaveTheSettingsOfTheirLibrary) {
     EXPECT_EQ(GetItemOfWrapper(found.Get()), machine);
 }
 
+// Into another library, out of all, and into one again: settings and names come along.
+TEST_F(VariableItemsTest, KeepTheirSettingsWhereverTheyMove) {
+    folder.Write("A.qxlib", R"(<Library QXVersion="22308000"><Item Name="f" Type="Folder"><Item Name="v"
+        Type="Variable"><Property Name="type" Type="Str">Network</Property><Property Name="featurePacks"
+        Type="Str">Network</Property><Property Name="Network:UseBuffering" Type="Str">True</Property></Item></Item>
+        </Library>)");
+    folder.Write("B.qxlib", R"(<Library QXVersion="22308000"/>)");
+    CProjectItem* const machine = Open(R"(<Item Name="A.qxlib" Type="Library" URL="../A.qxlib"/>
+        <Item Name="B.qxlib" Type="Library" URL="../B.qxlib"/>)");
+    ASSERT_TRUE(machine);
+    CProjectItem *moved = project->FindDescendantByName("f"), *item = project->FindDescendantByName("v");
+    ASSERT_TRUE(moved && item && item->GetVariableHandle());
+    const std::pair<CProjectItem*, const char*> kPlaces[] = {{project->FindDescendantByName("B.qxlib"), "B.qxlib:v"},
+                                                             {machine, "v"},
+                                                             {project->FindDescendantByName("A.qxlib"), "A.qxlib:v"}};
+    for (const auto& [place, name] : kPlaces) {
+        moved = moved->MoveItem(InsertAt::kTop, nullptr, place);
+        ASSERT_TRUE(moved);
+        std::string text;
+        EXPECT_EQ(GetVariablePropertyBag(*item)->GetString("Network:UseBuffering", &text), kHResultOK) << name;
+        const LinkObj* const object = LookupLinkObj(item->GetLinkIdentity(), kVariableLink);
+        ASSERT_TRUE(object) << name;
+        EXPECT_EQ(object->GetIdentity().GetDisplayString(), name);
+        EXPECT_EQ(object->GetHeldLinkRefs().size(), place == machine ? 0u : 1u);
+        for (const LinkRef* const ref : object->GetHeldLinkRefs())
+            EXPECT_EQ(ref->GetIdentity().GetDisplayString(), place->GetName());
+    }
+}
+
 // One that is new gets a variable, and the settings that such a one has.
 TEST_F(VariableItemsTest, NewOnesGetNamesAndVariables) {
     CProjectItem* const machine = Open("");

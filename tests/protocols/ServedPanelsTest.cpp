@@ -10,6 +10,7 @@
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "protocols/FPObserver.h"
+#include "protocols/PanelClosing.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelProperties.h"
 #include "protocols/PanelViewer.h"
@@ -20,6 +21,7 @@
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/VIDisposal.h"
 #include "windows/WindowManager.h"
 
 namespace {
@@ -79,7 +81,6 @@ protected:
         Allow({"c+*"}, {"+*"});
         refnum = Open("loop.vi");
         vi = ResolveVIRef(refnum)->VI();
-        vi->windowKind = 0xC;
     }
     ~ServedPanelsThreadTest() override {
         EXPECT_EQ(0, VIRefRelease(refnum));
@@ -89,11 +90,12 @@ protected:
         GetContextService()->Release();
         GetWindowManagerService()->Release();
     }
-    uint32_t Open(const char* name) {
-        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, nullptr, 0, true);
+    uint32_t Open(const char* name, const char* callee = nullptr) {
+        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, callee, 0, true);
         OpenRequest request;
         request.open = kOpenTrusted;
         EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
+        request.ref->VI()->windowKind = 0xC;
         return request.ref->refnum;
     }
     static void Allow(const std::vector<std::string>& machines, const std::vector<std::string>& vis) {
@@ -237,6 +239,63 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
 }
 
+// The one who operates it goes while the program waits for his answer, and another one waits for control.
+TEST_F(ServedPanelsThreadTest, ViewersGoInEveryWay) {
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    enum Way { kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds };
+    for (const Way way : {kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds}) {
+        Question question("More?");
+        gQuestion = &question;
+        PanelViewer ada(PumpFor), bob(PumpFor);
+        const uint32_t adas = Attach(ada), bobs = Attach(bob);
+        ada.Send(kFPClientRequestControllerPriv, adas);
+        EXPECT_EQ(2u, Answer(ada));
+        bob.Send(kFPClientRequestControllerPriv, bobs);
+        EXPECT_EQ(1u, Answer(bob));
+        ada.Send(kFPClientUserUpdateDCODisplay, adas, Number(kStop));
+        ada.Send(kFPClientRunButtonClick, adas);
+        EXPECT_EQ(kFPServerTwoButtonAlert, ada.ReadUntil(kFPServerTwoButtonAlert).opCode);
+        switch (way) {
+            case kHangsUp:
+                ada.HangUp();
+                break;
+            case kCloses:
+                ada.Send(kFPClientCloseInstrument, adas);
+                break;
+            case kIsDismissed:
+                for (const MgErr expected : {0, 0, 1})
+                    EXPECT_EQ(expected, FPServerCloseInstrumentForPeer(*vi, "127.0.0.1", 4711));
+                break;
+            case kAllAreDismissed:
+                EXPECT_EQ(0, FPCloseRemoteInstrumentsOfVI(*vi));
+                break;
+            case kServiceEnds:
+                GetFPProtocolService()->Release();
+                EXPECT_EQ(0, GetFPProtocolService()->Acquire());
+        }
+        EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); })) << way;
+        EXPECT_FALSE(question.isYes);
+        gQuestion = nullptr;
+        EXPECT_EQ(way < kIsDismissed, VIHasRemoteClients(vi)) << way;
+        if (way < kIsDismissed) {
+            EXPECT_EQ(2u, Answer(bob)) << way;
+        }
+    }
+    GetDialogService()->Release();
+}
+
+TEST_F(ServedPanelsThreadTest, AVIThatGoesLeavesItsViewers) {
+    const uint32_t other = Open("other.vi");
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer, "other.vi");
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EXPECT_TRUE(DisposeInstrument(*ResolveVIRef(other)->VI()));
+    EXPECT_EQ(viKey, viewer.ReadUntil(kFPServerCloseInstrument).viKey);
+    EXPECT_TRUE(PumpFor([&] { return viewer.IsClosed(); })) << "it was the only one that he saw";
+    VIRefRelease(other);
+}
+
 TEST_F(ServedPanelsThreadTest, ASilentViewerLosesControlWhenHisTimeIsUp) {
     Allow({"c+*"}, {"1+*"});
     PanelViewer ada(PumpFor), bob(PumpFor);
@@ -371,6 +430,30 @@ TEST_F(ServedPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     EXPECT_FALSE(VIHasRemoteClients(&called));
     program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+TEST_F(ServedPanelsThreadTest, DebuggersGetAllVIsAfterWhatTheyUse) {
+    SaveVI<RunsUntilItIsToldToStop>(folder, "used.vi", 1, nullptr, 0, true);
+    const uint32_t other = Open("user.vi", "used.vi");
+    PanelViewer debugger(PumpFor, true);
+    debugger.Greet();
+    EXPECT_EQ(0, debugger.ReadUntil(kFPServerSaysHello).error);
+    debugger.Send(kFPClientRequestDbgVIs);
+    std::vector<std::string> names;
+    uint32_t last = 0;
+    for (FPMsgInfo message; (message = debugger.Read()).opCode != kFPServerDbgSentLastVI;) {
+        ASSERT_EQ(kFPDownloadVI, message.opCode);
+        names.push_back(FPVIImageInfo::Read(*message.As<FPSentVI>().image.Get()).qualifiedName);
+        last = message.viKey;
+    }
+    EXPECT_EQ((std::vector<std::string>{"loop.vi", "used.vi", "user.vi"}), names);
+    debugger.Send(kFPClientDownloadVIAck, last);
+    EXPECT_EQ(last, debugger.ReadUntil(kFPReqNodeHiliteFlags).viKey);
+    debugger.Send(kFPClientRequestControllerPriv, last);
+    EXPECT_EQ(2u, Answer(debugger));
+    debugger.Send(kFPClientReceiveControlPrivAck, last);
+    EXPECT_EQ(0, debugger.ReadUntil(kFPServerDbgDownloadFinished).error);
     EXPECT_EQ(0, VIRefRelease(other));
 }
 

@@ -4,6 +4,7 @@
 #include "DebugCapture.h"
 #include "context/CompNode.h"
 #include "context/ContextService.h"
+#include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
 #include "server/MethodCalls.h"
 #include "server/TargetRefs.h"
@@ -11,6 +12,8 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Values.h"
+#include "tracing/DesktopTrace.h"
+#include "typedesc/TraceTypes.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -126,6 +129,34 @@ TEST_F(AppContextMethodsTest, ProgramsKeepValuesWithAContext) {
     EXPECT_EQ(1, number);
     delete answer;
     delete value;
+}
+
+TEST_F(AppContextMethodsTest, ToolsTraceAContextByItsName) {
+    const TestContext context(kDebuggedWithoutRequest);
+    QXLocalValue name(GetStringTDR()), json(GetStringTDR()), traces(GetTraceMasterClusterArrayTDR());
+    EXPECT_EQ(0, name.SetString("This machine/" + context->GetName()));
+    EXPECT_EQ(0, json.SetString(R"({"VIEvents": true})"));
+    const QXLocalValue options(GetTraceOptionsTDR());
+    uint8_t on = 1, is = 0;
+    const MethodParameter none = {{}, nullptr}, its = {GetStringTDR(), name.data}, yes = {GetBooleanTDR(), &on};
+    EXPECT_EQ(0, Call(2310, {none, {traces.type, traces.data}}));
+    EXPECT_EQ(0, traces.ArrayElementCount());
+    EXPECT_EQ(1, Call(2372, {none, its, yes})) << "it has never been traced";
+    EXPECT_EQ(0, Call(2309, {none, its, yes, {options.type, options.data}}));
+    EXPECT_EQ(0, Call(2326, {{GetBooleanTDR(), &is}, its}));
+    EXPECT_EQ(1, is);
+    EXPECT_EQ(0, Call(2372, {none, its, yes}));
+    EXPECT_EQ(0, Call(2458, {none, its, {GetStringTDR(), json.data}}));
+    EXPECT_EQ(0, Call(2310, {none, {traces.type, traces.data}}));
+    ASSERT_EQ(1, traces.ArrayElementCount());
+    std::string told;
+    EXPECT_EQ(0, traces.Element(0).Element(0).GetString(&told));
+    EXPECT_EQ(context->GetName(), told.substr(told.find('/') + 1));
+    on = 0;
+    EXPECT_EQ(0, Call(2309, {none, its, yes}));
+    EXPECT_FALSE(KWT::IsEnabled(context));
+    EXPECT_EQ(0, name.SetString("nobody"));
+    EXPECT_EQ(1, Call(2309, {none, its, yes}));
 }
 
 }  // namespace

@@ -1,12 +1,15 @@
 #include "tracing/DesktopTrace.h"
 
 #include <map>
+#include <sstream>
 
 #include "Texts.h"
 #include "context/Contexts.h"
+#include "events/UserEvents.h"
 #include "execsys/ExecObservers.h"
 #include "execsys/RunningVIs.h"
 #include "mgcore/Settings.h"
+#include "qxrt/Events.h"
 #include "qxrt/Synchronization.h"
 #include "qxrt/Tracing.h"
 #include "sync/SyncObjects.h"
@@ -176,6 +179,34 @@ TEST_F(DesktopTraceThreadTest, OnlyWhoMayBeDebuggedIsTraced) {
     EXPECT_EQ(0, KWT_TraceUserString(nullptr, 0, &none, 0)) << "nobody traces";
     ASSERT_EQ(0, KWT::Enable(*context));
     EXPECT_EQ(42, KWT_TraceUserString(nullptr, 0, &none, 0)) << "no program runs here";
+}
+
+// It posts an event of its own, and leaves it open.
+int64_t UsesEvents(DSHeader* program, QE*, int64_t) {
+    uint32_t number = 0;
+    DSTM types;
+    EXPECT_EQ(0, types.AddTD(GetInt32TDR(), 0, &number));
+    const uint32_t event = UserEventCreate(program, &types, number, 1);
+    int32_t value = 5;
+    EXPECT_EQ(0, UserEventPost(program, event, &types, number, &value, 1, 2));
+    return kEndOfDiagram;
+}
+
+TEST_F(DesktopTraceThreadTest, EventsAndWhatProgramsLeaveOpenAreTold) {
+    EXPECT_EQ(0, GetEventService()->Acquire());
+    {
+        LoadedVI program(UsesEvents, {}, {}, {}, "Events.vi", *context);
+        program.Init();
+        ASSERT_EQ(0, TestSetInsert(program.vi));
+        ASSERT_EQ(0, KWT::Enable(*context));
+        RunUntilIdle(program);
+        std::string kinds, line;
+        for (std::istringstream lines(Fetch({29, 31, 38, 39, 40})); std::getline(lines, line);)
+            kinds += line.substr(0, line.find('.')) + ' ';
+        EXPECT_EQ("25 27 41 44 28 27 26 37 ", kinds);
+        TestSetRemove(program.vi);
+    }
+    GetEventService()->Release();
 }
 
 // Programs come, run and go while the tool switches tracing on and off, and fetches.

@@ -1,0 +1,117 @@
+// The dialog that asks for a panel of another machine, and waits until it is open.
+#include <algorithm>
+
+#include "dialogs/Dialogs.h"
+#include "execsupp/qxerrors.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "protocols/ViewedPanels.h"
+#include "server/References.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+namespace {
+
+enum Item : int32_t { kServer = 1, kPort, kVI, kTakesControl, kConnect, kClose, kStatus };
+
+// What was asked for last is there again.
+struct ConnectionRecord {
+    std::string server, vi;
+    int32_t port = 8000;
+    bool takesControl = false;
+    ObjectHeap* dialog = nullptr;
+    Held<AsyncRef> pending;  // while it waits
+
+    uint16_t Port() const { return static_cast<uint16_t>(port); }
+} gRecord;
+
+void ShowStatus(const std::string& text) {
+    const std::string before = DialogItemText(gRecord.dialog, kStatus);
+    SetDialogItemText(gRecord.dialog, kStatus, before.empty() ? text : before + "\n\n" + text);
+}
+void ShowWhetherItWaits(bool waits) {
+    constexpr int32_t kTexts = 27000, kConnectText = 27, kCancelText = 28;
+    for (int32_t item = kServer; item <= kTakesControl; item++) DlgGrayControl(gRecord.dialog, item, waits ? 2 : 0);
+    DlgSetBoolText(gRecord.dialog, kConnect, AsPStr(GetAppIndString(kTexts, waits ? kCancelText : kConnectText)));
+}
+
+void HasEnded(MgErr err) {
+    gRecord.pending = {};
+    if (!gRecord.dialog) return;
+    if (!err) {
+        DlgQuit(gRecord.dialog, 1);
+        return;
+    }
+    uint8_t text[256];
+    GetErrorTextOrUnspecified(err, text);
+    ShowStatus(PStrToStdString(text));
+    ShowWhetherItWaits(false);
+}
+class DialogsRequest final : public AsyncRef {
+public:
+    DialogsRequest() : AsyncRef(nullptr) {}
+    const char* GetClassName() const override { return "DialogsRequest"; }
+    void Finish(MgErr err, const std::string&) override {
+        if (gRecord.pending.get() == this) HasEnded(err);
+    }
+};
+
+void Cancel() {
+    if (!std::exchange(gRecord.pending, {})) return;
+    FPCloseRemotePanel(gRecord.vi, gRecord.server, gRecord.Port());
+}
+void Connect() {
+    double port = 0;
+    uint8_t takesControl = 0;
+    DlgGetCtrlVal(gRecord.dialog, kPort, kNumberValue, &port);
+    DlgGetCtrlVal(gRecord.dialog, kTakesControl, kBooleanValue, &takesControl);
+    gRecord.server = DialogItemText(gRecord.dialog, kServer);
+    gRecord.vi = DialogItemText(gRecord.dialog, kVI);
+    gRecord.port = static_cast<int32_t>(std::clamp(port, 0.0, 65535.0));
+    gRecord.takesControl = takesControl;
+    ShowWhetherItWaits(true);
+    gRecord.pending = Held<AsyncRef>::Adopt(new DialogsRequest);
+    const MgErr err =
+        FPOpenRemotePanel(gRecord.vi, gRecord.server, gRecord.Port(), takesControl, gRecord.pending.get());
+    if (err != kErrInProgress) HasEnded(err);
+}
+
+void EnableConnecting(uint64_t, uint64_t, uint64_t, uint64_t) {
+    if (!gRecord.dialog) return;
+    const bool isComplete =
+        !DialogItemText(gRecord.dialog, kServer).empty() && !DialogItemText(gRecord.dialog, kVI).empty();
+    DlgGrayControl(gRecord.dialog, kConnect, isComplete ? 0 : 2);
+}
+int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
+    const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
+    PostUserProcEvent(EnableConnecting, 0, 0, 0, 0, true);  // once the text has what is being typed
+    if (item == kConnect) gRecord.pending ? (Cancel(), ShowWhetherItWaits(false)) : Connect();
+    if (item == kClose || event->what == weDlgCancel) {
+        Cancel();
+        DlgQuit(dialog, 0);
+    }
+    return 0;
+}
+
+}  // namespace
+
+void FPShowConnectionDialog() {
+    if (gRecord.dialog) return;
+    constexpr uint32_t kDialog = 7900;
+    ObjectHeap* const dialog = gRecord.dialog = LoadEngineDialog(kDialog, HandleEvent, nullptr);
+    if (!dialog) return;
+    const double port = gRecord.port;
+    const uint8_t takesControl = gRecord.takesControl;
+    SetDialogItemText(dialog, kServer, gRecord.server);
+    SetDialogItemText(dialog, kVI, gRecord.vi);
+    DlgSetCtrlVal(dialog, kPort, kNumberValue, &port);
+    DlgSetCtrlVal(dialog, kTakesControl, kBooleanValue, &takesControl);
+    EnableConnecting(0, 0, 0, 0);
+    DlgSetKbdFocus(dialog, kServer, 0, INT32_MAX);
+    const DialogKey returnKey = {vkReturn, 0, 0};
+    DlgSetHotKey(dialog, kConnect, &returnKey, -1);
+    DlgBoxLoop(dialog);
+    gRecord.dialog = nullptr;
+    DlgUnload(dialog);
+}
