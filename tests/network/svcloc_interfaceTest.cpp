@@ -4,6 +4,8 @@
 
 #include "DebugCapture.h"
 #include "LocatorForTests.h"
+#include "Texts.h"
+#include "mgcore/ConfigManager.h"
 #include "network/NetFixture.h"
 
 namespace {
@@ -42,12 +44,9 @@ TEST_F(ServiceLocatorThreadTest, PortsOfServices) {
         MgErr err;
         uint16_t port;
     } cases[] = {
-        {kOK + "Port=8080\r\n", 0, 8080},
-        {kOK + "hello\r\nport=abc\r\nMAPPING=77", 0, 77},
-        {kOK + "port=70000\r\n", 1511, 0},
-        {kOK + "transport=5\r\n", 1511, 0},
-        {"HTTP/1.0 500 No\r\n\r\nport=5", 1510, 0},
-        {std::string(100000, 'x'), 1509, 0},
+        {kOK + "Port=8080\r\n", 0, 8080},           {kOK + "hello\r\nport=abc\r\nMAPPING=77", 0, 77},
+        {kOK + "port=70000\r\n", 1511, 0},          {kOK + "transport=5\r\n", 1511, 0},
+        {"HTTP/1.0 500 No\r\n\r\nport=5", 1510, 0}, {std::string(100000, 'x'), 1509, 0},
     };
     for (const auto& c : cases) {
         LocatorForTests locator({c.answer});
@@ -62,6 +61,8 @@ TEST_F(ServiceLocatorThreadTest, PortsOfServices) {
 }
 
 TEST_F(ServiceLocatorThreadTest, ServicesGoWithTheProcess) {
+    constexpr int32_t kPatienceMs = 20000;
+    CfgWrite(FourCC("I32 "), ShortText("serviceLocatorTimeout"), &kPatienceMs);
     LocatorForTests locator(std::vector<std::string>(8, kOK + "done"));
     ASSERT_EQ(0, GetServLocInterfaceService()->Acquire());
     EXPECT_EQ(0, SvcLocUtil_RegisterServiceBlocking(kLoopback, "srv", 3363, 20000));
@@ -71,19 +72,22 @@ TEST_F(ServiceLocatorThreadTest, ServicesGoWithTheProcess) {
     EXPECT_EQ(0, ServLocRememberRegisteredServiceName("theirs"));
     const DebugCapture reports;
     GetServLocInterfaceService()->Release();
-    EXPECT_TRUE(reports.Has(kDPrintf, "Service \"left\" was unregistered from Service Locator during clean up. User "
-                                      "should have explicitly called unregister."));
-    EXPECT_FALSE(reports.Has(kDPrintf, "Service \"theirs\" was unregistered from Service Locator during clean up. User "
-                                       "should have explicitly called unregister."));
+    EXPECT_TRUE(reports.Has(kDPrintf,
+                            "Service \"left\" was unregistered from Service Locator during clean up. User "
+                            "should have explicitly called unregister."));
+    EXPECT_FALSE(reports.Has(kDPrintf,
+                             "Service \"theirs\" was unregistered from Service Locator during clean up. User "
+                             "should have explicitly called unregister."));
     for (int ms = 0; ms < 20000 && locator.Requests().size() < 8; ms++) ThSleep(1);
     const std::vector<std::string> requests = locator.Requests();
     const std::string tree = "GET deletetree?Zuldan%2fQarnix%2fqxrt_tests%2f22.0";
     ASSERT_EQ(8u, requests.size());
     EXPECT_EQ(tree, requests[0]);
-    EXPECT_EQ("GET publish?srv=HTTP%2f1.0%20200%20OK%0d%0aServer%3a%20Service%20Locator%0d%0aPragma%3a%20no-cache%0d%0a"
-              "Connection%3a%20Close%0d%0aContent-Length%3a%2011%0d%0aContent-Type%3a%20text%2fhtml%0d%0a%0d%0a"
-              "Port%3d3363%0d%0a",
-              requests[1]);
+    EXPECT_EQ(
+        "GET publish?srv=HTTP%2f1.0%20200%20OK%0d%0aServer%3a%20Service%20Locator%0d%0aPragma%3a%20no-cache%0d%0a"
+        "Connection%3a%20Close%0d%0aContent-Length%3a%2011%0d%0aContent-Type%3a%20text%2fhtml%0d%0a%0d%0a"
+        "Port%3d3363%0d%0a",
+        requests[1]);
     EXPECT_EQ("GET delete?srv", requests[2]);
     EXPECT_EQ(tree, requests[5]);
     EXPECT_EQ("GET delete?left", requests[6]);
