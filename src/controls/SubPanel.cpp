@@ -3,6 +3,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
+#include "controls/DIdereda.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
@@ -210,6 +211,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
     if (self) oUpdate(this, 0);
     if (self) FollowProgram(shown);
+    if (self && SubPanelGetVIHeap(this) == panel) ShowFacades(panel);  // now that it is known what is around them
     return kErrNone;
 }
 
