@@ -18,6 +18,7 @@
 #include "linker/CloseOperation.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeptObjects.h"
@@ -132,8 +133,9 @@ void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
 void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     if (instance && library == &instance->library) return;
     const ObjWatcher self(this);
-    Remove();
+    LetGo();  // the panel may be going: nothing that was typed counts any more
     if (!self) return;
+    oUpdate(this, 0);
     EndInstance(std::exchange(instance, nullptr));
     if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
     if (!instance || !HeapGetWindow(heap)) return;
@@ -162,7 +164,9 @@ void DIdereda::ShowFacade() {
         DbgMsg(kDWarn) << "the facade of " << instance->library.GetIdentity() << " doesn't show: " << err;
         return;
     }
-    if (self) TellFacade(kAllIsNew);
+    if (!self) return;
+    TellSize(ContentRect());
+    TellFacade(kAllIsNew);
 }
 void ShowFacades(ObjectHeap* panel) {
     std::vector<KeptObject> all;
@@ -341,6 +345,25 @@ uint32_t DIdereda::DisplayVal(const void*, const void*, int32_t) {
 uint32_t DIdereda::SetIndicator(bool indicator) {
     const uint32_t reply = StdSubPanel::SetIndicator(indicator);
     TellFacade(kNewDirection);
+    return reply;
+}
+// As the panel of a window hears of that, in its own coordinates.
+void DIdereda::TellSize(Rect before) {
+    constexpr uint32_t kNormal = 1;
+    ObjectHeap* const facade = SubPanelGetVIHeap(this);
+    if (!facade) return;
+    Rect now = ContentRect();
+    for (Rect* const r : {&before, &now}) ObjOffsetRectByPaneOrigin(this, r);
+    RaiseEvent<PanelSizedD>(EventsOfPanel(facade), kPanelResizeEvent, before, now, kNormal, kNormal);
+}
+uint32_t DIdereda::Size(const Rect* r, int32_t changedPart) {
+    const Rect before = ContentRect();
+    const ObjWatcher self(this);
+    const uint32_t reply = StdSubPanel::Size(r, changedPart);
+    const Rect now = self ? ContentRect() : before;
+    if (RectWidth(&before) == RectWidth(&now) && RectHeight(&before) == RectHeight(&now)) return reply;
+    TellSize(before);
+    TellFacade(0);
     return reply;
 }
 uint32_t DIdereda::SetRunMode(int32_t) {

@@ -211,7 +211,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
     if (self) oUpdate(this, 0);
     if (self) FollowProgram(shown);
-    if (self && SubPanelGetVIHeap(this) == panel) ShowFacades(panel);  // now that it is known what is around them
+    if (self && SubPanelGetVIHeap(this) == panel) ShowFacades(panel);
     return kErrNone;
 }
 

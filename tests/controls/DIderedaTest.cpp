@@ -4,6 +4,7 @@
 #include "abilities/AbilityTypes.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
+#include "events/PanelEvents.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
@@ -189,9 +190,39 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     const int32_t calls = gCalls;
     WindowsFixture::Pump();
     EXPECT_EQ(calls, gCalls) << "its own answer is no news";
+    const int32_t wider = calls + 1;
+    uint32_t queue = 0;  // of the facade's program
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration sizes{queue, InterfaceEvent(EventsOfPanel(shown->GetFPHeap()), kPanelResizeEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&sizes, 1}));
+    const Rect larger = {10, 10, 70, 120};
+    control->Size(&larger, 0);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider; }));
+    const auto* const sized = static_cast<const PanelSizedD*>(FindEventQueue(queue)->Look(false).data);
+    ASSERT_TRUE(sized);
+    EXPECT_EQ(kPanelResizeEvent, sized->type);
+    DestroyEventQueue(queue);
     vi->SetExecState(kVIRuns);
     vi->Execution().SetVIIdle();
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == calls + 1; })) << "a run has ended";
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider + 1; })) << "a run has ended";
+}
+
+TEST_F(DIderedaThreadTest, ItWorksOnAPanelInASubPanel) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    SetPurgeability(*vi, false);
+    const std::unique_ptr<VirtualInstrument> outer(CreateVI(kStandardVI, LinkId("Outer.vi", *context), nullptr));
+    const Rect place = {0, 0, 90, 180};
+    auto* const group = AddToPane<Grouper>(MakeFullPanel(*outer)->GetPane(), kGrouperClass, place);
+    auto* const subPanel = AddPart<StdSubPanel>(group, kSubPanelClass, 0, place);
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, place);
+    ASSERT_TRUE(OpenFrontPanel(outer.get(), true));
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, subPanel->Insert(*vi));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    EXPECT_EQ(HeapGetWindow(outer->GetFPHeap()), HeapGetWindow(SubPanelGetVIHeap(control)));
+    subPanel->Remove();
+    WindowsFixture::Pump();
 }
 
 TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
