@@ -12,9 +12,6 @@ std::atomic<ExecutionObserver*> ExecObserverDispatcher::s_observers[4] = {};
 
 static std::mutex gChanges;  // of the observers
 static std::atomic<uint32_t> gObservedRuns{0};
-// Those of this thread. In a run that began while nobody observed, nothing is told of calls, either: such a run keeps
-// no program in memory, and so may remember none.
-static thread_local uint32_t gObservedDepth;
 
 ExecObserverDispatcher& ExecObserverDispatcher::Instance() {
     static auto& dispatcher = *new ExecObserverDispatcher;
@@ -78,7 +75,8 @@ static void TellOfElement(EContext* context) {
 
 void ObservedRun::Begin() {
     gObservedRuns++;
-    gObservedDepth++;
+    m_wasObserved = m_context->observed & kObservedRun;
+    m_context->observed |= kObservedRun;
     m_outerElement = m_context->observedElement;
     m_outerProgram = m_context->observedProgram;
     TellStart(m_context, m_context->currentElement, kSyncronizeAll);
@@ -87,7 +85,7 @@ void ObservedRun::End() {
     TellOfElement<&ExecutionObserver::OnQueueElementRunEnd>(m_context);
     m_context->observedElement = m_outerElement;
     m_context->observedProgram = m_outerProgram;
-    gObservedDepth--;
+    if (!m_wasObserved) m_context->observed &= ~uint32_t{kObservedRun};
     gObservedRuns--;
 }
 
@@ -96,7 +94,7 @@ static uint32_t NodeOf(const QE* caller) {
 }
 
 void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
-    if (!gObservedDepth) return;
+    if (!(context->observed & kObservedRun)) return;
     TellObservers<&ExecutionObserver::OnSubVICall>(context, caller, &callee->entryQE, NodeOf(caller));
     if (isHere)
         TellStart(context, &callee->entryQE, kSyncronizeProfiler);
@@ -105,7 +103,7 @@ void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
 }
 
 void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* starts) {
-    if (!gObservedDepth) return;
+    if (!(context->observed & kObservedRun)) return;
     const uint32_t node = NodeOf(caller);
     TellObservers<&ExecutionObserver::OnVIExit>(context, callee, node);
     TellOfElement<&ExecutionObserver::OnQueueElementStop>(context);
@@ -114,7 +112,7 @@ void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* st
 }
 
 void ObserveSwitch(EContext* context, QE* element) {
-    if (!gObservedDepth) return;
+    if (!(context->observed & kObservedRun)) return;
     TellOfElement<&ExecutionObserver::OnQueueElementRunEnd>(context);
     TellStart(context, element, kSyncronizeProfiler);
 }

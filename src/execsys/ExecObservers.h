@@ -13,6 +13,9 @@ enum ObservedBits : uint32_t {  // of EContext::observed; each observer changes 
     kObservedForProfile = 1,
     kObservedForTrace = 2,
     kObservedByEnvoy = 8,
+    // Set by the runner. A run that began while nobody observed keeps no program in memory, and so may remember none:
+    // observers don't hear of its calls.
+    kObservedRun = 0x80000000,
 };
 enum SyncronizeExtent : uint32_t { kSyncronizeAll = 0, kSyncronizeProfiler = 1 };
 
@@ -100,6 +103,7 @@ private:
     [[gnu::cold]] void End();
     EContext* const m_context;
     const bool m_isOn;
+    bool m_wasObserved = false;
     QE* m_outerElement = nullptr;  // the thread may run elements while one of them waits for it
     DSHeader* m_outerProgram = nullptr;
 };

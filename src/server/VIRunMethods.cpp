@@ -85,7 +85,7 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     VirtualInstrument& vi = *ref.TargetVI();
     const bool waits = given.Bool(1, true), closesRef = given.Bool(2);
     const auto fail = [&](MgErr err) {
-        if (err == kErrVIIsBusy && ref.GetFlags() & VIRef::kKeptByEngine) return kErrRunsNoMore;
+        if (err == kErrVIIsBusy && ref.Options() & kOpenStatic) return kErrRunsNoMore;
         if (err == kErrVIIsBusy || err == kErrBroken)
             AddServerText(&request.errorText, kTextPathNotOpened, GetVIDisplayName(&vi));
         return err;

@@ -197,10 +197,11 @@ void TraceToolEnableLogging(uint32_t on) {
     if (!gIsLogging.exchange(false)) return;
     TraceToolEnableDetailedLogging(0);
     EventLoggingLogUserEvent(kLoggingEnds, 0);
-    if (gTellsSpaces.exchange(false)) {
-        const TraceWork work;
-        TryMgErr(LogSpaces);
-    }
+    if (gTellsSpaces.exchange(false))
+        CallOnUIThread([] {  // where VIs change what they call
+            const TraceWork work;
+            return TryMgErr(LogSpaces);
+        });
     EventLoggingEnable(0);
 }
 

@@ -263,6 +263,23 @@ TEST_F(DIderedaThreadTest, AFacadeThatCannotBeCalledIsNotTriedForEver) {
     EXPECT_EQ(0, gCalls);
 }
 
+TEST_F(DIderedaThreadTest, ItShowsWithinSubpanels) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    SetPurgeability(*vi, false);  // this test has it
+    const std::unique_ptr<VirtualInstrument> around(CreateVI(kStandardVI, LinkId("Around.vi", *context), nullptr));
+    const Rect place = {10, 10, 60, 90};
+    auto* const group = AddToPane<Grouper>(MakeFullPanel(*around)->GetPane(), kGrouperClass, place);
+    auto* const subPanel = AddPart<StdSubPanel>(group, kSubPanelClass, 0, place);
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, place);
+    ASSERT_TRUE(OpenFrontPanel(around.get(), true));
+    ASSERT_EQ(0, subPanel->Insert(*vi));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    EXPECT_TRUE(SubPanelGetVI(control));
+    subPanel->Remove();
+    WindowsFixture::Pump();
+}
+
 TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
     Open();
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
