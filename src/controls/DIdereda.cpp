@@ -60,19 +60,24 @@ public:
     const QXDataPtr* answer = nullptr;  // the facade's new value, while the control takes it
 };
 
+static bool IsInMemory(const LinkObj& library) {  // a context closes with all that is in it
+    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
+    return std::find(libraries.begin(), libraries.end(), &library) != libraries.end();
+}
+
 // Its end. The library may have something to release for the control. That is a program, and this no place to run one:
 // meanwhile the library stays.
 static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
     const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
-    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
     XCtlInterfaceLinkObj& library = instance->library;
-    if (std::find(libraries.begin(), libraries.end(), &library) == libraries.end()) return;  // all was closed
+    if (!IsInMemory(library)) return;
     GAbility ability(kXCtlUnInit);
     ability.SetStateType(instance->state.type);
     const QXLocalValue container(GetAbilityTDR("entry 457"));
     VICallParams params;
     if (ability.ConstructCallParams({instance->state.data, container.data}, &params))
         instance->interface->CallAbility(kXCtlUnInit, params);
+    if (!IsInMemory(library)) return;
     library.SetPurgeability(true);
     RequestDeferredClose(library);
 }
@@ -270,6 +275,7 @@ void TakeNewValue(DIdereda& control, const QXDataPtr& value) {
 void CallFacade(const KeptObject& kept) {
     DIdereda* control = Alive(kept);
     XCtlInstance& its = *control->instance;
+    const uint32_t changes = std::exchange(its.changes, 0);  // also when it can't be called: nobody tries for ever
     const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
     const TDImpPtr type = ObjGetTDR(control);
     void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
@@ -282,7 +288,7 @@ void CallFacade(const KeptObject& kept) {
     const QXLocalValue container(GetAbilityTDR("entry 457")), action(GetAbilityTDR("entry 474"));
     if (stateIn.CopyFrom(its.state) || type.CopyData(value, dataIn.data)) return;
     FillContainerState(*control, container);
-    RaiseFacadeEvents(facade, std::exchange(its.changes, 0));
+    RaiseFacadeEvents(facade, changes);
     VICallParams params;
     if (!ability.ConstructCallParams(
             {stateIn.data, dataIn.data, container.data, stateOut.data, dataOut.data, action.data}, &params))

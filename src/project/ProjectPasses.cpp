@@ -1,7 +1,7 @@
 // What is done with all items once a project has been read.
-#include "linker/LinkIdentity.h"
-
 #include <algorithm>
+
+#include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"

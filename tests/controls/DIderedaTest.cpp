@@ -5,6 +5,7 @@
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
 #include "events/PanelEvents.h"
+#include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/SavedLinks.h"
@@ -49,7 +50,14 @@ int64_t BeginAt100(DSHeader* program, QE*, int64_t) {  // or where it was saved
 }
 
 std::atomic<int32_t> gLast;
+std::atomic<XCtlInterfaceLinkObj*> gGoes{nullptr};  // while it is told that a control ends
 int64_t NoteLast(DSHeader* program, QE*, int64_t) {
+    if (XCtlInterfaceLinkObj* const library = gGoes.exchange(nullptr)) {
+        EXPECT_EQ(0, CallOnUIThread([library] {
+                      library->Remove();
+                      return kErrNone;
+                  }));
+    }
     gLast = Param<int32_t>(program, 0);
     return kEndOfDiagram;
 }
@@ -231,6 +239,28 @@ TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
     Open();
     ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
     EXPECT_EQ(55, gState);
+}
+
+TEST_F(DIderedaThreadTest, ItsLibraryMayGoWhileItIsToldOfTheEnd) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    gLast = 0;
+    gGoes = std::exchange(library, nullptr);
+    control->SetLibrary(nullptr);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gLast != 0; }));
+    WindowsFixture::Pump();
+}
+
+TEST_F(DIderedaThreadTest, AFacadeThatCannotBeCalledIsNotTriedForEver) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    RemoveLinkObjsOf(*types[1].first);
+    types[1].first.reset();
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, gCalls);
 }
 
 TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {

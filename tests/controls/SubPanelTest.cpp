@@ -190,6 +190,24 @@ TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {
     EXPECT_TRUE(OpenFrontPanel(other.get(), true));
 }
 
+// A program can ask for the reference that the control has of the VI.
+TEST_F(SubPanelThreadTest, ProgramsMayCloseItsReference) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, VIRefRelease(subPanel->viRefnum));
+    WindowsFixture::Pump();
+    ClickAt(60, 40);
+    Type("a");
+    subPanel->Remove();
+    EXPECT_EQ(nullptr, HeapGetHost(other->GetFPHeap()));
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    ASSERT_EQ(0, VIRefRelease(subPanel->viRefnum));
+    vi.reset();
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, HeapGetHost(other->GetFPHeap()));
+    EXPECT_TRUE(OpenFrontPanel(other.get(), true));
+}
+
 TEST_F(SubPanelThreadTest, ProgramsInsertVIsWhileTheyRun) {
     uint32_t ref;
     ASSERT_EQ(0, QXObjGetThisVIRef(other.get(), &ref));

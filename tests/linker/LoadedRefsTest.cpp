@@ -61,6 +61,34 @@ TEST_F(LoadedRefsThreadTest, ScriptFunctionsAreFoundInTheFoldersOfTheirCaller) {
     EXPECT_FALSE(FindVIByIdentity(LinkId("mean.vi", *context, nullptr))) << "nobody else uses it";
 }
 
+TEST_F(LoadedRefsThreadTest, AScriptFunctionWhoseVINeedsItButCannotBeLoadedIsNone) {
+    const std::string program = folder / "mean.vi";
+    const auto addFunction = [&](SavedLinks& links) {
+        links.AddBasic("VIQL", "mean.txt", 0, (folder / "mean.txt").c_str());
+        links.writer.WriteUInt32(1);
+        links.writer.WriteInt32(1);
+        links.writer.WriteBytes("\x07mean.vi", 8);
+        links.writer.WritePath(AutoPath(PathRef(program, PathRefFormatUnix())));
+        links.writer.WriteUInt32(1);
+        links.writer.WritePath(nullptr);
+        links.writer.Align(4);
+        links.writer.WriteUInt32(0);
+    };
+    folder.Write("mean.txt", "the function");
+    SavedMore more;
+    more.links = 2;
+    more.addLinks = [&](SavedLinks& links) {
+        addFunction(links);
+        links.AddBasic("????", "mean.txt", 0);
+    };
+    SaveVI<LoadedVI::Run>(folder, "mean.vi", 1, nullptr, 0, false, false, more);
+    VirtualInstrument* const vi = Load(addFunction);
+    ASSERT_TRUE(vi);
+    EXPECT_EQ(0u, vi->GetExecState());
+    EXPECT_FALSE(LookupLinkObj(Id("mean.txt"), FourCC("QUDF")));
+    EXPECT_TRUE(CloseVI(*vi));
+}
+
 TEST_F(LoadedRefsThreadTest, TheIdOfAMalleableVILastsAsLongAsItsUsers) {
     VirtualInstrument* const vi = Load([](SavedLinks& links) {
         links.Add("VIGV", "generic.vim", 0, TDImpPtr()).writer.WriteBytes("01234567-89ab-cdef-0123-456789abcdef", 36);
