@@ -12,6 +12,9 @@ std::atomic<ExecutionObserver*> ExecObserverDispatcher::s_observers[4] = {};
 
 static std::mutex gChanges;  // of the observers
 static std::atomic<uint32_t> gObservedRuns{0};
+// Those of this thread. In a run that began while nobody observed, nothing is told of calls, either: such a run keeps
+// no program in memory, and so may remember none.
+static thread_local uint32_t gObservedDepth;
 
 ExecObserverDispatcher& ExecObserverDispatcher::Instance() {
     static auto& dispatcher = *new ExecObserverDispatcher;
@@ -75,6 +78,7 @@ static void TellOfElement(EContext* context) {
 
 void ObservedRun::Begin() {
     gObservedRuns++;
+    gObservedDepth++;
     m_outerElement = m_context->observedElement;
     m_outerProgram = m_context->observedProgram;
     TellStart(m_context, m_context->currentElement, kSyncronizeAll);
@@ -83,6 +87,7 @@ void ObservedRun::End() {
     TellOfElement<&ExecutionObserver::OnQueueElementRunEnd>(m_context);
     m_context->observedElement = m_outerElement;
     m_context->observedProgram = m_outerProgram;
+    gObservedDepth--;
     gObservedRuns--;
 }
 
@@ -91,6 +96,7 @@ static uint32_t NodeOf(const QE* caller) {
 }
 
 void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
+    if (!gObservedDepth) return;
     TellObservers<&ExecutionObserver::OnSubVICall>(context, caller, &callee->entryQE, NodeOf(caller));
     if (isHere)
         TellStart(context, &callee->entryQE, kSyncronizeProfiler);
@@ -99,6 +105,7 @@ void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
 }
 
 void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* starts) {
+    if (!gObservedDepth) return;
     const uint32_t node = NodeOf(caller);
     TellObservers<&ExecutionObserver::OnVIExit>(context, callee, node);
     TellOfElement<&ExecutionObserver::OnQueueElementStop>(context);
@@ -107,6 +114,7 @@ void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* st
 }
 
 void ObserveSwitch(EContext* context, QE* element) {
+    if (!gObservedDepth) return;
     TellOfElement<&ExecutionObserver::OnQueueElementRunEnd>(context);
     TellStart(context, element, kSyncronizeProfiler);
 }
@@ -119,6 +127,10 @@ void ObserveWait(bool begins) {
     if (!begins) TellOfElement<&ExecutionObserver::OnBlockingCallEnd>(context);
 }
 
+DSHeader* GetObservedDataSpace() {
+    const EContext* const context = GetCurrentEContext();
+    return context && context->executing ? context->observedProgram.load() : nullptr;
+}
 DSHeader* GetCurrentDataSpace() {
     const EContext* const context = GetCurrentEContext();
     if (!context || !context->executing) return nullptr;

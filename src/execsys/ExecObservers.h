@@ -121,4 +121,5 @@ MgErr ObserveWait(MgErr waitsOn, const Call& call) {
 
 // What the calling thread executes; null when that is no program. Also while its element has given itself away already.
 DSHeader* GetCurrentDataSpace();
+DSHeader* GetObservedDataSpace();  // the same, and it stays in memory for now; null in runs that nobody observes
 void WaitUntilUnobserved(const DSHeader* program);  // it goes
