@@ -4,11 +4,20 @@
 #include "libraries/QXLibrary.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
+#include "linker/RenameVI.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/VI.h"
 
 // Members.
+
+LinkIdentity MakeMemberIdentity(const LinkIdentity& library, const LinkIdentity& member) {
+    QualifiedName names = library.GetQualifiedName();
+    return names.Insert(member.GetName(), names.Size()) ? LinkIdentity() : member.WithQualifiedName(names);
+}
 
 bool MemberToLibraryRef::MayReferTo(const LinkObj& object) const {
     if (!LinkRef::MayReferTo(object)) return false;
@@ -18,6 +27,15 @@ bool MemberToLibraryRef::MayReferTo(const LinkObj& object) const {
 MgErr MemberToLibraryRef::RefeeChanged() {
     GetRefer().TestBroken();
     return kErrNone;
+}
+void MemberToLibraryRef::IdentityChanged() {
+    LinkObj& refer = GetRefer();
+    VirtualInstrument* const vi = refer.GetVI();
+    const LinkIdentity old = vi ? vi->Identity() : refer.GetIdentity();
+    const LinkIdentity identity = MakeMemberIdentity(GetIdentity(), old);
+    if (identity.IsNull() || old.Matches(identity)) return;
+    const MgErr err = vi ? ChangeVIName(*vi, identity) : refer.UpdateName(identity, true);
+    if (err) DbgMsg(kDWarnInternal) << "A member keeps the former name of its library: " << err;
 }
 LinkObj* MemberToLibraryRef::LoadRefee(LoadState& load, MgErr* err) {
     return LoadQXLibraryFile(err, GetIdentity(), load);

@@ -10,6 +10,9 @@ constexpr uint32_t kVIToLibrary = FourCC("VILB"), kLibraryToOwner = FourCC("SBLB
                    kLibraryToVariable = FourCC("LBVR"), kLibraryToFriend = FourCC("LFrR"),
                    kLibraryToFriendLibrary = FourCC("LFrL"), kLibraryToFriendVI = FourCC("LFrV");
 
+// As the member is called in that library. Null when memory runs out.
+LinkIdentity MakeMemberIdentity(const LinkIdentity& library, const LinkIdentity& member);
+
 class MemberToLibraryRef final : public LinkRef {  // of a VI, or of a library in another one
 public:
     MemberToLibraryRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type)
@@ -20,6 +23,7 @@ public:
     MgErr RefeeChanged() override;
 
 private:
+    void IdentityChanged() override;  // the member gets the library's new name in front of its own
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     MgErr AfterPatch(LinkObj* old) override;
     const uint32_t m_type;

@@ -70,6 +70,27 @@ bool QXLibrary::FindOwnErrors() {
     return MissesRefees();
 }
 
+// Members in memory follow by what they have of it. The files of the others know it by its old name, so they are
+// loaded.
+MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
+    const AutoCloseOperation closing;
+    const bool isShownByName = displayName.empty() || displayName == GetIdentity().GetName();
+    const auto eachMissing = [this](auto act) {
+        LinkRefWalk walk;
+        for (LinkRef* const ref : GetHeldLinkRefs())
+            if (ref->IsKindOf(kLibraryToItem) && !ref->IsKindOf(kLibraryToFriend)) walk.refs.push_back(ref);
+        for (size_t i = 0; i < walk.refs.size(); i++)
+            if (LinkRef* const ref = walk.refs[i]; ref && !ref->GetRefee()) act(*ref);
+    };
+    return TryMgErr([&]() -> MgErr {
+        eachMissing([](LinkRef& ref) { ref.Load(nullptr); });
+        if (const MgErr err = UpdateName(identity, true)) return err;
+        if (isShownByName) displayName = identity.GetName();
+        eachMissing([this](LinkRef& ref) { ref.UpdateName(MakeMemberIdentity(GetIdentity(), ref.GetIdentity())); });
+        return kErrNone;
+    });
+}
+
 // Members.
 
 MgErr QXLibrary::TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown) {

@@ -39,6 +39,8 @@ public:
     QXLibrary* GetOwner() const;                  // the same when it is in memory
     bool IsWithin(const QXLibrary& other) const;  // or is it
 
+    MgErr RenameTo(const LinkIdentity& identity);  // with its members
+
     // Members, by their link objects.
     const LibraryItem* FindMember(const LinkObj& object) const;
     MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);  // 1560: itself; 1561: in another context

@@ -67,7 +67,7 @@ MgErr OpenLibrary(const AppCall& call) {
     if (QXLibrary* const library = item ? GetLibraryOfItem(*item) : nullptr) {
         QualifiedName names;
         MgErr renamed = names.Insert(name, 0);
-        if (!renamed) renamed = library->UpdateName(library->GetIdentity().WithQualifiedName(names), true);
+        if (!renamed) renamed = library->RenameTo(library->GetIdentity().WithQualifiedName(names));
         if (renamed) DbgMsg(kDWarnInternal) << "A library keeps its name: " << renamed;
     }
     call.given.Give(0, static_cast<int32_t>(refnum));

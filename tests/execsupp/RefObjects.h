@@ -3,19 +3,21 @@
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "execsupp/RefObjList.h"
+#include "mgcore/ServiceRegistry.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/Values.h"
 
 class RefObjects : public testing::Test {
 protected:
-    RefObjects() { EXPECT_EQ(0, InitRefObjList(false)); }
-    ~RefObjects() override { UnInitRefObjList(); }
+    RefObjects() { EXPECT_EQ(0, GetRefObjListService()->Acquire()); }
+    ~RefObjects() override { GetRefObjListService()->Release(); }  // an engine may still use them
 
     static TDImpPtr ClassType(const char* className, const char* interface = "") {
         return MakeEphemeralRefnumTD(MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, className, interface));
     }
-    static RefObject* Find(const std::string& name, const TDImpPtr& type, uint64_t owner = 0, int32_t caseFlag = kCaseOfClass) {
+    static RefObject* Find(const std::string& name, const TDImpPtr& type, uint64_t owner = 0,
+                           int32_t caseFlag = kCaseOfClass) {
         RefObject* object = nullptr;
         EXPECT_EQ(0, FindOrAddRefObjForTD(*LongText(name), &object, type, false, true, nullptr, owner, caseFlag));
         return object;

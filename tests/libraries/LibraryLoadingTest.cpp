@@ -144,13 +144,34 @@ TEST_F(LibraryLoadingTest, LibrariesLieInOthers) {
     EXPECT_FALSE(inner->MayUse(ItemScope::kPublic, nullptr)) << "the outer one keeps it for itself";
 }
 
+// Also one whose file is missing.
+TEST_F(LibraryLoadingTest, MembersFollowItsNewName) {
+    folder.Write("Outer.qxlib", Lib("<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>" +
+                                    VI("a.vi") + VI("missing.vi")));
+    folder.Write("Inner.qxlib",
+                 Lib(Text("ZD.Lib.ContainingLib", "Outer.qxlib") + Text("ZD.Lib.ContainingLibPath", "../Outer.qxlib")));
+    const StartTypes types;
+    const Member vi(Id("Outer.qxlib:a.vi", "a.vi"), Id("Outer.qxlib", "Outer.qxlib"));
+    QXLibrary* const inner = Load("Outer.qxlib:Inner.qxlib", "Inner.qxlib");
+    ASSERT_TRUE(inner && inner->GetOwner());
+    QXLibrary& outer = *inner->GetOwner();
+    EXPECT_EQ(0, outer.RenameTo(Id("New.qxlib", "Outer.qxlib")));
+    EXPECT_EQ("New.qxlib", outer.displayName);
+    EXPECT_EQ("New.qxlib:Inner.qxlib", inner->GetIdentity().GetDisplayString());
+    EXPECT_EQ("New.qxlib:a.vi", vi.program.vi.Identity().GetDisplayString());
+    EXPECT_FALSE(vi.IsBad() || inner->IsBad());
+    for (const auto& item : outer.root.GetChildren())
+        EXPECT_EQ("New.qxlib:" + item->GetName(), item->member->GetIdentity().GetDisplayString());
+}
+
 TEST_F(LibraryLoadingTest, EachInTheOtherIsNoCircle) {
     for (const char* name : {"A", "B"})
         folder.Write(std::string(name) + ".qxlib",
                      Lib(Text("ZD.Lib.ContainingLib", *name == 'A' ? "B.qxlib" : "B.qxlib:A.qxlib") +
                          Text("ZD.Lib.ContainingLibPath", *name == 'A' ? "../B.qxlib" : "../A.qxlib")));
     DebugCapture capture;
-    if (const QXLibrary* const a = Load("B.qxlib:A.qxlib", "A.qxlib")) {
+    if (QXLibrary* const a = Load("B.qxlib:A.qxlib", "A.qxlib")) {
+        a->RenameTo(Id("B.qxlib:N.qxlib", "A.qxlib"));
         EXPECT_TRUE(a->IsWithin(*a));
         EXPECT_FALSE(a->MayUse(ItemScope::kPrivate, nullptr));
     }
