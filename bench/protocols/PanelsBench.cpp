@@ -7,7 +7,6 @@
 #include <thread>
 
 #include "Bench.h"
-#include "context/QXContext.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ExecServices.h"
 #include "execsys/LoadedVI.h"
@@ -18,12 +17,11 @@
 #include "server/References.h"
 #include "tdcore/TypeManager.h"
 #include "vi/FPDCODataInterface.h"
-#include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
 namespace {
 
-constexpr uint32_t kControls = 1000, kChanges = 100, kViewers = 10;
+constexpr uint32_t kControls = 100, kChanges = 1000, kViewers = 10;
 
 struct Ends {
     int engine, viewer;
@@ -111,20 +109,19 @@ int64_t Nothing(DSHeader*, QE*, int64_t) {
 
 }  // namespace
 
-BENCH(ViewedNumerics, "1000 numerics, 100 changes each, to 10 viewers") {
+BENCH(ViewedNumerics, "100 numerics, 1000 changes each, to 10 viewers") {
     const ExecServices services;
     GetTypeManagerService()->Acquire();
     GetMainLoopService()->Acquire();
     GetConnectionManagerService()->Acquire();
     InitCleanupProcManager();
-    MgErr err = kErrNone;
-    const uint64_t context = QXContext::Open(&err, "bench")->GetNumber();
     {
-        LoadedVI shown(Nothing, std::vector<Terminal>(kControls, {GetFloat64TDR(), true}), {}, {}, "Shown.vi", context);
+        LoadedVI shown(Nothing, std::vector<Terminal>(kControls, {GetFloat64TDR(), true}));
         shown.Init();
-        MustBe(!TestSetInsert(shown.vi));
+        MustBe(!shown.vi.FPData().Init(shown.vi));
         OpenRequest request;
-        MustBe(!ApplicationOf(context)->OpenVIRefByName(shown.vi.Identity().GetQualifiedName(), request));
+        request.open = kOpenTrusted | kOpenAnyVI | kOpenAnyKind;
+        MustBe(!OpenVIRefCore(shown.vi, request));
         const uint32_t viRef = request.ref->refnum;
         uint64_t bytes = 0;
         GetFPProtocolGlobals().mostQueued = 10 * kControls;
@@ -177,9 +174,7 @@ BENCH(ViewedNumerics, "1000 numerics, 100 changes each, to 10 viewers") {
             }
             for (const int one : engine) close(one);
         });
-        TestSetRemove(shown.vi);
     }
-    QXContext::Find(context)->CloseNow();
     DeliverWhatIsPosted();
     DisposeCleanupProcManager();
     GetConnectionManagerService()->Release();
