@@ -3,6 +3,7 @@
 #include <string>
 
 #include "linker/BadStatePriv.h"
+#include "linker/CloseOperation.h"
 #include "linker/InstanceVIs.h"
 #include "linker/LinkTablePriv.h"
 #include "linker/LoadState.h"
@@ -136,6 +137,7 @@ MgErr LinkRef::LoadTarget(LoadState& load) {
         m_flags = (m_flags & ~uint32_t{kLinkRefIsLoading}) | kLinkRefLoadTried;
         // Mostly it has found this reference by itself.
         if (!err && refee && !m_refee && MayReferTo(*refee)) err = Patch(refee);
+        if (!err && refee && self.one && !m_refee) RequestDeferredClose(*refee);  // it is something else now
     }
     return err == kErrNotFound || err == kErrLoadStopped ? kErrNone : err;
 }

@@ -89,6 +89,24 @@ TEST_F(LoadedRefsThreadTest, AScriptFunctionWhoseVINeedsItButCannotBeLoadedIsNon
     EXPECT_TRUE(CloseVI(*vi));
 }
 
+TEST_F(LoadedRefsThreadTest, AFileThatIsNoControlAnyMoreDoesNotStay) {
+    SavedMore more;
+    more.links = 1;
+    more.addLinks = [&](SavedLinks& links) {
+        links.Add("VIVI", "caller.vi", 0, TDImpPtr(), (folder / "caller.vi").c_str()).writer.WriteUInt8(0);
+    };
+    SaveVI<LoadedVI::Run>(folder, "other.vi", 1, nullptr, 0, false, false, more);
+    VirtualInstrument* const vi = Load([this](SavedLinks& links) {
+        links.Add("VICC", "other.vi", 0, TDImpPtr(), (folder / "other.vi").c_str());
+    });
+    ASSERT_TRUE(vi);
+    SetPurgeability(*vi, false);
+    DeliverWhatIsPosted();
+    SetPurgeability(*vi, true);
+    EXPECT_FALSE(FindVIByIdentity(Id("other.vi")));
+    EXPECT_TRUE(CloseVI(*vi)) << "nobody uses it";
+}
+
 TEST_F(LoadedRefsThreadTest, TheIdOfAMalleableVILastsAsLongAsItsUsers) {
     VirtualInstrument* const vi = Load([](SavedLinks& links) {
         links.Add("VIGV", "generic.vim", 0, TDImpPtr()).writer.WriteBytes("01234567-89ab-cdef-0123-456789abcdef", 36);
