@@ -14,3 +14,5 @@ struct MenuChange {
     bool isBlocked = false;     // the menus, until the program has asked for the last choice
 };
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change);
+// True: the panel belongs to a program on another machine, which has the choice now.
+bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag);

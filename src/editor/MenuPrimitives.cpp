@@ -1,11 +1,13 @@
 #include "editor/MenuPrimitives.h"
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 
 #include "editor/Above.h"
 #include "editor/MenuRefs.h"
 #include "menus/BaseMenu.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Strings.h"
 #include "vi/Above.h"
@@ -232,6 +234,97 @@ MenuChange Pack(const MenuItemInfoBlock& block) {
     return change;
 }
 
+// Of what came from there, which may be damaged: then texts are empty and numbers 0.
+class Unpacking {
+public:
+    explicit Unpacking(const std::string& items) : m_left(items) {}
+    bool IsOver() const { return m_left.empty(); }
+    std::string Text() {
+        const size_t length = m_left.empty() ? 0 : static_cast<uint8_t>(Take(1)[0]);
+        return std::string(Take(length));
+    }
+    int32_t Number() {
+        uint32_t number = 0;
+        for (const char byte : Take(4)) number = number << 8 | static_cast<uint8_t>(byte);
+        return static_cast<int32_t>(number);
+    }
+    std::string_view Take(size_t count) {
+        const std::string_view taken = m_left.substr(0, count);
+        m_left.remove_prefix(taken.size());
+        return taken;
+    }
+
+private:
+    std::string_view m_left;
+};
+struct TextHandle {
+    explicit TextHandle(const std::string& text) { StdStringToLStrHandleSafe(text, &its); }
+    ~TextHandle() { DSDisposeHandle(reinterpret_cast<UHandle>(its)); }
+    TextHandle(const TextHandle&) = delete;
+    TextHandle& operator=(const TextHandle&) = delete;
+    LStrHandle its = nullptr;
+};
+
+void ApplyInsertion(MenuRef* ref, const MenuChange& change) {
+    Unpacking from(change.items);
+    const bool isAtPosition = change.itemKind == kAfterMenuPosition;
+    std::string previous = isAtPosition ? std::string() : from.Text();
+    const TextHandle menu(from.Text());
+    for (int32_t i = 0; i < change.count && !from.IsOver(); i++) {
+        const TextHandle name(from.Text()), tag(from.Text()), place(previous);
+        previous = LStrHandleToStdString(tag.its);
+        InsertMenuItemsBlock block = {};
+        block.kind = kOneMenuItem;
+        block.names = reinterpret_cast<UHandle>(name.its);
+        block.tags = reinterpret_cast<UHandle>(tag.its);
+        block.menuTag = menu.its;
+        block.after = change.itemKind;
+        if (isAtPosition)
+            block.place.position = change.position < 0 ? change.position : change.position + i;
+        else
+            block.place.tag = place.its;
+        InsertItems(ref, block);
+    }
+}
+void ApplyDeletion(MenuRef* ref, const MenuChange& change) {
+    Unpacking from(change.items);
+    BaseMenu* menu = nullptr;
+    if (FindTarget(ref, from.Text(), false, &menu) || IsApplicationMenu(menu)) return;
+    if (change.itemKind == kMenuItemArray) {
+        while (!from.IsOver()) DeleteByTag(ref, menu, from.Text());
+    } else if (change.itemKind == kMenuPositionArray) {
+        std::vector<int32_t> positions;
+        while (!from.IsOver()) positions.push_back(from.Number());
+        DeletePositions(ref, menu, positions.data(), positions.size());
+    } else {
+        while (MenuCountItems(menu)) ref->Delete(menu, MenuCountItems(menu));
+    }
+    ref->Redraw();
+}
+void ApplyItemInfo(MenuRef* ref, const MenuChange& change) {
+    Unpacking from(change.items);
+    const auto& [hasName, hasEnabled, hasChecked, hasKey] = change.isPresent;
+    const TextHandle tag(from.Text()), name(hasName ? from.Text() : std::string());
+    const auto flag = [&from](bool isThere) { return uint8_t(isThere && from.Take(1) != std::string_view("\0", 1)); };
+    const uint8_t enabled = flag(hasEnabled), checked = flag(hasChecked);
+    MenuItemInfoBlock block = {};
+    block.tag = tag.its;
+    if (hasName) block.name = name.its;
+    if (hasEnabled) block.enabled = &enabled;
+    if (hasChecked) block.checked = &checked;
+    SetItemInfo(ref, block);
+    uint32_t words[3] = {};
+    const std::string_view key = from.Take(hasKey ? sizeof words : 0);
+    int32_t position = 0;
+    BaseMenu* const menu =
+        key.size() == sizeof words ? FindRTMItem(ref->GetMenu(true), Trimmed(tag.its), &position) : nullptr;
+    if (!menu) return;
+    std::memcpy(words, key.data(), sizeof words);
+    MenuShortcut shortcut;
+    MakeShortcut(&shortcut, static_cast<int16_t>(words[0]), words[1], words[2]);
+    MenuSetItemShortcut(menu, position, &shortcut);
+}
+
 template <class Block>
 uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)) {
     auto* const block = static_cast<Block*>(posted);
@@ -256,6 +349,22 @@ uint32_t DeleteMenuItems(PostedProcBlock* block) {
 }
 uint32_t SetMenuItemInfo(PostedProcBlock* block) {
     return Run(block, SetItemInfo);
+}
+void ApplyMenuChange(VirtualInstrument& vi, const MenuChange& change) {
+    uint32_t menu = 0;
+    if (RTMGetCurVIsMenu(&vi, &menu)) return;
+    const MenuTreeLock lock;
+    MenuRef* const ref = ResolveMenuRef(menu);
+    if (change.kind == MenuChange::kTracking)
+        SetVIMenuTrackingBlocked(&vi, change.isBlocked);
+    else if (!ref)
+        return;
+    else if (change.kind == MenuChange::kInsertion)
+        ApplyInsertion(ref, change);
+    else if (change.kind == MenuChange::kDeletion)
+        ApplyDeletion(ref, change);
+    else
+        ApplyItemInfo(ref, change);
 }
 void RegisterMenuPrimitives() {
     constexpr int32_t kFirst = 14;

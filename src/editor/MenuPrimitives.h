@@ -54,3 +54,4 @@ uint32_t EnableMenuTracking(PostedProcBlock* block);
 uint32_t InsertMenuItems(PostedProcBlock* block);
 uint32_t DeleteMenuItems(PostedProcBlock* block);
 uint32_t SetMenuItemInfo(PostedProcBlock* block);
+void ApplyMenuChange(VirtualInstrument& vi, const struct MenuChange& change);  // of a program on another machine

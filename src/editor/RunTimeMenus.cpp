@@ -1,6 +1,7 @@
 // The menus of VIs: the bar that one shows while it runs, and what the user chose there. The lock of menu trees guards
 // both; it is free whenever programs or the user are waited for.
 #include "editor/RunTimeMenus.h"
+#include "editor/Above.h"
 
 #include <algorithm>
 #include <deque>
@@ -311,6 +312,7 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
     uint8_t text[256];
     ObjectHeap* const panel = vi->GetFPHeap();
     if (!panel || (!isAppItem && !IsRunTimeMenu(menu)) || !MenuGetItemTag(menu, position, text)) return false;
+    if (!isAppItem && ChooseMenuItemElsewhere(*vi, PStrToStdString(text))) return true;
     const uint32_t type = isAppItem ? kMenuSelectionQuestion : kUserMenuSelectionEvent;
     const bool tells = IsAnyoneRegistered(panel, type);
     if (isAppItem && !tells) return false;

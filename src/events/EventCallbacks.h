@@ -1,4 +1,4 @@
-// VIs that are called for events, on the thread that raises them, which waits.
+// Who is called for events, mostly VIs, on the thread that raises them, which waits.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -13,17 +13,18 @@ public:
     // cannot be called.
     static std::shared_ptr<EventCallback> Make(MgErr* err, VirtualInstrument* vi, const TDImpPtr& parameterType,
                                                const void* parameter);
-    ~EventCallback();
+    virtual ~EventCallback();
     EventCallback(const EventCallback&) = delete;
     EventCallback& operator=(const EventCallback&) = delete;
 
     // 2 when it is being called too often within itself, 1018 when it has no caller left, 1 when its connector pane is
     // none for this event. *discard: its answer to a question. It may have changed the question's record.
-    MgErr Call(Event& event, uint64_t ref, bool* discard);
+    virtual MgErr Call(Event& event, uint64_t ref, bool* discard);
 
-private:
+protected:
     EventCallback() = default;
 
+private:
     VirtualInstrument* m_vi = nullptr;
     std::unique_ptr<VIEntryPoint> m_entry;
     QXDataPtr m_parameter;

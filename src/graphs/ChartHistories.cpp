@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "data/ChartHistory.h"
+#include "data/DataManager.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
@@ -295,6 +296,64 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     const ThMutexScope hold(record->mutex);
     for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
     return values.data ? AppendLocked(chart, record, type, values) : MgErr{kErrNone};
+}
+
+MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size) {
+    StripChartRec* const record = FindChartRecord(chart);
+    const EntryType type = TypeOfEntries(chart);
+    if (!record || type.kind == kNotPlottable) return kErrBadArg;
+    uint32_t total;
+    if (size < sizeof total) return kErrPastEnd;
+    std::copy_n(bytes, sizeof total, reinterpret_cast<uint8_t*>(&total));
+    total = __builtin_bswap32(total);
+    if (total > INT32_MAX) return kErrBadArg;
+    MgErr err = kErrNone;
+    const QXLocalValue points(MakeArrayTD(type.hasRows ? 2 : 1, type.element), &err);
+    if (err) return err;
+    UnflattenDataFromBuffer(bytes + sizeof total, size - sizeof total, points.type, points.data, {}, &err);
+    if (!err && !record->mutex) err = ThMutexCreate(&record->mutex, "StripChart");
+    if (err) return err;
+    const UHandle array = *static_cast<const UHandle*>(points.data);
+    const int32_t* const sizes = array ? reinterpret_cast<const int32_t*>(*array) : nullptr;
+    const int32_t count = sizes ? sizes[0] : 0, length = sizes && type.hasRows ? sizes[1] : 1;
+
+    const ThMutexScope hold(record->mutex);
+    SetUpRecordLocked(record, type);
+    ChartHistoryRing& added = record->added;
+    if (uint32_t(record->elementSize) != type.element.DataSize()) return kErrBadArg;
+    const auto present = [&] { return int64_t{record->shown.total} + added.total; };
+    if (present() + count > total)  // it was cleared there
+        for (ChartHistoryRing* const ring : {&record->shown, &added}) ring->total = ring->held = ring->position = 0;
+    if (count && length) {
+        const auto* const first = static_cast<const uint8_t*>(ArrayElts(points.type, array));
+        if (type.kind == kChartWaveform) {
+            err = AppendWaveformChartHistory(record->elementSize, record->dataOffset, first, count, &added,
+                                             type.element, {});
+        } else if (type.kind == kChartWaveforms) {
+            const int64_t rowSize = int64_t{record->elementSize} * length;
+            for (int32_t i = 0; i < count && !err; i++)
+                err = AppendWaveformRow(*record, first + i * rowSize, length, &added, type.element);
+        } else if (type.hasRows) {
+            err = SpectroAccum(record->elementSize, record->dataOffset, {.array = array}, &added, {});
+        } else {
+            err = AppendChartHistory(record->elementSize, record->dataOffset, first, count, &added, {});
+        }
+    }
+    if (!err && !IsWaveformKind(type.kind)) added.total += int32_t(std::max<int64_t>(total - present(), 0));
+    return err;
+}
+void DropChartRecord(const StdGraph* chart) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record) return;
+    const EntryType type = TypeOfEntries(chart);
+    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) {
+        const int64_t size = IsWaveformKind(type.kind) ? EntrySize(*record, *ring, type) : 0;
+        for (int64_t at = 0; at < size * CapacityOf(*ring); at += record->elementSize)
+            type.element.DeflateDataEx(*ring->buffer + record->dataOffset + at, true);
+        DSDisposeHandle(ring->buffer);
+        *ring = {};
+    }
+    if (record->mutex) ThMutexDestroy(std::exchange(record->mutex, nullptr));
 }
 
 ChartHistory::ChartHistory(const StdGraph* chart) {

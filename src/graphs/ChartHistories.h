@@ -19,8 +19,13 @@ MgErr AddToChartHistory(const StdGraph* chart, const void* value);  // of the ch
 // As an array of what was written, the oldest first. Of charts with rows it has two dimensions, or its elements are
 // dynamic data.
 MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out);
-bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values);  // of that type
+bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values);    // of that type
 MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values);  // in the place of the present one
+
+// Of a chart whose program runs on another machine: points since the last reset, and as a flat array the last of them,
+// of which those that it doesn't have are added. What such a chart has lasts until it is dropped.
+MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size);
+void DropChartRecord(const StdGraph* chart);
 
 struct ChartSamples {  // y is no number where the line breaks
     std::vector<double> x, y;

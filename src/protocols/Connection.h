@@ -37,8 +37,8 @@ public:
 protected:
     Connection(const NCAddr& itsPeer, std::string itsPeerName);
     ~Connection() override;
-    void Unregister();           // for one that was never open; the others do it when they have been closed
-    MgErr Register();            // gives it its number; 2
+    void Unregister();  // for one that was never open; the others do it when they have been closed
+    MgErr Register();   // gives it its number; 2
     void BeginConnecting();
     void Open(uint32_t socket);  // which belongs to the connection from now on; one that closes closes it
     void SetGreeted() { __atomic_store_n(&m_isGreeted, uint8_t{1}, __ATOMIC_RELEASE); }

@@ -1,5 +1,7 @@
 #include "protocols/PanelCharts.h"
 
+#include <algorithm>
+
 #include "controls/Cluster.h"
 #include "data/Above.h"
 #include "data/PanelBytes.h"
@@ -35,6 +37,10 @@ StdGraph* FindChartOfControl(const VirtualInstrument& vi, int32_t control, uint3
         });
     return found;
 }
+void TakeOverChartPoints(const VirtualInstrument& vi, int32_t control) {
+    for (uint32_t place = 0; const StdGraph* const chart = FindChartOfControl(vi, control, place); place++)
+        ChartHistory{chart};
+}
 bool FPGetChartOfDDO(const StdGraph* chart, int32_t* control, uint32_t* place) {
     const VirtualInstrument* const vi = HeapGetVI(chart->heap);
     DSHeader* const program = vi ? ProgramOf(*vi) : nullptr;
@@ -65,6 +71,39 @@ void FPClearRemoteChartHistory(const VirtualInstrument& vi, int32_t control, uin
         const auto points = record ? record->shownPoints.find(control) : decltype(record->shownPoints.find(0)){};
         if (record && points != record->shownPoints.end() && chart < points->second.size()) points->second[chart] = 0;
     }
+}
+
+// The program's code says which chart is which, and isn't here: they lie on the panel in that order.
+void ShowSentPoints(const VirtualInstrument& vi, int32_t control, uint32_t histories, const uint8_t* descriptors,
+                    const uint8_t* points, size_t size) {
+    if (!histories || !vi.GetFPHeap()) return;
+    std::vector<StdGraph*> charts;
+    BroadcastCall(vi.GetFPHeap(), [&](BasicObject* object) {
+        const BasicObject* const controller =
+            ObjIsKindOf(object, kGraphClass) && static_cast<StdGraph*>(object)->IsChart() ? GetOwningFPDCO(object)
+                                                                                          : nullptr;
+        if (controller && static_cast<const FPDCO*>(controller)->GetDCOIndex() == control)
+            charts.push_back(static_cast<StdGraph*>(object));
+    });
+    constexpr size_t kDescriptorSize = 12;
+    for (uint32_t i = 0; i < std::min<size_t>(histories, charts.size()); i++) {
+        uint32_t bytes;
+        std::copy_n(descriptors + i * kDescriptorSize, sizeof bytes, reinterpret_cast<uint8_t*>(&bytes));
+        bytes = __builtin_bswap32(bytes);
+        if (bytes > size) return;
+        if (const MgErr err = AddSentPoints(charts[i], points, bytes))
+            DbgMsg(kDWarnInternal) << "the points of chart " << i << " of control " << control
+                                   << " can't be shown: " << err;
+        points += bytes;
+        size -= bytes;
+    }
+}
+void DropSentPoints(const VirtualInstrument& vi) {
+    if (!vi.GetFPHeap()) return;
+    BroadcastCall(vi.GetFPHeap(), [](BasicObject* object) {
+        const auto* const graph = ObjIsKindOf(object, kGraphClass) ? static_cast<const StdGraph*>(object) : nullptr;
+        if (graph && graph->IsChart()) DropChartRecord(graph);
+    });
 }
 
 // Programs clear charts on any thread.

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "editor/Above.h"
+#include "editor/MenuPrimitives.h"
 #include "graphs/Graph.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
@@ -32,14 +33,16 @@ FPMsgInfo MessageTo(const RemoteFPObserver& viewer, uint32_t opCode, std::shared
 template <class Wants>
 MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode, const std::shared_ptr<const FPMsgContent>& content,
                     uint32_t control, Wants wants) {
+    MgErr first = kErrNone;  // of a connection that ends: the others hear it all the same
     for (const auto& one : ObserversOf(vi)) {
         if (!one->IsActive() || !wants(static_cast<const RemoteFPObserver&>(*one))) continue;
         const auto& viewer = static_cast<const RemoteFPObserver&>(*one);
         FPMsgInfo message = MessageTo(viewer, opCode, content);
         message.control = control;
-        if (const MgErr err = viewer.connection.PostMessage(std::move(message))) return err;
+        const MgErr err = viewer.connection.PostMessage(std::move(message));
+        if (!first) first = err;
     }
-    return kErrNone;
+    return first;
 }
 MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode,
                     const std::shared_ptr<const FPMsgContent>& content = {}, uint32_t control = 0) {
@@ -199,6 +202,36 @@ void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change) {
         }
     }
 }
+void TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
+    MenuChange change{MenuChange::kTracking};
+    const auto take = [&change](const FPBytes& items, const uint32_t& kind, const uint32_t& count) {
+        change.items.assign(items.begin(), items.end());
+        change.itemKind = static_cast<int32_t>(kind);
+        change.count = static_cast<int32_t>(count);
+    };
+    if (message.opCode == kFPServerRTMInsertMenuItem) {
+        const auto& its = message.As<FPMenuInsertion>();
+        change.kind = MenuChange::kInsertion;
+        change.position = static_cast<int32_t>(its.arguments[0]);
+        take(its.items, its.arguments[1], its.arguments[2]);
+    } else if (message.opCode == kFPServerRTMDeleteMenuItem) {
+        const auto& its = message.As<FPMenuDeletion>();
+        change.kind = MenuChange::kDeletion;
+        take(its.items, its.arguments[0], its.arguments[1]);
+    } else if (message.opCode == kFPServerRTMSetMenuItemInfo) {
+        const auto& its = message.As<FPMenuItemInfo>();
+        change.kind = MenuChange::kItemInfo;
+        std::copy(std::begin(its.isPresent), std::end(its.isPresent), change.isPresent);
+        take(its.items, 0, 0);
+    } else {
+        change.isBlocked = message.As<FPPair>().first;
+    }
+    ApplyMenuChange(vi, change);
+}
+bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag) {
+    return vi.flags7 & vi7ShowsRemoteVI && !FPSendRTMHandleMenuSelection(vi, tag);
+}
+
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {
     if (!HasActiveObserver(&vi)) return kErrNone;
     return SendToViewers(vi, kFPServerRTMLockVIMenuBar, std::make_shared<FPPair>(lock, 0));

@@ -5,10 +5,14 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
+#include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
+#include "panel/CoordSystems.h"
+#include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
@@ -147,8 +151,35 @@ void ShowControlState(VirtualInstrument& vi, ControlState now, ControlState befo
     SetAlertString(vi, PanelNotice(text));
 }
 
+// Over the beginning of the bar under the panel.
+static Rect StatusBarOf(ObjectHeap* heap) {
+    const Pane* const pane = HeapGetTop(heap) == heap ? GetBottomLeftPane(heap) : nullptr;
+    Part* const bar = pane ? FindPart(pane, kHorizontalBarPart) : nullptr;
+    Rect r = {};
+    if (!bar || bar->IsHidden()) return r;
+    r = bar->bounds;
+    ObjLocalToGlobalRect(bar, &r);
+    return r;
+}
+static void DrawStatus(ObjectHeap* heap, const VirtualInstrument& vi, const Rect& outdated) {
+    constexpr int32_t kLeast = 20;  // of the bar
+    constexpr int32_t kMargin = 3;
+    const bool isViewed = VIHasRemoteClients(&vi) || vi.flags7 & vi7ShowsRemoteVI;
+    Rect place = isViewed ? StatusBarOf(heap) : Rect(), both;
+    if (!DSectRect(&place, &outdated, &both)) return;
+    const std::string text = GetRemotePanelStatusText(heap);
+    if (text.empty()) return;
+    const int32_t width = Measure(text, {}, kFitToText).h + 2 * kMargin;
+    place.right = int16_t(place.left + std::clamp(width, 0, std::max(place.right - place.left - kLeast, 0)) + 1);
+    SysPaintRect(&place, kBackground);
+    DInsetRect(&place, kMargin, 0);
+    DDrawTextInRect(&place, kUnwrapped, Bytes(text), int32_t(text.size()), gStandardFonts.application,
+                    uint64_t{kBackground} << 32 | kTextColor);
+}
+
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (vi) DrawStatus(heap, *vi, outdated);
     FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
     if (!holder || !holder->alert.isShown || holder->alert.text.empty()) return;
     PanelAlert& alert = holder->alert;
@@ -191,4 +222,6 @@ void RedrawAfterRemoteChange(VirtualInstrument& vi) {
     if (!heap || HeapGetTop(heap) != heap || !HeapGetWindow(heap)) return;
     UpdateVIWindowTitle(&vi);
     InvalidateToolbar(heap);
+    const Rect status = StatusBarOf(heap);
+    WInvalRect(HeapGetWindow(heap), &status);
 }

@@ -10,6 +10,7 @@
 #include "linker/LinkIdentity.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
 #include "server/References.h"
 #include "tdcore/QXData.h"
@@ -58,6 +59,7 @@ MgErr BuildDisplay(FPServerVIRecord* record, const KeyedVI& of, FPMsgInfo* messa
     constexpr VIFlags5 kShowsNoUpdates = MakeVIFlags5(0x1);
     if (!of.program || of.vi->flags5 & kShowsNoUpdates) return kErrNotSent;
     const auto control = static_cast<int32_t>(message->control);
+    TakeOverChartPoints(*of.vi, control);
     DisplayPayload payload;
     std::vector<uint32_t> none;
     std::vector<uint32_t>& shown = record ? record->shownPoints[control] : none;

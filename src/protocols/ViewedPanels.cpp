@@ -15,10 +15,13 @@
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
+#include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/PanelProperties.h"
 #include "protocols/PanelService.h"
+#include "protocols/ViewedEvents.h"
 #include "saveload/VIFromMemory.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/FPDCODataInterface.h"
@@ -306,6 +309,9 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             constexpr size_t kHistory = 12;  // what is said of each; the points of charts follow the value
             const auto& display = message.As<FPControlDisplay>();
             const uint8_t* const value = display.bytes.data() + kHistory * display.histories;
+            const size_t points = display.bytes.size() - kHistory * display.histories - display.valueSize;
+            ShowSentPoints(vi, static_cast<int32_t>(display.control), display.histories, display.bytes.data(),
+                           value + display.valueSize, points);
             if (const MgErr err = ShowValue(vi, display.control, value, display.valueSize))
                 DbgMsg(kDWarnInternal) << "the value of control " << display.control << " can't be shown: " << err;
             break;
@@ -351,6 +357,23 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         }
         case kFPServerBringToFront:
             OpenFrontPanel(&vi, true);
+            break;
+        case kFPServerDoDDOAttrCall:
+            RunPropertyCall(vi, message.As<FPPropertyCall>());
+            break;
+        case kFPServerRTMInsertMenuItem:
+        case kFPServerRTMLockVIMenuBar:
+        case kFPServerRTMDeleteMenuItem:
+        case kFPServerRTMSetMenuItemInfo:
+            TakeMenuChange(vi, message);
+            break;
+        case kFPServerEventRegister:
+        case kFPServerEventUnregister:
+            WantViewedEvent(connection, record, message.As<FPEventRegistration>(),
+                            message.opCode == kFPServerEventRegister);
+            break;
+        case kFPServerEventDoneProcessingFilter:
+            TakeEventAnswer(connection, vi, message.As<FPFilteredEvent>());
             break;
         case kFPServerCloseInstrument:
         case kFPServerCloseDynamicVI:
@@ -417,10 +440,6 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
         case kFPServerTwoButtonAlert:
             ShowAlert(*this, message);
             break;
-        case kFPServerDoDDOAttrCall:  // a program there waits for the answer
-            PostMessage(kFPClientDoDDOAttrCallDone, message.viKey, std::make_shared<FPPropertyReply>(), message.number,
-                        kErrBadArg);
-            break;
         default:
             if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) Follow(*this, *record, message);
             break;
@@ -432,6 +451,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
+    DropSentPoints(vi);
     for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
         const auto found = std::find_if(connection->shown.begin(), connection->shown.end(),
                                         [&vi](const auto& one) { return one->vi == &vi; });

@@ -2,7 +2,9 @@
 
 #include <array>
 #include <atomic>
+#include <bit>
 #include <cmath>
+#include <cstring>
 #include <random>
 #include <thread>
 
@@ -60,6 +62,45 @@ TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     WindowsFixture::Pump();
     EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
     EXPECT_FALSE(HasPlot(200));
+}
+
+TEST_F(ChartsThreadTest, PointsOfAProgramOnAnotherMachineShowHere) {
+    AddChart(kStripChart, GetFloat64TDR());
+    OpenChart();
+    const auto send = [&](uint32_t total, const std::vector<double>& values, size_t lost = 0) {
+        std::vector<uint8_t> bytes(8 + 8 * values.size());
+        const uint32_t numbers[] = {__builtin_bswap32(total), __builtin_bswap32(uint32_t(values.size()))};
+        std::memcpy(bytes.data(), numbers, sizeof numbers);
+        for (size_t i = 0; i < values.size(); i++) {
+            const uint64_t number = __builtin_bswap64(std::bit_cast<uint64_t>(values[i]));
+            std::memcpy(&bytes[8 + 8 * i], &number, sizeof number);
+        }
+        return AddSentPoints(graph, bytes.data(), bytes.size() - lost);
+    };
+    const auto points = [&] {
+        QXLocalValue all(MakeArrayTD(1, GetFloat64TDR()));
+        EXPECT_EQ(0, ReadChartHistory(graph, all));
+        const int32_t count = int32_t(all.ArrayElementCount());
+        const auto* const first = static_cast<const double*>(all.ArrayElementPtr().data);
+        return count ? std::vector<double>(first, first + count) : std::vector<double>();
+    };
+    EXPECT_EQ(0, send(3, {1, 2, 3}));
+    EXPECT_EQ((std::vector<double>{1, 2, 3}), points());
+    EXPECT_EQ(0, send(5, {4, 5}));
+    EXPECT_EQ((std::vector<double>{1, 2, 3, 4, 5}), points());
+    EXPECT_NE(0, send(7, {6, 7}, 3)) << "damaged";
+    EXPECT_NE(0, send(0x80000000, {}));
+    EXPECT_EQ(5u, points().size());
+    EXPECT_EQ(0, send(1, {9}));  // it was cleared there
+    EXPECT_EQ(std::vector<double>{9}, points());
+    EXPECT_EQ(0, send(250, std::vector<double>(100, 5)));  // others are lost
+    EXPECT_EQ(100u, points().size());
+    EXPECT_EQ(250, ChartHistory(graph).End());
+    DropChartRecord(graph);
+    EXPECT_FALSE(record->shown.buffer || record->added.buffer || record->mutex);
+    EXPECT_EQ(0, send(1, {9}));  // with a record that no program has set up
+    EXPECT_EQ(std::vector<double>{9}, points());
+    DropChartRecord(graph);
 }
 
 TEST_F(ChartsThreadTest, NewValuesLeaveAChartWhereTheUserPansIt) {

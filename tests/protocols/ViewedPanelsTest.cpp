@@ -5,11 +5,22 @@
 #include "XServer.h"
 #include "context/ContextService.h"
 #include "data/PanelBytes.h"
+#include "editor/Above.h"
+#include "editor/MenuPrimitives.h"
+#include "editor/MenuRefs.h"
+#include "editor/RunTimeMenus.h"
+#include "events/EventRecords.h"
+#include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "heapobjs/PropCall.h"
+#include "menus/MenuItems.h"
+#include "panel/EventPanel.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelViewer.h"
 #include "saveload/SavedVI.h"
+#include "server/ObjectRefs.h"
+#include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "windows/WindowManager.h"
@@ -55,6 +66,7 @@ protected:
         program->windowKind = 0xC;
     }
     ~ViewedPanelsThreadTest() override {
+        viewer = Held<FPClientConnection>();
         EXPECT_EQ(0, VIRefRelease(refnum));
         GetFPProtocolService()->Release();
         GetConnectionManagerService()->Release();
@@ -72,52 +84,58 @@ protected:
         return true;
     }
 
+    void Show() {  // with control of it
+        int ends[2];
+        ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
+        uint32_t sockets[2] = {};
+        for (int i = 0; i < 2; i++) ASSERT_EQ(0, NCAcceptConn(new QXSocket(ends[i]), &sockets[i]));
+        NCAddr peer = {};
+        peer.ip = INADDR_LOOPBACK;
+        const Held<FPServerConnection> server =
+            FPServerConnection::Make(GetFPProtocolGlobals(), peer, "viewer", sockets[0]);
+        server->ReadOn();
+        MgErr err = kErrNone;
+        viewer = FPClientConnection::Make(GetFPProtocolGlobals(), peer, "server", &err);
+        ASSERT_EQ(0, err);
+        viewer->shown.push_back(std::make_unique<FPClientVIRec>());
+        FPClientVIRec& record = *viewer->shown.back();
+        record.name = "loop.vi";
+        record.takesControl = true;
+        const auto requester = Held<Requester>::Adopt(new Requester);
+        record.waiting.emplace_back(requester.get());
+        viewer->Connected(sockets[1]);
+        ASSERT_TRUE(PumpFor([&] { return requester->result >= 0; }));
+        ASSERT_EQ(0, requester->result);
+        EXPECT_TRUE(PumpFor([&] { return IsControlledElsewhere(program); }));
+        ASSERT_TRUE(record.vi);
+        shown = record.vi;
+        EXPECT_NE(program, shown);
+        own = FindRemoteFPObserver(*shown, *viewer);
+        ASSERT_TRUE(own);
+        EXPECT_TRUE(PumpFor([&] { return own->HasControl(); }));
+    }
+
     StartTypes types;
     uint32_t refnum = 0;
-    VirtualInstrument* program = nullptr;
+    VirtualInstrument *program = nullptr, *shown = nullptr;
+    Held<FPClientConnection> viewer;
+    const RemoteFPObserver* own = nullptr;
 };
 
 TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
-    int ends[2];
-    ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
-    uint32_t sockets[2] = {};
-    for (int i = 0; i < 2; i++) ASSERT_EQ(0, NCAcceptConn(new QXSocket(ends[i]), &sockets[i]));
-    NCAddr peer = {};
-    peer.ip = INADDR_LOOPBACK;
-    const Held<FPServerConnection> server =
-        FPServerConnection::Make(GetFPProtocolGlobals(), peer, "viewer", sockets[0]);
-    server->ReadOn();
-    MgErr err = kErrNone;
-    Held<FPClientConnection> viewer = FPClientConnection::Make(GetFPProtocolGlobals(), peer, "server", &err);
-    ASSERT_EQ(0, err);
-    viewer->shown.push_back(std::make_unique<FPClientVIRec>());
-    FPClientVIRec& record = *viewer->shown.back();
-    record.name = "loop.vi";
-    record.takesControl = true;
-    const auto requester = Held<Requester>::Adopt(new Requester);
-    record.waiting.emplace_back(requester.get());
-    viewer->Connected(sockets[1]);
-    ASSERT_TRUE(PumpFor([&] { return requester->result >= 0; }));
-    ASSERT_EQ(0, requester->result);
-    EXPECT_TRUE(PumpFor([&] { return IsControlledElsewhere(program); }));
-    ASSERT_TRUE(record.vi);
-    VirtualInstrument& shown = *record.vi;
-    EXPECT_NE(program, &shown);
-    EXPECT_EQ("qxfpp0.vi", shown.Identity().GetName());
-    EXPECT_TRUE(IsPanelOpen(shown));
-    const RemoteFPObserver* const own = FindRemoteFPObserver(shown, *viewer);
+    Show();
     ASSERT_TRUE(own);
-    EXPECT_TRUE(PumpFor([&] { return own->HasControl(); }));
-
+    EXPECT_EQ("qxfpp0.vi", shown->Identity().GetName());
+    EXPECT_TRUE(IsPanelOpen(*shown));
     EXPECT_EQ(0, FPSendRunButtonClick(*own));
     EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns; }));
-    EXPECT_TRUE(PumpFor([&] { return shown.GetExecState() & kVIRuns; })) << "its panel says so";
+    EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; })) << "its panel says so";
     const uint8_t stop[] = {0, 0, 0, kStop};
-    DSHeader* const space = shown.Execution().DataBlock()->Header();
+    DSHeader* const space = shown->Execution().DataBlock()->Header();
     EXPECT_EQ(0, SetControlFromBytes(space, 0, stop, sizeof stop, kRunningVersion));  // as a user does it
-    const auto indicator = [&shown] {
+    const auto indicator = [this] {
         std::string text;
-        EXPECT_EQ(0, shown.FPData().GetDCORecord(1)->operate.GetString(&text));
+        EXPECT_EQ(0, shown->FPData().GetDCORecord(1)->operate.GetString(&text));
         return text;
     };
     EXPECT_TRUE(PumpFor([&] { return indicator() == "stopped"; }));
@@ -127,6 +145,108 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
     EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
+}
+
+// Programs hear of what their user does here, may refuse it, and change his panel.
+TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
+    constexpr uint32_t kNumber = 11, kVisible = 0x6332000;
+    OpenTable table;
+    Show();
+    ASSERT_TRUE(own);
+    BasicObject* const control = HeapUIDToObj(shown->GetFPHeap(), kNumber);
+    ASSERT_TRUE(control);
+    EventStructure events(
+        program->Execution().DataBlock()->Header(),
+        {{6, 0, kValueChangeEvent, kOfControl, kNumber}, {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+    const EventSource source{shown->GetFPHeap(), kNumber, kOfControl};
+    EXPECT_TRUE(PumpFor([&] { return IsEventRegistered(source, kMouseDownQuestion); }));
+    int32_t taken = -1;
+    const auto take = [&] { return (taken = events.Take()) >= 0; };
+
+    const uint8_t value[] = {0, 0, 0, 5};
+    EXPECT_EQ(0, SetControlFromBytes(shown->Execution().DataBlock()->Header(), 0, value, 4, kRunningVersion));
+    const int32_t before = 0, now = 5;
+    EXPECT_TRUE(RaiseEvent<ValueChangedD>(source, kValueChangeEvent, &before, &now, GetInt32TDR()));
+    ASSERT_TRUE(PumpFor(take));
+    EXPECT_EQ(6, taken);
+    EXPECT_EQ(5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+
+    struct Click final : FilterEventData {
+        explicit Click(int* itsCount) : count(itsCount) {}
+        void CarryOut(EventD& answer) override { *count += static_cast<MouseEventD&>(answer).where.v; }
+        int* const count;
+    };
+    int count = 0;
+    for (const bool discards : {true, false}) {
+        EXPECT_TRUE(RaiseQuestion<MouseEventD>(
+            source, kMouseDownQuestion, [&] { return std::make_unique<Click>(&count); }, Point{3, 4}, 1u, 0u));
+        ASSERT_TRUE(PumpFor(take));
+        EXPECT_EQ(7, taken);
+        events.Event<MouseEventD>().where.v = 30;
+        events.Done(discards);
+    }
+    EXPECT_TRUE(PumpFor([&] { return count != 0; }));
+    EXPECT_EQ(30, count) << "as the program has changed it";
+
+    uint32_t controlRef = 0;
+    ASSERT_EQ(0, GetObjRefnum(HeapUIDToObj(program->GetFPHeap(), kNumber), 0, -1, 0, nullptr, &controlRef));
+    uint8_t isVisible = 0;
+    PropEntry entry;
+    entry.id = kVisible;
+    entry.flags = 0;
+    entry.type = GetBooleanTDR();
+    entry.data = &isVisible;
+    VectorRequest request;
+    request.options = kLocalRequest;
+    request.entries = &entry;
+    request.count = 1;
+    const Held<QXObjRef> ref = ResolveQXObjRef(controlRef);
+    EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
+    EXPECT_TRUE(PumpFor([&] { return control->IsHidden(); }));
+    ReleaseServerRef(controlRef);
+}
+
+TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
+    OpenTable table;
+    Show();
+    ASSERT_TRUE(own);
+    EXPECT_EQ(0, FPSendRunButtonClick(*own));
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns; }));
+    EventStructure events(program->Execution().DataBlock()->Header(), {{8, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+    const auto change = [this](MenuChange what, const std::string& items) {
+        what.items = items;
+        ApplyMenuChange(*program, what);
+        TellViewersOfMenu(*program, what);
+    };
+    const auto find = [this](const char* tag, BaseMenu** owner) {
+        uint8_t text[256];
+        CToPStr(tag, text);
+        BaseMenu* const bar = GetVIRunTimeMenu(shown);
+        const int32_t position = bar ? MenuFindItemByTag(bar, text, true, owner) : 0;
+        if (!*owner) *owner = bar;
+        return position;
+    };
+    BaseMenu* menu = nullptr;
+    MenuChange insertion{MenuChange::kInsertion, kAfterMenuTag};
+    insertion.count = 2;
+    change(insertion, std::string("\0\0\4More\1m\4Less\1l", 16));
+    EXPECT_TRUE(PumpFor([&] { return menu = nullptr, find("l", &menu) != 0; }));
+    EXPECT_TRUE(HandleRunTimeMenuSelection(shown, menu, find("l", &menu), false));
+    int32_t taken = -1;
+    EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+    ASSERT_EQ(8, taken);
+    EXPECT_EQ("l", TextOf(events.Event<MenuSelectedD>().tag.Get()));
+    events.Done();
+
+    MenuChange deletion{MenuChange::kDeletion, kMenuItemArray};
+    deletion.count = 1;
+    change(deletion, std::string("\0\1l", 3));
+    EXPECT_TRUE(PumpFor([&] { return menu = nullptr, !find("l", &menu); }));
+    EXPECT_TRUE(find("m", &menu));
+    program->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
+    DisposeMenuRefs();
 }
 
 }  // namespace

@@ -1,0 +1,87 @@
+#include "protocols/ViewedEvents.h"
+
+#include <deque>
+#include <typeinfo>
+
+#include "events/EventCallbacks.h"
+#include "events/EventRecords.h"
+#include "events/FlatEvents.h"
+#include "heapobjs/OHExtension.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr uint32_t kNoQueue = UINT32_MAX;  // its registrations aren't those of a program
+
+struct Question {
+    uint32_t connection;
+    const ObjectHeap* panel;
+    EventPtr event;
+    std::unique_ptr<FilterEventData> action;
+};
+std::deque<Question>& Questions() {  // in the order in which they were sent
+    static auto& all = *new std::deque<Question>;
+    return all;
+}
+
+class ToProgram final : public EventCallback {
+public:
+    ToProgram(uint32_t connection, uint32_t viKey) : m_connection(connection), m_viKey(viKey) {}
+
+    MgErr Call(Event& event, uint64_t, bool* discard) override {
+        const Held<FPConnection> connection = FindFPConnection(m_connection);
+        std::string bytes;
+        if (!connection) return kErrNone;
+        if (const MgErr err = FlattenEvent(event, &bytes)) return err;
+        const EventD& data = event.Data();
+        auto message = std::make_shared<FPEvent>();
+        message->object = data.uid;
+        message->event = data.type;
+        message->data.assign(bytes.begin(), bytes.end());
+        if (const MgErr err = connection->PostMessage(kFPClientEventOccur, m_viKey, std::move(message))) return err;
+        if (!IsQuestion(data)) return kErrNone;
+        // Here it is over. The answer may bring it back.
+        *discard = true;
+        Questions().push_back(
+            {m_connection, static_cast<const ObjectHeap*>(data.heap), event.Copy(), std::move(event.action)});
+        return kErrNone;
+    }
+
+private:
+    const uint32_t m_connection, m_viKey;
+};
+
+}  // namespace
+
+void WantViewedEvent(const FPClientConnection& connection, const FPClientVIRec& record,
+                     const FPEventRegistration& event, bool on) {
+    ObjectHeap* const panel = record.vi->GetFPHeap();
+    if (!panel || (event.object && !HeapUIDToObj(panel, event.object))) return;
+    const EventSource source{panel, event.object, event.object ? uint32_t{kOfControl} : uint32_t{kOfVI}};
+    EventRegistration change{kNoQueue, InterfaceEvent(source, event.event), on};
+    if (on) change.callback = std::make_shared<ToProgram>(connection.Cookie(), record.viKey);
+    ChangeEventRegistrations({&change, 1});
+}
+
+void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer) {
+    std::deque<Question>& all = Questions();
+    std::erase_if(all, [](const Question& one) { return !FindFPConnection(one.connection); });
+    const auto found = std::find_if(all.begin(), all.end(), [&](const Question& one) {
+        return one.connection == connection.Cookie() && one.panel == vi.GetFPHeap() && one.event &&
+               one.event->Data().uid == answer.object && one.event->Data().type == answer.event;
+    });
+    if (found == all.end()) return;
+    const Question question = std::move(*found);
+    all.erase(found);
+    if (!question.action) return;
+    const EventD& asked = question.event->Data();
+    // Programs may have changed what happens: another key, another value.
+    const std::string_view bytes(reinterpret_cast<const char*>(answer.data.data()), answer.data.size());
+    EventPtr changed =
+        GenerateEvent({vi.GetFPHeap(), asked.uid, asked.flags}, asked.type, bytes, {}, question.event->Slot());
+    if (!changed || typeid(*changed) != typeid(*question.event)) changed = question.event;
+    if (answer.result)
+        question.action->Refuse(changed->Data());
+    else
+        question.action->CarryOut(changed->Data());
+}

@@ -1,0 +1,8 @@
+// What programs on other machines want to know of their user, who sits here: events of the panels that windows here
+// show go to them, and what he wants to do waits for their answer. On the UI thread.
+#pragma once
+#include "protocols/PanelConnection.h"
+
+void WantViewedEvent(const FPClientConnection& connection, const FPClientVIRec& record,
+                     const FPEventRegistration& event, bool on);
+void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer);
