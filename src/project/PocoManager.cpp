@@ -401,7 +401,7 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
             m_parents.insert_or_assign(identity, parent);
         if (result < 0) break;
     }
-    for (std::map<ItemIdentifier, CPocoItem*, LessItemIdentifier> made;; made.clear()) {
+    for (std::map<ItemIdentifier, CPocoItem*, LessID> made;; made.clear()) {  // experts may know only the GUID of one
         for (const auto& [identity, item] : m_items) {
             const auto above = m_parents.find(identity);
             if (above == m_parents.end() || item->m_parent) continue;

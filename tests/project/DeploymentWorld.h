@@ -191,7 +191,10 @@ private:
         HResult GetIcon(uint64_t* out) override { return *out = 0, kHResultOK; }
         HResult GetParent(CZDIM* out) override {
             InterfaceRef<IqxProjectItem> parent;
-            return m_item && !m_item->GetParent(parent.Var()) ? parent->GetIM(out) : kHResultOK;
+            if (!m_item || m_item->GetParent(parent.Var())) return kHResultOK;
+            const HResult result = parent->GetIM(out);
+            if (NameOf(m_item.Get()) == "b") out->type = {};  // the GUID is enough
+            return result;
         }
 
     private:
