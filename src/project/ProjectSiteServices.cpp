@@ -7,6 +7,7 @@
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "dialogs/NameDialog.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
 #include "linker/PathRedirecter.h"
@@ -188,7 +189,12 @@ HResult CProjectServerSite::RenameItemLink(const CZDIM* item, const wchar_t* nam
     QualifiedName names = identity.GetQualifiedName();
     const std::string text = Utf8FromWide(name);
     names.Remove(names.Size() - 1);
-    if (!names.Insert(text, names.Size())) object->UpdateName(object->GetIdentity().WithQualifiedName(names), true);
+    if (names.Insert(text, names.Size())) return kHResultOK;
+    const LinkIdentity renamed = object->GetIdentity().WithQualifiedName(names);
+    if (auto* const library = dynamic_cast<QXLibrary*>(object))
+        library->RenameTo(renamed);
+    else
+        object->UpdateName(renamed, true);
     return kHResultOK;
 }
 
