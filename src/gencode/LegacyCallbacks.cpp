@@ -65,6 +65,16 @@
 #include "variable/RealTimeVariables.h"
 #include "variable/dynamic/Streams.h"
 
+void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches) {
+    *matches = true;
+}
+void* GetAddressOfChannelProbeRefnum() {
+    return nullptr;
+}
+int32_t MakeNewChannelProbeRefnum(QE* waiting) {
+    return EnQRunQ(waiting);
+}
+
 namespace gencode {
 
 using namespace zd::variable;
@@ -75,16 +85,6 @@ using namespace zd::variable::dynamic;
 static void DoNothing() {}
 static int32_t InitAllocProfStats() {
     return 0;  // nobody counts allocations
-}
-
-void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches) {
-    *matches = true;
-}
-void* GetAddressOfChannelProbeRefnum() {
-    return nullptr;
-}
-int32_t MakeNewChannelProbeRefnum(QE* waiting) {
-    return EnQRunQ(waiting);
 }
 
 // clang-format off

@@ -32,7 +32,7 @@ BasicObject* HeapLinkRef::ObjectOf(VirtualInstrument& vi, int32_t uid) {
 }
 
 bool HeapLinkRef::HasObject(int32_t uid) const {
-    return std::binary_search(m_objects.begin(), m_objects.end(), uid);
+    return !m_objects.empty() && uid <= m_objects.back() && std::binary_search(m_objects.begin(), m_objects.end(), uid);
 }
 
 MgErr HeapLinkRef::AddObject(int32_t uid) {
@@ -43,12 +43,14 @@ MgErr HeapLinkRef::AddObject(int32_t uid) {
 }
 
 MgErr HeapLinkRef::AddObjects(std::vector<int32_t> uids) {
+    std::sort(uids.begin(), uids.end());
+    uids.erase(std::unique(uids.begin(), uids.end()), uids.end());
     std::erase_if(uids, [this](int32_t uid) { return HasObject(uid); });
+    if (uids.empty()) return kErrNone;
     const auto old = static_cast<ptrdiff_t>(m_objects.size());
+    const bool isBehind = !old || m_objects.back() < uids.front();
     if (const MgErr err = TryMgErr([&] { m_objects.insert(m_objects.end(), uids.begin(), uids.end()); })) return err;
-    std::sort(m_objects.begin() + old, m_objects.end());
-    std::inplace_merge(m_objects.begin(), m_objects.begin() + old, m_objects.end());
-    m_objects.erase(std::unique(m_objects.begin(), m_objects.end()), m_objects.end());
+    if (!isBehind) std::inplace_merge(m_objects.begin(), m_objects.begin() + old, m_objects.end());
     MgErr result = kErrNone;
     const LinkRefWalk self(this);
     for (const int32_t uid : uids)

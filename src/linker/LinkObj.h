@@ -114,7 +114,8 @@ uint64_t TakeWalkMarks(uint64_t count);
 LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type);
 // The first of the kind that MatchesIdentity.
 LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool anyContext);
-std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);  // 0: of all contexts
-void RemoveLinkObjs(const std::vector<LinkObj*>& objects);                // Remove for many that refer to each other
+std::vector<LinkObj*> FindNamesakes(const LinkIdentity& identity, uint32_t type);  // in all contexts, of any path
+std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);           // 0: of all contexts
+void RemoveLinkObjs(const std::vector<LinkObj*>& objects);  // Remove for many that refer to each other
 // Whether something in memory has its own name, or somebody waits for such an item: a new one would be taken for it.
 bool IsIdentityInUse(const LinkIdentity& identity);

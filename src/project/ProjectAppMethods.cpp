@@ -18,7 +18,7 @@
 #include "project/RTProjectManager.h"
 #include "qxrt/Contexts.h"
 #include "qxrt/References.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/Application.h"
 
 AppMethod FindClassMethod(uint32_t id);  // of members of classes: ClassAppMethods.cpp

@@ -105,13 +105,15 @@ CProjectDataItem::Ref GetVariablePropertyBag(CProjectItem& item) {
 // One that the process has for the same library, shown by another project or on another machine. 0 for none.
 static uint32_t FindSharedVariableHandle(const CProjectItem& item, const LinkIdentity& identity) {
     const LibraryItem* const member = item.GetLibraryMembership();
-    const LinkObj* const object = member ? FindMatchingLinkObj(identity, kVariableLink, true) : nullptr;
-    if (!object || object->GetIdentity().GetQualifiedName().Compare(identity.GetQualifiedName())) return 0;
-    const auto* const its = static_cast<const VariableLinkObj*>(object);
-    const LibraryItem* const other = its->GetItem() ? its->GetItem()->GetLibraryMembership() : nullptr;
-    const Path file = member->library.GetIdentity().GetPath(),
-               otherFile = other ? other->library.GetIdentity().GetPath() : nullptr;
-    return file && otherFile && otherFile->Compare(*file, PathRef::kExact) ? its->GetHandle() : 0;
+    const Path file = member ? member->library.GetIdentity().GetPath() : nullptr;
+    if (!file) return 0;
+    for (const LinkObj* const object : FindNamesakes(identity, kVariableLink)) {
+        const auto* const its = static_cast<const VariableLinkObj*>(object);
+        const LibraryItem* const other = its->GetItem() ? its->GetItem()->GetLibraryMembership() : nullptr;
+        const Path otherFile = other ? other->library.GetIdentity().GetPath() : nullptr;
+        if (otherFile && otherFile->Compare(*file, PathRef::kExact)) return its->GetHandle();
+    }
+    return 0;
 }
 
 // Files of old releases don't say of which version their settings are: then it is that of the file.
