@@ -8,9 +8,11 @@
 
 #include "actions/EventContexts.h"
 #include "controls/Cluster.h"
+#include "controls/ObjectState.h"
 #include "execsupp/Above.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
@@ -252,7 +254,7 @@ UpdateQueue* QueueOf(DSHeader* program) {
     return space ? static_cast<UpdateQueue*>(space->panel.load(std::memory_order_acquire)) : nullptr;
 }
 
-constexpr uint8_t kShownElsewhere = 2;                              // DSHeader::panelWasShown
+constexpr uint8_t kShownElsewhere = 2;                                // DSHeader::panelWasShown
 constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a call, as DSHeader::callOptions
 
 class PanelsOfPrograms final : public IFrontPanelExec {
@@ -267,8 +269,8 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         ObjectHeap* const heap = program->vi->GetFPHeap();
         const bool isOpen = heap && HeapGetWindow(heap);
         if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
-        program->panelWasShown = ShowPanelToViewer(*program->vi) ? kShownElsewhere
-                                                                 : uint8_t{OpenFrontPanel(program->vi, true) && !isOpen};
+        program->panelWasShown =
+            ShowPanelToViewer(*program->vi) ? kShownElsewhere : uint8_t{OpenFrontPanel(program->vi, true) && !isOpen};
     }
     void CallEnded(DSHeader* program, uint8_t options) override {
         ProcessUpdateQueue(program);
@@ -483,6 +485,12 @@ MgErr ShowProbedValue(VirtualInstrument& probe, const QXDataPtr& value) {
     return kErrNone;
 }
 
+bool UserMayChangeControl(const VirtualInstrument& vi, int32_t dcoIndex) {
+    const BasicObject* const controller = ControllerAt(vi, dcoIndex);
+    const BasicObject* const control =
+        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->ddo : nullptr;
+    return control && !(control->objFlags & kObjIndicator) && !ObjIsDisabled(control, true);
+}
 void DisplayOperateDataNow(VirtualInstrument& vi, int32_t dcoIndex) {
     FPDCOData* const data = vi.FPData().GetDCORecord(dcoIndex);
     BasicObject* const controller = ControllerAt(vi, dcoIndex);

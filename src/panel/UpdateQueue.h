@@ -42,4 +42,5 @@ void StopFollowingProgram(VirtualInstrument& vi);
 void FPObjUpdateFromExec(DSHeader* program);  // all values that the program has written and the panel hasn't shown
 // One of them. notify: draws it, and tells who listens.
 void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify);
-void DisplayOperateDataNow(VirtualInstrument& vi, int32_t dcoIndex);  // as the panel has it
+void DisplayOperateDataNow(VirtualInstrument& vi, int32_t dcoIndex);       // as the panel has it
+bool UserMayChangeControl(const VirtualInstrument& vi, int32_t dcoIndex);  // no indicator, and not disabled

@@ -135,9 +135,9 @@ void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
 
 void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi) {
     RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
-    if (!viewer || viewer->GetState() != kControls) return;
+    const bool hasBegun = !viewer || viewer->GetState() != kControls || viewer->controlEnds != kNoControlLimit;
+    if (hasBegun) return;  // his time counts already
     std::string text = PanelNotice(kPeerHasControl, {connection.peerName});
-    viewer->controlEnds = kNoControlLimit;
     if (FindNextWaitingViewer(vi))
         if (const uint32_t limit = LimitControl(*viewer, vi))
             text += " " + PanelNotice(kForTime, {DurationText(limit)});

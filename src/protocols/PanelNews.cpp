@@ -33,14 +33,16 @@ FPMsgInfo MessageTo(const RemoteFPObserver& viewer, uint32_t opCode, std::shared
 template <class Wants>
 MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode, const std::shared_ptr<const FPMsgContent>& content,
                     uint32_t control, Wants wants) {
+    MgErr first = kErrNone;  // of a connection that ends: the others hear it all the same
     for (const auto& one : ObserversOf(vi)) {
         if (!one->IsActive() || !wants(static_cast<const RemoteFPObserver&>(*one))) continue;
         const auto& viewer = static_cast<const RemoteFPObserver&>(*one);
         FPMsgInfo message = MessageTo(viewer, opCode, content);
         message.control = control;
-        if (const MgErr err = viewer.connection.PostMessage(std::move(message))) return err;
+        const MgErr err = viewer.connection.PostMessage(std::move(message));
+        if (!first) first = err;
     }
-    return kErrNone;
+    return first;
 }
 MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode,
                     const std::shared_ptr<const FPMsgContent>& content = {}, uint32_t control = 0) {

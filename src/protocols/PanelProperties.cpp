@@ -21,6 +21,19 @@ bool CanBeTold(const PropEntry& entry) {
     return entry.data && entry.type && !entry.type.IsRefnum() && !(entry.flags & PropEntry::kRead);
 }
 
+// Those that write files or the clipboard, or change properties by their ids, which are told by themselves. A viewer
+// does none of them, whatever the other machine asks.
+bool StaysWithProgram(uint32_t method) {
+    // Exports of graphs, tables and pictures; dragging; properties by their ids; VIs in subpanels.
+    constexpr struct {
+        uint32_t first, last;
+    } kMethods[] = {{0x6342800, 0x6342807}, {0x6343001, 0x6343008},  {0x393E8800, 0x393E8807}, {0x6343C00, 0x6343C01},
+                    {0x6344800, 0x6344801}, {0x6337C03, 0x6337C05},  {0x6339400, 0x6339400},   {0x6331C0E, 0x6331C0E},
+                    {0x6327407, 0x6327408}, {0x72583C00, 0x72583C00}};
+    return std::any_of(std::begin(kMethods), std::end(kMethods),
+                       [method](const auto& one) { return method >= one.first && method <= one.last; });
+}
+
 void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_t count) {
     TCPServerPacket packet(method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, 0, kTSOwnVersion);
     packet.PutLong(method);
@@ -49,8 +62,7 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
     if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
-    constexpr uint32_t kInsertVI = 0x72583C00;
-    if (HasActiveObserver(ref.GetVI()) && request.id != kInsertVI)
+    if (HasActiveObserver(ref.GetVI()) && !StaysWithProgram(request.id))
         Tell(ref, request.id, request.parameters, request.count);
 }
 
@@ -65,7 +77,9 @@ MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
         TCPPacketInflateHelper body(call.call.data(), call.call.size(), kTSOwnVersion, ContextOfVI(&vi));
         const uint32_t method = body.ReadLong();
         ParamVector its(method != 0);
-        err = its.Inflate(body, method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, {int32_t(classId), method});
+        err = StaysWithProgram(method)
+                  ? MgErr{kErrForbidden}
+                  : its.Inflate(body, method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, {int32_t(classId), method});
         const auto count = static_cast<int32_t>(its.Entries().size());
         const PropRow* const row = method ? QXObjClassMethodInfo(int32_t(classId), method) : nullptr;
         uint64_t flags = row ? row->flags : 0;

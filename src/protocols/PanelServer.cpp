@@ -67,8 +67,8 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     const VIHold hold(vi);
     EnsureOwnObserver(vi);
     if (!FindRemoteFPObserver(vi, connection)) {
-        const bool isSubPanel = message.opCode == kFPClientSubPanelVIAck;
-        const ServedVI owner = isSubPanel ? FindServedVI(connection, message.As<FPReserved>().value) : ServedVI();
+        const uint32_t ofSubPanel = served.record->ownerRef;  // whatever the viewer says
+        const ServedVI owner = ofSubPanel ? FindServedVI(connection, ofSubPanel) : ServedVI();
         const uint32_t ownerRef = owner ? owner.record->viRef : 0;
         if (const MgErr err = AddRemoteFPObserver(vi, connection, message.viKey, message.viKey, ownerRef)) return err;
         RemoteFPObserver* const its = owner ? FindRemoteFPObserver(*owner.vi, connection) : nullptr;
@@ -91,6 +91,7 @@ void TakeValue(FPConnection& connection, VirtualInstrument& vi, const FPControlV
     DSHeader* const program = ProgramOf(vi);
     if (!program || its.control > INT32_MAX) return;
     const auto control = static_cast<int32_t>(its.control);
+    if (!UserMayChangeControl(vi, control)) return;
     SetChangingViewer(&connection);
     const MgErr err = SetControlFromBytes(program, control, its.value.data(), its.value.size(), kRunningVersion);
     if (!err) DisplayOperateDataNow(vi, control);

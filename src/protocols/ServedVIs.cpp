@@ -68,6 +68,17 @@ void ReleaseClone(uint64_t address, uint64_t, uint64_t, uint64_t) {
     if (IsValidVI(clone)) program->DisposeClone(*clone);
 }
 
+// The VI, or the clone that was made for this viewer.
+ServedVI FindInstanceFor(const FPServerConnection& connection, const VirtualInstrument& vi) {
+    for (const auto& one : connection.servedVIs) {
+        const Held<VIRef> ref = ResolveVIRef(one->viRef);
+        const VirtualInstrument* const its = ref ? ref->VI() : nullptr;
+        const LocalFPObserver* const own = its && its->GetMasterVI() == &vi ? FindOwnObserver(*its) : nullptr;
+        if (its && (its == &vi || (own && own->cloneForViewers))) return FindServedVI(connection, one->viRef);
+    }
+    return {};
+}
+
 MgErr Refuse(FPServerConnection& connection, const std::string& name, MgErr told, MgErr result) {
     connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(name), 0, told);
     return result;
@@ -183,13 +194,17 @@ MgErr FPServerSendVIToClient(FPServerConnection& connection, VirtualInstrument& 
     ServedVI served;
     if (viKey)
         served = FindServedVI(connection, viKey);
-    else if (const MgErr err = FPServerOpenVIForClient(connection, vi, 0, &served))
-        return Refuse(connection, name, kErrNotOpened, err);
+    else if (!connection.isDebugging)
+        served = FindInstanceFor(connection, vi);
+    const bool isNew = !served;
+    if (isNew)
+        if (const MgErr err = FPServerOpenVIForClient(connection, vi, 0, &served))
+            return Refuse(connection, name, kErrNotOpened, err);
     const VIHold hold(*served.vi);
     MgErr err = PreparePanel(*served.vi);
     if (!err || connection.isDebugging) err = FPSendVI(connection, *served.vi, requestNumber, name);
     if (!err) return kErrNone;
-    if (!viKey) FPServerReleaseVIRef(connection, served.record->viRef);
+    if (isNew) FPServerReleaseVIRef(connection, served.record->viRef);
     return Refuse(connection, name, err, err);
 }
 
@@ -207,13 +222,13 @@ MgErr FPSendVI(FPServerConnection& connection, const VirtualInstrument& vi, uint
 
 MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& vi, const VirtualInstrument& owner,
                              uint32_t control) {
-    if (!connection.isDebugging && FindRemoteFPObserver(vi, connection)) return kErrNone;
     const uint32_t servedAlready = FPServerVIRefOfVI(connection, &vi);
+    if (!connection.isDebugging && servedAlready) return kErrNone;
     ServedVI served;
     if (const MgErr err = FPServerOpenRef(connection, vi, 0, &served)) return err;
     auto content = std::make_shared<FPSubPanelVI>();
     content->control = control;
-    content->argument = FPServerVIRefOfVI(connection, &owner);
+    content->argument = served.record->ownerRef = FPServerVIRefOfVI(connection, &owner);
     if (connection.isDebugging) content->viRef = servedAlready;
     FPMsgInfo message;
     message.opCode = kFPServerSendSubPanelVI;

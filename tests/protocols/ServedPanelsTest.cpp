@@ -1,5 +1,9 @@
 // A viewer sees the panel of a program that runs here, takes control of it, and operates it.
+#include <cstring>
+#include <random>
+
 #include "context/ContextService.h"
+#include "data/PanelBytes.h"
 #include "dialogs/DialogService.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
@@ -346,6 +350,118 @@ TEST_F(ServedPanelsThreadTest, ViewersReachOnlyWhatIsServedToThem) {
     EXPECT_EQ(kVIIsIdle, vi->GetExecState());
 }
 
+// What he asks for again he has already.
+TEST_F(ServedPanelsThreadTest, AViewerWhoAsksForEverGetsOneOfEach) {
+    for (const bool isReentrant : {false, true}) {
+        if (isReentrant) vi->flags |= viCallsRunInClones;
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer);
+        for (int i = 0; i < 20; i++) viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("loop.vi"));
+        for (int i = 0; i < 20; i++) EXPECT_EQ(viKey, viewer.ReadUntil(kFPDownloadVI).viKey);
+        EXPECT_EQ(1u, viewer.connection->NumInstruments()) << isReentrant;
+    }
+}
+
+TEST_F(ServedPanelsThreadTest, AViewerWhoHasGoneKeepsNothingFromOthers) {
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada);
+    Attach(bob);
+    bob.connection->CloseNow(kNCClosed);  // and has not been forgotten yet
+    uint8_t text[] = "\0\0\0\4news";
+    EXPECT_EQ(0, SetControlFromBytes(vi->Execution().DataBlock()->Header(), 1, text, 8, kRunningVersion));
+    const FPMsgInfo news = ada.ReadUntil(kFPServerScheduleUpdateDCODisplay);
+    EXPECT_EQ(adas, news.viKey);
+}
+
+TEST_F(ServedPanelsThreadTest, AcknowledgementsGiveAViewerNoMoreTime) {
+    Allow({"c+*"}, {"2+*"});
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(2u, Answer(ada));
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Answer(bob));
+    uint32_t last = MilliSecs();
+    const uint32_t first = last;
+    EXPECT_TRUE(PumpFor([&] {
+        if (MilliSecs() - last > 100 && MilliSecs() - first < 6000) {
+            ada.Send(kFPClientReceiveControlPrivAck, adas);
+            last = MilliSecs();
+        }
+        return FindRemoteFPObserver(*vi, *bob.connection)->HasControl();
+    }));
+    EXPECT_LT(MilliSecs() - first, 5000u);
+}
+
+// Only this end knows whose subpanel shows a VI.
+TEST_F(ServedPanelsThreadTest, ControlOfOnePanelGivesNoneOfOthers) {
+    const uint32_t other = Open("other.vi");
+    VirtualInstrument& kept = *ResolveVIRef(other)->VI();
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("other.vi"));
+    const uint32_t others = viewer.ReadUntil(kFPDownloadVI).viKey;
+    EnsureOwnObserver(kept)->SetKeepControl(true);
+    viewer.Send(kFPClientSubPanelVIAck, others, std::make_shared<FPReserved>(viKey));
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EXPECT_TRUE(FindOwnObserver(kept)->HasControl());
+    EXPECT_FALSE(IsControlledElsewhere(&kept));
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+TEST_F(ServedPanelsThreadTest, ViewersChangeWhatUsersMayChange) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    BasicObject* const control = HeapUIDToObj(vi->GetFPHeap(), kNumber);
+    const auto write = [&](int32_t value) {
+        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, Number(value));
+        viewer.Send(kFPSync);
+        EXPECT_EQ(kFPSyncAck, viewer.ReadUntil(kFPSyncAck).opCode);
+        return *static_cast<const int32_t*>(vi->FPData().GetDCORecord(0)->operate.data);
+    };
+    EXPECT_EQ(5, write(5));
+    control->objFlags |= kObjIndicator;
+    EXPECT_EQ(5, write(6));
+    control->objFlags &= ~uint32_t{kObjIndicator};
+    EXPECT_EQ(7, write(7));
+}
+
+TEST_F(ServedPanelsThreadTest, ViewersMaySendAnything) {
+    OpenTable table;
+    std::mt19937 random(4711);
+    for (int turn = 0; turn < 60; turn++) {
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer);
+        ASSERT_NE(0u, viKey);
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(2u, Answer(viewer));
+        FPBytes bytes;
+        for (int i = 0; i < 40; i++) {
+            FPMsgInfo message;
+            message.opCode = random() % kFPOpCodes;
+            if (message.opCode == kFPClientBye || message.opCode == kFPClientSaysHello) continue;
+            message.viKey = random() % 8 ? viKey : random() % 3;
+            const size_t header = bytes.size(), size = random() % 3 ? random() % 64 : 0;
+            FPAppendMessage(message, uint32_t(i) + 3, false, &bytes);
+            bytes.resize(header + kFPHeaderSize);
+            const auto put = [&](size_t word, uint32_t number) {
+                number = __builtin_bswap32(number);
+                std::memcpy(&bytes[header + 4 * word], &number, sizeof number);
+            };
+            for (size_t word = 5; word < 12; word++) put(word, random() % 4 ? random() % 64 : uint32_t(random()));
+            put(12, uint32_t(size));
+            for (size_t k = 0; k < size; k++) bytes.push_back(uint8_t(random() % 3 ? random() % 12 : random()));
+        }
+        viewer.SendBytes(bytes);
+        for (int i = 0; i < 20; i++) Pump();
+        if (vi->GetExecState() != kVIIsIdle) vi->Execution().Abort();
+        EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
+    }
+}
+
 TEST_F(ServedPanelsThreadTest, EachViewerOfAReentrantVIHasHisOwn) {
     vi->flags |= viCallsRunInClones;
     PanelViewer ada(PumpFor), bob(PumpFor);
@@ -505,6 +621,12 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
     EXPECT_EQ(1, ask(PropEntry::kRead, 0));
     EXPECT_EQ(0, RunPropertyCall(*vi, told));
     EXPECT_EQ(0, ask(PropEntry::kRead, 1));
+    for (const uint32_t method : {0x6339400u, 0x6337C03u, 0x6342800u, 0x6327407u}) {  // files here are not theirs
+        FPPropertyCall call = told;
+        call.call.assign(8, 0);
+        for (int i = 0; i < 4; i++) call.call[size_t(i)] = uint8_t(method >> (24 - 8 * i));
+        EXPECT_EQ(kErrForbidden, RunPropertyCall(*vi, call)) << method;
+    }
     ReleaseServerRef(controlRef);
 }
 
