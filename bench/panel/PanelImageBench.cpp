@@ -9,6 +9,7 @@
 #include "qxrt/Images.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
+#include "windows/Display.h"
 #include "windows/Windows.h"
 #include "windows/X11.h"
 

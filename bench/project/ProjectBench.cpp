@@ -1,13 +1,23 @@
 #include "project/Project.h"
 
+#include <unistd.h>
+
+#include <cstdio>
 #include <cstring>
+#include <map>
 #include <unordered_map>
 
+#include "../../tests/project/SmallProject.h"
 #include "Bench.h"
+#include "TempFolder.h"
 #include "appcore/QXMGAppInterface.h"
+#include "linker/LinkIdentity.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "project/ProjectItemWrapper.h"
+#include "project/ProjectLocalSettings.h"
+#include "wuq_shared/zd/pemso/InterfaceRef.h"
 
 namespace {
 
@@ -98,5 +108,91 @@ BENCH(ProjectItemMove, "moves among 10000 siblings") {
             list.erase(list.begin() + static_cast<ptrdiff_t>(i * 97));
             list.insert(list.begin() + static_cast<ptrdiff_t>(9999 - i * 89), one);
         }
+    });
+}
+
+BENCH(ItemTarget, "the target of an item that lies 1000 folders deep, 10000 times") {
+    Start();
+    static const auto& project = *new SmallProject(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    static CProjectItem* deepest = project.Find("My Computer");
+    for (int i = 0; i < 1000; i++) deepest->AddItem(kItemTypeFolder, "Deeper", PathRef(), &deepest);
+    bench.Ours([] {
+        for (int i = 0; i < 10'000; i++) Keep(deepest->GetTarget());
+    });
+    bench.Against("the way up each time", [] {
+        for (int i = 0; i < 10'000; i++) {
+            const CProjectItem* item = deepest;
+            while (item->GetParent()) item = item->GetParent();
+            Keep(item);
+        }
+    });
+}
+
+BENCH(DeferredRenames, "100000 new names, told together") {
+    class Listener : public OneFace<IqxProjectItemObserver, kIqxProjectItemObserverId> {
+        HResult OnItemsChanged(uint32_t, IqxProjectItem* const*, uint32_t, IqxProjectItem* const*, uint32_t count,
+                               IqxProjectItemChange* const*) override {
+            Keep(count);
+            return kHResultOK;
+        }
+    };
+    Start();
+    static CProject* const project = Open(MakeProject(1000, 0));
+    static std::vector<CProjectItem*> items;
+    for (ProjectItemIterator all(project->GetFirstChild()); CProjectItem* const item = all.Next();)
+        items.push_back(item);
+    static const InterfaceRef<IqxProjectItemObserver> listener(NewComObject<Listener>());
+    project->AddObserver(listener.Get());
+    static int round = 0;
+    bench.Ours([] {
+        project->DeferNotify();
+        for (int i = 0; i < 100; i++, round++)
+            for (CProjectItem* const item : items) item->SetName("A name that is new " + std::to_string(round));
+        project->EndDeferNotify();
+    });
+    bench.Against("both names pushed to a std::vector", [] {
+        std::vector<std::pair<std::string, std::string>> names;
+        for (int i = 0; i < 100; i++, round++)
+            for (size_t k = 0; k < items.size(); k++)
+                names.emplace_back("A name that is new " + std::to_string(round - 1),
+                                   "A name that is new " + std::to_string(round));
+        Keep(names.size());
+    });
+}
+
+BENCH(LinkNameIndex, "an index of 50000 items by their links, and each found in it") {
+    Start();
+    static CProject* const project = Open(MakeProject(10000, 40000));
+    static std::vector<std::pair<LinkIdentity, CProjectItem*>> items;
+    for (CProjectItem* const item : project->GetItemsByGUID()) items.emplace_back(item->GetLinkIdentity(), item);
+    bench.Ours([] {
+        project->BuildLinkNameIndex();
+        for (const auto& [identity, item] : items) Keep(project->FindItemByLinkName(identity));
+        project->ClearLinkNameIndex();
+    });
+    bench.Against("std::multimap with the same keys", [] {
+        const std::multimap<LinkIdentity, CProjectItem*> map(items.begin(), items.end());
+        for (const auto& [identity, item] : items) Keep(map.find(identity)->second);
+    });
+}
+
+BENCH(LocalSettings, "10000 settings of a project made and saved") {
+    static const TempFolder folder;
+    bench.Ours([] {
+        const PathRef file(folder / "rig.qxlps", PathRefFormatUnix());
+        ProjectLocalSettings settings{PathRef()};
+        for (int i = 0; i < 10'000; i++)
+            settings.SetInteger("Section " + std::to_string(i % 10), "Setting " + std::to_string(i), i);
+        settings.Save(file);
+        remove((folder / "rig.qxlps").c_str());
+    });
+    bench.Against("as many bytes written and synchronised", [] {
+        const std::string path = folder / "bytes";
+        FILE* const file = fopen(path.c_str(), "w");
+        for (int i = 0; i < 10'000; i++) fprintf(file, "Setting %d[Integer] = %d\n", i, i);
+        fflush(file);
+        fsync(fileno(file));
+        fclose(file);
+        remove(path.c_str());
     });
 }

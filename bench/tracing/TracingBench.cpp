@@ -21,13 +21,13 @@ BENCH(ExecEventToObserver, "an event of a running program to one observer, a hun
         ExecObserverDispatcher& dispatcher = ExecObserverDispatcher::Instance();
         dispatcher.Initialize();
         dispatcher.AddObserver(&counter);
-        for (int32_t i = 0; i < kTimes; i++) TellObservers(&ExecutionObserver::OnQueueElementRequeue, nullptr);
+        for (int32_t i = 0; i < kTimes; i++) TellObservers<&ExecutionObserver::OnQueueElementRequeue>(nullptr);
         dispatcher.RemoveObserver(&counter);
     });
     bench.Against("a virtual call", [] {
         ExecutionObserver* observer = &counter;
         for (int32_t i = 0; i < kTimes; i++) {
-            Keep(observer);
+            asm volatile("" : "+r"(observer));  // nobody knows which one it is
             observer->OnQueueElementRequeue(nullptr);
         }
     });
@@ -36,7 +36,7 @@ BENCH(ExecEventToObserver, "an event of a running program to one observer, a hun
 BENCH(ExecEventToNobody, "the same without an observer") {
     constexpr int32_t kTimes = 100000000;
     bench.Ours([] {
-        for (int32_t i = 0; i < kTimes; i++) TellObservers(&ExecutionObserver::OnQueueElementRequeue, nullptr);
+        for (int32_t i = 0; i < kTimes; i++) TellObservers<&ExecutionObserver::OnQueueElementRequeue>(nullptr);
     });
     bench.Against("a relaxed atomic load", [] {
         static std::atomic<uint32_t> count{0};

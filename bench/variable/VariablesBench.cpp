@@ -385,7 +385,11 @@ struct StreamPrograms {
         uint32_t failed = 0;
         uint64_t refnum = 0;
         NetworkStreamCreateEndpoint(text.Var(), program, 0, 0, 0, 0, 0, readerSize, writerSize, 0, 0, &failed);
-        zd_variable_dynamic_DataExchange_TagOpen(nullptr, nullptr, text.Get(), &refnum);
+        LongText leaf, resolved;
+        uint32_t isRemote = 0;
+        zd_variable_dynamic_DataExchange_TagLeafClassForTag(text.Var(), "", nullptr, leaf.Var(), resolved.Var(),
+                                                            &isRemote, nullptr, nullptr);
+        zd_variable_dynamic_DataExchange_TagOpen(nullptr, nullptr, resolved.Get(), &refnum);
         return static_cast<uint32_t>(refnum);
     }
     ExecServices services;
@@ -413,6 +417,8 @@ BENCH(StreamOfDoubles, "a million numbers through a network stream, one by one, 
                     double value = i;
                     SharedVariableDynamicWriteElements(0, &writer, programs.program, 0, 0, &value, &timedOut, &mustWait,
                                                        &wait, &failed, nullptr);
+                    if (failed) return;
+                    if (failed) break;
                     if (timedOut) std::this_thread::yield();
                 }
             }

@@ -48,4 +48,7 @@ QX_EXPORT MgErr TargetGetPPSymbol(void);          /* 53 */
 QX_EXPORT int32_t TargetIfdefinedPPSymbol(void);  /* 0 */
 QX_EXPORT int32_t GetComputingDeviceConfig(void); /* 0 */
 
+/* 1: applications are built by other tools. */
+QX_EXPORT int32_t CreateAppBuildConfigFileWrapper(void);
+
 #endif

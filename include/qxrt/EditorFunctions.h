@@ -15,6 +15,12 @@ QX_EXPORT void QXGetExampleDescription(uint64_t, uint64_t, uint64_t, uint64_t, i
 QX_EXPORT MgErr QXSetDefaultPrinter(uint64_t, uint64_t, uint64_t);
 QX_EXPORT MgErr QXImageToGIF(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
 QX_EXPORT MgErr CopyGlobalWhoInvokedIconEditorToDiagram(void);
+QX_EXPORT MgErr UnitConversionFromG(void);
+QX_EXPORT MgErr SCNewStateTunCompanion(void); /* 1043, like the next three */
+QX_EXPORT MgErr SCDelStateTunCompanion(void);
+QX_EXPORT MgErr SCFindStateTunCompanion(void);
+QX_EXPORT MgErr SCNodeGetRealTunDir(void);
+QX_EXPORT int32_t ImplementerExists(void); /* 0: there is none */
 
 /* Left over from tools; they do nothing. */
 QX_EXPORT int32_t DbgPrintf(const char* format, ...);

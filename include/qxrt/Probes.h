@@ -11,6 +11,12 @@ extern "C" {
 typedef struct DSTM DSTM;
 #endif
 
+/* Channels have probes in the development system alone: any connector pane will do, there are no probes, and who wants
+ * one goes on at once. */
+QX_EXPORT void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches);
+QX_EXPORT void* GetAddressOfChannelProbeRefnum(void);
+QX_EXPORT int32_t MakeNewChannelProbeRefnum(QE* waiting);
+
 /* The value has the type with that index, and its text gets at most maximum bytes. 1035, and a text that says so: the
  * VI shows no values of others; 1: there is no room. */
 QX_EXPORT MgErr GetToProbeString(const VirtualInstrument* probe, const DSTM* types, uint32_t index, const void* data,

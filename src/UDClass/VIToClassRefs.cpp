@@ -133,8 +133,9 @@ void HeapToUDClassAPILinkRef::TakeRefee(const UDClassAPILinkObj&, VirtualInstrum
     RedrawClassObjects(vi, m_objects);
 }
 void HeapToUDClassAPILinkRef::AddObjects(const std::vector<int32_t>& uids) {
-    for (const int32_t uid : uids)
-        if (std::find(m_objects.begin(), m_objects.end(), uid) == m_objects.end()) m_objects.push_back(uid);
+    m_objects.insert(m_objects.end(), uids.begin(), uids.end());
+    std::sort(m_objects.begin(), m_objects.end());
+    m_objects.erase(std::unique(m_objects.begin(), m_objects.end()), m_objects.end());
 }
 void HeapToUDClassAPILinkRef::Merge(const UDClassHeapAPISaveInfo& saved) {
     DbgMsg(kDWarn) << "Purging redundant " << DbgFmtQuadChar(GetType()) << " reference from "

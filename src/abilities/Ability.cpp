@@ -247,7 +247,7 @@ bool GAbility::CheckVI(const VirtualInstrument* vi, AbilityErrors* errors) const
     const std::vector<AbilityParam> signature = GetSignature();
     if (signature.empty()) return true;
     const TDImpPtr pane = vi->Settings().conPaneType;
-    if (!pane) return false;
+    if (!pane.IsFunction()) return false;  // a control's type may have all the names
     bool fits = true;
     for (const AbilityParam& param : signature) {
         const bool isOmitted = param.binding == AbilityParam::kIfOptional && !m_hasOptional;

@@ -71,7 +71,7 @@ MgErr ReadVIToXCtl(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* lo
     if (const MgErr err = saved.Read(reader, refer)) return err;
     SkipVersion(reader);
     if (const MgErr err = reader.Status()) return err;
-    if (FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, kVIToXCtl)) return kErrNone;
+    if (FindHeldLinkRef(refer, saved.refee, kVIToXCtl)) return kErrNone;
     return TryMgErr([&] { (new VIToXCtlInterfaceRef(saved.refee, refer))->Load(load); });
 }
 
@@ -82,10 +82,9 @@ MgErr ReadPanelToXCtl(QXDataReader& reader, uint32_t tag, LinkObj& refer, LoadSt
     SkipVersion(reader);
     if (const MgErr err = reader.Status()) return err;
     return TryMgErr([&] {
-        const std::vector<LinkRef*>& held = refer.GetHeldLinkRefs();
-        for (LinkRef* const known : held)
+        for (LinkRef* const known : refer.GetHeldLinkRefs())
             if (known->GetType() == type && known->GetIdentity().Matches(saved.refee)) {
-                for (const int32_t uid : saved.offsets) static_cast<HeapLinkRef*>(known)->AddObject(uid);
+                static_cast<HeapLinkRef*>(known)->AddObjects(std::move(saved.offsets));
                 return;
             }
         auto* const ref = new HeapToXCtlInterfaceRef(saved.refee, refer, saved.offsets, type);

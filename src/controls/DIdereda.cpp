@@ -18,6 +18,7 @@
 #include "linker/CloseOperation.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeptObjects.h"
@@ -59,19 +60,24 @@ public:
     const QXDataPtr* answer = nullptr;  // the facade's new value, while the control takes it
 };
 
+static bool IsInMemory(const LinkObj& library) {  // a context closes with all that is in it
+    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
+    return std::find(libraries.begin(), libraries.end(), &library) != libraries.end();
+}
+
 // Its end. The library may have something to release for the control. That is a program, and this no place to run one:
 // meanwhile the library stays.
 static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
     const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
-    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
     XCtlInterfaceLinkObj& library = instance->library;
-    if (std::find(libraries.begin(), libraries.end(), &library) == libraries.end()) return;  // all was closed
+    if (!IsInMemory(library)) return;
     GAbility ability(kXCtlUnInit);
     ability.SetStateType(instance->state.type);
     const QXLocalValue container(GetAbilityTDR("entry 457"));
     VICallParams params;
     if (ability.ConstructCallParams({instance->state.data, container.data}, &params))
         instance->interface->CallAbility(kXCtlUnInit, params);
+    if (!IsInMemory(library)) return;
     library.SetPurgeability(true);
     RequestDeferredClose(library);
 }
@@ -127,8 +133,9 @@ void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
 void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     if (instance && library == &instance->library) return;
     const ObjWatcher self(this);
-    Remove();
+    LetGo();  // the panel may be going: nothing that was typed counts any more
     if (!self) return;
+    oUpdate(this, 0);
     EndInstance(std::exchange(instance, nullptr));
     if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
     if (!instance || !HeapGetWindow(heap)) return;
@@ -157,7 +164,9 @@ void DIdereda::ShowFacade() {
         DbgMsg(kDWarn) << "the facade of " << instance->library.GetIdentity() << " doesn't show: " << err;
         return;
     }
-    if (self) TellFacade(kAllIsNew);
+    if (!self) return;
+    TellSize(ContentRect());
+    TellFacade(kAllIsNew);
 }
 void ShowFacades(ObjectHeap* panel) {
     std::vector<KeptObject> all;
@@ -266,6 +275,7 @@ void TakeNewValue(DIdereda& control, const QXDataPtr& value) {
 void CallFacade(const KeptObject& kept) {
     DIdereda* control = Alive(kept);
     XCtlInstance& its = *control->instance;
+    const uint32_t changes = std::exchange(its.changes, 0);  // also when it can't be called: nobody tries for ever
     const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
     const TDImpPtr type = ObjGetTDR(control);
     void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
@@ -278,7 +288,7 @@ void CallFacade(const KeptObject& kept) {
     const QXLocalValue container(GetAbilityTDR("entry 457")), action(GetAbilityTDR("entry 474"));
     if (stateIn.CopyFrom(its.state) || type.CopyData(value, dataIn.data)) return;
     FillContainerState(*control, container);
-    RaiseFacadeEvents(facade, std::exchange(its.changes, 0));
+    RaiseFacadeEvents(facade, changes);
     VICallParams params;
     if (!ability.ConstructCallParams(
             {stateIn.data, dataIn.data, container.data, stateOut.data, dataOut.data, action.data}, &params))
@@ -335,6 +345,25 @@ uint32_t DIdereda::DisplayVal(const void*, const void*, int32_t) {
 uint32_t DIdereda::SetIndicator(bool indicator) {
     const uint32_t reply = StdSubPanel::SetIndicator(indicator);
     TellFacade(kNewDirection);
+    return reply;
+}
+// As the panel of a window hears of that, in its own coordinates.
+void DIdereda::TellSize(Rect before) {
+    constexpr uint32_t kNormal = 1;
+    ObjectHeap* const facade = SubPanelGetVIHeap(this);
+    if (!facade) return;
+    Rect now = ContentRect();
+    for (Rect* const r : {&before, &now}) ObjOffsetRectByPaneOrigin(this, r);
+    RaiseEvent<PanelSizedD>(EventsOfPanel(facade), kPanelResizeEvent, before, now, kNormal, kNormal);
+}
+uint32_t DIdereda::Size(const Rect* r, int32_t changedPart) {
+    const Rect before = ContentRect();
+    const ObjWatcher self(this);
+    const uint32_t reply = StdSubPanel::Size(r, changedPart);
+    const Rect now = self ? ContentRect() : before;
+    if (RectWidth(&before) == RectWidth(&now) && RectHeight(&before) == RectHeight(&now)) return reply;
+    TellSize(before);
+    TellFacade(0);
     return reply;
 }
 uint32_t DIdereda::SetRunMode(int32_t) {

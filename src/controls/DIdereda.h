@@ -30,6 +30,7 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t SetIndicator(bool indicator) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Method(MethodCall& call) override;
@@ -40,6 +41,7 @@ public:
 
 private:
     bool IsWithinItsOwn() const;
+    void TellSize(Rect before);
     uint32_t TakeAnswer();
 };
 

@@ -3,6 +3,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
+#include "controls/DIdereda.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
@@ -183,7 +184,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     if (!self) return kNotShown;
     if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
-    request.open = kOpenTrusted | kOpenAnyVI | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
+    request.open = kOpenTrusted | kOpenAnyVI | kOpenInternal | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
     if (const MgErr err = OpenVIRefCore(vi, request)) return err;
     viRefnum = request.ref->refnum;
     VirtualInstrument& shown = *request.ref->TargetVI();
@@ -210,6 +211,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
     if (self) oUpdate(this, 0);
     if (self) FollowProgram(shown);
+    if (self && SubPanelGetVIHeap(this) == panel) ShowFacades(panel);
     return kErrNone;
 }
 
@@ -251,7 +253,7 @@ void StdSubPanel::LetGo() {
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
     const uint32_t held = std::exchange(viRefnum, 0);
     if (panel) TakeOut(panel, *vi, *this);
-    VIRefRelease(held);  // it leaves memory, if nobody else needs it
+    StatVIRefRelease(held);  // programs can't; the VI leaves memory, if nobody else needs it
 }
 void StdSubPanel::Remove() {
     if (!viRefnum) return;

@@ -44,11 +44,13 @@ public:
     MgErr Insert(VirtualInstrument& vi, bool ownClone = false);
     void Remove();
 
-private:
+protected:
     Rect ContentRect() const;
+    void LetGo();
+
+private:
     void HideBars();
     void FitPanel();
-    void LetGo();
     uint32_t FlagProperty(uint32_t flag, PropCall& call);
 };
 

@@ -31,6 +31,27 @@ MgErr CopyGlobalWhoInvokedIconEditorToDiagram() {
     return kErrNotSupported;
 }
 
+MgErr UnitConversionFromG() {
+    return kErrNotSupported;
+}
+
+static constexpr MgErr kErrOfStatecharts = 1043;
+MgErr SCNewStateTunCompanion() {
+    return kErrOfStatecharts;
+}
+MgErr SCDelStateTunCompanion() {
+    return kErrOfStatecharts;
+}
+MgErr SCFindStateTunCompanion() {
+    return kErrOfStatecharts;
+}
+MgErr SCNodeGetRealTunDir() {
+    return kErrOfStatecharts;
+}
+int32_t ImplementerExists() {
+    return 0;
+}
+
 int32_t DbgPrintf(const char*, ...) {
     return 0;
 }

@@ -111,7 +111,7 @@ MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int3
     }
     const MgErr err = SetText(&cluster->source, text);
     if (dataSpace && cluster->status)
-        TellObservers(&ExecutionObserver::OnErrorIO, ErrorTraceKind(status), dataSpace, cluster, trace);
+        TellObservers<&ExecutionObserver::OnErrorIO>(ErrorTraceKind(status), dataSpace, cluster, trace);
     return err;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;

@@ -85,7 +85,7 @@ void TellOfError(DSHeader* program, const ErrorCluster* cluster, int32_t code, u
     AutoDSHandle<LStrHandle> source;
     if (!cluster) SetText(source.Var(), "ErrorOutOccurred had no errorClustPtr");
     const ErrorCluster without = {1, code, source.Get()};
-    TellObservers(&ExecutionObserver::OnErrorIO, kNobodyTakesIt, program, cluster ? cluster : &without, node);
+    TellObservers<&ExecutionObserver::OnErrorIO>(kNobodyTakesIt, program, cluster ? cluster : &without, node);
 }
 
 }  // namespace

@@ -232,7 +232,7 @@ int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCo
     // A clump with a single input keeps its count of 1.
     if (count > 1) {
         const int32_t left = clump->shortCount.fetch_sub(1) - 1;
-        TellObservers(&ExecutionObserver::OnClumpScheduled, clump, current, static_cast<uint32_t>(left));
+        TellObservers<&ExecutionObserver::OnClumpScheduled>(clump, current, static_cast<uint32_t>(left));
         if (left) return 0;
     }
     if (enqueue) {

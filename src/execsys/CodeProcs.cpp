@@ -240,7 +240,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     program->isEntryAvailable = program->reserved740 = 1;
     program->runCategory = RunCategory(program);
     program->isInitialised = 1;
-    TellObservers(&ExecutionObserver::OnDataSpaceInit, program);
+    TellObservers<&ExecutionObserver::OnDataSpaceInit>(program);
     return kErrNone;
 }
 
@@ -274,7 +274,7 @@ void UpdatePanelService(DSHeader* program) {
 
 void NormalVIDisposeProc(DSHeader* program) {
     if (!program->isInitialised) return;
-    TellObservers(&ExecutionObserver::OnDataSpaceDispose, program);
+    TellObservers<&ExecutionObserver::OnDataSpaceDispose>(program);
     program->isInitialised = 0;
     DisposeUnitAccess(program);
     DisposePanelTransfer(program);

@@ -64,10 +64,12 @@ bool Times(uint32_t timer) {
     return timer - 1 < 4;
 }
 
-bool IsNew(const DSHeader* program, const char* caller) {
-    if (program) return true;
+// Null where there is none: a data space whose slots this engine does not keep has nothing else at their place.
+Slot* FindSlot(DSHeader* program, uint32_t slot, const char* caller) {
+    if (program) [[likely]]
+        return slot < SlotsIn(program).count ? SlotsOf(program) + slot : nullptr;
     DbgMsg(kDWarnInternal) << "GeneratedCodeProfiler::" << caller << " NULL dsp, probably old code, recompile the vi";
-    return false;
+    return nullptr;
 }
 
 }  // namespace
@@ -92,19 +94,20 @@ MgErr CodeProfile::Read(QXDataReader& in) {
 }
 
 void GeneratedCodeProfiler::InitCallback(DSHeader* program, uint32_t slot) {
-    if (IsNew(program, "InitCallback")) SlotsOf(program)[slot] = {0, 0, 0, slot, kTag};
+    if (Slot* const its = FindSlot(program, slot, "InitCallback")) *its = {0, 0, 0, slot, kTag};
 }
 void GeneratedCodeProfiler::BeginCallback(DSHeader* program, uint32_t slot, uint32_t timer) {
-    if (IsNew(program, "BeginCallback") && Times(timer)) SlotsOf(program)[slot].start = FromNanoseconds(Now(), timer);
+    Slot* const its = FindSlot(program, slot, "BeginCallback");
+    if (its && Times(timer)) its->start = FromNanoseconds(Now(), timer);
 }
 void GeneratedCodeProfiler::EndCallback(DSHeader* program, uint32_t slot, uint32_t timer) {
-    if (!IsNew(program, "EndCallback")) return;
-    Slot& its = SlotsOf(program)[slot];
+    Slot* const its = FindSlot(program, slot, "EndCallback");
+    if (!its) return;
     if (Times(timer)) {
-        const uint64_t took = Now() - Nanoseconds(its.start, timer);
-        its.total = FromNanoseconds(Nanoseconds(its.total, timer) + took, timer);
+        const uint64_t took = Now() - Nanoseconds(its->start, timer);
+        its->total = FromNanoseconds(Nanoseconds(its->total, timer) + took, timer);
     }
-    its.count++;
+    its->count++;
 }
 
 void InitProfileSlots(DSHeader* program, const uint32_t* codeInfo) {

@@ -46,7 +46,7 @@ void RunCurrent(EContext* context) {
         DSHeader* const code = element->codeOwner;
         state = code->cprocs->runProcs[state >> kRunProcShift](code, element, state & kStateMask);
         if (context->observed && state > 0) [[unlikely]]
-            TellObservers(&ExecutionObserver::OnQueueElementContinue, context, context->currentElement);
+            TellObservers<&ExecutionObserver::OnQueueElementContinue>(context, context->currentElement);
     }
     context->executing.store(0, std::memory_order_relaxed);
     if (state < 0)
@@ -192,7 +192,7 @@ int32_t RunElements(EContext* context, bool wait) {
         if (leaves || !context->currentElement) continue;
         if (context->currentElement->callState == kWaitsForCallee) ThSleep(1);
         if (context->subroutineCaller) continue;
-        TellObservers(&ExecutionObserver::OnQueueElementRequeue, context->currentElement);
+        TellObservers<&ExecutionObserver::OnQueueElementRequeue>(context->currentElement);
         context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
     }
     context->executing = wasExecuting;

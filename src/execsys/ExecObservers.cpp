@@ -8,9 +8,13 @@
 #include "qxrt/Threads.h"
 
 alignas(64) std::atomic<uint32_t> ExecObserverDispatcher::s_count{0};
+std::atomic<ExecutionObserver*> ExecObserverDispatcher::s_observers[4] = {};
 
 static std::mutex gChanges;  // of the observers
 static std::atomic<uint32_t> gObservedRuns{0};
+// Those of this thread. In a run that began while nobody observed, nothing is told of calls, either: such a run keeps
+// no program in memory, and so may remember none.
+static thread_local uint32_t gObservedDepth;
 
 ExecObserverDispatcher& ExecObserverDispatcher::Instance() {
     static auto& dispatcher = *new ExecObserverDispatcher;
@@ -23,7 +27,7 @@ MgErr ExecObserverDispatcher::Initialize() {
 void ExecObserverDispatcher::Uninitialize() {
     const std::lock_guard lock(gChanges);
     s_count = 0;
-    for (std::atomic<ExecutionObserver*>& entry : m_observers) entry = nullptr;
+    for (std::atomic<ExecutionObserver*>& entry : s_observers) entry = nullptr;
     m_isInitialised = false;
 }
 
@@ -34,7 +38,7 @@ MgErr ExecObserverDispatcher::AddObserver(ExecutionObserver* observer) {
     }
     const std::lock_guard lock(gChanges);
     if (!m_isInitialised) return kErrGeneric;
-    for (std::atomic<ExecutionObserver*>& entry : m_observers) {
+    for (std::atomic<ExecutionObserver*>& entry : s_observers) {
         if (entry) continue;
         entry = observer;
         s_count++;
@@ -49,7 +53,7 @@ MgErr ExecObserverDispatcher::RemoveObserver(ExecutionObserver* observer) {
     }
     const std::lock_guard lock(gChanges);
     if (!m_isInitialised) return kErrGeneric;
-    for (std::atomic<ExecutionObserver*>& entry : m_observers) {
+    for (std::atomic<ExecutionObserver*>& entry : s_observers) {
         if (entry != observer) continue;
         entry = nullptr;
         s_count--;
@@ -64,23 +68,26 @@ static void Believe(EContext* context, QE* element) {
 }
 static void TellStart(EContext* context, QE* element, SyncronizeExtent extent) {
     Believe(context, element);
-    TellObservers(&ExecutionObserver::SyncronizeState, extent, context);
-    TellObservers(&ExecutionObserver::OnQueueElementStart, context, element);
+    TellObservers<&ExecutionObserver::SyncronizeState>(extent, context);
+    TellObservers<&ExecutionObserver::OnQueueElementStart>(context, element);
 }
-static void TellStop(EContext* context, void (ExecutionObserver::*event)(EContext*, QE*)) {
-    if (QE* const element = context->observedElement) TellObservers(event, context, element);
+template <auto kEvent>
+static void TellOfElement(EContext* context) {
+    if (QE* const element = context->observedElement) TellObservers<kEvent>(context, element);
 }
 
 void ObservedRun::Begin() {
     gObservedRuns++;
+    gObservedDepth++;
     m_outerElement = m_context->observedElement;
     m_outerProgram = m_context->observedProgram;
     TellStart(m_context, m_context->currentElement, kSyncronizeAll);
 }
 void ObservedRun::End() {
-    TellStop(m_context, &ExecutionObserver::OnQueueElementRunEnd);
+    TellOfElement<&ExecutionObserver::OnQueueElementRunEnd>(m_context);
     m_context->observedElement = m_outerElement;
     m_context->observedProgram = m_outerProgram;
+    gObservedDepth--;
     gObservedRuns--;
 }
 
@@ -89,7 +96,8 @@ static uint32_t NodeOf(const QE* caller) {
 }
 
 void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
-    TellObservers(&ExecutionObserver::OnSubVICall, context, caller, &callee->entryQE, NodeOf(caller));
+    if (!gObservedDepth) return;
+    TellObservers<&ExecutionObserver::OnSubVICall>(context, caller, &callee->entryQE, NodeOf(caller));
     if (isHere)
         TellStart(context, &callee->entryQE, kSyncronizeProfiler);
     else
@@ -97,26 +105,32 @@ void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
 }
 
 void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* starts) {
+    if (!gObservedDepth) return;
     const uint32_t node = NodeOf(caller);
-    TellObservers(&ExecutionObserver::OnVIExit, context, callee, node);
-    TellStop(context, &ExecutionObserver::OnQueueElementStop);
+    TellObservers<&ExecutionObserver::OnVIExit>(context, callee, node);
+    TellOfElement<&ExecutionObserver::OnQueueElementStop>(context);
     Believe(context, starts);
-    TellObservers(&ExecutionObserver::OnSubVIReturn, context, &callee->entryQE, node, starts);
+    TellObservers<&ExecutionObserver::OnSubVIReturn>(context, &callee->entryQE, node, starts);
 }
 
 void ObserveSwitch(EContext* context, QE* element) {
-    TellStop(context, &ExecutionObserver::OnQueueElementRunEnd);
+    if (!gObservedDepth) return;
+    TellOfElement<&ExecutionObserver::OnQueueElementRunEnd>(context);
     TellStart(context, element, kSyncronizeProfiler);
 }
 
 void ObserveWait(bool begins) {
     EContext* const context = HasExecObservers() ? GetCurrentEContext() : nullptr;
     if (!context || !context->observedProgram) return;
-    if (begins) TellStop(context, &ExecutionObserver::OnBlockingCallBegin);
+    if (begins) TellOfElement<&ExecutionObserver::OnBlockingCallBegin>(context);
     context->observedElement = begins ? nullptr : context->currentElement;
-    if (!begins) TellStop(context, &ExecutionObserver::OnBlockingCallEnd);
+    if (!begins) TellOfElement<&ExecutionObserver::OnBlockingCallEnd>(context);
 }
 
+DSHeader* GetObservedDataSpace() {
+    const EContext* const context = GetCurrentEContext();
+    return context && context->executing ? context->observedProgram.load() : nullptr;
+}
 DSHeader* GetCurrentDataSpace() {
     const EContext* const context = GetCurrentEContext();
     if (!context || !context->executing) return nullptr;

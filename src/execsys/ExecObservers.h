@@ -57,27 +57,27 @@ public:
     MgErr RemoveObserver(ExecutionObserver* observer);
     static uint32_t Count() { return s_count.load(std::memory_order_relaxed); }
 
-    template <class... Parameters, class... Arguments>
-    [[gnu::cold, gnu::noinline]] void Tell(void (ExecutionObserver::*event)(Parameters...), Arguments... arguments) {
-        for (const std::atomic<ExecutionObserver*>& entry : m_observers)
+    template <auto kEvent, class... Arguments>
+    [[gnu::noinline]] static void Tell(Arguments... arguments) {
+        for (const std::atomic<ExecutionObserver*>& entry : s_observers)
             if (ExecutionObserver* const observer = entry.load(std::memory_order_acquire))
-                (observer->*event)(arguments...);
+                (observer->*kEvent)(arguments...);
     }
 
 private:
     ExecObserverDispatcher() = default;
     static std::atomic<uint32_t> s_count;
-    std::atomic<ExecutionObserver*> m_observers[4] = {};
+    static std::atomic<ExecutionObserver*> s_observers[4];
     std::atomic<bool> m_isInitialised{false};
 };
 
 inline bool HasExecObservers() {
     return __builtin_expect(ExecObserverDispatcher::Count() != 0, 0);
 }
-// TellObservers(&ExecutionObserver::OnVIRunEnd, element, program);
-template <class... Parameters, class... Arguments>
-inline void TellObservers(void (ExecutionObserver::*event)(Parameters...), Arguments... arguments) {
-    if (HasExecObservers()) ExecObserverDispatcher::Instance().Tell(event, arguments...);
+// TellObservers<&ExecutionObserver::OnVIRunEnd>(element, program);
+template <auto kEvent, class... Arguments>
+inline void TellObservers(Arguments... arguments) {
+    if (HasExecObservers()) ExecObserverDispatcher::Tell<kEvent>(arguments...);
 }
 
 // A thread runs its current element, and what takes its place, while this lives.
@@ -121,4 +121,5 @@ MgErr ObserveWait(MgErr waitsOn, const Call& call) {
 
 // What the calling thread executes; null when that is no program. Also while its element has given itself away already.
 DSHeader* GetCurrentDataSpace();
+DSHeader* GetObservedDataSpace();  // the same, and it stays in memory for now; null in runs that nobody observes
 void WaitUntilUnobserved(const DSHeader* program);  // it goes

@@ -259,11 +259,11 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
         if (missing) caller->m_error = missing;
         caller->BindTerminals();
         if (const int64_t state = StartProxyCall(proxy, element, missing)) {
-            TellObservers(&ExecutionObserver::OnVIRunBegin, element, proxy);
+            TellObservers<&ExecutionObserver::OnVIRunBegin>(element, proxy);
             return state;
         }
     } else {
-        TellObservers(&ExecutionObserver::OnVIRunEnd, element, proxy);
+        TellObservers<&ExecutionObserver::OnVIRunEnd>(element, proxy);
     }
     caller->CopyBack();
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);

@@ -131,7 +131,7 @@ int64_t StartRun(DSHeader* program, QE* element) {
                 element->savedState = kComesBack;
                 element->codeOwner = program;
                 element->returnContext = element->context;
-                TellObservers(&ExecutionObserver::OnVIRunBegin, element, program);
+                TellObservers<&ExecutionObserver::OnVIRunBegin>(element, program);
                 return kRunsCode;
             }
         }
@@ -333,7 +333,7 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
         case kStartOfRun:
             return StartRun(program, element);
         case kEndOfRun:
-            TellObservers(&ExecutionObserver::OnVIRunEnd, element, program);
+            TellObservers<&ExecutionObserver::OnVIRunEnd>(element, program);
             return EndRun(program, element);
         case kStartOfProxyCall:
         case kEndOfProxyCall:

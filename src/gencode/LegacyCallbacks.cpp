@@ -65,6 +65,16 @@
 #include "variable/RealTimeVariables.h"
 #include "variable/dynamic/Streams.h"
 
+void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches) {
+    *matches = true;
+}
+void* GetAddressOfChannelProbeRefnum() {
+    return nullptr;
+}
+int32_t MakeNewChannelProbeRefnum(QE* waiting) {
+    return EnQRunQ(waiting);
+}
+
 namespace gencode {
 
 using namespace zd::variable;
@@ -75,15 +85,6 @@ using namespace zd::variable::dynamic;
 static void DoNothing() {}
 static int32_t InitAllocProfStats() {
     return 0;  // nobody counts allocations
-}
-
-// Channels show their values in the editor alone: any connector pane will do, there are no probes, and who wants one
-// goes on at once.
-static void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches) {
-    *matches = true;
-}
-static void* GetAddressOfChannelProbeRefnum() {
-    return nullptr;
 }
 
 // clang-format off
@@ -241,7 +242,7 @@ static const Routine kRoutines[] = {
     /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),
-    /* 432 */ ROUTINE(EnQRunQ), ROUTINE(OpenPythonSession), ROUTINE(ClosePythonSession),
+    /* 432 */ ROUTINE(MakeNewChannelProbeRefnum), ROUTINE(OpenPythonSession), ROUTINE(ClosePythonSession),
     /* 435 */ ROUTINE(CallPythonFunction), ROUTINE(QXObjectToPyObject), ROUTINE(PyObjectToQXObject),
     /* 438 */ ROUTINE(PrepareBlocks), ROUTINE(IterateBlocks),
     /* 440 */ ROUTINE(NewL1CacheBlock), ROUTINE(QXObjectToPyObjectEx), ROUTINE(PaddingFill),

@@ -4,6 +4,7 @@
 
 #include "libraries/ProjectDataBuilder.h"
 #include "libraries/StoredPath.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/QXData.h"
 
 namespace {
@@ -101,6 +102,16 @@ private:
     const bool m_leavesLibraryItems;
 };
 
+// Names of files and texts of programs may have bytes that XML cannot hold. One of them must not keep a whole project
+// from being saved.
+std::string ReplaceForbidden(const std::string& text) {
+    constexpr wchar_t kReplacement = 0xFFFD;
+    std::wstring characters = ReadUTF8(text);
+    for (wchar_t& c : characters)
+        if ((c < ' ' && c != '\t' && c != '\n' && c != '\r') || c == 0xFFFE || c == 0xFFFF) c = kReplacement;
+    return WStringToUTF8(characters);
+}
+
 }  // namespace
 
 HResult WriteDocument(CProjectData& document, uint32_t version, std::string* text) {
@@ -110,7 +121,11 @@ HResult WriteDocument(CProjectData& document, uint32_t version, std::string* tex
     document.SetVersion(version);
     const bool hasEncoding = !VersionShouldMutateToCurrent(version, kFirstWithEncoding);
     *text = hasEncoding ? "\xEF\xBB\xBF<?xml version='1.0' encoding='UTF-8'?>\n" : "<?xml version='1.0'?>\n";
-    if (Writer(document, version, text).WriteItem(*root, 0) && IsWellFormedXML(*text)) return kHResultOK;
+    if (Writer(document, version, text).WriteItem(*root, 0)) {
+        if (IsWellFormedXML(*text)) return kHResultOK;
+        *text = ReplaceForbidden(*text);
+        if (IsWellFormedXML(*text)) return kHResultOK;
+    }
     document.SetVersion(former);
     return kHResultFail;
 }

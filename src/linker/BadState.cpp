@@ -128,12 +128,28 @@ void LinkObj::TestBroken() {
         return;
     }
     if (m_flags & (kLinkObjIncomplete | kLinkObjIsRemoved)) return;
+    if (m_testLater) {
+        m_testLater->m_isAskedFor = true;
+        return;
+    }
     const bool isBroken = FindOwnErrors();
     BadStateChange change;
     change.Watch(*this, true);
     if (isBroken == m_isBroken) return;
     m_isBroken = isBroken;
     isBroken ? change.BecameBroken(*this) : change.BecameSound(*this);
+}
+
+LinkObj::TestLater::TestLater(LinkObj& object)
+    : m_whole(object.GetRealLinkObj()), m_outer(m_whole ? m_whole->m_testLater : nullptr) {
+    if (m_whole) m_whole->m_testLater = this;
+}
+LinkObj::TestLater::~TestLater() {
+    if (!m_whole) return;
+    m_whole->m_testLater = m_outer;
+    if (!m_isAskedFor) return;
+    if (const MgErr err = TryMgErr([this] { m_whole->TestBroken(); }))
+        DbgMsg(kDWarn) << "nobody knows whether " << m_whole->GetIdentity() << " is broken: " << err;
 }
 
 MgErr LinkObj::SetWhole(LinkObj* whole) {

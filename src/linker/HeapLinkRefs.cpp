@@ -32,25 +32,32 @@ BasicObject* HeapLinkRef::ObjectOf(VirtualInstrument& vi, int32_t uid) {
 }
 
 bool HeapLinkRef::HasObject(int32_t uid) const {
-    return std::binary_search(m_objects.begin(), m_objects.end(), uid);
+    return !m_objects.empty() && uid <= m_objects.back() && std::binary_search(m_objects.begin(), m_objects.end(), uid);
 }
 
 MgErr HeapLinkRef::AddObject(int32_t uid) {
-    const auto place = m_objects.empty() || m_objects.back() < uid
-                           ? m_objects.end()
-                           : std::lower_bound(m_objects.begin(), m_objects.end(), uid);
-    if (place != m_objects.end() && *place == uid) {
-        DbgMsg(kDWarn) << "duplicate object(" << uid << ") in " << DbgFmtQuadChar(GetType()) << " ref for "
-                       << GetIdentity();
-        return kErrBadArg;
-    }
-    if (const MgErr err = TryMgErr([&] { m_objects.insert(place, uid); })) return err;
-    if (!GetRefee()) return kErrNone;
+    if (!HasObject(uid)) return AddObjects({uid});
+    DbgMsg(kDWarn) << "duplicate object(" << uid << ") in " << DbgFmtQuadChar(GetType()) << " ref for "
+                   << GetIdentity();
+    return kErrBadArg;
+}
+
+MgErr HeapLinkRef::AddObjects(std::vector<int32_t> uids) {
+    std::sort(uids.begin(), uids.end());
+    uids.erase(std::unique(uids.begin(), uids.end()), uids.end());
+    std::erase_if(uids, [this](int32_t uid) { return HasObject(uid); });
+    if (uids.empty()) return kErrNone;
+    const auto old = static_cast<ptrdiff_t>(m_objects.size());
+    const bool isBehind = !old || m_objects.back() < uids.front();
+    if (const MgErr err = TryMgErr([&] { m_objects.insert(m_objects.end(), uids.begin(), uids.end()); })) return err;
+    if (!isBehind) std::inplace_merge(m_objects.begin(), m_objects.begin() + old, m_objects.end());
     MgErr result = kErrNone;
     const LinkRefWalk self(this);
-    for (VirtualInstrument* vi = FirstPanel(); vi && self.one; vi = NextPanel(*vi))
-        if (BasicObject* const object = ObjectOf(*vi, uid))
-            if (const MgErr err = PatchObj(*object); !result) result = err;
+    for (const int32_t uid : uids)
+        for (VirtualInstrument* vi = self.one && GetRefee() ? FirstPanel() : nullptr; vi && self.one;
+             vi = NextPanel(*vi))
+            if (BasicObject* const object = HasObject(uid) ? ObjectOf(*vi, uid) : nullptr)
+                if (const MgErr err = PatchObj(*object); !result) result = err;
     return result;
 }
 
@@ -96,8 +103,7 @@ MgErr HeapLinkRef::AfterPatch(LinkObj*) {
 void HeapLinkRef::MergeFrom(LinkRef& other) {
     std::vector<int32_t> theirs;
     theirs.swap(static_cast<HeapLinkRef&>(other).m_objects);  // which does not release them any more
-    for (const int32_t uid : theirs)
-        if (!HasObject(uid)) AddObject(uid);
+    AddObjects(std::move(theirs));
 }
 
 HeapLinkRef* FindObjLinkRef(const LinkObj& panel, uint32_t type, int32_t object) {
@@ -170,7 +176,7 @@ static MgErr ReadTypeDefRef(QXDataReader& reader, uint32_t tag, LinkObj& refer, 
     return TryMgErr([&] {
         auto* const known = static_cast<TypeDefToCCLinkRef*>(FindHeldLinkRef(refer, saved.refee, FourCC("TDCC")));
         if (known) {
-            for (const int32_t uid : saved.offsets) known->AddObject(uid);
+            known->AddObjects(std::move(saved.offsets));
             return;
         }
         auto* const ref = new TypeDefToCCLinkRef(saved.refee, refer, saved.offsets);

@@ -16,7 +16,8 @@ public:
 
     const std::vector<int32_t>& GetObjects() const { return m_objects; }  // ascending
     bool HasObject(int32_t uid) const;
-    MgErr AddObject(int32_t uid);            // 1 when it has it already
+    MgErr AddObject(int32_t uid);  // 1 when it has it already
+    MgErr AddObjects(std::vector<int32_t> uids);
     bool RemoveObject(int32_t uid);          // true when that was the last one, and the reference is gone
     LinkRef* FindVIRef() const;              // of the VI itself to the same item; null for none
     MgErr BindPanel(VirtualInstrument& vi);  // whose panel has come: the refer's, or that of a clone

@@ -56,6 +56,7 @@ MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector
         const uint32_t count = reader.ReadUInt32();
         if (const MgErr err = reader.Status()) return err;
         if (first != kPublic || (!offsets.empty() && offsets.size() != count)) return kErrPastEnd;
+        const LinkObj::TestLater scope(object);
         uint32_t read = 0;
         uint16_t marker = reader.ReadUInt16();
         for (; marker == kRecord && read < count; marker = reader.ReadUInt16()) {

@@ -197,6 +197,14 @@ LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool a
     return nullptr;
 }
 
+std::vector<LinkObj*> FindNamesakes(const LinkIdentity& identity, uint32_t type) {
+    std::vector<LinkObj*> found;
+    for (LinkObj* const object : LinkBucketOf(identity).objects)
+        if (object->IsKindOf(type) && !object->GetIdentity().GetQualifiedName().Compare(identity.GetQualifiedName()))
+            found.push_back(object);
+    return found;
+}
+
 std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context) {
     std::vector<LinkObj*> found;
     for (LinkObj* object = LinkObj::First(); object; object = object->Next())

@@ -60,6 +60,19 @@ public:
     bool IsBad(const LinkObj* ignored = nullptr) const;
     bool MissesRefees() const;  // it, or a part of it
     void TestBroken();          // whoever changes what FindOwnErrors looks at calls it
+    class TestLater {           // while many things change: one test at the end, if any was asked for
+    public:
+        explicit TestLater(LinkObj& object);
+        ~TestLater();
+        TestLater(const TestLater&) = delete;
+        TestLater& operator=(const TestLater&) = delete;
+
+    private:
+        LinkObj* const m_whole;
+        TestLater* const m_outer;
+        bool m_isAskedFor = false;
+        friend class LinkObj;
+    };
 
     // Who holds an item keeps it in memory. VIs have holds of their own, see vi/VIDisposal.h.
     void SetPurgeability(bool purgeable);  // false: one more hold
@@ -87,6 +100,7 @@ private:
     std::vector<LinkObj*> m_parts;
     std::vector<LinkObj*> m_brokenUses;  // each once, without itself
     bool m_isBroken = false;
+    TestLater* m_testLater = nullptr;
     uint32_t m_holds = 0;
     LinkObj *m_next = nullptr, *m_previous = nullptr;
     static LinkObj *gFirst, *gLast;
@@ -100,7 +114,8 @@ uint64_t TakeWalkMarks(uint64_t count);
 LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type);
 // The first of the kind that MatchesIdentity.
 LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool anyContext);
-std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);  // 0: of all contexts
-void RemoveLinkObjs(const std::vector<LinkObj*>& objects);                // Remove for many that refer to each other
+std::vector<LinkObj*> FindNamesakes(const LinkIdentity& identity, uint32_t type);  // in all contexts, of any path
+std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);           // 0: of all contexts
+void RemoveLinkObjs(const std::vector<LinkObj*>& objects);  // Remove for many that refer to each other
 // Whether something in memory has its own name, or somebody waits for such an item: a new one would be taken for it.
 bool IsIdentityInUse(const LinkIdentity& identity);

@@ -33,7 +33,7 @@ constexpr OtherType kOtherTypes[] = {
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
     {"VTVN", "BSVI", "Tsg", true},
-    {"V2LD", "", "Bsvb"},  // values of libraries
+    {"V2LD", "", "Bsvb"},    // values of libraries
     {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel
     {"HpEr", "", "Bssslsb"},
     {"VIXF", "", "4pa"},  // files, as older programs name them
@@ -69,7 +69,7 @@ MgErr ReadAssemblyPath(QXDataReader& reader, const LinkObj& refer, LinkIdentity*
     reader.ReadPath(saved.Var());
     if (const MgErr err = reader.Status()) return err;
     PathRef path = RealPath(PathRef(saved));
-    if (path.IsOfRootKind(PathRef::kRelative)) {
+    if (path.IsOfRootKind(PathRef::kRelative) && FIsAPath(refer.GetIdentity().GetPath())) {
         PathRef beside(refer.GetIdentity().GetPath());
         beside.Append(path);
         path = beside.Exists() ? beside : PathRef();

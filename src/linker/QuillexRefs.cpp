@@ -75,6 +75,7 @@ private:
         LinkObj* function = FindOrCreateQuillexLinkObj(err, identity, load, implementation);
         for (size_t i = 0; i < folders.size() && !function && *err == kErrNotFound; i++) {
             const PathRef folder = RealPath(folders[i], identity.GetContext());
+            if (!folder.IsAPath()) continue;
             const PathRef file = PathRef(folder).Append(identity.GetQualifiedName()[0]);
             if (!file.IsFile()) continue;
             const PathRef program = PathRef(folder).Append(implementation.GetName());

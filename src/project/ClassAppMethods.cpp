@@ -6,7 +6,7 @@
 #include "linker/LinkRef.h"
 #include "mgcore/PathRef.h"
 #include "project/ProjectRefsPriv.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/Application.h"
 
 namespace {

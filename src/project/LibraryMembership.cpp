@@ -46,6 +46,8 @@ LibAttrData CaptureLibAttrData(CProjectItem& item) {
     if (LibraryItem* const member = item.GetLibraryMembership()) {
         data.bag = member->GetBag();
         if (!member->HasInheritedScope()) data.scope = member->GetScope();
+    } else if (item.IsOfType(kItemTypeVariable)) {
+        data.bag = item.GetDataItem();
     }
     for (ProjectItemIterator children(AsLibraryItem(&item) ? nullptr : &item);
          CProjectItem* const child = children.Next();)
@@ -56,6 +58,8 @@ void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
     if (LibraryItem* const member = item.GetLibraryMembership()) {
         if (data.bag) member->GetBag()->CopyPropertiesFrom(*data.bag, true);
         member->SetScope(data.scope);
+    } else if (item.IsOfType(kItemTypeVariable) && data.bag) {
+        item.GetDataItem()->CopyPropertiesFrom(*data.bag, true);  // it has no other place for its settings
     }
     auto its = data.children.begin();
     for (ProjectItemIterator children(&item); its != data.children.end(); ++its)
@@ -147,19 +151,19 @@ void CProjectItem::UpdateLibraryMembership() {
         folder->library.ItemsChanged();
         return;
     }
-    const LibAttrData attributes = member ? CaptureLibAttrData(*this) : LibAttrData();
+    const LibAttrData attributes = CaptureLibAttrData(*this);
     if (member) {
         QXLibrary& old = member->library;
         ForgetMembership(*this);
         old.DeleteItem(*member);
         old.ItemsChanged();
     }
-    if (folder) {
-        const MgErr err = TryMgErr([&] { return CreateItemsFromProjectItem(*folder, *this, after); });
-        if (err) DbgMsg(kDWarnInternal) << "Error(" << err << ") from AddFromProjItemRecursive";
-        if (member) RestoreLibAttrData(*this, attributes);
-        if (!err) folder->library.ItemsChanged();
-    }
+    MgErr err = kErrNone;
+    if (folder) err = TryMgErr([&] { return CreateItemsFromProjectItem(*folder, *this, after); });
+    if (err) DbgMsg(kDWarnInternal) << "Error(" << err << ") from AddFromProjItemRecursive";
+    RestoreLibAttrData(*this, attributes);
+    if (folder && !err) folder->library.ItemsChanged();
+    LinkVariables();
     if (GetLinkRef() && !GetLinkTarget(*this)) {  // it has another name now
         DetachLinkObj(*this);
         EnsureLinkObj(*this);

@@ -88,7 +88,7 @@ void CProjItemLibrary::LinkTargetChanged() {
     if (target != m_library) ConnectToLibrary(nullptr);
     if (!target || m_library || m_isLoading || GetProject()->IsLoading()) return;
     gLibrariesToConnect.push_back(GetGUID());
-    if (gLibrariesToConnect.size() == 1) PostUserProcEvent(ConnectLibraries, 0, 0, 0, 0, true);
+    PostUserProcEvent(ConnectLibraries, 0, 0, 0, 0, true);
 }
 
 // Showing. The project doesn't count as changed.

@@ -288,11 +288,12 @@ HResult CPocoManager::GetCurrentItem(CPocoItem** out) {
 }
 HResult CPocoManager::TakeReport(std::vector<CopyReportEntry>* out) {
     out->clear();
-    if (!m_operation) return kHResultFail;
+    const auto operation = InterfaceRef<IpcCopyOperation>::Share(m_operation.Get());  // a step may end the copy
+    if (!operation) return kHResultFail;
     InterfaceRef<IUnknown> source, destination;
     ItemIdentifier identity;
     wchar_t* text = nullptr;
-    const HResult result = m_operation->Poll(source.Var(), &identity, destination.Var(), &text);
+    const HResult result = operation->Poll(source.Var(), &identity, destination.Var(), &text);
     WideStrFree(text);
     if (result < 0) m_operation.Reset();
     out->swap(m_observer.messages);
@@ -378,10 +379,11 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
     if (!m_copier ||
         m_copier->EnumItems(experts.data(), static_cast<uint32_t>(experts.size()), items.Var(), &value) < 0 || !items)
         return nullptr;
-    std::vector<CPocoItem*> found;
+    std::vector<CPocoItem*> found, copied;
     Tops tops{found, {}};
     for (ItemIdentifier identity; !items->Next(1, &identity, nullptr);) {
         if (const auto known = m_items.find(identity); known != m_items.end()) {
+            copied.push_back(known->second);
             if (!m_parents.contains(identity)) tops.Add(known->second);
             continue;
         }
@@ -390,6 +392,7 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         const auto asked = InterfaceRef<IpcItemExpert>::Share(expert.Get());
         CPocoItem* const item = NewItem<CPocoExpertItem>(identity, std::move(expert));
         m_items.emplace(identity, item);
+        copied.push_back(item);
         ItemIdentifier parent;
         const HResult result = asked ? asked->GetParent(&parent) : kHResultOK;
         if (QXGuidEqual(parent.id, *QXGuidNull()))
@@ -424,6 +427,11 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         if (made.empty()) break;
         m_items.insert(made.begin(), made.end());
     }
+    if (found.empty())  // another tree has brought all that is above them
+        for (CPocoItem* item : copied) {
+            while (item->m_parent) item = item->m_parent;
+            tops.Add(item);
+        }
     if (found.empty()) return nullptr;
     CPocoItem* top = found.front();
     if (found.size() > 1) {

@@ -188,7 +188,9 @@ public:
     void StartNormalLifetimeManagement();  // ends such a hold
     void EndCreation();
     void ChangeVIServerRefCount(int32_t change);  // RemoveVIServerRef closes it with the last one
+    void ForgetVIServerRefs(int32_t count);       // of an item that goes: the project closes later
     void CloseIfIdle();
+    void CloseIfIdleLater() const;  // once the UI thread is idle
     bool IsUnheld() const;
     bool MayClose() const;
     bool IsReleasedOrQuitting() const;
@@ -205,8 +207,9 @@ public:
     void SuspendLibraryItemUpdates(bool on);
     void UpdateLibraryItem(CProjectItem& item);  // now, or then
 
-    // Work on special dependencies, put off while this is above 0.
-    int32_t specialDependencyHolds = 0;
+    // Somebody works on it: see DeferAddSpecialDependencies. It closes afterwards, since loading runs events.
+    void BeginWork() { m_workers++; }
+    int32_t EndWork();  // how many are left
 
 private:
     MgErr LoadFramework();
@@ -251,6 +254,9 @@ private:
     ProjectLinkObj* m_linkObj = nullptr;
     std::shared_ptr<MachineAliasFile> m_aliases;  // also of who asks for names in its contexts
     std::unique_ptr<ProjectLocalSettings> m_localSettings;
+    int32_t m_workers = 0;
+    bool m_closesAfterWork = false;
+    std::unique_ptr<CloseOptions> m_postponedClose;
     struct ItemContext {
         QXGuidType target;  // null: the project's own
         uint64_t context;   // with a reference

@@ -16,8 +16,9 @@
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
 #include "project/RTProjectManager.h"
+#include "qxrt/Contexts.h"
 #include "qxrt/References.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/Application.h"
 
 AppMethod FindClassMethod(uint32_t id);  // of members of classes: ClassAppMethods.cpp
@@ -252,4 +253,8 @@ constexpr struct {
 AppMethod FindProjectMethod(uint32_t id) {
     const auto* const found = std::ranges::lower_bound(kMethods, id, {}, [](const auto& row) { return row.id; });
     return found != std::end(kMethods) && found->id == id ? found->run : FindClassMethod(id);
+}
+
+int32_t CreateAppBuildConfigFileWrapper() {
+    return 1;
 }

@@ -18,7 +18,6 @@
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
 
 namespace {
 
@@ -222,16 +221,6 @@ void CloseProject(CProject& project) {
     options.unlink = true;
     project.Close(options);
 }
-// When the UI thread is idle.
-void CloseProjectLater(const CProject& project) {
-    const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<QXGuidType> id(reinterpret_cast<QXGuidType*>(address));
-        CProjectItem* const item = FindProjectItemByGUID(*id);
-        if (item && item->IsProject()) item->GetProject()->CloseIfIdle();
-    };
-    auto* const id = new QXGuidType(project.GetGUID());
-    if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(id), 0, 0, 0)) delete id;
-}
 
 }  // namespace
 
@@ -266,7 +255,7 @@ MgErr DoProjectMethod(const ItemMethodCall& call) {
         case 0x27109022:
             return HaveTypesAttributes(call);
         case 0x27109025:
-            CloseProjectLater(project);
+            project.CloseIfIdleLater();
             return kErrNone;
         case 0x2710902D:
         case 0x2710902E:

@@ -1,5 +1,8 @@
 // When a project closes: nobody makes it any more, no program refers to it, and it isn't the default one.
+#include <algorithm>
 #include <cstring>
+#include <memory>
+#include <utility>
 
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
@@ -31,6 +34,10 @@ void CProject::ChangeVIServerRefCount(int32_t change) {
         m_serverRefCount = 0;
     }
     if (change < 0 && !m_serverRefCount) CloseIfIdle();
+}
+void CProject::ForgetVIServerRefs(int32_t count) {
+    m_serverRefCount = std::max(0, m_serverRefCount - count);
+    if (!m_serverRefCount && !m_isRemoving) CloseIfIdleLater();
 }
 void CProject::StartNormalLifetimeManagement() {
     if (m_creationHolds < 1)
@@ -68,12 +75,33 @@ bool CProject::MayClose() const {
     return IsUnheld() && (!m_serverRefCount || TestProjectFlags(kProjectKeepsReferences));
 }
 
+int32_t CProject::EndWork() {
+    if (!--m_workers && std::exchange(m_closesAfterWork, false)) CloseIfIdleLater();
+    return m_workers;
+}
+
 void CProject::CloseIfIdle() {
-    if (m_isRemoving || !MayClose() || TestProjectFlags(kProjectCloses)) return;
+    if (m_isRemoving || TestProjectFlags(kProjectCloses)) return;
+    if (m_workers > 0) {
+        m_closesAfterWork = true;
+        return;
+    }
+    const std::unique_ptr<CloseOptions> postponed = std::move(m_postponedClose);
+    if (postponed && (!postponed->onlyIfIdle || MayClose())) return DoInternalClose(*postponed);
+    if (!MayClose()) return;
     if (!m_linkObj) return RemoveProject();
     CloseOptions options;
     options.unlink = options.onlyIfIdle = true;
     Close(options);
+}
+void CProject::CloseIfIdleLater() const {
+    const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<QXGuidType> id(reinterpret_cast<QXGuidType*>(address));
+        CProjectItem* const item = FindProjectItemByGUID(*id);
+        if (item && item->IsProject()) item->GetProject()->CloseIfIdle();
+    };
+    auto* const id = new QXGuidType(m_guid);
+    if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(id), 0, 0, 0)) delete id;
 }
 
 // Closing.
@@ -191,6 +219,7 @@ void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfI
     CloseOptions options;
     options.unlink = true;
     options.final = final;
+    options.onlyIfIdle = onlyIfIdle;
     if (!onlyIfIdle || project.MayClose()) project.DoInternalClose(options);
 }
 
@@ -203,6 +232,11 @@ void CProject::TraceCloseProject() const {
 
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.
 void CProject::DoInternalClose(const CloseOptions& options) {
+    if (m_workers > 0) {
+        m_closesAfterWork = true;
+        m_postponedClose = std::make_unique<CloseOptions>(options);
+        return;
+    }
     TraceCloseProject();
     const std::shared_ptr<CProjectItem*> life = m_life;
     SetProjectFlags(kProjectKeepsReferences, options.keepReferences);

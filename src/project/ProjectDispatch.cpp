@@ -5,6 +5,8 @@
 
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/DebugStream.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/IProject.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectRefsPriv.h"
 
@@ -83,6 +85,7 @@ MgErr UnknownSelector(const char* what, uint32_t id) {
 
 MgErr AccessPropertyOfItem(const ItemPropertyCall& call) {
     const ProjectCallScope counted;
+    const DeferAddSpecialDependencies works(call.item.GetProject(), GetProjectImpl(), true);
     if (call.request.classId == kStatechartRefClass || call.request.classId == kFilesViewRefClass) return kErrNotServed;
     if (const MgErr err = call.IsRead() ? MgErr{kErrNone} : CheckWrite(call)) return err;
     const auto* const range = FindRange(kProperties, call.entry.id);
@@ -91,6 +94,7 @@ MgErr AccessPropertyOfItem(const ItemPropertyCall& call) {
 
 MgErr DoMethodOfItem(const ItemMethodCall& call) {
     const ProjectCallScope counted;
+    const DeferAddSpecialDependencies works(call.item.GetProject(), GetProjectImpl(), true);
     const uint32_t id = call.request.id;
     const int32_t classId = call.request.classId;
     if (classId == kXPropertyFolderRefClass || classId == kPropertyFolderRefClass) return kErrNotServed;

@@ -137,6 +137,7 @@ public:
     LibraryItem* GetLibraryMembership() const { return m_member ? *m_member : nullptr; }
     void SetLibraryMembership(LibraryItem* member);
     void UpdateLibraryMembership();  // after it has got another place: libraries take it in, or let it go
+    void LinkVariables();            // of this and the items below, by the names around them as they are now
 
     // Coming and going.
     static CProjectItem* CreateFromDataItem(CProjectItem& parent, const CProjectDataItem::Ref& element,

@@ -1,7 +1,7 @@
 // Items stand for files: where those are, and how they come into memory.
 #include "project/ProjectItemFiles.h"
 
-#include <map>
+#include <algorithm>
 #include <optional>
 
 #include "archives/PseudoPaths.h"
@@ -15,8 +15,8 @@
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"
 #include "project/DeferAddSpecialDependencies.h"
-#include "project/IProject.h"
 #include "project/FileMonitor.h"
+#include "project/IProject.h"
 #include "project/Project.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
@@ -123,10 +123,16 @@ VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {
 // The names of links.
 
 struct CProjectItem::LinkNames {
-    std::multimap<LinkIdentity, std::shared_ptr<CProjectItem*>> items;
+    struct Entry {
+        uint32_t hash;  // they are sorted by it, and otherwise as in the tree
+        LinkIdentity identity;
+        std::shared_ptr<CProjectItem*> item;
+    };
+    std::vector<Entry> entries;
     void Add(const CProjectItem& parent) {
         for (ProjectItemIterator children(&parent); const CProjectItem* const child = children.Next();) {
-            items.emplace(child->GetLinkIdentity(), child->m_life);
+            LinkIdentity identity = child->GetLinkIdentity();
+            entries.push_back({identity.GetWideHash(), std::move(identity), child->m_life});
             Add(*child);
         }
     }
@@ -134,17 +140,15 @@ struct CProjectItem::LinkNames {
 void CProjectItem::BuildLinkNameIndex() {
     m_linkNames = std::make_shared<LinkNames>();
     m_linkNames->Add(*this);
+    std::ranges::stable_sort(m_linkNames->entries, {}, &LinkNames::Entry::hash);
 }
 CProjectItem* CProjectItem::FindItemByLinkName(const LinkIdentity& identity) const {
     if (!m_linkNames) return nullptr;
-    const auto [begin, end] = m_linkNames->items.equal_range(identity);
-    CProjectItem* first = nullptr;
-    for (auto entry = begin; entry != end; ++entry) {
-        CProjectItem* const item = *entry->second;
-        if (item && entry->first.Matches(identity)) return item;
-        if (!first) first = item;
-    }
-    return first;
+    const auto sameHash =
+        std::ranges::equal_range(m_linkNames->entries, identity.GetWideHash(), {}, &LinkNames::Entry::hash);
+    for (const LinkNames::Entry& entry : sameHash)
+        if (*entry.item && entry.identity.Matches(identity)) return *entry.item;
+    return nullptr;
 }
 
 // New items.

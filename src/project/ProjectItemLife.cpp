@@ -243,8 +243,8 @@ void CProjectItem::RemoveVIServerRef(uint64_t reference) {
     m_project->ChangeVIServerRefCount(-1);
 }
 void CProjectItem::ReleaseVIServerRefs() {
-    const auto count = static_cast<int32_t>(std::exchange(m_serverRefs, {}).size());
-    if (count && m_project) m_project->ChangeVIServerRefCount(-count);
+    const size_t count = std::exchange(m_serverRefs, {}).size();
+    if (count && m_project) m_project->ForgetVIServerRefs(static_cast<int32_t>(count));
 }
 
 // The object by which a module shows it.

@@ -132,11 +132,8 @@ bool CProjectItem::SetName(const std::string& name) {
     m_project->RehashItemName(*this);
     LibraryItem* const member = GetLibraryMembership();
     if (member && !member->IsFile()) member->SetName(name);
-    if (m_variable) {
-        RenameVariable(*this);
-        m_variable->Link(*this);
-        if (member && member->member) member->member->UpdateName(GetLinkIdentity());
-    }
+    if (m_variable) RenameVariable(*this);
+    LinkVariables();
     const ProjectChangeBatch batch;
     DeferChanges(*this, kItemHasChanged);
     NotifyChanged(NewNameChange(*this, old).Get());

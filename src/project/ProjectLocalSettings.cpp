@@ -88,7 +88,8 @@ bool ProjectLocalSettings::GetBoolean(const std::string& section, const std::str
 
 void ProjectLocalSettings::RemoveItem(const std::string& section, const std::string& item) {
     m_isModified = true;
-    for (const char* const tag : kTags) IniRemoveKey(m_store, Escape(section).c_str(), KeyOf(item, tag).c_str());
+    const std::string place = Escape(section), name = Escape(item);
+    for (const char* const tag : kTags) IniRemoveKey(m_store, place.c_str(), (name + tag).c_str());
 }
 void ProjectLocalSettings::RemoveSection(const std::string& section) {
     m_isModified = true;

@@ -1,4 +1,6 @@
 // What is done with all items once a project has been read.
+#include <algorithm>
+
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/QXExcept.h"
@@ -60,9 +62,10 @@ namespace {
 class ProjectImpl final : public IProject {
     uint32_t DeferSpecialDependencies(void* object, bool begin, bool) override {
         if (IsDeferralSwitchedOff()) return 1;
-        int32_t& holds = static_cast<CProject*>(object)->specialDependencyHolds;
-        holds += begin ? 1 : -1;
-        return static_cast<uint32_t>(begin ? 0 : holds);
+        CProject* const project = static_cast<CProject*>(object);
+        if (begin) project->BeginWork();
+        if (begin || std::ranges::find(CProject::All(), project) == CProject::All().end()) return 0;
+        return static_cast<uint32_t>(project->EndWork());
     }
 };
 }  // namespace

@@ -8,6 +8,7 @@
 #include "project/ProjectRefsPriv.h"
 #include "qxrt/References.h"
 #include "server/ProjectRefs.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -121,7 +122,10 @@ std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries
 // For the functions that answer.
 
 MgErr GiveRefnums(const QXDataPtr& array, const std::vector<uint32_t>& refnums) {
-    const bool isArray = array.type && array.type.IsArray() && array.type.NumDims() == 1;
+    const TDImpPtr element = array.type && array.type.IsArray() && array.type.NumDims() == 1
+                                 ? GetEltTDRFromContainer(array.type)
+                                 : TDImpPtr();
+    const bool isArray = element && (element.IsRefnum() || element.IsNumeric());
     const bool isWhole = std::ranges::find(refnums, 0u) == refnums.end();
     MgErr err = !isArray ? MgErr{kErrBadArg} : !isWhole ? MgErr{kErrNoMemory} : kErrNone;
     if (!err) err = QXDataPtr(array).SetArraySize(static_cast<int32_t>(refnums.size()));

@@ -41,8 +41,8 @@ struct ItemMethodCall {
     MethodParameters given;
 
     MgErr GiveItems(int32_t index, const std::vector<CProjectItem*>& items) const;
-    MgErr GiveItem(int32_t index, CProjectItem* other) const {
-        given.Give(index, static_cast<int32_t>(NewItemRefnum(application, other)));
+    MgErr GiveItem(int32_t index, CProjectItem* other) const {  // a reference that nobody gets would stay for ever
+        if (given.Has(index)) given.Give(index, static_cast<int32_t>(NewItemRefnum(application, other)));
         return kErrNone;
     }
     CProjectItem* Item(int32_t index) const;  // null for what is no item, or has none any more

@@ -365,7 +365,7 @@ HResult CProjectServerSite::RenameItem(const CZDIM* item) {
     wchar_t* text = nullptr;
     if (!face || face->GetName(&text) < 0) return kHResultOK;
     std::string name = TakeWideStr(text);
-    if (!AskForName(kNewName, kCancel, &name)) return kHResultOK;
+    if (!AskForName(kNewName, kCancel, &name) || name.empty()) return kHResultOK;
     const WideStrHolder wide(zd::pemso::Utf8String(name.c_str()).ToWide());
     face->SetName(wide.Get());
     return kHResultOK;

@@ -351,7 +351,6 @@ const InterfaceMapEntry* CRTProjectItem::GetInterfaceMap() {
 }
 
 HResult CRTProjectItem::Initialize() {
-    constexpr const char* kHandle = "varHandle";
     if (QXGuidEqual(m_type, *QXGuidNull())) return kHResultFail;
     if (!QXGuidEqual(m_type, kItemTypeVariable) || m_element->HasProperty(kHandle)) return kHResultOK;
     const MgErr err = TryMgErr([&] {

@@ -121,9 +121,10 @@ private:
 
 class CRTProjectItem : public RTItemFace<IqxProjectItem> {
 public:
+    static constexpr const char* kHandle = "varHandle";  // the property of variables
     CRTProjectItem(std::shared_ptr<CRTProject*> project, CProjectDataItem::Ref element);
     static const InterfaceMapEntry* GetInterfaceMap();
-    HResult Initialize();  // variables get a handle, which their property "varHandle" has
+    HResult Initialize();  // variables get a handle
     const QXGuidType& GetType() const { return m_type; }
 
     HResult GetProject(IqxProject** out) override;

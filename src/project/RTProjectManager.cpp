@@ -35,7 +35,8 @@ namespace {
 using Element = CProjectDataItem::Ref;
 constexpr MgErr kErrNoFramework = 1328;
 constexpr size_t kLongestAddress = 255;
-constexpr size_t kMostNested = 100;  // libraries in each other
+constexpr size_t kMostNested = 100;    // libraries in each other
+constexpr size_t kDeepestItem = 1000;  // with those that it stands in
 constexpr uint32_t kMostFiles = 10000;
 
 // One deployment. What came from the framework's module goes before that is unloaded.
@@ -51,7 +52,7 @@ private:
     MgErr CreateProjectFromLibraries(const std::vector<PathRef>& paths, const std::string& address);
     MgErr AddTargetItem(CProjectData& document, const std::string& address, Element* out);
     MgErr AddLibrary(CProjectData& document, CProjectDataItem& target, const PathRef& path);
-    MgErr ExpandLibraryItems(const CProjectDataItem& item, std::vector<PathRef>* open);
+    MgErr ExpandLibraryItems(const CProjectDataItem& item, std::vector<PathRef>* open, size_t depth = 0);
     MgErr AttachProviders();
     MgErr PrepareDeploymentExperts();
     MgErr CollectRecords(std::vector<ItemIdentifier>* records);
@@ -131,11 +132,13 @@ MgErr LoadLibraryDocument(const PathRef& path, std::shared_ptr<CProjectData>* ou
     return CheckLibraryFileVersion((*out)->GetVersion());
 }
 
-// Variables know how they are called, and which release wrote their settings.
+// Variables know how they are called, and which release wrote their settings. They get their handles here: one that a
+// file has would be another variable's.
 void StampItemsWithVersion(CProjectDataItem& item, uint32_t version) {
     if (QXGuidEqual(GetItemTypeFromName(item.GetType()), kItemTypeVariable)) {
         item.SetString("Name", item.GetName(), true);
         item.SetInt("version", static_cast<int32_t>(version), true);
+        item.RemoveProperty(CRTProjectItem::kHandle);
         return;
     }
     const CProjectDataItem::List children = item.GetChildren();
@@ -179,11 +182,13 @@ MgErr RTProjectManagerContext::CreateProjectFromLibraries(const std::vector<Path
 }
 
 // Libraries in libraries have files of their own. open: those that this one stands in, which it may not list again.
-MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, std::vector<PathRef>* open) {
+MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, std::vector<PathRef>* open,
+                                                  size_t depth) {
     const CProjectDataItem::List children = item.GetChildren();
+    if (depth >= kDeepestItem) return kErrBadArg;
     for (const Element& child : *children) {
         if (!QXGuidEqual(GetItemTypeFromName(child->GetType()), kItemTypeLibrary)) {
-            if (const MgErr err = ExpandLibraryItems(*child, open)) return err;
+            if (const MgErr err = ExpandLibraryItems(*child, open, depth + 1)) return err;
             continue;
         }
         std::string url;
@@ -195,7 +200,7 @@ MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, 
         MgErr err = LoadLibraryDocument(path, &file);
         if (!err) err = AddMembers(*child, *file);
         open->push_back(path);
-        if (!err) err = ExpandLibraryItems(*child, open);
+        if (!err) err = ExpandLibraryItems(*child, open, depth + 1);
         open->pop_back();
         if (err) return err;
     }

@@ -63,13 +63,32 @@ VariableBinding::~VariableBinding() {
 }
 MgErr VariableBinding::Link(CProjectItem& item) {
     const LinkIdentity identity = item.GetLinkIdentity();
-    if (m_object) return m_object->UpdateName(identity, true);
+    const LibraryItem* const member = item.GetLibraryMembership();
     return TryMgErr([&]() -> MgErr {
-        m_object = new VariableLinkObj(identity, handle, item, &m_object);
-        if (const LibraryItem* const member = item.GetLibraryMembership())
-            new MemberToLibraryRef(member->library.GetIdentity(), *m_object, kVariableToLibrary);
-        return m_object->Complete();
+        const bool isNew = !m_object;
+        if (isNew) m_object = new VariableLinkObj(identity, handle, item, &m_object);
+        const MgErr err = isNew ? MgErr{kErrNone} : m_object->UpdateName(identity, true);
+        LinkRef* ref = nullptr;
+        for (LinkRef* const one : m_object->GetHeldLinkRefs())
+            if (one->GetType() == kVariableToLibrary) ref = one;
+        if (ref && (!member || !ref->GetIdentity().Matches(member->library.GetIdentity()))) {
+            ref->Dispose();
+            ref = nullptr;
+        }
+        if (member && !ref) {
+            ref = new MemberToLibraryRef(member->library.GetIdentity(), *m_object, kVariableToLibrary);
+            if (!isNew) ref->Load(nullptr);
+        }
+        return isNew ? m_object->Complete() : err;
     });
+}
+void CProjectItem::LinkVariables() {
+    if (m_variable) {
+        m_variable->Link(*this);
+        const LibraryItem* const member = GetLibraryMembership();
+        if (member && member->member) member->member->UpdateName(GetLinkIdentity());
+    }
+    for (ProjectItemIterator children(this); CProjectItem* const child = children.Next();) child->LinkVariables();
 }
 
 // Binding.
@@ -86,13 +105,15 @@ CProjectDataItem::Ref GetVariablePropertyBag(CProjectItem& item) {
 // One that the process has for the same library, shown by another project or on another machine. 0 for none.
 static uint32_t FindSharedVariableHandle(const CProjectItem& item, const LinkIdentity& identity) {
     const LibraryItem* const member = item.GetLibraryMembership();
-    const LinkObj* const object = member ? FindMatchingLinkObj(identity, kVariableLink, true) : nullptr;
-    if (!object || object->GetIdentity().GetQualifiedName().Compare(identity.GetQualifiedName())) return 0;
-    const auto* const its = static_cast<const VariableLinkObj*>(object);
-    const LibraryItem* const other = its->GetItem() ? its->GetItem()->GetLibraryMembership() : nullptr;
-    const Path file = member->library.GetIdentity().GetPath(),
-               otherFile = other ? other->library.GetIdentity().GetPath() : nullptr;
-    return file && otherFile && otherFile->Compare(*file, PathRef::kExact) ? its->GetHandle() : 0;
+    const Path file = member ? member->library.GetIdentity().GetPath() : nullptr;
+    if (!file) return 0;
+    for (const LinkObj* const object : FindNamesakes(identity, kVariableLink)) {
+        const auto* const its = static_cast<const VariableLinkObj*>(object);
+        const LibraryItem* const other = its->GetItem() ? its->GetItem()->GetLibraryMembership() : nullptr;
+        const Path otherFile = other ? other->library.GetIdentity().GetPath() : nullptr;
+        if (otherFile && otherFile->Compare(*file, PathRef::kExact)) return its->GetHandle();
+    }
+    return 0;
 }
 
 // Files of old releases don't say of which version their settings are: then it is that of the file.

@@ -7,7 +7,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/StringUtils.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/Application.h"
 #include "tdcore/QxVariant.h"
 #include "tdutils/FunctionChanges.h"

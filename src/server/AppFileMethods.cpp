@@ -2,7 +2,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "saveload/VIFileInfo.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 

@@ -14,7 +14,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/AppRequests.h"
 #include "server/Application.h"
 #include "server/InternalCommands.h"

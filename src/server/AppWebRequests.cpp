@@ -3,7 +3,7 @@
 #include "protocols/PanelReports.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/Time.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/MethodParameters.h"
 #include "server/PropertyAccess.h"
 #include "server/WebServer.h"

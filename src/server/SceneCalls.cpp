@@ -10,7 +10,7 @@
 #include "qxrt/References.h"
 #include "qxrt/Windows.h"
 #include "qxscene/SceneLibrary.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/Application.h"
 #include "server/PropertyAccess.h"
 #include "server/SceneRefs.h"

@@ -9,7 +9,7 @@
 #include "panel/LoadInRunTime.h"
 #include "panel/VIStringsImport.h"
 #include "qxrt/References.h"
-#include "server/AppMethodsPriv.h"
+#include "server/AppCalls.h"
 #include "server/ReferencesPriv.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainer.h"

@@ -40,15 +40,16 @@ int32_t TreeItems::PlaceOfChild(int32_t parent, int32_t position) const {
 // Rows.
 
 const std::vector<int32_t>& TreeItems::Rows() const {
-    if (m_rowsAreGood) return m_rows;
-    m_rows.clear();
-    int32_t closed = INT32_MAX;  // the level of an item whose content isn't shown
-    for (int32_t i = 0; i < Count(); i++) {
-        if (At(i).level > closed) continue;
-        closed = At(i).flags & (TreeItem::kClosed | TreeItem::kHidden) ? At(i).level : INT32_MAX;
-        if (!(At(i).flags & TreeItem::kHidden)) m_rows.push_back(i);
+    if (!m_inRows) {
+        m_rows.clear();
+        m_closed = INT32_MAX;
     }
-    m_rowsAreGood = true;
+    for (; m_inRows < Count(); m_inRows++) {
+        const TreeItem& item = At(m_inRows);
+        if (item.level > m_closed) continue;
+        m_closed = item.flags & (TreeItem::kClosed | TreeItem::kHidden) ? item.level : INT32_MAX;
+        if (!(item.flags & TreeItem::kHidden)) m_rows.push_back(m_inRows);
+    }
     return m_rows;
 }
 int32_t TreeItems::ItemInRow(int32_t row) const {
@@ -69,7 +70,8 @@ bool TreeItems::IsShown(int32_t item) const {
 // Tags.
 
 void TreeItems::ItemsMoved() {
-    m_rowsAreGood = m_placesAreGood = false;
+    m_inRows = 0;
+    m_placesAreGood = false;
 }
 int32_t TreeItems::Find(const std::string& tag) const {
     if (!m_placesAreGood) {
@@ -118,16 +120,16 @@ void TreeItems::SetTag(int32_t item, std::string tag, bool exactly) {
 
 void TreeItems::SetFlags(int32_t item, uint32_t flags) {
     m_items[size_t(item)].flags = flags;
-    m_rowsAreGood = false;
+    RowsChange(item);
 }
 void TreeItems::SetLevel(int32_t item, int32_t level) {
     m_items[size_t(item)].level = level;
-    m_rowsAreGood = false;
+    RowsChange(item);
 }
 void TreeItems::Insert(int32_t at, int32_t count) {
     const bool isAtEnd = at >= Count();
+    RowsChange(at);
     m_items.insert(m_items.begin() + std::clamp(at, 0, Count()), size_t(count), {});
-    m_rowsAreGood = false;
     if (!isAtEnd) m_placesAreGood = false;
 }
 void TreeItems::Remove(int32_t at, int32_t count) {

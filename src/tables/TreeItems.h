@@ -58,11 +58,16 @@ public:
 private:
     const std::vector<int32_t>& Rows() const;
     void ItemsMoved();
+    void RowsChange(int32_t from) {
+        if (from < m_inRows) m_inRows = 0;
+    }
 
     std::vector<TreeItem> m_items;
     // What would take a walk through all items each time.
-    mutable std::vector<int32_t> m_rows;  // the item in each
-    mutable bool m_rowsAreGood = false, m_placesAreGood = false;
+    mutable std::vector<int32_t> m_rows;  // the item in each, as far as they are known
+    mutable int32_t m_inRows = 0;         // the items that they tell of
+    mutable int32_t m_closed = 0;         // the level of the last one whose content isn't shown
+    mutable bool m_placesAreGood = false;
     mutable std::unordered_map<std::string, int32_t> m_places;  // of tags
     std::unordered_map<std::string, int32_t> m_nextNumbers;     // behind tags that were wanted again
 };

@@ -203,7 +203,8 @@ const CompiledUnit* Definitions() {
 int32_t CompileUnitText(std::string_view* text, CompiledUnit* unit, bool definition, int32_t* prefix) {
     *unit = CompiledUnit();
     if (prefix) *prefix = kNoUnitPrefix;
-    return Compile(text, unit, definition, prefix, Definitions());
+    const int32_t err = Compile(text, unit, definition, prefix, Definitions());
+    return err || (std::isfinite(unit->scale) && std::isfinite(unit->offset)) ? err : int32_t{kUnitBadNumber};
 }
 
 bool UnitTextMatches(std::string_view text, const UnitExponents& wanted, CompiledUnit* unit, int32_t* prefix) {

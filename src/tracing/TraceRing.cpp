@@ -26,7 +26,8 @@ DoubleBufferedTraceWithoutMutex::DoubleBufferedTraceWithoutMutex(uint32_t slots)
 }
 
 void DoubleBufferedTraceWithoutMutex::WaitForWriters(const Ring& ring) const {
-    while (ring.state % Ring::kClaimed) ThSleep(1);
+    for (const Ring::Writers& group : ring.writers)
+        while (group.count) ThSleep(1);
 }
 
 void DoubleBufferedTraceWithoutMutex::Enable() {
@@ -38,7 +39,7 @@ void DoubleBufferedTraceWithoutMutex::Disable() {
     m_current = nullptr;
     for (Ring& ring : m_rings) {
         WaitForWriters(ring);
-        ring.harvested = ring.state / Ring::kClaimed;
+        ring.harvested = ring.claimed;
         for (uint32_t i = 0; i < m_slots; i++) ring.slots[i].words[0].store(0, std::memory_order_relaxed);
     }
 }
@@ -57,16 +58,17 @@ void DoubleBufferedTraceWithoutMutex::Write(uint32_t header, const void* payload
     // Who harvests exchanges the current ring first and looks for writers then: one that has counted itself into a ring
     // and still finds it current is waited for.
     Ring* ring = m_current;
-    uint64_t place;
+    std::atomic<uint32_t>* writers;
     for (;;) {
         if (!ring) return;
-        place = ring->state.fetch_add(slots * Ring::kClaimed + Ring::kWriter) / Ring::kClaimed;
+        writers = &ring->writers[slot.thread % Ring::kGroups].count;
+        ++*writers;
         Ring* const now = m_current;
         if (now == ring) break;
-        for (uint64_t i = 0; i < slots; i++) ring->slots[(place + i) % m_slots].words[0] = 0;
-        ring->state -= Ring::kWriter;
+        --*writers;
         ring = now;
     }
+    const uint64_t place = ring->claimed.fetch_add(slots, std::memory_order_relaxed);
     const auto* bytes = static_cast<const uint8_t*>(payload);
     for (uint64_t i = 0; i < slots; i++) {
         const uint32_t part = std::min(size, TraceSlot::kPayload);
@@ -81,7 +83,7 @@ void DoubleBufferedTraceWithoutMutex::Write(uint32_t header, const void* payload
         Slot& to = ring->slots[(place + i) % m_slots];
         for (uint32_t word = 0; word < kWords; word++) to.words[word].store(words[word], std::memory_order_relaxed);
     }
-    ring->state.fetch_sub(Ring::kWriter, std::memory_order_release);
+    writers->fetch_sub(1, std::memory_order_release);
 }
 
 std::vector<TraceSlot> DoubleBufferedTraceWithoutMutex::Harvest(bool* overflowed) {
@@ -92,7 +94,7 @@ std::vector<TraceSlot> DoubleBufferedTraceWithoutMutex::Harvest(bool* overflowed
     Ring* expected = ring;
     if (!m_current.compare_exchange_strong(expected, &m_rings[ring == m_rings])) return records;
     WaitForWriters(*ring);
-    const uint64_t end = ring->state / Ring::kClaimed, written = end - ring->harvested;
+    const uint64_t end = ring->claimed, written = end - ring->harvested;
     const uint64_t kept = std::min<uint64_t>(written, m_slots);
     *overflowed = written > m_slots;
     ring->harvested = end;

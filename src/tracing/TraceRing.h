@@ -33,12 +33,15 @@ private:
     struct Slot {
         std::atomic<uint64_t> words[kWords];  // writers may meet in one, when one is a whole lap late
     };
-    struct alignas(64) Ring {
-        // The number of slots that were ever claimed, and below that of the threads that are writing.
-        static constexpr uint64_t kWriter = 1, kClaimed = 1 << 16;
-        std::atomic<uint64_t> state{0};
-        uint64_t harvested = 0;  // claimed before the last harvest
+    struct Ring {
+        struct alignas(64) Writers {  // some of the threads that are writing: they disturb each other less so
+            std::atomic<uint32_t> count{0};
+        };
+        static constexpr uint32_t kGroups = 8;
+        alignas(64) std::atomic<uint64_t> claimed{0};  // so many slots were ever
+        uint64_t harvested = 0;                        // claimed before the last harvest
         std::unique_ptr<Slot[]> slots;
+        Writers writers[kGroups];
     };
     void WaitForWriters(const Ring& ring) const;
 

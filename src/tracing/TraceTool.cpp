@@ -171,8 +171,10 @@ void TraceToolConfigure(uint32_t on, uint32_t threadTracing, int32_t* bufferSize
         return TryMgErr([&] {
             {
                 const std::lock_guard lock(all.mutex);
-                all.spaces.clear();
-                if (!on) all.nextId = 2;
+                if (!on) {  // who only changes the buffer keeps what is known
+                    all.spaces.clear();
+                    all.nextId = 2;
+                }
                 ForEachTracedSpace([&](DSHeader* program) {
                     if (on)
                         GiveIdLocked(all, program);

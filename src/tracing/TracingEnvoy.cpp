@@ -98,7 +98,7 @@ private:
 // The memory manager calls it for each allocation, new size and disposal of a handle.
 void MemoryEventHook(int32_t operation, MgErr err, UHandle, size_t size, size_t before) {
     if (TraceWork::IsUnderWay()) return;
-    DSHeader* const program = GetCurrentDataSpace();
+    DSHeader* const program = GetObservedDataSpace();
     if (!program) return;
     if (operation < 0 || operation > 2) {
         DbgMsg(kDWarnInternal) << "Undefined memory event type " << operation << ". Should be 0, 1 or 2.";

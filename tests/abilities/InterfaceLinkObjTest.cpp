@@ -99,4 +99,22 @@ TEST_F(InterfaceLinkObjThreadTest, WhatMakesALibraryUselessIsTold) {
     EXPECT_TRUE(DisposeInstrument(*vi));
 }
 
+TEST_F(InterfaceLinkObjThreadTest, ALibraryStaysWhileOneOfItsVIsCannotBeLoaded) {
+    Save({"Data", "State", "Facade", "Init"}, Item("Bad.vi", "Method VI", ""));
+    const std::string path = folder / kLibrary;
+    const SavedMore damaged{
+        {},
+        2,
+        [&](SavedLinks& out) { out.AddBasic("VILB", kLibrary, 0, path.c_str()).AddBasic("????", kLibrary, 0); },
+        kLibrary};
+    SaveVI<EndsAtOnce>(folder, "Bad.vi", 1, nullptr, 0, false, false, damaged);
+    VirtualInstrument* const vi = Load();
+    ASSERT_TRUE(vi);
+    const XCtlInterfaceLinkObj* const library = FindXCtlInterfaceLinkObj(Id(kLibrary));
+    ASSERT_TRUE(library);
+    EXPECT_TRUE(library->GetAbilityVI(kXCtlInit));
+    EXPECT_FALSE(library->GetComponent("Bad.vi"));
+    EXPECT_TRUE(DisposeInstrument(*vi));
+}
+
 }  // namespace

@@ -4,6 +4,8 @@
 #include "abilities/AbilityTypes.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
+#include "events/PanelEvents.h"
+#include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/SavedLinks.h"
@@ -48,7 +50,14 @@ int64_t BeginAt100(DSHeader* program, QE*, int64_t) {  // or where it was saved
 }
 
 std::atomic<int32_t> gLast;
+std::atomic<XCtlInterfaceLinkObj*> gGoes{nullptr};  // while it is told that a control ends
 int64_t NoteLast(DSHeader* program, QE*, int64_t) {
+    if (XCtlInterfaceLinkObj* const library = gGoes.exchange(nullptr)) {
+        EXPECT_EQ(0, CallOnUIThread([library] {
+                      library->Remove();
+                      return kErrNone;
+                  }));
+    }
     gLast = Param<int32_t>(program, 0);
     return kEndOfDiagram;
 }
@@ -181,9 +190,39 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     const int32_t calls = gCalls;
     WindowsFixture::Pump();
     EXPECT_EQ(calls, gCalls) << "its own answer is no news";
+    const int32_t wider = calls + 1;
+    uint32_t queue = 0;  // of the facade's program
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration sizes{queue, InterfaceEvent(EventsOfPanel(shown->GetFPHeap()), kPanelResizeEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&sizes, 1}));
+    const Rect larger = {10, 10, 70, 120};
+    control->Size(&larger, 0);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider; }));
+    const auto* const sized = static_cast<const PanelSizedD*>(FindEventQueue(queue)->Look(false).data);
+    ASSERT_TRUE(sized);
+    EXPECT_EQ(kPanelResizeEvent, sized->type);
+    DestroyEventQueue(queue);
     vi->SetExecState(kVIRuns);
     vi->Execution().SetVIIdle();
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == calls + 1; })) << "a run has ended";
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider + 1; })) << "a run has ended";
+}
+
+TEST_F(DIderedaThreadTest, ItWorksOnAPanelInASubPanel) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    SetPurgeability(*vi, false);
+    const std::unique_ptr<VirtualInstrument> outer(CreateVI(kStandardVI, LinkId("Outer.vi", *context), nullptr));
+    const Rect place = {0, 0, 90, 180};
+    auto* const group = AddToPane<Grouper>(MakeFullPanel(*outer)->GetPane(), kGrouperClass, place);
+    auto* const subPanel = AddPart<StdSubPanel>(group, kSubPanelClass, 0, place);
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, place);
+    ASSERT_TRUE(OpenFrontPanel(outer.get(), true));
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, subPanel->Insert(*vi));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    EXPECT_EQ(HeapGetWindow(outer->GetFPHeap()), HeapGetWindow(SubPanelGetVIHeap(control)));
+    subPanel->Remove();
+    WindowsFixture::Pump();
 }
 
 TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
@@ -200,6 +239,28 @@ TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
     Open();
     ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
     EXPECT_EQ(55, gState);
+}
+
+TEST_F(DIderedaThreadTest, ItsLibraryMayGoWhileItIsToldOfTheEnd) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    gLast = 0;
+    gGoes = std::exchange(library, nullptr);
+    control->SetLibrary(nullptr);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gLast != 0; }));
+    WindowsFixture::Pump();
+}
+
+TEST_F(DIderedaThreadTest, AFacadeThatCannotBeCalledIsNotTriedForEver) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    RemoveLinkObjsOf(*types[1].first);
+    types[1].first.reset();
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, gCalls);
 }
 
 TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {

@@ -190,6 +190,50 @@ TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {
     EXPECT_TRUE(OpenFrontPanel(other.get(), true));
 }
 
+// A program can ask for the reference that the control has of the VI.
+TEST_F(SubPanelThreadTest, ProgramsMayCloseItsReference) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, VIRefRelease(subPanel->viRefnum));
+    WindowsFixture::Pump();
+    ClickAt(60, 40);
+    Type("a");
+    subPanel->Remove();
+    EXPECT_EQ(nullptr, HeapGetHost(other->GetFPHeap()));
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    ASSERT_EQ(0, VIRefRelease(subPanel->viRefnum));
+    vi.reset();
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, HeapGetHost(other->GetFPHeap()));
+    EXPECT_TRUE(OpenFrontPanel(other.get(), true));
+}
+
+TEST_F(SubPanelThreadTest, WindowsOpenAndCloseAroundIt) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ObjectHeap* const inner = other->GetFPHeap();
+    OpenFrontPanel(other.get(), true);
+    WindowsFixture::Pump();
+    EXPECT_EQ(window, HeapGetWindow(inner)) << "it has no window of its own";
+    ClosePanel(inner);
+    WindowsFixture::Pump();
+    EXPECT_EQ(window, HeapGetWindow(panel->heap)) << "which could be closed";
+    ClickAt(60, 40);
+    Type("a");
+    EXPECT_EQ(StringOf(*other), HeapExtension(inner)->keyFocus);
+    ClosePanel(panel->heap);
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, HeapGetWindow(panel->heap));
+    OpenFrontPanel(other.get(), true);
+    WindowsFixture::Pump();
+    Open();
+    WindowsFixture::Pump();
+    EXPECT_EQ(other.get(), SubPanelGetVI(subPanel));
+    EXPECT_EQ(HeapGetWindow(panel->heap), HeapGetWindow(inner));
+    subPanel->Remove();
+    WindowsFixture::Pump();
+}
+
 TEST_F(SubPanelThreadTest, ProgramsInsertVIsWhileTheyRun) {
     uint32_t ref;
     ASSERT_EQ(0, QXObjGetThisVIRef(other.get(), &ref));

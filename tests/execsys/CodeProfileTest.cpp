@@ -81,4 +81,16 @@ TEST_F(CodeProfileThreadTest, SlotsCountAndTimeTheirNodes) {
     EXPECT_NE(0, Read(damaged, Saved(4)));
 }
 
+TEST_F(CodeProfileThreadTest, CodeThatFindsNoSlotsChangesNothingElse) {
+    LoadedVI program([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; });
+    program.Init();
+    const std::string before(reinterpret_cast<const char*>(program.Get()), 64);
+    for (const uint32_t slot : {0u, 1u}) {
+        GeneratedCodeProfiler::InitCallback(program.Get(), slot);
+        GeneratedCodeProfiler::BeginCallback(program.Get(), slot, 2);
+        GeneratedCodeProfiler::EndCallback(program.Get(), slot, 2);
+    }
+    EXPECT_EQ(before, std::string(reinterpret_cast<const char*>(program.Get()), 64));
+}
+
 }  // namespace

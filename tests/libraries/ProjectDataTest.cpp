@@ -155,6 +155,16 @@ TEST_F(ProjectDataTest, RefusesDamagedAndHostileFiles) {
     EXPECT_EQ(kHResultFail, document->Save());
 }
 
+TEST_F(ProjectDataTest, IsWrittenAlsoWithBytesThatXMLCannotHold) {
+    Add(root, "VI", "M\xE4rz.vi")->SetString("a\x01", std::string("b\0\x02\t", 4), true);
+    root->SetString("good", "\xC3\xA4", true);
+    std::string text;
+    ASSERT_EQ(kHResultOK, WriteDocument(*document, 0x22308000, &text));
+    for (const char* const part : {"M\xEF\xBF\xBDrz.vi", "a\xEF\xBF\xBD", ">b\xEF\xBF\xBD\xEF\xBF\xBD", "\xC3\xA4"})
+        EXPECT_NE(text.find(part), std::string::npos) << part;
+    EXPECT_EQ(kHResultOK, document->LoadFromBuffer(text));
+}
+
 TEST_F(ProjectDataTest, WritesOnlyWhatCanBeReadAgain) {
     std::string text;
     Add(Add(root, "", "named"), "VI", "");
@@ -162,9 +172,6 @@ TEST_F(ProjectDataTest, WritesOnlyWhatCanBeReadAgain) {
     std::shared_ptr<CProjectData> again;
     EXPECT_EQ(0, LoadDomFromBuffer(PathRef(), text, &again));
 
-    root->SetString("control", "\1", true);
-    EXPECT_EQ(kHResultFail, WriteDocument(*document, 0x22308000, &text));
-    root->RemoveProperty("control");
     Item item = root;
     for (size_t i = 0; i < ProjectDataBuilder::kMaxNesting; i++) item = Add(item, "Folder", "deep");
     EXPECT_EQ(kHResultFail, WriteDocument(*document, 0x22308000, &text));

@@ -324,7 +324,7 @@ TEST(VILinkRefsTest, AVIMadeFromAMalleableOneIsCalledLikeOthers) {
 
 TEST(VILinkRefsTest, FuzzLinkInformation) {
     const StartTypes types;
-    SavedLinks links(11);
+    SavedLinks links(15);
     const auto put = [&](std::initializer_list<int32_t> values) {
         for (const int32_t value : values) links.writer.WriteInt32(value);
     };
@@ -342,6 +342,24 @@ TEST(VILinkRefsTest, FuzzLinkInformation) {
     links.Add("TDCC", "b.ctl", 0, TDImpPtr());
     put({1, 7});
     links.writer.WritePath(nullptr);
+    links.Add("VIIV", "d.vi", 0, TDImpPtr());
+    put({1});
+    links.writer.WriteBytes("\5e.vim", 6);
+    links.writer.WritePath(nullptr);
+    links.writer.WriteUInt8(0);
+    links.Add("VIGV", "e.vim", 0, TDImpPtr()).writer.WriteBytes("01234567-89ab-cdef-0123-456789abcdef", 36);
+    links.AddBasic("VIQL", "f.txt", 0);
+    put({1, 1});
+    links.writer.WriteBytes("\4f.vi", 5);
+    links.writer.WritePath(nullptr);
+    put({1});
+    links.writer.WritePath(AutoPath(PathRef("/a", PathRefFormatUnix())));
+    links.writer.Align(4);
+    put({0});
+    links.AddBasic("V2CC", "S", 0);
+    links.writer.WriteLStrString("S");
+    links.writer.WriteLStrString("1");
+    links.writer.WriteUInt8(1);
     for (const char* type : {"VILB", "VIXC", "IVOV", "DSEF"}) {
         links.AddBasic(type, "L", 0);
         if (type[2] == 'X') put({1, 2, 3});

@@ -65,7 +65,9 @@ std::string Variable(const std::string& name) {
 }
 
 TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheVariablesOfLibraries) {
-    Write("Inner.qxlib", Variable("Depth"));
+    std::string depth = Variable("Depth");  // with a handle that another run has left in the file
+    depth.insert(depth.rfind("</Item>"), R"(<Property Name="varHandle" Type="Int">1</Property>)");
+    Write("Inner.qxlib", depth);
     const PathRef library = Write("Tank.qxlib", Variable("Level") + R"(<Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
             <Item Name="More" Type="Folder"><Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Item>)");
     std::string found;
@@ -92,6 +94,13 @@ TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheVariablesOfLibraries) {
 TEST_F(DeploymentThreadTest, RefusesWhatIsNoSoundLibrary) {
     const PathRef good = Write("Good.qxlib", "");
     folder.Write("Lab.qxproj", "<Project Type=\"Project\" QXVersion=\"22308000\"></Project>");
+    for (int32_t i = 0; i < 95; i++) {  // each ends in the next one
+        std::string folders, ends;
+        for (int32_t depth = 0; depth < 250; depth++, ends += "</Item>") folders += "<Item Name=\"F\" Type=\"Folder\">";
+        const std::string next = "D" + std::to_string(i + 1) + ".qxlib";
+        Write("D" + std::to_string(i) + ".qxlib",
+              folders + "<Item Name=\"" + next + "\" Type=\"Library\" URL=\"../" + next + "\"/>" + ends);
+    }
     const struct {
         const char* what;
         PathRef file;
@@ -104,6 +113,7 @@ TEST_F(DeploymentThreadTest, RefusesWhatIsNoSoundLibrary) {
         {"too new", Write("New.qxlib", "", "30008000"), 1125},
         {"too old", Write("Old.qxlib", "", "8008000"), 1452},
         {"lists itself", Write("Self.qxlib", R"(<Item Name="S" Type="Library" URL="../Self.qxlib"/>)"), 1},
+        {"endlessly deep", PathRef(folder / "D0.qxlib", PathRefFormatUnix()), 1},
         {"an endless address", good, 1, std::string(256, 'a')},
     };
     for (const auto& [what, file, expected, address] : cases)
@@ -488,9 +498,23 @@ TEST_F(ProjectDeploymentThreadTest, ProgramsCopyItems) {
     text.GetString(&answer);
     EXPECT_EQ(answer, "It is there already");
 
+    constexpr uint32_t kExperts = 0x7F2BE401, kTree = 0x42B5B802, kFinish = 0x7F2BE001;
+    RefnumArray experts({});
+    uint32_t tree = 0;
+    ASSERT_EQ(program.Read(copy, kExperts, experts.value), 0);
+    ASSERT_EQ(experts.value.ArrayElementCount(), 1);
+    const auto expert = static_cast<uint32_t>(experts.value.Element(0).GetInt32());
+    EXPECT_EQ(program.Read(expert, kTree, {GetUInt32TDR(), &tree}), 0);
+    EXPECT_TRUE(tree) << "also after that of the whole copy";
+    World().onItem = [&](IqxProjectItem&) {
+        EXPECT_EQ(program.Do(copy, kFinish, {{}}), 0);
+        return kHResultOK;
+    };
+    EXPECT_EQ(program.Do(copy, kRun, {{GetBooleanTDR(), &isDone}, {GetUInt32TDR(), &item}, text}), 0);
+
     EXPECT_EQ(ProjRefRelease(copy), 0);
     constexpr MgErr kGone = 1055;
-    for (const uint32_t part : {item, root, conflict}) {
+    for (const uint32_t part : {item, root, conflict, expert, tree}) {
         EXPECT_EQ(program.Read(part, kName, text), kGone);
         ProjRefRelease(part);
     }

@@ -3,6 +3,8 @@
 #include "UDClass/SavedClasses.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
+#include "project/DeferAddSpecialDependencies.h"
+#include "project/IProject.h"
 #include "project/ItemIdentifiers.h"
 #include "project/PluginPrograms.h"
 #include "project/ProjectItemUI.h"
@@ -240,6 +242,21 @@ TEST_F(ProjectCallsTest, LibrariesOpenFromDataWithoutAFile) {
     const auto [err, refnum] = open(kFirstPath, 0);
     ASSERT_EQ(err, 0);
     EXPECT_EQ(Text(refnum, kQualifiedName), "Given.qxlib");
+}
+
+// To load a VI runs events, which may close the project of the item that it belongs to.
+TEST_F(ProjectCallsTest, ProjectsCloseOnceNobodyWorksOnThem) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const QXGuidType id = project->GetGUID();
+    {
+        const DeferAddSpecialDependencies works(project, GetProjectImpl(), false);
+        project->EndCreation();
+        PumpThrice();
+        EXPECT_TRUE(FindProjectItemByGUID(id));
+    }
+    PumpThrice();
+    EXPECT_FALSE(FindProjectItemByGUID(id));
 }
 
 // Of interfaces that a class has in common with its parents each counts once.

@@ -275,4 +275,15 @@ TEST(ProjectItemWrapper, HasPropertiesThatObserversHearOf) {
     EXPECT_EQ(witness->heard, "16Main.vi;");
 }
 
+// Programs that alone hold the project refer to it: who deletes the item still works in the project.
+TEST(ProjectItem, DoesNotTakeItsProjectAlongWhenItGoes) {
+    const SmallProject project(kTree);
+    project.Find("Sub.vi")->AddVIServerRef(1);
+    project->StartNormalLifetimeManagement();
+    project.Find("Tools")->RemoveItem();
+    ASSERT_TRUE(project.IsOpen());
+    EXPECT_FALSE(project.Find("Tools"));
+    EXPECT_TRUE(project->MayClose());
+}
+
 }  // namespace

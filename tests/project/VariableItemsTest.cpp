@@ -1,6 +1,8 @@
 // Shared variables of a project and of its libraries, with all that an installed engine has.
 #include "project/VariableItems.h"
 
+#include <filesystem>
+
 #include "TempFolder.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
@@ -104,6 +106,58 @@ TEST_F(VariableItemsTest, HaveTheSettingsOfTheirLibrary) {
     found.Reset();
     EXPECT_EQ(all->FindItem(device.Get(), found.Var()), kHResultOK);
     EXPECT_EQ(GetItemOfWrapper(found.Get()), machine);
+}
+
+// Into another library, out of all, and into one again: settings and names come along.
+TEST_F(VariableItemsTest, KeepTheirSettingsWhereverTheyMove) {
+    folder.Write("A.qxlib", R"(<Library QXVersion="22308000"><Item Name="f" Type="Folder"><Item Name="v"
+        Type="Variable"><Property Name="type" Type="Str">Network</Property><Property Name="featurePacks"
+        Type="Str">Network</Property><Property Name="Network:UseBuffering" Type="Str">True</Property></Item></Item>
+        </Library>)");
+    folder.Write("B.qxlib", R"(<Library QXVersion="22308000"/>)");
+    CProjectItem* const machine = Open(R"(<Item Name="A.qxlib" Type="Library" URL="../A.qxlib"/>
+        <Item Name="B.qxlib" Type="Library" URL="../B.qxlib"/>)");
+    ASSERT_TRUE(machine);
+    CProjectItem *moved = project->FindDescendantByName("f"), *item = project->FindDescendantByName("v");
+    ASSERT_TRUE(moved && item && item->GetVariableHandle());
+    const std::pair<CProjectItem*, const char*> kPlaces[] = {{project->FindDescendantByName("B.qxlib"), "B.qxlib:v"},
+                                                             {machine, "v"},
+                                                             {project->FindDescendantByName("A.qxlib"), "A.qxlib:v"}};
+    for (const auto& [place, name] : kPlaces) {
+        moved = moved->MoveItem(InsertAt::kTop, nullptr, place);
+        ASSERT_TRUE(moved);
+        std::string text;
+        EXPECT_EQ(GetVariablePropertyBag(*item)->GetString("Network:UseBuffering", &text), kHResultOK) << name;
+        const LinkObj* const object = LookupLinkObj(item->GetLinkIdentity(), kVariableLink);
+        ASSERT_TRUE(object) << name;
+        EXPECT_EQ(object->GetIdentity().GetDisplayString(), name);
+        EXPECT_EQ(object->GetHeldLinkRefs().size(), place == machine ? 0u : 1u);
+        for (const LinkRef* const ref : object->GetHeldLinkRefs())
+            EXPECT_EQ(ref->GetIdentity().GetDisplayString(), place->GetName());
+    }
+}
+
+// Projects that show the same library have one variable for it, also when others of that name are about.
+TEST_F(VariableItemsTest, AreSharedByProjectsOfOneLibrary) {
+    const std::pair<const char*, size_t> kProjects[] = {{"1", 0}, {"2", 1}, {"2", 1}, {"1", 0}};
+    std::vector<CProject*> projects;
+    std::vector<uint32_t> handles;
+    for (const auto& [place, same] : kProjects) {
+        std::filesystem::create_directory(folder / place);
+        folder.Write(std::string(place) + "/A.qxlib", R"(<Library QXVersion="22308000"><Item Name="v" Type="Variable">
+            <Property Name="type" Type="Str">Network</Property></Item></Library>)");
+        const std::string name = "P" + std::to_string(projects.size()) + ".qxproj";
+        folder.Write(name, R"(<Project Type="Project" QXVersion="22308000"><Item Name="My Computer" Type="My Computer">
+            <Item Name="A.qxlib" Type="Library" URL="../)" +
+                               std::string(place) + R"(/A.qxlib"/></Item></Project>)");
+        MgErr err = kErrNone;
+        projects.push_back(CProject::LoadProjectFromPath(P(folder / name), 1, &err));
+        ASSERT_TRUE(projects.back() && projects.back()->FindDescendantByName("v"));
+        handles.push_back(projects.back()->FindDescendantByName("v")->GetVariableHandle());
+        EXPECT_EQ(handles.back(), handles[same]);
+    }
+    EXPECT_NE(handles[0], handles[1]);
+    for (CProject* const one : projects) one->EndCreation();
 }
 
 // One that is new gets a variable, and the settings that such a one has.

@@ -24,7 +24,8 @@ TEST(Units, TextBecomesBaseUnits) {
     const struct {
         const char* text;
         int32_t error;
-    } kWrong[] = {{"degC^2", 1}, {"* x", 7}, {"m/", 3}, {"m^", 4}, {"spoon", 5}, {"$10", 6}, {"/ 5 m", 7}, {"m//s", 5}};
+    } kWrong[] = {{"degC^2", 1}, {"* x", 7}, {"m/", 3}, {"m^", 4}, {"spoon", 5}, {"$10", 6}, {"/ 5 m", 7}, {"m//s", 5},
+                  {"Ym^99 ym^99", 2}};
     for (const auto& test : kWrong) Compiled(test.text, test.error);
 }
 

@@ -1,5 +1,7 @@
 #include "tracing/DesktopTrace.h"
 
+#include <sched.h>
+
 #include <map>
 #include <sstream>
 
@@ -227,6 +229,35 @@ TEST_F(DesktopTraceThreadTest, ProgramsComeAndGoMeanwhile) {
         worker->vi.Settings().callers.Remove(&one->vi);
         TestSetRemove(one->vi);
     }
+}
+
+std::atomic<EContext*> gRunsOn;
+std::atomic<bool> gMayEnd;
+int64_t WaitsForTheTest(DSHeader*, QE* element, int64_t) {
+    gRunsOn = element->context;
+    while (!gMayEnd) sched_yield();
+    return kEndOfDiagram;
+}
+
+// Or it would be asked for its VI when that has gone.
+TEST_F(DesktopTraceThreadTest, AThreadRemembersNoProgramOfARunThatBeganUntraced) {
+    gRunsOn = nullptr;
+    gMayEnd = false;
+    LoadedVI callee(WaitsForTheTest, {}, {}, {}, "Callee.vi", *context);
+    LoadedVI caller(
+        [](DSHeader* program, QE* element, int64_t state) {
+            return state == kDiagram ? Call(program, element, 0, state + 1) : int64_t{kEndOfDiagram};
+        },
+        {}, {&callee}, {}, "Caller.vi", *context);
+    callee.Init();
+    caller.Init({&callee});
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    while (!gRunsOn) RunLoopOnce();
+    EXPECT_EQ(0, KWT::Enable(*context));
+    gMayEnd = true;
+    WaitUntilIdle(caller);
+    KWT::Disable(*context);
+    EXPECT_EQ(nullptr, gRunsOn.load()->observedProgram);
 }
 
 // A tracer that counts what it hears.
