@@ -374,7 +374,7 @@ void FPServerConnection::Flush() {
     if (!isDebugging) {
         const int64_t since = WritesSince(), latest = MonotonicMs() - int64_t{1000} * globals.giveUpSeconds;
         if ((IsThrottled() && overWindowSince < latest) || (since && since < latest)) return CloseNow(kErrGeneric);
-        if (!RefusesMessages() && CountMessages() >= globals.mostQueued) {
+        if (!RefusesMessages() && CountMessages() >= globals.mostQueued + m_expected) {
             RefuseMessages();
             FPMsgInfo goodbye;
             goodbye.opCode = kFPServerBye;

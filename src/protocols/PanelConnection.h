@@ -6,6 +6,7 @@
 //
 // All happens on the UI thread. Other threads may queue messages.
 #pragma once
+#include <algorithm>
 #include <map>
 
 #include "linker/LinkIdentity.h"
@@ -100,6 +101,9 @@ public:
     uint64_t GetAppContext() const override;
     uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()); }
 
+    // So many are posted at once: that they wait is no fault of the viewer.
+    void ExpectMessages(size_t count) { m_expected = std::max(m_expected, CountMessages() + count); }
+
     std::string user;        // who sits there, as the viewer says
     bool isAdopted = false;  // from the web server
     std::vector<std::shared_ptr<FPServerVIRecord>> servedVIs;
@@ -118,6 +122,8 @@ private:
     void AnswerGreeting(MgErr verdict);
     void Flush() override;
     static void KeepAlive(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
+
+    size_t m_expected = 0;
 };
 // The VI as it is now. The packet begins with room for the header; the data is whole.
 MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,

@@ -1,5 +1,7 @@
 #include "protocols/PanelOpening.h"
 
+#include <algorithm>
+
 #include "execsys/DataSpace.h"
 #include "panel/Above.h"
 #include "protocols/FPObserver.h"
@@ -15,6 +17,7 @@ static bool CanBeSent(const VirtualInstrument& vi) {
 
 MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
     MgErr err = kErrNone;
+    connection.ExpectMessages(size_t(std::max(vi.FPData().GetCount(), 0)));
     for (int32_t i = 0; i < vi.FPData().GetCount() && !err; i++) {
         FPMsgInfo message;
         message.opCode = kFPServerScheduleUpdateDCODisplay;

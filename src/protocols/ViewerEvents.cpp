@@ -98,6 +98,7 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
     const auto isIn = [](const std::vector<EventRegistration>& some, const EventRegistration& one) {
         return std::any_of(some.begin(), some.end(), [&one](const auto& other) { return other.kind == one.kind; });
     };
+    connection.ExpectMessages(viewer->toldEvents.size() + wanted.size());
     for (const EventRegistration& one : viewer->toldEvents)
         if (!isIn(wanted, one)) connection.PostMessage(kFPServerEventUnregister, viewer->viKey, Describe(one));
     for (const EventRegistration& one : wanted)

@@ -518,6 +518,25 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
 }
 
+// What comes at once is more than a viewer may leave waiting.
+TEST_F(ServedPanelsThreadTest, ManyEventsAreNoReasonToDismissAViewer) {
+    uint32_t& most = GetFPProtocolGlobals().mostQueued;
+    const uint32_t usual = std::exchange(most, 20);
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    std::vector<KnownCase> cases;
+    for (uint32_t i = 1; i <= 60; i++) cases.push_back({i, 0, i, kOfControl, kNumber});
+    {
+        EventStructure events(vi->Execution().DataBlock()->Header(), cases);
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(2u, Answer(viewer));
+        viewer.Send(kFPClientRunButtonClick, viKey);
+        EXPECT_EQ(kFPServerDrawSetVIActive, viewer.ReadUntil(kFPServerDrawSetVIActive).opCode);
+    }
+    vi->Execution().Abort();
+    most = usual;
+}
+
 // Who operates a program sees the panels that its calls open, as long as they run.
 TEST_F(ServedPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     const uint32_t other = Open("called.vi");
