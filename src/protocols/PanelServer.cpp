@@ -10,6 +10,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"
+#include "menus/MenuItems.h"
 #include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
@@ -105,7 +106,10 @@ void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
     BaseMenu* owner = nullptr;
     BaseMenu* const bar = GetVIRunTimeMenu(&vi);
     const int32_t position = bar ? MenuFindItemByTag(bar, text, true, &owner) : 0;
-    if (position) HandleRunTimeMenuSelection(&vi, owner ? owner : bar, position, false);
+    if (!owner) owner = bar;
+    const bool mayChoose = position && vi.Execution().IsRunning() && !IsVIMenuTrackingBlocked(&vi) &&
+                           MenuGetItem(owner, position)->IsEnabled();
+    if (mayChoose) HandleRunTimeMenuSelection(&vi, owner, position, false);
 }
 
 void SetTracked(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t uid) {

@@ -5,11 +5,18 @@
 #include "context/ContextService.h"
 #include "data/PanelBytes.h"
 #include "dialogs/DialogService.h"
+#include "editor/Above.h"
+#include "editor/MenuPrimitives.h"
+#include "editor/MenuRefs.h"
+#include "editor/RunTimeMenus.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
+#include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/PostedProcedures.h"
 #include "heapobjs/PropCall.h"
+#include "menus/MenuItems.h"
+#include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
@@ -427,6 +434,37 @@ TEST_F(ServedPanelsThreadTest, ViewersChangeWhatUsersMayChange) {
     EXPECT_EQ(5, write(6));
     control->objFlags &= ~uint32_t{kObjIndicator};
     EXPECT_EQ(7, write(7));
+}
+
+TEST_F(ServedPanelsThreadTest, ViewersChooseWhatMenusOffer) {
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    viewer.Send(kFPClientRunButtonClick, viKey);
+    EXPECT_EQ(kFPServerDrawSetVIActive, viewer.ReadUntil(kFPServerDrawSetVIActive).opCode);
+    {
+        EventStructure events(vi->Execution().DataBlock()->Header(), {{8, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+        MenuChange insertion{MenuChange::kInsertion, kAfterMenuTag};
+        insertion.count = 2;
+        insertion.items = std::string("\0\0\4More\1m\4Less\1l", 16);
+        ApplyMenuChange(*vi, insertion);
+        BaseMenu* const bar = GetVIRunTimeMenu(vi);
+        BaseMenu* owner = nullptr;
+        uint8_t tag[] = "\1m";
+        const int32_t position = MenuFindItemByTag(bar, tag, true, &owner);
+        ASSERT_TRUE(position);
+        MenuDisableItem(owner ? owner : bar, position);
+        for (const char* const one : {"m", "l"})
+            viewer.Send(kFPClientRTMHandleMenuSelection, viKey, std::make_shared<FPName>(one));
+        EXPECT_TRUE(PumpFor([&] { return events.Take() == 8; }));
+        EXPECT_EQ("l", TextOf(events.Event<MenuSelectedD>().tag.Get()));
+        events.Done();
+    }
+    vi->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+    DisposeMenuRefs();
 }
 
 TEST_F(ServedPanelsThreadTest, ViewersMaySendAnything) {
