@@ -295,10 +295,11 @@ TEST_F(DesktopTraceThreadTest, TracersHearOfEventsWhileTheyAreEnabled) {
     EXPECT_EQ(3, counter.calls);
     EXPECT_EQ(8, counter.queues);
     EXPECT_LT(0, counter.memory);
-    envoy.Disable(&counter);
-    EXPECT_FALSE(HasExecObservers());
+    // Its thread may still be on the way out of the idle program.
     for (const uint32_t start = MilliSecs(); counter.running && MilliSecs() - start < 5000;) ThSleep(1);
     EXPECT_EQ(0, counter.running) << "each start has its end";
+    envoy.Disable(&counter);
+    EXPECT_FALSE(HasExecObservers());
     const int32_t starts = counter.starts;
     RunUntilIdle(*top);
     EXPECT_EQ(starts, counter.starts);
