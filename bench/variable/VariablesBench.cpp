@@ -3,25 +3,31 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <mutex>
+#include <semaphore>
 #include <shared_mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "Bench.h"
-#include "IO/Instruments.h"
 #include "Texts.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ExecServices.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/DynamicVariables.h"
+#include "qxrt/Occurrences.h"
+#include "qxrt/Threads.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -372,24 +378,36 @@ BENCH(StreamRing, "10 million numbers into the ring of a stream, bytes reversed,
     DSDisposeHandle(array);
 }
 
+void Check(MgErr err) {
+    if (!err) return;
+    std::printf("network streams fail with %d\n", err);
+    std::abort();
+}
+
 // Programs have the head of their data space; the streams read their types from it.
 struct StreamPrograms {
     StreamPrograms() {
-        LoadTestLibrary("libzd_nwstreams.so");
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+        MGSetAppPath((built / "tests/qxrt").c_str());  // the library of the tests lies there
+        GetVariableService()->Acquire();
         uint32_t index;
         for (const TDImpPtr& type : {GetFloat64TDR(), GetFloat64ArrayTDR()}) types.AddTD(type, 0, &index);
         program->typeMap = &types;
+    }
+    ~StreamPrograms() {
+        GetVariableService()->Release();
+        MGSetAppPath(nullptr);
     }
     uint32_t Open(const char* url, uint32_t readerSize, uint32_t writerSize) {
         LongText text(url);
         uint32_t failed = 0;
         uint64_t refnum = 0;
-        NetworkStreamCreateEndpoint(text.Var(), program, 0, 0, 0, 0, 0, readerSize, writerSize, 0, 0, &failed);
+        Check(NetworkStreamCreateEndpoint(text.Var(), program, 0, 0, 0, 0, 0, readerSize, writerSize, 0, 0, &failed));
         LongText leaf, resolved;
         uint32_t isRemote = 0;
         zd_variable_dynamic_DataExchange_TagLeafClassForTag(text.Var(), "", nullptr, leaf.Var(), resolved.Var(),
                                                             &isRemote, nullptr, nullptr);
-        zd_variable_dynamic_DataExchange_TagOpen(nullptr, nullptr, resolved.Get(), &refnum);
+        Check(zd_variable_dynamic_DataExchange_TagOpen(nullptr, nullptr, resolved.Get(), &refnum));
         return static_cast<uint32_t>(refnum);
     }
     ExecServices services;
@@ -398,62 +416,88 @@ struct StreamPrograms {
     DSHeader* const program = reinterpret_cast<DSHeader*>(memory);
 };
 
+// Sleeps until an occurrence is raised, as the threads do that run programs.
+class Signal {
+public:
+    Signal() {
+        OccSetThreadGroupWakeProc(
+            m_group, [](void* signal, uint32_t) { static_cast<Signal*>(signal)->m_wakes.release(); }, this);
+    }
+    ~Signal() {
+        DeallocOccurHdlr(m_handler);
+        OccSetThreadGroupWakeProc(m_group, nullptr, nullptr);
+    }
+    void Await(MagicCookie occurrence) {
+        if (!m_handler)
+            m_handler = AllocOccurHdlr(
+                occurrence, [](void* signal) { static_cast<Signal*>(signal)->m_isRaised = true; }, this);
+        m_isRaised = false;
+        for (Check(OnOccurrence(m_handler, 0)); !m_isRaised; OccServiceCurrentThread()) m_wakes.acquire();
+    }
+
+private:
+    const uint32_t m_group = ThThreadGetIndex(nullptr);  // each thread begins with its own
+    std::counting_semaphore<> m_wakes{0};
+    MagicCookie m_handler = 0;
+    bool m_isRaised = false;
+};
+
 BENCH(StreamOfDoubles, "a million numbers through a network stream, one by one, from one thread to another") {
     constexpr int32_t kCount = 1'000'000;
-    static StreamPrograms& programs = *new StreamPrograms;
-    static const MgErr started = GetVariableService()->Acquire();
-    Keep(started);
-    const uint32_t writer = programs.Open("zd.dex:/Out", 0, 1000), reader = programs.Open("zd.dex:/In", 1000, 0);
+    StreamPrograms programs;
+    const uint32_t writer = programs.Open("zd.dex:/Out", 0, kCount), reader = programs.Open("zd.dex:/In", kCount, 0);
     const LongText other("zd.dex:/In");
     const LStrHandle url = other.Get();
     uint32_t linkFailed = 0;
-    NetworkStreamConnect(&writer, programs.program, &url, &linkFailed);
+    Check(NetworkStreamConnect(&writer, programs.program, &url, &linkFailed));
     bench.Ours([&] {
         std::thread writes([&] {
             for (int32_t i = 0; i < kCount; i++) {
+                const double value = i;
                 uint8_t timedOut = 1, mustWait = 0;
                 uint32_t wait = 0, failed = 0;
-                while (timedOut) {
-                    double value = i;
-                    SharedVariableDynamicWriteElements(0, &writer, programs.program, 0, 0, &value, &timedOut, &mustWait,
-                                                       &wait, &failed, nullptr);
-                    if (failed) return;
-                    if (failed) break;
-                    if (timedOut) std::this_thread::yield();
-                }
+                Check(SharedVariableDynamicWriteElements(0, &writer, programs.program, 0, 0, &value, &timedOut,
+                                                         &mustWait, &wait, &failed, nullptr));
+                if (timedOut) Check(kErrGeneric);  // there is room for all
             }
         });
-        for (int32_t i = 0; i < kCount; i++) {
+        Signal signal;
+        for (int32_t i = 0; i < kCount;) {
+            double value = 0;
             uint8_t timedOut = 1, mustWait = 0;
             uint32_t wait = 0, failed = 0;
-            double value = 0;
-            while (timedOut) {
-                SharedVariableDynamicReadElements(0, &reader, programs.program, 0, 0, 0, &value, nullptr, &timedOut,
-                                                  &mustWait, &wait, &failed, nullptr);
-                if (timedOut) std::this_thread::yield();
+            Check(SharedVariableDynamicReadElements(0, &reader, programs.program, 0, 0, 0, &value, nullptr, &timedOut,
+                                                    &mustWait, &wait, &failed, nullptr));
+            if (!timedOut) {
+                if (value != i++) Check(kErrGeneric);
+                continue;
             }
-            Keep(value);
+            signal.Await(wait);
         }
         writes.join();
     });
     bench.Against("a deque under a mutex", [] {
         std::mutex mutex;
+        std::condition_variable canRead;
         std::deque<double> queue;
         std::thread writes([&] {
             for (int32_t i = 0; i < kCount; i++) {
-                const std::lock_guard hold(mutex);
-                queue.push_back(i);
+                {
+                    const std::lock_guard hold(mutex);
+                    queue.push_back(i);
+                }
+                canRead.notify_one();
             }
         });
-        for (int32_t i = 0; i < kCount;) {
-            const std::lock_guard hold(mutex);
-            if (queue.empty()) continue;
+        for (int32_t i = 0; i < kCount; i++) {
+            std::unique_lock hold(mutex);
+            canRead.wait(hold, [&] { return !queue.empty(); });
             Keep(queue.front());
             queue.pop_front();
-            i++;
         }
         writes.join();
     });
+    for (const uint32_t end : {writer, reader}) zd_variable_dynamic_VariableObject_TagClose(end);
 }
 
 }  // namespace

@@ -33,8 +33,10 @@ void Fail(Status* status, int32_t code, uint32_t line) {
     status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
 }
 
-TDImpPtr TypeAt(DSHeader* dataSpace, uint32_t index) {
-    return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(index).type : nullptr;
+// Borrowed: copies would make the threads that move data wait for each other's counts.
+const TDImpPtr& TypeAt(DSHeader* dataSpace, uint32_t index) {
+    static const TDImpPtr none;
+    return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(index).type : none;
 }
 
 // Streams have codes of their own.
@@ -45,19 +47,21 @@ void FailAccess(const IObject& object, Status* status, uint32_t line) {
     Fail(status, CodeFor(object, kNoSuchAccess, kNoSuchStreamAccess), line);
 }
 
-// What the node moves at a time; null when it should move many and has no array.
-TDImpPtr TypeOfNode(const NodeAccess& node) {
-    const TDImpPtr type = TypeAt(node.dataSpace, node.type);
+// What the node moves at a time; null when it should move many and has no array. made: room for a type that isn't the
+// program's own.
+const TDImpPtr& TypeOfNode(const NodeAccess& node, TDImpPtr* made) {
+    const TDImpPtr& type = TypeAt(node.dataSpace, node.type);
     if (!node.movesMany) return type;
-    if (!type.IsArrayBase()) return nullptr;
+    if (!type.IsArrayBase()) return *made = nullptr;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    return type.NumDims() < 2 ? element : MakeArrayTD(type.NumDims() - 1, element);
+    return *made = type.NumDims() < 2 ? element : MakeArrayTD(type.NumDims() - 1, element);
 }
 
 void CheckNodeDataType(const IObject& object, const NodeAccess& node, Status* status) {
     constexpr uint32_t kAsValues = 0x90;
     if (!node.dataSpace) return;
-    const TDImpPtr type = TypeOfNode(node);
+    TDImpPtr made;
+    const TDImpPtr& type = TypeOfNode(node, &made);
     if (!type || type.CmpTD(object.GetOpenDataType(), kAsValues))
         Fail(status, CodeFor(object, kOtherType, kOtherStreamType), __LINE__);
 }
@@ -67,7 +71,8 @@ bool OpenImplicitly(IObject& object, const NodeAccess& node, OpenWait* wait, Sta
     if (object.IsOpen()) return false;  // somebody else has, meanwhile
     if (node.mustBeOpen) return Fail(status, kNotOpen, __LINE__), false;
     if (object.WouldOpenBlock(node.access, wait, status)) return true;
-    const TDImpPtr type = node.dataSpace ? TypeOfNode(node) : object.GetDataType(status);
+    TDImpPtr made;
+    const TDImpPtr type = node.dataSpace ? TypeOfNode(node, &made) : object.GetDataType(status);
     if (node.access & ~object.GetAccessCapabilities(status)) return FailAccess(object, status, __LINE__), false;
     object.BeginOpen(node.access, type, node.readsTime, wait, status);
     object.SetExplicitlyOpened(false);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <cwchar>
-#include <deque>
 #include <map>
 #include <mutex>
 #include <string>
@@ -28,9 +27,9 @@ public:
         bytes.resize(size);
         return kErrNone;
     }
-    uint8_t* GetWritableData() override { return bytes.data(); }
-    const uint8_t* GetData() const override { return bytes.data(); }
-    std::vector<uint8_t> bytes;
+    uint8_t* GetWritableData() override { return reinterpret_cast<uint8_t*>(bytes.data()); }
+    const uint8_t* GetData() const override { return reinterpret_cast<const uint8_t*>(bytes.data()); }
+    std::string bytes;  // which allocates nothing for a number
 };
 class Writing final : public WritingSequence {
 public:
@@ -53,15 +52,39 @@ private:
     size_t m_at = 0;
 };
 
+// A ring, which needs no more memory once it has been as full as it gets.
+class Queue {
+public:
+    size_t Size() const { return m_count; }
+    void Push(Buffer&& element) {
+        if (m_count == m_ring.size()) {
+            std::rotate(m_ring.begin(), m_ring.begin() + static_cast<ptrdiff_t>(m_first), m_ring.end());
+            m_first = 0;
+            m_ring.resize(std::max<size_t>(16, m_count * 2));
+        }
+        m_ring[(m_first + m_count++) % m_ring.size()] = std::move(element);
+    }
+    Buffer Pop() {
+        Buffer element = std::move(m_ring[m_first]);
+        m_first = (m_first + 1) % m_ring.size();
+        m_count--;
+        return element;
+    }
+
+private:
+    std::vector<Buffer> m_ring;
+    size_t m_first = 0, m_count = 0;
+};
+
 struct Stream {
     std::wstring url;
     std::string type;
     uint32_t readerSize = 0, writerSize = 0, peer = 0;
     StreamCallback linked = nullptr, canRead = nullptr, canWrite = nullptr;
     IDataConverter* converter = nullptr;
-    std::deque<Buffer> queue;  // of a reader
+    Queue queue;  // of a reader
     uint64_t count = 0;
-    bool isOrphan = false;
+    bool isOrphan = false, isWaiting = false;  // isWaiting: since its last transfer found nothing, or no room
 };
 
 std::mutex gMutex;  // guards what follows; free when the engine is called back
@@ -170,7 +193,7 @@ EXPORT void zd_nwstreams_getStreamRefnum(const wchar_t* url, uint32_t* number, M
 }
 
 // What is written goes at once into the other end's queue, which holds what both buffers do.
-static void Write(uint32_t number, std::vector<Buffer> elements, MgErr* error, uint8_t* mustWait) {
+static void Write(uint32_t number, Buffer* elements, size_t count, MgErr* error, uint8_t* mustWait) {
     uint32_t peer;
     StreamCallback canRead;
     {
@@ -179,44 +202,45 @@ static void Write(uint32_t number, std::vector<Buffer> elements, MgErr* error, u
         Stream* const other = stream ? At(stream->peer) : nullptr;
         *error = !stream ? kNoSuchStream : stream->isOrphan ? kOtherEndIsGone : MgErr{kErrNone};
         if (*error) return;
-        *mustWait = !other || other->queue.size() + elements.size() > size_t{other->readerSize} + stream->writerSize;
+        *mustWait = !other || other->queue.Size() + count > size_t{other->readerSize} + stream->writerSize;
+        stream->isWaiting = *mustWait;
         if (*mustWait) {
             *error = kNoRoom;
             return;
         }
-        std::move(elements.begin(), elements.end(), std::back_inserter(other->queue));
-        stream->count += elements.size();
+        for (size_t i = 0; i < count; i++) other->queue.Push(std::move(elements[i]));
+        stream->count += count;
         peer = stream->peer;
-        canRead = other->canRead;
+        canRead = other->isWaiting ? other->canRead : nullptr;
     }
     Call(canRead, peer);
 }
-// count: -1 for all that there are.
-static std::vector<Buffer> Read(uint32_t number, int32_t count, MgErr* error, uint8_t* mustWait) {
-    std::vector<Buffer> elements;
+// Gives each element to take, and returns what converts them; null with an error. count: -1 for all that there are.
+template <class Take>
+static IDataConverter* Read(uint32_t number, int32_t count, MgErr* error, uint8_t* mustWait, Take take) {
     uint32_t peer;
     StreamCallback canWrite = nullptr;
+    IDataConverter* converter;
     {
         const std::lock_guard lock(gMutex);
         Stream* const stream = At(number);
         *error = stream ? kErrNone : kNoSuchStream;
-        if (!stream) return {};
-        const size_t wanted = count < 0 ? std::max<size_t>(stream->queue.size(), 1) : static_cast<size_t>(count);
-        if (stream->queue.size() < wanted) {
+        if (!stream) return nullptr;
+        const size_t wanted = count < 0 ? std::max<size_t>(stream->queue.Size(), 1) : static_cast<size_t>(count);
+        stream->isWaiting = stream->queue.Size() < wanted;
+        if (stream->isWaiting) {
             *mustWait = !stream->isOrphan;
             *error = stream->isOrphan ? kOtherEndIsGone : kNothingToRead;
-            return {};
+            return nullptr;
         }
-        for (size_t i = 0; i < wanted; i++) {
-            elements.push_back(std::move(stream->queue.front()));
-            stream->queue.pop_front();
-        }
+        for (size_t i = 0; i < wanted; i++) take(stream->queue.Pop());
         stream->count += wanted;
+        converter = stream->converter;
         peer = stream->peer;
-        if (const Stream* const other = At(peer)) canWrite = other->canWrite;
+        if (const Stream* const other = At(peer); other && other->isWaiting) canWrite = other->canWrite;
     }
     Call(canWrite, peer);
-    return elements;
+    return converter;
 }
 static IDataConverter* ConverterOf(uint32_t number) {
     const std::lock_guard lock(gMutex);
@@ -225,20 +249,24 @@ static IDataConverter* ConverterOf(uint32_t number) {
 }
 
 EXPORT void zd_nwstreams_readStream(uint32_t number, void* data, MgErr* error, uint8_t* mustWait) {
-    const std::vector<Buffer> elements = Read(number, 1, error, mustWait);
-    if (!elements.empty()) *error = ConverterOf(number)->DeserializeElement(&elements[0], data);
+    Buffer element;
+    IDataConverter* const converter =
+        Read(number, 1, error, mustWait, [&](Buffer&& next) { element = std::move(next); });
+    if (converter) *error = converter->DeserializeElement(&element, data);
 }
 EXPORT void zd_nwstreams_writeStream(uint32_t number, const void* data, MgErr* error, uint8_t* mustWait) {
-    Buffer buffer;
+    Buffer element;
     IDataConverter* const converter = ConverterOf(number);
-    *error = converter ? converter->SerializeElement(data, &buffer) : kNoSuchStream;
-    if (!*error) Write(number, {buffer}, error, mustWait);
+    *error = converter ? converter->SerializeElement(data, &element) : kNoSuchStream;
+    if (!*error) Write(number, &element, 1, error, mustWait);
 }
 EXPORT void zd_nwstreams_multiReadStream(uint32_t number, uint32_t count, void* data, MgErr* error, uint8_t* mustWait) {
-    std::vector<Buffer> elements = Read(number, static_cast<int32_t>(count), error, mustWait);
-    if (*error) return;
+    std::vector<Buffer> elements;
+    IDataConverter* const converter = Read(number, static_cast<int32_t>(count), error, mustWait,
+                                           [&](Buffer&& next) { elements.push_back(std::move(next)); });
+    if (!converter) return;
     Reading sequence(std::move(elements));
-    *error = ConverterOf(number)->DeserializeElements(&sequence, static_cast<UHandle*>(data));
+    *error = converter->DeserializeElements(&sequence, static_cast<UHandle*>(data));
 }
 EXPORT void zd_nwstreams_multiWriteStream(uint32_t number, uint32_t count, const void* data, MgErr* error,
                                           uint8_t* mustWait) {
@@ -246,7 +274,7 @@ EXPORT void zd_nwstreams_multiWriteStream(uint32_t number, uint32_t count, const
     IDataConverter* const converter = ConverterOf(number);
     *error =
         converter ? converter->SerializeElements(count, static_cast<const UHandle*>(data), &sequence) : kNoSuchStream;
-    if (!*error) Write(number, std::move(sequence.done), error, mustWait);
+    if (!*error) Write(number, sequence.done.data(), sequence.done.size(), error, mustWait);
 }
 
 EXPORT void zd_nwstreams_getAllowedAccess(uint32_t number, uint32_t* access, MgErr* error) {
@@ -284,7 +312,7 @@ TWO_VALUES(getBufferSize, stream->readerSize, stream->writerSize)
 TWO_VALUES(getRemoteBufferInfo, 0, 0)
 TWO_VALUES(getConnectionInfo, stream->peer != 0, stream->peer)
 ONE_VALUE(getElementsAvailableForWriting, uint64_t, stream->writerSize)
-ONE_VALUE(getElementsAvailableForReading, uint64_t, stream->queue.size())
+ONE_VALUE(getElementsAvailableForReading, uint64_t, stream->queue.Size())
 ONE_VALUE(getWrittenElementsCount, uint64_t, stream->count)
 ONE_VALUE(getReadElementsCount, uint64_t, stream->count)
 ONE_VALUE(isStreamOrphan, uint8_t, stream->isOrphan)
