@@ -117,8 +117,9 @@ static bool SameName(std::string_view a, std::string_view b) {
 }
 
 static bool SortsBefore(std::string_view a, std::string_view b) {
-    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                        [](uint8_t x, uint8_t y) { return toupper(x) < toupper(y); });
+    const auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin(), b.end(), SameCharacter);
+    if (x == a.end() || y == b.end()) return a.size() < b.size();
+    return toupper(static_cast<uint8_t>(*x)) < toupper(static_cast<uint8_t>(*y));
 }
 
 template <class T>
@@ -150,10 +151,16 @@ static T* Find(const Records<T>& list, std::string_view name, bool sorted) {
 
 template <class T>
 static T& FindOrAdd(Records<T>* list, std::string_view name, bool sorted) {
-    if (T* found = Find(*list, name, sorted)) return *found;
+    auto place = list->end();
+    if (sorted) {
+        place = list->begin() + (Place(*list, name) - list->begin());
+        if (place != list->end() && SameName((*place)->name, name)) return **place;
+    } else if (T* const found = Find(*list, name, false)) {
+        return *found;
+    }
     auto record = std::make_unique<T>();
     record->SetName(name);
-    return **list->insert(sorted ? Place(*list, name) : list->end(), std::move(record));
+    return **list->insert(place, std::move(record));
 }
 
 template <class T>

@@ -14,6 +14,7 @@ constexpr const char* kTags[] = {kInteger, kString, kPath, kBoolean};
 // Names as an INI file can hold them: what would end or begin something there is written as "\x3D".
 std::string Escape(const std::string& name) {
     std::string text;
+    text.reserve(name.size() + sizeof "[Integer]");  // a type may follow
     for (size_t i = 0; i < name.size(); i++) {
         const char byte = name[i];
         const bool isFirst = !i && (byte == '[' || byte == ';' || byte == '#');
@@ -33,6 +34,22 @@ std::string KeyOf(const std::string& item, const char* tag) {
     return Escape(item) + tag;
 }
 
+struct Place {
+    std::string section, key;
+};
+// Where an item's value of that type stands. Those of other types go: of all types without one.
+Place RemoveOthers(IniObject* store, const std::string& section, const std::string& item, const char* type) {
+    Place place{Escape(section), Escape(item)};
+    const size_t length = place.key.size();
+    for (const char* const tag : kTags) {
+        if (tag == type) continue;
+        place.key.replace(length, std::string::npos, tag);
+        IniRemoveKey(store, place.section.c_str(), place.key.c_str());
+    }
+    place.key.replace(length, std::string::npos, type ? type : "");
+    return place;
+}
+
 }  // namespace
 
 ProjectLocalSettings::ProjectLocalSettings(const PathRef& file) : m_store(IniNew(true)), m_file(file) {
@@ -48,21 +65,26 @@ ProjectLocalSettings::~ProjectLocalSettings() {
 }
 
 void ProjectLocalSettings::SetInteger(const std::string& section, const std::string& item, int32_t value) {
-    RemoveItem(section, item);
-    IniSetInt(m_store, Escape(section).c_str(), KeyOf(item, kInteger).c_str(), value);
+    m_isModified = true;
+    const Place place = RemoveOthers(m_store, section, item, kInteger);
+    IniSetInt(m_store, place.section.c_str(), place.key.c_str(), value);
+}
+void ProjectLocalSettings::SetText(const std::string& section, const std::string& item, const char* type,
+                                   const std::string& value) {
+    m_isModified = true;
+    const Place place = RemoveOthers(m_store, section, item, type);
+    IniSetString(m_store, place.section.c_str(), place.key.c_str(), value.c_str(), true, true);
 }
 void ProjectLocalSettings::SetString(const std::string& section, const std::string& item, const std::string& value) {
-    RemoveItem(section, item);
-    IniSetString(m_store, Escape(section).c_str(), KeyOf(item, kString).c_str(), value.c_str(), true, true);
+    SetText(section, item, kString, value);
 }
 void ProjectLocalSettings::SetPath(const std::string& section, const std::string& item, const PathRef& value) {
-    RemoveItem(section, item);
-    const std::string text = value.IsAPath() ? value.ToString(PathRefFormatPlatformIndependent()) : std::string();
-    IniSetString(m_store, Escape(section).c_str(), KeyOf(item, kPath).c_str(), text.c_str(), true, true);
+    SetText(section, item, kPath, value.IsAPath() ? value.ToString(PathRefFormatPlatformIndependent()) : "");
 }
 void ProjectLocalSettings::SetBoolean(const std::string& section, const std::string& item, bool value) {
-    RemoveItem(section, item);
-    IniSetBool(m_store, Escape(section).c_str(), KeyOf(item, kBoolean).c_str(), value);
+    m_isModified = true;
+    const Place place = RemoveOthers(m_store, section, item, kBoolean);
+    IniSetBool(m_store, place.section.c_str(), place.key.c_str(), value);
 }
 
 bool ProjectLocalSettings::GetInteger(const std::string& section, const std::string& item, int32_t* value) const {
@@ -88,8 +110,7 @@ bool ProjectLocalSettings::GetBoolean(const std::string& section, const std::str
 
 void ProjectLocalSettings::RemoveItem(const std::string& section, const std::string& item) {
     m_isModified = true;
-    const std::string place = Escape(section), name = Escape(item);
-    for (const char* const tag : kTags) IniRemoveKey(m_store, place.c_str(), (name + tag).c_str());
+    RemoveOthers(m_store, section, item, nullptr);
 }
 void ProjectLocalSettings::RemoveSection(const std::string& section) {
     m_isModified = true;

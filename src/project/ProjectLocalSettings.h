@@ -34,6 +34,8 @@ public:
     void Save(const PathRef& file);  // it is that file's from now on
 
 private:
+    void SetText(const std::string& section, const std::string& item, const char* type, const std::string& value);
+
     IniObject* const m_store;
     PathRef m_file;
     bool m_isModified = false;

@@ -201,7 +201,7 @@ TEST_F(TagServiceTest, ProvidersMayAskPurgeAndFail) {
 class TagScansTest : public TagServiceTest {
 protected:
     TagScansTest() {
-        EXPECT_EQ(0, InitRefObjList(false));
+        EXPECT_EQ(0, GetRefObjListService()->Acquire());
         LoadTestLibrary("libvisa.so");
         query.tagClass = "VISA";
         attributes = QxVariant::Create();
@@ -212,7 +212,7 @@ protected:
     ~TagScansTest() override {
         QxVariantDestroy(attributes);
         VisaMgrShutdown();
-        UnInitRefObjList();
+        GetRefObjListService()->Release();
     }
     QxVariant* attributes;
 };

@@ -31,18 +31,20 @@ TEST_F(HostProjectsThreadTest, TheItemsOfAProjectHaveNames) {
     EXPECT_NE(0, qx.OpenProject(0, (folder / "None.qxproj").c_str(), &project, &application, text));
     ASSERT_EQ(0, qx.OpenProject(0, (folder / "Lab.qxproj").c_str(), &project, &application, text)) << text;
     EXPECT_NE(0u, application);
-    AutoDSHandle<LStrHandle> name, itemName;
-    EXPECT_EQ(0, qx.GetProjectProperty(project, kName, name.Var(), text)) << text;
-    EXPECT_EQ("Lab.qxproj", StrOf(name.Get()));
-    ASSERT_EQ(0, qx.GetProjectProperty(project, kItemOfProject, &root, text)) << text;
-    AutoDSHandle<> children;
-    ASSERT_EQ(0, qx.GetItemProperty(root, kChildren, children.Var(), text)) << text;
-    const auto* const items = reinterpret_cast<const uint32_t*>(*children);
-    ASSERT_EQ(1u, items[0]);
-    uint32_t item = items[1];
-    EXPECT_EQ(0, qx.GetItemProperty(item, kItemName, itemName.Var(), text)) << text;
-    EXPECT_EQ("My Computer", StrOf(itemName.Get()));
-    EXPECT_EQ(0, qx.CloseProjectItem(&item));
+    {  // the handles go before the engine that made them
+        AutoDSHandle<LStrHandle> name, itemName;
+        EXPECT_EQ(0, qx.GetProjectProperty(project, kName, name.Var(), text)) << text;
+        EXPECT_EQ("Lab.qxproj", StrOf(name.Get()));
+        ASSERT_EQ(0, qx.GetProjectProperty(project, kItemOfProject, &root, text)) << text;
+        AutoDSHandle<> children;
+        ASSERT_EQ(0, qx.GetItemProperty(root, kChildren, children.Var(), text)) << text;
+        const auto* const items = reinterpret_cast<const uint32_t*>(*children);
+        ASSERT_EQ(1u, items[0]);
+        uint32_t item = items[1];
+        EXPECT_EQ(0, qx.GetItemProperty(item, kItemName, itemName.Var(), text)) << text;
+        EXPECT_EQ("My Computer", StrOf(itemName.Get()));
+        EXPECT_EQ(0, qx.CloseProjectItem(&item));
+    }
     EXPECT_EQ(0, qx.CloseProject(&project, &application));
     EXPECT_EQ(0u, project);
 
