@@ -52,8 +52,7 @@ static constexpr PropRow kRows[] = {
     {0x18166808, 0x18166808, kPropAnyType, kPropLookFlags}, {0x18166809, 0x18166809, kPropTextRef, kPropRefFlags},
     {0x1816680A, 0x1816680A, kPropI32, kPropLookFlags},     {0x1816680C, 0x1816680C, kPropBool, kPropLookFlags},
 };
-static constexpr PropRow kMethods[] = {{0x64AFA40A, 0x64AFA40B, kPropAnyType, kPropLookFlags}};
-static const PropRows gProperties(75, kRows), gMethods(75, kMethods, true);
+static const PropRows gProperties(75, kRows);
 
 static uint32_t GiveRect(const PropCall& call, const Rect& r) {
     const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
@@ -172,36 +171,6 @@ uint32_t Pane::Property(PropCall& call) {
             if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kPropReadOnly);
             return HandleObjectProperty(this, call);
     }
-}
-
-// Methods. Places count from the pane's (0, 0), or from the panel's.
-
-static uint32_t ConvertPoint(Pane* pane, MethodCall& call, bool toPanel) {
-    if (call.count < 2 || !call.parameters[0].data || !call.parameters[1].data) return call.Fail(kErrBadArg);
-    const QXDataPtr out{call.parameters[0].type, call.parameters[0].data},
-        in{call.parameters[1].type, call.parameters[1].data};
-    const auto coordinate = [&in](int32_t i) {
-        return int16_t(std::clamp(in.Element(i).GetInt32(), -INT16_MAX, INT16_MAX));
-    };
-    Point p = {coordinate(1), coordinate(0)};
-    if (toPanel) {
-        pane->PointToParentCoords(&p);
-        pane->LocalToGlobal(&p);
-    } else {
-        pane->GlobalToLocal(&p);
-        pane->ParentPointToObjCoords(&p);
-    }
-    out.Element(0).SetInt32(p.h);
-    out.Element(1).SetInt32(p.v);
-    return 0;
-}
-uint32_t Pane::Method(MethodCall& call) {
-    constexpr uint32_t kToPanel = 0x64AFA40A, kToPane = 0x64AFA40B, kOfControls = 0x06327400;
-    constexpr uint32_t kFirstOfEditor = 0x64AFA402, kLastOfEditor = 0x64AFA407;
-    constexpr MgErr kNotOfPanes = 1093;
-    if (call.id == kToPanel || call.id == kToPane) return ConvertPoint(this, call, call.id == kToPanel);
-    if (call.id >= kFirstOfEditor && call.id <= kLastOfEditor) return call.Fail(kPropNotReadable);
-    return call.Fail(call.id == kOfControls ? kNotOfPanes : MgErr{kPropUnknown});
 }
 
 // Coming and going.

@@ -181,7 +181,10 @@ MgErr IsInArchive(Path archive, ConstPStr name, uint32_t* type) {
 MgErr IsInContainer(Path path, uint32_t* type, uint32_t flags) {
     return CallServer(false, nullptr, [&](HostAnswer&) { return FileInContainer(path, type, flags); });
 }
-MgErr FindNamedItem(uint32_t, const char*, void**) {
+// No context of this engine has items of libraries.
+MgErr FindNamedItem(uint32_t application, const char* name, void** item) {
+    if (!name || !item || !ResolveQXAppRef(application)) return kErrBadArg;
+    *item = nullptr;
     return kErrNotSupported;
 }
 MgErr DisposeData(void* data) {

@@ -45,7 +45,7 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
 
 // What only editors have.
 static MgErr FindRefusal(uint32_t id) {
-    constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043;
+    constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043, kNoSuchMethod = 1071;
     static constexpr struct {
         uint32_t first, last;
         MgErr error;
@@ -53,7 +53,9 @@ static MgErr FindRefusal(uint32_t id) {
         {0x3E90C00, 0x3E90C02, kNotWhileRunning},  // of tabs
         {0x6331C01, 0x6331C04, kNotWhileRunning},  // of all controls, as the next
         {0x6331C08, 0x6331C08, kNotServed},         {0x6331C0B, 0x6331C0B, kNotServed},
-        {0x6331C0D, 0x6331C0D, kNotServed},         {0x633F400, 0x633F401, kNotServed},    // of knobs and slides
+        {0x6331C0D, 0x6331C0D, kNotServed},         {0x633F400, 0x633F401, kNotServed},  // of knobs and slides
+        {0x6327409, 0x6327409, kNoSuchMethod},      {0x6331C09, 0x6331C0A, kNoSuchMethod},
+        {0x6331C10, 0x6331C10, kNoSuchMethod},      {0x6331C16, 0x6331C17, kNoSuchMethod},
         {0x24DEB000, 0x24DEB000, kNotWhileRunning},                                        // of tabs
         {0x5E48E400, 0x5E48E400, kNotServed},       {0x699BE000, 0x699BE003, kNotServed},  // of references
     };

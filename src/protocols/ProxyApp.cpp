@@ -12,7 +12,7 @@
 #include "network/connect.h"
 #include "protocols/TSListener.h"
 #include "tdcore/QualifiedName.h"
-#include "tdcore/TDContainer.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -512,7 +512,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
         name->ToString(&text);
     else
         text = PathRef(path).ToString();
-    const TDImpPtr element = request.type.IsQXObjRefnum() ? GetEltTDRFromContainer(request.type) : request.type;
+    const TDImpPtr element = request.type.IsQXObjRefnum() ? RefnumEltTD(request.type) : request.type;
     const TDImpPtr pane = element.IsFunction() ? element : TDImpPtr();
     MgErr err = kErrNone;
     const Held<VIRef> ref = NewVIRef(text, pane, request.open & kOpenDirect, &err);

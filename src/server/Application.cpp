@@ -19,7 +19,7 @@
 #include "server/ServerTexts.h"
 #include "server/VIMethods.h"
 #include "server/VIProperties.h"
-#include "tdcore/TDContainer.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -181,7 +181,7 @@ MgErr ThisApp::VIRefTypeCast(VIRef& ref, CastRequest& request) {
         fits = TypeCastCompatible(input, request.target);
     // A type that says what terminals the VI has.
     constexpr uint32_t kAsForCalls = 0xA1000028;
-    const TDImpPtr& terminals = GetEltTDRFromContainer(request.target);
+    const TDImpPtr& terminals = RefnumEltTD(request.target);
     if (fits && terminals.IsFunction()) fits = !terminals.CmpTD(vi->Settings().conPaneType, kAsForCalls);
     if (!fits) return kErrCannotCast;
     request.refnum = ref.refnum;

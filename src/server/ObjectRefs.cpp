@@ -10,7 +10,7 @@
 #include "qxrt/ObjectReferences.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
-#include "tdcore/TDContainer.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 
@@ -116,6 +116,14 @@ MgErr ThisApp::ReleaseObjRefCore(QXObjRef& ref) {
     return kErrNone;
 }
 
+MgErr ObjRefs::TakeStrictType(const TDImpPtr& type, const BasicObject* object, uint32_t* flags) {
+    const TDImpPtr& value = RefnumEltTD(type);
+    if (!value || value.IsVoid()) return kErrNone;
+    if (value.CmpTD(ObjGetTDR(object), kCmpIgnoreTypedefs)) return kErrCannotCast;
+    *flags |= QXObjRef::kIsStrict;
+    return kErrNone;
+}
+
 // To a class that the object has, or to one of which the values are known, too.
 MgErr ThisApp::ObjRefTypeCast(QXObjRef& ref, CastRequest& request) {
     enum Mode : uint32_t { kInputIsAbove = 0x1, kComparesInput = 0x2, kMakesNewRef = 0x4 };
@@ -128,13 +136,10 @@ MgErr ThisApp::ObjRefTypeCast(QXObjRef& ref, CastRequest& request) {
     const int32_t input = request.input.IsQXObjRefnum() ? int32_t{request.input.OMIdKind()} : ref.GetClassId();
     bool fits = QXObjClassIsA(request.mode & kComparesInput ? input : own, target);
     if (request.mode & kInputIsAbove && !(request.mode & kComparesInput)) fits = fits && QXObjClassIsA(target, input);
-    const TDImpPtr& value = GetEltTDRFromContainer(request.target);
-    const bool isStrict = value && !value.IsVoid();
-    if (fits && isStrict) fits = !value.CmpTD(ObjGetTDR(object), kCmpIgnoreTypedefs);
-    if (!fits) return kErrCannotCast;
+    uint32_t flags = ref.GetRefFlags() & QXObjRef::kInherited;
+    if (!fits || ObjRefs::TakeStrictType(request.target, object, &flags)) return kErrCannotCast;
     request.refnum = ref.refnum;
     if (!(request.mode & kMakesNewRef)) return kErrNone;
-    const uint32_t flags = (ref.GetRefFlags() & QXObjRef::kInherited) | (isStrict ? uint32_t{QXObjRef::kIsStrict} : 0);
     const Held<QXObjRef> made = ObjRefs::FindOrMake(
         ref.GetVI(), {ref.GetObjUID(), ref.GetObjSubKind(), ref.GetObjIndex(), flags, ref.GetRefAccess()}, target);
     request.refnum = made ? made->refnum : 0;
@@ -153,6 +158,11 @@ MgErr GetObjRefnum(BasicObject* object, int32_t subType, int32_t index, uint32_t
     if (!ref) return kErrNoMemory;
     *refnum = ref->refnum;
     return kErrNone;
+}
+BasicObject* ObjectOfRefnum(uint32_t refnum) {
+    const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+    const bool isObject = ref && !(ref->GetRefFlags() & QXObjRef::kIsClosing) && !ref->GetObjSubKind();
+    return isObject ? ref->GetObject() : nullptr;
 }
 int32_t SubKindOfRef(const QXObjRef* ref) {
     return ref ? ref->GetObjSubKind() : 0;
@@ -182,14 +192,6 @@ MgErr QXObjRefRelease(uint32_t refnum) {
     const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
     if (!ref || !ref->owner) return kErrNoObjRef;
     return const_cast<AppRefCore&>(*ref->owner).ReleaseObjRef(*ref);
-}
-MgErr QXObjRefArrayRelease(UHandle refnums) {
-    MgErr first = kErrNone;
-    if (!refnums) return first;
-    const auto* const array = reinterpret_cast<const int32_t*>(*refnums);
-    for (int32_t i = 0; i < array[0]; i++)
-        if (const MgErr err = QXObjRefRelease(uint32_t(array[i + 1])); err && !first) first = err;
-    return first;
 }
 int32_t CompareQXObjRefs(uint32_t a, uint32_t b) {
     if (a == b) return 1;

@@ -8,7 +8,7 @@
 #include "panel/LoadInRunTime.h"
 #include "panel/ObjectRefArrays.h"
 #include "server/Application.h"
-#include "server/ObjectRefs.h"
+#include "server/ReferencesPriv.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 
@@ -64,6 +64,8 @@ MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
         *found = FindNamed(among, name);
         if (!*found) {
             request.errorText = "\"" + name + "\"";
+            if (request.kind == FindObjRequest::kByNames)
+                request.errorText += " (level " + std::to_string(&name - request.names.data()) + ")";
             return kErrNoSuchObject;
         }
         if (&name != &request.names.back()) among = ContentOf(*found);
@@ -85,5 +87,14 @@ MgErr ThisApp::GetObjRef(FindObjRequest& request) {
     const int32_t wanted = request.type.OMIdKind(), classId = GetQXObjClass(found, 0, true);
     if (!classId) return kErrNoClass;
     if (!QXObjClassIsA(classId, wanted)) return kErrCannotCast;
-    return GetObjRefnum(found, 0, -1, static_cast<uint32_t>(wanted), request.object, &request.refnum);
+    uint32_t flags = (request.vi ? request.vi->GetFlags() : request.object->GetRefFlags()) & QXObjRef::kInherited;
+    if (found->IsKindOf(kDDOClass))
+        if (const MgErr err = ObjRefs::TakeStrictType(request.type, found, &flags)) return err;
+    constexpr uint32_t kAccessOptions = 0x200001;
+    const uint32_t access = request.vi ? request.vi->Options() & kAccessOptions : 0;
+    VirtualInstrument* const vi = HeapGetVI(found->heap);
+    const Held<QXObjRef> made =
+        vi && found->uid ? ObjRefs::FindOrMake(vi, {found->uid, 0, -1, flags, access}, wanted) : Held<QXObjRef>();
+    request.refnum = made ? made->refnum : 0;  // which who asks for it releases
+    return made ? kErrNone : MgErr{kErrNoMemory};
 }

@@ -12,7 +12,7 @@
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
 #include "tdcore/QualifiedName.h"
-#include "tdcore/TDContainer.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -71,7 +71,7 @@ MgErr TerminalsOf(const TDImpPtr& type, const VirtualInstrument& vi, TDImpPtr* t
     if (!type.IsQXObjRefnum() ||
         !QXObjClassIsA(static_cast<int32_t>(GetVIServerClass(vi)), static_cast<int32_t>(type.OMIdKind())))
         return kErrOtherTerminals;
-    const TDImpPtr& element = GetEltTDRFromContainer(type);
+    const TDImpPtr& element = RefnumEltTD(type);
     if (element.IsFunction()) *terminals = element;
     return kErrNone;
 }
@@ -115,8 +115,7 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     }
     MgErr err = kErrNone;
     const uint32_t access = AccessFlagsFor(request, vi);
-    if (access &&
-        (request.type.IsFunction() || GetEltTDRFromContainer(request.type).IsFunction() || options & kOpenForCalls))
+    if (access && (request.type.IsFunction() || RefnumEltTD(request.type).IsFunction() || options & kOpenForCalls))
         return access == VIRef::kIsRefused ? kErrNoAccess : kErrRestricted;
     const uint32_t flags = access | (options & kOpenInternal ? uint32_t{VIRef::kKeptByEngine} : 0) |
                            (options & kOpenSharedClones ? uint32_t{VIRef::kCallsOwnMemory} : 0);

@@ -55,6 +55,9 @@ MgErr QXAppRefArrayRelease(UHandle applications) {
 MgErr ProjRefArrayRelease(UHandle refnums) {
     return ReleaseAll<ProjRefRelease>(refnums);
 }
+MgErr QXObjRefArrayRelease(UHandle refnums) {
+    return ReleaseAll<QXObjRefRelease>(refnums);
+}
 MgErr CloseTargetRefs(UHandle refnums) {
     return ReleaseAll<CloseTargetRef>(refnums);
 }

@@ -6,6 +6,7 @@
 #include "panel/BooleansOnPanel.h"
 #include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
+#include "server/ObjectRefs.h"
 #include "server/References.h"
 #include "tdcore/TDArray.h"
 
@@ -46,6 +47,57 @@ TEST_F(PanelPropertiesTest, ItsObjectsAreListed) {
     PropRequest request(GetInt32ArrayTDR());
     request.Write(panel, {kControls});
     EXPECT_EQ(kPropReadOnly, request.error);
+}
+
+TEST_F(PanelPropertiesTest, MethodsOfPanesOrderAndScaleTheirObjects) {
+    enum Method : uint32_t { kSetScaling = 0x64AFA408, kGetScaling, kReorder = 0x64AFA40C };
+    using Objects = std::vector<BasicObject*>;
+    Pane* const pane = panel->GetPane();
+    const QXLocalValue refnums(GetInt32ArrayTDR());
+    ASSERT_EQ(0, QXDataPtr(refnums).SetArraySize(1));
+    uint32_t refnum = 0;
+    int32_t number = 0;
+    PropEntry parameters[3];
+    const auto run = [&](uint32_t id, const QXDataPtr& first, const QXDataPtr& second) {
+        parameters[1].type = first.type;
+        parameters[1].data = first.data;
+        parameters[2].type = second.type;
+        parameters[2].data = second.data;
+        MethodCall call;
+        call.id = id;
+        call.parameters = parameters;
+        call.count = 3;
+        pane->Method(call);
+        return call.error;
+    };
+    const QXDataPtr mode{GetInt32TDR(), &number}, object{GetUInt32TDR(), &refnum};
+    const auto reorder = [&](BasicObject* moved, int32_t how) {
+        EXPECT_EQ(0, GetObjRefnum(moved, 0, -1, 0, nullptr, &refnum));
+        refnums.Element(0).SetInt32(int32_t(refnum));
+        number = how;
+        return run(kReorder, refnums, mode);
+    };
+    EXPECT_EQ(0, reorder(booleans[2], 0));
+    EXPECT_EQ(Objects({booleans[2], booleans[0], booleans[1]}), List(0x18166801, pane));
+    EXPECT_EQ(0, reorder(booleans[2], 2));
+    EXPECT_EQ(0, reorder(booleans[1], 2)) << "it is at the back";
+    EXPECT_EQ(Objects({booleans[0], booleans[2], booleans[1]}), List(0x18166801, pane));
+    EXPECT_EQ(1742, reorder(panel, 0)) << "is on no pane";
+
+    number = 2;
+    EXPECT_EQ(1742, run(kSetScaling, mode, object));
+    ASSERT_EQ(0, GetObjRefnum(booleans[1], 0, -1, 0, nullptr, &refnum));
+    EXPECT_EQ(0, run(kSetScaling, mode, object));
+    const uint32_t wanted = refnum;
+    number = refnum = 0;
+    EXPECT_EQ(0, run(kGetScaling, mode, object));
+    EXPECT_EQ(2, number);
+    EXPECT_EQ(wanted, refnum);
+    number = 1;
+    EXPECT_EQ(0, run(kSetScaling, mode, {}));
+    EXPECT_EQ(0, run(kGetScaling, mode, object));
+    EXPECT_EQ(1, number);
+    EXPECT_EQ(0u, refnum);
 }
 
 TEST_F(PanelPropertiesTest, UpdatesWaitUntilTheyMayBeShown) {

@@ -12,6 +12,7 @@
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 #include "vi/FPDCODataInterface.h"
@@ -270,7 +271,8 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     LoadedVI caller(CallsThere, {}, {nullptr}, {}, "Caller.vi", here);
     caller.Init();
     const uint32_t application = Connect(Port());
-    const uint32_t vi = OpenThere(application, "Called.vi", twice.vi.Settings().conPaneType);
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(2, twice.vi.Settings().conPaneType, "").Canonical();
+    const uint32_t vi = OpenThere(application, "Called.vi", type);
     const auto call = [&] {
         DataSpace* target = nullptr;
         EXPECT_EQ(0, VIRefPrepNativeCall(vi, &target));

@@ -15,9 +15,11 @@
 #include "server/References.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
+#include "undo/Transactions.h"
 
 namespace {
 
@@ -224,6 +226,36 @@ TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
     EXPECT_EQ(0, find(FindObjRequest::kByOrder, {}, 1, kBooleanClassId).first);
     EXPECT_EQ(1054, find(FindObjRequest::kByOrder, {}, 2, kBooleanClassId).first);
     EXPECT_EQ(1054, find(FindObjRequest::kByResource, {"Stop"}, 0, kBooleanClassId).first);
+
+    // A type can tell what values the control has. Each reference is its finder's, who closes it.
+    FindObjRequest strict;
+    strict.vi = open.ref.get();
+    strict.names = {"Stop"};
+    strict.type = MakeQXObjRefnumTDWithType(kBooleanClassId, GetFloat64TDR(), "");
+    EXPECT_EQ(1057, application->GetObjRef(strict));
+    strict.type = MakeQXObjRefnumTDWithType(kBooleanClassId, GetBooleanTDR(), "");
+    ASSERT_EQ(0, application->GetObjRef(strict));
+    const uint32_t first = strict.refnum;
+    ASSERT_EQ(0, application->GetObjRef(strict));
+    EXPECT_TRUE(ResolveQXObjRef(first)->GetRefFlags() & QXObjRef::kIsStrict);
+    EXPECT_EQ(0, QXObjRefRelease(first));
+    EXPECT_FALSE(ResolveQXObjRef(first));
+    const Held<QXObjRef> second = ResolveQXObjRef(strict.refnum);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(booleans[1], second->GetObject());
+
+    // What an action that has failed did is undone before anything else changes.
+    uint8_t off = 0;
+    PropEntry hide;
+    hide.id = kVisible;
+    hide.data = &off;
+    VectorRequest properties;
+    properties.entries = &hide;
+    properties.count = 1;
+    program->vi.flags3 |= vi3AbortTransaction;
+    EXPECT_EQ(1604, application->ObjAttrVector(*second, properties));
+    program->vi.flags3 &= ~vi3AbortTransaction;
+    EXPECT_FALSE(booleans[1]->IsHidden());
 
     // Also on the page of a tab control.
     ObjectHeap* const heap = booleans[1]->heap;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -25,6 +26,8 @@ TEST_F(VIReferencesThreadTest, AreOpenedOnlyAsTheVIAllows) {
         {&plain, 0, {}, 0},
         {&plain, 0, own, 0},
         {&plain, 0, other.Canonical(), 1031},
+        {&plain, 0, MakeQXObjRefnumTDWithType(2, own, "").Canonical(), 0},
+        {&plain, 0, MakeQXObjRefnumTDWithType(2, other.Canonical(), "").Canonical(), 1031},
         {&plain, kOpenForCalls, {}, 1096},
         {&clones, kOpenForCalls, {}, 0},
         {&plain, kOpenCallAndForget | kOpenCallAndCollect, own, 1593},
