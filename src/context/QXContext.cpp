@@ -173,6 +173,11 @@ bool QXContext::BeginMethod() {
 void QXContext::EndMethod() {
     if (m_methods && !--m_methods) PostPurgeContext(m_number);
 }
+void QXContext::TakeNoPartInChanges() {
+    const uint32_t flags = (m_flags & ~uint32_t{kApplyChanges_ReaderContext}) | kApplyChanges_NoParticipation;
+    __atomic_store_n(&m_flags, flags, __ATOMIC_RELAXED);
+    gContexts.SetCookieInfo(static_cast<MagicCookie>(m_number), {this, m_flags, m_searchKey, m_refusesReferences});
+}
 void QXContext::RefuseReferences() {
     m_refusesReferences = true;
     gContexts.SetCookieInfo(static_cast<MagicCookie>(m_number), {this, m_flags, m_searchKey, true});

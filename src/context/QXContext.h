@@ -91,8 +91,9 @@ public:
     const std::string& GetName() const { return m_name; }
     ConstPStr GetShortName() const { return m_shortName; }  // its first 255 bytes
     MgErr SetName(const std::string& name);                 // 1420 or 1426, as above
-    uint32_t GetFlags() const { return m_flags; }
-    bool IsPrivate() const { return m_flags & kPrivateContext; }
+    uint32_t GetFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_RELAXED); }
+    void TakeNoPartInChanges();  // from now on
+    bool IsPrivate() const { return GetFlags() & kPrivateContext; }
     uint32_t GetSearchKey() const { return m_searchKey; }  // of its programs in run queues; 0: no special one
     ContextParts& Parts() const { return *m_parts; }       // see context/ContextParts.h
     bool IsClosing() const { return m_isClosing; }         // nothing is loaded any more
@@ -123,7 +124,7 @@ private:
     std::string m_name;
     uint8_t m_shortName[256];
     uint64_t m_number = 0;
-    const uint32_t m_flags;
+    uint32_t m_flags;
     const uint32_t m_searchKey;
     uint32_t m_references = 1, m_methods = 0;
     bool m_isClosing = false, m_refusesReferences = false, m_wasReleased = false, m_reportsErrors = true;

@@ -23,6 +23,7 @@
 #include "server/AccessLists.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VI.h"
+#include "windows/Windows.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
 constexpr uint32_t kHasVI = 0x20;
@@ -112,6 +113,7 @@ MgErr GiveIdentity(const QXDataPtr& cluster, const CZDIM& identity, const std::s
 MgErr GiveIcon(const QXDataPtr& value, int32_t icon) {
     constexpr uint32_t kDesktopGround = 0x100000A;
     if (!icon || !value.data || !IsImageDataType(value.type)) return kErrBadArg;
+    if (!WStartUserInterface()) return kErrNotSupported;
     ImageData made = {};
     const MgErr err = IImageToImageDataWithMask(icon, &made, kDesktopGround);
     if (!err) std::swap(*static_cast<ImageData*>(value.data), made);

@@ -2,6 +2,8 @@
 #include <algorithm>
 
 #include "BIMG/BIMGLoader.h"
+#include "QXManager/Port.h"
+#include "QXManager/TextRecord.h"
 #include "context/Above.h"
 #include "context/ContextService.h"
 #include "libraries/LibraryLinkRefs.h"
@@ -9,7 +11,9 @@
 #include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
 #include "linker/LoadState.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
 #include "project/LibraryProjectItem.h"
 #include "project/ProjectChanges.h"
@@ -19,8 +23,11 @@
 #include "project/ProjectUtils.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
+#include "typedesc/TDTable.h"
+#include "windows/Windows.h"
 
 constexpr MgErr kErrReadOnly = 1029, kErrMissing = 90;
 
@@ -250,22 +257,58 @@ static MgErr ListMemberProperties(const ItemMethodCall& call) {
     return call.given.Has(0) ? GiveTexts(call.given.Value(0), member->GetBag()->EnumPropertyNames()) : kErrNone;
 }
 
+// Its own icon: image data, or their bytes, as its file has them. An image of the caller's, or 0 for none.
+static int32_t NewLibraryIcon(QXLibrary& library) {
+    constexpr int32_t kIconRecord = 371;
+    QxVariant* stored = nullptr;
+    bool isFound = false;
+    MgErr err = GetPropertyAsVariant(*library.root.GetBag(), "ZD.Lib.Icon", &stored, &isFound);
+    const std::unique_ptr<QxVariant> holds(stored);
+    if (!isFound) return 0;
+    QXLocalValue record(LazyInitTDRTableEntry(kIconRecord));
+    QXLocalArray bytes(kTCUInt8);
+    if (!err && !record.data) err = kErrNoMemory;
+    if (!err && stored && !stored->GetContents(bytes.data, bytes.type)) {
+        const int32_t count = bytes.ArrayElementCount();
+        MemInputBuf in(count ? bytes.Element(0).data : nullptr, count);
+        QXDataReader reader(&in, library.fileVersion, library.GetIdentity().GetContext(), GetSwappingEndianizer());
+        record.type.ReadData(reader, record.data, 1, &err);
+        if (!err) err = reader.Status();
+    } else if (!err) {
+        err = stored ? stored->GetContents(record.data, record.type) : MgErr{kErrBadArg};
+    }
+    constexpr int32_t kPixels = 2;
+    int32_t icon = 0;
+    if (!err && !record.Element(kPixels).ArrayElementCount()) return 0;
+    if (!err) err = IImageDataToIcon(static_cast<const ImageData*>(record.data), kIcon8, &icon);
+    if (err)
+        DbgMsg(kDWarn) << "The icon of " << library.GetIdentity().GetDisplayString().c_str() << " is damaged: " << err;
+    return err ? 0 : icon;
+}
+
 static MgErr GiveLibraryIcon(const ItemMethodCall& call) {
-    const QXLibrary* const library = GetLibraryOfItem(call.item, true);
+    QXLibrary* const library = GetLibraryOfItem(call.item, true);
     if (!library) return kErrBadArg;
-    const int32_t icon = ItemIconForType(call.item.GetTypeGUID(), 0);
-    constexpr int32_t kDepths[] = {8, 1};
-    for (int32_t i = 0; i < 2; i++) {
-        const QXDataPtr value = call.given.Has(i + 1) ? call.given.Value(i + 1) : QXDataPtr();
-        if (!value.data) continue;
-        if (!icon || !IsImageDataType(value.type)) return kErrBadArg;
-        ImageData made = {};
-        const MgErr err = IImageToImageData(icon, kDepths[i], &made);
-        if (!err) std::swap(*static_cast<ImageData*>(value.data), made);
-        IDisposeImageData(&made);
+    if (!WStartUserInterface()) return kErrNotSupported;
+    int32_t icon = NewLibraryIcon(*library);
+    MgErr err = kErrNone;
+    if (!icon) {
+        const int32_t ofType = ItemIconForType(call.item.GetTypeGUID(), 0);
+        if (!ofType) return kErrBadArg;
+        err = IImageToIcon(ofType, kBlackOnWhite, kBlackOnWhite, &icon, kIcon8, nullptr);
         if (err) return err;
     }
-    return kErrNone;
+    constexpr int32_t kDepths[] = {8, 1};
+    for (int32_t i = 0; i < 2 && !err; i++) {
+        const QXDataPtr value = call.given.Has(i + 1) ? call.given.Value(i + 1) : QXDataPtr();
+        if (!value.data) continue;
+        ImageData made = {};
+        err = IsImageDataType(value.type) ? IImageToImageData(icon, kDepths[i], &made) : MgErr{kErrBadArg};
+        if (!err) std::swap(*static_cast<ImageData*>(value.data), made);
+        IDisposeImageData(&made);
+    }
+    IRelease(icon);
+    return err;
 }
 
 static MgErr FindLibraryData(const ItemMethodCall& call) {

@@ -175,11 +175,13 @@ MgErr GiveContextByName(const ItemMethodCall& call) {
     call.given.Give(0, static_cast<int32_t>(refnum));
     return refnum ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
-// Of the machine that an item is. With the second method the context is told that a program has asked.
+// Of the machine that an item is. The second method takes the context out of the changes that others apply.
 MgErr GiveContextOfTarget(const ItemMethodCall& call) {
+    constexpr uint32_t kWithoutChanges = 0x27109048;
     CProjectItem* const item = call.Item(1);
-    const QXContext* const context = item ? item->GetProject()->GetTargetContext(*item) : nullptr;
-    const QXContext* const its = context || !item ? context : item->GetItemAppContext();
+    QXContext* const context = item ? item->GetProject()->GetTargetContext(*item) : nullptr;
+    QXContext* const its = context || !item ? context : item->GetItemAppContext();
+    if (its && call.request.id == kWithoutChanges) its->TakeNoPartInChanges();
     const uint32_t refnum = its ? QXContextGetThisAppRefnum(its->GetNumber()) : 0;
     call.given.Give(0, static_cast<int32_t>(refnum));
     return refnum ? MgErr{kErrNone} : item ? MgErr{kErrBadArg} : MgErr{kErrNoObjRef};

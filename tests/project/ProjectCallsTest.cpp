@@ -1,8 +1,13 @@
 // What programs ask of projects, their items and libraries, as nodes do it.
 #include "InstalledProject.h"
 #include "UDClass/SavedClasses.h"
+#include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
+#include "libraries/ProjectDataProperty.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/Endianizer.h"
+#include "mgcore/MemoryManager.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/IProject.h"
 #include "project/ItemIdentifiers.h"
@@ -12,10 +17,12 @@
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "typedesc/TDTable.h"
 
 namespace {
 
@@ -126,6 +133,16 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     EXPECT_EQ(vi->VI()->Identity().GetName(), "Main.vi");
     EXPECT_EQ(1, CompareProjRefs(refnum, Ref(Ref(main, kParent), kItsProject)));
 
+    constexpr uint32_t kTarget = 0x27109421, kContext = 0x2710900D, kContextWithoutChanges = 0x27109048;
+    const uint32_t target = Ref(refnum, kTarget);
+    for (const uint32_t method : {kContext, kContextWithoutChanges}) {
+        uint32_t its = 0;
+        EXPECT_EQ(0, Do(refnum, method, {{GetUInt32TDR(), &its}, {GetUInt32TDR(), const_cast<uint32_t*>(&target)}}));
+        const uint32_t flags = GetContextFlags(ContextOfAppRefnum(its));
+        EXPECT_EQ(method == kContextWithoutChanges, bool(flags & kApplyChanges_NoParticipation));
+        ReleaseServerRef(its);
+    }
+
     // Other machines run nothing by a path of their own, nor open what no list allows.
     constexpr uint32_t kCallbackPath = 0x2710940A;
     QXLocalValue path(GetPathTDR());
@@ -210,24 +227,74 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     }
 }
 
+std::string Word(uint32_t value) {
+    std::string bytes;
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
+    return bytes;
+}
+
+// Files have the bytes of the image data, or the image data themselves.
+TEST_F(ProjectCallsTest, LibrariesHaveIconsOfTheirOwn) {
+    constexpr uint32_t kOpenLibrary = 2085, kIcon = 0x4D10E409, kItemIcon = 0x35B53C03;
+    const TDImpPtr& type = LazyInitTDRTableEntry(371);
+    std::string pixels(128, '\0');
+    pixels[1] = '\x5A';
+    const std::string record =
+        Word(0) + Word(1) + Word(128) + pixels + Word(0) + Word(0) + Word(0) + Word(32 << 16 | 32);
+    const auto pixelsOf = [&](const char* file, const QxVariant& icon, size_t missing) {
+        LStrHandle flat = nullptr;
+        EXPECT_EQ(0, QxVariantFlattenExp(&icon, &flat, kRunningVersion));
+        CProjectDataProperty property(nullptr);
+        property.Set(kBinProp, std::string(reinterpret_cast<const char*>((*flat)->str), (*flat)->cnt - missing));
+        DSDisposeHandle(reinterpret_cast<UHandle>(flat));
+        std::string text;
+        AppendEscaped(&text, property.ToFileText(), kContentEscapes);
+        folder.Write(file,
+                     "<?xml version='1.0' encoding='UTF-8'?>\n<Library QXVersion=\"22308000\"><Property "
+                     "Name=\"ZD.Lib.Icon\" Type=\"Bin\">" +
+                         text + "</Property></Library>");
+        const uint32_t library = OpenByApplication(kOpenLibrary, file);
+        QXLocalValue colored(type), plain(type), ofItem(type);
+        EXPECT_EQ(0, Access(library, kItemIcon, type, ofItem.data)) << "the first to draw anything";
+        EXPECT_EQ(0, Do(library, kIcon, {{{}, nullptr}, {type, colored.data}, {type, plain.data}})) << file;
+        EXPECT_EQ(colored.Element(1).GetInt32(), 8);
+        std::string found;
+        for (int32_t i = 0; i < plain.Element(2).ArrayElementCount(); i++)
+            found += static_cast<char>(plain.Element(2).Element(i).GetInt32());
+        return found;
+    };
+    QxVariant bytes, data;
+    QXLocalArray array(kTCUInt8);
+    EXPECT_EQ(0, array.SetNumericArray(kTCUInt8, record.data(), static_cast<int32_t>(record.size())));
+    EXPECT_EQ(0, bytes.SetContents(array.data, array.type));
+    EXPECT_EQ(pixelsOf("Bytes.qxlib", bytes, 0), pixels);
+    QXLocalValue value(type);
+    MemInputBuf in(record.data(), record.size());
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+    MgErr err = kErrNone;
+    type.ReadData(reader, value.data, 1, &err);
+    EXPECT_EQ(0, err);
+    EXPECT_EQ(0, data.SetContents(value.data, type));
+    EXPECT_EQ(pixelsOf("Data.qxlib", data, 0), pixels);
+    const std::string ofType = pixelsOf("Damaged.qxlib", bytes, 50);
+    EXPECT_EQ(ofType.size(), pixels.size());
+    EXPECT_NE(ofType, pixels);
+    EXPECT_EQ(pixelsOf("None.qxlib", {}, 0), ofType);
+}
+
 // As an image holds one: texts, paths, names and identities, the number of the library's path, and the library.
 TEST_F(ProjectCallsTest, LibrariesOpenFromDataWithoutAFile) {
     constexpr uint32_t kFromData = 2450, kQualifiedName = 0x4D10E81D, kFirstPath = 4;
-    const auto word = [](uint32_t value) {
-        std::string bytes;
-        for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
-        return bytes;
-    };
-    const auto text = [&](const std::string& its) { return word(static_cast<uint32_t>(its.size())) + its + '\0'; };
+    const auto text = [](const std::string& its) { return Word(static_cast<uint32_t>(its.size())) + its + '\0'; };
     const std::string texts = text("Given.qxlib") + text("{ABC740D6-F254-4BBC-5675-8858F35B820E}"),
-                      paths = word(0) + word(0), names = word(1) + word(0), identities = word(kFirstPath) + word(0);
-    const std::string library = word(0x8F219B25) + word(2) + word(0x22308000) + word(9) + word(0) + word(0) + word(1) +
-                                word(0) + word(0) + word(0) + word(0) + word(0);
+                      paths = Word(0) + Word(0), names = Word(1) + Word(0), identities = Word(kFirstPath) + Word(0);
+    const std::string library = Word(0x8F219B25) + Word(2) + Word(0x22308000) + Word(9) + Word(0) + Word(0) + Word(1) +
+                                Word(0) + Word(0) + Word(0) + Word(0) + Word(0);
     const auto open = [&](uint32_t path, size_t missing) {
         std::string bytes;
         for (const std::string* const list : {&texts, &paths, &names, &identities})
-            bytes += word(static_cast<uint32_t>(list->size()));
-        bytes += texts + paths + names + identities + word(path) + library;
+            bytes += Word(static_cast<uint32_t>(list->size()));
+        bytes += texts + paths + names + identities + Word(path) + library;
         QXLocalArray data(kTCUInt8);
         const auto size = static_cast<int32_t>(bytes.size() - missing);
         EXPECT_EQ(0, data.SetNumericArray(kTCUInt8, bytes.data(), size));
