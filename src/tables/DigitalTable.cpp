@@ -234,6 +234,33 @@ bool DigitalTable::NextCell(uint16_t key, CellIndex* cell) const {
 
 // Looks.
 
+// Every fourth digit has twice the room, where its number stands above it.
+GridAxis DigitalTable::Axis(bool rows) const {
+    constexpr int32_t kPerHeader = 4, kMostNumbered = 1 << 12;
+    const int32_t columns = rows || ShownFormat() == kDecimal ? 0 : DataSize(false);
+    if (!columns || columns > kMostNumbered) return BaseTable::Axis(rows);
+    std::vector<CellLook> looks = Cells().looks.List();
+    for (int32_t column = (columns - 1) % kPerHeader; column < columns; column += kPerHeader) {
+        CellLook look = Cells().looks.At({kEveryIndex, column});
+        look.attributes = kCellWidth;
+        look.width *= 2;
+        looks.push_back(look);
+    }
+    return {looks, false, HasHeader(true)};
+}
+// To the widest text that they can have.
+void DigitalTable::FitColumns() {
+    constexpr int32_t kMargin = 4;
+    const std::string widest = ShownFormat() == kDecimal ? "00000000000" : "M";
+    CellLook header = Cells().looks.At({kEveryIndex, kHeaderIndex}), all;
+    const auto* const text = reinterpret_cast<const uint8_t*>(widest.data());
+    all.cells = {kEveryIndex, kEveryIndex};
+    all.attributes = header.attributes = kCellWidth;
+    all.width = MeasureCellText(text, int32_t(widest.size()), header.font).h + kMargin;
+    SetCellLook(all);
+    SetCellLook(header);
+}
+
 BasicCell* DigitalTable::GetCellInfo(int32_t row, int32_t col) {
     static BasicCell& cell = *new BasicCell;
     static std::string text;
@@ -256,8 +283,10 @@ uint32_t DigitalTable::DisplayVal(const void*, const void* value, int32_t) {
 uint32_t DigitalTable::UseFormat(Format format) {
     constexpr uint32_t kLooksChanged = 0x80000100, kBits = 3u << 28;
     if (format == ShownFormat()) return 0;
+    const bool fits = format != kDecimal && ShownFormat() != kDecimal;
     tableFlags = (tableFlags & ~kBits) | uint32_t(format) << 28;
     SetHeapDocMod(heap, kLooksChanged);
+    if (!fits) FitColumns();
     SetFirstInView(false, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }

@@ -23,6 +23,7 @@ public:
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
 
+    GridAxis Axis(bool rows) const override;
     int32_t DataSize(bool rows) const override;
     std::string CellText(CellIndex cell) const override;
     uint32_t StoreCellText(CellIndex cell, const std::string& text) override;
@@ -38,4 +39,5 @@ private:
     };
     Lines LinesOf(int32_t column, int32_t lineCount) const;
     uint32_t UseFormat(Format format);
+    void FitColumns();
 };
