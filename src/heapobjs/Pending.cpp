@@ -15,7 +15,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {105, "Listbox", 77, "DDO "},
     {171, "OleVariant", 77, "DDO "},
     {175, "ActiveX Container", 77, "DDO "},
-    {226, "Digital Table", 233, "DDO "},
     {233, "Base Table Control", 77, "DDO "},
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},

@@ -13,6 +13,7 @@
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
+#include "heapobjs/ResizeParts.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ResourceManager.h"
@@ -237,6 +238,12 @@ void Draw() {
     DrawCorner(bars.corner);
 }
 
+void KeepInRange() {  // where there is more room now, or less to show
+    if (!gHelp.window) return;
+    const Bars bars = BarsOf(gHelp);
+    gHelp.origin = {int16_t(-bars.down.value), int16_t(-bars.across.value)};
+}
+
 void TrackBar(Point where, bool isVertical) {
     constexpr int32_t kStep = 32, kPosition = 0x3FFFFFFF;
     enum Answer : int32_t { kNothing = 1, kBack = 2, kForth = 3, kLeft = 4, kRight = 5, kPageBack = 6 };
@@ -305,7 +312,7 @@ void SizeToPage() {
     Rect place, screen;
     WGetContentRect(gHelp.window, &place);
     if (!DEqualRect(&place, &gHelp.place)) WEdgeAnchors(&gHelp.keepsBottom, &gHelp.keepsRight, gHelp.window);
-    const Point size = {int16_t(height + 2 * kMargin + kBar), int16_t(width + 3 * kMargin + kBar)};
+    const Point size = {PinnedAdd16(height, 2 * kMargin + kBar), PinnedAdd16(width, 3 * kMargin + kBar)};
     Point corner;
     WAnchoredGlobalPoint(&corner, gHelp.keepsBottom, gHelp.keepsRight, gHelp.window, size);
     WGetScreenRect(corner, &screen);
@@ -340,9 +347,9 @@ void ShowNothing() {
     hint.text = GetAppIndString(kLinkTexts, kPointAtSomething);
     LayOut(hint);
 }
-void Show(const KeptObject& what) {
+void Show(const KeptObject& what) {  // unless it shows already
     BasicObject* const object = what.Get();
-    if (!object || !gHelp.window) return;
+    if (!object || !gHelp.window || gHelp.shown.Is(object)) return;
     const Explanation its = Explain(object);
     if (its.title.empty() && its.text.empty()) return;  // what shows stays
     gHelp.shown = what;
@@ -383,6 +390,7 @@ int32_t HandleHelpWindow(WEvent* event, uint64_t, Wind_t*) {
             PassKeyOn(*event);
             break;
         case weWindSize:
+            KeepInRange();
             WInvalRect(gHelp.window, nullptr);
             break;
         case weWindDraw:
@@ -443,6 +451,9 @@ bool IsContextHelpShown() {
 }
 void LockContextHelp(bool on) {
     gHelp.isLocked = on;
+    if (!on || !gHelp.window) return;
+    WKillTimer(gHelp.window, kTimer);  // what the mouse has passed on its way here isn't shown any more
+    gHelp.candidate = gHelp.shown;
 }
 bool IsContextHelpLocked() {
     return gHelp.isLocked;
@@ -462,7 +473,12 @@ void FollowContextHelp(ObjectHeap* heap, DoitStep path) {
     WStartTimer(gHelp.window, kRestMs, kTimer);
 }
 void RefreshContextHelp(const BasicObject* object) {
-    if (gHelp.isActive && gHelp.shown.Is(object)) Show(KeptObject(gHelp.shown));
+    if (!gHelp.shown.Is(object)) return;
+    if (!gHelp.isActive) {  // it is read anew when the window opens
+        gHelp.shown = {};
+        return;
+    }
+    LayOut(Explain(gHelp.shown.Get()));
 }
 void ForgetContextHelp(const ObjectHeap* heap) {
     if (gHelp.candidate.Heap() == heap) gHelp.candidate = {};

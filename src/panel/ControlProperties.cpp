@@ -11,6 +11,7 @@
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "help/ContextHelp.h"
 #include "mgcore/ConfigManager.h"
 #include "panel/Blinking.h"
 #include "panel/DoitPaths.h"
@@ -235,6 +236,7 @@ static uint32_t HelpTextProperty(DDO* control, ObjText which, PropCall& call) {
     const LStrHandle text = *given;
     if (const MgErr err = SetObjDescriptionString(control, text ? *text : nullptr, which)) return call.Fail(err);
     SetHeapDocMod(control->heap, kTextsForHelpChanged);
+    RefreshContextHelp(control);
     return 0;
 }
 

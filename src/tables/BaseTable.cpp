@@ -162,6 +162,19 @@ BasicObject* BaseTable::Init(Point place, int16_t templateId) {
     return LayoutScrollBars() & kReplyFailed ? nullptr : this;
 }
 
+void BaseTable::FillPlainCell(BasicCell& cell, CellIndex index) const {
+    const CellLook look = Cells().looks.At(index);
+    cell.index = ToGrid(index);
+    cell.height = look.height;
+    cell.width = look.width;
+    cell.font = look.font;
+    cell.textColor = look.textColor;
+    cell.backColor = look.backColor;
+    cell.textMode = look.textMode | 0x2;
+    cell.bottomLine = {tableFlags & kNoRowLines ? 0 : index.row < 0 ? 2 : 1, borderColor};
+    cell.rightLine = {tableFlags & kNoColumnLines ? 0 : index.col < 0 ? 2 : 1, borderColor};
+}
+
 Grid* BaseTable::GetGrid() const {
     Part* const part = FindPart(this, kGridPart);
     return ObjIsKindOf(part, kGridClass) ? static_cast<Grid*>(part) : nullptr;

@@ -89,6 +89,7 @@ public:
     void FitRow(int32_t row);
     void FitAllRows();
     void SetCellLook(const CellLook& look);
+    void FillPlainCell(BasicCell& cell, CellIndex index) const;  // all but its text
 
     // Typing. The answers are those of ObjReply.
     bool IsCellEdited() const;

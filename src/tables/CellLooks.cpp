@@ -304,8 +304,9 @@ void CellLooks::SetFont(CellIndex cells, const FontChange& change) {
 bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
     const auto move = [](int32_t* place, int32_t from, int32_t by) {
         if (!by || *place < from) return true;
-        if (*place + by < from) return false;
-        *place += by;
+        const int64_t moved = int64_t{*place} + by;
+        if (moved < from) return false;
+        *place = int32_t(std::min<int64_t>(moved, INT_MAX));
         return true;
     };
     return move(&index->row, at.row, rows) & move(&index->col, at.col, cols);

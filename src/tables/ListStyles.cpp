@@ -46,7 +46,8 @@ bool TypedBeginning::IsGoingOn() const {
 bool TypedBeginning::Add(uint32_t character) {
     constexpr size_t kLongest = 255;
     if (!IsGoingOn()) End();
-    if (character > 255 || m_text.size() >= kLongest || (character == ' ' && m_text.empty())) return false;
+    if (character < ' ' || character > 255 || m_text.size() >= kLongest || (character == ' ' && m_text.empty()))
+        return false;
     m_text += char(character);
     m_lastMs = MilliSecs();
     return true;
@@ -55,7 +56,7 @@ bool TypedBeginning::Add(uint32_t character) {
 // The mouse.
 
 uint32_t BaseListbox::SelectFromLast(int32_t row, Sweep* sweep) {
-    const uint32_t reply = SelectRange(std::max(lastSelRow, 0), row, false);
+    const uint32_t reply = SelectRange(RangeStart(), row, false);
     if (ItemCount() && !(reply & kReplyFailed)) *sweep = Sweep::kFromTheLast;
     return reply;
 }
@@ -116,7 +117,7 @@ uint32_t BaseListbox::PressWithoutFocus(int32_t row, bool extends, bool toggles,
 }
 
 uint32_t BaseListbox::SweepOver(int32_t row, int32_t from, Sweep* sweep) {
-    if (*sweep == Sweep::kFromTheLast) return SelectRange(std::max(lastSelRow, 0), row, false);
+    if (*sweep == Sweep::kFromTheLast) return SelectRange(RangeStart(), row, false);
     if (*sweep == Sweep::kFromThePress) return SelectRange(from, row, false);
     if (!IsSelectable(row)) return 0;
     const bool isSelected = IsSelected(row);
@@ -165,9 +166,9 @@ uint32_t BaseListbox::GoTo(int32_t row) {
 }
 
 uint32_t BaseListbox::TakeKeyPlain(const InputEvent& key) {
-    const int32_t count = ItemCount(), inView = CountInView(true), last = std::max(count - inView, 0);
+    const int32_t count = ItemCount(), inView = CountWholeInView(), last = std::max(count - inView, 0);
     if (key.modifiers & kControlModifier || !count) return 0;
-    const int32_t now = FocusRow();
+    const int32_t focus = FocusRow(), now = focus < count ? focus : -1;
     const auto nearest = [&](int32_t step) {
         if (now < 0) return 0;
         int32_t row = now + step;
@@ -201,12 +202,11 @@ uint32_t BaseListbox::TakeKeyPlain(const InputEvent& key) {
         case vkPageDown:
             return scrollTo(indexPosRow + std::max(inView - 1, 1));
         case vkReturn:
-            Data().doubleClickedRow = now;
-            gTyped.End();
+            ChooseByReturn(now);
             return 0;
         case vkAscii:
             if (key.character == '\r' || key.character == '\n') {
-                Data().doubleClickedRow = now;
+                ChooseByReturn(now);
                 return 0;
             }
             if (key.character == ' ' && !gTyped.IsGoingOn()) {
@@ -227,7 +227,7 @@ uint32_t BaseListbox::TakeKeyWithoutFocus(const InputEvent& key) {
     if (key.virtualKey == vkAscii) {
         if (!count) return 0;
         if (IsSelectAll(key)) return SelectRange(0, count - 1, false);
-        if (!gTyped.Add(key.character)) return 0;
+        if (key.modifiers & kMenuModifier || !gTyped.Add(key.character)) return 0;
         const int32_t row = FindClosestText(gTyped.Text());
         if (row >= 0) ScrollToCell({row, 0}, true);
         return row < 0 ? 0 : Select({row});

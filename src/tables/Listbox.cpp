@@ -228,6 +228,10 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
     };
     const std::vector<int32_t> selected = moved(SelectedRows());
     Data().disabled = moved(Data().disabled);
+    for (int32_t* const row : {&focusRow, &lastSelRow, &Data().doubleClickedRow}) {
+        CellIndex cell = {*row, 0};
+        *row = *row < 0 || MoveCellIndex(&cell, {at, 0}, count, 0) ? cell.row : -1;
+    }
     const uint32_t reply = ReplaceItems(std::move(texts));
     return reply | StoreSelection(selected);
 }
@@ -314,27 +318,27 @@ bool BaseListbox::IsSelected(int32_t row) const {
     const std::vector<int32_t> rows = SelectedRows();
     return std::binary_search(rows.begin(), rows.end(), row);
 }
-uint32_t BaseListbox::Select(std::vector<int32_t> rows) {
+uint32_t BaseListbox::Select(std::vector<int32_t> rows, bool keepsUnseen) {
     std::erase_if(rows, [this](int32_t row) { return !IsSelectable(row); });
     if (rows.empty() && !MayBeEmpty()) return 0;
     std::sort(rows.begin(), rows.end());
     rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
     if (!SelectsSeveral() && rows.size() > 1) rows.resize(1);
-    return StoreSelection(rows);
+    return keepsUnseen && SelectsSeveral() ? StoreSeenSelection(rows) : StoreSelection(rows);
 }
 uint32_t BaseListbox::SelectRange(int32_t from, int32_t to, bool adds) {
     std::vector<int32_t> rows = adds ? SelectedRows() : std::vector<int32_t>();
     from = std::clamp(from, 0, std::max(ItemCount() - 1, 0));
     to = std::clamp(to, 0, std::max(ItemCount() - 1, 0));
     for (int32_t row = std::min(from, to); row <= std::max(from, to); row++) rows.push_back(row);
-    return Select(std::move(rows));
+    return Select(std::move(rows), adds);
 }
 uint32_t BaseListbox::Toggle(int32_t row) {
     if (!IsSelectable(row)) return 0;
     if (!SelectsSeveral()) return Select(IsSelected(row) ? std::vector<int32_t>() : std::vector{row});
     std::vector<int32_t> rows = SelectedRows();
     if (!std::erase(rows, row)) rows.push_back(row);
-    return Select(std::move(rows));
+    return Select(std::move(rows), true);
 }
 int32_t BaseListbox::FocusRow() const {
     if (focusRow >= 0 || SelectsSeveral()) return focusRow;

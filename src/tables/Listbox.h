@@ -95,8 +95,10 @@ public:
     // The selection: rows in their order. The answers are those of ObjReply.
     virtual std::vector<int32_t> SelectedRows() const = 0;
     virtual uint32_t StoreSelection(const std::vector<int32_t>& rows) = 0;  // all of them can be selected
+    virtual uint32_t StoreSeenSelection(const std::vector<int32_t>& rows) { return StoreSelection(rows); }
     bool IsSelected(int32_t row) const;
-    uint32_t Select(std::vector<int32_t> rows);  // in any order; what can't be selected is left out
+    // In any order; what can't be selected is left out. What can't be seen stays selected when it is asked to.
+    uint32_t Select(std::vector<int32_t> rows, bool keepsUnseen = false);
     uint32_t SelectRange(int32_t from, int32_t to, bool adds);
     uint32_t Toggle(int32_t row);
     bool MayBeEmpty() const { return !(listboxFlags & kAtLeastOne); }
@@ -142,6 +144,9 @@ private:
     uint32_t MoveCell(uint16_t key);
     bool IsSelectAll(const InputEvent& key) const;
     int32_t FindNextMatch(int32_t from, bool forward, const std::string& typed) const;
+    void ChooseByReturn(int32_t row);
+    int32_t RangeStart() const;  // where one goes on that the user extends
+    int32_t CountWholeInView() const;
     bool Navigate(uint16_t key, int32_t* row) const;  // false: it is no such key, or there is nothing
 
     // The ways to select that settings choose instead: see ListStyles.h.

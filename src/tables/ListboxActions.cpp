@@ -58,7 +58,8 @@ static void EditNow(uint64_t which, uint64_t, uint64_t, uint64_t) {
     BaseListbox* const listbox = gLaterEdit->watcher ? gLaterEdit->listbox : nullptr;
     const CellIndex cell = gLaterEdit->cell;
     ForgetLaterEdit();
-    if (listbox && HeapGetWindow(listbox->heap) && ObjIsShown(listbox) && PartIsOperable(listbox))
+    if (listbox && HeapGetWindow(listbox->heap) && ObjIsShown(listbox) && PartIsOperable(listbox) &&
+        listbox->IsSelected(cell.row) && cell.row < listbox->ItemCount())  // programs may have changed the items
         listbox->EditCell(cell);
 }
 
@@ -74,7 +75,7 @@ uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {
     focusRow = row;
     listboxFlags |= kShowsFocus;
     if (!SelectsSeveral()) return adds && MayBeEmpty() ? Toggle(row) : Select({row});
-    if (extends) return SelectRange(std::max(lastSelRow, 0), row, adds);
+    if (extends) return SelectRange(RangeStart(), row, adds);
     lastSelRow = row;
     return adds ? Toggle(row) : Select({row});
 }
@@ -105,7 +106,8 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         const uint32_t stored = EndCellEdit();
         if (!self || (SetKeyFocus(heap, this, 0, nullptr), !self)) return stored;
         if (isSizing) return stored | BaseTable::TrackCells(record);
-        gPress.cell = Data().clickedCell = cell;
+        gPress.cell = cell;
+        Data().clickedCell = cell.row < 0 || cell.col < 0 ? ListboxData().clickedCell : cell;
         if (cell.row < 0 || zone == kNotInCell) return stored | kReplyTrackOn;
         gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
                             !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
@@ -129,6 +131,8 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
             return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
         if (!(cell == gPress.cell)) gPress.editsLater = false;
         if (cell.row < 0 || cell.row >= ItemCount()) return kReplyTrackOn;
+        if (listboxFlags & kHighlightsCell && cell.col >= 0 && !(cell == std::exchange(Data().clickedCell, cell)))
+            oUpdate(this, 0);
         return SweepOver(cell.row, gPress.cell.row, &gPress.sweep) | kReplyTrackOn;
     }
     Sweep sweep;
@@ -188,8 +192,26 @@ bool BaseListbox::IsSelectAll(const InputEvent& key) const {
     return SelectsSeveral() && key.virtualKey == vkAscii && key.modifiers & kControlModifier &&
            (key.character | 0x20) == 'a';
 }
+// Like a double click on it.
+void BaseListbox::ChooseByReturn(int32_t row) {
+    if (row >= 0 && row < ItemCount()) Data().doubleClickedRow = row;
+    gTyped.End();
+}
+int32_t BaseListbox::RangeStart() const {
+    return lastSelRow >= 0 && lastSelRow < ItemCount() ? lastSelRow : 0;
+}
+int32_t BaseListbox::CountWholeInView() const {
+    const Grid* const grid = GetGrid();
+    const GridRegions regions = grid ? grid->Regions(grid->CellArea()) : GridRegions();
+    const GridRegion* const data = regions.Data();
+    if (!data) return 1;
+    const GridAxis rows = Axis(true);
+    const int32_t first = data->first.row, last = data->last.row;
+    const bool isCutOff = rows.Start(last + 1) - rows.Start(first) > RectHeight(&data->rect);
+    return std::max(last - first + !isCutOff, 1);
+}
 bool BaseListbox::Navigate(uint16_t key, int32_t* row) const {
-    const int32_t count = ItemCount(), inView = std::max(CountInView(true) - 1, 1), top = indexPosRow;
+    const int32_t count = ItemCount(), inView = CountWholeInView(), top = indexPosRow;
     const bool isRow = *row >= 0 && *row < count;
     int32_t to = isRow ? *row : 0;
     switch (key) {
@@ -247,13 +269,12 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
             gTyped.End();
             return 0;
         case vkReturn:
-            Data().doubleClickedRow = hasRow ? row : kEveryIndex;
-            gTyped.End();
+            ChooseByReturn(row);
             return 0;
         case vkAscii:
             if (IsSelectAll(key)) return SelectRange(0, ItemCount() - 1, false);
             if (key.character == '\r' || key.character == '\n') {
-                Data().doubleClickedRow = hasRow ? row : kEveryIndex;
+                ChooseByReturn(row);
                 return 0;
             }
             if (key.character == ' ' && !gTyped.IsGoingOn()) {
@@ -268,7 +289,7 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     if (!Navigate(key.virtualKey, &row)) return 0;
     MoveFocus(row);
     if (!SelectsSeveral()) return Select({row});
-    if (extends) return SelectRange(std::max(lastSelRow, 0), row, false);
+    if (extends) return SelectRange(RangeStart(), row, false);
     if (adds) return 0;
     lastSelRow = row;
     return Select({row});

@@ -193,16 +193,7 @@ BasicCell* TableControl::GetCellInfo(int32_t row, int32_t col) {
     static TableControlCell& cell = *new TableControlCell;
     static std::string header;
     const CellIndex index = FromGrid({row, col});
-    const CellLook look = Cells().looks.At(index);
-    cell.index = {row, col};
-    cell.height = look.height;
-    cell.width = look.width;
-    cell.font = look.font;
-    cell.textColor = look.textColor;
-    cell.backColor = look.backColor;
-    cell.textMode = look.textMode | 0x2;
-    cell.bottomLine = {tableFlags & kNoRowLines ? 0 : index.row < 0 ? 2 : 1, borderColor};
-    cell.rightLine = {tableFlags & kNoColumnLines ? 0 : index.col < 0 ? 2 : 1, borderColor};
+    FillPlainCell(cell, index);
     cell.selectionColor = selectionColor;
     cell.marking = MarkingOf(index);
     if (index.row < 0 || index.col < 0) {
@@ -307,7 +298,7 @@ TableControl::Block TableControl::Selected() const {
     range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
     return out;
 }
-static std::string TextOfCells(const TableControl& table, int32_t row, int32_t col, int32_t rows, int32_t cols) {
+static std::string TextOfCells(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols) {
     std::string out;
     for (int32_t r = row; r < row + rows; r++) {
         for (int32_t c = col; c < col + cols; c++) (out += c > col ? "\t" : "") += table.CellText({r, c});
@@ -319,6 +310,9 @@ static MgErr PutOnClipboard(const std::string& text) {
     AutoDSHandle<LStrHandle> copy;
     const MgErr err = QXDataPtr{GetStringTDR(), copy.Var()}.SetString(text);
     return err ? err : TSetClipboard(copy.Get());
+}
+MgErr CopyCellsAsText(const BaseTable& table) {
+    return PutOnClipboard(TextOfCells(table, 0, 0, table.DataSize(true), table.DataSize(false)));
 }
 std::string TableControl::SelectedText() const {
     const Block block = Selected();

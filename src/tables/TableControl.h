@@ -53,3 +53,5 @@ private:
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);  // with their headers and looks
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
 };
+
+MgErr CopyCellsAsText(const BaseTable& table);  // to the clipboard

@@ -17,6 +17,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
+#include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
@@ -383,6 +384,29 @@ uint32_t Tree::StoreSelection(const std::vector<int32_t>& rows) {
         if (first < 0) first = item;
         if (!(treeFlags & kOnlySiblings) || Items().AreSiblings(first, item)) tags.push_back(Items().At(item).tag);
     }
+    return StoreTags(tags);
+}
+// In the order in which they were selected; what lies in closed items stays selected.
+uint32_t Tree::StoreSeenSelection(const std::vector<int32_t>& rows) {
+    const std::vector<int32_t> before = SelectedRows();
+    const auto has = [](const std::vector<int32_t>& all, int32_t row) {
+        return std::binary_search(all.begin(), all.end(), row);
+    };
+    std::vector<std::string> tags = SelectedTags();
+    std::erase_if(tags, [&](const std::string& tag) {
+        const int32_t item = Items().Find(tag);
+        return Items().IsShown(item) && !has(rows, Items().RowOf(item));
+    });
+    int32_t first = before.empty() ? -1 : Items().ItemInRow(before[0]);
+    for (const int32_t row : rows) {
+        const int32_t item = Items().ItemInRow(row);
+        if (has(before, row) || !Items().Has(item)) continue;
+        if (first < 0) first = item;
+        if (!(treeFlags & kOnlySiblings) || Items().AreSiblings(first, item)) tags.push_back(Items().At(item).tag);
+    }
+    return StoreTags(tags);
+}
+uint32_t Tree::StoreTags(const std::vector<std::string>& tags) {
     if (tags == SelectedTags()) return 0;
     QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
     if (!value.data || BkUpDSObject(heap, this, 0)) return kReplyFailed;
@@ -529,9 +553,10 @@ uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return BaseListbox::Doit(at, action, record);
     if (const uint32_t reply = OpenItem(item, opens)) return reply | kReplyTrackOn;
     if (key.virtualKey == vkAscii) return kReplyTrackOn;
-    const int32_t next = opens ? Items().HasShownChild(item) ? item + 1 : -1 : Items().ParentOf(item);
-    if (next < 0) return kReplyTrackOn;
-    focusRow = lastSelRow = Items().RowOf(next);
+    const int32_t row = Items().RowOf(item);
+    const int32_t next = opens ? Items().HasShownChild(item) ? row + 1 : -1 : Items().RowOf(Items().ParentOf(item));
+    if (next < 0 || !PartIsOperable(this)) return kReplyTrackOn;
+    focusRow = lastSelRow = next;
     ScrollToCell({focusRow, 0}, true);
     oUpdate(this, 0);
     return Select({focusRow}) | kReplyTrackOn;

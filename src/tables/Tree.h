@@ -66,6 +66,7 @@ public:
     bool IsItemSelectable(int32_t item) const;
     std::vector<int32_t> SelectedRows() const override;
     uint32_t StoreSelection(const std::vector<int32_t>& rows) override;
+    uint32_t StoreSeenSelection(const std::vector<int32_t>& rows) override;
     std::vector<std::string> SelectedTags() const;
 
     // Programs are asked first, and told afterwards. 0: nothing is in it, or it is so already.
@@ -111,6 +112,7 @@ private:
     DropTarget TargetOf(DragPlace place) const;  // item -1: nowhere
     uint32_t MoveDragged(const std::vector<std::string>& tags, DropTarget target);
     uint32_t CopyDragged(const Tree& source, int32_t item, DropTarget target);
+    uint32_t StoreTags(const std::vector<std::string>& tags);
     uint32_t SelectItems(const std::vector<std::string>& tags);
     bool ShowsLines() const { return treeFlags & (kLines | kUsualLines); }
     bool IsChildOnly(int32_t item) const;

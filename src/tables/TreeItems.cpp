@@ -52,6 +52,12 @@ const std::vector<int32_t>& TreeItems::Rows() const {
     }
     return m_rows;
 }
+void TreeItems::RowsChange(int32_t from) {
+    if (from >= m_inRows) return;
+    m_rows.erase(std::lower_bound(m_rows.begin(), m_rows.end(), from), m_rows.end());
+    m_inRows = m_rows.empty() ? 0 : m_rows.back() + 1;
+    if (m_inRows) m_closed = At(m_rows.back()).flags & TreeItem::kClosed ? At(m_rows.back()).level : INT32_MAX;
+}
 int32_t TreeItems::ItemInRow(int32_t row) const {
     if (row < 0) return row;
     const std::vector<int32_t>& rows = Rows();
@@ -69,18 +75,28 @@ bool TreeItems::IsShown(int32_t item) const {
 
 // Tags.
 
-void TreeItems::ItemsMoved() {
-    m_inRows = 0;
+void TreeItems::ItemsMoved(int32_t from) {
+    RowsChange(from);
     m_placesAreGood = false;
+}
+void TreeItems::PlacesMove(int32_t by) {
+    constexpr int32_t kMost = 256;
+    if (by > kMost || (m_moved += by) > kMost) m_placesAreGood = false;
 }
 int32_t TreeItems::Find(const std::string& tag) const {
     if (!m_placesAreGood) {
         m_places.clear();
-        for (int32_t i = 0; i < Count(); i++) m_places.try_emplace(At(i).tag, i);
+        m_hasTwins = false;
+        for (int32_t i = 0; i < Count(); i++)
+            if (!At(i).tag.empty()) m_hasTwins |= !m_places.try_emplace(At(i).tag, i).second;
         m_placesAreGood = true;
+        m_moved = 0;
     }
     const auto found = tag.empty() ? m_places.end() : m_places.find(tag);
-    return found == m_places.end() ? -1 : found->second;
+    if (found == m_places.end()) return -1;
+    for (int32_t i = std::max(found->second - m_moved, 0); i < Count(); i++)
+        if (At(i).tag == tag) return i;
+    return -1;
 }
 
 static std::string Trimmed(const std::string& text) {
@@ -105,12 +121,14 @@ void TreeItems::SetTag(int32_t item, std::string tag, bool exactly) {
         }
     }
     if (own == tag) return;
-    if (m_placesAreGood) {  // adding many items doesn't begin anew each time
-        const auto place = m_places.find(own);
-        if (own.empty())
-            m_places.try_emplace(tag, item);
-        else if (place != m_places.end() && place->second == item)
-            m_placesAreGood = false;
+    if (!own.empty() && m_hasTwins) m_placesAreGood = false;
+    if (m_placesAreGood) {  // changing many items doesn't begin anew each time
+        m_places.erase(own);
+        if (!tag.empty()) {
+            const auto [place, isNew] = m_places.try_emplace(tag, item);
+            place->second = std::min(place->second, item);
+            m_hasTwins |= !isNew;
+        }
     }
     if (!own.empty()) m_nextNumbers.clear();
     own = std::move(tag);
@@ -127,23 +145,26 @@ void TreeItems::SetLevel(int32_t item, int32_t level) {
     RowsChange(item);
 }
 void TreeItems::Insert(int32_t at, int32_t count) {
-    const bool isAtEnd = at >= Count();
+    if (at < Count()) PlacesMove(count);
     RowsChange(at);
     m_items.insert(m_items.begin() + std::clamp(at, 0, Count()), size_t(count), {});
-    if (!isAtEnd) m_placesAreGood = false;
 }
 void TreeItems::Remove(int32_t at, int32_t count) {
     at = std::clamp(at, 0, Count());
-    m_items.erase(m_items.begin() + at, m_items.begin() + std::min(at + count, Count()));
+    const int32_t end = at + std::clamp(count, 0, Count() - at);
+    if (m_hasTwins) m_placesAreGood = false;
+    PlacesMove(end - at);
+    for (int32_t i = at; m_placesAreGood && i < end; i++) m_places.erase(At(i).tag);
+    RowsChange(at);
+    m_items.erase(m_items.begin() + at, m_items.begin() + end);
     m_nextNumbers.clear();
-    ItemsMoved();
 }
 void TreeItems::Reorder(int32_t first, const std::vector<int32_t>& order) {
     std::vector<TreeItem> moved;
     moved.reserve(order.size());
     for (const int32_t item : order) moved.push_back(std::move(m_items[size_t(item)]));
     std::move(moved.begin(), moved.end(), m_items.begin() + first);
-    ItemsMoved();
+    ItemsMoved(first);
 }
 
 // As they are saved.
@@ -181,6 +202,6 @@ SaveLoadErr TreeItems::Load(LoadFormat& reader, int32_t texts) {
         most = item.level + 1;
     }
     m_nextNumbers.clear();
-    ItemsMoved();
+    ItemsMoved(0);
     return kSLDone;
 }

@@ -57,10 +57,9 @@ public:
 
 private:
     const std::vector<int32_t>& Rows() const;
-    void ItemsMoved();
-    void RowsChange(int32_t from) {
-        if (from < m_inRows) m_inRows = 0;
-    }
+    void ItemsMoved(int32_t from);
+    void PlacesMove(int32_t by);
+    void RowsChange(int32_t from);  // those before it stay
 
     std::vector<TreeItem> m_items;
     // What would take a walk through all items each time.
@@ -68,6 +67,8 @@ private:
     mutable int32_t m_inRows = 0;         // the items that they tell of
     mutable int32_t m_closed = 0;         // the level of the last one whose content isn't shown
     mutable bool m_placesAreGood = false;
-    mutable std::unordered_map<std::string, int32_t> m_places;  // of tags
-    std::unordered_map<std::string, int32_t> m_nextNumbers;     // behind tags that were wanted again
+    mutable std::unordered_map<std::string, int32_t> m_places;  // of tags, or at most m_moved from there
+    mutable int32_t m_moved = 0;
+    mutable bool m_hasTwins = false;                         // with the same tag
+    std::unordered_map<std::string, int32_t> m_nextNumbers;  // behind tags that were wanted again
 };

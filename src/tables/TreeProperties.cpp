@@ -12,6 +12,7 @@
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
 
 enum TreeErr : MgErr {
     kBadPosition = 1088,
@@ -292,7 +293,8 @@ uint32_t Tree::AddMany(const QXDataPtr& items, QXDataPtr tags, MethodCall& call)
         if (numbers.size() > 2) record.position = numbers[0];
         return record;
     };
-    if (!items.data || !items.type.IsArray()) return call.Fail(kErrBadArg);
+    if (!items.data || !items.type.IsArray() || !GetEltTDRFromContainer(items.type).IsCluster())
+        return call.Fail(kErrBadArg);
     std::vector<int32_t> levels;  // as they will be
     for (int32_t i = 0; i < Items().Count(); i++) levels.push_back(Items().At(i).level);
     std::vector<Record> records;
@@ -305,9 +307,13 @@ uint32_t Tree::AddMany(const QXDataPtr& items, QXDataPtr tags, MethodCall& call)
         levels[size_t(record.position)] = record.item.level;
         records.push_back(std::move(record));
     }
-    for (int64_t deepest = 0; const int32_t level : levels) {
-        if (level < 0 || level > deepest) return call.Fail(kBadPosition);
-        deepest = int64_t{level} + 1;
+    for (size_t i = 0; i < levels.size(); i++) {
+        const auto isAsBefore = [&](size_t item) {
+            return Items().Has(int32_t(item)) && levels[item] == Items().At(int32_t(item)).level;
+        };
+        const int64_t deepest = i ? int64_t{levels[i - 1]} + 1 : 0;
+        const bool wasSo = i && isAsBefore(i) && isAsBefore(i - 1);  // programs may have changed single levels
+        if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kBadPosition);
     }
     std::vector<std::string> given;
     for (const Record& record : records) {
@@ -411,7 +417,7 @@ uint32_t Tree::Method(MethodCall& call) {
         }
         case kAppend: {
             const int32_t level = number(4, 0), last = its.Count() - 1;
-            const int32_t deeper = last < 0 ? level : level - its.At(last).level;
+            const int64_t deeper = last < 0 ? level : int64_t{level} - its.At(last).level;
             if (level < 0 || deeper > (last >= 0)) return call.Fail(kBadPosition);
             if (last >= 0 && deeper == 1 && IsChildOnly(last)) return call.Fail(kHasNoChildren);
             InsertItem(last + 1, {texts(1), text(3), level, 0, number(5, false) != 0});

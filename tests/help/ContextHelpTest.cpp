@@ -51,6 +51,12 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
         WGetRect(help, &after);
         return !DEqualRect(&before, &after);
     })) << "it takes the size of its text";
+    Describe("Stops it");
+    RefreshContextHelp(boolean);
+    WGetRect(help, &before);
+    EXPECT_LT(before.bottom, after.bottom) << "there is less to say now";
+    Describe(std::string(400, 'x'));
+    RefreshContextHelp(boolean);
     Rect covered, moved, both;
     WGetContentRect(help, &covered);
     const WindHandle dialog = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &covered, 0, 1, 0, 0);

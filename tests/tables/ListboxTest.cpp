@@ -110,6 +110,23 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     EXPECT_EQ("y", listbox->CellText({3, 0}));
     EXPECT_EQ("x", listbox->CellText({2, 0}));
     EXPECT_TRUE(listbox->SetCellText({1 << 23, 1 << 20}, "far away") & kReplyFailed);
+    ClickRow(0);
+    ClickRow(0);
+    listbox->ReplaceItems({});
+    EXPECT_FALSE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }, 700)) << "it has gone";
+}
+
+TEST_F(ListboxThreadTest, KeysWorkWhateverProgramsDo) {
+    Make(false, std::vector<std::string>(30, "item"));
+    ClickRow(0);
+    Key(XK_Page_Down);
+    EXPECT_EQ(Rows{5}, Selected()) << "the first one that couldn't be seen";
+    *static_cast<int32_t*>(listbox->owner->DataPtr(listbox, 0)) = INT32_MAX;  // there is no such item
+    listbox->focusRow = -1;
+    TheListStyle() = ListStyle::kPlain;
+    Key(XK_Down);
+    TheListStyle() = ListStyle::kUsual;
+    EXPECT_EQ(Rows{0}, Selected());
 }
 
 // The application may be told to let its lists behave in another way.

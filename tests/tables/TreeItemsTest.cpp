@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <random>
+
 namespace {
 
 TreeItems Make(const std::vector<int32_t>& levels) {
@@ -58,6 +61,42 @@ TEST(TreeItems, TagsStayUnique) {
     items.Remove(0, 1);
     EXPECT_EQ(-1, items.Find("Alpha"));
     EXPECT_EQ(0, items.Find("Gamma"));
+}
+
+// What is remembered of them agrees with a walk through all items.
+TEST(TreeItems, AreFoundWhileOthersComeAndGo) {
+    std::mt19937 random(7);
+    const auto pick = [&](int32_t count) { return int32_t(random() % unsigned(std::max(count, 1))); };
+    const auto letter = [&] { return std::string(1, char('a' + pick(26))); };
+    TreeItems items;
+    for (int32_t step = 0; step < 3000; step++) {
+        const int32_t count = items.Count(), at = pick(count + 1), more = pick(50) ? 1 : 300;
+        const bool mayHaveTwins = step > 1500;
+        if (pick(2)) {
+            items.Insert(at, more);
+            for (int32_t i = at; i < at + more; i++) items.SetTag(i, letter(), mayHaveTwins);
+        } else if (at < count) {
+            items.SetTag(at, letter(), mayHaveTwins);
+            items.SetFlags(at, uint32_t(pick(16)));
+            items.SetLevel(at, pick(4));
+            items.Remove(pick(count), pick(4));
+        }
+        std::vector<int32_t> rows;
+        std::map<std::string, int32_t> places;
+        for (int32_t i = 0, closed = INT32_MAX; i < items.Count(); i++) {
+            places.try_emplace(items.At(i).tag, i);
+            if (items.At(i).level > closed) continue;
+            const uint32_t flags = items.At(i).flags;
+            closed = flags & (TreeItem::kClosed | TreeItem::kHidden) ? items.At(i).level : INT32_MAX;
+            if (!(flags & TreeItem::kHidden)) rows.push_back(i);
+        }
+        ASSERT_EQ(int32_t(rows.size()), items.RowCount());
+        for (size_t row = 0; row < rows.size(); row += 7) ASSERT_EQ(rows[row], items.ItemInRow(int32_t(row)));
+        for (int32_t i = 0; i < 5 && items.Count(); i++) {
+            const std::string& tag = items.At(pick(items.Count())).tag;
+            ASSERT_EQ(places[tag], items.Find(tag)) << step;
+        }
+    }
 }
 
 TEST(TreeItems, AreReordered) {

@@ -131,6 +131,22 @@ TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
     EXPECT_EQ("", TagsAndLevels(other));
 }
 
+TEST_F(TreeThreadTest, WhatIsInClosedItemsStaysSelected) {
+    const OpenTable types;
+    Tree* const several = AddTree(panel, {10, 152, 95, 198}, MakeArrayTD(1, GetStringTDR()));
+    several->listboxFlags |= BaseListbox::kSeveral;
+    Open();
+    several->Select({4});
+    several->Toggle(2);
+    several->SetOpen(0, false);
+    several->Toggle(2);
+    EXPECT_EQ((std::vector<std::string>{"corn", "apple", "ear"}), several->SelectedTags()) << "in their order";
+    several->Toggle(1);
+    EXPECT_EQ((std::vector<std::string>{"apple", "ear"}), several->SelectedTags());
+    several->Select({0});
+    EXPECT_EQ((std::vector<std::string>{"fruit"}), several->SelectedTags());
+}
+
 TEST_F(TreeThreadTest, ProgramsAddManyItemsAtOnce) {
     const OpenTable types;
     const TDImpPtr texts = MakeArrayTD(1, GetStringTDR());

@@ -1,0 +1,91 @@
+#include "tables/DigitalTable.h"
+
+#include "heapobjs/PropCall.h"
+#include "tables/TableOnPanel.h"
+#include "tdcore/TDMeasureData.h"
+#include "typedesc/Table.h"
+
+namespace {
+
+class DigitalTableThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        types = std::make_unique<OpenTable>();
+        const Rect outer = {10, 10, 95, 190};
+        table = AddControl<DigitalTable>(panel, kDigitalTableClass, MakeDigitalTableTD(), outer);
+        AddTableParts(table, outer, false);
+        table->objFlags |= BaseTable::kShowsColumnHeaders | BaseTable::kShowsRowHeaders;
+    }
+    void TearDown() override {
+        vi.reset();
+        types.reset();
+        TextOnPanelTest::TearDown();
+    }
+    QXDataPtr Value() const { return {ObjGetTDR(table), table->owner->DataPtr(table, 0)}; }
+    void Fill(std::vector<uint32_t> times, const std::vector<std::vector<uint8_t>>& rows) const {
+        QXDataPtr first = Value().Element(0), states = Value().Element(1);
+        ASSERT_EQ(0, first.SetArraySize(int32_t(times.size())));
+        for (size_t i = 0; i < times.size(); i++) first.Element(int32_t(i)).SetInt32(int32_t(times[i]));
+        const auto lines = int32_t(rows[0].size());
+        ASSERT_EQ(0, states.SetArraySize2D(int32_t(rows.size()), lines));
+        for (int32_t i = 0; i < lines * int32_t(rows.size()); i++)
+            states.Element(i).SetInt32(rows[size_t(i / lines)][size_t(i % lines)]);
+    }
+    std::string Shown() const {  // a line for each row
+        std::string out;
+        for (int32_t row = 0; row < table->DataSize(true); row++) {
+            out += table->CellText({row, kHeaderIndex}) + ":";
+            for (int32_t col = 0; col < table->DataSize(false); col++) out += " " + table->CellText({row, col});
+            out += "\n";
+        }
+        return out;
+    }
+    void Use(int32_t format) const {
+        PropEntry entry;
+        entry.flags = 0;
+        entry.id = 0x7494C009;
+        entry.type = GetInt32TDR();
+        entry.data = &format;
+        PropCall call;
+        call.prop = &entry;
+        table->Property(call);
+        EXPECT_EQ(0, call.error);
+    }
+    DigitalTable* table = nullptr;
+
+private:
+    std::unique_ptr<OpenTable> types;
+};
+
+TEST_F(DigitalTableThreadTest, LinesFormDigits) {
+    Fill({10}, {{1, 1, 1, 0, 1, 0}, {2, 2, 3, 4, 3, 3}});
+    Open();
+    EXPECT_EQ("10: 1 1 1 0 1 0\n11: Z Z L H L L\n", Shown()) << "times go on";
+    table->tableFlags |= DigitalTable::kFirstLineIsRight;
+    EXPECT_EQ("10: 0 1 0 1 1 1\n11: L L H L Z Z\n", Shown());
+    Use(DigitalTable::kHex);
+    EXPECT_EQ("10: 3 A\n11: Z ?\n", Shown());
+    EXPECT_EQ("0", table->CellText({kHeaderIndex, 1}));
+    Use(DigitalTable::kDecimal);
+    EXPECT_EQ("10: 58\n11: ?\n", Shown());
+}
+
+TEST_F(DigitalTableThreadTest, TypingChangesStatesAndAddsRows) {
+    Fill({10}, {{1, 1, 1, 0}, {3, 4, 3, 3}});
+    Open();
+    Use(DigitalTable::kHex);
+    table->EditCell({1, 0});
+    Type("a");
+    Key(XK_KP_Enter);
+    Use(DigitalTable::kBinary);
+    EXPECT_EQ("10: 1 1 1 0\n11: H L H L\n", Shown()) << "what is compared stays so";
+    EXPECT_TRUE(table->StoreCellText({1, kHeaderIndex}, "10") & kReplyFailed) << "not before the one above";
+    EXPECT_TRUE(table->StoreCellText({0, 0}, "7") & kReplyFailed);
+    EXPECT_TRUE(table->StoreCellText({9, 0}, "1") & kReplyFailed);
+    EXPECT_FALSE(table->StoreCellText({1, kHeaderIndex}, "20") & kReplyFailed);
+    EXPECT_FALSE(table->StoreCellText({2, 4}, "x") & kReplyFailed);
+    EXPECT_EQ("10: 1 1 1 0 0\n20: H L H L 0\n21: 0 0 0 0 X\n", Shown());
+}
+
+}  // namespace
