@@ -392,6 +392,8 @@ void DestroyEventQueue(uint32_t id, bool isAborted) {
     {
         const std::unique_lock lock(oracle.mutex);
         if (id < oracle.ofPanels.size()) oracle.ofPanels[id] = nullptr;
+        if (isAborted && id < oracle.queues.size())
+            EventQueues::Reader(oracle.queues[id]) = {};  // whose program may be gone when somebody looks
         for (auto one = oracle.registrations.begin(); one != oracle.registrations.end();) {
             std::erase_if(one->second, [&](EventRegistrant& registrant) {
                 if (registrant.queue != id) return false;

@@ -143,7 +143,7 @@ MgErr EventNodeRTInit(DSHeader* program, const EventNodeInfo* info, uint32_t* qu
         NoteEventNode(*queue, program, info);
         err = RegisterCases(program, **info->cases, *queue);
         if (err)
-            DestroyEventQueue(std::exchange(*queue, 0u));
+            DestroyEventQueue(std::exchange(*queue, 0u), true);
         else
             RTSetCleanupProc(EndWithProgram, ArgumentOf(*queue), kCleanOnIdle);
         return err;
