@@ -59,6 +59,15 @@ void Unregister(EventOracle& oracle, uint32_t queue, const EventKind& kind, std:
     oracle.registrations.erase(found);
 }
 
+void Register(EventOracle& oracle, const EventRegistration& change) {
+    std::vector<EventRegistrant>& registrants = oracle.registrations[change.kind];
+    const auto isThisQueue = [&](const EventRegistrant& one) { return one.queue == change.queue; };
+    if (std::find_if(registrants.begin(), registrants.end(), isThisQueue) != registrants.end()) return;
+    const uint64_t ref = change.kind.source == kSourceInterface ? change.ref : change.kind.ref;
+    registrants.push_back({change.queue, ref, change.locksPanel, change.callback});
+    if (registrants.size() == 1) CountKind(change.kind, 1);
+}
+
 // Events of the application are for those who know the same application; ref is that of who raises the event.
 bool Receives(const EventRegistrant& registrant, const EventD& event, uint64_t ref) {
     constexpr uint32_t kAppClose = 0x4000001A, kAppCloseQuestion = 0x80000004;
@@ -382,6 +391,9 @@ void DestroyEventQueue(uint32_t id, bool isAborted) {
     std::vector<EventRegistrant> gone;  // callbacks go without the lock
     {
         const std::unique_lock lock(oracle.mutex);
+        if (id < oracle.ofPanels.size()) oracle.ofPanels[id] = nullptr;
+        if (isAborted && id < oracle.queues.size())
+            EventQueues::Reader(oracle.queues[id]) = {};  // whose program may be gone when somebody looks
         for (auto one = oracle.registrations.begin(); one != oracle.registrations.end();) {
             std::erase_if(one->second, [&](EventRegistrant& registrant) {
                 if (registrant.queue != id) return false;
@@ -414,17 +426,53 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
     std::vector<EventRegistrant> gone;
     const std::unique_lock lock(oracle.mutex);
     for (const EventRegistration& change : changes) {
-        if (!change.on) {
+        if (change.on)
+            Register(oracle, change);
+        else
             Unregister(oracle, change.queue, change.kind, &gone);
-            continue;
-        }
-        std::vector<EventRegistrant>& registrants = oracle.registrations[change.kind];
-        const auto isThisQueue = [&](const EventRegistrant& one) { return one.queue == change.queue; };
-        if (std::find_if(registrants.begin(), registrants.end(), isThisQueue) != registrants.end()) continue;
-        const uint64_t ref = change.kind.source == kSourceInterface ? change.ref : change.kind.ref;
-        registrants.push_back({change.queue, ref, change.locksPanel, change.callback});
-        if (registrants.size() == 1) CountKind(change.kind, 1);
     }
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+// The panel may come or go on the UI thread meanwhile. Whoever takes the lock last sees what the other has done.
+static void RegisterForPanel(const std::shared_ptr<const EventsOfPanel>& its, bool starts) {
+    EventOracle& oracle = TheEventOracle();
+    const RegistrationNews news;
+    for (;;) {
+        const ObjectHeap* const panel = its->vi->GetFPHeap();
+        std::vector<EventRegistration> changes;
+        if (panel) changes = its->events;
+        for (EventRegistration& change : changes) {
+            change.kind.heap = panel;
+            change.ref = RefOfPanelObject(its->vi, change.kind.uid);
+        }
+        const std::unique_lock lock(oracle.mutex);
+        if (its->vi->GetFPHeap() != panel) continue;
+        if (oracle.ofPanels.size() < oracle.queues.size()) oracle.ofPanels.resize(oracle.queues.size());
+        if (its->queue >= oracle.ofPanels.size()) return;  // the engine ends
+        if (starts) oracle.ofPanels[its->queue] = its;
+        if (oracle.ofPanels[its->queue] != its) return;  // it has ended
+        for (const EventRegistration& change : changes) Register(oracle, change);
+        return;
+    }
+}
+MgErr StartEventsOfPanel(EventsOfPanel its) try {
+    RegisterForPanel(std::make_shared<const EventsOfPanel>(std::move(its)), true);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+MgErr RegisterLoadedPanel(const VirtualInstrument* vi) try {
+    EventOracle& oracle = TheEventOracle();
+    std::vector<std::shared_ptr<const EventsOfPanel>> waiting;
+    {
+        const std::shared_lock lock(oracle.mutex);
+        std::copy_if(oracle.ofPanels.begin(), oracle.ofPanels.end(), std::back_inserter(waiting),
+                     [vi](const std::shared_ptr<const EventsOfPanel>& one) { return one && one->vi == vi; });
+    }
+    for (const std::shared_ptr<const EventsOfPanel>& one : waiting) RegisterForPanel(one, false);
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
@@ -526,6 +574,7 @@ void DisposeEventQueues() {
         gone.push_back(std::move(one.second));
     }
     oracle.registrations.clear();
+    oracle.ofPanels.clear();
     oracle.queues.clear();
     oracle.queues.emplace_back();
 }

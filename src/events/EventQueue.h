@@ -24,6 +24,7 @@
 
 struct DSHeader;
 struct QE;
+class VirtualInstrument;
 
 constexpr uint32_t kTimeoutEvent = 0x40000001, kUserEventCode = 1000;
 constexpr uint32_t kIsQuestion = 0x80000000;                                                // bit of EventD::type
@@ -221,6 +222,8 @@ inline bool IsEventRegistered(const EventSource& source, uint32_t type) {
 std::vector<EventRegistration> EventRegistrationsOfPanel(const ObjectHeap* panel);
 void WatchEventRegistrations(bool on);
 void UnregisterVI(const ObjectHeap* panel);  // which goes: nobody waits for its events any more
+// Its panel has come into memory: event structures that run already wait for its events from now on. For the UI thread.
+MgErr RegisterLoadedPanel(const VirtualInstrument* vi);
 
 // Whether somebody got it: a queue or a callback. Callbacks run meanwhile, on this thread. A question goes to the first
 // who has registered and hasn't been asked yet.

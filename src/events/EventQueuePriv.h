@@ -20,16 +20,24 @@ struct HashEventKind {
         return hash ^ hash >> 32 ^ kind.flags;
     }
 };
+// What an event structure handles of its own panel. It is registered for while that is in memory.
+struct EventsOfPanel {
+    uint32_t queue;
+    VirtualInstrument* vi;
+    std::vector<EventRegistration> events;  // without what changes with the panel: its heap, and the references
+};
 struct EventOracle {
     // Taken before that of a queue, and shared by those who only look.
     std::shared_mutex mutex;
     std::deque<EventQueue> queues;  // none moves
     std::unordered_map<EventKind, std::vector<EventRegistrant>, HashEventKind> registrations;
+    std::vector<std::shared_ptr<const EventsOfPanel>> ofPanels;  // by queue; null for those that have none
     std::atomic<uint32_t> sequence{0};
 
     EventOracle() { queues.emplace_back(); }  // nobody gets 0
 };
 EventOracle& TheEventOracle();
+MgErr StartEventsOfPanel(EventsOfPanel its);  // until the queue ends
 
 // What needs to see into queues.
 class EventQueues {

@@ -105,24 +105,20 @@ void TraceEvent(DSHeader* program, uint32_t kind, const EventD* event) {
 
 }  // namespace
 
-// A panel that has been unloaded has no events.
 static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uint32_t queue) try {
     constexpr uint32_t kForRegistrations = 1, kLocksPanel = 1;
-    VirtualInstrument* const vi = program ? program->vi : nullptr;
-    ObjectHeap* const panel = vi ? vi->GetFPHeap() : nullptr;
-    std::vector<EventRegistration> changes;
+    EventsOfPanel ofPanel{queue, program ? program->vi : nullptr, {}};
+    std::vector<EventRegistration> ofApplication;
     for (int32_t i = 0; i < cases.count; i++) {
         const EventCase& one = cases.cases[i];
         if (one.type == kTimeoutEvent || one.referenceKind == kForRegistrations) continue;
         if (one.source != kSourceInterface) continue;
-        const bool isOfApplication = one.flags & kOfApplication;
-        if (!isOfApplication && !panel) continue;
-        const uint32_t uid = UIDOf(one);
-        const EventSource source{isOfApplication ? nullptr : panel, uid, one.flags};
-        const uint32_t ref = isOfApplication ? 0 : RefOfPanelObject(vi, uid);
-        changes.push_back({queue, InterfaceEvent(source, one.type), true, ref, (one.options & kLocksPanel) != 0});
+        const EventKind kind = InterfaceEvent({nullptr, UIDOf(one), one.flags}, one.type);
+        (one.flags & kOfApplication ? ofApplication : ofPanel.events)
+            .push_back({queue, kind, true, 0, (one.options & kLocksPanel) != 0});
     }
-    return ChangeEventRegistrations(changes);
+    const MgErr err = ofApplication.empty() ? MgErr{kErrNone} : ChangeEventRegistrations(ofApplication);
+    return err || !ofPanel.vi || ofPanel.events.empty() ? err : StartEventsOfPanel(std::move(ofPanel));
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
@@ -147,7 +143,7 @@ MgErr EventNodeRTInit(DSHeader* program, const EventNodeInfo* info, uint32_t* qu
         NoteEventNode(*queue, program, info);
         err = RegisterCases(program, **info->cases, *queue);
         if (err)
-            DestroyEventQueue(std::exchange(*queue, 0u));
+            DestroyEventQueue(std::exchange(*queue, 0u), true);
         else
             RTSetCleanupProc(EndWithProgram, ArgumentOf(*queue), kCleanOnIdle);
         return err;

@@ -11,6 +11,7 @@
 
 #include "QXManager/Fonts.h"
 #include "controls/Cluster.h"
+#include "events/EventQueue.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
@@ -109,6 +110,13 @@ static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
     oMessage(root, kFontsHaveChanged, message);
 }
 
+// Those that run already and wait for events of the panel.
+static MgErr TellPrograms(VirtualInstrument& vi) {
+    const MgErr err = RegisterLoadedPanel(&vi);
+    if (err) vi.SetFPHeap(nullptr);
+    return err;
+}
+
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (vi.GetFPHeap()) return kErrNone;
     const uint32_t version = vi.Settings().savedVersion;
@@ -139,7 +147,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     FitTextsToFonts(file, heap);
     if (const MgErr failed = TryMgErr([&] { return LoadPanelLinks(vi, file, id); }))
         DbgMsg(kDWarn) << "Not all that the panel of " << vi.Identity() << " refers to is known: " << failed;
-    return kErrNone;
+    return TellPrograms(vi);
 }
 
 static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
@@ -151,14 +159,15 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     if (MgErr err = clone.SetFPHeap(copy)) return err;
     BindPanelLinks(clone);
     const OHExtension* const extension = HeapExtension(copy);
-    if (!ObjIsKindOf(extension->root, kFrontPanelClass)) return kErrNone;
-    const ObjList* const controllers = static_cast<const StdCluster*>(extension->root)->ddoList;
+    const ObjList* const controllers = ObjIsKindOf(extension->root, kFrontPanelClass)
+                                           ? static_cast<const StdCluster*>(extension->root)->ddoList
+                                           : nullptr;
     for (int32_t i = 0; controllers && i < controllers->count; i++) {
         BasicObject* const controller = controllers->At(i);
         if (!ObjIsKindOf(controller, kFPDCOClass)) continue;
         if (MgErr err = static_cast<FPDCO*>(controller)->ShareData()) return err;
     }
-    return kErrNone;
+    return TellPrograms(clone);
 }
 
 MgErr LoadPanelHeap(VirtualInstrument& vi) {

@@ -16,6 +16,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
     if (heap && !extension) return kErrBadArg;
     KeptObject host;  // of a panel in a subpanel, which shows nothing then
+    const ObjectHeap* const before = m_panelHeap;
     if (m_panelHeap && m_panelHeap != heap) {
         host = KeptObject(HeapGetHost(m_panelHeap));
         UnlinkPanel(*this);
@@ -26,7 +27,8 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
         flags3 &= ~(vi3InTransaction | vi3AbortTransaction);  // what was going on there ends with it
         flags7 &= ~(vi7ObjOperation | vi7SuppressTransactions);
     }
-    m_panelHeap = heap;
+    __atomic_store_n(&m_panelHeap, heap, __ATOMIC_RELEASE);
+    if (before && before != heap) UnregisterVI(before);  // programs that have started meanwhile still found it
     if (BasicObject* const subPanel = host.Get()) oUpdate(subPanel, 0);
     if (!heap || extension->vi == this) return kErrNone;
     extension->vi = this;

@@ -87,7 +87,8 @@ public:
     uint32_t GetCloneNumber() const { return m_cloneNumber; }     // 0 but for clones
     CloneNumbers& GetCloneNumbers();                              // of a master; throws when memory runs out
 
-    ObjectHeap* GetFPHeap() const { return m_panelHeap; }     // its panel; null while that is not loaded
+    // Its panel; null while that is not loaded. Any thread may ask, but only the UI thread looks into it.
+    ObjectHeap* GetFPHeap() const { return __atomic_load_n(&m_panelHeap, __ATOMIC_ACQUIRE); }
     FPDCODataInterface& FPData() const { return *m_fpData; }  // the panel's values, whether or not it is loaded
     // These two are defined with the objects of panels, in panel.
     MgErr SetFPHeap(ObjectHeap* heap);  // the VI's from now on, in the place of another one

@@ -62,6 +62,13 @@ public:
         if (which >= 0) Done();
         return which;
     }
+    // As compiled code does: also what has no case is done with.
+    int32_t HandleNext() {
+        m_record.event = nullptr;
+        const int32_t which = Take();
+        if (m_record.event) Done();
+        return which;
+    }
     template <class Record>
     Record& Event() {
         return static_cast<Record&>(*m_record.event);
