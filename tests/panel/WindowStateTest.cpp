@@ -287,6 +287,7 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
                     open.ref->owner->VIAttrVector(*open.ref, request);
             }
         };
+        constexpr uint32_t kMakeProject = 2101;  // which would stay
         constexpr uint32_t kClosePanel = 1061, kCloseByProperty = 534, kWindowState = 608;
         for (const TDImpPtr& type : types) {
             for (uint32_t id = 1000; id < 1204; id++)
@@ -295,7 +296,8 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
                 for (const bool writes : {false, true})
                     if (!writes || (id != kCloseByProperty && id != kWindowState)) ask(id, type, false, writes);
             for (uint32_t id = 0; id < kLastOfApplications; id++) ask(id, type, false, false);
-            for (uint32_t id = kOfApplications; id < 2480; id++) ask(id, type, true, false);
+            for (uint32_t id = kOfApplications; id < 2480; id++)
+                if (id != kMakeProject) ask(id, type, true, false);
             WindowsFixture::Pump();
         }
         VIRefRelease(open.ref->refnum);
