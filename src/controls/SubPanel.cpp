@@ -26,9 +26,12 @@
 #include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
+#include "server/MethodParameters.h"
 #include "server/ObjectProperties.h"
 #include "server/References.h"
+#include "vi/Above.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -306,7 +309,8 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     BasicObject* const root = panel ? HeapExtension(panel)->root : nullptr;
     const Rect content = ContentRect();
     const bool isInside = root && at && at.Peek() && !ObjIsHidden(this, true) && !HeapTakesAllInput(heap) &&
-                          !ObjOrOwnerIsGreyed(this, true) && DPtInRect(PackPoint(tool.where), &content);
+                          !ObjOrOwnerIsGreyed(this, true) && DPtInRect(PackPoint(tool.where), &content) &&
+                          !IsControlledElsewhere(HeapGetVI(panel));
     if (!isInside) return DDO::Mouse(tool, at, record);
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     const DoitStep into = at.Next();
@@ -418,13 +422,24 @@ uint32_t StdSubPanel::Property(PropCall& call) {
     }
 }
 
+static constexpr MgErr kOwnerIsIdle = 1319;
+
+bool StdSubPanel::IsOfIdleVI() const {
+    const VirtualInstrument* const own = HeapGetVI(heap);
+    return own && !(own->GetExecState() & kRunStates);
+}
+MgErr StdSubPanel::InsertFromElsewhere(const MethodRequest& request) {
+    if (IsOfIdleVI()) return kOwnerIsIdle;
+    const MethodParameters given(request);
+    const PanelElsewhere panel{given.Text(1), given.Text(3), given.Number(2, PanelElsewhere::kUsualPort)};
+    return FPRequestRemotePanel(panel, true, request.pending, this);
+}
 uint32_t StdSubPanel::Method(MethodCall& call) {
-    constexpr uint32_t kInsert = 0x72583C00, kRemove = 0x72583C01, kOfEditor = 0x72583C02, kInsertByName = 0x72583C03;
-    constexpr MgErr kOwnerIsIdle = 1319, kNotHere = 1012, kHasNoValue = 1086;
+    constexpr uint32_t kInsert = 0x72583C00, kRemove = 0x72583C01, kOfEditor = 0x72583C02;
+    constexpr MgErr kNotHere = 1012, kHasNoValue = 1086;
     switch (call.id) {
         case kInsert: {
-            const VirtualInstrument* const own = HeapGetVI(heap);
-            if (own && !(own->GetExecState() & kRunStates)) return call.Fail(kOwnerIsIdle);
+            if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
             if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
             const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
             VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
@@ -436,8 +451,6 @@ uint32_t StdSubPanel::Method(MethodCall& call) {
             return kReplyRedrawn;
         case kOfEditor:
             return call.Fail(kNotHere);
-        case kInsertByName:
-            return call.Fail(kErrNotServed);
         case 0x06331C00:
         case 0x06331C02:
             return call.Fail(kHasNoValue);

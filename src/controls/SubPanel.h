@@ -3,6 +3,8 @@
 #pragma once
 #include "heapobjs/DDO.h"
 
+struct MethodRequest;
+
 class StdSubPanel : public DDO {
 public:
     enum Flags : uint32_t {
@@ -43,6 +45,8 @@ public:
     // ownClone: of a clone that only this one shows, whatever the VI's own panel does.
     MgErr Insert(VirtualInstrument& vi, bool ownClone = false);
     void Remove();
+    MgErr InsertFromElsewhere(const MethodRequest& request);  // the panel of a program on another machine
+    bool IsOfIdleVI() const;                                  // which can't have anything in its subpanels
 
 protected:
     Rect ContentRect() const;

@@ -10,6 +10,7 @@
 #include <map>
 
 #include "linker/LinkIdentity.h"
+#include "panel/KeptObjects.h"
 #include "protocols/Connection.h"
 #include "protocols/NetLoad.h"
 #include "protocols/PanelQueue.h"
@@ -136,6 +137,7 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     std::string name;
     uint32_t viKey = 0;
     VirtualInstrument* vi = nullptr;  // what has been made of it; forgotten before it goes
+    KeptObject subPanel;              // that is to show it; none: a window does
     std::vector<Held<AsyncRef>> waiting;
 };
 class FPClientConnection final : public FPConnection {

@@ -1,12 +1,17 @@
 #include "protocols/ViewedPanels.h"
 
+#include <netinet/in.h>
+
 #include <algorithm>
 #include <cstring>
 
 #include "QXManager/Alerts.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
+#include "controls/SubPanel.h"
 #include "data/DataManager.h"
+#include "debugger/ErrorTools.h"
+#include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
@@ -23,8 +28,11 @@
 #include "protocols/PanelService.h"
 #include "protocols/ViewedEvents.h"
 #include "saveload/VIFromMemory.h"
+#include "server/WebServer.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -34,9 +42,14 @@ namespace {
 enum ViewerErr : MgErr {
     kErrNotLoaded = 1011,
     kErrKindNotShown = 1035,
+    kErrIsInWindow = 1144,
+    kErrIsInSubPanel = 1145,
+    kErrSubPanelHasGone = 1307,
+    kErrSubPanelIsIdle = 1319,
     kErrNoConnection = 1337,
     kErrForbiddenThere = 1343,
     kErrNoPanelsThere = 1346,
+    kErrIsOwnServer = 1347,
     kErrNotShown = 1356,
 };
 
@@ -155,7 +168,13 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
         vi->SetExecState(kVIIsIdle);
-        ClosePanelLater(*vi, true);
+        BasicObject* const host = vi->GetFPHeap() ? HeapGetHost(vi->GetFPHeap()) : nullptr;
+        if (host)
+            static_cast<StdSubPanel*>(host)->Remove();  // and the VI goes, as the next ones
+        else if (IsPanelOpen(*vi))
+            ClosePanelLater(*vi, true);
+        else
+            PostCloseVI(*vi);
     }
     Tell(*its, err);
 }
@@ -200,6 +219,13 @@ LinkIdentity NewIdentity(uint64_t context) {
     }
 }
 
+MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
+    if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrNotLoaded};
+    auto* const subPanel = static_cast<StdSubPanel*>(record.subPanel.Get());
+    if (!subPanel) return kErrSubPanelHasGone;
+    return subPanel->IsOfIdleVI() ? MgErr{kErrSubPanelIsIdle} : subPanel->Insert(vi);
+}
+
 MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image) {
     std::vector<FPBlock> blocks;
     const auto size = static_cast<size_t>(DSGetHandleSize(image.Get()));
@@ -231,7 +257,7 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
     uint8_t title[256];
     SetVITitle(*vi, StdStringToPStr(info.name, title));
     ShowValues(*vi, blocks[3]);
-    if (!OpenFrontPanel(vi, true)) return kErrNotLoaded;
+    if ((err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;
 }
@@ -462,13 +488,24 @@ void ForgetViewedPanel(VirtualInstrument& vi) {
     }
 }
 
+static bool IsOwnWebServer(const NCAddr& address) {
+    if (!WebServerIsEnabled() || address.port != GetInUseWebServerPort()) return false;
+    NCAddressList** own = nullptr;
+    bool isOwn = address.ip == INADDR_LOOPBACK;
+    if (!isOwn && !NCStrToIPArray(nullptr, nullptr, &own))
+        isOwn = std::count((*own)->ip, (*own)->ip + (*own)->cnt, address.ip) != 0;
+    DSDisposeHandle(reinterpret_cast<UHandle>(own));
+    return isOwn;
+}
+
 MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
-                        AsyncRef* requester) {
+                        AsyncRef* requester, StdSubPanel* subPanel) {
     if (server.empty()) return kNCBadAddress;
     if (viName.empty() || viName.size() > 255) return kErrBadArg;
     uint8_t text[256];
     NCAddr address = {};
     if (const MgErr err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address)) return err;
+    if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
     Held<FPClientConnection> connection;
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
         if (NCAddrEqual(&one->peer, &address)) connection = one;
@@ -482,6 +519,7 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
     }
     FPClientVIRec* record = FindByName(*connection, viName);
     if (record && record->state == FPClientVIRec::kOpen) {
+        if (subPanel) return subPanel->Insert(*record->vi);
         OpenFrontPanel(record->vi, true);
         return kErrNone;
     }
@@ -489,6 +527,9 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
         connection->shown.push_back(std::make_unique<FPClientVIRec>());
         record = connection->shown.back().get();
         record->name = viName;
+        record->subPanel = KeptObject(subPanel);
+    } else if (subPanel ? !record->subPanel.Is(subPanel) : record->subPanel.Uid() != 0) {
+        return record->subPanel.Uid() ? kErrIsInSubPanel : kErrIsInWindow;  // as soon as it is here
     }
     record->takesControl |= takesControl;
     if (requester) record->waiting.emplace_back(requester);
@@ -496,6 +537,28 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
     if (connection->IsGreeted()) connection->RequestVIs();
     return kNCInProgress;
 }
+namespace {
+
+class FPNewClientAsyncRef final : public MethAsyncRef {
+public:
+    FPNewClientAsyncRef() : MethAsyncRef(nullptr) {}
+    const char* GetClassName() const override { return "FPNewClientAsyncRef"; }
+};
+
+}  // namespace
+
+MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, AsyncRef** pending, StdSubPanel* subPanel) {
+    if (!panel.IsValid()) return kErrBadArg;
+    const auto made = Held<FPNewClientAsyncRef>::Adopt(new (std::nothrow) FPNewClientAsyncRef);
+    if (!made) return kErrNoMemory;
+    const MgErr err = FPOpenRemotePanel(panel.vi, panel.server, static_cast<uint16_t>(panel.port), takesControl,
+                                        pending ? made.get() : nullptr, subPanel);
+    if (err != kNCInProgress || !pending) return err == kNCInProgress ? MgErr{kErrNone} : err;
+    made->AddRef();
+    *pending = made.get();
+    return err;
+}
+
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;

@@ -1,17 +1,29 @@
-// Panels of programs that run on other machines, in windows here. The other machine sends the VI, which is loaded
-// without its code, and then what changes on its panel; who has control of it sends back what he does there. On the UI
-// thread.
+// Panels of programs that run on other machines, in windows and subpanels here. The other machine sends the VI, which
+// is loaded without its code, and then what changes on its panel; who has control of it sends back what he does there.
+// On the UI thread.
 #pragma once
 #include <string>
 
 #include "mgcore/MgTypes.h"
 
 class AsyncRef;
+class StdSubPanel;
 class VirtualInstrument;
 
-// Through the web server of that machine. 55: it goes on, and the requester, who may be null, hears how it ends.
+// Through the web server of that machine. 55: it goes on, and the requester, who may be null, hears how it ends. 1347:
+// it is that of this application. Without a subpanel it gets a window.
 MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
-                        AsyncRef* requester);
+                        AsyncRef* requester, StdSubPanel* subPanel = nullptr);
+struct PanelElsewhere {  // as programs name it
+    bool IsValid() const { return !vi.empty() && !server.empty() && port > 0 && port <= UINT16_MAX; }
+    static constexpr int32_t kUsualPort = 8000;
+    std::string vi, server;
+    int32_t port;
+};
+// For them: pending takes the request when it goes on. It may be null; nobody hears of the end then, and this answers
+// 0.
+MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, AsyncRef** pending,
+                           StdSubPanel* subPanel = nullptr);
 // These answer 1356 when no such panel is shown here.
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);

@@ -101,11 +101,6 @@ MgErr GetPanelLoad(const AppCall& call) {
 
 namespace {
 
-class FPNewClientAsyncRef final : public MethAsyncRef {
-public:
-    FPNewClientAsyncRef() : MethAsyncRef(nullptr) {}
-    const char* GetClassName() const override { return "FPNewClientAsyncRef"; }
-};
 class WebServerConfAsyncRef final : public MethAsyncRef {
 public:
     explicit WebServerConfAsyncRef(AppRefCore* itsOwner) : MethAsyncRef(itsOwner) {}
@@ -114,40 +109,20 @@ public:
 
 }  // namespace
 
-namespace {
-
-struct PanelElsewhere {  // the VI, the server and its port, as these methods take them
-    explicit PanelElsewhere(const AppCall& call)
-        : vi(call.given.Text(1)), server(call.given.Text(2)), port(call.given.Number(3, kUsualPort)) {}
-    bool IsValid() const { return !vi.empty() && !server.empty() && port > 0 && port <= UINT16_MAX; }
-    static constexpr int32_t kUsualPort = 8000;
-    const std::string vi, server;
-    const int32_t port;
-};
-
-}  // namespace
-
+static PanelElsewhere PanelOf(const AppCall& call) {
+    return {call.given.Text(1), call.given.Text(2), call.given.Number(3, PanelElsewhere::kUsualPort)};
+}
 MgErr OpenRemotePanel(const AppCall& call) {
-    const PanelElsewhere panel(call);
-    if (!panel.IsValid()) return kErrBadArg;
-    const auto made = Held<FPNewClientAsyncRef>::Adopt(new (std::nothrow) FPNewClientAsyncRef);
-    if (!made) return kErrNoMemory;
-    const auto port = static_cast<uint16_t>(panel.port);
-    AsyncRef* const requester = call.request.pending ? made.get() : nullptr;
-    const MgErr err = FPOpenRemotePanel(panel.vi, panel.server, port, call.given.Bool(4, true), requester);
-    if (err != kErrInProgress || !requester) return err == kErrInProgress ? MgErr{kErrNone} : err;
-    made->AddRef();
-    *call.request.pending = made.get();
-    return err;
+    return FPRequestRemotePanel(PanelOf(call), call.given.Bool(4, true), call.request.pending);
 }
 MgErr CloseRemotePanel(const AppCall& call) {
-    const PanelElsewhere panel(call);
+    const PanelElsewhere panel = PanelOf(call);
     return panel.IsValid() ? FPCloseRemotePanel(panel.vi, panel.server, static_cast<uint16_t>(panel.port))
                            : MgErr{kErrBadArg};
 }
 MgErr ControlRemotePanel(const AppCall& call) {
     constexpr uint32_t kTakes = 2051;
-    const PanelElsewhere panel(call);
+    const PanelElsewhere panel = PanelOf(call);
     if (!panel.IsValid()) return kErrBadArg;
     return VSFPClientControlRightAction(panel.vi, panel.server, static_cast<uint16_t>(panel.port),
                                         call.request.id == kTakes);

@@ -2,6 +2,7 @@
 // that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
 #include "actions/EventContexts.h"
 #include "context/ContextConfig.h"
+#include "controls/SubPanel.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
@@ -198,6 +199,7 @@ static MgErr DoObjectMethod(BasicObject* object, uint32_t method) {
 }
 
 MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
+    constexpr uint32_t kInsertFromElsewhere = 0x72583C03;  // into a subpanel; it may end later
     if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
         return kErrForbidden;
     BasicObject* object;
@@ -207,6 +209,8 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
     if (request.id == kSetPropertyByIds || request.id == kGetPropertyByIds) return PropertyByIds(*this, ref, request);
     if (request.id >= kFirstOfObjects && request.id <= kLastOfObjects) return DoObjectMethod(object, request.id);
+    if (request.id == kInsertFromElsewhere && ObjIsKindOf(object, kSubPanelClass))
+        return static_cast<StdSubPanel*>(object)->InsertFromElsewhere(request);
     if (IsObjectTagMethod(request.id)) return DoObjectTagMethod(*ref.GetVI(), ObjUID(object->heap, object), request);
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel

@@ -3,7 +3,9 @@
 #include "protocols/ViewedPanels.h"
 
 #include "XServer.h"
+#include "actions/PanelClick.h"
 #include "context/ContextService.h"
+#include "controls/SubPanel.h"
 #include "data/PanelBytes.h"
 #include "editor/Above.h"
 #include "editor/MenuPrimitives.h"
@@ -23,6 +25,8 @@
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/VIDisposal.h"
+#include "vi/VIFactory.h"
 #include "windows/WindowManager.h"
 
 namespace {
@@ -84,35 +88,43 @@ protected:
         return true;
     }
 
-    void Show() {  // with control of it
+    template <class Ask>
+    void Connect(Ask ask) {  // the panel is asked for as soon as the line stands
         int ends[2];
         ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
         uint32_t sockets[2] = {};
         for (int i = 0; i < 2; i++) ASSERT_EQ(0, NCAcceptConn(new QXSocket(ends[i]), &sockets[i]));
         NCAddr peer = {};
         peer.ip = INADDR_LOOPBACK;
+        peer.port = PanelElsewhere::kUsualPort;
         const Held<FPServerConnection> server =
             FPServerConnection::Make(GetFPProtocolGlobals(), peer, "viewer", sockets[0]);
         server->ReadOn();
         MgErr err = kErrNone;
         viewer = FPClientConnection::Make(GetFPProtocolGlobals(), peer, "server", &err);
         ASSERT_EQ(0, err);
-        viewer->shown.push_back(std::make_unique<FPClientVIRec>());
-        FPClientVIRec& record = *viewer->shown.back();
-        record.name = "loop.vi";
-        record.takesControl = true;
-        const auto requester = Held<Requester>::Adopt(new Requester);
-        record.waiting.emplace_back(requester.get());
+        ask();
         viewer->Connected(sockets[1]);
-        ASSERT_TRUE(PumpFor([&] { return requester->result >= 0; }));
-        ASSERT_EQ(0, requester->result);
+    }
+    void FindShown() {
         EXPECT_TRUE(PumpFor([&] { return IsControlledElsewhere(program); }));
-        ASSERT_TRUE(record.vi);
-        shown = record.vi;
+        ASSERT_EQ(1u, viewer->shown.size());
+        shown = viewer->shown[0]->vi;
+        ASSERT_TRUE(shown);
         EXPECT_NE(program, shown);
         own = FindRemoteFPObserver(*shown, *viewer);
         ASSERT_TRUE(own);
         EXPECT_TRUE(PumpFor([&] { return own->HasControl(); }));
+    }
+    void Show() {  // with control of it
+        const auto requester = Held<Requester>::Adopt(new Requester);
+        ASSERT_NO_FATAL_FAILURE(Connect([&] {
+            const uint16_t port = PanelElsewhere::kUsualPort;
+            EXPECT_EQ(55, FPOpenRemotePanel("loop.vi", "127.0.0.1", port, true, requester.get()));
+        }));
+        ASSERT_TRUE(PumpFor([&] { return requester->result >= 0; }));
+        ASSERT_EQ(0, requester->result);
+        FindShown();
     }
 
     StartTypes types;
@@ -145,6 +157,61 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
     EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
+}
+
+TEST_F(ViewedPanelsThreadTest, SubPanelsOfRunningProgramsShowThem) {
+    const std::unique_ptr<VirtualInstrument> around(CreateVI(kStandardVI, {}, nullptr));
+    SetPurgeability(*around, false);  // this test has it
+    const Rect place = {10, 10, 90, 160};
+    auto* const subPanel = AddToPane<StdSubPanel>(MakeFullPanel(*around)->GetPane(), kSubPanelClass, place);
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, place);
+    ASSERT_TRUE(OpenFrontPanel(around.get(), true));
+
+    QXLocalValue name(GetStringTDR()), server(GetStringTDR());
+    EXPECT_EQ(0, name.SetString("loop.vi"));
+    EXPECT_EQ(0, server.SetString("127.0.0.1"));
+    int32_t port = PanelElsewhere::kUsualPort;
+    PropEntry parameters[4];
+    const QXDataPtr values[] = {name, {GetInt32TDR(), &port}, server};
+    for (int i = 0; i < 3; i++) parameters[i + 1].type = values[i].type, parameters[i + 1].data = values[i].data;
+    AsyncRef* pending = nullptr;
+    const auto insert = [&] {
+        MethodRequest request;
+        request.parameters = parameters;
+        request.count = 4;
+        request.pending = &pending;
+        return subPanel->InsertFromElsewhere(request);
+    };
+    EXPECT_EQ(1319, insert()) << "its program is idle";
+    around->SetExecState(kVIRuns);
+    ASSERT_NO_FATAL_FAILURE(Connect([&] { EXPECT_EQ(55, insert()); }));
+    ASSERT_TRUE(pending);
+    const auto request = Held<AsyncRef>::Adopt(pending);
+    MgErr result = -1;
+    request->userData = &result;
+    request->callback = [](AsyncRef* ended, void* answer) { *static_cast<MgErr*>(answer) = ended->error; };
+    ASSERT_TRUE(PumpFor([&] { return result >= 0; }));
+    ASSERT_EQ(0, result);
+    ASSERT_NO_FATAL_FAILURE(FindShown());
+    EXPECT_EQ(shown, SubPanelGetVI(subPanel));
+    EXPECT_EQ(HeapGetWindow(around->GetFPHeap()), HeapGetWindow(shown->GetFPHeap()));
+    EXPECT_EQ(0, insert()) << "it is there already";
+
+    around->Execution().SetVIIdle();
+    EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); })) << "it went with the program around it";
+    EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
+    EXPECT_TRUE(viewer->shown.empty());
+
+    viewer->Close();
+    const auto isClosed = [] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); };
+    EXPECT_TRUE(PumpFor(isClosed));
+    around->SetExecState(kVIRuns);
+    ASSERT_NO_FATAL_FAILURE(Connect([&] { EXPECT_EQ(55, insert()); }));
+    const auto again = Held<AsyncRef>::Adopt(pending);
+    EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) != nullptr; }));
+    viewer->Close();
+    EXPECT_TRUE(PumpFor([&] { return !SubPanelGetVI(subPanel); })) << "and with the line";
+    EXPECT_TRUE(PumpFor(isClosed));
 }
 
 // Programs hear of what their user does here, may refuse it, and change his panel.
