@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThEvent.h"
@@ -13,7 +14,7 @@ namespace {
 constexpr int32_t kUsualInterval = 55;
 
 ThThread gThread;
-ThEvent gStop;
+ThEvent gStop, gDone;
 ThMutex gHookMutex;
 void (*gHook)();
 std::atomic<uint32_t> gCount{0};
@@ -36,6 +37,7 @@ void* CountdownMain(void* interval) {
         const ThMutexScope lock(gHookMutex);
         if (gHook) gHook();
     }
+    ThEventSignal(gDone);
     return nullptr;
 }
 
@@ -48,6 +50,7 @@ MgErr CDMgrInit() {
     if (interval < 0) interval = kUsualInterval;
     MgErr err = ThMutexCreate(&gHookMutex, "countdownHook");
     if (!err) err = ThEventCreate(&gStop, "countdownStop", 0);
+    if (!err) err = ThEventCreate(&gDone, "countdownDone", 0);
     if (!err)
         err = ThThreadCreate(&gThread, CountdownMain, reinterpret_cast<void*>(intptr_t{interval}), "QX_Countdown");
     if (err) {
@@ -69,13 +72,16 @@ void CDMgrFinish() {
     if (gIgnoresAlarm && !sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_IGN) signal(SIGALRM, SIG_DFL);
     gIgnoresAlarm = false;
     if (gThread) {
+        constexpr int32_t kUsuallyEnough = 100 * kUsualInterval;
         ThEventSignal(gStop);
-        ThThreadDestroy(gThread);
+        if (ThEventWaitWithTimeout(gDone, kUsuallyEnough)) DbgMsg(kDPrintf) << "CDMgrFinish: countdown thread stalled";
+        ThThreadDestroy(gThread);  // waits on: its hook uses what is freed next
     }
     if (gStop) ThEventDestroy(gStop);
+    if (gDone) ThEventDestroy(gDone);
     ThMutexDestroy(gHookMutex);
     gThread = nullptr;
-    gStop = nullptr;
+    gStop = gDone = nullptr;
     gHookMutex = nullptr;
     gHook = nullptr;
     gSecondCounter = nullptr;

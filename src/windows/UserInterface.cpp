@@ -12,8 +12,10 @@
 #include "QXManager/support.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Strings.h"
 #include "windows/Desktop.h"
 #include "windows/Display.h"
 #include "windows/GLContexts.h"
@@ -84,7 +86,9 @@ int HandleXError(Display* display, XErrorEvent* error) {
 
 // The engine's mark on the display, by which other programs and later instances know its windows.
 void MakeTopLevel() {
-    gWM.topLevel = WCreateHostWindow({10, 10, 30, 30}, reinterpret_cast<ConstPStr>("\6Qarnix"), 0x2C, nullptr);
+    uint8_t title[256];  // desktops group the windows under it
+    CToPStr(MGApp() && *MGApp()->GetAppName() ? MGApp()->GetAppName() : "Qarnix", title);
+    gWM.topLevel = WCreateHostWindow({10, 10, 30, 30}, title, 0x2C, nullptr);
     SetXProperty(gWM.topLevel, gAtoms.wmClientLeader, XA_WINDOW, &gWM.topLevel, 1);
 }
 

@@ -4,12 +4,14 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/OccurrenceManager.h"
 #include "qxrt/Threads.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
+#include "windows/UITasks.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -278,7 +280,9 @@ bool HasXEvent() {
 }  // namespace
 
 int32_t WEventAvail() {
-    if (CanDeliverQueuedEvent() || TrackerHasEvents()) return 1;
+    OccServiceCurrentThread();  // whose handlers may post events
+    const bool hasWork = HasUITasks() || (MGApp() && MGApp()->HasPendingNetworkWork());
+    if (CanDeliverQueuedEvent() || hasWork || TrackerHasEvents()) return 1;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if ((*at)->visible && (*at)->updateRegion) return 1;
     return HasXEvent();

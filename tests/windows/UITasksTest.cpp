@@ -4,7 +4,9 @@
 #include <string>
 #include <thread>
 
+#include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
+#include "mgcore/Time.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -58,6 +60,25 @@ TEST_F(UITasksThreadTest, WhoPostsTooManyWaits) {
     poster.join();
     RunUITasks(1000);
     EXPECT_EQ(201u, gRan.size());
+}
+
+TEST_F(UITasksThreadTest, ProgramsOfTheUIThreadLetThemRun) {
+    const RunProc untilItRan = [](DSHeader*, QE*, int64_t state) -> int64_t {
+        static const uint32_t start = MilliSecs();
+        constexpr uint32_t kMostMs = 10000;
+        if (gRan.empty() && MilliSecs() - start < kMostMs) return -state;
+        gDone++;
+        return 0;
+    };
+    Program busy({untilItRan}, 1, 0);
+    EnQRunQ(&busy->topQE);
+    std::thread poster([] { PostUITask(Note, nullptr, 'x'); });
+    RunElements(GetCurrentEContext(), false);
+    EXPECT_EQ(0, gDone) << "it lets go before it ends";
+    poster.join();
+    for (int32_t i = 0; i < 100 && !gDone; i++) WMainLoop(false);
+    EXPECT_EQ("x", gRan);
+    EXPECT_EQ(1, gDone);
 }
 
 }  // namespace
