@@ -13,6 +13,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
@@ -97,6 +98,7 @@ void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
 }
 void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
+    ForgetRemoteVIObj(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;

@@ -326,6 +326,8 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
             return one.get() != this && one->isDebugging && one->IsGreeted() && one->GetAppContext() == GetAppContext();
         });
         if (hasOther && !verdict) verdict = kErrDebuggedAlready;
+    }
+    if (isDebugging || isOfHost) {
         AnswerGreeting(verdict);
         return verdict ? Handled::kLater : Handled::kYes;
     }
@@ -412,14 +414,27 @@ Held<FPClientConnection> FPClientConnection::Make(ProtocolGlobals& globals, cons
     }
     return made;
 }
+Held<FPClientConnection> FPClientConnection::MakeForHost(const NCAddr& peer, const std::string& peerName,
+                                                         QXContext& context, MgErr* err) {
+    auto made =
+        Held<FPClientConnection>::Adopt(new (std::nothrow) FPClientConnection(GetFPProtocolGlobals(), peer, peerName));
+    *err = made ? made->Register() : MgErr{kErrNoMemory};
+    if (*err) return {};
+    made->BeginConnecting();
+    made->showsOwnVIs = true;
+    made->m_context = &context;
+    context.AddRef();
+    return made;
+}
 uint64_t FPClientConnection::GetAppContext() const {
     return m_context->GetNumber();
 }
 
-void FPClientConnection::Connected(uint32_t socket) {
+void FPClientConnection::Connected(uint32_t socket, const FPBytes& before) {
     if (const MgErr err = NCSetOption(socket, kNCOptionNoDelay, 1))
         DbgMsg(kDWarnInternal) << "FinishOpen: couldn't set nodelay option; err=" << err;
     Open(socket);
+    if (!before.empty()) SendBytes(before.data(), before.size());
     const auto greeting = std::make_shared<FPGreeting>();
     greeting->engineVersion = greeting->engineVersionAgain = kRunningVersion;
     greeting->protocolVersion = kPanelProtocol;

@@ -100,13 +100,14 @@ public:
                                          uint32_t socket, bool isDebugging = false, uint32_t debugOptions = 0);
     bool IsServingEnd() const override { return true; }
     uint64_t GetAppContext() const override;
-    uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()); }
+    uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()) + isOfHost; }
 
     // So many are posted at once: that they wait is no fault of the viewer.
     void ExpectMessages(size_t count) { m_expected = std::max(m_expected, CountMessages() + count); }
 
     std::string user;        // who sits there, as the viewer says
     bool isAdopted = false;  // from the web server
+    bool isOfHost = false;   // of this real-time target: he has been let in, and may do anything
     std::vector<std::shared_ptr<FPServerVIRecord>> servedVIs;
     FPAsyncRefList requests;
     std::map<uint32_t, LinkIdentity> sentLibraries;  // by the numbers that a debugger knows them by
@@ -144,13 +145,18 @@ class FPClientConnection final : public FPConnection {
 public:
     static Held<FPClientConnection> Make(ProtocolGlobals& globals, const NCAddr& peer, const std::string& peerName,
                                          MgErr* err);
+    // To a real-time target whose programs have VIs in the context: these show their panels.
+    static Held<FPClientConnection> MakeForHost(const NCAddr& peer, const std::string& peerName, QXContext& context,
+                                                MgErr* err);
     bool IsServingEnd() const override { return false; }
     uint64_t GetAppContext() const override;
-    uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()); }
-    void Connected(uint32_t socket);  // which belongs to the connection from now on; greets the other end
+    uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()) + showsOwnVIs; }
+    // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
+    void Connected(uint32_t socket, const FPBytes& before = {});
     void RequestVIs();                // those that have not been, once the other end has greeted
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
+    bool showsOwnVIs = false;
 
 private:
     FPClientConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName);

@@ -173,7 +173,8 @@ MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string
     }
     // By what the VI is called, however the viewer has written it.
     const LinkIdentity& identity = vi->GetMasterVI()->Identity();
-    if (!connection.isDebugging && !VIAccessAllowed(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath()))
+    const bool mayAll = connection.isDebugging || connection.isOfHost;
+    if (!mayAll && !VIAccessAllowed(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath()))
         return Refuse(connection, name, kErrNotAllowed, kFailed);
     return FPServerSendVIToClient(connection, *vi, name, viKey, requestNumber);
 }

@@ -1,0 +1,107 @@
+// The line between a machine that develops programs, the host, and the real-time target that runs them. Both are engines
+// of one version. A message is a header of 25 words and as many bytes as the last of them says:
+//
+//     op code | question | number | VI | flags | error | 3 arguments | bytes that came | 14 arguments | size of the data
+//
+// All are big-endian. A message with a number in its second word answers the question that had that number. VIs are
+// known by the numbers of the objects that mirror them: see protocols/RemoteVI.h.
+//
+// All happens on the UI thread, but any thread may post.
+#pragma once
+#include <deque>
+#include <map>
+
+#include "protocols/Connection.h"
+#include "remote/RemoteObj.h"
+
+class RTConnection;
+
+enum RTOpCode : uint32_t {
+    kOpHello = 1,           // the version; answered by the target's platform and a key
+    kOpPanelLine = 2,       // the key: from now on this line carries panels, see protocols/PanelConnection.h
+    kOpBye = 3,             // both say it
+    kOpPing = 4,            // answered by itself
+    kOpOfferItems = 10,     // files: their paths and digests; answered by a byte for each, 1 for those that are missing
+    kOpItem = 11,           // one of them, by its index
+    kOpOpenVI = 12,         // the path; answered by all VIs that came with it
+    kOpCloseVI = 13,        // which the host doesn't need any more
+    kOpResetAll = 14,       // ends what runs; answered
+    kOpMemoryFigures = 15,  // answered by the kilobytes that are free, and that there are
+    kOpCommand = 16,        // for a VI: see RTCommand
+    kOpSync = 24,
+    kOpSendDebugPrinting = 63,
+    kOpTurnProfileOn = 69,
+    kOpTurnProfileOff = 70,
+    kOpHQXReqProfileData = 71,
+    kOpRequestLog = 82,
+    kOpRequestTagNames = 92,
+    kOpRTransaction = 106,
+    kOpRAsyncMethod = 107,
+    kOpRTxList = 109,
+    // The target's.
+    kOpAnswer = 1102,
+    kOpSyncAck = 1129,
+    kOpRQXRetProfileData = 1196,
+};
+
+using RTBytes = std::vector<uint8_t>;
+struct RTMessage {
+    static constexpr uint32_t kHeaderSize = 100;
+    enum Word { kOpCode, kQuestion, kNumber, kVI, kFlags, kError, kFirst, kSecond, kThird, kReceived, kDataSize = 24 };
+    uint32_t words[25] = {};
+    RTBytes data;
+
+    RTMessage() = default;
+    explicit RTMessage(uint32_t opCode, uint32_t first = 0, uint32_t second = 0) {
+        words[kOpCode] = opCode;
+        words[kFirst] = first;
+        words[kSecond] = second;
+    }
+    uint32_t OpCode() const { return words[kOpCode]; }
+    MgErr Error() const { return static_cast<MgErr>(words[kError]); }
+    static RTMessage ReadHeader(const uint8_t* header);
+    void WriteHeader(uint8_t* header) const;
+};
+
+// Carries what objects and their mirrors get alike.
+class RTRChannel final : public RChannel {
+public:
+    explicit RTRChannel(RTConnection& connection) : m_connection(connection) {}
+    MgErr SendTransaction(const RTransaction& transaction) override;
+    MgErr SendMethod(uint32_t serverRef, const RMethod& method) override;
+
+private:
+    RTConnection& m_connection;
+};
+
+class RTConnection : public Connection {
+public:
+    const uint64_t context;  // whose VIs it is about
+    RTRChannel channel;
+    virtual bool IsTargetSide() const = 0;
+
+    MgErr Post(RTMessage message);  // 66: it closes
+    MgErr Answer(const RTMessage& question, RTMessage answer);
+    // Waits, while other work goes on: 56 when the time is over, 66 when the line closes. The answer's error counts, too.
+    MgErr Ask(RTMessage question, RTMessage* answer, uint32_t mostMs = 20000);
+
+protected:
+    RTConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
+        : Connection(itsPeer, itsPeerName), context(itsContext), channel(*this) {}
+    virtual void CommandAction(const RTMessage& message) = 0;
+    virtual uint32_t MostData(uint32_t opCode) const = 0;  // that such a message may have
+    void CloseSelf(MgErr error) override;
+
+private:
+    uint32_t HeaderSize() const final { return RTMessage::kHeaderSize; }
+    bool TakeHeader(const uint8_t* header, uint32_t* bodySize) final;
+    Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
+    MgErr SayGoodbye() final;
+    MgErr Enqueue(RTMessage message, uint32_t* number);
+    void HandleNext();
+
+    RTMessage m_received;              // the header of what is read
+    std::deque<RTMessage> m_waiting;  // to be handled
+    uint32_t m_lastNumber = 0;
+    std::map<uint32_t, RTMessage*> m_questions;  // that somebody waits for; null once it has been answered
+};
