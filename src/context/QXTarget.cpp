@@ -132,6 +132,9 @@ TargetPlatform QXRTTarget::GetPlatform() const {
     constexpr uint32_t kPharLap = 15, kProcessor = 3;
     return ReadTargetPlatform(GetClassConfiguration().get(), kPharLap, kProcessor);
 }
+std::string QXRTTarget::GetDescription(uint64_t context) const {
+    return DescribeRTTarget(context, GetName());
+}
 MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
     QXContext* const found = QXContext::Find(context);
     const std::shared_ptr<QXContextBinding> binding = found ? found->Parts().binding : nullptr;

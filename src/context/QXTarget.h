@@ -73,7 +73,8 @@ public:
     virtual bool IsRealTime() const { return false; }
     virtual bool AllowsOperations() const { return true; }
     virtual TargetPlatform GetPlatform() const;
-    virtual std::string GetDescription() const { return m_className + " " + m_name; }
+    // context: one of those on it; 0 for none.
+    virtual std::string GetDescription(uint64_t) const { return m_className + " " + m_name; }
 
     // All machines have these.
     FloatLevel MostPreciseFloat() const override { return kFloatExtended; }
@@ -113,7 +114,7 @@ public:
     bool AllowsOperations() const override { return false; }
     std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const override;
     TargetPlatform GetPlatform() const override;
-    std::string GetDescription() const override { return GetName(); }
+    std::string GetDescription(uint64_t context) const override;
 };
 class QXFPTarget final : public QXTarget {
 public:

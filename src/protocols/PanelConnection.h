@@ -153,7 +153,7 @@ public:
     uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()) + showsOwnVIs; }
     // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
     void Connected(uint32_t socket, const FPBytes& before = {});
-    void RequestVIs();                // those that have not been, once the other end has greeted
+    void RequestVIs();  // those that have not been, once the other end has greeted
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;

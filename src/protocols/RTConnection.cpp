@@ -97,15 +97,17 @@ MgErr RTConnection::Ask(RTMessage question, RTMessage* answer, uint32_t mostMs) 
     const Held<RTConnection> held(this);
     uint32_t number = 0;
     if (const MgErr err = Enqueue(std::move(question), &number)) return err;
-    const auto waits = m_questions.emplace(number, answer).first;
-    for (const uint32_t start = MilliSecs(); waits->second && GetState() != kClosing && GetState() != kClosed;) {
+    const auto waits = m_questions.emplace(number, Question{answer, 0}).first;
+    const Question& its = waits->second;
+    const auto isOpen = [this] { return GetState() != kClosing && GetState() != kClosed; };
+    for (const uint32_t start = MilliSecs(); (its.answer || its.comesAfter > m_received) && isOpen();) {
         if (MilliSecs() - start > mostMs) break;
         if (!DoPostedWork()) WaitForWork(kTurnMs);
     }
-    const bool hasAnswer = !waits->second;
+    const bool hasAnswer = !its.answer;
     m_questions.erase(waits);
     if (hasAnswer) return answer->Error();
-    return GetState() == kClosing || GetState() == kClosed ? MgErr{kNCClosed} : MgErr{kNCTimeout};
+    return isOpen() ? MgErr{kNCTimeout} : MgErr{kNCClosed};
 }
 MgErr RTConnection::SayGoodbye() {
     constexpr uint32_t kGoodbyeMs = 5000;
@@ -120,10 +122,10 @@ void RTConnection::CloseSelf(MgErr) {}
 // Receiving.
 
 bool RTConnection::TakeHeader(const uint8_t* header, uint32_t* bodySize) {
-    m_received = RTMessage::ReadHeader(header);
-    *bodySize = m_received.words[RTMessage::kDataSize];
-    if (*bodySize <= MostData(m_received.OpCode())) return true;
-    DbgMsg(kDWarnInternal) << "RTConnection: op code " << m_received.OpCode() << " with " << *bodySize << " bytes from "
+    m_header = RTMessage::ReadHeader(header);
+    *bodySize = m_header.words[RTMessage::kDataSize];
+    if (*bodySize <= MostData(m_header.OpCode())) return true;
+    DbgMsg(kDWarnInternal) << "RTConnection: op code " << m_header.OpCode() << " with " << *bodySize << " bytes from "
                            << peerName.c_str() << " has no place here";
     CloseNow(kErrBadArg);
     return false;
@@ -133,12 +135,14 @@ Connection::Handled RTConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
         CloseNow(err);
         return Handled::kLater;
     }
-    RTMessage message = std::exchange(m_received, RTMessage());
+    RTMessage message = std::exchange(m_header, RTMessage());
     if (const uint32_t size = message.words[RTMessage::kDataSize]) message.data.assign(*body, *body + size);
     body.Reset();
     if (const uint32_t question = message.words[RTMessage::kQuestion]) {
         const auto waits = m_questions.find(question);
-        if (waits != m_questions.end() && waits->second) *std::exchange(waits->second, nullptr) = std::move(message);
+        if (waits == m_questions.end() || !waits->second.answer) return Handled::kYes;
+        *std::exchange(waits->second.answer, nullptr) = std::move(message);
+        waits->second.comesAfter = m_received + m_waiting.size();
         return Handled::kYes;
     }
     // Whoever waits for an answer meanwhile gets it.
@@ -155,6 +159,7 @@ void RTConnection::HandleNext() {
     if (m_waiting.empty()) return;
     const RTMessage message = std::move(m_waiting.front());
     m_waiting.pop_front();
+    m_received++;
     const MgErr err = TryMgErr([&]() -> MgErr {
         switch (message.OpCode()) {
             case kOpBye:

@@ -1,7 +1,8 @@
-// The line between a machine that develops programs, the host, and the real-time target that runs them. Both are engines
-// of one version. A message is a header of 25 words and as many bytes as the last of them says:
+// The line between a machine that develops programs, the host, and the real-time target that runs them. Both are
+// engines of one version. A message is a header of 25 words and as many bytes as the last of them says:
 //
-//     op code | question | number | VI | flags | error | 3 arguments | bytes that came | 14 arguments | size of the data
+//     op code | question | number | VI | flags | error | 3 arguments | bytes that came | 14 arguments | size of the
+//     data
 //
 // All are big-endian. A message with a number in its second word answers the question that had that number. VIs are
 // known by the numbers of the objects that mirror them: see protocols/RemoteVI.h.
@@ -82,7 +83,8 @@ public:
 
     MgErr Post(RTMessage message);  // 66: it closes
     MgErr Answer(const RTMessage& question, RTMessage answer);
-    // Waits, while other work goes on: 56 when the time is over, 66 when the line closes. The answer's error counts, too.
+    // Waits, while other work goes on: 56 when the time is over, 66 when the line closes. The answer's error counts,
+    // too.
     MgErr Ask(RTMessage question, RTMessage* answer, uint32_t mostMs = 20000);
 
 protected:
@@ -100,8 +102,13 @@ private:
     MgErr Enqueue(RTMessage message, uint32_t* number);
     void HandleNext();
 
-    RTMessage m_received;              // the header of what is read
-    std::deque<RTMessage> m_waiting;  // to be handled
+    RTMessage m_header;  // of what is read
+    std::deque<RTMessage> m_waiting;
+    uint64_t m_received = 0;  // messages that have been handled, or are
     uint32_t m_lastNumber = 0;
-    std::map<uint32_t, RTMessage*> m_questions;  // that somebody waits for; null once it has been answered
+    struct Question {
+        RTMessage* answer;    // null once it has come
+        uint64_t comesAfter;  // so many others
+    };
+    std::map<uint32_t, Question> m_questions;  // that somebody waits for
 };

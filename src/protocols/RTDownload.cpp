@@ -7,14 +7,19 @@
 #include <fstream>
 
 #include "archives/ArchiveReading.h"
+#include "context/ContextParts.h"
 #include "context/QXTarget.h"
+#include "heapobjs/OHExtension.h"
 #include "libraries/QXLibrary.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "protocols/RTTargets.h"
 #include "qxrt/FileIO.h"
+#include "vi/BadVI.h"
 #include "vi/VI.h"
 
 namespace {
@@ -95,6 +100,46 @@ MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items) {
         items->push_back(std::move(item));
     }
     return items->empty() ? MgErr{kErrNotFound} : MgErr{kErrNone};
+}
+
+// What may be sent.
+
+enum DownloadText : int32_t { kIsBroken = 1, kLibraryIsBroken = 2, kHasSubPanel = 3 };
+
+static void Report(const LinkObj& item, DownloadText text, std::string* reason) {
+    constexpr int32_t kDownloadTexts = 7001;
+    const LinkIdentity& identity = item.GetIdentity();
+    std::string line = GetAppIndString(kDownloadTexts, text);
+    if (const size_t at = line.find("%s"); at != line.npos) line.replace(at, 2, identity.GetDisplayString());
+    DbgMsg(kDWarn) << line.c_str();
+    const QXContext* const context = QXContext::Find(identity.GetContext());
+    if (reason)
+        *reason = line;
+    else if (context)
+        context->Parts().errors.Add(kErrNone, line);
+}
+static bool HasSubPanel(const VirtualInstrument& vi) {
+    bool found = false;
+    if (vi.GetFPHeap())
+        BroadcastCall(vi.GetFPHeap(), [&](BasicObject* object) { found |= ObjIsKindOf(object, kSubPanelClass); });
+    return found;
+}
+
+bool ValidateItemForDownload(const LinkObj& item, std::string* reason) {
+    const VirtualInstrument* const vi = item.IsKindOf(kAnyVILink) ? item.GetVI() : nullptr;
+    bool isHeld = false;
+    if (vi && !RTTargetHoldsVI(*vi, &isHeld) && isHeld) return true;
+    if (vi && IsVIBad(*vi, kAnyBadReason)) return Report(item, kIsBroken, reason), false;
+    if (item.IsKindOf(kLibraryLink) && item.IsBroken()) return Report(item, kLibraryIsBroken, reason), false;
+    if (vi && HasSubPanel(*vi)) Report(item, kHasSubPanel, nullptr);  // it stays empty there
+    return true;
+}
+bool ValidateDownloadHierarchy(LinkObj& root, std::string* reason) {
+    std::vector<LinkObj*> used;
+    CollectUsed(root, TakeWalkMarks(1), &used);
+    return std::all_of(used.begin(), used.end(), [&](const LinkObj* one) {
+        return one == root.GetRealLinkObj() || ValidateItemForDownload(*one, reason);
+    });
 }
 
 std::vector<uint8_t> WriteOffer(const std::vector<DownloadItem>& items) {

@@ -32,8 +32,8 @@ public:
     DownloadFolder& operator=(const DownloadFolder&) = delete;
     bool Has(const DownloadItem& item) const;
     MgErr Store(const DownloadItem& item, const std::vector<uint8_t>& bytes);  // 1: they aren't what was offered
-    PathRef Locate(const std::string& path) const;                            // not-a-path for what leads elsewhere
-    bool Holds(const VirtualInstrument& vi) const;                            // it came from here
+    PathRef Locate(const std::string& path) const;                             // not-a-path for what leads elsewhere
+    bool Holds(const VirtualInstrument& vi) const;                             // it came from here
 
 private:
     PathRef m_folder;

@@ -3,31 +3,35 @@
 #include <cstring>
 #include <new>
 
+#include "IO/TagTransfer.h"
 #include "context/Above.h"
 #include "context/ContextParts.h"
 #include "context/ExecBehaviors.h"
-#include "context/QXTarget.h"
 #include "context/QXContext.h"
+#include "context/QXTarget.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/Time.h"
-#include "tdcore/QXData.h"
 #include "network/connect.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/RTLines.h"
+#include "protocols/RTLog.h"
 #include "protocols/RTTargets.h"
 #include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
+#include "tdcore/QXData.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
 namespace {
 
-constexpr MgErr kErrNotThere = 1004;
+constexpr MgErr kErrNotThere = 1004, kErrBrokenVI = 1003;
 constexpr int32_t kConnectMs = 10000;
 
 struct Connecting {
@@ -46,8 +50,8 @@ MgErr ConnectTo(const NCAddr& peer, uint32_t* socket) {
         one->hasEnded = true;
         return 0;
     };
-    MgErr err = NCConnectLow(nullptr, &peer, hasConnected, reinterpret_cast<uint64_t>(&its), kConnectMs, socket, 0,
-                             nullptr, 0);
+    MgErr err =
+        NCConnectLow(nullptr, &peer, hasConnected, reinterpret_cast<uint64_t>(&its), kConnectMs, socket, 0, nullptr, 0);
     if (err != kNCInProgress) return err;
     while (!its.hasEnded)
         if (!DoPostedWork()) WaitForWork(kTurnMs);
@@ -80,8 +84,19 @@ public:
         return kErrNone;
     }
 
-    bool CanDownloadApp(VirtualInstrument&) override { return bool(m_link); }
-    MgErr DownloadApp(VirtualInstrument& vi) override { return m_link ? m_link->Download(vi) : MgErr{kNCClosed}; }
+    bool CanDownloadApp(VirtualInstrument& vi, std::string* reason) override {
+        LinkObj* const object = vi.GetMasterVI()->linkObj;
+        return m_link && object && ValidateItemForDownload(*object, reason) &&
+               ValidateDownloadHierarchy(*object, reason);
+    }
+    MgErr DownloadApp(VirtualInstrument& vi) override {
+        const uint64_t context = ContextOfVI(&vi);
+        if (!m_link) return kNCClosed;
+        if (!CanDownloadApp(vi, nullptr)) return kErrBrokenVI;
+        const MgErr err = m_link->Download(vi);
+        if (err) ReportDownloadLogToContext(context);
+        return err;
+    }
     MgErr CheckRunCommand(VirtualInstrument& vi) override {
         if (const MgErr err = DefaultExecBehavior::CheckRunCommand(vi)) return err;
         bool isHeld = false;
@@ -161,6 +176,36 @@ uint32_t GetTargetPlatformCode(uint64_t context) {
     const QXTarget* const target = FindTargetOf(context);
     const uint32_t code = target ? target->GetPlatform().GetCode() : 0;
     return code ? code : GetOwnPlatform().GetCode();
+}
+
+std::string DescribeRTTarget(uint64_t context, const std::string& name) {
+    constexpr int32_t kDownloadTexts = 7001, kMemory = 4;
+    const Held<RTHostConnection> link(GetRTLink(context));
+    RTMessage answer;
+    if (!link || link->Ask(RTMessage(kOpMemoryFigures), &answer)) return name;
+    std::string text = GetAppIndString(kDownloadTexts, kMemory);
+    const std::string values[] = {name, std::to_string(answer.words[RTMessage::kFirst]),
+                                  std::to_string(answer.words[RTMessage::kSecond])};
+    for (const std::string& value : values)
+        if (const size_t at = text.find('%'); at != text.npos) text.replace(at, 2, value);
+    return text;
+}
+MgErr SendDebugPrintingToTarget(uint64_t context, bool on) {
+    const Held<RTHostConnection> link(GetRTLink(context));
+    RTMessage answer;
+    return link ? link->Ask(RTMessage(kOpSendDebugPrinting, on), &answer) : MgErr{kErrNone};
+}
+
+// Of the other machine's instruments: for its host, and for who only looks at its panels.
+MgErr RequestRemoteTagNames(uint64_t context, const TagListFilter& filter) {
+    for (const Held<FPClientConnection>& one : AllFPClientConnections()) {
+        if (one->GetAppContext() != context || !one->IsGreeted()) continue;
+        const std::string bytes = WriteTagListFilter(filter);
+        auto question = std::make_shared<FPData>();
+        question->bytes.assign(bytes.begin(), bytes.end());
+        return one->PostMessage(kFPClientUpdateRemoteTagList, 0, std::move(question));
+    }
+    return kNCNotConnected;
 }
 
 // --- The line

@@ -3,6 +3,7 @@
 #include "mgcore/QXGuid.h"
 #include "protocols/RTConnection.h"
 #include "protocols/RTDownload.h"
+#include "protocols/RTLog.h"
 
 class FPClientConnection;
 
@@ -39,6 +40,7 @@ private:
     DownloadFolder m_folder;
     std::vector<DownloadItem> m_offered;
     MgErr m_downloadError = kErrNone;
+    std::vector<DownloadLogEntry> m_log;
     std::map<std::string, uint32_t> m_opened;  // references that keep them in memory, by their paths
 };
 

@@ -10,12 +10,12 @@
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "context/TargetPlatform.h"
+#include "debugger/ErrorTools.h"
 #include "execsys/DataSpace.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
-#include "tdcore/QXData.h"
 #include "network/connect.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/PanelConnection.h"
@@ -24,8 +24,10 @@
 #include "protocols/RTTargets.h"
 #include "protocols/RemoteVI.h"
 #include "qxrt/References.h"
+#include "qxrt/Time.h"
 #include "server/AccessLists.h"
 #include "server/References.h"
+#include "tdcore/QXData.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
@@ -170,8 +172,8 @@ Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context
     RTMessage answer(kOpAnswer, GetOwnPlatform().GetCode());
     std::memcpy(&answer.words[10], &made->m_key, sizeof made->m_key);
     const MgErr verdict = greeting.words[RTMessage::kFirst] != kRunningVersion ? kErrOtherEngine
-                          : hasHost                                           ? kErrHasHost
-                                                                              : MgErr{kErrNone};
+                          : hasHost                                            ? kErrHasHost
+                                                                               : MgErr{kErrNone};
     answer.words[RTMessage::kError] = static_cast<uint32_t>(verdict);
     made->Answer(greeting, std::move(answer));
     if (verdict) {
@@ -222,19 +224,24 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
     const AutoPath path(m_folder.Locate(name));
     const Held<AppRefCore> application = ApplicationOf(context);
     if (!err && (!path || !application)) err = kErrNotFound;
+    OpenRequest request;
     if (!err && !m_opened.count(name)) {
-        OpenRequest request;
         request.open = kOpenTrusted | kOpenNoDialogsAtAll | kOpenNoProgress | kOpenAnyKind;
         err = application->OpenVIRefByPath(path, request);
         if (!err) m_opened[name] = request.ref->refnum;
     }
     answer.words[RTMessage::kError] = static_cast<uint32_t>(err);
-    if (err) return answer;
+    if (err) {
+        m_log.push_back({DownloadLogKind::kError, err, TimeInSecs(), request.errorText});
+        return answer;
+    }
     constexpr size_t kRoom = 1024;
     HandleOutputBuf buffer(kRoom);
     BinDataWriter out(&buffer, GetSwappingEndianizer());
     for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();) {
         if (!m_folder.Holds(*vi) || vi->IsClone()) continue;
+        if (!vi->GetExecState())
+            m_log.push_back({DownloadLogKind::kWarning, kErrNone, TimeInSecs(), GetVIDisplayName(vi) + " is broken"});
         RemoteVIObj& object = EnsureRemoteVIObj(*vi, true);
         object.AddObserver(&channel);
         out.Write(object.GetSelfRef());
@@ -296,6 +303,19 @@ void RTEmbConnection::CommandAction(const RTMessage& message) {
             answer.words[RTMessage::kError] = static_cast<uint32_t>(
                 Command(FindVIOfRemoteObj(message.words[RTMessage::kVI], context), message.words[RTMessage::kFirst]));
             break;
+        case kOpRequestLog:
+            answer.data = WriteDownloadLog(std::exchange(m_log, {}));
+            break;
+        case kOpSendDebugPrinting:
+            gDebugSwitches.debugging = message.words[RTMessage::kFirst] != 0;
+            break;
+        case kOpMemoryFigures: {
+            uint64_t total = 0, available = 0;
+            answer.words[RTMessage::kError] = static_cast<uint32_t>(GetLinuxMemoryInfo(&total, &available));
+            answer.words[RTMessage::kFirst] = static_cast<uint32_t>(available / 1024);
+            answer.words[RTMessage::kSecond] = static_cast<uint32_t>(total / 1024);
+            break;
+        }
         default:
             DbgMsg(kDWarnInternal) << "RTTarget: unknown op code " << message.OpCode();
             answer.words[RTMessage::kError] = kErrNotSupported;

@@ -32,5 +32,4 @@ uint32_t GetTargetPlatformCode(uint64_t context);  // of the code that programs 
 // What speaks against sending it: 0 for nothing. The reason may be null: then the errors of the context get it.
 bool ValidateItemForDownload(const LinkObj& item, std::string* reason);
 bool ValidateDownloadHierarchy(LinkObj& root, std::string* reason);  // what it uses, but not itself
-// "name 12345K free of 67890K"; 64: the context isn't on line.
-MgErr RTDescribeTarget(uint64_t context, std::string* text);
+MgErr SendDebugPrintingToTarget(uint64_t context, bool on);          // nothing happens off line

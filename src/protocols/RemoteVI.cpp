@@ -147,7 +147,8 @@ Objects& All() {
 void TellState(RemoteVIObj& object, uint32_t old) {
     DSHeader* const program = ProgramOf(*object.vi);
     const uint32_t isBusy = program && program->isBusy, standsStill = program && IsSuspended(program);
-    object.Tell(kSetVIExecStatePrivate, kSetVIExecStateRTxID, {object.vi->GetExecState(), old, 1, 1, isBusy, standsStill});
+    object.Tell(kSetVIExecStatePrivate, kSetVIExecStateRTxID,
+                {object.vi->GetExecState(), old, 1, 1, isBusy, standsStill});
 }
 
 // While it runs: those who mirror it close what was left open for the run.
@@ -174,8 +175,8 @@ public:
         if (!object || !object->IsServer()) return;
         if (news.kind == kVIExecStateIsFreeRun)
             return object->Tell(kSetVIFreeRunPrivate, kGenericTxID, {news.numbers[0]});
-        const bool begins = news.kind == kVIExecStateIsChanged && news.vi->GetExecState() & kVIRuns &&
-                            !(news.numbers[0] & kVIRuns);
+        const bool begins =
+            news.kind == kVIExecStateIsChanged && news.vi->GetExecState() & kVIRuns && !(news.numbers[0] & kVIRuns);
         if (begins) {
             SetCleanupProcForVI(news.vi, HasEnded, news.vi, kCleanOnIdle);
             SetCleanupProcForVI(news.vi, WasReset, news.vi, kCleanOnReset);
@@ -187,7 +188,8 @@ private:
     static void Later(uint64_t vi, uint64_t kind, uint64_t first, uint64_t second) {
         auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
         if (!IsValidVI(its)) return;
-        StateListener().HandleEvent(VINotificationEvent(NotificationKind(kind), its, uint32_t(first), uint32_t(second)));
+        StateListener().HandleEvent(
+            VINotificationEvent(NotificationKind(kind), its, uint32_t(first), uint32_t(second)));
     }
 };
 void Listen(bool on) {
@@ -220,7 +222,8 @@ void RemoteVIObj::CommitTransaction(const RTransaction& transaction) {
 }
 void RemoteVIObj::Tell(VIMethodId id, uint32_t kind, std::initializer_list<uint32_t> numbers) {
     if (CountObservers() < 2) return;
-    VIMethod method(*std::find_if(std::begin(kRows), std::end(kRows), [id](const Row& row) { return row.id == id; }), 0);
+    VIMethod method(*std::find_if(std::begin(kRows), std::end(kRows), [id](const Row& row) { return row.id == id; }),
+                    0);
     std::copy(numbers.begin(), numbers.end(), method.numbers);
     builder.AddMethod(method, kind);
     builder.EndTransaction();

@@ -1,6 +1,6 @@
-// VIs that run on one machine and are in memory on another one, too: a real-time target and its host. The target has the
-// object that the other one mirrors. What it tells travels as methods; what the host wants of it are questions, since
-// he has to know whether they could be done: see RTCommand.
+// VIs that run on one machine and are in memory on another one, too: a real-time target and its host. The target has
+// the object that the other one mirrors. What it tells travels as methods; what the host wants of it are questions,
+// since he has to know whether they could be done: see RTCommand.
 //
 //     target   the VI runs, ends, is reserved by callers ── methods ──► the host's VI looks the same, and what programs
 //              there have left open for its run is closed
@@ -38,8 +38,8 @@ public:
     TxBuilder builder;
 };
 
-RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);                       // null for none
-RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);            // with the VI's life
-VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);      // null for others
-void ForgetRemoteVIObj(const VirtualInstrument& vi);                             // nobody mirrors it any more
-std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);          // which closes; those that it was for
+RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);                   // null for none
+RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // with the VI's life
+VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null for others
+void ForgetRemoteVIObj(const VirtualInstrument& vi);                         // nobody mirrors it any more
+std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);      // which closes; those that it was for

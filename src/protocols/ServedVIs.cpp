@@ -191,7 +191,8 @@ MgErr FPServerSendVIToClient(FPServerConnection& connection, VirtualInstrument& 
                              uint32_t viKey, uint32_t requestNumber) {
     if (!viKey && !connection.isDebugging && !MayBeServed(vi))
         return Refuse(connection, name, kErrKindNotServed, kFailed);
-    if (!connection.isDebugging && !(vi.windowKind & 15)) return Refuse(connection, name, kErrShowsNoPanel, kNoPanel);
+    if (!connection.isDebugging && !connection.isOfHost && !(vi.windowKind & 15))
+        return Refuse(connection, name, kErrShowsNoPanel, kNoPanel);
     ServedVI served;
     if (viKey)
         served = FindServedVI(connection, viKey);

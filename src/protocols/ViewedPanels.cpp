@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "IO/TagTransfer.h"
 #include "QXManager/Alerts.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
@@ -482,13 +483,21 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             if (FPClientVIRec* const record = FindByName(*this, message.As<FPName>().name);
                 record && record->state == FPClientVIRec::kRequested) {
                 Remove(*this, *record, message.error ? message.error : MgErr{kErrNotLoaded});
-                if (shown.empty()) Close();
+                if (!NumInstruments()) Close();
             }
             break;
         case kFPServerOneButtonAlert:
         case kFPServerTwoButtonAlert:
             ShowAlert(*this, message);
             break;
+        case kFPServerUpdateRemoteTagListAck: {
+            const FPBytes& bytes = message.As<FPData>().bytes;
+            constexpr size_t kChanged = 4;  // big-endian
+            if (bytes.size() >= kChanged)
+                StoreRemoteTagList(&bytes[kChanged], bytes.data() + bytes.size(), RemoteTargetName(GetAppContext()),
+                                   bytes[kChanged - 1]);
+            break;
+        }
         default:
             if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) Follow(*this, *record, message);
             break;

@@ -4,6 +4,7 @@
 
 #include <poll.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 
 #include "XServer.h"
@@ -45,15 +46,13 @@ int64_t Counts(DSHeader* program, QE* element, int64_t state) {
 struct SecondProcess {
     SecondProcess() {
         EXPECT_EQ(0, pipe(toParent));
-        EXPECT_EQ(0, pipe(toChild));
         pid = fork();
+        if (!pid) prctl(PR_SET_PDEATHSIG, SIGKILL);
         close(pid ? toParent[1] : toParent[0]);
-        close(pid ? toChild[0] : toChild[1]);
     }
     ~SecondProcess() {
         Kill();
         close(toParent[0]);
-        close(toChild[1]);
     }
     void Kill() {
         if (pid <= 0) return;
@@ -61,7 +60,7 @@ struct SecondProcess {
         waitpid(pid, nullptr, 0);
         pid = -1;
     }
-    int toParent[2], toChild[2];
+    int toParent[2];
     pid_t pid;
 };
 
@@ -90,9 +89,7 @@ protected:
     [[noreturn]] void BeTarget() {
         const MgErr err = StartRTTarget(QXContextGetDefault(), 0, &port);
         if (err || write(toParent[1], &port, sizeof port) < 0) _exit(1);
-        pollfd parent = {toChild[0], POLLIN, 0};
-        while (!poll(&parent, 1, 0)) PumpOnce();
-        _exit(0);
+        _exit(RunMainLoop());  // until it is killed
     }
     static void PumpOnce() {
         PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
@@ -116,6 +113,7 @@ protected:
     uint32_t BindingState() const { return target->Parts().binding->GetState(); }
     void KillTarget() { Kill(); }
 
+    StartTypes types;
     uint16_t port = 0;
     QXContext* target = nullptr;
 };
@@ -123,6 +121,7 @@ protected:
 TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
     ASSERT_NO_FATAL_FAILURE(GoOnline());
     EXPECT_TRUE(GetRTLink(target->GetNumber()));
+    EXPECT_NE(std::string::npos, FindTargetOf(target->GetNumber())->GetDescription(target->GetNumber()).find("kB"));
     EXPECT_EQ(55, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "it is so";
     EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
     EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
@@ -155,6 +154,19 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     EXPECT_TRUE(PumpFor([&] { return indicator().find("stopped by ") == 0; }));
     EXPECT_NE("stopped by " + std::to_string(getpid()), indicator());
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+
+    // A program here runs it, and aborts it.
+    int ends = 0;
+    EXPECT_EQ(0, SetCleanupProcForVI(
+                     &vi, [](void* count) { ++*static_cast<int*>(count); }, &ends, kCleanOnIdle));
+    const uint8_t go[] = {0, 0, 0, 1};
+    EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, go, sizeof go, kRunningVersion));
+    EXPECT_EQ(0, vi.Execution().Go());
+    EXPECT_TRUE(PumpFor([&] { return std::atoi(indicator().c_str()) > 0; }));
+    EXPECT_EQ(0, ends);
+    EXPECT_EQ(0, vi.Execution().Abort());
+    EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(1, ends);
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
