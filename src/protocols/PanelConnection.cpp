@@ -14,6 +14,7 @@
 #include "mgcore/VersionText.h"
 #include "protocols/PanelLog.h"
 #include "protocols/PanelService.h"
+#include "protocols/RemoteChannel.h"
 #include "tdcore/QXData.h"
 
 namespace {
@@ -45,6 +46,10 @@ FPConnection::FPConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, c
       debugOptions(itsOptions),
       lastReceiveMs(MilliSecs()) {}
 FPConnection::~FPConnection() = default;
+RDRChannel& FPConnection::Channel() {
+    if (!m_channel) m_channel = std::make_unique<RDRChannel>(*this);
+    return *m_channel;
+}
 
 // Receiving.
 
@@ -117,6 +122,10 @@ Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
                 DbgMsg(kDWarnInternal) << "ReceivedAck errorCode = " << message.error
                                        << " originalMsgSeqNo = " << message.requestNumber
                                        << " ackOpcode = " << message.opCode;
+            break;
+        case kFPRTransaction:
+        case kFPRAsyncMethod:
+            if (MayRunMethods()) Channel().Receive(message);
             break;
         default:
             return CommandAction(message);
@@ -199,6 +208,7 @@ bool FPConnection::IsLast(const FPMsgInfo& message) const {
 
 AutoDSHandle<> FPConnection::Prepare(FPConnWriteQueElm* element, FPMsgInfo* message, FPBytes* batch) {
     AutoDSHandle<> packet;
+    if (message->opCode == kFPRTransaction || message->opCode == kFPRAsyncMethod) Channel().Write(message);
     if (BuildPacket(message, &packet)) return AutoDSHandle<>();  // the next one gets the number
     const uint32_t number = m_nextNumber++;
     size_t size;

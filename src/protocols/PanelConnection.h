@@ -18,6 +18,7 @@
 
 class ProtocolGlobals;
 class QXContext;
+class RDRChannel;
 
 class FPConnection : public Connection {
 public:
@@ -37,6 +38,8 @@ public:
     virtual uint64_t GetAppContext() const = 0;
     virtual uint32_t NumInstruments() const = 0;  // panels that it is for
 
+    RDRChannel& Channel();  // of objects that the other end mirrors
+
     MgErr lastReplyError = kErrNone;
     uint32_t lastReceiveMs;  // CommandAction sets it, unless the peer has no right to what it wants
     NetLoad load;            // of messages that concern no VI alone
@@ -52,6 +55,7 @@ protected:
     virtual MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) = 0;
     virtual bool MayReceive(uint32_t opCode) const = 0;  // false: the connection is closed
     virtual Handled Greet(const FPMsgInfo& greeting) = 0;
+    virtual bool MayRunMethods() const { return isDebugging; }  // of objects here that the other end mirrors
     virtual void Flush() { SendQueued(); }  // after there was a message for the queue
 
 private:
@@ -74,6 +78,7 @@ private:
     uint32_t m_acknowledged = 0, m_acknowledgedByPeer = 0;  // numbers of messages
     bool m_isThrottled = false, m_hasSentLast = false;
     uint8_t m_refusesMessages = 0;
+    std::unique_ptr<RDRChannel> m_channel;
     int64_t m_throttledSince = 0;  // MonotonicMs()
 
 protected:
