@@ -15,6 +15,7 @@
 #include "protocols/PanelLog.h"
 #include "protocols/PanelService.h"
 #include "protocols/RemoteChannel.h"
+#include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
 
 namespace {
@@ -96,6 +97,8 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
 
 Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
     const uint32_t received = MilliSecs();
+    lastOpCode = message.opCode;
+    lastError = message.error;
     switch (message.opCode) {
         case kFPClientSaysHello:
         case kFPServerSaysHello:
@@ -296,7 +299,7 @@ Held<FPServerConnection> FPServerConnection::Make(ProtocolGlobals& globals, cons
     return made;
 }
 uint64_t FPServerConnection::GetAppContext() const {
-    return QXContextGetDefault();
+    return globals.context ? globals.context : QXContextGetDefault();
 }
 
 bool FPServerConnection::MayReceive(uint32_t opCode) const {
@@ -336,6 +339,7 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
             return one.get() != this && one->isDebugging && one->IsGreeted() && one->GetAppContext() == GetAppContext();
         });
         if (hasOther && !verdict) verdict = kErrDebuggedAlready;
+        if (!verdict) DebuggerHasCome(GetAppContext());
         AnswerGreeting(verdict);
         return verdict ? Handled::kLater : Handled::kYes;
     }
