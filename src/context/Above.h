@@ -6,10 +6,11 @@
 
 class TargetExecBehavior;
 
-void ReleaseDVRStores(uint64_t context);          // all references to data of a context that closes
-void ForgetApplication(uint64_t context);         // its references, when it has gone
-void CloseServerOf(uint64_t context);             // nobody elsewhere reaches it any more
-uint32_t CountApplicationRefs(uint64_t context);  // that programs hold
+void ReleaseDVRStores(uint64_t context);           // all references to data of a context that closes
+void ForgetApplication(uint64_t context);          // its references, when it has gone
+void CloseServerOf(uint64_t context);              // nobody elsewhere reaches it any more
+void StartDebugServerIfEnabled(uint64_t context);  // for debuggers on other machines, a little later
+uint32_t CountApplicationRefs(uint64_t context);   // that programs hold
 
 // For contexts whose programs run on a real-time target: its Init waits for the line.
 std::unique_ptr<TargetExecBehavior> MakeRTHostExecBehavior(uint32_t port);

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <new>
 
-#include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
@@ -28,18 +27,6 @@ private:
     const RTMessage m_message;
 };
 
-template <class Flat>
-RTBytes FlatBytes(const Flat& flat, const RReceiver& receiver) {
-    PreflightOutputBuf counts;
-    BinDataWriter counter(&counts, GetSwappingEndianizer());
-    flat.Flatten(counter, receiver);
-    RTBytes bytes(counts.Count());
-    StaticOutputBuf buffer(bytes.data(), bytes.size());
-    BinDataWriter out(&buffer, GetSwappingEndianizer());
-    flat.Flatten(out, receiver);
-    return bytes;
-}
-
 }  // namespace
 
 RTMessage RTMessage::ReadHeader(const uint8_t* header) {
@@ -54,26 +41,6 @@ void RTMessage::WriteHeader(uint8_t* header) const {
     for (size_t i = 0; i < std::size(flat); i++) flat[i] = __builtin_bswap32(words[i]);
     flat[kDataSize] = __builtin_bswap32(static_cast<uint32_t>(data.size()));
     std::memcpy(header, flat, sizeof flat);
-}
-
-MgErr RTRChannel::SendTransaction(const RTransaction& transaction) {
-    if (transaction.methods.empty()) return kErrNone;
-    if (!transaction.serverRef) {
-        DbgMsg(kDWarnInternal) << "Misssing targetRef in RQXCommitTransaction";
-        return kErrNone;
-    }
-    RTMessage message(kOpRTransaction);
-    const RemoteObj* const sender = FindRemoteObj(transaction.serverRef, transaction.domain);
-    message.data = FlatBytes(transaction, {sender, this});
-    const MgErr err = m_connection.Post(std::move(message));
-    if (err || !transaction.locksUI) return err;
-    RTMessage answer;
-    return m_connection.Ask(RTMessage(kOpSync), &answer);
-}
-MgErr RTRChannel::SendMethod(uint32_t serverRef, const RMethod& method) {
-    RTMessage message(kOpRAsyncMethod, serverRef);
-    message.data = FlatBytes(method, {FindRemoteObj(serverRef, m_connection.context), this});
-    return m_connection.Post(std::move(message));
 }
 
 // Sending.
@@ -167,20 +134,6 @@ void RTConnection::HandleNext() {
                 break;
             case kOpPing:
                 return Answer(message, RTMessage(kOpPing));
-            case kOpSync:
-                return Answer(message, RTMessage(kOpSyncAck));
-            case kOpRTransaction:
-                return channel.ReceiveFlat(context, message.data.data(), message.data.size(), channel.GetSelfRef());
-            case kOpRAsyncMethod: {
-                MemInputBuf buffer(message.data.data(), message.data.size());
-                BinDataReader in(&buffer, GetSwappingEndianizer());
-                RTransaction transaction;
-                transaction.domain = context;
-                transaction.serverRef = message.words[RTMessage::kFirst];
-                transaction.methods.push_back(ReadRMethod(in));
-                if (!transaction.methods.back() || in.Status()) return kErrBadArg;
-                return transaction.Deliver(channel.GetSelfRef());
-            }
             default:
                 CommandAction(message);
                 break;

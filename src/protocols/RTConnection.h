@@ -13,9 +13,6 @@
 #include <map>
 
 #include "protocols/Connection.h"
-#include "remote/RemoteObj.h"
-
-class RTConnection;
 
 enum RTOpCode : uint32_t {
     kOpHello = 1,           // the version; answered by the target's platform and a key
@@ -29,19 +26,14 @@ enum RTOpCode : uint32_t {
     kOpResetAll = 14,       // ends what runs; answered
     kOpMemoryFigures = 15,  // answered by the kilobytes that are free, and that there are
     kOpCommand = 16,        // for a VI: see RTCommand
-    kOpSync = 24,
+    kOpDebugger = 17,  // the state of its debugger on the host; answered by that of the target, which he mirrors now
     kOpSendDebugPrinting = 63,
     kOpTurnProfileOn = 69,
     kOpTurnProfileOff = 70,
     kOpHQXReqProfileData = 71,
     kOpRequestLog = 82,
-    kOpRequestTagNames = 92,
-    kOpRTransaction = 106,
-    kOpRAsyncMethod = 107,
-    kOpRTxList = 109,
     // The target's.
     kOpAnswer = 1102,
-    kOpSyncAck = 1129,
     kOpRQXRetProfileData = 1196,
 };
 
@@ -64,21 +56,9 @@ struct RTMessage {
     void WriteHeader(uint8_t* header) const;
 };
 
-// Carries what objects and their mirrors get alike.
-class RTRChannel final : public RChannel {
-public:
-    explicit RTRChannel(RTConnection& connection) : m_connection(connection) {}
-    MgErr SendTransaction(const RTransaction& transaction) override;
-    MgErr SendMethod(uint32_t serverRef, const RMethod& method) override;
-
-private:
-    RTConnection& m_connection;
-};
-
 class RTConnection : public Connection {
 public:
     const uint64_t context;  // whose VIs it is about
-    RTRChannel channel;
     virtual bool IsTargetSide() const = 0;
 
     MgErr Post(RTMessage message);  // 66: it closes
@@ -89,7 +69,7 @@ public:
 
 protected:
     RTConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
-        : Connection(itsPeer, itsPeerName), context(itsContext), channel(*this) {}
+        : Connection(itsPeer, itsPeerName), context(itsContext) {}
     virtual void CommandAction(const RTMessage& message) = 0;
     virtual uint32_t MostData(uint32_t opCode) const = 0;  // that such a message may have
     void CloseSelf(MgErr error) override;

@@ -3,12 +3,12 @@
 #include <cstring>
 #include <new>
 
-#include "IO/TagTransfer.h"
 #include "context/Above.h"
 #include "context/ContextParts.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "context/QXTarget.h"
+#include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "linker/VILinkObj.h"
@@ -22,6 +22,7 @@
 #include "protocols/RTLines.h"
 #include "protocols/RTLog.h"
 #include "protocols/RTTargets.h"
+#include "protocols/RemoteChannel.h"
 #include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
@@ -118,8 +119,14 @@ public:
         if (!err && waits) WaitForEnd(vi);
         return err;
     }
-    MgErr PauseVI(VirtualInstrument& vi) override { return Command(vi, kRTPause); }
-    MgErr ContinueVI(VirtualInstrument& vi) override { return Command(vi, kRTContinue); }
+    MgErr PauseVI(VirtualInstrument& vi) override {
+        const MgErr err = m_link ? m_link->ShareDebugger(vi) : MgErr{kNCClosed};
+        return err ? err : DefaultExecBehavior::PauseVI(vi);
+    }
+    MgErr ContinueVI(VirtualInstrument& vi) override {
+        const MgErr err = m_link ? m_link->ShareDebugger(vi) : MgErr{kNCClosed};
+        return err ? err : DefaultExecBehavior::ContinueVI(vi);
+    }
     MgErr Start(VirtualInstrument& vi) override { return Command(vi, kRTRun); }
     MgErr Resume(VirtualInstrument& vi) override { return Command(vi, kRTResume); }
     MgErr Retry(VirtualInstrument& vi) override { return Command(vi, kRTRetry); }
@@ -196,18 +203,6 @@ MgErr SendDebugPrintingToTarget(uint64_t context, bool on) {
     return link ? link->Ask(RTMessage(kOpSendDebugPrinting, on), &answer) : MgErr{kErrNone};
 }
 
-// Of the other machine's instruments: for its host, and for who only looks at its panels.
-MgErr RequestRemoteTagNames(uint64_t context, const TagListFilter& filter) {
-    for (const Held<FPClientConnection>& one : AllFPClientConnections()) {
-        if (one->GetAppContext() != context || !one->IsGreeted()) continue;
-        const std::string bytes = WriteTagListFilter(filter);
-        auto question = std::make_shared<FPData>();
-        question->bytes.assign(bytes.begin(), bytes.end());
-        return one->PostMessage(kFPClientUpdateRemoteTagList, 0, std::move(question));
-    }
-    return kNCNotConnected;
-}
-
 // --- The line
 
 RTHostConnection::RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
@@ -244,7 +239,10 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     FPBytes header(RTMessage::kHeaderSize);
     line.WriteHeader(header.data());
     made->m_panels->Connected(panels, header);
-    return made;
+    *err = made->m_panels->Sync();  // the target knows it now
+    if (!*err) return made;
+    made->CloseNow(*err);
+    return {};
 }
 
 uint32_t RTHostConnection::MostData(uint32_t) const {
@@ -253,16 +251,17 @@ uint32_t RTHostConnection::MostData(uint32_t) const {
 
 // The programs have ended there, or nobody knows how they go on: here they are idle.
 void RTHostConnection::CloseSelf(MgErr error) {
-    for (VirtualInstrument* const vi : ForgetRemoteChannel(channel)) {
-        if (!IsValidVI(vi) || !(vi->GetExecState() & kVIRuns)) continue;
-        if (DataSpace* const space = vi->Execution().DataBlock()) {
-            CallResetCleanupProcs(space);
-            CallCleanupProcs(space);
+    if (const Held<FPClientConnection> panels = std::exchange(m_panels, Held<FPClientConnection>())) {
+        for (VirtualInstrument* const vi : ForgetRemoteChannel(panels->Channel())) {
+            if (!IsValidVI(vi) || !(vi->GetExecState() & kVIRuns)) continue;
+            if (DataSpace* const space = vi->Execution().DataBlock()) {
+                CallResetCleanupProcs(space);
+                CallCleanupProcs(space);
+            }
+            if (IsValidVI(vi)) vi->Execution().SetVIIdle();
         }
-        vi->Execution().SetVIIdle();
-    }
-    if (const Held<FPClientConnection> panels = std::exchange(m_panels, Held<FPClientConnection>()))
         panels->CloseNow(error ? error : MgErr{kNCClosed});
+    }
     QXContext* const its = QXContext::Find(context);
     if (!its || its->IsClosing() || !its->Parts().binding || its->Parts().binding->GetState() != kCntxtHostSide) return;
     DbgMsg(kDWarn) << "The target " << peerName.c_str() << " has gone: " << error;
@@ -294,6 +293,7 @@ MgErr RTHostConnection::Download(VirtualInstrument& vi) {
     RTMessage open(kOpOpenVI), answer;
     open.data.assign(path.begin(), path.end());
     if (const MgErr err = Ask(std::move(open), &answer, kMostLoadMs)) return err;
+    if (!m_panels) return kNCClosed;
     if (const MgErr err = Mirror(answer)) return err;
     if (!IsValidVI(&vi)) return kErrNotThere;
     return m_panels ? ShowOwnPanel(*m_panels, vi) : MgErr{kNCClosed};
@@ -302,6 +302,7 @@ MgErr RTHostConnection::Download(VirtualInstrument& vi) {
 MgErr RTHostConnection::Mirror(const RTMessage& answer) {
     MemInputBuf buffer(answer.data.data(), answer.data.size());
     BinDataReader in(&buffer, GetSwappingEndianizer());
+    std::vector<VirtualInstrument*> debugged;  // somebody has set breakpoints
     while (buffer.BytesLeft() && !in.Status()) {
         const auto ref = in.Read<uint32_t>(), state = in.Read<uint32_t>();
         std::string name;
@@ -310,19 +311,42 @@ MgErr RTHostConnection::Mirror(const RTMessage& answer) {
         if (!vi || !ref) continue;
         RemoteVIObj& object = EnsureRemoteVIObj(*vi, false);
         object.SetServerRef(ref);
-        object.AddObserver(&channel);
+        object.AddObserver(&m_panels->Channel());
         if (state & 15) vi->Execution().SetExecState(state & 15);
+        if (FindVIDebugger(vi)) debugged.push_back(vi);
     }
+    for (VirtualInstrument* const vi : debugged)
+        if (IsValidVI(vi)) ShareDebugger(*vi);
     return in.Status();
 }
 
 bool RTHostConnection::Holds(const VirtualInstrument& vi) const {
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
-    return object && object->ServerRef() && object->HasObserver(&channel);
+    return object && object->ServerRef() && m_panels && object->HasObserver(&m_panels->Channel());
+}
+MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
+    const RemoteVIObj* const object = FindRemoteVIObj(vi);
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
+    if (!object || !debugger || !m_panels) return kErrNotThere;
+    RDRChannel& channel = m_panels->Channel();
+    if (debugger->state.HasObserver(&channel)) return kErrNone;
+    RTMessage question(kOpDebugger), answer;
+    question.words[RTMessage::kVI] = object->ServerRef();
+    question.data = FlatDebuggerState(*debugger);
+    if (const MgErr err = Ask(std::move(question), &answer)) return err;
+    if (!m_panels) return kNCClosed;
+    bool isOther = false;
+    debugger->state.SetServer(false);
+    debugger->SetServerRef(answer.words[RTMessage::kFirst]);
+    debugger->state.Unflatten(answer.data.data(), answer.data.size(), false, &isOther);
+    return debugger->AddObserver(&channel);
 }
 MgErr RTHostConnection::Command(const VirtualInstrument& vi, RTCommand command) {
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
     if (!object || !object->ServerRef()) return kErrNotThere;
+    // The program finds the values that the panel has now.
+    if (command != kRTAbort && m_panels)
+        if (const MgErr err = m_panels->Sync()) return err;
     RTMessage question(kOpCommand, command), answer;
     question.words[RTMessage::kVI] = object->ServerRef();
     const MgErr err = Ask(std::move(question), &answer);

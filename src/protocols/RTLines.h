@@ -12,8 +12,6 @@ enum RTCommand : uint32_t {
     kRTRun,
     kRTRunContinuously,
     kRTAbort,
-    kRTPause,
-    kRTContinue,
     kRTResume,
     kRTRetry,
     kRTSignalActivity,
@@ -33,6 +31,7 @@ private:
     void CloseSelf(MgErr error) override;
     void TakeItem(const RTMessage& message);
     RTMessage OpenVI(const std::string& path);
+    RTMessage ShareDebugger(const RTMessage& question);
     MgErr Command(VirtualInstrument* vi, uint32_t command);
     void UnloadAll();
 
@@ -54,6 +53,7 @@ public:
     MgErr Download(VirtualInstrument& vi);  // and shows its panel as it is there
     bool Holds(const VirtualInstrument& vi) const;
     MgErr Command(const VirtualInstrument& vi, RTCommand command);
+    MgErr ShareDebugger(VirtualInstrument& vi);  // from now on both do the same: stops, steps, probes, highlighting
 
 private:
     RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext);

@@ -11,6 +11,7 @@
 #include "context/QXContext.h"
 #include "context/TargetPlatform.h"
 #include "debugger/ErrorTools.h"
+#include "debugger/VIDebugger.h"
 #include "execsys/DataSpace.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/BinData.h"
@@ -22,6 +23,7 @@
 #include "protocols/PanelService.h"
 #include "protocols/RTLines.h"
 #include "protocols/RTTargets.h"
+#include "protocols/RemoteChannel.h"
 #include "protocols/RemoteVI.h"
 #include "qxrt/References.h"
 #include "qxrt/Time.h"
@@ -50,6 +52,12 @@ Held<RTEmbConnection> FindHost() {
         if (its && its->GetState() != Connection::kClosing && its->GetState() != Connection::kClosed)
             return Held<RTEmbConnection>(its);
     }
+    return {};
+}
+
+Held<FPServerConnection> FindHostsPanels() {
+    for (const Held<FPServerConnection>& one : AllFPServerConnections())
+        if (one->isOfHost) return one;
     return {};
 }
 
@@ -195,9 +203,7 @@ uint32_t RTEmbConnection::MostData(uint32_t opCode) const {
 
 // What runs for a host that has gone ends, and nothing of it stays.
 void RTEmbConnection::CloseSelf(MgErr) {
-    ForgetRemoteChannel(channel);
-    for (const Held<FPServerConnection>& one : AllFPServerConnections())
-        if (one->isOfHost) one->CloseNow(kNCClosed);
+    if (const Held<FPServerConnection> panels = FindHostsPanels()) panels->CloseNow(kNCClosed);
     UnloadAll();
 }
 void RTEmbConnection::UnloadAll() {
@@ -223,6 +229,8 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
     MgErr err = std::exchange(m_downloadError, kErrNone);
     const AutoPath path(m_folder.Locate(name));
     const Held<AppRefCore> application = ApplicationOf(context);
+    const Held<FPServerConnection> panels = FindHostsPanels();
+    if (!panels) err = kNCNotConnected;
     if (!err && (!path || !application)) err = kErrNotFound;
     OpenRequest request;
     if (!err && !m_opened.count(name)) {
@@ -243,7 +251,7 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
         if (!vi->GetExecState())
             m_log.push_back({DownloadLogKind::kWarning, kErrNone, TimeInSecs(), GetVIDisplayName(vi) + " is broken"});
         RemoteVIObj& object = EnsureRemoteVIObj(*vi, true);
-        object.AddObserver(&channel);
+        object.AddObserver(&panels->Channel());
         out.Write(object.GetSelfRef());
         out.Write(vi->GetExecState());
         out.WriteLStrString(vi->Identity().GetDisplayString());
@@ -266,10 +274,6 @@ MgErr RTEmbConnection::Command(VirtualInstrument* vi, uint32_t command) {
             return machine.RunVIContinuously(*vi);
         case kRTAbort:
             return machine.AbortVI(*vi, false);
-        case kRTPause:
-            return machine.PauseVI(*vi);
-        case kRTContinue:
-            return machine.ContinueVI(*vi);
         case kRTResume:
             return machine.Resume(*vi);
         case kRTRetry:
@@ -280,6 +284,23 @@ MgErr RTEmbConnection::Command(VirtualInstrument* vi, uint32_t command) {
         default:
             return kErrNotSupported;
     }
+}
+
+RTMessage RTEmbConnection::ShareDebugger(const RTMessage& question) {
+    RTMessage answer(kOpAnswer);
+    VirtualInstrument* const vi = FindVIOfRemoteObj(question.words[RTMessage::kVI], context);
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(vi);
+    const Held<FPServerConnection> panels = FindHostsPanels();
+    if (!debugger || !panels) {
+        answer.words[RTMessage::kError] = vi ? uint32_t{kErrNotSupported} : uint32_t{kErrVINotInMemory};
+        return answer;
+    }
+    bool isOther = false;
+    if (!question.data.empty()) debugger->state.Unflatten(question.data.data(), question.data.size(), true, &isOther);
+    debugger->AddObserver(&panels->Channel());
+    answer.words[RTMessage::kFirst] = debugger->Id();
+    answer.data = FlatDebuggerState(*debugger);
+    return answer;
 }
 
 void RTEmbConnection::CommandAction(const RTMessage& message) {
@@ -302,6 +323,9 @@ void RTEmbConnection::CommandAction(const RTMessage& message) {
         case kOpCommand:
             answer.words[RTMessage::kError] = static_cast<uint32_t>(
                 Command(FindVIOfRemoteObj(message.words[RTMessage::kVI], context), message.words[RTMessage::kFirst]));
+            break;
+        case kOpDebugger:
+            answer = ShareDebugger(message);
             break;
         case kOpRequestLog:
             answer.data = WriteDownloadLog(std::exchange(m_log, {}));

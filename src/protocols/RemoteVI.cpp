@@ -4,12 +4,14 @@
 #include <iterator>
 #include <unordered_map>
 
+#include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
+#include "protocols/RemoteChannel.h"
 #include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
@@ -244,6 +246,13 @@ VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context) {
     const RemoteObj* const found = FindRemoteObj(serverRef, context);
     return found && found->IsKind(RemoteVIObj::kKind) ? static_cast<const RemoteVIObj*>(found)->vi : nullptr;
 }
+std::vector<uint8_t> FlatDebuggerState(const VIDebugger& debugger) {
+    std::vector<uint8_t> bytes(debugger.state.FlattenedSize());
+    StaticOutputBuf buffer(bytes.data(), bytes.size());
+    BinDataWriter out(&buffer, GetSwappingEndianizer());
+    debugger.state.Flatten(out);
+    return bytes;
+}
 void ForgetRemoteVIObj(const VirtualInstrument& vi) {
     const auto found = All().find(&vi);
     if (found == All().end()) return;
@@ -258,7 +267,19 @@ std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel) {
     std::vector<VirtualInstrument*> all;
     for (const auto& [vi, object] : All())
         if (!object->RemoveObserver(&channel)) all.push_back(object->vi);
+    for (const VirtualInstrument* const vi : all) {
+        const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(vi);
+        if (debugger && !debugger->RemoveObserver(&channel)) debugger->state.SetServer(true);
+    }
     for (const VirtualInstrument* const vi : all)
         if (FindRemoteVIObj(*vi)->CountObservers() < 2) ForgetRemoteVIObj(*vi);
     return all;
+}
+
+// Panels tell their values themselves.
+RemoteObj* FindMirroredVI(const VirtualInstrument& vi) {
+    return FindRemoteVIObj(vi);
+}
+std::shared_ptr<const RMethod> MakeValueMethod(const VINotificationEvent&) {
+    return nullptr;
 }

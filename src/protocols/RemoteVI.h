@@ -23,6 +23,8 @@ enum VIMethodId : uint32_t {
     kCallResetCleanupProcsPrivate = 33,  // from the server
 };
 
+class VIDebugger;
+
 class RemoteVIObj final : public RemoteObj, public ICallBackCommitMethod {
 public:
     static constexpr uint32_t kKind = 0x5256494F, kSetsRunState = 0x56495253;
@@ -41,5 +43,6 @@ public:
 RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);                   // null for none
 RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // with the VI's life
 VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null for others
-void ForgetRemoteVIObj(const VirtualInstrument& vi);                         // nobody mirrors it any more
-std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);      // which closes; those that it was for
+std::vector<uint8_t> FlatDebuggerState(const VIDebugger& debugger);
+void ForgetRemoteVIObj(const VirtualInstrument& vi);                     // nobody mirrors it any more
+std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);  // which closes; those that it was for

@@ -8,6 +8,7 @@
 
 class AsyncRef;
 class FPClientConnection;
+class RemoteFPObserver;
 class StdSubPanel;
 class VirtualInstrument;
 
@@ -32,6 +33,7 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
 // A VI of this machine whose program runs on the real-time target at the other end: it shows what happens there, and
 // the user operates it. Nothing happens when it does so already.
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
+void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
 void FPShowConnectionDialog();  // asks for a panel, and opens it
 

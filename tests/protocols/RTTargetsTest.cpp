@@ -7,11 +7,15 @@
 #include <sys/prctl.h>
 #include <sys/wait.h>
 
+#include <optional>
+
+#include "AppTexts.h"
 #include "XServer.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/ExecBehaviors.h"
 #include "data/PanelBytes.h"
+#include "debugger/VIDebugger.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "network/connect.h"
@@ -67,6 +71,7 @@ struct SecondProcess {
 class RTTargetsTest : private SecondProcess, public LoadingProgramsThreadTest {
 protected:
     RTTargetsTest() {
+        texts.emplace();
         EXPECT_TRUE(StartXServer());
         EXPECT_EQ(0, GetWindowManagerService()->Acquire());
         EXPECT_EQ(0, GetContextService()->Acquire());
@@ -113,6 +118,7 @@ protected:
     uint32_t BindingState() const { return target->Parts().binding->GetState(); }
     void KillTarget() { Kill(); }
 
+    std::optional<AppTexts> texts;
     StartTypes types;
     uint16_t port = 0;
     QXContext* target = nullptr;
@@ -148,6 +154,14 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
         return text;
     };
     EXPECT_TRUE(PumpFor([&] { return std::atoi(indicator().c_str()) > 10; })) << indicator();
+
+    // Its debugger is that of the target, too.
+    EXPECT_EQ(0, machine.PauseVI(vi));
+    ASSERT_EQ(0, GetRTLink(target->GetNumber())->ShareDebugger(vi));
+    EXPECT_TRUE(GetVIDebugger(&vi)->StandsStill());
+    EXPECT_FALSE(GetVIDebugger(&vi)->state.IsServer());
+    EXPECT_EQ(0, machine.ContinueVI(vi));
+    EXPECT_FALSE(GetVIDebugger(&vi)->StandsStill());
 
     const uint8_t stop[] = {0, 0, 0, kStop};
     EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, stop, sizeof stop, kRunningVersion));
