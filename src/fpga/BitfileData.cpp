@@ -4,17 +4,28 @@
 #include "fpga/BitfileParser.h"
 #include "fpga/BitfileRecords.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/StringUtils.h"
 #include "qxrt/Bitfiles.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 
-namespace {
-
-void Check(MgErr err, const char* detail) {
+static void Check(MgErr err, const char* detail) {
     if (err) ThrowMgErr(err, detail);
 }
+
+void* NewArrayElements(const TDImpPtr& array, UHandle* var, size_t count) {
+    if (!*var) {  // the first element brings the block
+        Check(SetArraySizeFromTDPtr(array, var, 1, true), "array");
+        *reinterpret_cast<int32_t*>(**var) = 1;
+    }
+    for (const size_t size : {size_t{0}, count}) {
+        Check(SetArraySizeFromTDPtr(array, var, size, true), "array");
+        *reinterpret_cast<int32_t*>(**var) = static_cast<int32_t>(size);
+    }
+    return ArrayElts(array, *var);
+}
+
+namespace {
 
 TDImpPtr StringArray() {
     return MakeArrayTD(1, GetStringTDR());
@@ -41,16 +52,6 @@ const TDImpPtr& RegisterArrayTDR() {
     });
 }
 
-// New elements in place of those that there are, which are released. An array without elements has its handle, too.
-void* NewElements(const TDImpPtr& array, UHandle* var, size_t count) {
-    for (const size_t size : {size_t{0}, count}) {
-        Check(SetArraySizeFromTDPtr(array, var, size, true), "array");
-        if (!*var) Check(DSSetHSzOrNewHClr(var, sizeof(int32_t)), "array");
-        *reinterpret_cast<int32_t*>(**var) = static_cast<int32_t>(size);
-    }
-    return ArrayElts(array, *var);
-}
-
 void SetBytes(UHandle* var, const void* bytes, size_t size, size_t elementSize) {
     Check(DSSetHandleSizeOrNewHandle(var, sizeof(int32_t) + size), "bytes");
     *reinterpret_cast<int32_t*>(**var) = static_cast<int32_t>(size / elementSize);
@@ -69,16 +70,15 @@ public:
     explicit Filler(uint8_t utf8) : m_isUtf8(utf8 != 0) {}
 
     void Set(LStrHandle* var, const std::string& text) const {
-        std::string bytes = text.substr(0, text.find('\0'));
-        if (!m_isUtf8) WStringToStdString(UTF8ToWString(bytes), &bytes);
+        const std::string bytes = m_isUtf8 ? text.substr(0, text.find('\0')) : BitfileTextToSystem(text);
         ::Set(reinterpret_cast<UHandle*>(var), bytes);
     }
     void Set(UHandle* var, const std::vector<std::string>& texts) const {
-        auto* const handles = static_cast<LStrHandle*>(NewElements(StringArray(), var, texts.size()));
+        auto* const handles = static_cast<LStrHandle*>(NewArrayElements(StringArray(), var, texts.size()));
         for (size_t i = 0; i < texts.size(); i++) Set(&handles[i], texts[i]);
     }
     void Set(UHandle* var, const std::vector<RegisterInfo>& registers) const {
-        auto* to = static_cast<FPGAQxRegister*>(NewElements(RegisterArrayTDR(), var, registers.size()));
+        auto* to = static_cast<FPGAQxRegister*>(NewArrayElements(RegisterArrayTDR(), var, registers.size()));
         for (const RegisterInfo& from : registers) Set(*to++, from);
     }
     void Set(FPGAQxIcon& to, const BitfileIcon& from) const {
@@ -150,8 +150,8 @@ private:
         to.bidirectional = from.bidirectional;
         to.synchronous = from.synchronous;
         to.mechanicalAction = from.mechanicalAction;
-        auto* control =
-            static_cast<FPGAQxSubControl*>(NewElements(SubControlArrayTDR(), &to.subControls, from.subControls.size()));
+        auto* control = static_cast<FPGAQxSubControl*>(
+            NewArrayElements(SubControlArrayTDR(), &to.subControls, from.subControls.size()));
         for (const SubControlInfo& one : from.subControls) Set(*control++, one);
         to.accessMayTimeout = from.accessMayTimeout;
         to.registerNode = from.registerNode;

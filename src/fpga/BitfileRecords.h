@@ -72,6 +72,9 @@ struct BitstreamBytes {
     BitfileBytes bytes;
 };
 
+// New elements in place of those that the array has, which are released. Also without elements there is a handle.
+void* NewArrayElements(const TDImpPtr& array, UHandle* var, size_t count);
+
 constexpr char kCompilationResults[] = "Bitfile/Project/CompilationResultsTree/CompilationResults";
 
 void ReadRecord(BitfileParser& parser, BitfileInfo* info);

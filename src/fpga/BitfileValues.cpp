@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "wuq_shared/zd/pemso/CharsetConversion.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/TextEncoding.h"
@@ -79,6 +80,12 @@ std::vector<uint32_t> ParseBitfileColors(std::string_view text) {
     for (size_t i = 0; i < colors.size(); i++)
         for (size_t at = 4 * i; at < 4 * i + 4; at++) colors[i] = colors[i] << 8 | static_cast<uint8_t>(bytes[at]);
     return colors;
+}
+
+std::string BitfileTextToSystem(const std::string& text) {
+    std::string converted;
+    WStringToStdString(UTF8ToWString(text.substr(0, text.find('\0'))), &converted);
+    return converted;
 }
 
 std::string HexText(std::string_view bytes, bool isUpper) {

@@ -20,5 +20,7 @@ BitfileBytes ParseHexBytes(std::string_view text);
 BitfileBytes ParseBase64Bytes(std::string_view text);             // throws -61070
 std::vector<uint32_t> ParseBitfileColors(std::string_view text);  // the same
 
+std::string BitfileTextToSystem(const std::string& text);  // from UTF-8, up to its first NUL
+
 // For bitfiles that are written.
 std::string HexText(std::string_view bytes, bool isUpper = true);

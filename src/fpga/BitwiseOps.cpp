@@ -1,7 +1,7 @@
 // Values bit by bit, as FPGAs hold them; see the public header.
 #include <algorithm>
-#include <bit>
 #include <cstring>
+#include <vector>
 
 #include "data/datatype.h"
 #include "fpga/FpgaTypes.h"
@@ -21,6 +21,42 @@ namespace {
 
 constexpr uint32_t kMostFixedBits = 64;  // that a value has; types may say more
 constexpr uint32_t kOverflowOffset = 8;
+
+const TDFixedPointImp& FixedPointOf(const TDImpPtr& type) {
+    return static_cast<const TDFixedPointImp&>(*type);
+}
+uint64_t LowBits(uint64_t value, uint32_t bits) {
+    return bits < 64 ? value & ((uint64_t{1} << bits) - 1) : value;
+}
+
+// What all elements of an array have where, so that their types are asked only once.
+struct PackedField {
+    uint32_t offset, bits;
+    uint64_t mask;  // of the 8 bytes there
+    bool isBoolean;
+};
+// False when one depends on its value, or is longer than 8 bytes.
+bool ListFields(const TDImpPtr& type, uint32_t offset, std::vector<PackedField>* fields) {
+    const auto add = [&](uint32_t at, uint32_t bits, bool isBoolean = false) {
+        fields->push_back({at, bits, LowBits(~uint64_t{0}, isBoolean ? 8 : bits), isBoolean});
+        return true;
+    };
+    if (type.IsBoolean()) return add(offset, 1, true);
+    if (type.IsCluster()) {
+        bool isListed = true;
+        for (uint32_t i = 0; i < type.NumElts() && isListed; i++)
+            isListed = ListFields(GetEltTDR(type, i), offset + type.EltOffset(i), fields);
+        return isListed;
+    }
+    if (type.TypeCode() == kTCFixedPoint) {
+        const TDFixedPointImp& number = FixedPointOf(type);
+        if (!number.NumBits() || number.NumBits() > kMostFixedBits) return false;
+        if (number.IncludesOverflow()) add(offset + kOverflowOffset, 1);
+        return add(offset, number.NumBits());
+    }
+    if (!type.IsNumeric() || type.IsComplex() || type.DataSize() > 8) return false;
+    return add(offset, 8 * type.DataSize());
+}
 
 // Words that are written or read from the highest bit of the first one on. The position also passes what doesn't fit,
 // so that nothing later does.
@@ -50,6 +86,39 @@ public:
         }
         return kErrNone;
     }
+    // The same fields of so many values, one behind the other. False, and nothing is written, when they don't fit.
+    bool PutAll(const std::vector<PackedField>& fields, const uint8_t* data, uint64_t count, uint32_t step) {
+        uint64_t bitsOfOne = 0, open = 0;  // the last one holds bits that fill no word yet
+        for (const PackedField& field : fields) bitsOfOne += field.bits;
+        if (m_position > m_end || (bitsOfOne && count > (m_end - m_position) / bitsOfOne)) return false;
+        uint32_t* word = m_words + m_position / 32;
+        uint32_t used = m_position % 32;
+        if (used) open = *word >> (32 - used);
+        m_position += bitsOfOne * count;
+        const auto put = [&](uint64_t value, uint32_t bits) {  // up to 32
+            open = open << bits | value;
+            used += bits;
+            if (used < 32) return;
+            used -= 32;
+            *word++ = static_cast<uint32_t>(open >> used);
+        };
+        const uint8_t* const end = data + count * step;
+        for (const uint8_t* one = data; one < end; one += step)
+            for (const PackedField& field : fields) {
+                const uint8_t* const at = one + field.offset;
+                uint64_t value = 0;
+                if (end - at >= 8)
+                    std::memcpy(&value, at, 8);
+                else
+                    std::memcpy(&value, at, static_cast<size_t>(end - at));
+                value &= field.mask;
+                if (field.isBoolean) value = value != 0;
+                if (field.bits > 32) put(value >> 32, field.bits - 32);
+                put(static_cast<uint32_t>(value), std::min(field.bits, 32u));
+            }
+        if (used) *word = static_cast<uint32_t>(open << (32 - used));
+        return true;
+    }
     MgErr Get(uint32_t bits, uint64_t* value) {
         const uint64_t at = m_position;
         m_position += bits;
@@ -70,13 +139,6 @@ private:
     const uint64_t m_end;
     uint64_t m_position = 0;
 };
-
-const TDFixedPointImp& FixedPointOf(const TDImpPtr& type) {
-    return static_cast<const TDFixedPointImp&>(*type);
-}
-uint64_t LowBits(uint64_t value, uint32_t bits) {
-    return bits < 64 ? value & ((uint64_t{1} << bits) - 1) : value;
-}
 
 // Values into bits.
 
@@ -215,6 +277,8 @@ private:
         }
         const uint8_t* at = ArrayElts(type, handle);
         const uint32_t step = element.DataSize();
+        std::vector<PackedField> fields;
+        if (ListFields(element, 0, &fields) && m_to.PutAll(fields, at, count, step)) return kErrNone;
         MgErr err = kErrNone;
         for (; count && !err; count--, at += step) err = Pack(element, at);
         return err;

@@ -1,5 +1,8 @@
 #include "qxrt/PackedBits.h"
 
+#include <cstring>
+#include <random>
+
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "tdcore/QXDataPtr.h"
@@ -83,6 +86,26 @@ TEST_F(BitwiseOpsTest, ValuesHaveNoGaps) {
     ASSERT_EQ(0, negative.InitDefault());
     *static_cast<int64_t*>(negative.Element(1).data) = -2;
     EXPECT_EQ(Words{0x1E << 5}, Pack(negative));
+}
+
+TEST_F(BitwiseOpsTest, ArraysGoLikeTheirElements) {
+    const TDImpPtr element =
+        Cluster(GetBooleanTDR(), GetUInt8TDR(), Fixed(37, true, true), Cluster(GetInt16TDR(), GetFloat64TDR()));
+    const TDImpPtr array = FixedArray(element, 3), behindABit = Cluster(GetBooleanTDR(), array);
+    QXLocalValue value(behindABit), one(Cluster(GetBooleanTDR(), element, element, element));
+    ASSERT_EQ(0, value.InitDefault());
+    std::mt19937 random(1);
+    for (int32_t i = 0; i < 3; i++) {
+        const QXDataPtr in = value.Element(1).Element(i), alone = one.Element(i + 1);
+        *static_cast<uint8_t*>(in.data) = 1;
+        in.Element(1).SetInt32(static_cast<int32_t>(random() % 256));
+        *static_cast<int64_t*>(in.Element(2).data) = -static_cast<int64_t>(random());
+        SetFixedPointOverflow(in.Element(2).type, in.Element(2).data, i == 1);
+        in.Element(3).Element(0).SetInt32(static_cast<int32_t>(random() % 30000));
+        *static_cast<double*>(in.Element(3).Element(1).data) = 1.0 / random();
+        std::memcpy(alone.data, in.data, element.DataSize());
+    }
+    EXPECT_EQ(Pack(one), Pack(value));
 }
 
 TEST_F(BitwiseOpsTest, OnlyTheEngineKnowsSomeTypes) {
