@@ -22,6 +22,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
+#include "fpga/FpgaLibrary.h"
 #include "gencode/SessionRoutines.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -40,6 +41,7 @@
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
+#include "qxrt/Fpga.h"
 #include "qxrt/Instruments.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
@@ -229,7 +231,7 @@ static const Routine kRoutines[] = {
     /* 385 */ ROUTINE(GeneratedCodeProfiler::InitCallback), ROUTINE(GeneratedCodeProfiler::BeginCallback),
     /* 387 */ ROUTINE(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
-    /* 390 */ NOTHING, NOTHING, ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
+    /* 390 */ ROUTINE(GetFpgaResourceIndex), ROUTINE(ReleaseFpgaResourceIndex), ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
     /* 394 */ ROUTINE(TimedLoopUnloadLibrary), ROUTINE(NetworkStreamConnect), ROUTINE(SharedVariableDynamicReadElements),
     /* 397 */ ROUTINE(SharedVariableDynamicWriteElements), ROUTINE(NetworkStreamIsLinked),
     /* 399 */ ROUTINE(NetworkStreamIsFlushPending),
@@ -239,7 +241,7 @@ static const Routine kRoutines[] = {
     /* 410 */ ROUTINE(EnterReentrantDS), ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS),
     /* 414 */ ROUTINE(VIRefPrepNativeAsyncCall), ROUTINE(VIRefStartAsyncCall), ROUTINE(ACBRReturnJoinedDS),
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
-    /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
+    /* 420 */ ROUTINE(GetRTNodeErrorText), ROUTINE(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),
     /* 432 */ ROUTINE(MakeNewChannelProbeRefnum), ROUTINE(OpenPythonSession), ROUTINE(ClosePythonSession),
