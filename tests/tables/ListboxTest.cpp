@@ -3,6 +3,7 @@
 #include "context/UserProcTimer.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
+#include "undo/Transactions.h"
 
 namespace {
 
@@ -108,6 +109,9 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     Key(XK_KP_Enter);
     EXPECT_EQ("x", listbox->CellText({1, 0}));
     EXPECT_FALSE(listbox->IsCellEdited());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ("two", listbox->CellText({1, 0}));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
     // Programs change the rows while the user types.
     listbox->EditCell({2, 0});
     Type("y");
