@@ -40,7 +40,7 @@ BENCH(CollectionValue, "a set of 100,000 numbers gets a new value") {
     numbers = NewGSet(ClassifyGSetKind(GetInt32TDR()), GetInt32TDR(), 0);
     std::set<int32_t> same;
     for (int32_t i = 0; i < kCount; i++) {
-        const auto one = int32_t(i * int64_t{7919} % kCount);
+        auto one = int32_t(i * int64_t{7919} % kCount);
         bool isThere;
         numbers->Insert(&one, kGCopy, &isThere);
         same.insert(one);
