@@ -319,14 +319,15 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
         control->instance->isCalled = true;
         control->Initialise();
         RunRequests(kept);
-        if (Alive(kept)) CallFacade(kept);
+        control = Alive(kept);
+        if (control && std::exchange(control->instance->isTold, false)) CallFacade(kept);
         control = WithLibrary(kept);
         if (!control) continue;
         for (const Held<XCtlRequest>& request : std::exchange(control->instance->shown, {})) request->End(kErrNone);
         control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isCalled = false;
-        if (control->instance->changes || !control->instance->requests.empty()) control->Schedule();
+        if (control->instance->isTold || !control->instance->requests.empty()) control->Schedule();
     }
 }
 
@@ -335,6 +336,7 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
 void DIdereda::TellFacade(uint32_t changes) {
     if (!instance || !viRefnum) return;
     instance->changes |= changes;
+    instance->isTold = true;
     Schedule();
 }
 bool DIdereda::Schedule() {

@@ -31,7 +31,7 @@ struct XCtlRequest::Call {
     std::vector<std::pair<QXDataPtr, int32_t>> answers;  // and the entries that they are for
     VICallParams params;
     QXDataPtr stateOut, error;
-    bool isSlow = true;
+    bool isSlow = true, reads = false;
 
     QXDataPtr Add(const TDImpPtr& type) { return values.emplace_back(type); }
 };
@@ -71,6 +71,7 @@ MgErr XCtlRequest::PrepareProperty(DIdereda& control, Call* call) const {
         call->answers.emplace_back(value, 0);
     else if (const MgErr err = value.type.CopyData(entry.data, value.data))
         return err;
+    call->reads = reads;
     call->isSlow = !reads && !property.isAsynchronous;
     return AddUsual(control, reads ? kXCtlPropertyRead : kXCtlPropertyWrite, &value, &call->values, &call->params)
                ? kErrNone
@@ -147,7 +148,7 @@ MgErr XCtlRequest::Run(const KeptObject& kept, bool* isSlow) {
     control = WithLibrary(kept);
     if (control && !err && control->instance->state.type.IsSame(call.stateOut.type)) {
         err = control->instance->state.CopyFrom(call.stateOut);
-        control->TellFacade(DIdereda::kNewLook);
+        if (!call.reads) control->TellFacade(DIdereda::kNewLook);
         *isSlow = call.isSlow && control->viRefnum;
     }
     for (const auto& [value, entry] : call.answers)

@@ -51,6 +51,7 @@ public:
     const std::shared_ptr<GInterface> interface;
     QXDataPtr state;  // how the control looks, in the library's own type
     uint32_t changes = 0;
+    bool isTold = false;                // the facade is to be called, maybe only for events that wait there
     bool isWaiting = false;             // for its turn
     bool isCalled = false;              // changes wait meanwhile
     bool isInitialised = false;         // its state comes from the library

@@ -40,7 +40,7 @@ static TDImpPtr WithDefinition(const TDImpPtr& type, const QualifiedName& name, 
             if (!node.HasTypedef() || !(node->TypedefAttr()->Name() == name)) return 0;
             const TDNameImpPtr its = node->NameAttr();
             node = definition.StrippedCopy();
-            isFailed |= !node || node.SetNameAttr(its) || node.SetTypedefAttr(definition.GetTypedef());
+            isFailed |= !node || node.SetNameAttr(its);
             *replace = true;
             return int32_t{isFailed};
         },
@@ -64,9 +64,12 @@ MgErr VariableToTypedefRef::RefeeChanged() {
         DbgMsg(kDWarnInternal) << "How did NonVINonHeapToTypedefLinkRef get linked to non-control VI?";
         return kErrNone;
     }
-    const TDImpPtr type = vi->Settings().conPaneType;
-    if (!(vi->flags & kIsTypeDefinition) || !type.HasTypedef() || !m_type.HasTypedef()) return kErrNone;
-    if (!m_type.CmpTD(type, kCmpNamesBelow)) return kErrNone;
+    const TDImpPtr& defined = vi->Settings().conPaneType;
+    if (!(vi->flags & kIsTypeDefinition) || !defined || !m_type.HasTypedef()) return kErrNone;
+    if (!m_type.CmpTD(defined, kCmpNamesBelow | kCmpTypedefAloneIsFine)) return kErrNone;
+    TDImpPtr type = defined.StrippedCopy();
+    if (!type || type.SetTypedefAttr(m_type.GetTypedef())) return kErrNoMemory;
+    type = type.Canonical();
     auto& variable = static_cast<VariableLinkObj&>(GetRefer());
     const QualifiedName name = m_type.GetTypedef()->Name();
     m_type = type;

@@ -342,8 +342,8 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     Open();
     limits[1] = 8;
     ask(3);
-    EXPECT_EQ(8, limits[2]);
     EXPECT_EQ(8, gState) << "the facade has shown it";
+    EXPECT_EQ(9, limits[2]) << "which counts its calls there";
     limits[1] = -1;
     ask(3);
     EXPECT_EQ(5000, ended);
@@ -361,9 +361,12 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     EXPECT_EQ(0, ref->owner->ObjDoMethod(*ref, request)) << "a host waits";
     EXPECT_EQ(8, by);
     ask(1);
-    EXPECT_EQ(12, limits[0]);
+    EXPECT_LE(13, limits[0]);
     request.id = kFirst + 1;
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request));
+    control->SetLibrary(nullptr);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !VIHasReferences(read.vi); }));
+    EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request)) << "it keeps only its place";
 }
 
 TEST_F(DIderedaThreadTest, AFacadeThatCannotBeCalledIsNotTriedForEver) {
