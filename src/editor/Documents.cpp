@@ -44,9 +44,10 @@ MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
 }
 
 MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
-    constexpr uint64_t kLooksAgain = 1 << 8, kPrints = 1 << 1, kByUser = uint64_t{1} << 33;
-    return OpenInstrument(context, path, nullptr,
-                          kLoadOpensPanel | kLooksAgain | kByUser | (mode & kPrintDocument ? kPrints : 0));
+    uint64_t flags = kLoadOpensPanel | kLoadLooksAgain | kLoadByUser;
+    if (mode & kPrintDocument) flags |= kLoadPrints;
+    if (mode & kNewFromDocument) flags |= kLoadSourceOnly;
+    return OpenInstrument(context, path, nullptr, flags);
 }
 
 class DocumentHandler : public FileTypeHandler {
@@ -122,7 +123,9 @@ MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
         const std::string name = PStrToStdString(CPStrIndex(list, i));  // in a zip with its folders
         const PathRef inner = record.id ? PathRef(PathRef::kRelative).Append(name) : PathRef(name, PathRefFormatUnix());
         if (!inner.IsOfRootKind(PathRef::kRelative)) continue;
-        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(inner), context, mode); });
+        const bool isTemplate = record.type == FourCC("sVIN") || record.type == FourCC("sVCC");
+        const uint16_t how = isTemplate ? mode | kNewFromDocument : mode;
+        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(inner), context, how); });
         hasOpened |= !failed;
         if (!err) err = failed;
     }

@@ -6,7 +6,11 @@
 class PathRef;
 struct WEvent;
 
-enum DocumentMode : uint16_t { kPrintDocument = 1, kSourceOnlyDocument = 8, kOnlyOfferDocument = 16 };
+enum DocumentMode : uint16_t {
+    kPrintDocument = 1,
+    kNewFromDocument = 8,  // a template stays as it is: what opens is a copy with a name of its own
+    kOnlyOfferDocument = 16,
+};
 
 // Files of types that the engine doesn't know are offered to programs that have registered for that event. 53: nobody
 // opens it, and the user has been told, but with kOnlyOfferDocument.
