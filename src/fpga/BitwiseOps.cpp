@@ -467,7 +467,7 @@ MgErr NewWords(uint64_t count, UHandle* words) {
 MgErr Unpack(const TDImpPtr& type, const UHandle* words, void* data) {
     const uint64_t bits = BitAccurateDataSize(type);
     if (!words || !*words || !data) return bits ? kErrBadArg : kErrNone;
-    const int64_t room = (DSGetHandleSize(*words) - static_cast<int64_t>(sizeof(int32_t))) / 4;
+    const int64_t size = DSGetHandleSize(*words), room = size / 4 - 1;
     const int32_t count = room < 0 ? 0 : Load<int32_t>(**words);
     if (count < 0 || count > room) return kErrBadArg;
     if (!count) return kErrNone;
