@@ -70,6 +70,7 @@ public:
         const uint64_t at = m_position;
         m_position += bits;
         if (m_position > m_end) return kErrBadArg;
+        if (!bits) return kErrNone;  // maybe behind the last word
         const uint32_t used = at % 32;
         uint32_t* const word = m_words + at / 32;
         if (used + bits <= 32) {
