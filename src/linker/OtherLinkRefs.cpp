@@ -13,8 +13,6 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
-#include "tdcore/QxVariant.h"
-#include "tdcore/SharedTDs.h"
 #include "vi/VI.h"
 
 namespace {
@@ -24,7 +22,7 @@ struct OtherType {
     char refee[5];  // empty for types that lead nowhere here: they are read and dropped
     // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
     // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes; b: a Boolean; f: one that came later; l: a
-    // list of numbers; v: a variant; A: the path of an assembly, which takes the place of the one before.
+    // list of numbers; A: the path of an assembly, which takes the place of the one before.
     char layout[8];
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
@@ -33,7 +31,6 @@ constexpr OtherType kOtherTypes[] = {
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
     {"VTVN", "BSVI", "Tsg", true},
-    {"V2LD", "", "Bsvb"},    // values of libraries
     {"EiVr", "", "Bssssf"},  // items of FPGAs, of the program and of objects on its panel
     {"HpEr", "", "Bssslsb"},
     {"VIXF", "", "4pa"},  // files, as older programs name them
@@ -98,13 +95,6 @@ void Skip(QXDataReader& reader, char what) {
         case 'b':
             reader.ReadBool();
             return;
-        case 'v': {
-            QxVariant* value = nullptr;
-            MgErr err = kErrNone;
-            GetVariantTDR().ReadData(reader, &value, 1, &err);
-            delete value;
-            return;
-        }
         case 'l': {
             const int32_t count = reader.ReadInt32();
             return reader.ReadBytes(nullptr, count > 0 ? size_t{4} * static_cast<uint32_t>(count) : 0);

@@ -12,6 +12,7 @@
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemUtils.h"
+#include "project/VariableTypeRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "variable/VariableManager.h"
@@ -80,7 +81,8 @@ MgErr VariableBinding::Link(CProjectItem& item) {
             ref = new MemberToLibraryRef(member->library.GetIdentity(), *m_object, kVariableToLibrary);
             if (!isNew) ref->Load(nullptr);
         }
-        return isNew ? m_object->Complete() : err;
+        const MgErr failed = isNew ? m_object->Complete() : err;
+        return failed ? failed : LinkVariableTypes(*m_object);
     });
 }
 void CProjectItem::UpdateLinkObjNames() {
