@@ -1,5 +1,10 @@
+#include <cstring>
+
 #include "QXManager/Fonts.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
+#include "TempFolder.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
@@ -7,6 +12,8 @@
 #include "windows/WindowsFixture.h"
 
 namespace {
+
+using namespace std::string_literals;
 
 // A text that has the keyboard, in a window that hands it everything.
 struct TextInWindowsTest : WindowsFixture {
@@ -113,6 +120,29 @@ TEST_F(CaretBlinkThreadTest, TheCaretBlinks) {
     WRestore(&save);
     const uint32_t shown = PixelAt(m_window, 12, 40);
     EXPECT_EQ(0xFFFFFFu, shown);
+}
+
+TEST_F(TextInWindowsTest, AnimationsMayHoldSome) {
+    const WSetupScope port(m_window);
+    const TempFolder folder;
+    const std::string name = folder.Write(
+        "image", "GIF89a\x28\0\x14\0\x80\0\0\xFF\0\0\0\0\xFF!\1\xC\0\0\0\0\x28\0\x14\0\xA\x10\0\1\2HH\0;"s);
+    Path path = nullptr;
+    ASSERT_EQ(kErrNone, FFileSystemCStrToPath(name.c_str(), &path));
+    int32_t image;
+    ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
+    FDestroyPath(&path);
+    const PixelBlock frame = FindImage(image)->animation->CurrentFrame(0);
+    int red = 0, blue = 0;
+    for (int i = 0; i < 40 * 20; i++) {
+        uint32_t pixel;
+        std::memcpy(&pixel, frame.pixels + 4 * i, sizeof pixel);
+        red += pixel == 0xFFFF0000;
+        blue += pixel == 0xFF0000FF;
+    }
+    EXPECT_EQ(40 * 20, red + blue);
+    EXPECT_LT(20, red);
+    EXPECT_LT(400, blue);
 }
 
 }  // namespace
