@@ -122,6 +122,30 @@ TEST_F(CaretBlinkThreadTest, TheCaretBlinks) {
     EXPECT_EQ(0xFFFFFFu, shown);
 }
 
+TEST_F(TextInWindowsTest, ScaledFontsAreTheLargestThatFit) {
+    const auto* const text = reinterpret_cast<const uint8_t*>("Some text");
+    Point32 natural;
+    TMeasureText(text, 9, gStandardFonts.application, &natural);
+    const Rect from = {0, 0, 20, 100};
+    for (const auto& [height, width] : {std::pair<int16_t, int16_t>{20, 100}, {2000, 100}, {60, 300}, {100, 320}}) {
+        const Rect to = {0, 0, height, width};
+        const int32_t font = TScaleFont(gStandardFonts.application, &from, &to, text, 9);
+        uint8_t name[256];
+        int16_t size, weight;
+        uint16_t style;
+        TGetFontInfo(font, name, &size, &style, &weight);
+        Point32 scaled, larger;
+        TMeasureText(text, 9, font, &scaled);
+        const int32_t next = TNewFont(name, int16_t(size + 1), style, weight);
+        TMeasureText(text, 9, next, &larger);
+        const int32_t widest = natural.h * width / 100;
+        EXPECT_LE(scaled.h, widest) << height;
+        EXPECT_TRUE(height <= 60 || larger.h > widest) << height;
+        TDisposeFont(next);
+        TDisposeFont(font);
+    }
+}
+
 TEST_F(TextInWindowsTest, AnimationsMayHoldSome) {
     const WSetupScope port(m_window);
     const TempFolder folder;
