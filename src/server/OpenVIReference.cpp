@@ -2,6 +2,7 @@
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
+#include "linker/FileKind.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -179,7 +180,9 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     if (err) return err;
     bool wasInMemory = false;
     // The program gets the error: the user is asked and told only when it wants that.
-    const uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
+    uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
+    // Of a template each one who opens it gets a copy of his own.
+    if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (!vi) return err ? err : MgErr{kErrNotFound};
     {
