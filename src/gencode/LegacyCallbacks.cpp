@@ -22,6 +22,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
+#include "fpga/FpgaLibrary.h"
 #include "gencode/SessionRoutines.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -42,6 +43,7 @@
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
+#include "qxrt/Fpga.h"
 #include "qxrt/Instruments.h"
 #include "qxrt/Main.h"
 #include "qxrt/Matrices.h"
@@ -232,7 +234,7 @@ static const Routine kRoutines[] = {
     /* 385 */ ROUTINE(GeneratedCodeProfiler::InitCallback), ROUTINE(GeneratedCodeProfiler::BeginCallback),
     /* 387 */ ROUTINE(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
-    /* 390 */ NOTHING, NOTHING, ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
+    /* 390 */ ROUTINE(GetFpgaResourceIndex), ROUTINE(ReleaseFpgaResourceIndex), ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
     /* 394 */ ROUTINE(TimedLoopUnloadLibrary), ROUTINE(NetworkStreamConnect), ROUTINE(SharedVariableDynamicReadElements),
     /* 397 */ ROUTINE(SharedVariableDynamicWriteElements), ROUTINE(NetworkStreamIsLinked),
     /* 399 */ ROUTINE(NetworkStreamIsFlushPending),
@@ -242,7 +244,7 @@ static const Routine kRoutines[] = {
     /* 410 */ ROUTINE(EnterReentrantDS), ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS),
     /* 414 */ ROUTINE(VIRefPrepNativeAsyncCall), ROUTINE(VIRefStartAsyncCall), ROUTINE(ACBRReturnJoinedDS),
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
-    /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue),
+    /* 420 */ ROUTINE(GetRTNodeErrorText), ROUTINE(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue),
     /* 423 */ ROUTINE(SetControlValuesByIndex), ROUTINE(GetControlValuesByIndex), NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),

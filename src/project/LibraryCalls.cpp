@@ -9,6 +9,7 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "libraries/QXLibrary.h"
+#include "libraries/VariantProperty.h"
 #include "linker/LinkRef.h"
 #include "linker/LoadState.h"
 #include "mgcore/DataBuffers.h"

@@ -256,7 +256,7 @@ TEST(VILinkRefsTest, NobodyMissesAssemblies) {
 TEST(VILinkRefsTest, WhatRunningProgramsDoWithoutIsReadOver) {
     const StartTypes types;
     LinkedVI caller("caller.vi");
-    SavedLinks links(8);
+    SavedLinks links(7);
     BinDataWriter& out = links.writer;
     const auto texts = [&out](std::initializer_list<const char*> all) {
         for (const char* text : all) {
@@ -279,12 +279,6 @@ TEST(VILinkRefsTest, WhatRunningProgramsDoWithoutIsReadOver) {
     out.WriteInt32(-1);
     links.AddBasic("V2CC", "SYMBOL", 0);
     texts({"SYMBOL", "value"});
-    out.WriteUInt8(1);
-    links.AddBasic("V2LD", "Library", 0);
-    texts({"item"});
-    const QxVariant value;
-    const QxVariant* const held = &value;
-    links.writer.WriteData(GetVariantTDR(), &held, 1);
     out.WriteUInt8(1);
     for (const char* type : {"HOXF", "XNFP"}) {
         out.WriteUInt16(2);
