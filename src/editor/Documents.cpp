@@ -29,7 +29,6 @@
 
 namespace {
 
-constexpr int32_t kNoProgress = -2;
 MgErr gFirstError;
 bool gHasOpened;
 
@@ -131,20 +130,6 @@ MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
         if (!err) err = failed;
     }
     return err || hasOpened ? err : MgErr{kErrNotFound};
-}
-
-MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {
-    WEvent event = {};
-    event.what = weOpenDoc;
-    event.window = kApplicationWindow;
-    event.type = 1;
-    Path copy = nullptr;
-    if (const MgErr err = path.CopyToPath(&copy)) return err;
-    event.data[0] = reinterpret_cast<uint64_t>(copy);
-    event.data[1] = uint64_t{static_cast<uint32_t>(kNoProgress)} << 32 | mode;
-    const MgErr err = PostEventToQueue(event, false, LoopKind::kRoot);
-    if (err) FDestroyPath(&copy);
-    return err;
 }
 
 void OpenDocumentEvent(WEvent* event) {

@@ -20,7 +20,6 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode);
 
 // The event weOpenDoc: a Path, which belongs to the event; the mode in the low 16 bits of the next word, and -2 above
-// for no progress window; a context, or 0 for that of the application. Any thread may post it.
-MgErr PostOpenDocument(const PathRef& path, uint16_t mode);
+// for no progress window; a context, or 0 for that of the application.
 void OpenDocumentEvent(WEvent* event);
 MgErr TakeDocumentError();  // the first of those events since the last call; 0 when one has opened a document

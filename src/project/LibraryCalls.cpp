@@ -57,6 +57,9 @@ MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const Li
     if (!path) return kErrBadArg;
     return OpenLibraryRefnum(application, PathRef(path), classId, refnum);
 }
+MgErr OpenLibraryRefnum(AppRefCore& application, const LinkObj& library, uint32_t* refnum) {
+    return OpenLibraryItemRefnum(application, nullptr, library, kLibraryRefClass, refnum);
+}
 
 // From its file: a project of its own holds it, until the reference goes.
 MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t classId, uint32_t* refnum) {

@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "project/EIOItems.h"
 #include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
@@ -84,13 +85,15 @@ MgErr VariableBinding::Link(CProjectItem& item) {
         return failed ? failed : LinkVariableTypes(*m_object);
     });
 }
-void CProjectItem::LinkVariables() {
+void CProjectItem::UpdateLinkObjNames() {
+    if (m_eioLink) m_eioLink->Update(*this);
     if (m_variable) {
         m_variable->Link(*this);
         const LibraryItem* const member = GetLibraryMembership();
         if (member && member->member) member->member->UpdateName(GetLinkIdentity());
     }
-    for (ProjectItemIterator children(this); CProjectItem* const child = children.Next();) child->LinkVariables();
+    for (ProjectItemIterator children(this, true); CProjectItem* const child = children.Next();)
+        child->UpdateLinkObjNames();
 }
 
 // Binding.

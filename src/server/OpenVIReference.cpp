@@ -8,6 +8,7 @@
 #include "linker/VILoad.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Files.h"
+#include "server/Above.h"
 #include "server/AccessLists.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
@@ -187,15 +188,16 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     {
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);
+        if (!err) return TellDebuggerOfOpenedVI(*vi, request.pending);
     }
-    if (err && !wasInMemory) CloseVI(*vi);
+    if (!wasInMemory) CloseVI(*vi);
     return err;
 }
 MgErr ThisApp::OpenVIRefByPath(Path path, OpenRequest& request) {
     if (!path) return kErrBadArg;
     const QXContext* const its = QXContext::Find(context);
     const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindOrLoadVI(context, path, request);
-    if (err)
+    if (err && err != kErrInProgress)
         AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, TextOfPath(path));
     return err;
 }

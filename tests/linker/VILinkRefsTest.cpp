@@ -8,6 +8,7 @@
 #include "Fuzz.h"
 #include "Texts.h"
 #include "execsys/LoadedVI.h"
+#include "execsys/Reservations.h"
 #include "extcode/LibraryNames.h"
 #include "linker/DSLinkRefs.h"
 #include "linker/ExtFuncLinks.h"
@@ -90,6 +91,24 @@ TEST(VILinkRefsTest, AVIThatIsOnlyNamedMayHaveAnyPane) {
             ->Load(nullptr);
         EXPECT_EQ(flags ? 0u : uint32_t{kVIIsIdle}, refer->GetExecState());
         EXPECT_TRUE(refer->Settings().callees.All().empty());
+    }
+}
+
+// Who calls a VI through a reference of its own can't run while that VI runs by itself.
+TEST(VILinkRefsTest, AVIThatRunsBreaksThoseThatNameItForCalls) {
+    for (const uint32_t flags : {uint32_t{0}, uint32_t{VIToStaticVILinkRef::kIsCalled}}) {
+        LinkedVI refer("refer.vi"), named("named.vi");
+        (new VIToStaticVILinkRef(named->Identity(), *refer.object, named->Settings().conPaneType, flags))
+            ->Load(nullptr);
+        ASSERT_EQ(kVIIsIdle, refer->GetExecState());
+        named->Execution().SetVIRunning();
+        UpdateCallersReservability(named.program.vi, true);
+        EXPECT_EQ(flags ? 0u : uint32_t{kVIIsIdle}, refer->GetExecState());
+        ClearSubVINotReservable(refer.program.vi);
+        EXPECT_EQ(flags != 0, refer->Execution().IsSubVINotReservable());
+        named->Execution().SetVIIdle();
+        UpdateCallersReservability(named.program.vi, false);
+        EXPECT_EQ(kVIIsIdle, refer->GetExecState());
     }
 }
 
