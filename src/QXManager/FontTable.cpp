@@ -425,16 +425,34 @@ int32_t TScaleFont(int32_t font, const Rect* from, const Rect* to, const uint8_t
     uint16_t style;
     TGetFontInfo(font, name, &size, &style, &weight);
     const float ratio = oldWidth ? float(RectWidth(to)) / float(oldWidth) : 1;
-    int32_t newSize = std::clamp(int32_t(float(height) / float(oldHeight) * float(size)), 1, int32_t{INT16_MAX});
+    const int32_t most = std::clamp(int32_t(float(height) / float(oldHeight) * float(size)), 1, int32_t{INT16_MAX});
     Point32 natural, scaled;
     TMeasureText(text, length, font, &natural);
-    for (;;) {
+    const float room = float(natural.h) * ratio;
+    const auto make = [&](int32_t newSize, bool* fits) {
         const int32_t made = TNewFont(name, int16_t(newSize), style | kScaledFont, weight);
         TMeasureText(text, length, made, &scaled);
-        if (newSize < 3 || float(scaled.h) <= float(natural.h) * ratio) return made;
-        TDisposeFont(made);
-        newSize--;
+        *fits = newSize < 3 || float(scaled.h) <= room;
+        return made;
+    };
+    bool fits;
+    int32_t found = make(most, &fits);
+    if (fits) return found;
+    // Widths grow nearly as sizes do: the largest that fits lies near.
+    int32_t newSize = std::clamp(int32_t(float(most) * room / float(scaled.h)), 1, most - 1);
+    TDisposeFont(found);
+    found = make(newSize, &fits);
+    while (fits && newSize + 1 < most) {
+        const int32_t larger = make(++newSize, &fits);
+        TDisposeFont(fits ? found : larger);
+        if (!fits) return found;
+        found = larger;
     }
+    while (!fits) {
+        TDisposeFont(found);
+        found = make(--newSize, &fits);
+    }
+    return found;
 }
 
 void TStashFont(int32_t font, uint8_t* record) {

@@ -1,6 +1,4 @@
 // Playing recorded pictures: every coordinate is mapped from the picture's frame to the place where it is drawn.
-//
-// 3-D scenes are not played yet.
 #include <algorithm>
 #include <map>
 #include <new>
@@ -12,6 +10,7 @@
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/SceneStream.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -428,6 +427,14 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             const int32_t image = data.ReadInt32();
             if (m_hasReferences && IIsImageInUse(image)) DFadeImage(&r, image, static_cast<float>(data.ReadFloat64()));
             return;
+        }
+        case kOpRenderScene: {
+            const Rect r = Mapped(m_in.ReadRect());
+            const int32_t size = data.ReadInt32();
+            if (size <= 0 || size_t(size) > m_in.DataLeft()) return;
+            std::vector<uint8_t> scene(static_cast<size_t>(size));
+            data.ReadBytes(scene.data(), scene.size());
+            return RMRenderScene(scene.data(), size, r);
         }
         case kOpFrameRgn:
         case kOpPaintRgn:

@@ -184,7 +184,7 @@ static const Routine kRoutines[] = {
     /* 278 */ ROUTINE(RTFIFOUnreserve), ROUTINE(RTFIFOCreate),
     /* 280 */ ROUTINE(RTFIFORead), ROUTINE(RTFIFOWrite), ROUTINE(RTFIFODelete), ROUTINE(RTFIFOReadArray),
     /* 284 */ ROUTINE(RTFIFOWriteArray), ROUTINE(RTFIFOReadWaveform), ROUTINE(RTFIFOWriteWaveform),
-    /* 287 */ MISSING(SceneGraphProcessUpdateQueue), ROUTINE(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid),
+    /* 287 */ ROUTINE(SceneGraphProcessUpdateQueue), ROUTINE(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid),
     /* 290 */ ROUTINE(IndexArrayInterface), ROUTINE(InsertDefDataIntoArrayInterface),
     /* 292 */ ROUTINE(CopyArrayInterfaceToInterface), ROUTINE(CopyArrayInterfaceToHandle),
     /* 294 */ ROUTINE(CopyArrayHandleToInterface), ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr),

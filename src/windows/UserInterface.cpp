@@ -7,6 +7,7 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/SceneStream.h"
 #include "QXManager/SystemColors.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/support.h"
@@ -118,6 +119,7 @@ void CloseUserInterface() {
     DisposeTip();
     ForgetSelections();
     TMgrFinish();
+    RMForgetScenes();
     if (gWM.port) IRelease(gWM.port);
     gWM.port = 0;
     UninitImageMgr();
