@@ -19,7 +19,7 @@ std::string IconvName(int32_t codePage) {
     static constexpr struct {
         int32_t page;
         const char* name;
-    } kNames[] = {{1200, "UTF-16LE"},    {10000, "MACINTOSH"},         {10001, "SHIFT_JIS"},
+    } kNames[] = {{1200, "UTF-16LE"},    {10000, "MACINTOSH"},        {10001, "SHIFT_JIS"},
                   {10002, "BIG5"},       {10003, "EUC-KR"},           {10004, "MACARABIC"},
                   {10005, "MACHEBREW"},  {10006, "MACGREEK"},         {10007, "MACCYRILLIC"},
                   {10008, "GB2312"},     {10010, "MACROMANIA"},       {10017, "MACUKRAINE"},

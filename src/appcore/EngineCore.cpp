@@ -53,6 +53,7 @@
 #include "project/ProjectUtils.h"
 #include "protocols/PanelService.h"
 #include "protocols/TSListener.h"
+#include "qxscene/SceneLibrary.h"
 #include "saveload/VIObjCache.h"
 #include "server/WebServer.h"
 #include "sync/DataValueReferences.h"
@@ -103,6 +104,7 @@ static IServiceObject* (*const kServices[])() = {
     GetMainLoopService,
     GetConfigUITypesService,
     GetWindowManagerService,
+    GetSceneService,
     GetRefObjListService,
     GetUDClassService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends

@@ -2,10 +2,11 @@
 #pragma once
 #include <cstdint>
 
-void ReleaseDVRStores(uint64_t context);          // all references to data of a context that closes
-void ForgetApplication(uint64_t context);         // its references, when it has gone
-void CloseServerOf(uint64_t context);             // nobody elsewhere reaches it any more
-uint32_t CountApplicationRefs(uint64_t context);  // that programs hold
+void ReleaseDVRStores(uint64_t context);           // all references to data of a context that closes
+void ForgetApplication(uint64_t context);          // its references, when it has gone
+void CloseServerOf(uint64_t context);              // nobody elsewhere reaches it any more
+void StartDebugServerIfEnabled(uint64_t context);  // for debuggers on other machines, a little later
+uint32_t CountApplicationRefs(uint64_t context);   // that programs hold
 
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 for a context that has gone
 uint64_t ContextOfAppRefnum(uint32_t application);     // 0 when it is no reference to an application here

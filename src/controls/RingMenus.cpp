@@ -29,6 +29,11 @@ static MgErr AppendItem(BaseMenu* menu, const uint8_t* text, int32_t length, boo
     return MenuInsertItem(menu, item, kLastMenuItem);
 }
 
+MgErr AppendTextItem(BaseMenu* menu, std::string_view text, bool checked) {
+    const auto length = int32_t(std::min<size_t>(text.size(), INT32_MAX));
+    return AppendItem(menu, reinterpret_cast<const uint8_t*>(text.data()), length, checked, 0);
+}
+
 static MgErr NewItemMenu(BaseMenu** menu, bool slides) {
     constexpr int32_t kRingMenu = 154;
     return slides ? NewSlideListMenu(menu, nullptr, kRingMenu, false) : NewListMenu(menu, nullptr, kRingMenu);

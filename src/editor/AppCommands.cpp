@@ -28,6 +28,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
+#include "windows/LaunchDocuments.h"
 #include "windows/Windows.h"
 
 namespace {

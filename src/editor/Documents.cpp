@@ -29,7 +29,6 @@
 
 namespace {
 
-constexpr int32_t kNoProgress = -2;
 MgErr gFirstError;
 bool gHasOpened;
 
@@ -45,9 +44,10 @@ MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
 }
 
 MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
-    constexpr uint64_t kLooksAgain = 1 << 8, kPrints = 1 << 1, kByUser = uint64_t{1} << 33;
-    return OpenInstrument(context, path, nullptr,
-                          kLoadOpensPanel | kLooksAgain | kByUser | (mode & kPrintDocument ? kPrints : 0));
+    uint64_t flags = kLoadOpensPanel | kLoadLooksAgain | kLoadByUser;
+    if (mode & kPrintDocument) flags |= kLoadPrints;
+    if (mode & kNewFromDocument) flags |= kLoadSourceOnly;
+    return OpenInstrument(context, path, nullptr, flags);
 }
 
 class DocumentHandler : public FileTypeHandler {
@@ -123,25 +123,13 @@ MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
         const std::string name = PStrToStdString(CPStrIndex(list, i));  // in a zip with its folders
         const PathRef inner = record.id ? PathRef(PathRef::kRelative).Append(name) : PathRef(name, PathRefFormatUnix());
         if (!inner.IsOfRootKind(PathRef::kRelative)) continue;
-        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(inner), context, mode); });
+        const bool isTemplate = record.type == FourCC("sVIN") || record.type == FourCC("sVCC");
+        const uint16_t how = isTemplate ? mode | kNewFromDocument : mode;
+        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(inner), context, how); });
         hasOpened |= !failed;
         if (!err) err = failed;
     }
     return err || hasOpened ? err : MgErr{kErrNotFound};
-}
-
-MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {
-    WEvent event = {};
-    event.what = weOpenDoc;
-    event.window = kApplicationWindow;
-    event.type = 1;
-    Path copy = nullptr;
-    if (const MgErr err = path.CopyToPath(&copy)) return err;
-    event.data[0] = reinterpret_cast<uint64_t>(copy);
-    event.data[1] = uint64_t{static_cast<uint32_t>(kNoProgress)} << 32 | mode;
-    const MgErr err = PostEventToQueue(event, false, LoopKind::kRoot);
-    if (err) FDestroyPath(&copy);
-    return err;
 }
 
 void OpenDocumentEvent(WEvent* event) {

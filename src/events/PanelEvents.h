@@ -50,6 +50,7 @@ bool IsValueChangeRegistered(const BasicObject* control);  // or that of somethi
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);
 bool RaiseApplicationNotification();
+bool RaiseSelectionChange(ObjectHeap* heap);  // with references to all that is selected there
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
 bool FireVIRedraw(ObjectHeap* heap);                      // the panel of a running program shows something new
 bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split

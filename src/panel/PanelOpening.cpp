@@ -7,6 +7,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneSizing.h"
+#include "panel/Above.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
@@ -180,6 +181,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
         return false;
     }
     if (kind == kUnsupportedVI || kind == kStatechartVI) return false;
+    TellDebuggerOfPanel(*vi);
     if (!WStartUserInterface() || LoadPanelHeap(*vi)) return false;  // in this order: texts are loaded with their fonts
     ObjectHeap* const heap = vi->GetFPHeap();
     ObjectHeap* const top = HeapGetTop(heap);

@@ -10,9 +10,11 @@
 #include "panel/Above.h"
 #include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "protocols/DebugRequests.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/RemoteDebugging.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
@@ -26,6 +28,7 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
     if (VirtualInstrument* const owner = viewer->subPanelOwner)
         if (RemoteFPObserver* const its = FindRemoteFPObserver(*owner, connection)) std::erase(its->subPanelVIs, &vi);
     SetObjTrackedElsewhere(viewer, nullptr);
+    MirrorDebugger(const_cast<FPConnection&>(connection), vi, false);
     if (viewer->HasControl() && !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere))
         FPServerTakeBackControl(vi, false, false);
     RemoveObserver(vi, viewer);
@@ -58,6 +61,7 @@ void FPServerConnection::CloseSelf(MgErr) {
     }
     requests.CompleteAll();
     closing.Execute();
+    if (isDebugging && IsGreeted()) DebuggerHasGone(GetAppContext());
 }
 
 // Closing from here.

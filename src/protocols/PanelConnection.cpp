@@ -14,6 +14,8 @@
 #include "mgcore/VersionText.h"
 #include "protocols/PanelLog.h"
 #include "protocols/PanelService.h"
+#include "protocols/RemoteChannel.h"
+#include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
 
 namespace {
@@ -45,6 +47,10 @@ FPConnection::FPConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, c
       debugOptions(itsOptions),
       lastReceiveMs(MilliSecs()) {}
 FPConnection::~FPConnection() = default;
+RDRChannel& FPConnection::Channel() {
+    if (!m_channel) m_channel = std::make_unique<RDRChannel>(*this);
+    return *m_channel;
+}
 
 // Receiving.
 
@@ -91,6 +97,8 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
 
 Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
     const uint32_t received = MilliSecs();
+    lastOpCode = message.opCode;
+    lastError = message.error;
     switch (message.opCode) {
         case kFPClientSaysHello:
         case kFPServerSaysHello:
@@ -117,6 +125,10 @@ Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
                 DbgMsg(kDWarnInternal) << "ReceivedAck errorCode = " << message.error
                                        << " originalMsgSeqNo = " << message.requestNumber
                                        << " ackOpcode = " << message.opCode;
+            break;
+        case kFPRTransaction:
+        case kFPRAsyncMethod:
+            if (MayRunMethods()) Channel().Receive(message);
             break;
         default:
             return CommandAction(message);
@@ -199,6 +211,7 @@ bool FPConnection::IsLast(const FPMsgInfo& message) const {
 
 AutoDSHandle<> FPConnection::Prepare(FPConnWriteQueElm* element, FPMsgInfo* message, FPBytes* batch) {
     AutoDSHandle<> packet;
+    if (message->opCode == kFPRTransaction || message->opCode == kFPRAsyncMethod) Channel().Write(message);
     if (BuildPacket(message, &packet)) return AutoDSHandle<>();  // the next one gets the number
     const uint32_t number = m_nextNumber++;
     size_t size;
@@ -286,7 +299,7 @@ Held<FPServerConnection> FPServerConnection::Make(ProtocolGlobals& globals, cons
     return made;
 }
 uint64_t FPServerConnection::GetAppContext() const {
-    return QXContextGetDefault();
+    return globals.context ? globals.context : QXContextGetDefault();
 }
 
 bool FPServerConnection::MayReceive(uint32_t opCode) const {
@@ -326,6 +339,7 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
             return one.get() != this && one->isDebugging && one->IsGreeted() && one->GetAppContext() == GetAppContext();
         });
         if (hasOther && !verdict) verdict = kErrDebuggedAlready;
+        if (!verdict) DebuggerHasCome(GetAppContext());
         AnswerGreeting(verdict);
         return verdict ? Handled::kLater : Handled::kYes;
     }

@@ -18,6 +18,7 @@
 
 class ProtocolGlobals;
 class QXContext;
+class RDRChannel;
 
 class FPConnection : public Connection {
 public:
@@ -37,7 +38,11 @@ public:
     virtual uint64_t GetAppContext() const = 0;
     virtual uint32_t NumInstruments() const = 0;  // panels that it is for
 
+    RDRChannel& Channel();  // of objects that the other end mirrors
+
     MgErr lastReplyError = kErrNone;
+    uint32_t lastOpCode = kFPOpCodes;  // of what has come, and its error
+    MgErr lastError = kErrNone;
     uint32_t lastReceiveMs;  // CommandAction sets it, unless the peer has no right to what it wants
     NetLoad load;            // of messages that concern no VI alone
 
@@ -52,7 +57,8 @@ protected:
     virtual MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) = 0;
     virtual bool MayReceive(uint32_t opCode) const = 0;  // false: the connection is closed
     virtual Handled Greet(const FPMsgInfo& greeting) = 0;
-    virtual void Flush() { SendQueued(); }  // after there was a message for the queue
+    virtual bool MayRunMethods() const { return isDebugging; }  // of objects here that the other end mirrors
+    virtual void Flush() { SendQueued(); }                      // after there was a message for the queue
 
 private:
     friend class FPConnWriteQueElm;
@@ -74,6 +80,7 @@ private:
     uint32_t m_acknowledged = 0, m_acknowledgedByPeer = 0;  // numbers of messages
     bool m_isThrottled = false, m_hasSentLast = false;
     uint8_t m_refusesMessages = 0;
+    std::unique_ptr<RDRChannel> m_channel;
     int64_t m_throttledSince = 0;  // MonotonicMs()
 
 protected:
@@ -105,8 +112,9 @@ public:
     // So many are posted at once: that they wait is no fault of the viewer.
     void ExpectMessages(size_t count) { m_expected = std::max(m_expected, CountMessages() + count); }
 
-    std::string user;        // who sits there, as the viewer says
-    bool isAdopted = false;  // from the web server
+    std::string user;                                    // who sits there, as the viewer says
+    bool isAdopted = false;                              // from the web server
+    std::shared_ptr<const ProtocolGlobals> keptGlobals;  // when they may end before the connection
     std::vector<std::shared_ptr<FPServerVIRecord>> servedVIs;
     FPAsyncRefList requests;
     std::map<uint32_t, LinkIdentity> sentLibraries;  // by the numbers that a debugger knows them by

@@ -7,6 +7,7 @@
 #include "mgcore/MgTypes.h"
 
 class AsyncRef;
+class RemoteFPObserver;
 class StdSubPanel;
 class VirtualInstrument;
 
@@ -27,6 +28,8 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
 // These answer 1356 when no such panel is shown here.
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);
+
+void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
 void FPShowConnectionDialog();  // asks for a panel, and opens it
 

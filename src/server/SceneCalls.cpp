@@ -9,7 +9,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/References.h"
 #include "qxrt/Windows.h"
-#include "qxscene/SceneLibrary.h"
+#include "qxscene/SceneAppServer.h"
 #include "server/AppCalls.h"
 #include "server/Application.h"
 #include "server/PropertyAccess.h"
@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr MgErr kErrReadOnly = 1029, kErrIsText = 1054, kErrBadSize = 1077;
+constexpr MgErr kErrReadOnly = 1029, kErrIsText = 1054;
 
 MgErr Unknown(const char* text) {
     DbgMsg(kDWarnInternal) << text;
@@ -27,6 +27,13 @@ MgErr Unknown(const char* text) {
 MgErr GiveRefnum(const PropertyAccess& to, MgErr err, uint32_t refnum) {
     const MgErr given = to.Give(refnum);
     return err ? err : given;
+}
+
+// What an operation of the library answers.
+template <class Work>
+auto Ask(const Work& work) {
+    const ScnLock hold;
+    return work();
 }
 
 // Objects.
@@ -40,12 +47,12 @@ MgErr AccessObject(SceneObject& object, const SceneCall& call) {
     if (!to.IsRead()) return kErrReadOnly;
     uint32_t refnum = 0;
     if (id == kTexture) {
-        const MgErr err = NewSceneTextureRefnum(call.application, object.GetTexture(), &refnum);
+        const MgErr err = NewSceneTextureRefnum(call.application, Ask([&] { return object.GetTexture(); }), &refnum);
         return GiveRefnum(to, err, refnum);
     }
-    SceneDrawable* const drawable = object.GetDrawable();
+    SceneDrawable* const drawable = Ask([&] { return object.GetDrawable(); });
     if (id == kGeometry && drawable && drawable->GetKind() == SceneDrawable::kText) {
-        ScnDisposeDrawable(drawable);
+        ScnDispose(drawable);
         return GiveRefnum(to, kErrIsText, 0);
     }
     const MgErr err = NewSceneGeometryRefnum(call.application, drawable, &refnum);
@@ -58,7 +65,7 @@ MgErr GiveNode(const SceneCall& call, SceneNode* node) {
     if (!node) return kErrBadArg;
     uint32_t refnum = 0;
     if (!given.Has(0)) {
-        ScnDisposeNode(node);
+        ScnDispose(node);
         return kErrNone;
     }
     const MgErr err = NewSceneNodeRefnum(call.application, node, &refnum);
@@ -72,10 +79,11 @@ MgErr TakeElement(const SceneCall& call, Element* (*find)(uint32_t refnum), bool
     constexpr uint32_t kKeepsRef = 32;
     const MethodParameters given(*call.request);
     const auto refnum = static_cast<uint32_t>(given.Number(1));
-    if (!ResolveProjRef(refnum)) return kErrNoObjRef;
+    const Held<ProjRef> ref = ResolveProjRef(refnum);  // its object lives as long as this
+    if (!ref) return kErrNoObjRef;
     Element* const element = find(refnum);
     if (!element) return kErrBadArg;
-    const MgErr err = ScnStatusToError(take(*element));
+    const MgErr err = ScnStatusToError(Ask([&] { return take(*element); }));
     if (alwaysReleases || !(call.request->parameters[1].flags & kKeepsRef)) ProjRefRelease(refnum);
     return alwaysReleases ? MgErr{kErrNone} : err;
 }
@@ -123,110 +131,13 @@ MgErr CallObject(SceneObject& object, const SceneCall& call) {
         case 0x2D877430:
             return GiveNode(call, ScnObjectFindByName(object, given.Text(1)));
         case 0x2D877433:
-            return ScnStatusToError(object.Update());
+            return ScnStatusToError(Ask([&] { return object.Update(); }));
         default:
             return ScnObjectMethod(object, *call.request);
     }
 }
 
-// Texts.
-
-float TakeFloat(const PropertyAccess& from) {
-    return from.Value(GetFloat32TDR()).GetFloat32();
-}
-MgErr GiveFloat(const PropertyAccess& to, float value) {
-    QXDataPtr out = to.Value(GetFloat32TDR());
-    if (!out.type.IsNumeric()) return kErrBadArg;
-    out.SetFloat32(value);
-    return kErrNone;
-}
-std::string Utf8Of(const std::wstring& text) {
-    const zd::pemso::Utf8String utf8{zd::pemso::WideString(text.c_str())};
-    return {utf8.CStr(), utf8.Length()};
-}
-
-MgErr ReadText(SceneText& text, const PropertyAccess& to) {
-    switch (to.entry.id) {
-        case 0xC07000:
-            return to.Give(Utf8Of(text.GetText()));
-        case 0xC07001: {
-            constexpr size_t kSize = 16;
-            if (to.entry.type && to.entry.type.DataSize() != kSize) return kErrBadArg;
-            text.GetRecord(static_cast<uint8_t*>(to.entry.data));
-            return kErrNone;
-        }
-        case 0xC07003:
-            return to.Give({static_cast<int32_t>(text.GetAlignment(0)), static_cast<int32_t>(text.GetAlignment(1))});
-        case 0xC07009:
-            return to.Give(text.GetAlignment(1));
-        case 0xC0700A:
-            return to.Give(text.GetAlignment(0));
-        case 0xC07005:
-            return to.Give(text.GetFlag());
-        case 0xC07006:
-            return GiveFloat(to, text.GetSize());
-        case 0xC07007:
-            return GiveFloat(to, text.GetAspect());
-        case 0xC07008: {
-            const std::string file = text.GetFontFile();
-            return to.GivePath(AutoPath(file.empty() ? PathRef() : PathRef(file, PathRefFormatUnix())));
-        }
-        case 0xC0700B:
-            return to.Give(text.GetMode());
-        default:
-            return Unknown("bad property");
-    }
-}
-MgErr WriteText(SceneText& text, const PropertyAccess& from) {
-    const auto number = [&from] { return static_cast<uint32_t>(from.TakeNumber()); };
-    switch (from.entry.id) {
-        case 0xC07000:
-            return ScnStatusToError(text.SetText(zd::pemso::Utf8String(from.TakeText().c_str()).ToWide().CStr()));
-        case 0xC07001:
-            if (from.entry.type && from.entry.type.DataSize() != 16) return kErrBadArg;
-            return ScnStatusToError(text.SetRecord(static_cast<const uint8_t*>(from.entry.data)));
-        case 0xC07003:
-            for (const int32_t axis : {0, 1}) text.SetAlignment(uint32_t(axis), static_cast<uint32_t>(from.Part(axis)));
-            return kErrNone;
-        case 0xC07009:
-            text.SetAlignment(1, number());
-            return kErrNone;
-        case 0xC0700A:
-            text.SetAlignment(0, number());
-            return kErrNone;
-        case 0xC07005:
-            text.SetFlag(from.TakeBool());
-            return kErrNone;
-        case 0xC07006:
-            if (!(TakeFloat(from) > 0)) return kErrBadSize;
-            text.SetSize(TakeFloat(from));
-            return kErrNone;
-        case 0xC07007:
-            text.SetAspect(TakeFloat(from));
-            return kErrNone;
-        case 0xC07008: {
-            if (!from.HasPath()) return kErrBadArg;
-            const Path path = *static_cast<const Path*>(from.entry.data);
-            const std::string file = path && PathRef(path).Depth() ? PathRef(path).ToString(PathRefFormatUnix()) : "";
-            return ScnStatusToError(text.SetFontFile(file.empty() ? nullptr : file.c_str()));
-        }
-        case 0xC0700B:
-            text.SetMode(number());
-            return kErrNone;
-        default:
-            return Unknown("bad property");
-    }
-}
-
 // Windows, whose bounds have the frame around them.
-
-struct WindowHold {
-    explicit WindowHold(SceneWindow& its) : window(its) { window.AddRef(); }
-    ~WindowHold() { window.Release(); }
-    WindowHold(const WindowHold&) = delete;
-    WindowHold& operator=(const WindowHold&) = delete;
-    SceneWindow& window;
-};
 
 MgErr AccessBounds(SceneWindow& window, const PropertyAccess& at) {
     constexpr int32_t kMostPixels = 30'000;
@@ -245,17 +156,27 @@ MgErr AccessBounds(SceneWindow& window, const PropertyAccess& at) {
     return kErrNone;
 }
 
+SceneNode* RootOf(SceneWindow& window) {
+    return Ask([&] { return window.View()->GetRoot(); });
+}
+MgErr GiveWindowImage(SceneWindow& window, const MethodRequest& request) {
+    const MethodParameters given(request);
+    if (!given.Has(0)) return kErrNone;
+    return IsImageDataType(given.Value(0).type) ? window.GetImage(static_cast<ImageData*>(given.Data(0)))
+                                                : MgErr{kErrBadArg};
+}
+
 MgErr AccessWindow(SceneWindow& window, const SceneCall& call) {
     const PropertyAccess at{*call.entry};
     switch (call.entry->id) {
         case 0xC55E800: {
             if (!at.IsRead()) {
-                const MgErr err = ScnViewProperty(window, *call.entry);
+                const MgErr err = ScnViewProperty(window.View(), *call.entry);
                 window.Invalidate();
                 return err;
             }
             uint32_t refnum = 0;
-            const MgErr err = NewSceneNodeRefnum(call.application, window.GetRoot(), &refnum);
+            const MgErr err = NewSceneNodeRefnum(call.application, RootOf(window), &refnum);
             return GiveRefnum(at, err, refnum);
         }
         case 0xC55E801:
@@ -263,7 +184,7 @@ MgErr AccessWindow(SceneWindow& window, const SceneCall& call) {
         case 0xC55E807:
         case 0xC55E809:
         case 0xC55E80D:
-            return ScnViewProperty(window, *call.entry);
+            return ScnViewProperty(window.View(), *call.entry);
         case 0xC55E80A:
             return AccessBounds(window, at);
         case 0xC55E80B:
@@ -295,18 +216,16 @@ MgErr CallSceneTexture(SceneTexture& texture, const SceneCall& call) {
 }
 MgErr CallSceneDrawable(SceneDrawable& drawable, const SceneCall& call) {
     if (!call.entry) return ScnDrawableMethod(drawable, *call.request);
-    if (drawable.GetKind() != SceneDrawable::kText) return ScnGeometryProperty(drawable, *call.entry);
-    const PropertyAccess at{*call.entry};
-    return at.IsRead() ? ReadText(static_cast<SceneText&>(drawable), at)
-                       : WriteText(static_cast<SceneText&>(drawable), at);
+    return ScnDrawableProperty(drawable, *call.entry);
 }
 MgErr CallSceneWindow(SceneWindow& window, const SceneCall& call) {
-    constexpr uint32_t kFirst = 0xC55E400, kRender = 0xC55E406, kLast = 0xC55E408;
-    const WindowHold hold(window);
+    constexpr uint32_t kFirst = 0xC55E400, kGetImage = 0xC55E404, kRender = 0xC55E406, kLast = 0xC55E408;
+    const SceneWindowHold hold(window);
     if (call.entry) return AccessWindow(window, call);
     const uint32_t id = call.request->id;
     if (id < kFirst || id > kLast) return Unknown("Ooops");
-    if (id != kRender) return ScnViewMethod(window, *call.request);
+    if (id == kGetImage) return GiveWindowImage(window, *call.request);
+    if (id != kRender) return ScnViewMethod(window.View(), call.application, *call.request);
     window.Render();
     return kErrNone;
 }
@@ -315,44 +234,42 @@ MgErr CallSceneWindow(SceneWindow& window, const SceneCall& call) {
 
 namespace {
 
-MgErr Answer(const AppCall& call, MgErr err, uint32_t refnum) {
+template <class Element>
+MgErr Answer(const AppCall& call, MgErr (*makeRefnum)(AppRefCore&, Element*, uint32_t*), Element* element) {
+    uint32_t refnum = 0;
+    const MgErr err = makeRefnum(call.application, element, &refnum);
     call.given.Give(0, static_cast<int32_t>(refnum));
     return err;
 }
 template <uint32_t kind>
 MgErr MakeNode(const AppCall& call) {
     SceneNode* const node = ScnCreateNode(SceneNode::Kind{kind});
-    uint32_t refnum = 0;
-    return node ? Answer(call, NewSceneNodeRefnum(call.application, node, &refnum), refnum) : MgErr{kErrNoMemory};
+    return node ? Answer(call, NewSceneNodeRefnum, node) : MgErr{kErrNoMemory};
 }
 template <uint32_t kind>
 MgErr MakeDrawable(const AppCall& call) {
     SceneDrawable* const drawable = ScnCreateDrawable(SceneDrawable::Kind{kind});
-    uint32_t refnum = 0;
-    return drawable ? Answer(call, NewSceneGeometryRefnum(call.application, drawable, &refnum), refnum)
-                    : MgErr{kErrNoMemory};
+    return drawable ? Answer(call, NewSceneGeometryRefnum, drawable) : MgErr{kErrNoMemory};
 }
 MgErr MakeTexture(const AppCall& call) {
     SceneTexture* const texture = ScnCreateTexture();
-    uint32_t refnum = 0;
-    return texture ? Answer(call, NewSceneTextureRefnum(call.application, texture, &refnum), refnum)
-                   : MgErr{kErrNoMemory};
+    return texture ? Answer(call, NewSceneTextureRefnum, texture) : MgErr{kErrNoMemory};
 }
 MgErr MakeWindow(const AppCall& call) {
     SceneWindow* const window = CreateSceneWindow();
-    uint32_t refnum = 0;
-    return window ? Answer(call, NewSceneWindowRefnum(call.application, window, &refnum), refnum) : MgErr{kErrBadArg};
+    return window ? Answer(call, NewSceneWindowRefnum, window) : MgErr{kErrBadArg};
 }
 MgErr ReadScene(const AppCall& call) {
     const Path path = call.given.GetPath(1);
     if (!call.given.Has(0) || !path) return kErrBadArg;
     SceneNode* node = nullptr;
-    uint32_t refnum = 0;
     const MgErr err = ScnReadSceneFileFromPath(PathRef(path), &node);
-    return err ? err : Answer(call, NewSceneNodeRefnum(call.application, node, &refnum), refnum);
+    return err ? err : Answer(call, NewSceneNodeRefnum, node);
 }
 MgErr WriteScene(const AppCall& call) {
-    SceneNode* const node = GetSceneNodeOfRefnum(static_cast<uint32_t>(call.given.Number(1)));
+    const auto refnum = static_cast<uint32_t>(call.given.Number(1));
+    const Held<ProjRef> ref = ResolveProjRef(refnum);
+    SceneNode* const node = ref ? GetSceneNodeOfRefnum(refnum) : nullptr;
     const Path path = call.given.GetPath(2);
     return node && path ? ScnWriteSceneFileToPath(PathRef(path), *node) : MgErr{kErrBadArg};
 }

@@ -1,5 +1,6 @@
 #include "server/SceneRefs.h"
 
+#include <type_traits>
 #include <utility>
 
 #include "mgcore/QXExcept.h"
@@ -17,14 +18,9 @@ namespace {
 
 constexpr MgErr kErrUnknownKind = 1463;
 
-void Dispose(SceneNode* node) {
-    ScnDisposeNode(node);
-}
-void Dispose(SceneTexture* texture) {
-    ScnDisposeTexture(texture);
-}
-void Dispose(SceneDrawable* drawable) {
-    ScnDisposeDrawable(drawable);
+template <class Element>
+void Dispose(Element* element) {
+    ScnDispose(element);
 }
 void Dispose(SceneWindow* window) {
     window->Release();
@@ -42,17 +38,31 @@ MgErr Call(SceneWindow& window, const SceneCall& call) {
     return CallSceneWindow(window, call);
 }
 
-template <class Element>
-class SceneRef final : public ProjRef {
+class AnySceneRef : public ProjRef {
 public:
+    using ProjRef::ProjRef;
+    virtual SceneElement* GetElement() const = 0;
+};
+template <class Element>
+class SceneRef final : public AnySceneRef {
+public:
+    static constexpr bool kIsElement = std::is_base_of_v<SceneElement, Element>;
     SceneRef(AppRefCore& application, int32_t classId, Element* element)
-        : ProjRef(application, classId), m_element(element) {}
+        : AnySceneRef(application, classId), m_element(element) {}
     Element* Get() const { return m_element; }
     bool HasObject() const override { return m_element; }
     bool IsSameObject(const ProjRef& other) const override {
         const auto* const its = dynamic_cast<const SceneRef*>(&other);
         if (!its || m_element == its->m_element) return its;
-        return m_element && its->m_element && m_element->IsSame(*its->m_element);
+        if constexpr (kIsElement) {
+            const ScnLock hold;
+            return m_element && its->m_element && m_element->IsSame(*its->m_element);
+        }
+        return false;
+    }
+    SceneElement* GetElement() const override {
+        if constexpr (kIsElement) return m_element;
+        return nullptr;
     }
     void Close() override {
         if (Element* const element = std::exchange(m_element, nullptr)) Dispose(element);
@@ -110,6 +120,10 @@ MgErr NewSceneWindowRefnum(AppRefCore& application, SceneWindow* window, uint32_
     return MakeRef(application, kSceneWindowClass, window, refnum);
 }
 
+SceneElement* GetSceneElementOf(const ProjRef& ref) {
+    const auto* const its = dynamic_cast<const AnySceneRef*>(&ref);
+    return its ? its->GetElement() : nullptr;
+}
 SceneNode* GetSceneNodeOfRefnum(uint32_t refnum) {
     return ElementOf<SceneNode>(refnum);
 }

@@ -2,6 +2,7 @@
 // reference of its object: the functions that make them take it over, also when they fail. Null gives 0.
 #pragma once
 #include "qxscene/SceneInterface.h"
+#include "qxscene/SceneWindow.h"
 #include "server/ProjectRefs.h"
 
 enum SceneRefClass : int32_t {  // of typedesc/ObjectClasses.h
@@ -39,7 +40,8 @@ MgErr CallSceneNode(SceneNode& node, const SceneCall& call);
 MgErr CallSceneTexture(SceneTexture& texture, const SceneCall& call);
 MgErr CallSceneDrawable(SceneDrawable& drawable, const SceneCall& call);
 MgErr CallSceneWindow(SceneWindow& window, const SceneCall& call);
-// Null for what is no such reference, or has none any more. They stay the reference's.
+// Null for what is no such reference, or has none any more. They stay the reference's, which the caller holds.
+SceneElement* GetSceneElementOf(const ProjRef& ref);  // of any of them but a window
 SceneNode* GetSceneNodeOfRefnum(uint32_t refnum);
 SceneTexture* GetSceneTextureOfRefnum(uint32_t refnum);
 SceneDrawable* GetSceneDrawableOfRefnum(uint32_t refnum);

@@ -5,7 +5,6 @@
 #include "controls/NumberEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
-#include "menus/Menus.h"
 #include "panel/DataRanges.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelOfVI.h"
@@ -15,9 +14,6 @@
 namespace {
 
 class RingThreadTest : public TextOnPanelTest {
-public:
-    using TextOnPanelTest::SendKey;
-
 protected:
     StdRing* Add(const TDImpPtr& type, Rect place, const std::vector<const char*>& items) {
         auto* const ring = AddControl<StdRing>(panel, kRingClass, type, place);
@@ -35,14 +31,6 @@ protected:
         ShowNewNumber(ring);
     }
     static double Value(const StdRing* ring) { return double(NumberAt(SingleNumberType(ring), ShownNumber(ring))); }
-    void ChooseLast() {  // of the menu that a click opens
-        const auto choose = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
-            for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<RingThreadTest*>(test)->SendKey(key);
-        };
-        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
-                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
-        ClickAt(50, 20);
-    }
     static std::string Shown(const StdRing* ring) { return StrOf(ring->ItemText()->GetText()); }
 };
 
@@ -63,7 +51,7 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     StdRing* const ring = Add(GetUInt16TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
     ASSERT_EQ(0, ring->DisableItem(1, true));
     Open();
-    ChooseLast();
+    ChooseLast(50, 20);
     EXPECT_EQ(2, Value(ring));
     EXPECT_EQ("fast", Shown(ring));
 
@@ -112,7 +100,7 @@ TEST_F(RingThreadTest, AnotherValueIsTyped) {
     StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow"});
     ring->objFlags |= StdRing::kTakesOtherValues;
     Open();
-    ChooseLast();
+    ChooseLast(50, 20);
     EXPECT_TRUE(LabelIsEdited(NumberTextOf(ring)));
     Type("7");
     Key(XK_KP_Enter);

@@ -5,7 +5,9 @@
 #include "TempFolder.h"
 #include "libraries/ProjectDataBuilder.h"
 #include "libraries/ProjectDataWriter.h"
+#include "libraries/StoredPath.h"
 #include "mgcore/PathTexts.h"
+#include "qxrt/Files.h"
 
 namespace {
 
@@ -28,6 +30,16 @@ protected:
     const std::shared_ptr<CProjectData> document = NewProjectDocument();
     const Item root = document->GetRootItem();
 };
+
+TEST_F(ProjectDataTest, FilesOfTheInstallationKeepTheirSymbolicFolder) {
+    constexpr int32_t kLibraryOfVIs = 1;
+    AutoPath folder{PathRef()};
+    ASSERT_EQ(0, FGetSpecialDir(kLibraryOfVIs, folder));
+    const PathRef file = PathRef(folder).Append("Utility").Append("x.vi");
+    std::string stored;
+    EXPECT_TRUE(MakeStoredPath(*document, file.ToString(PathRefFormatDisplay()), &stored));
+    EXPECT_EQ("/<vilib>/Utility/x.vi", stored);
+}
 
 TEST_F(ProjectDataTest, WritesTheFormOfTheVersion) {
     const Item target = Add(root, "My Computer", "a<b & 'c'");

@@ -19,6 +19,7 @@ TEST(SceneImagesTest, RowsHaveWholeWordsWhereTheirPixelsAreSmall) {
 TEST(SceneImagesTest, AMatrixIsReadColumnByColumn) {
     struct Matrix final : SceneMatrix {
         float GetElement(int32_t first, int32_t second) const override { return float(10 * first + second); }
+        void SetElement(int32_t, int32_t, float) override {}
     } matrix;
     UHandle array = DSNewHandle(1);
     ASSERT_EQ(0, SceneMatrixToArray(&array, &matrix));

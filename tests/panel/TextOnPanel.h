@@ -7,6 +7,7 @@
 #include "Texts.h"
 #include "actions/RunningPanel.h"
 #include "heapobjs/LabelEditing.h"
+#include "menus/Menus.h"
 #include "vi/VIFactory.h"
 #include "windows/X11.h"
 
@@ -47,6 +48,15 @@ protected:
     }
     void ClickAt(int x, int y) const {
         Click(window, x, y);
+        WindowsFixture::Pump();
+    }
+    void ChooseLast(int x, int y, unsigned button = 1) const {  // of the menu that a click there opens
+        const auto choose = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<const TextOnPanelTest*>(test)->SendKey(key);
+        };
+        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        Click(window, x, y, button);
         WindowsFixture::Pump();
     }
     static std::string TextIn(BasicObject* control) {  // its value

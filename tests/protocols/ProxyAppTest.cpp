@@ -301,4 +301,50 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
 }
 
+// References travel as the other machine knows them; what it doesn't know stays here.
+int64_t TellsWhetherItIsIt(DSHeader* program, QE*, int64_t) {
+    const Held<VIRef> ref = ResolveVIRef(Param<uint32_t>(program, 0));
+    Param<int32_t>(program, 1) = ref && ref->VI() == program->vi ? 42 : 0;
+    gDone++;
+    return kEndOfDiagram;
+}
+std::atomic<uint32_t> gGiven{0};
+int64_t GivesAReference(DSHeader* program, QE* element, int64_t state) {
+    if (state == kDiagram) {
+        Wire<uint32_t>(program, 0, 0) = gGiven;
+        Wire<int32_t>(program, 0, 1) = 0;
+        return Call(program, element, 0, kDiagram + 1);
+    }
+    gResult = Wire<int32_t>(program, 0, 1);
+    return kEndOfDiagram;
+}
+TEST_F(ProxyAppThreadTest, CallsTakeReferencesThere) {
+    const TDImpPtr ofVIs = MakeQXObjRefnumTDWithType(2, {}, "").Canonical();
+    CalledVI tells(TellsWhetherItIsIt, *context, {}, "Tells.vi", {{ofVIs, false}, {GetInt32TDR(), true}});
+    CalledVI other(Twice, here, {}, "Other.vi");
+    LoadedVI caller(GivesAReference, {}, {nullptr}, {}, "Caller.vi", here);
+    caller.Init();
+    const uint32_t application = Connect(Port());
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(2, tells.vi.Settings().conPaneType, "").Canonical();
+    const uint32_t vi = OpenThere(application, "Tells.vi", type);
+    OpenRequest request;
+    EXPECT_EQ(0, ApplicationOf(here)->OpenVIRefByName(other.vi.Identity().GetQualifiedName(), request));
+    for (const uint32_t given : {vi, request.ref->refnum}) {
+        const bool isKnown = given == vi;
+        gGiven = given;
+        gResult = -1;
+        DataSpace* target = nullptr;
+        ASSERT_EQ(0, VIRefPrepNativeCall(vi, &target));
+        SubVICallsOf(caller.Get()).first[0].dataSpace = target;
+        EXPECT_EQ(0, caller.vi.Execution().Go());
+        ASSERT_TRUE(PumpUntil([&] { return gResult != -1 && caller.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(isKnown ? 42 : 0, gResult);
+        EXPECT_EQ(isKnown ? 0 : 1055, VIRefFinishNativeCall(vi));
+    }
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(tells.vi); }));
+}
+
 }  // namespace

@@ -1,28 +1,14 @@
 #include "server/SceneRefs.h"
 
-#include <gtest/gtest.h>
-
-#include "heapobjs/PropCall.h"
-#include "project/InstalledProject.h"
-#include "qxrt/References.h"
-#include "tdcore/SharedTDs.h"
-#include "tdcore/TDContainer.h"
+#include "qxrt/ImageData.h"
+#include "qxscene/SceneFixture.h"
 
 namespace {
 
-// As the library's, but it only counts.
-struct Texture final : SceneTexture {
-    bool IsSame(const SceneElement& other) const override {
-        const auto* const its = dynamic_cast<const Texture*>(&other);
-        return its && its->id == id;
-    }
-    int id = 0;
-};
 struct Title final : SceneWindow {
-    bool IsSame(const SceneElement& other) const override { return &other == this; }
     void AddRef() override { references++; }
     void Release() override { references--; }
-    SceneNode* GetRoot() override { return nullptr; }
+    SceneView* View() override { return nullptr; }
     Rect GetContentRect() override { return place; }
     void SetSize(const Rect& content) override { place = content; }
     std::string GetTitle() override { return "Scene"; }
@@ -33,50 +19,29 @@ struct Title final : SceneWindow {
     void RedrawWhileDragged(bool) override {}
     void Render() override { renders++; }
     void Invalidate() override {}
+    MgErr GetImage(ImageData*) override { return kErrNone; }
     int references = 1, renders = 0;
     Rect place = {0, 0, 200, 200};
 };
 
-class SceneRefsTest : public InstalledProjectTest {
-protected:
-    void SetUp() override {
-        InstalledProjectTest::SetUp();
-        application = ResolveQXAppRef(UINT32_MAX);
-        ASSERT_TRUE(application);
-    }
-    void TearDown() override {
-        application = {};
-        InstalledProjectTest::TearDown();
-    }
-    MgErr Access(uint32_t refnum, uint32_t property, const TDImpPtr& type, void* data, bool reads = true) const {
-        PropEntry entry;
-        entry.flags = reads ? uint32_t{PropEntry::kRead} : 0;
-        entry.id = property;
-        entry.type = type;
-        entry.data = data;
-        VectorRequest request;
-        request.entries = &entry;
-        request.count = 1;
-        const MgErr err = application->ProjAttrVector(refnum, request);
-        return err ? err : request.error;
-    }
-    Held<AppRefCore> application;
-};
+using SceneRefsTest = SceneFixture;
 
 TEST_F(SceneRefsTest, StandForOneObjectWhicheverTheyAre) {
-    Texture first, same, other;
-    other.id = 1;
-    uint32_t refnums[3];
-    int i = 0;
-    for (Texture* const texture : {&first, &same, &other})
-        ASSERT_EQ(0, NewSceneTextureRefnum(*application, texture, &refnums[i++]));
-    EXPECT_EQ(CompareSceneRefs(refnums[0], refnums[1]), 1);
-    EXPECT_EQ(CompareSceneRefs(refnums[0], refnums[2]), 0);
-    EXPECT_EQ(GetSceneTextureOfRefnum(refnums[2]), &other);
-    EXPECT_EQ(GetSceneNodeOfRefnum(refnums[2]), nullptr);
-    for (const uint32_t refnum : refnums) EXPECT_EQ(0, ProjRefRelease(refnum));
+    constexpr uint32_t kImage = 0x022C3800;
+    const uint32_t first = New(kNewTexture), same = New(kNewTexture), other = New(kNewTexture);
+    UHandle pixels = DSNewHClr(8);
+    (*pixels)[0] = 4;
+    ImageData image = {0, 32, pixels, nullptr, nullptr, 0, 0, 1, 1};
+    EXPECT_EQ(0, Write(other, kImage, {}, image));
+    DSDisposeHandle(pixels);
+    EXPECT_EQ(CompareSceneRefs(first, same), 1);
+    EXPECT_EQ(CompareSceneRefs(first, other), 0);
+    EXPECT_NE(GetSceneTextureOfRefnum(other), nullptr);
+    EXPECT_EQ(GetSceneNodeOfRefnum(other), nullptr);
+    refnums.clear();
+    for (const uint32_t refnum : {first, same, other}) EXPECT_EQ(0, ProjRefRelease(refnum));
     PumpThrice();
-    EXPECT_EQ(CompareSceneRefs(refnums[0], refnums[1]), 0);
+    EXPECT_EQ(CompareSceneRefs(first, same), 0);
 }
 
 TEST_F(SceneRefsTest, HoldTheirWindow) {
@@ -84,9 +49,9 @@ TEST_F(SceneRefsTest, HoldTheirWindow) {
     Title window;
     uint32_t refnum = 0, state = 0;
     ASSERT_EQ(0, NewSceneWindowRefnum(*application, &window, &refnum));
-    EXPECT_EQ(0, Access(refnum, kState, GetUInt32TDR(), &state));
+    EXPECT_EQ(0, Read(refnum, kState, GetUInt32TDR(), &state));
     EXPECT_EQ(state, 2u);
-    EXPECT_EQ(53, Access(refnum, kNone, GetUInt32TDR(), &state));
+    EXPECT_EQ(53, Read(refnum, kNone, GetUInt32TDR(), &state));
     const TDImpPtr rect =
         (MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << GetInt32TDR() << GetInt32TDR()).Canonical();
     int32_t sides[] = {0, 0, 30'001, 10};
@@ -94,9 +59,7 @@ TEST_F(SceneRefsTest, HoldTheirWindow) {
     sides[2] = 30'000;
     EXPECT_EQ(0, Access(refnum, kBounds, rect, sides, false));
     EXPECT_GT(window.place.right - window.place.left, 29'000) << "without the frame";
-    MethodRequest request;
-    request.id = kRender;
-    EXPECT_EQ(0, application->ProjDoMethod(refnum, request));
+    EXPECT_EQ(0, Call(refnum, kRender));
     EXPECT_EQ(window.renders, 1);
     EXPECT_EQ(window.references, 1);
     EXPECT_EQ(0, ProjRefRelease(refnum));
