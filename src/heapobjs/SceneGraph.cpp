@@ -220,7 +220,3 @@ uint32_t SceneGraph::Method(MethodCall& call) {
     if (showsNow && !HeapGetWindow(heap)) DropExternalRefs();  // nobody sees it
     return call.Fail(err);
 }
-
-void SceneGraphProcessUpdateQueue(DSHeader* program) {
-    if (program) QueueUpdate(program, 0, 0, kUQNoop);
-}
