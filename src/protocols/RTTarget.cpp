@@ -60,9 +60,8 @@ Held<RTEmbConnection> FindHost() {
 }
 
 Held<FPServerConnection> FindHostsPanels() {
-    for (const Held<FPServerConnection>& one : AllFPServerConnections())
-        if (one->isOfHost) return one;
-    return {};
+    const Held<RTEmbConnection> host = FindHost();
+    return host ? host->panels : Held<FPServerConnection>();
 }
 
 // On its way in: the first message says what the line is for.
@@ -89,6 +88,7 @@ struct Newcomer {
             FPServerConnection::Make(GetFPProtocolGlobals(), peer, host->peerName, socket);
         if (!panels) return;
         panels->isOfHost = true;
+        host->panels = panels;
         panels->ReadOn();
     }
 };
@@ -219,7 +219,8 @@ uint32_t RTEmbConnection::MostData(uint32_t opCode) const {
 // What runs for a host that has gone ends, and nothing of it stays.
 void RTEmbConnection::CloseSelf(MgErr) {
     SetProfilingState(context, false, false);
-    if (const Held<FPServerConnection> panels = FindHostsPanels()) panels->CloseNow(kNCClosed);
+    if (const Held<FPServerConnection> its = std::exchange(panels, Held<FPServerConnection>()))
+        its->CloseNow(kNCClosed);
     UnloadAll();
 }
 void RTEmbConnection::UnloadAll() {
@@ -245,7 +246,6 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
     MgErr err = std::exchange(m_downloadError, kErrNone);
     const AutoPath path(m_folder.Locate(name));
     const Held<AppRefCore> application = ApplicationOf(context);
-    const Held<FPServerConnection> panels = FindHostsPanels();
     if (!panels) err = kNCNotConnected;
     if (!err && (!path || !application)) err = kErrNotFound;
     OpenRequest request;
@@ -306,7 +306,6 @@ RTMessage RTEmbConnection::ShareDebugger(const RTMessage& question) {
     RTMessage answer(kOpAnswer);
     VirtualInstrument* const vi = FindVIOfRemoteObj(question.words[RTMessage::kVI], context);
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(vi);
-    const Held<FPServerConnection> panels = FindHostsPanels();
     if (!debugger || !panels) {
         answer.words[RTMessage::kError] = vi ? uint32_t{kErrNotSupported} : uint32_t{kErrVINotInMemory};
         return answer;

@@ -132,7 +132,7 @@ TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
     EXPECT_EQ(55, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "it is so";
     EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
     EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
-    EXPECT_TRUE(PumpFor([&] { return !FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true); }));
+    EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "once more";
     KillTarget();
     EXPECT_TRUE(PumpFor([&] { return BindingState() == kCntxtOffline; }));
     EXPECT_EQ(nullptr, GetRTLink(target->GetNumber()));
@@ -167,7 +167,8 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
 
     VirtualInstrument* const part = FPFindVIByRemoteName(target->GetNumber(), "part.vi");
     ASSERT_TRUE(part);
-    EXPECT_TRUE(PumpFor([&] { return bool(part->GetExecState() & kVIIsReserved); })) << "it is reserved by its caller there";
+    EXPECT_TRUE(PumpFor([&] { return bool(part->GetExecState() & kVIIsReserved); }))
+        << "it is reserved by its caller there";
     std::vector<uint8_t> profile;
     EXPECT_EQ(1, GetProfileOfTarget(target->GetNumber(), &profile));
     EXPECT_EQ(0, SwitchProfilerOfTarget(target->GetNumber(), true, false));
