@@ -79,10 +79,14 @@ public:
         if (!peer.ip) return kNCBadAddress;
         MgErr err = kErrNone;
         m_link = RTHostConnection::Make(peer, target->GetName(), m_context, &err);
+        if (m_link) m_link->isInUse = true;
         return err;
     }
     MgErr Uninit() override {
-        if (const Held<RTHostConnection> link = std::exchange(m_link, Held<RTHostConnection>())) link->Close();
+        if (const Held<RTHostConnection> link = std::exchange(m_link, Held<RTHostConnection>())) {
+            link->isInUse = false;
+            link->Close();
+        }
         return kErrNone;
     }
 
@@ -293,7 +297,7 @@ void RTHostConnection::CloseSelf(MgErr error) {
         panels->CloseNow(error ? error : MgErr{kNCClosed});
     }
     QXContext* const its = QXContext::Find(context);
-    if (!its || its->IsClosing() || !its->Parts().binding || its->Parts().binding->GetState() != kCntxtHostSide) return;
+    if (!isInUse || !its || its->IsClosing()) return;
     DbgMsg(kDWarn) << "The target " << peerName.c_str() << " has gone: " << error;
     SetTargetExecBehavior(*its, std::make_unique<VirtualTargetExecBehavior>());
 }
