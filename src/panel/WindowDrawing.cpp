@@ -10,6 +10,7 @@
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
+#include "tracing/VIProfiler.h"
 #include "windows/Windows.h"
 
 static constexpr int32_t kArrow = -1;
@@ -27,6 +28,7 @@ static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     WRestoreClip(&clip);
 }
 void DrawPanelWindow(const WEvent& event, ObjectHeap* heap) {
+    const ProfilePanelTime measured(HeapGetVI(heap), kDrawingPanel);
     const OHExtension& extension = *HeapExtension(heap);
     const WSetupScope setup(event.window);
     const PenScope pen;
