@@ -1,4 +1,7 @@
 // Runs the benchmarks whose name contains the first argument, or all.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -29,6 +32,15 @@ double Median(std::vector<double> times) {
     return times[times.size() / 2];
 }
 
+void RunOne(const BenchEntry& entry) {
+    MGSetApp(GetQXMGAppInterface());
+    StartCoreServices();
+    GetConfigManagerService()->Acquire();
+    GetConfigCoreTypesService()->Acquire();
+    Bench bench(entry.name, entry.about);
+    entry.run(bench);
+}
+
 }  // namespace
 
 BenchEntry::BenchEntry(const char* n, const char* a, void (*r)(Bench&)) : name(n), about(a), run(r), next(gFirst) {
@@ -54,18 +66,27 @@ void Bench::Against(const char* what, const std::function<void()>& run) {
 
 int main(int argc, char** argv) {
     std::thread([] {}).join();  // locks and counts are cheaper in a process that never had a second thread
-    MGSetApp(GetQXMGAppInterface());
-    StartCoreServices();
-    GetConfigManagerService()->Acquire();
-    GetConfigCoreTypesService()->Acquire();
     std::vector<BenchEntry*> entries;
     for (BenchEntry* entry = gFirst; entry; entry = entry->next)
         if (argc < 2 || std::strstr(entry->name, argv[1])) entries.push_back(entry);
     std::sort(entries.begin(), entries.end(), [](auto* a, auto* b) { return std::strcmp(a->name, b->name) < 0; });
+    int failed = 0;
     for (BenchEntry* entry : entries) {
-        Bench bench(entry->name, entry->about);
-        entry->run(bench);
+        // Each has a process of its own: what one leaves (threads, an engine that has ended) is not measured by the
+        // next.
+        std::fflush(stdout);
+        const pid_t child = fork();
+        if (child == 0) {
+            RunOne(*entry);
+            std::fflush(stdout);
+            _exit(0);
+        }
+        int status = 1;
+        if (child < 0 || waitpid(child, &status, 0) != child || status != 0) {
+            std::printf("%-28s failed\n", entry->name);
+            ++failed;
+        }
     }
     if (entries.empty()) std::puts("no such benchmark");
-    return entries.empty();
+    return entries.empty() || failed;
 }

@@ -22,6 +22,9 @@ QX_EXPORT MgErr SCFindStateTunCompanion(void);
 QX_EXPORT MgErr SCNodeGetRealTunDir(void);
 QX_EXPORT int32_t ImplementerExists(void); /* 0: there is none */
 
+/* Code for controls that plug-ins define asks the editor for what it needs while it is made. */
+QX_EXPORT MgErr PlugInDDOGenCodeCallBack(void);
+
 /* Left over from tools; they do nothing. */
 QX_EXPORT int32_t DbgPrintf(const char* format, ...);
 QX_EXPORT int32_t DbgPrintfv(const char* format, void* arguments);

@@ -6,12 +6,12 @@
 
 #include "qxrt/Execution.h"
 
-enum { /* modes of reading */
+enum {                      /* modes of reading */
        kReadForDiagram = 0, /* what the panel wrote, once */
        kReadForPanel = 1,   /* what the program wrote, once */
        kReadAlways = 2
 };
-enum { /* modes of writing */
+enum {                        /* modes of writing */
        kWriteFromDiagram = 0, /* nothing happens in a call that does not show its values */
        kWriteFromPanel = 1,
        kWriteForBoth = 2,
@@ -38,6 +38,13 @@ QX_EXPORT MgErr ReadFlatHandleTransferData(DSHeader* program, int32_t control, U
                                            const void* observer1, const void* observer2, int32_t size);
 QX_EXPORT MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t control, const UHandle* source,
                                             const void* observer1, const void* observer2, int32_t size);
+
+/* A 3-D scene of a program has changed: its panel shows that a little later. Any thread. */
+typedef struct {
+    const void* reserved[2];
+    VirtualInstrument* vi; /* it may have gone */
+} SceneChange;
+QX_EXPORT void SceneGraphProcessUpdateQueue(const SceneChange* change);
 
 /* Shows the window of a program's panel in front of the others. 0: there is none. On the UI thread. */
 QX_EXPORT int32_t OpenSubWindow(VirtualInstrument* vi);

@@ -17,6 +17,10 @@ QX_EXPORT int32_t EnableRefLeakReporting(int32_t enable);
 
 QX_EXPORT MgErr GetVICompilationStats(void* statistics); /* 53: there is no compiler here */
 
+/* How many programs call the VI of a reference, without those that only stand for a caller. -1: it is no reference. On
+ * the UI thread. */
+QX_EXPORT int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* vi);
+
 /* Execution systems. The last one answers those that the calling thread serves, the innermost first, as an array of
  * 32-bit numbers, and their count; -1 when it runs no programs. */
 QX_EXPORT int32_t Test_GetNumOfExtraExecSystems(void);

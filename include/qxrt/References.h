@@ -68,6 +68,20 @@ typedef struct {
 QX_EXPORT MgErr ACBRTryJoin(uint32_t vi, DataSpace** call, JoinWaiter* waiter, QE* element);
 QX_EXPORT MgErr ACBRReturnJoinedDS(uint32_t vi, DataSpace* call);
 
+/* Values of many controls at once, by the controls' numbers, of a VI that runs. What doesn't fit is converted. All are
+ * tried; the answer is the first error, whose text names the element. 1000: the VI doesn't run. 1627: it has no such
+ * control. 1628: a value can't be converted. 1630: references are good in their own application only. */
+enum { kOwnControls = 0xFFFFFFFFu }; /* those of the program itself */
+typedef struct {
+    void* first;
+    int32_t count;
+    int32_t strideBytes; /* between two elements */
+} ElementRange;
+QX_EXPORT MgErr SetControlValuesByIndex(DSHeader* program, uint32_t vi, const ElementRange* indexes, const DSTM* types,
+                                        uint32_t valueIndex, const ElementRange* values, LStrHandle* errorText);
+QX_EXPORT MgErr GetControlValuesByIndex(DSHeader* program, uint32_t vi, const ElementRange* indexes, UHandle* variants,
+                                        LStrHandle* errorText);
+
 /* References that are part of a program: to a VI whose memory the program names in its own, at the offset. Options
  * 0x40000000: a missing one is no error, and the reference is 0; 0x10000000: it must not call the program (1042). On
  * the UI thread. */

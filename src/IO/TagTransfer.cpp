@@ -10,13 +10,14 @@
 #include <cstring>
 #include <utility>
 
+#include "IO/Above.h"
 #include "IO/TagClassNames.h"
 #include "context/QXTarget.h"
 #include "mgcore/QXExcept.h"
 
 std::string RemoteTargetName(uint64_t context) {
     const QXTarget* const target = FindTargetOf(context);
-    return target && target->GetIPAddress() ? target->GetName() : "";
+    return target && target->GetIPAddress() ? target->GetName() : ViewedMachineOf(context);
 }
 
 constexpr size_t kSlot = 256, kEntry = 44, kReserved = 16;

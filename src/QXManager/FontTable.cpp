@@ -425,34 +425,39 @@ int32_t TScaleFont(int32_t font, const Rect* from, const Rect* to, const uint8_t
     uint16_t style;
     TGetFontInfo(font, name, &size, &style, &weight);
     const float ratio = oldWidth ? float(RectWidth(to)) / float(oldWidth) : 1;
-    const int32_t most = std::clamp(int32_t(float(height) / float(oldHeight) * float(size)), 1, int32_t{INT16_MAX});
-    Point32 natural, scaled;
+    int32_t newSize = std::clamp(int32_t(float(height) / float(oldHeight) * float(size)), 1, int32_t{INT16_MAX});
+    Point32 natural;
     TMeasureText(text, length, font, &natural);
-    const float room = float(natural.h) * ratio;
-    const auto make = [&](int32_t newSize, bool* fits) {
-        const int32_t made = TNewFont(name, int16_t(newSize), style | kScaledFont, weight);
+    const float widest = float(natural.h) * ratio;
+    float width = 0;
+    const auto make = [&](int32_t at) {
+        const int32_t made = TNewFont(name, int16_t(at), style | kScaledFont, weight);
+        Point32 scaled;
         TMeasureText(text, length, made, &scaled);
-        *fits = newSize < 3 || float(scaled.h) <= room;
+        width = float(scaled.h);
         return made;
     };
-    bool fits;
-    int32_t found = make(most, &fits);
-    if (fits) return found;
-    // Widths grow nearly as sizes do: the largest that fits lies near.
-    int32_t newSize = std::clamp(int32_t(float(most) * room / float(scaled.h)), 1, most - 1);
-    TDisposeFont(found);
-    found = make(newSize, &fits);
-    while (fits && newSize + 1 < most) {
-        const int32_t larger = make(++newSize, &fits);
-        TDisposeFont(fits ? found : larger);
-        if (!fits) return found;
-        found = larger;
+    // The largest size that fits. Each one that is tried opens a font, so the second is guessed from the first.
+    int32_t best = make(newSize);
+    if (newSize < 3 || width <= widest) return best;
+    const int32_t largest = newSize - 1;
+    newSize = std::clamp(int32_t(float(newSize) * widest / width), 2, largest);
+    TDisposeFont(best);
+    best = make(newSize);
+    const bool shrinks = width > widest;
+    while (newSize >= 3 && width > widest) {
+        TDisposeFont(best);
+        best = make(--newSize);
     }
-    while (!fits) {
-        TDisposeFont(found);
-        found = make(--newSize, &fits);
+    while (!shrinks && newSize < largest) {
+        const int32_t larger = make(newSize + 1);
+        const bool fits = width <= widest;
+        TDisposeFont(fits ? best : larger);
+        if (!fits) break;
+        best = larger;
+        newSize++;
     }
-    return found;
+    return best;
 }
 
 void TStashFont(int32_t font, uint8_t* record) {

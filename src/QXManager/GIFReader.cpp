@@ -16,8 +16,12 @@ struct GIFReader::Text {
 
 namespace {
 
-uint16_t U16(const uint8_t* bytes) { return static_cast<uint16_t>(bytes[0] | bytes[1] << 8); }
-uint8_t TableBits(uint8_t flags) { return static_cast<uint8_t>((flags & 7) + 1); }
+uint16_t U16(const uint8_t* bytes) {
+    return static_cast<uint16_t>(bytes[0] | bytes[1] << 8);
+}
+uint8_t TableBits(uint8_t flags) {
+    return static_cast<uint8_t>((flags & 7) + 1);
+}
 
 }  // namespace
 
@@ -84,21 +88,21 @@ MgErr GIFReader::ReadBlock(GIFStrategy& strategy, uint8_t introducer) {
     Text text;
     if (MgErr err = Read(&label, 1)) return err;
     switch (label) {
-    case 0x01:
-        return ReadPlainText(strategy);
-    case 0xF9:
-        return ReadControlledImage(strategy);
-    case 0xFE:
-        if (MgErr err = ReadText(&text)) return err;
-        strategy.Comment(text.handle.Get(), text.length, m_frame);
-        return kErrNone;
-    case 0xFF:
-        if (MgErr err = Read(application, sizeof application)) return err;
-        if (MgErr err = ReadText(&text)) return err;
-        strategy.Application(application + 1, text.handle.Get(), text.length, m_frame);
-        return kErrNone;
-    default:
-        return kErrBadArg;
+        case 0x01:
+            return ReadPlainText(strategy);
+        case 0xF9:
+            return ReadControlledImage(strategy);
+        case 0xFE:
+            if (MgErr err = ReadText(&text)) return err;
+            strategy.Comment(text.handle.Get(), text.length, m_frame);
+            return kErrNone;
+        case 0xFF:
+            if (MgErr err = Read(application, sizeof application)) return err;
+            if (MgErr err = ReadText(&text)) return err;
+            strategy.Application(application + 1, text.handle.Get(), text.length, m_frame);
+            return kErrNone;
+        default:
+            return kErrBadArg;
     }
 }
 
@@ -138,8 +142,8 @@ MgErr GIFReader::ReadControlledImage(GIFStrategy& strategy) {
     uint8_t b[6];  // 0 length, 4 | 1 flags | 2 delay | 4 transparent index | 5 end
     if (MgErr err = Read(b, sizeof b)) return err;
     if (b[0] != 4) return kErrBadArg;
-    strategy.GraphicControl(
-        {static_cast<uint8_t>(b[1] >> 2 & 7), (b[1] & 2) != 0, (b[1] & 1) != 0, U16(b + 2), b[4]}, m_frame);
+    strategy.GraphicControl({static_cast<uint8_t>(b[1] >> 2 & 7), (b[1] & 2) != 0, (b[1] & 1) != 0, U16(b + 2), b[4]},
+                            m_frame);
     uint8_t separator = 0;
     if (Read(&separator, 1)) return kErrBadArg;
     return ReadImage(strategy, separator);
@@ -150,7 +154,8 @@ MgErr GIFReader::ReadImage(GIFStrategy& strategy, uint8_t separator) {
     if (separator != ',' || Read(b, sizeof b)) return kErrBadArg;
     const uint8_t flags = b[8], bits = TableBits(flags);
     strategy.ImageDescriptor({U16(b), U16(b + 2), U16(b + 4), U16(b + 6), (flags & 0x80) != 0, (flags & 0x40) != 0,
-                              (flags & 0x20) != 0, bits}, m_frame);
+                              (flags & 0x20) != 0, bits},
+                             m_frame);
     if (flags & 0x80) {
         if (Read(data, 3 << bits)) return kErrBadArg;
         strategy.LocalColorTable(data, bits, m_frame);

@@ -306,6 +306,17 @@ struct ExportedBits {  // as the writers of files want them
 
 }  // namespace
 
+MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* file) try {
+    if (!ValidateImage(image)) return kErrBadArg;
+    const ExportedBits bits(image, options.depth);
+    if (bits.error) return bits.error;
+    return options.isJPEG ? WriteJPEG(file, uint32_t(options.quality), bits.Width(), bits.Height(), bits.depth,
+                                      bits.pixels.data(), bits.colors)
+                          : WritePNG(file, options.compression, bits.Width(), bits.Height(), bits.depth,
+                                     bits.pixels.data(), bits.colors, bits.colorCount);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
 MgErr IImageToJPEGFile(Path path, int32_t image, int32_t depth, int32_t quality) try {
     if (!ValidateImage(image)) return kErrBadArg;
     const ExportedBits bits(image, depth);

@@ -31,6 +31,14 @@ MgErr ReadWindowDump(File file, int32_t* image);
 
 MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,
                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
+MgErr WriteJPEG(std::string* jpeg, uint32_t quality, uint32_t width, uint32_t height, int32_t depth,
+                const uint8_t* pixels, const uint32_t* colors);  // depth: 1, 4, 8 or 24
+// The file that an image makes.
+struct ImageFileOptions {
+    bool isJPEG = false;
+    int32_t depth = 24, quality = 80, compression = -1;  // the last two as their writers have them
+};
+MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* file);
 // Pixels and colours may both be null: then it only tells their sizes. 1 for a file that is too short for what it
 // claims. withAlpha: an image with transparent colours has 32 bits for each pixel.
 MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha = false);

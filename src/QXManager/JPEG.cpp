@@ -2,6 +2,7 @@
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <new>
 #include <vector>
 // The library's header needs the one above it.
@@ -137,27 +138,31 @@ std::vector<uint8_t> Expanded(uint32_t width, uint32_t height, int32_t depth, co
 
 }  // namespace
 
-int32_t QXImageDataToJPEG(Path path, uint32_t quality, uint32_t width, uint32_t height, int16_t depth,
-                          const uint8_t* pixels, const uint32_t* colors) try {
+MgErr WriteJPEG(std::string* jpeg, uint32_t quality, uint32_t width, uint32_t height, int32_t depth,
+                const uint8_t* pixels, const uint32_t* colors) try {
     if (depth != 1 && depth != 4 && depth != 8 && depth != 24) {
         DbgMsg(kDPrintf) << "unsupported image depth " << depth;
-        return 0;
+        return kErrBadArg;
     }
-    if (!pixels || (!colors && (depth == 4 || depth == 8))) return 0;
+    if (!pixels || (!colors && (depth == 4 || depth == 8))) return kErrBadArg;
     const std::vector<uint8_t> expanded =
-        depth == 24 ? std::vector<uint8_t>() : Expanded(width, height, depth, pixels, colors);
+        depth == 24 ? std::vector<uint8_t>() : Expanded(width, height, int16_t(depth), pixels, colors);
     uint8_t* bytes = nullptr;
     unsigned long size = 0;
-    bool written = Write(&bytes, &size, quality, width, height, depth == 24 ? pixels : expanded.data());
-    if (written && WriteWholeFile(PathRef(path).ToString(PathRefFormatUnix()),
-                                  {reinterpret_cast<const char*>(bytes), size})) {
-        DbgMsg(kDPrintf) << "write_JPEG_file can't open " << path;
-        written = false;
-    }
-    std::free(bytes);
-    return written;
+    const bool written = Write(&bytes, &size, quality, width, height, depth == 24 ? pixels : expanded.data());
+    const std::unique_ptr<uint8_t, decltype(&std::free)> owned(bytes, std::free);
+    if (written) jpeg->assign(reinterpret_cast<const char*>(bytes), size);
+    return written ? kErrNone : kErrIO;
 } catch (const std::bad_alloc&) {
     DbgMsg(kDPrintf) << "can't allocate memory for temp buffer";
+    return kErrNoMemory;
+}
+int32_t QXImageDataToJPEG(Path path, uint32_t quality, uint32_t width, uint32_t height, int16_t depth,
+                          const uint8_t* pixels, const uint32_t* colors) {
+    std::string jpeg;
+    if (WriteJPEG(&jpeg, quality, width, height, depth, pixels, colors)) return 0;
+    if (!WriteWholeFile(PathRef(path).ToString(PathRefFormatUnix()), jpeg)) return 1;
+    DbgMsg(kDPrintf) << "write_JPEG_file can't open " << path;
     return 0;
 }
 int32_t QXImageToJPEG(const char* path, uint32_t quality, uint32_t width, uint32_t height, int16_t depth,

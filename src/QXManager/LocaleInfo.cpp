@@ -49,8 +49,12 @@ void LoadFormat(LocaleFormatCode code, nl_item item) {
 
 }  // namespace
 
-const LocaleInfo& GetLocaleInfo() { return Info(); }
-void ResetLocaleInfo() { Info() = English(); }
+const LocaleInfo& GetLocaleInfo() {
+    return Info();
+}
+void ResetLocaleInfo() {
+    Info() = English();
+}
 
 void LoadLocaleInfo() {
     LocaleInfo& info = Info();

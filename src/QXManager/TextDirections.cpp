@@ -1,5 +1,5 @@
-// Lines that mix texts from the left with texts from the right, such as Hebrew and Arabic ones. Offsets follow the order
-// in which a text is written; a line's parts follow each other as they are seen.
+// Lines that mix texts from the left with texts from the right, such as Hebrew and Arabic ones. Offsets follow the
+// order in which a text is written; a line's parts follow each other as they are seen.
 #include <algorithm>
 
 #include "QXManager/SmoothFonts.h"
@@ -115,7 +115,8 @@ LineParts PartsOfLine(const TextRecord& r, size_t index) {
     return line;
 }
 
-// A caret stands behind the character before it, or before the one behind it: where directions meet these are two places.
+// A caret stands behind the character before it, or before the one behind it: where directions meet these are two
+// places.
 int32_t PlaceInLine(const TextRecord& r, size_t index, int32_t offset, bool beforeNext) {
     const LineParts line = PartsOfLine(r, index);
     const int32_t end = ShownEnd(r, index);

@@ -20,9 +20,15 @@ namespace {
 constexpr char kCodes[] = "%ABDMSUWXYZabcdjmpuwxyzHI";
 constexpr int32_t kMostFractionDigits = 63;
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-void SkipBlanks(std::string_view* text) { text->remove_prefix(std::min(text->find_first_not_of(' '), text->size())); }
+bool IsDigit(char c) {
+    return c >= '0' && c <= '9';
+}
+bool IsLetter(char c) {
+    return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
+}
+void SkipBlanks(std::string_view* text) {
+    text->remove_prefix(std::min(text->find_first_not_of(' '), text->size()));
+}
 
 int32_t ReadNumber(std::string_view format, size_t* at) {
     int32_t number = 0;
@@ -37,7 +43,9 @@ size_t SeparatorLength(std::string_view rest) {
     return isMark && rest[0] != '%' && rest[0] != '[' ? 2 : 0;
 }
 
-char UsualSeparator() { return static_cast<char>(GetDecimalPointChar()); }
+char UsualSeparator() {
+    return static_cast<char>(GetDecimalPointChar());
+}
 
 std::string WithoutZeros(std::string text) {  // those in front of the first number, but its last digit
     const size_t start = text.find_first_of("0123456789");
@@ -79,9 +87,12 @@ std::string ExpandCode(const Token& outer) {
     const TimeFormat format(LocaleFormatOf(outer));
     for (const Token& token : format.Tokens()) {
         const bool isNumber = token.kind == TimeFormat::kCode && std::strchr("HIdjm", token.code);
-        if (token.kind == TimeFormat::kCode && token.code == 'S') expanded += SecondsCode(token, outer.digits);
-        else if (isNumber && outer.alternate) expanded += std::string("%#") + token.code;
-        else if (!std::strchr("cXx", token.code) || token.kind != TimeFormat::kCode) expanded += token.text;
+        if (token.kind == TimeFormat::kCode && token.code == 'S')
+            expanded += SecondsCode(token, outer.digits);
+        else if (isNumber && outer.alternate)
+            expanded += std::string("%#") + token.code;
+        else if (!std::strchr("cXx", token.code) || token.kind != TimeFormat::kCode)
+            expanded += token.text;
     }
     return expanded;
 }
@@ -89,39 +100,61 @@ std::string ExpandCode(const Token& outer) {
 // What stands for a field of a time that has none, and what people leave in a text for "as it was".
 std::string Placeholder(const Token& token, char decimalPoint) {
     switch (token.code) {
-        case 'A': return "LWkNm";
-        case 'B': return "LMnNm";
-        case 'a': return "SWkNm";
-        case 'b': return "SMnNm";
-        case 'Y': return "YYYY";
-        case 'y': return "YY";
-        case 'm': return "MM";
-        case 'd': return "DD";
-        case 'w': return "0";
-        case 'Z': return "###";
-        case 'z': return "00:00:00";
-        case 'p': return GetLocaleInfo().ampm[1];
-        case 'u': return FractionText(0, token.digits, 0, decimalPoint);
-        case 'D': return "";
-        default: return "00";
+        case 'A':
+            return "LWkNm";
+        case 'B':
+            return "LMnNm";
+        case 'a':
+            return "SWkNm";
+        case 'b':
+            return "SMnNm";
+        case 'Y':
+            return "YYYY";
+        case 'y':
+            return "YY";
+        case 'm':
+            return "MM";
+        case 'd':
+            return "DD";
+        case 'w':
+            return "0";
+        case 'Z':
+            return "###";
+        case 'z':
+            return "00:00:00";
+        case 'p':
+            return GetLocaleInfo().ampm[1];
+        case 'u':
+            return FractionText(0, token.digits, 0, decimalPoint);
+        case 'D':
+            return "";
+        default:
+            return "00";
     }
 }
 
-std::string FieldText(const Token& token, const tm& fields, const ATime128& time, int32_t available, bool utc, bool after24,
-                      char decimalPoint) {
+std::string FieldText(const Token& token, const tm& fields, const ATime128& time, int32_t available, bool utc,
+                      bool after24, char decimalPoint) {
     const LocaleInfo& locale = GetLocaleInfo();
     switch (token.code) {
-        case 'a': return locale.shortDays[static_cast<size_t>(fields.tm_wday)];
-        case 'A': return locale.days[static_cast<size_t>(fields.tm_wday)];
-        case 'b': return locale.shortMonths[static_cast<size_t>(fields.tm_mon)];
-        case 'B': return locale.months[static_cast<size_t>(fields.tm_mon)];
-        case 'p': return (after24 ? locale.ampm24 : locale.ampm)[fields.tm_hour >= 12];
-        case 'D': return {};
+        case 'a':
+            return locale.shortDays[static_cast<size_t>(fields.tm_wday)];
+        case 'A':
+            return locale.days[static_cast<size_t>(fields.tm_wday)];
+        case 'b':
+            return locale.shortMonths[static_cast<size_t>(fields.tm_mon)];
+        case 'B':
+            return locale.months[static_cast<size_t>(fields.tm_mon)];
+        case 'p':
+            return (after24 ? locale.ampm24 : locale.ampm)[fields.tm_hour >= 12];
+        case 'D':
+            return {};
         case 'u': {
             const int32_t digits = std::min(token.digits, kMostFractionDigits);
             const int32_t rounded = digits <= 15 && available >= 16 ? 15 : std::max(digits, std::min(available, 19));
             return digits < 1 ? std::string()
-                              : ATimeFractionToText(time.fraction, rounded, decimalPoint).substr(1, static_cast<size_t>(digits) + 1);
+                              : ATimeFractionToText(time.fraction, rounded, decimalPoint)
+                                    .substr(1, static_cast<size_t>(digits) + 1);
         }
         case 'z': {
             ATime128 local = time;
@@ -137,7 +170,8 @@ std::string FieldText(const Token& token, const tm& fields, const ATime128& time
             const int year = (fields.tm_year + 1900) % 100;
             return {static_cast<char>('0' + year / 10), static_cast<char>('0' + year % 10)};
         }
-        default: break;
+        default:
+            break;
     }
     const char format[] = {'%', token.code, 0};
     char text[254];
@@ -169,7 +203,8 @@ bool ReadDigits(std::string_view* text, size_t most, int64_t* value) {
     SkipBlanks(&rest);
     *value = 0;
     size_t count = 0;
-    for (; count < std::min(most, rest.size()) && IsDigit(rest[count]); count++) *value = *value * 10 + rest[count] - '0';
+    for (; count < std::min(most, rest.size()) && IsDigit(rest[count]); count++)
+        *value = *value * 10 + rest[count] - '0';
     if (!count) return false;
     rest.remove_prefix(count);
     *text = rest;
@@ -184,8 +219,7 @@ bool ReadFraction(std::string_view* text, char decimalPoint, uint64_t* fraction)
     size_t end = 1;
     while (end < rest.size() && IsDigit(rest[end])) end++;
     unsigned __int128 value = 0;
-    for (size_t i = end - 1; i > 0; i--)
-        value = (value + (static_cast<unsigned __int128>(rest[i] - '0') << 64)) / 10;
+    for (size_t i = end - 1; i > 0; i--) value = (value + (static_cast<unsigned __int128>(rest[i] - '0') << 64)) / 10;
     *fraction = static_cast<uint64_t>(value);
     rest.remove_prefix(end);
     *text = rest;
@@ -198,7 +232,7 @@ struct FieldRange {
     int16_t least, most;
 };
 constexpr FieldRange kFields[] = {
-    {'H', 2, 0, 23}, {'I', 2, 1, 12},  {'M', 2, 0, 59},       {'S', 2, 0, 59}, {'d', 2, 1, 31}, {'m', 2, 1, 12},
+    {'H', 2, 0, 23}, {'I', 2, 1, 12},   {'M', 2, 0, 59},  {'S', 2, 0, 59}, {'d', 2, 1, 31}, {'m', 2, 1, 12},
     {'y', 2, 0, 99}, {'Y', 4, 1, 9999}, {'j', 3, 1, 366}, {'U', 2, 0, 53}, {'w', 1, 0, 6},  {'W', 2, 0, 99},
 };
 
@@ -212,16 +246,35 @@ struct ReadDate {
     void Set(char code, int64_t value) {
         any = true;
         switch (code) {
-            case 'H': hour = value, is24 = true; break;
-            case 'I': hour = value; break;
-            case 'M': minute = value; break;
-            case 'S': second = value; break;
-            case 'd': if (day < 0) day = value; break;
-            case 'm': if (month < 0) month = value; break;
-            case 'y': year = value < 69 ? 2000 + value : 1900 + value; break;
-            case 'Y': year = value; break;
-            case 'j': if (day < 0 && month < 0) yearDay = value; break;
-            default: break;
+            case 'H':
+                hour = value, is24 = true;
+                break;
+            case 'I':
+                hour = value;
+                break;
+            case 'M':
+                minute = value;
+                break;
+            case 'S':
+                second = value;
+                break;
+            case 'd':
+                if (day < 0) day = value;
+                break;
+            case 'm':
+                if (month < 0) month = value;
+                break;
+            case 'y':
+                year = value < 69 ? 2000 + value : 1900 + value;
+                break;
+            case 'Y':
+                year = value;
+                break;
+            case 'j':
+                if (day < 0 && month < 0) yearDay = value;
+                break;
+            default:
+                break;
         }
     }
 };
@@ -236,9 +289,12 @@ bool ReadField(const Token& token, const Token* next, std::string_view* text, ch
         return true;
     }
     switch (token.code) {
-        case 'u': return date->hasFraction = ReadFraction(text, decimalPoint, &date->fraction);
-        case 'a': return MatchLocaleName(locale.shortDays, text) >= 0;
-        case 'A': return MatchLocaleName(locale.days, text) >= 0;
+        case 'u':
+            return date->hasFraction = ReadFraction(text, decimalPoint, &date->fraction);
+        case 'a':
+            return MatchLocaleName(locale.shortDays, text) >= 0;
+        case 'A':
+            return MatchLocaleName(locale.days, text) >= 0;
         case 'b':
         case 'B': {
             const int32_t month = MatchLocaleName(token.code == 'b' ? locale.shortMonths : locale.months, text);
@@ -265,7 +321,8 @@ bool ReadField(const Token& token, const Token* next, std::string_view* text, ch
                 text->remove_prefix(text->size());
             }
             return true;
-        default: return false;
+        default:
+            return false;
     }
 }
 
@@ -328,9 +385,12 @@ bool TimeFormat::IsValidForDurations() const {
     int32_t units = 0, fractions = 0;
     for (const Token& token : m_tokens) {
         if (token.kind != kCode) continue;
-        if (UnitOf(token.code)) units++;
-        else if (token.code == 'u') fractions++;
-        else return false;
+        if (UnitOf(token.code))
+            units++;
+        else if (token.code == 'u')
+            fractions++;
+        else
+            return false;
     }
     return IsValid() && units && fractions < 2;
 }
@@ -339,10 +399,14 @@ std::string ExpandTimeFormat(std::string_view text) {
     std::string expanded;
     const TimeFormat format(text);
     for (const Token& token : format.Tokens()) {
-        if (token.kind == TimeFormat::kCode && std::strchr("cXx", token.code)) expanded += ExpandCode(token);
-        else if (token.kind == TimeFormat::kCode && token.code == 'S') expanded += SecondsCode(token, token.digits);
-        else if (token.kind == TimeFormat::kText) for (char c : token.text) expanded += c == '%' ? "%%" : std::string(1, c);
-        else expanded += token.text;
+        if (token.kind == TimeFormat::kCode && std::strchr("cXx", token.code))
+            expanded += ExpandCode(token);
+        else if (token.kind == TimeFormat::kCode && token.code == 'S')
+            expanded += SecondsCode(token, token.digits);
+        else if (token.kind == TimeFormat::kText)
+            for (char c : token.text) expanded += c == '%' ? "%%" : std::string(1, c);
+        else
+            expanded += token.text;
     }
     return expanded;
 }
@@ -353,7 +417,9 @@ std::string DefaultTimeFormat(int32_t fractionDigits) {
 
 static std::string DurationFormatOfFields(int32_t fields, int32_t fractionDigits, bool alternate) {
     const std::string& separator = GetLocaleInfo().formats[kLocaleTimeSeparator];
-    std::string format = fields > 2 ? "%H" + separator + "%M" + separator + "%S" : fields > 1 ? "%M" + separator + "%S" : "%S";
+    std::string format = fields > 2   ? "%H" + separator + "%M" + separator + "%S"
+                         : fields > 1 ? "%M" + separator + "%S"
+                                      : "%S";
     if (alternate) format.insert(1, "#");
     return fractionDigits > 0 ? format + "%" + std::to_string(fractionDigits) + "u" : format;
 }
@@ -373,8 +439,8 @@ std::string DurationFormatOf(std::string_view text, int32_t fractionDigits, bool
     return DurationFormatOfFields(fields, fractionDigits, alternate);
 }
 
-void AbsTimeToText(std::string_view expandedFormat, const ATime128& time, int32_t digitsAvailable, bool utc, char decimalPoint,
-                   std::string* out) {
+void AbsTimeToText(std::string_view expandedFormat, const ATime128& time, int32_t digitsAvailable, bool utc,
+                   char decimalPoint, std::string* out) {
     tm fields = {};
     const bool known = IsSupportedTime(time) && !ATime128ToBrokenDownTime(time, &fields, utc);
     bool after24 = false;
@@ -390,11 +456,14 @@ void AbsTimeToText(std::string_view expandedFormat, const ATime128& time, int32_
     }
 }
 
-void RelTimeToText(std::string_view formatText, double seconds, int32_t digitsAvailable, char decimalPoint, std::string* out) {
+void RelTimeToText(std::string_view formatText, double seconds, int32_t digitsAvailable, char decimalPoint,
+                   std::string* out) {
     const TimeFormat format(formatText);
     double rest = std::fabs(seconds), counts[std::size(kUnits)] = {};
     for (size_t i = 0; i < std::size(kUnits); i++) {
-        const auto isThis = [&](const Token& token) { return token.kind == TimeFormat::kCode && token.code == kUnits[i].code; };
+        const auto isThis = [&](const Token& token) {
+            return token.kind == TimeFormat::kCode && token.code == kUnits[i].code;
+        };
         if (std::none_of(format.Tokens().begin(), format.Tokens().end(), isThis)) continue;
         counts[i] = std::floor(rest / kUnits[i].seconds);
         rest = std::max(rest - counts[i] * kUnits[i].seconds, 0.0);
@@ -413,7 +482,8 @@ void RelTimeToText(std::string_view formatText, double seconds, int32_t digitsAv
         for (size_t i = 0; i < std::size(kUnits); i++) {
             if (kUnits[i].code != token.code) continue;
             char text[400];
-            const std::string count(text, std::to_chars(text, text + sizeof text, counts[i], std::chars_format::fixed, 0).ptr);
+            const std::string count(
+                text, std::to_chars(text, text + sizeof text, counts[i], std::chars_format::fixed, 0).ptr);
             *out += count.size() == 1 && !token.alternate ? "0" + count : count;
         }
     }

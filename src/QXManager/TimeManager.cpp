@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;       // the seconds from Julian day 0 to 1904
+constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;          // the seconds from Julian day 0 to 1904
 constexpr int64_t kUnixEpoch = 2082844800, kLibraryEnd = 4228765200;  // 1970, and 2038-01-01 01:00
 
 // Of a date of the Gregorian calendar; 0 for one that cannot be.
@@ -17,7 +17,9 @@ int64_t JulianDay(int64_t year, int64_t month, int64_t day) {
     return y / 100 * 146097 / 4 + day - 32045 + y % 100 * 1461 / 4 + (153 * m + 2) / 5;
 }
 
-bool IsLeapYear(int64_t year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
+bool IsLeapYear(int64_t year) {
+    return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
+}
 
 MgErr BreakDownUTC(int64_t seconds, tm* fields) {
     const int64_t sinceDayZero = seconds + kFromDayZero;
@@ -72,7 +74,7 @@ MgErr BreakDownLocal(int64_t seconds, tm* fields) {
 }
 
 DateRec ShortDate(const tm& fields) {
-    return {fields.tm_sec,        fields.tm_min,          fields.tm_hour,    fields.tm_mday,     fields.tm_mon + 1,
+    return {fields.tm_sec,         fields.tm_min,      fields.tm_hour,     fields.tm_mday, fields.tm_mon + 1,
             fields.tm_year + 1900, fields.tm_wday + 1, fields.tm_yday + 1, fields.tm_isdst};
 }
 tm FieldsOf(const DateRec& date) {
@@ -98,7 +100,9 @@ constexpr const char* kDateFormats[] = {"%D", "%A, %B %d, %Y", "%a, %b %d, %Y"};
 
 }  // namespace
 
-bool IsSupportedTime(const ATime128& time) { return time.seconds >= kEarliestTime && time.seconds <= kLatestTime - kDay; }
+bool IsSupportedTime(const ATime128& time) {
+    return time.seconds >= kEarliestTime && time.seconds <= kLatestTime - kDay;
+}
 
 void ClampATime128(ATime128* time) {
     if (time->seconds < kEarliestTime) *time = {0, kEarliestTime};
@@ -150,8 +154,16 @@ MgErr ATime128ToQXDateRec(const ATime128* t, int32_t utc, QXDateRec* date) {
     tm fields;
     if (const MgErr err = ATime128ToBrokenDownTime(time, &fields, utc != 0)) return err;
     const DateRec whole = ShortDate(fields);
-    *date = {ATime128FractionToDouble(&time), whole.second,  whole.minute,  whole.hour, whole.day, whole.month, whole.year,
-             whole.weekday,                   whole.yearDay, whole.isDST};
+    *date = {ATime128FractionToDouble(&time),
+             whole.second,
+             whole.minute,
+             whole.hour,
+             whole.day,
+             whole.month,
+             whole.year,
+             whole.weekday,
+             whole.yearDay,
+             whole.isDST};
     return kErrNone;
 }
 

@@ -32,8 +32,10 @@ void InitLocale(bool disableUTF8) {
     gUseFontSets = name != "C" && name != "POSIX";
     if (!gUseFontSets) {
         if (lang && std::string_view(lang) != "C")
-            fprintf(stderr, "warning: unsupported locale; fonts may not display correctly\n(setlocale returned %s, for LANG=%s)\n",
-                    name.c_str(), lang);
+            fprintf(
+                stderr,
+                "warning: unsupported locale; fonts may not display correctly\n(setlocale returned %s, for LANG=%s)\n",
+                name.c_str(), lang);
         return;
     }
     const size_t suffix = EndsWithNoCase(name, ".UTF-8") ? 6 : EndsWithNoCase(name, ".UTF8") ? 5 : 0;
@@ -72,14 +74,20 @@ class SupportManager_Service final : public RefcountedServiceObject_T<SupportMan
 
 }  // namespace
 
-IServiceObject* GetSupportManagerService() { return SupportManager_Service::Instance(); }
+IServiceObject* GetSupportManagerService() {
+    return SupportManager_Service::Instance();
+}
 
-bool IsLocaleUTF8() { return gLocaleIsUTF8; }
+bool IsLocaleUTF8() {
+    return gLocaleIsUTF8;
+}
 void LeaveUTF8Locale() {
     InitLocale(true);
     setlocale(LC_NUMERIC, "C");
 }
-bool UsesFontSets() { return gUseFontSets; }
+bool UsesFontSets() {
+    return gUseFontSets;
+}
 
 void GetUserNamePStr(PStr name) {
     const char* user = getenv("USER");

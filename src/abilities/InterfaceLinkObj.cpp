@@ -141,6 +141,42 @@ bool XCtlInterfaceLinkObj::HasProperty(std::string_view name) const {
     return found != root.GetProperties().end() && found->second.GetInteger();
 }
 
+// What programs find. An item may say itself what it is.
+enum MemberKind : int64_t { kIsProperty = 1, kIsMethod = 4 };
+static const LibraryItem* FindMemberOfKind(const LibraryItem& folder, MemberKind wanted, uint32_t* number) {
+    for (const auto& item : folder.GetChildren()) {
+        const auto says = item->GetProperties().find("ZD.XItem.Type");
+        int64_t kind = says == item->GetProperties().end() ? -1 : says->second.GetInteger();
+        const bool isProperty = item->kind == LibraryItemKind::kPropertyFolder;
+        if (kind < 0 && RefTypeOf(*item) == kInterfaceToMethod) kind = kIsMethod;
+        if (kind < 0 && isProperty) kind = kIsProperty;
+        if (kind == wanted && (kind != kIsProperty || isProperty) && !(*number)--) return item.get();
+        if (kind >= 0 || !item->IsFolder()) continue;
+        if (const LibraryItem* const found = FindMemberOfKind(*item, wanted, number)) return found;
+    }
+    return nullptr;
+}
+bool XCtlInterfaceLinkObj::GetProperty(uint32_t number, Property* out) const {
+    const LibraryItem* const folder = FindMemberOfKind(root, kIsProperty, &number);
+    if (!folder) return false;
+    *out = {};
+    out->identifier = folder->GetIdentifier();
+    const auto policy = folder->GetProperties().find("ZD.LibItem.Prop.FacadeUpdatePolicy");
+    out->isAsynchronous = policy != folder->GetProperties().end() && policy->second.GetText() == "Asynchronous";
+    for (const auto& item : folder->GetChildren()) {
+        VirtualInstrument* const vi = RefTypeOf(*item) == kInterfaceToProperty ? VIOf(item.get()) : nullptr;
+        bool isWrite = false;
+        TDImpPtr type;
+        if (!vi || ClassifyAccessor(*vi, &isWrite, &type)) continue;
+        (isWrite ? out->writes : out->reads) = vi;
+        if (!out->type) out->type = type;
+    }
+    return out->reads || out->writes;
+}
+VirtualInstrument* XCtlInterfaceLinkObj::GetMethodVI(uint32_t number) const {
+    return VIOf(FindMemberOfKind(root, kIsMethod, &number));
+}
+
 // Coming into memory. The types come first: what others are checked for has them.
 
 static void LoadMembers(const XCtlInterfaceLinkObj& library, bool essential, LoadState& load) {

@@ -47,6 +47,16 @@ public:
     MgErr GetAbilityVIType(int32_t ability, TDImpPtr* type) const;  // of a type definition; 1 when it is unknown
     bool HasProperty(std::string_view name) const;                  // of the library itself, that is on
 
+    // What programs find on its controls. They number properties and methods, each in the order of the library.
+    struct Property {
+        std::string identifier;
+        VirtualInstrument *reads = nullptr, *writes = nullptr;
+        TDImpPtr type;
+        bool isAsynchronous = false;  // who writes it doesn't wait until it shows
+    };
+    bool GetProperty(uint32_t number, Property* out) const;  // false: there is none, or it can't be used
+    VirtualInstrument* GetMethodVI(uint32_t number) const;
+
     // Whether all is there that makes a control. With a list also what is wrong with its VIs.
     bool Validate(AbilityErrors* errors) const;
     // Reads or writes a property, of that type. 1: neither.

@@ -9,6 +9,7 @@
 // Programs answer when they like. What is needed then is kept in a MenuClick, and looked up again.
 #include "actions/ShortcutMenus.h"
 
+#include "actions/Above.h"
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "dialogs/Dialogs.h"
@@ -177,6 +178,7 @@ uint32_t DoChosenAt(DoitStep path, const MenuClick& click, const ChosenItem& cho
     return reply;
 }
 uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen) {
+    if (click.panel.Get() && RemoteItemChosen(click.panel.Get(), chosen.itemID)) return 0;
     NewDoEventContext context;
     if (!click.panel.Get() || !click.path.Restore(context.First())) return 0;
     const uint32_t reply = DoChosenAt(context.First(), click, chosen);
@@ -306,6 +308,17 @@ static bool OffersNothing(const BasicObject* control) {
     return (vi && vi->Settings().savedOptions & kNoShortcutMenus) || (annex && annex->objFlags & kNoMenuOfItsOwn);
 }
 
+static void AddRemoteMenu(ObjectHeap* heap, MenuClick& click) {
+    int32_t item = 0;
+    const BaseMenu* const offered = RemoteMenuOf(heap, &item);
+    BaseMenu* const its =
+        offered ? CloneMenu(offered, MenuGetID(click.menu) + int32_t(click.submenus.size()) + 1) : nullptr;
+    if (!its) return;
+    click.submenus.push_back(its);
+    if (MenuCountItems(click.menu)) MenuInsertSeparator(click.menu, kLastMenuItem);
+    if (const int32_t position = InsertAppMenuItem(0, click.menu, item)) MenuSetItemSubMenu(click.menu, position, its);
+}
+
 uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     const auto click = std::make_shared<MenuClick>(heap, path, record);
     DoitStep last = path;
@@ -323,6 +336,7 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     ProgramMenu own;
     if (LoadOwnMenu(control, &own)) UseOwnMenu(own, *click);
     if (OffersNothing(last->object)) MenuDeleteAllItems(click->menu);
+    AddRemoteMenu(heap, *click);
     click->target = control ? EventsOfControl(control) : EventsOfPanel(innermost);
     const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;
     if (!isPartOfGroup) {

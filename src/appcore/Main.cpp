@@ -31,6 +31,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
+#include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 
 static std::atomic<EngineState> gState{EngineState::kAbsent};
@@ -53,22 +54,28 @@ static MgErr CheckCodeMemory() {
     return kErrNone;
 }
 
-// Of the engine's own words.
-static void PostDocument(const char* word, uint16_t mode) {
+struct LaunchDocument {
+    PathRef path;
+    uint16_t mode;
+};
+static bool ReadDocument(const char* word, PathRef* path) {
     const MgErr err = TryMgErr([&]() -> MgErr {
-        PathRef path(word, PathRefFormatCommandLine());
+        *path = PathRef(word, PathRefFormatCommandLine());
         std::error_code failed;
         const std::string folder = std::filesystem::current_path(failed);
-        if (!failed && path.IsOfRootKind(PathRef::kRelative)) {
-            const PathRef here = PathRef(folder, PathRefFormatUnix()).Append(path);
-            if (here.Exists()) path = here;
+        if (!failed && path->IsOfRootKind(PathRef::kRelative)) {
+            const PathRef here = PathRef(folder, PathRefFormatUnix()).Append(*path);
+            if (here.Exists()) *path = here;
         }
-        return PostOpenDocument(path, mode);
+        return kErrNone;
     });
     if (err) DbgMsg(kDPrintf) << "couldn't convert arg \"" << word << "\" to file path";
+    return !err;
 }
-static void PostLaunchDocuments() {
+// Of the engine's own words.
+static std::vector<LaunchDocument> ReadLaunchDocuments(bool* handsOver) {
     constexpr uint16_t kNewMode = 8;
+    std::vector<LaunchDocument> documents;
     int32_t count = 0;
     char** words = nullptr;
     GetAppArgs(&count, &words);
@@ -77,16 +84,36 @@ static void PostLaunchDocuments() {
             if (!strcmp(words[i], option)) return true;
         return false;
     };
+    const auto add = [&](const char* word, uint16_t mode) {
+        PathRef path;
+        if (ReadDocument(word, &path)) documents.push_back({path, mode});
+    };
     for (int32_t i = 1; i < count && !is(i, {"--"}); i++) {
-        if (!*words[i] || is(i, {"-launch"}) || IsManagerOption(words[i], &i)) continue;
+        if (!*words[i] || IsManagerOption(words[i], &i)) continue;
         const bool hasValue = i + 1 < count;
-        if (is(i, {"-display", "-visual"}) || (hasValue && is(i, {"-lang", "/lang", "-env", "/env"})))
+        if (is(i, {"-launch"}))
+            *handsOver = true;
+        else if (is(i, {"-display", "-visual"}) || (hasValue && is(i, {"-lang", "/lang", "-env", "/env"})))
             i++;
         else if (hasValue && is(i, {"-n", "/n"}))
-            PostDocument(words[++i], kNewMode);
+            add(words[++i], kNewMode);
         else
-            PostDocument(words[i], 0);
+            add(words[i], 0);
     }
+    return documents;
+}
+// When the words ask for it, the engine that runs on this display already takes them.
+constexpr MgErr kHandedOver = 43;  // as when the user cancels
+static MgErr TakeLaunchDocuments(std::vector<LaunchDocument>* documents) {
+    bool handsOver = false;
+    *documents = ReadLaunchDocuments(&handsOver);
+    if (handsOver) {
+        std::vector<std::string> paths;
+        for (const LaunchDocument& document : *documents) paths.push_back(document.path.ToString(PathRefFormatUnix()));
+        if (HandOverDocuments(&paths)) return kHandedOver;
+        documents->erase(documents->begin(), documents->end() - static_cast<long>(paths.size()));
+    }
+    return kErrNone;
 }
 
 // A built application has programs in its own file.
@@ -124,12 +151,14 @@ static void EndLaunch(uint64_t, uint64_t, uint64_t, uint64_t) {
 
 static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     MgErr err = CheckCodeMemory();
+    std::vector<LaunchDocument> documents;
+    if (!err && isTopLevel) err = TakeLaunchDocuments(&documents);
     if (!err) {
         InstallAppEvents();
         if (isTopLevel) {
             if (gTrailerFlags & kHasPrograms)
                 PostUserProcEvent(OpenOwnPrograms, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
-            PostLaunchDocuments();
+            for (const LaunchDocument& document : documents) PostOpenDocument(document.path, document.mode);
             PostUserProcEvent(EndLaunch, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
         }
         gState = EngineState::kRuns;

@@ -19,6 +19,7 @@ struct ContextParts {
     SettingsPtr settings;  // its own; null: it has none
     QXGuidType openId{};   // the item of a project that it was opened for
     uint32_t stateBits = 0;
+    uint32_t toolWord = 0;  // for tools: 1 in a context that was made for one VI, until somebody clears it
     QXContextErrors errors;
     MenuRoutes routes;
     bool isDeploying = false;

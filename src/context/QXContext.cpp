@@ -133,6 +133,7 @@ QXContext* QXContext::Make(MgErr* err, const ContextRequest& request, CompNode* 
         const MgErr failed = target ? SetTargetExecBehavior(*context, target->CreateExecBehavior()) : kErrNone;
         return failed == kErrGoesOn ? MgErr{kErrNone} : failed;
     });
+    if (!*err) StartDebugServerIfEnabled(context->m_number);
     if (!*err) return context;
     if (context) SetTargetExecBehavior(*context, nullptr);
     delete context;

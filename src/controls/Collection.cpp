@@ -4,6 +4,8 @@
 #include <new>
 #include <string>
 
+#include "actions/EventContexts.h"
+#include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Cluster.h"
@@ -27,6 +29,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/InstrTypes.h"
+#include "undo/Backups.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -173,19 +176,25 @@ void CollectionDDO::GetRect(Rect* out, int32_t selector) {
 }
 // The number of members stands just above them, and the frame is around both.
 uint32_t CollectionDDO::Size(const Rect* r, int32_t changedPart) {
-    constexpr int16_t kMargin = 3;
     const uint32_t reply = DDO::Size(r, changedPart);
+    const Part* const size = FindPart(this, kSizeLabelPart);
+    if (reply || !size || size->IsHidden()) return reply;
+    if (changedPart == kElementPart || changedPart == kSizeLabelPart) FitFrame();
+    return 0;
+}
+void CollectionDDO::FitFrame() {
+    constexpr int16_t kMargin = 3;
     Part *const size = FindPart(this, kSizeLabelPart), *const frame = FindPart(this, kFramePart);
     const IndexArray* const list = List();
-    if (reply || !list || !size || !frame || size->IsHidden()) return reply;
-    if (changedPart != kElementPart && changedPart != kSizeLabelPart) return reply;
-    size->OffsetBy({int16_t(list->bounds.top - 1 - size->bounds.bottom), 0});
+    if (!list || !frame) return;
     Rect place = list->bounds;
-    DUnionRect(&size->bounds, &place);
+    if (size && !size->IsHidden()) {
+        size->OffsetBy({int16_t(list->bounds.top - 1 - size->bounds.bottom), 0});
+        DUnionRect(&size->bounds, &place);
+    }
     DInsetRect(&place, -kMargin, -kMargin);
     frame->Size(&place, 0);
     bounds = UnionOfPartRects(this);
-    return 0;
 }
 
 // Only what scrolls the list is for the user.
@@ -202,6 +211,45 @@ uint32_t CollectionDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord&
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     record.partID = 0;
     return kSwallowedAction;
+}
+
+uint32_t CollectionDDO::MakeEmpty() {
+    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    if (!value.data || !value.type.IsCollection() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    value.Deflate();
+    const MgErr err = value.InitDefault();
+    return err ? uint32_t{kReplyFailed} : kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
+}
+uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
+    enum : int32_t { kVerticalBar = 165, kHorizontalBar, kEmptySet = 1592, kEmptyMap, kSizeLabel };
+    const int32_t empty = ObjClassId(this) == kMapClass ? kEmptyMap : kEmptySet;
+    IndexArray* const list = List();
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        if (PartIsOperable(this)) AddShortcutItem(record, empty);
+        if (FindPart(this, kSizeLabelPart))
+            AddShortcutItem(record, kSizeLabel, true, !PartIsHidden(this, kSizeLabelPart));
+        for (const int32_t item : {kVerticalBar, kHorizontalBar}) {
+            const int32_t bar = item == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
+            if (list) AddShortcutItem(record, item, FindPart(list, bar), !PartIsHidden(list, bar));
+        }
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    if (item == empty) return PartIsOperable(this) ? MakeEmpty() : 0;
+    uint32_t reply = 0;
+    if (item == kSizeLabel)
+        reply = SetPartVisibleProperty(this, kSizeLabelPart, PartIsHidden(this, kSizeLabelPart));
+    else if (list && (item == kVerticalBar || item == kHorizontalBar)) {
+        const int32_t bar = item == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
+        reply = SetPartVisibleProperty(list, bar, PartIsHidden(list, bar));
+    }
+    if (!reply) return 0;
+    oUpdate(this, 0);
+    FitFrame();
+    oUpdate(this, 0);
+    return reply;
 }
 
 // What programs can ask of it. Four runs of ids say the same: two for maps, two for sets.

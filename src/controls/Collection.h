@@ -19,6 +19,7 @@ public:
     void GetRect(Rect* out, int32_t selector) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
     void Draw(void* data, int32_t mode) override;
@@ -28,6 +29,8 @@ private:
     TDImpPtr MembersType() const;      // of the list; null for a value of another type
     void* Members(const void* value);  // the array that the list shows: of this value, for null as it was built last
     void ShowSize(const void* value);
+    void FitFrame();
+    uint32_t MakeEmpty();
     uint32_t FirstVisibleProperty(bool firstMember, PropCall& call);
     uint32_t ScrollTo(bool firstMember, MethodCall& call);
 

@@ -8,26 +8,23 @@
 
 #include "abilities/AbilityTypes.h"
 #include "abilities/Above.h"
-#include "abilities/InterfaceLinkObj.h"
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
+#include "controls/XCtlInstance.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "heapobjs/PropCall.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
-#include "panel/KeptObjects.h"
 #include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
 #include "qxrt/Controls.h"
 #include "qxrt/References.h"
 #include "server/CallVI.h"
-#include "server/GInterface.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -41,24 +38,6 @@
 #include "windows/Input.h"
 
 static HeapClassRegistration<DIdereda> gClass(kDIderedaClass, "DIdereda", kSubPanelClass, "DDO ");
-
-// What a control has while its library is in memory.
-class XCtlInstance {
-public:
-    explicit XCtlInstance(XCtlInterfaceLinkObj& library) : library(library), interface(GInterface::Of(library)) {}
-    ~XCtlInstance() { state.Dispose(); }
-    XCtlInstance(const XCtlInstance&) = delete;
-    XCtlInstance& operator=(const XCtlInstance&) = delete;
-
-    XCtlInterfaceLinkObj& library;
-    const std::shared_ptr<GInterface> interface;
-    QXDataPtr state;  // how the control looks, in the library's own type
-    uint32_t changes = 0;
-    bool isWaiting = false;             // for its turn
-    bool isCalled = false;              // changes wait meanwhile
-    bool isInitialised = false;         // its state comes from the library
-    const QXDataPtr* answer = nullptr;  // the facade's new value, while the control takes it
-};
 
 static bool IsInMemory(const LinkObj& library) {  // a context closes with all that is in it
     const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
@@ -179,19 +158,17 @@ void ShowFacades(ObjectHeap* panel) {
 
 // Calls. Each may run programs, which may close the panel: the control is looked up again after it.
 
-namespace {
-
-DIdereda* WithLibrary(const KeptObject& kept) {  // null when the control or its library has gone
+DIdereda* WithLibrary(const KeptObject& kept) {
     BasicObject* const object = kept.Get();
     auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
     return control && control->instance ? control : nullptr;
 }
-DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+static DIdereda* Alive(const KeptObject& kept) {  // and with its facade
     DIdereda* const control = WithLibrary(kept);
     return control && control->viRefnum ? control : nullptr;
 }
 
-// What the VIs are told of the control: whether it is an indicator, whether its program runs, and a reference to it.
+// Whether it is an indicator, whether its program runs, and a reference to it.
 void FillContainerState(DIdereda& control, const QXLocalValue& out) {
     const VirtualInstrument* const vi = HeapGetVI(control.heap);
     uint32_t refnum = 0;
@@ -206,6 +183,8 @@ void FillContainerState(DIdereda& control, const QXLocalValue& out) {
     set(2, &refnum, sizeof refnum);
 }
 
+namespace {
+
 // The look that the control was saved with. What can't be read is none.
 void ReadSavedState(const DIdereda& control, QxVariant** out) {
     const VirtualInstrument* const vi = HeapGetVI(control.heap);
@@ -217,11 +196,14 @@ void ReadSavedState(const DIdereda& control, QxVariant** out) {
     *out = nullptr;
 }
 
+}  // namespace
+
 // The library makes the state of a new control, out of one that was saved, if there is one.
-void Initialise(const KeptObject& kept) {
-    DIdereda* control = Alive(kept);
+void DIdereda::Initialise() {
+    if (std::exchange(instance->isInitialised, true)) return;
+    const KeptObject kept(this);
+    DIdereda* control = this;
     TDImpPtr type;
-    control->instance->isInitialised = true;
     const XCtlInterfaceLinkObj& library = control->instance->library;
     if (library.GetAbilityVIType(kXCtlState, &type)) return;
     control->instance->state.type = type;
@@ -244,10 +226,12 @@ void Initialise(const KeptObject& kept) {
                     ? interface->CallAbility(kXCtlInit, params)
                     : MgErr{kErrBadArg};
     QxVariantDestroy(saved);
-    control = Alive(kept);
+    control = WithLibrary(kept);
     if (control && !err) err = control->instance->state.CopyFrom(state);
     if (err) DbgMsg(kDWarn) << "a control made of VIs has no state of its own: " << err;
 }
+
+namespace {
 
 void RaiseFacadeEvents(ObjectHeap* facade, uint32_t changes) {
     static constexpr std::pair<uint32_t, uint32_t> kEvents[] = {
@@ -306,6 +290,22 @@ void CallFacade(const KeptObject& kept) {
     if (control && isSet(1)) TakeNewValue(*control, dataOut);
 }
 
+// What programs want comes first: then the facade shows it.
+void RunRequests(const KeptObject& kept) {
+    while (DIdereda* control = WithLibrary(kept)) {
+        std::deque<Held<XCtlRequest>>& requests = control->instance->requests;
+        if (requests.empty()) return;
+        const Held<XCtlRequest> request = std::move(requests.front());
+        requests.pop_front();
+        bool isSlow = false;
+        MgErr err = kErrNone;
+        const MgErr thrown = TryMgErr([&] { err = request->Run(kept, &isSlow); });
+        control = WithLibrary(kept);
+        if (thrown || err || !isSlow || !control || TryMgErr([&] { control->instance->shown.push_back(request); }))
+            request->End(thrown ? thrown : err);
+    }
+}
+
 std::vector<KeptObject>& Waiting() {
     static auto& waiting = *new std::vector<KeptObject>;
     return waiting;
@@ -317,12 +317,17 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
         if (!control) continue;
         control->instance->isWaiting = false;
         control->instance->isCalled = true;
-        if (control->viRefnum && !control->instance->isInitialised) Initialise(kept);
-        if (Alive(kept)) CallFacade(kept);
+        control->Initialise();
+        RunRequests(kept);
+        control = Alive(kept);
+        if (control && std::exchange(control->instance->isTold, false)) CallFacade(kept);
+        control = WithLibrary(kept);
+        if (!control) continue;
+        for (const Held<XCtlRequest>& request : std::exchange(control->instance->shown, {})) request->End(kErrNone);
         control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isCalled = false;
-        if (control->instance->changes) control->TellFacade(0);
+        if (control->instance->isTold || !control->instance->requests.empty()) control->Schedule();
     }
 }
 
@@ -331,9 +336,14 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
 void DIdereda::TellFacade(uint32_t changes) {
     if (!instance || !viRefnum) return;
     instance->changes |= changes;
-    if (instance->isWaiting || instance->isCalled) return;
-    if (TryMgErr([&] { Waiting().emplace_back(this); })) return;
+    instance->isTold = true;
+    Schedule();
+}
+bool DIdereda::Schedule() {
+    if (instance->isWaiting || instance->isCalled) return true;
+    if (TryMgErr([&] { Waiting().emplace_back(this); })) return false;
     instance->isWaiting = !PostUserProcEvent(CallWaitingFacades, 0, 0, 0, 0, true);
+    return instance->isWaiting;
 }
 
 // What the facade hears of.

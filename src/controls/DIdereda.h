@@ -6,11 +6,15 @@
 //
 // Until its library is in memory the control only keeps its place, and its value.
 #pragma once
+#include <string>
+
 #include "controls/SubPanel.h"
 #include "mgcore/Strings.h"
 
+class AsyncRef;
 class XCtlInstance;
 class XCtlInterfaceLinkObj;
+struct PropEntry;
 
 class DIdereda final : public StdSubPanel {
 public:
@@ -38,6 +42,14 @@ public:
     void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes
     void ShowFacade();                               // once its panel is open
     void TellFacade(uint32_t changes);               // soon; 0 when only events wait for it
+    void Initialise();                               // its state, once; runs a VI
+    bool Schedule();                                 // what waits for the library's VIs has its turn soon
+
+    // A property or a method that its library has, by the number under which it lists them.
+    static bool HasInLibrary(const BasicObject* object, uint32_t id);
+    // With pending the request goes on by itself: 55. Without it programs run meanwhile, which may do anything.
+    MgErr AskLibrary(uint32_t id, PropEntry* entries, int32_t count, bool isMethod, AsyncRef** pending,
+                     std::string* errorText);
 
 private:
     bool IsWithinItsOwn() const;

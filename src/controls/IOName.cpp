@@ -169,3 +169,8 @@ uint32_t StdTag::Property(PropCall& call) {
             return refnum ? refnum->DDO::Property(call) : StdString::Property(call);
     }
 }
+
+uint32_t StdTag::Method(MethodCall& call) {
+    StdRefNum* const refnum = OwningRefnum();
+    return refnum ? refnum->Method(call) : StdString::Method(call);
+}

@@ -29,6 +29,7 @@ public:
     MgErr RequestNames(bool onlyWhenNeeded);
     bool IsKnownName(std::string_view text);
     std::vector<TextItem> GetNameItems();
+    void TakeAttributesFromType(const TDImpPtr& type);  // what they are depends on the class of what has the names
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -40,6 +41,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 protected:
@@ -53,7 +55,6 @@ private:
     TDImpPtr NamedType();
     struct HeldQuery;
     HeldQuery Query();
-    void TakeAttributesFromType(const TDImpPtr& type);
     void TellChange(const std::string& from, const std::string& to);
     uint32_t TakeName(const std::string& name);
     uint32_t DoCommand(int32_t command);

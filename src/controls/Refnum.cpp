@@ -12,10 +12,13 @@
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+#include "objmgr/ObjectManager.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -26,8 +29,11 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
+#include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDRefnumImp.h"
 #include "typedesc/ObjectClasses.h"
 #include "undo/Backups.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -286,4 +292,35 @@ uint32_t StdRefNum::Property(PropCall& call) {
             if (id < kFirstIOName || id > kLastIOName) return DDO::Property(call);
             return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
     }
+}
+
+// Methods.
+
+// Which instruments it names. The values of all classes are alike, so that its own stays.
+uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
+    constexpr MgErr kNotWhileRunning = 1073;
+    constexpr int32_t kLongestName = 253;  // as types are saved
+    const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
+    const LStrHandle name =
+        given && given->data && given->type.IsString() ? *static_cast<LStrHandle*>(given->data) : nullptr;
+    if (!given || !given->data) return 0;
+    const std::string text = LStrHandleToStdString(name);
+    if (text.size() > kLongestName || text.find('\0') != std::string::npos) return call.Fail(kErrBadArg);
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    const TDOMIdImpPtr id = MakeCanonicalIOOMId(kind, text.c_str());
+    const TDImpPtr type = id ? MakeCanonicalRefnumTD(id) : TDImpPtr();
+    if (!type) return call.Fail(kErrNoMemory);
+    OMFindClass(id);
+    if (const MgErr err = UseType(type)) return call.Fail(err);
+    if (StdTag* const part = NamePart()) part->TakeAttributesFromType(ObjGetTDR(this));
+    oUpdate(this, 0);
+    return 0;
+}
+uint32_t StdRefNum::Method(MethodCall& call) {
+    constexpr uint32_t kSetClassOfSession = 0x6354B000, kSetClassOfDriver = 0x667CB800;
+    const uint16_t kind = call.id == kSetClassOfSession  ? kRefnumVisa
+                          : call.id == kSetClassOfDriver ? kRefnumIVI
+                                                         : kRefnumNone;
+    return kind != kRefnumNone && RefnumKindOf(ObjGetTDR(this)) == kind ? SetClass(kind, call) : DDO::Method(call);
 }

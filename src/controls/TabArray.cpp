@@ -4,11 +4,15 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "controls/ObjectState.h"
+#include "controls/RingMenus.h"
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
+#include "menus/MenuItems.h"
+#include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -16,6 +20,7 @@
 #include "panel/PanelState.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
+#include "qxrt/Time.h"
 #include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
 
@@ -358,12 +363,35 @@ int32_t TabArray::NextPage(int32_t step, bool wrap) {
     return current;
 }
 
-// A press on a tab shows its page, one on an arrow the next page that can be chosen.
+// With all tabs, also those that have no room.
+int32_t TabArray::ChooseFromMenu(const Part* arrow) {
+    constexpr int32_t kTabMenu = 154;
+    TabControl* const control = Owner();
+    const int32_t current = control->CurrentPage();
+    BaseMenu* menu = nullptr;
+    if (!arrow || NewListMenu(&menu, nullptr, kTabMenu)) return current;
+    std::vector<int32_t> pages;
+    for (const Tab& tab : Layout()) {
+        const std::string& caption = control->Pages()[size_t(tab.page)].caption;
+        if (AppendTextItem(menu, caption, tab.page == current)) break;
+        pages.push_back(tab.page);
+        if (!CanBeChosen(control, tab.page)) MenuDisableItem(menu, int32_t(pages.size()));
+    }
+    const auto now = std::find(pages.begin(), pages.end(), current);
+    int32_t menuID = 0, chosen = 0;
+    {
+        const ObjCoordSystemScope port(this);
+        MenuPopUpInRect(menu, &arrow->bounds, &menuID, &chosen, kMenuBelow, int32_t(now - pages.begin()) + 1, true);
+    }
+    DisposeMenu(menu);
+    return chosen > 0 && size_t(chosen) <= pages.size() ? pages[size_t(chosen) - 1] : current;
+}
+
+// A press on a tab shows its page, one on an arrow the next page that can be chosen, or with the right button a menu.
 
 uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const TabControl* const control = Owner();
-    if (!at || IsHidden() || !control || tool.kind == kPopUpTool || tool.kind == kHitTestTool)
-        return DDO::Mouse(tool, at, record);
+    if (!at || IsHidden() || !control || tool.kind == kHitTestTool) return DDO::Mouse(tool, at, record);
     const std::vector<Tab> tabs = Layout();
     const auto contains = [&](const Rect& r) { return DPtInRect(PackPoint(tool.where), &r); };
     const bool isOnTab = std::any_of(tabs.begin(), tabs.end(), [&](const Tab& tab) { return contains(tab.place); });
@@ -372,6 +400,7 @@ uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
         const Part* const arrow = HasArrows(tabs) && !isOnTab ? FindPart(this, id) : nullptr;
         isOnArrow |= arrow && contains(arrow->bounds);
     }
+    if (tool.kind == kPopUpTool && !isOnArrow) return DDO::Mouse(tool, at, record);
     if (!isOnTab && !isOnArrow) return 0;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     if (tool.kind & 1) {
@@ -379,18 +408,32 @@ uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
         return kIdleAction;
     }
     const bool isOperable = HeapTakesAllInput(heap) || (PartIsOperable(owner) && !ObjIsDisabled(owner, true));
+    if (tool.kind == kPopUpTool && isOperable) return kButtonAction;
     if (tool.kind != kPressTool || !isOperable) return kSwallowedAction;
     record.track = {heap, this, tool.where, 0};
     return kTrackAction;
 }
 uint32_t TabArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     TabControl* const control = Owner();
-    if (!at || at->part != kObjectItself || action != kTrackAction || !control) return DDO::Doit(at, action, record);
-    if (record.event.what != weMouseDown) return 0;
-    int32_t page = TabAt(record.where);
-    if (page < 0) {
-        const Part* const up = FindPart(this, kIncrementPart);
-        page = NextPage(up && DPtInRect(PackPoint(record.where), &up->bounds) ? 1 : -1, false);
+    if (at && at->part == kObjectItself && action == kButtonAction && control) {
+        const ObjWatcher self(this);
+        const int32_t chosen = ChooseFromMenu(FindPart(this, kIncrementPart));
+        return self && CanBeChosen(control, chosen) ? control->SelectPage(chosen) : 0;
     }
-    return CanBeChosen(control, page) ? control->SelectPage(page) : 0;
+    if (!at || at->part != kObjectItself || action != kTrackAction || !control) return DDO::Doit(at, action, record);
+    // An arrow that is held goes on, the first time after a while.
+    constexpr uint32_t kFirstRepeatMs = 1280, kRepeatMs = 384;
+    static uint32_t dueMs;
+    const bool isPress = record.event.what == weMouseDown;
+    if (record.event.what == weMouseUp || record.event.what == weAbortTrack) return 0;
+    int32_t page = isPress ? TabAt(record.where) : -1;
+    const bool isArrow = page < 0;
+    if (!isPress && int32_t(MilliSecs() - dueMs) < 0) return kReplyTrackOn;
+    if (isArrow) {
+        const Part* const up = FindPart(this, kIncrementPart);
+        page = NextPage(up && DPtInRect(PackPoint(record.track.where), &up->bounds) ? 1 : -1, false);
+        dueMs = MilliSecs() + (isPress ? kFirstRepeatMs : kRepeatMs);
+    }
+    const uint32_t reply = CanBeChosen(control, page) ? control->SelectPage(page) : 0;
+    return isArrow ? reply | kReplyTrackOn : reply;
 }

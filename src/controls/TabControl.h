@@ -99,6 +99,7 @@ private:
     const MultiCosmetic::Entry* ImageOf(int32_t page) const;  // null: none shows
     Rect PlaceOfImage(const Rect& tab, int32_t page) const;
     void PlaceArrows();
+    int32_t ChooseFromMenu(const Part* arrow);  // the current page when nothing was chosen
     void DrawTab(const Tab& tab, int32_t mode);
     void PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const;
 };

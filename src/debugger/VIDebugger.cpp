@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "debugger/Above.h"
 #include "debugger/DebuggerEvents.h"
 #include "debugger/DebuggerMethods.h"
 #include "execsys/DataSpace.h"
@@ -190,6 +191,8 @@ void VIDebugger::NodePending(const PendingNodeRef& node, bool stops, bool pauses
     const auto held = shared_from_this();
     const TxBracket together(state.transactions, kExecDebugEventRTxID);
     const PendingNode::Words& words = node->words;
+    if (words.debugFlags & kNodeReport && state.VI())
+        SendAutoProbeValues(*state.VI(), int32_t(words.nodeCode), int32_t(words.nodeId));
     Send(EnQPendingNodeMethod(node));
     if (stops) {
         if (pauses)

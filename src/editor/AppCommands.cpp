@@ -28,6 +28,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
+#include "windows/LaunchDocuments.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -63,6 +64,7 @@ void ShowProperties(ObjectHeap* heap) {
     ShowVIPropertiesDialog(HeapGetVI(heap));
 }
 void ShowAbout(ObjectHeap*) {
+    if (OpenOwnAboutVI()) return;
     constexpr int32_t kAboutTexts = 12050, kAbout = 1;
     std::string text = GetAppIndString(kAboutTexts, kAbout);
     for (const char* const part : {MGApp()->GetProductName(), MGApp()->GetVersionString()}) {

@@ -6,7 +6,11 @@
 class PathRef;
 struct WEvent;
 
-enum DocumentMode : uint16_t { kPrintDocument = 1, kSourceOnlyDocument = 8, kOnlyOfferDocument = 16 };
+enum DocumentMode : uint16_t {
+    kPrintDocument = 1,
+    kNewFromDocument = 8,  // a template stays as it is: what opens is a copy with a name of its own
+    kOnlyOfferDocument = 16,
+};
 
 // Files of types that the engine doesn't know are offered to programs that have registered for that event. 53: nobody
 // opens it, and the user has been told, but with kOnlyOfferDocument.
@@ -15,8 +19,10 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 // Of an archive, or of the file of a built application: the programs that begin it. 7: there is none.
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode);
 
+// A built application may tell about itself: with a VI in its file whose name begins with "About". False without one.
+bool OpenOwnAboutVI();
+
 // The event weOpenDoc: a Path, which belongs to the event; the mode in the low 16 bits of the next word, and -2 above
-// for no progress window; a context, or 0 for that of the application. Any thread may post it.
-MgErr PostOpenDocument(const PathRef& path, uint16_t mode);
+// for no progress window; a context, or 0 for that of the application.
 void OpenDocumentEvent(WEvent* event);
 MgErr TakeDocumentError();  // the first of those events since the last call; 0 when one has opened a document

@@ -490,6 +490,35 @@ void UnregisterVI(const ObjectHeap* panel) {
     });
 }
 
+void UnregisterSession(uint64_t ref) {
+    static constexpr uint32_t kSources[] = {20, 21, 29, 2000};  // the kinds of refnums of such sessions
+    const auto isSource = [](uint32_t source) {
+        return std::find(std::begin(kSources), std::end(kSources), source) != std::end(kSources);
+    };
+    EventOracle& oracle = TheEventOracle();
+    std::vector<std::vector<EventRegistrant>> gone;  // callbacks and events go without the lock
+    std::vector<EventPtr> events;
+    const std::unique_lock lock(oracle.mutex);
+    std::erase_if(oracle.registrations, [&](auto& one) {
+        if (one.first.ref != ref || !isSource(one.first.source)) return false;
+        CountKind(one.first, -1u);
+        gone.push_back(std::move(one.second));
+        return true;
+    });
+    if (gone.empty()) return;
+    for (EventQueue& queue : oracle.queues) {
+        const std::lock_guard hold(EventQueues::Mutex(queue));
+        std::deque<QueuedEventEntry>& entries = EventQueues::Entries(queue);
+        const auto first = entries.begin() + (EventQueues::IsHandled(queue) && !entries.empty());
+        const auto isIts = [&](QueuedEventEntry& entry) {
+            if (entry.event->Data().ref != ref || !isSource(entry.event->Data().source)) return false;
+            events.push_back(std::move(entry.event));
+            return true;
+        };
+        entries.erase(std::remove_if(first, entries.end(), isIts), entries.end());
+    }
+}
+
 void ForgetWaiter(QE** cell) {
     EventOracle& oracle = TheEventOracle();
     const std::shared_lock lock(oracle.mutex);

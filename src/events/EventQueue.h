@@ -222,6 +222,9 @@ inline bool IsEventRegistered(const EventSource& source, uint32_t type) {
 std::vector<EventRegistration> EventRegistrationsOfPanel(const ObjectHeap* panel);
 void WatchEventRegistrations(bool on);
 void UnregisterVI(const ObjectHeap* panel);  // which goes: nobody waits for its events any more
+// A session of a kind that libraries define ends; ref is what programs know it by. What has happened to it, and nobody
+// has handled yet, is forgotten.
+void UnregisterSession(uint64_t ref);
 // Its panel has come into memory: event structures that run already wait for its events from now on. For the UI thread.
 MgErr RegisterLoadedPanel(const VirtualInstrument* vi);
 

@@ -47,6 +47,7 @@ bool IsValueChangeRegistered(const BasicObject* control);  // or that of somethi
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);
 bool RaiseApplicationNotification();
+bool RaiseSelectionChange(ObjectHeap* heap);  // with references to all that is selected there
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
 bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split
 // The numbers of a scale are kept without its multiplier and offset.

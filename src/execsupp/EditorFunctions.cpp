@@ -48,6 +48,9 @@ MgErr SCFindStateTunCompanion() {
 MgErr SCNodeGetRealTunDir() {
     return kErrOfStatecharts;
 }
+MgErr PlugInDDOGenCodeCallBack() {
+    return kErrNotSupported;
+}
 int32_t ImplementerExists() {
     return 0;
 }

@@ -65,6 +65,10 @@ void CodeBlock::SetOwner(VirtualInstrument* vi) {
     std::memcpy(m_start + kOwner, &vi, sizeof vi);
 }
 
+void CodeBlock::SetTypes(const DSTM* types) {
+    std::memcpy(m_start + kOwner, &types, sizeof types);
+}
+
 std::span<uint8_t> CodeBlock::PatchBlock() {
     const uint32_t offset = Word(kPatchBlock);
     return offset ? std::span(m_start + offset, m_size - offset) : std::span<uint8_t>();

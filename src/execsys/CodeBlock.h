@@ -7,6 +7,7 @@
 
 #include "mgcore/MgTypes.h"
 
+class DSTM;
 class VirtualInstrument;
 
 class CodeBlock {
@@ -24,8 +25,9 @@ public:
     uint32_t Version() const;  // of the compiler
     const void* Entry() const { return m_start + Word(0); }
     void SetOwner(VirtualInstrument* vi);
-    std::span<uint8_t> PatchBlock();  // empty when the code has no holes
-    uint64_t HeaderPointer() const;   // that the code asks for; 0 for none
+    void SetTypes(const DSTM* types);  // of a shared routine, in the place of the owner
+    std::span<uint8_t> PatchBlock();   // empty when the code has no holes
+    uint64_t HeaderPointer() const;    // that the code asks for; 0 for none
 
     uint32_t CountNames() const { return m_names ? Word(m_names) : 0; }
     std::string_view Name(uint32_t index) const;  // 0 is its own

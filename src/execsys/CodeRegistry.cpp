@@ -30,6 +30,7 @@ bool CodeRegistry::AddRoutine(std::unique_ptr<CodeBlock>& code, int32_t cpuLevel
     const auto [found, isNew] = m_entries.try_emplace(signature);
     std::unique_ptr<CodeBlock>& place = cpuLevel == kForAll ? found->second.base : found->second.variants[cpuLevel];
     if (place) return false;
+    if (found->second.types) code->SetTypes(found->second.types.get());
     place = std::move(code);
     if (isNew) found->second.usage = 1;
     return true;
@@ -43,7 +44,11 @@ bool CodeRegistry::SetDSTM(std::string_view signature, std::unique_ptr<DSTM> typ
         DbgMsg(kDWarn) << "Reusable code DSTM already set!";
         return false;
     }
-    found->second.types = std::move(types);
+    Entry& entry = found->second;
+    entry.types = std::move(types);
+    if (entry.base) entry.base->SetTypes(entry.types.get());
+    for (const auto& [level, variant] : entry.variants)
+        if (variant) variant->SetTypes(entry.types.get());
     return true;
 }
 

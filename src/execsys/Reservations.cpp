@@ -11,6 +11,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/SubVICalls.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/TDFunction.h"
 #include "vi/BadVI.h"
@@ -170,7 +171,21 @@ static bool HasCloneOf(const VirtualInstrument& caller, const VirtualInstrument&
         return call.dataSpace && call.dataSpace->Header()->vi == &clone;
     });
 }
+// A program calls VIs through references that are part of it, too.
+static bool IsStaticCall(const LinkRef* ref) {
+    return ref->GetType() == FourCC("BSVR") && static_cast<const VIToStaticVILinkRef*>(ref)->IsCall();
+}
+static bool AreReferredReservable(const VirtualInstrument& caller) {
+    if (!caller.linkObj) return true;
+    const auto& refs = caller.linkObj->GetHeldLinkRefs();
+    return std::all_of(refs.begin(), refs.end(), [](const LinkRef* ref) {
+        const VirtualInstrument* const callee =
+            IsStaticCall(ref) && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
+        return !callee || callee->IsReentrant() || IsReservable(*callee);
+    });
+}
 static bool AreCalleesReservable(const VirtualInstrument& caller) {
+    if (!AreReferredReservable(caller)) return false;
     const auto& callees = caller.GetMasterVI()->Settings().callees.All();
     return std::all_of(callees.begin(), callees.end(), [&caller](const VirtualInstrument* callee) {
         if (!callee->IsReentrant()) return IsReservable(*callee);
@@ -189,7 +204,12 @@ void ClearSubVINotReservable(VirtualInstrument& caller) {
 
 void UpdateCallersReservability(VirtualInstrument& vi, bool mark) {
     if (vi.IsReentrant() && !vi.IsClone()) return;
-    const std::vector<VirtualInstrument*> callers = vi.GetMasterVI()->Settings().callers.All();
+    std::vector<VirtualInstrument*> callers = vi.GetMasterVI()->Settings().callers.All();
+    if (vi.linkObj && !vi.IsClone())
+        for (const LinkRef* const ref : vi.linkObj->GetReferringLinkRefs())
+            if (VirtualInstrument* const caller = IsStaticCall(ref) ? ref->GetRefer().GetVI() : nullptr;
+                caller && std::find(callers.begin(), callers.end(), caller) == callers.end())
+                callers.push_back(caller);
     for (VirtualInstrument* const caller : callers) {
         if (caller == &vi || (vi.IsClone() && !HasCloneOf(*caller, vi))) continue;
         if (mark)

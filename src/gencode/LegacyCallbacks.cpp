@@ -22,6 +22,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
+#include "fpga/FpgaLibrary.h"
 #include "gencode/SessionRoutines.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -29,18 +30,22 @@
 #include "mgcore/Random.h"
 #include "panel/PanelLog.h"
 #include "panel/UpdateQueue.h"
+#include "protocols/PanelRequests.h"
 #include "qxrt/Charts.h"
 #include "qxrt/Connections.h"
 #include "qxrt/Controls.h"
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/DragData.h"
+#include "qxrt/EditorFunctions.h"
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Events.h"
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
+#include "qxrt/Fpga.h"
 #include "qxrt/Instruments.h"
+#include "qxrt/Main.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/ObjectReferences.h"
@@ -137,7 +142,7 @@ static const Routine kRoutines[] = {
     /* 144 */ ROUTINE(TimeInSecs), ROUTINE(ATime128ToQXDateRec), ROUTINE(QXDateRecToATime128), ROUTINE(DateLStr),
     /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString),
     /* 150 */ MISSING(StringInBVTagList), ROUTINE(WIsAtRootLevel), ROUTINE(InflateDefDataForCINDSTM),
-    /* 153 */ ROUTINE(RandomGen), ROUTINE(RandomGenWithState), ROUTINE(RandomGenInitState), MISSING(QXShutDown),
+    /* 153 */ ROUTINE(RandomGen), ROUTINE(RandomGenWithState), ROUTINE(RandomGenInitState), ROUTINE(QXShutDown),
     /* 157 */ ROUTINE(ScriptNodeExec), ROUTINE(ScriptNodeCleanup), ROUTINE(ScriptNodeInitServer),
     /* 160 */ ROUTINE(RTVelkasRefOpen), ROUTINE(RTVelkasRefClose), ROUTINE(RTVelkasRefRead), ROUTINE(RTVelkasRefWrite),
     /* 164 */ ROUTINE(QXObjUIDGetImplicitControlRef), ROUTINE(VIRefPrepNativeCall), ROUTINE(CBRPrepareCall),
@@ -147,7 +152,7 @@ static const Routine kRoutines[] = {
     /* 177 */ ROUTINE(GetDSFromVIRef), ROUTINE(SignalFPActivity), ROUTINE(ErrorOutOccurred),
     /* 180 */ ROUTINE(EventNodeRTInit), ROUTINE(GetEventRTData), ROUTINE(EventNodeDoneProcessing),
     /* 183 */ ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM), ROUTINE(UnFlattenQXXMLDSTM),
-    /* 186 */ MISSING(KillFPAsyncRef), ROUTINE(ExtFuncWrapper), ROUTINE(CBRCheckConPaneFlags),
+    /* 186 */ ROUTINE(KillFPAsyncRef), ROUTINE(ExtFuncWrapper), ROUTINE(CBRCheckConPaneFlags),
     /* 189 */ ROUTINE(VectorSwapReplaceElt),
     /* 190 */ ROUTINE(GMCookieToSesn), ROUTINE(GMCookieDataToSesn), ROUTINE(GMCookieToRefnum),
     /* 193 */ ROUTINE(GMRefnumToCookie), ROUTINE(GMRegisterSesn), ROUTINE(GMRegisterSesnCookie),
@@ -160,7 +165,7 @@ static const Routine kRoutines[] = {
     /* 216 */ ROUTINE(UserEventCreate), ROUTINE(UserEventDestroy), ROUTINE(UserEventPost), ROUTINE(PrimitiveDDTFixup),
     /* 220 */ ROUTINE(StartNewExtraESystem), ROUTINE(StopExtraESystem), ROUTINE(GetVIRefForStatVIRef),
     /* 223 */ ROUTINE(StatVIRefRelease), ROUTINE(DynEventAllocGUIDInfo), ROUTINE(EventToEventTypeEnum),
-    /* 226 */ MISSING(PlugInDDOGenCodeCallBack), ROUTINE(ScheduleWait), ROUTINE(TimedLoopReserveUnreserveProc),
+    /* 226 */ ROUTINE(PlugInDDOGenCodeCallBack), ROUTINE(ScheduleWait), ROUTINE(TimedLoopReserveUnreserveProc),
     /* 229 */ ROUTINE(TimedLoopActivateAlarm),
     /* 230 */ ROUTINE(TimedLoopDeActivateAlarm), ROUTINE(TimedLoopAbortAlarm), ROUTINE(CompareQXObjRefs),
     /* 233 */ ROUTINE(CompareVIRefs), ROUTINE(CompareQXAppRefs), ROUTINE(QXObjGetThisAppRef),
@@ -229,7 +234,7 @@ static const Routine kRoutines[] = {
     /* 385 */ ROUTINE(GeneratedCodeProfiler::InitCallback), ROUTINE(GeneratedCodeProfiler::BeginCallback),
     /* 387 */ ROUTINE(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ ROUTINE(GMFindSesnOfClassInfo),
-    /* 390 */ NOTHING, NOTHING, ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
+    /* 390 */ ROUTINE(GetFpgaResourceIndex), ROUTINE(ReleaseFpgaResourceIndex), ROUTINE(SharedVariableDynamicSearch), ROUTINE(TimedLoopLoadLibrary),
     /* 394 */ ROUTINE(TimedLoopUnloadLibrary), ROUTINE(NetworkStreamConnect), ROUTINE(SharedVariableDynamicReadElements),
     /* 397 */ ROUTINE(SharedVariableDynamicWriteElements), ROUTINE(NetworkStreamIsLinked),
     /* 399 */ ROUTINE(NetworkStreamIsFlushPending),
@@ -239,7 +244,8 @@ static const Routine kRoutines[] = {
     /* 410 */ ROUTINE(EnterReentrantDS), ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS),
     /* 414 */ ROUTINE(VIRefPrepNativeAsyncCall), ROUTINE(VIRefStartAsyncCall), ROUTINE(ACBRReturnJoinedDS),
     /* 417 */ ROUTINE(ACBRTryJoin), ROUTINE(ExtFuncCheckQXLibStatus), ROUTINE(GMAddSesnToTopVI),
-    /* 420 */ ROUTINE(GetRTNodeErrorText), MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING,
+    /* 420 */ ROUTINE(GetRTNodeErrorText), ROUTINE(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue),
+    /* 423 */ ROUTINE(SetControlValuesByIndex), ROUTINE(GetControlValuesByIndex), NOTHING,
     /* 426 */ NOTHING, NOTHING, NOTHING, NOTHING,
     /* 430 */ ROUTINE(ValidateRequestedConpaneMatchesChannelProbeConpane), ROUTINE(GetAddressOfChannelProbeRefnum),
     /* 432 */ ROUTINE(MakeNewChannelProbeRefnum), ROUTINE(OpenPythonSession), ROUTINE(ClosePythonSession),

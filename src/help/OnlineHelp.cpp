@@ -20,6 +20,7 @@
 #include "qxrt/Help.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/LaunchDocuments.h"
 
 namespace {
 

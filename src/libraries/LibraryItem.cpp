@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
 
@@ -34,6 +35,7 @@ LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
 LibraryItem::~LibraryItem() {
     if (m_life) *m_life = nullptr;
     if (member) member->Dispose();
+    if (data) data->Remove();
 }
 const std::string& LibraryItem::GetName() const {
     return member && IsFile() ? member->GetIdentity().GetName() : m_name;
@@ -114,6 +116,36 @@ const CProjectDataItem::Ref& LibraryItem::GetBag() {
     if (!m_bag) m_bag = CProjectDataItem::Make(library.GetSettings().get(), kLibraryItem);
     return m_bag;
 }
+
+static constexpr const char* kIdentifier = "ZD.LibItem.Prop.Identifier";
+
+std::string LibraryItem::GetIdentifier() const {
+    const auto found = GetProperties().find(kIdentifier);
+    return found == GetProperties().end() || found->second.GetText().empty() ? GetName() : found->second.GetText();
+}
+static const LibraryItem* FindPropertyFolder(const LibraryItem& folder, const std::string& identifier) {
+    for (const auto& child : folder.GetChildren()) {
+        if (child->kind == LibraryItemKind::kPropertyFolder && child->GetIdentifier() == identifier) return child.get();
+        if (!child->IsFolder()) continue;
+        if (const LibraryItem* const found = FindPropertyFolder(*child, identifier)) return found;
+    }
+    return nullptr;
+}
+void LibraryItem::MakeIdentifierUnique() {
+    constexpr size_t kLongest = 255;
+    const std::string wanted = GetIdentifier();
+    std::string identifier = wanted;
+    const auto isTaken = [&] {
+        const LibraryItem* const found = FindPropertyFolder(library.root, identifier);
+        return found && found != this;
+    };
+    for (int n = 1; isTaken(); n++) {
+        const std::string number = " " + std::to_string(n);
+        identifier = wanted.substr(0, kLongest - number.size()) + number;
+    }
+    GetBag()->SetString(kIdentifier, identifier, true);
+}
+
 MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataProperty& value) {
     constexpr MgErr kErrDamaged = 74;
     const bool isInteger = value.GetType() == kIntProp || value.GetType() == kUIntProp || value.GetType() == kBoolProp;

@@ -7,6 +7,7 @@
 
 #include "libraries/ProjectDataItem.h"
 
+class LibraryDataLinkObj;
 class LinkRef;
 class QXLibrary;
 
@@ -37,13 +38,17 @@ public:
 
     QXLibrary& library;
     const LibraryItemKind kind;
-    const QXGuidType type;      // of the project item that shows it
-    LinkRef* member = nullptr;  // to the file that it stands for; null for others
+    const QXGuidType type;               // of the project item that shows it
+    LinkRef* member = nullptr;           // to the file that it stands for; null for others
+    LibraryDataLinkObj* data = nullptr;  // by which programs find a value; null for others
     bool isHidden = false;
 
     // All that its file says of it, and nobody here has a field for.
     const CProjectDataItem::PropertyMap& GetProperties() const;
     const CProjectDataItem::Ref& GetBag();  // the element that has them, of its library's settings
+    // Of a property that a control made of VIs has: by this, no two in a library are alike.
+    std::string GetIdentifier() const;
+    void MakeIdentifierUnique();
 
     const std::string& GetName() const;  // of files as they are called now
     void SetName(const std::string& name) { m_name = name; }

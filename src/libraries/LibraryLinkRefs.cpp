@@ -34,7 +34,8 @@ void MemberToLibraryRef::IdentityChanged() {
     const LinkIdentity old = vi ? vi->Identity() : refer.GetIdentity();
     const LinkIdentity identity = MakeMemberIdentity(GetIdentity(), old);
     if (identity.IsNull() || old.Matches(identity)) return;
-    const MgErr err = vi ? ChangeVIName(*vi, identity) : refer.UpdateName(identity, true);
+    MgErr err = vi ? ChangeVIName(*vi, identity) : refer.UpdateName(identity, true);
+    if (m_type == kLibraryToOwner && !err) err = static_cast<QXLibrary&>(refer).DataFollowName();
     if (err) DbgMsg(kDWarnInternal) << "A member keeps the former name of its library: " << err;
 }
 LinkObj* MemberToLibraryRef::LoadRefee(LoadState& load, MgErr* err) {

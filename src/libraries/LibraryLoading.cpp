@@ -236,6 +236,7 @@ MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     LibraryItem& item = *made;
     for (const auto& [name, value] : from.GetProperties())
         if (const MgErr err = item.TakeProperty(name, value)) return err;
+    if (item.kind == LibraryItemKind::kPropertyFolder) item.MakeIdentifierUnique();
     return AddItems(from, item);
 }
 MgErr LibraryReader::AddItems(const CProjectDataItem& from, LibraryItem& to) {
@@ -261,6 +262,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     if (!err && m_load.isCancelled) err = kErrLoadStopped;
     const MgErr incomplete = library->Complete(&m_load);
     if (!err) err = incomplete;
+    if (!err) err = TryMgErr([&] { return library->ShowData(); });
     if (err) {
         library->Remove();
         return err;

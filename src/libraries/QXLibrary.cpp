@@ -7,9 +7,11 @@
 #include "context/QXContext.h"
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryData.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
 #include "linker/CloseOperation.h"
+#include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -85,10 +87,36 @@ MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
     return TryMgErr([&]() -> MgErr {
         eachMissing([](LinkRef& ref) { ref.Load(nullptr); });
         if (const MgErr err = UpdateName(identity, true)) return err;
+        if (const MgErr err = DataFollowName()) return err;
         if (isShownByName) displayName = identity.GetName();
         eachMissing([this](LinkRef& ref) { ref.UpdateName(MakeMemberIdentity(GetIdentity(), ref.GetIdentity())); });
         return kErrNone;
     });
+}
+
+template <class Act>
+static MgErr ForEachData(LibraryItem& folder, Act act) {
+    for (const auto& item : folder.GetChildren()) {
+        MgErr err = kErrNone;
+        if (item->IsFolder())
+            err = ForEachData(*item, act);
+        else if (item->kind == LibraryItemKind::kData)
+            err = act(*item);
+        if (err) return err;
+    }
+    return kErrNone;
+}
+MgErr QXLibrary::ShowData() {
+    return ForEachData(root, [this](LibraryItem& item) -> MgErr {
+        if (item.data) return kErrNone;
+        item.data = new LibraryDataLinkObj(item);
+        const MgErr err = item.data->SetWhole(this);
+        const MgErr incomplete = item.data->Complete(LoadState::Current());
+        return err ? err : incomplete;
+    });
+}
+MgErr QXLibrary::DataFollowName() {
+    return ForEachData(root, [](LibraryItem& item) { return item.data ? item.data->LibraryIsRenamed() : kErrNone; });
 }
 
 // Members.

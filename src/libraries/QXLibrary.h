@@ -40,6 +40,8 @@ public:
     bool IsWithin(const QXLibrary& other) const;  // or is it
 
     MgErr RenameTo(const LinkIdentity& identity);  // with its members
+    MgErr ShowData();                              // its values are found by their names, from now on
+    MgErr DataFollowName();
 
     // Members, by their link objects.
     const LibraryItem* FindMember(const LinkObj& object) const;

@@ -1,5 +1,6 @@
 #include "libraries/StoredPath.h"
 
+#include "archives/PseudoPaths.h"
 #include "libraries/ProjectData.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -8,6 +9,7 @@
 namespace {
 
 constexpr uint32_t kFirstRelativeToFile = 0x08602025;  // older ones are relative to its folder
+constexpr uint32_t kLastWithResourceInLibrary = 0x11008008;
 
 bool StaysAsItIs(const CProjectData& document, const std::string& text) {
     return !document.GetConvertPaths() || text.empty() || text.find("://") != text.npos || text.starts_with('<') ||
@@ -25,12 +27,12 @@ bool Make(CProjectData& document, const std::string& text, const char* format, s
         return true;
     }
     return !TryMgErr([&] {
-        PathRef path(text, format);
-        const PathRef base = BaseOf(document);
-        const bool related = path.IsOfRootKind(PathRef::kAbsolute) && base.IsOfRootKind(PathRef::kAbsolute) &&
-                             base.CommonAncestor(path, PathRef::kExact).Depth() > 0;
-        if (document.GetRelativeToDocument() && related)
-            path = base.GetRelativePathFromThisToThat(path, PathRef::kExact);
+        const AutoPath saved{PathRef(text, format)}, base{BaseOf(document)};
+        const bool hasBase = document.GetRelativeToDocument() && FIsAbsPath(base);
+        if (FIsAbsPath(saved)) PathToPseudoOrRelPath(saved, hasBase ? base.Get() : nullptr, 1, nullptr);
+        PathRef path(saved);
+        const uint32_t version = document.GetVersion();
+        if (version && version <= kLastWithResourceInLibrary) ConvertLegacyResourcePseudoPath(&path);
         *stored = path.ToString(PathRefFormatPlatformIndependent());
     });
 }

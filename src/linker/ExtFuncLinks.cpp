@@ -7,7 +7,9 @@
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
 #include "linker/LoadState.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -97,6 +99,11 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
             static_cast<DSToExtFuncLinkRef*>(known)->AddOffsets(saved.offsets);
         else
             (new DSToExtFuncLinkRef(function, refer, saved.offsets))->Load(load);
+        static LazyConfigValue_Bool32 breaks("Linker.NotifyOnMissingExtFunc", 0, 1);
+        const LinkRef* const ref = breaks.Get() ? FindHeldLinkRef(refer, function, FourCC("DSEF")) : nullptr;
+        const auto* const found = ref ? static_cast<const ExtFuncLinkObj*>(ref->GetRefee()) : nullptr;
+        if (ref && !(found && found->GetFunction()) && refer.GetVI())
+            NotifyVIOfChangedLink(*refer.GetVI(), "DSToExtFuncLinkRef::UnFlatten", function);
         return kErrNone;
     });
 }

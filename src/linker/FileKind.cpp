@@ -14,6 +14,10 @@
 #include "tdcore/QualifiedName.h"
 #include "vi/SaveRecord.h"
 
+bool IsTemplateFile(const std::string& name) {
+    const uint32_t type = PathStringTypeFromExtension(name);
+    return type == FourCC("sVIN") || type == FourCC("sVCC");
+}
 uint32_t FileKindFromType(uint32_t type) {
     static constexpr struct {
         char type[5];

@@ -1,5 +1,7 @@
 // What kind of file a path names, as far as programs are made of it.
 #pragma once
+#include <string>
+
 #include "mgcore/MgTypes.h"
 
 class LinkIdentity;
@@ -15,5 +17,6 @@ enum FileKind : uint32_t {
     kClassFile = 7,
     kFileInClassFile = 19,  // a member that has no file of its own
 };
+bool IsTemplateFile(const std::string& name);        // of VIs or controls that others are copies of
 uint32_t FileKindFromType(uint32_t type);            // of a file type; other kinds have numbers alone
 bool IsPolymorphicVI(const LinkIdentity& identity);  // in memory, or else in its file

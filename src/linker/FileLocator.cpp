@@ -6,6 +6,7 @@
 #include "archives/PseudoPaths.h"
 #include "archives/QXFileContainer.h"
 #include "archives/QXLibp.h"
+#include "context/BoundFile.h"
 #include "linker/Above.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
@@ -67,10 +68,21 @@ bool ResolvePathIgnoringCase(PathRef* path) {
     return true;
 }
 
+// Some applications hold all that was around them when they were built: then the whole path leads on in their own file.
+static PathRef PathInOwnFile(const LinkIdentity& item, const PathRef& path) {
+    constexpr uint32_t kHoldsWholePaths = 0x20;
+    const std::shared_ptr<IBoundFile> own = GetBoundFile(item.GetContext());
+    PathRef inside;
+    if (!own || !(own->GetFlags() & kHoldsWholePaths) || own->GetPath(&inside)) return {};
+    for (uint32_t i = 0; i < path.Depth(); i++) inside.Append(path.ItemAt(static_cast<int32_t>(i)));
+    return inside;
+}
+
 MgErr FileLocator::LookForFile() {
     return TryMgErr([&]() -> MgErr {
         PathRef path = RealPath(m_found);
         if (!path.IsOfRootKind(PathRef::kAbsolute) || !path.Depth()) return kErrNotFound;
+        if (const PathRef inside = PathInOwnFile(m_found, path); inside.Depth() && !Try(inside, false)) return kErrNone;
         const MgErr err = Try(path, false);
         // Programs come from systems that don't mind the case of names.
         const PathRef wanted = path;
@@ -192,17 +204,5 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
 }
 
 MgErr XMLFileLocator::CheckFile(bool) {
-    const AutoPath path(RealPath(m_found));
-    uint32_t holder = kNoContainer;
-    if (FExistsUseContainer(path, &holder, 0) != 1) return kErrNotFound;
-    m_bytes.Reset();
-    if (holder == kNoContainer) return ReadWholeFile(path, m_bytes.Var());
-    if (holder == kInArchive) return ExtractArchivedFileToHandle(path, m_bytes.Var(), nullptr);
-    if (holder == kInPackedLibrary)
-        return QXLibpExtractItemToHandle(PathRef(path), m_found.GetContext(), m_bytes.Var());
-    ZipExtracted read;
-    const MgErr err = ZipExtractFileByPath(PathRef(path), PathRef(), &read);
-    if (read.file) RCloseFile(read.file);
-    m_bytes.Reset(read.bytes);
-    return err || m_bytes ? err : MgErr{kErrNotFound};
+    return ReadFileUseContainer(RealPath(m_found), m_found.GetContext(), m_bytes.Var());
 }

@@ -13,8 +13,6 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
-#include "tdcore/QxVariant.h"
-#include "tdcore/SharedTDs.h"
 #include "vi/VI.h"
 
 namespace {
@@ -23,8 +21,8 @@ struct OtherType {
     char type[5];
     char refee[5];  // empty for types that lead nowhere here: they are read and dropped
     // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
-    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes; b: a Boolean; l: a list of numbers; v: a
-    // variant; A: the path of an assembly, which takes the place of the one before.
+    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes; b: a Boolean; f: one that came later; l: a
+    // list of numbers; A: the path of an assembly, which takes the place of the one before.
     char layout[8];
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
@@ -33,8 +31,7 @@ constexpr OtherType kOtherTypes[] = {
     {"VIFl", "XFil", "Bsa4", true},
     {"VIFN", "XFil", "Bsa4", true},
     {"VTVN", "BSVI", "Tsg", true},
-    {"V2LD", "", "Bsvb"},    // values of libraries
-    {"EiVr", "", "Bssssb"},  // items that other machines have for the program, and its panel
+    {"EiVr", "", "Bssssf"},  // items of FPGAs, of the program and of objects on its panel
     {"HpEr", "", "Bssslsb"},
     {"VIXF", "", "4pa"},  // files, as older programs name them
     {"HOXF", "", "4pal"},
@@ -92,16 +89,12 @@ void Skip(QXDataReader& reader, char what) {
             return reader.ReadBytes(nullptr, kGuidTextSize - 1);
         case 'a':
             return reader.Align(4);
+        case 'f':
+            if (reader.GetVersion() <= 0x08006098) return;
+            [[fallthrough]];
         case 'b':
             reader.ReadBool();
             return;
-        case 'v': {
-            QxVariant* value = nullptr;
-            MgErr err = kErrNone;
-            GetVariantTDR().ReadData(reader, &value, 1, &err);
-            delete value;
-            return;
-        }
         case 'l': {
             const int32_t count = reader.ReadInt32();
             return reader.ReadBytes(nullptr, count > 0 ? size_t{4} * static_cast<uint32_t>(count) : 0);

@@ -78,6 +78,11 @@ MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Pat
     return identity.IsNull() ? MgErr{kErrNoMemory} : ChangeVIName(vi, identity);
 }
 
+MgErr NameNewTemplateCopy(VirtualInstrument& vi) {
+    vi.flags4 |= kIsNewTemplateCopy;
+    vi.flags7 |= kIsTemplateCopy;
+    return RenameTemplates(ContextOfVI(&vi));
+}
 MgErr RenameTemplates(uint64_t context) {
     constexpr MgErr kErrTemplateInUse = 1380;
     constexpr uint32_t kMayNotBeRenamed = 0x10;

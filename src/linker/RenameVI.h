@@ -12,5 +12,7 @@ MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Pat
 // Null when memory runs out.
 LinkIdentity MakeNewNameIdentity(const VirtualInstrument& vi, const std::string& name, Path path);
 
-// Those that were made from templates become VIs of their own, without a file: "Name 1.vi". 1380, and nothing has changed: one of them is in use.
+// Those that were made from templates become VIs of their own, without a file: "Name 1.vi". 1380, and nothing has
+// changed: one of them is in use.
 MgErr RenameTemplates(uint64_t context);
+MgErr NameNewTemplateCopy(VirtualInstrument& vi);  // which has just been loaded from its template

@@ -58,14 +58,15 @@ public:
     VIToStaticVILinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType, uint32_t flags)
         : VIToVIBaseLinkRef(identity, refer, savedType), m_staticFlags(flags) {}
     uint32_t GetType() const override { return FourCC("BSVR"); }
+    bool IsCall() const { return m_staticFlags & kIsCalled; }
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     MgErr AfterPatch(LinkObj* old) override;
     uint32_t CompareOptions(bool isFunction) const override;
-    bool AffectsRefer() const override { return m_staticFlags & kIsCalled; }
+    bool AffectsRefer() const override { return IsCall(); }
     TDImpPtr GetRefeeTD() const override {  // who does not call it may name any VI
-        return m_staticFlags & kIsCalled ? VIToVIBaseLinkRef::GetRefeeTD() : m_savedType;
+        return IsCall() ? VIToVIBaseLinkRef::GetRefeeTD() : m_savedType;
     }
 
     const uint32_t m_staticFlags;

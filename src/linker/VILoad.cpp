@@ -3,6 +3,8 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
+#include "linker/LinkRef.h"
+#include "linker/RenameVI.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -10,6 +12,7 @@
 #include "mgcore/StackLeft.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/LoadInstrument.h"
+#include "saveload/LoadScope.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 
@@ -26,6 +29,29 @@ struct BeingLoaded {
     static BeingLoaded* innermost;
 };
 BeingLoaded* BeingLoaded::innermost;
+
+// Of the outermost load.
+struct LaterLoads {
+    LaterLoads() : isOutermost(!current) {
+        if (isOutermost) current = this;
+    }
+    ~LaterLoads() {
+        if (isOutermost) current = nullptr;
+    }
+    LaterLoads(const LaterLoads&) = delete;
+    LaterLoads& operator=(const LaterLoads&) = delete;
+    void Run(LoadState& load) {
+        while (isOutermost && !walk.refs.empty() && !load.isCancelled) {
+            LinkRef* const ref = walk.refs.back();
+            walk.refs.pop_back();
+            if (ref) ref->Load(&load);
+        }
+    }
+    const bool isOutermost;
+    LinkRefWalk walk;
+    static LaterLoads* current;
+};
+LaterLoads* LaterLoads::current;
 
 bool IsBeingLoaded(const LinkIdentity& identity) {
     for (const BeingLoaded* one = BeingLoaded::innermost; one; one = one->outer)
@@ -49,8 +75,9 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
             LoadState& load;
             const uint64_t before;
         } during(scope.Get(), flags);
-        const MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
-        if (!scope.Get().isCancelled || !vi) return failed;
+        MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+        if (vi && !failed && flags & kLoadSourceOnly) failed = NameNewTemplateCopy(*vi);
+        if (!vi || (!failed && !scope.Get().isCancelled)) return failed;
         MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
         return failed ? failed : kErrLoadStopped;
     });
@@ -91,13 +118,23 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     } else if ((*vi = FindMasterVIByIdentity(identity))) {  // under the name that its file says
         if ((*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
     } else if (!IsBeingLoaded(identity)) {  // else it finds those who wait for it in the end
-        const BeingLoaded scope(identity);
-        *vi = LoadInstrument(&err, identity, source, load);
+        const RegisterLoadInProgress all(&load);
+        LaterLoads later;
+        {
+            const BeingLoaded scope(identity);
+            *vi = LoadInstrument(&err, identity, source, load);
+        }
+        later.Run(load);
         if (err) load.AddFailedPath(identity.GetPath(), err);
         if (*vi && load.flags & kLoadMarksVI6) (*vi)->flags6 &= ~MakeVIFlags6(0x2000000);
     }
     if (!isGiven || !(load.flags & kLoadKeepsSource)) ReleaseLoadSource(source);
     return err;
+}
+
+bool LoadLater(LinkRef& ref) {
+    LaterLoads* const later = LaterLoads::current;
+    return later && !TryMgErr([&] { later->walk.refs.push_back(&ref); });
 }
 
 VILinkObj* LoadVILinkObj(MgErr* err, const LinkIdentity& identity, uint32_t type, LoadState& load) {

@@ -3,6 +3,7 @@
 #include "linker/LinkIdentity.h"
 
 class LoadInstrumentSource;
+class LinkRef;
 class LoadState;
 class VILinkObj;
 class VirtualInstrument;
@@ -20,3 +21,6 @@ MgErr CoreInstLoadMethod(const LinkIdentity& identity, uint32_t fileType, LoadSt
                          LoadInstrumentSource** source = nullptr);
 // The link object of a VI that a reference needs: fileType as its link object's kind. Null without an error for others.
 VILinkObj* LoadVILinkObj(MgErr* err, const LinkIdentity& identity, uint32_t fileType, LoadState& load);
+// What is used is read while its user is, so that a long chain fills the stack. Then the rest of it comes when the
+// first one has been read. False when no load is under way, or memory runs out.
+bool LoadLater(LinkRef& ref);

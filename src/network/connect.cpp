@@ -42,6 +42,7 @@ struct ConnectionManager {
     std::atomic<size_t> completionCount{0};
 };
 ConnectionManager* gNet;
+std::atomic<int32_t> gScopes{0};  // on all threads: what lets go of the manager's mutex for a while comes back to it
 
 // A transfer that ends after the manager still counts.
 std::atomic<bool> gCounts{false};
@@ -297,6 +298,8 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
             FinishNameLookUps();
             FinishTLS();
         }
+        constexpr int32_t kMostMs = 5000;
+        for (int32_t waited = 0; gScopes && waited < kMostMs; waited++) ThSleep(1);
         if (gNet->connections.IsValid()) gNet->connections.Dispose();
         if (gNet->pollHandler) DeallocOccurHdlr(gNet->pollHandler);
         if (gNet->pollOccurrence) DeallocOccur(gNet->pollOccurrence);
@@ -315,13 +318,16 @@ IServiceObject* GetConnectionManagerService() {
 }
 
 ConnectionScope::ConnectionScope() {
+    gScopes++;
     if (gNet) ThMutexAcquire(gNet->mutex);
     m_status = gNet ? NCInitLocked() : MgErr{kErrGeneric};
 }
 ConnectionScope::~ConnectionScope() {
-    if (!gNet) return;
-    ThMutexRelease(gNet->mutex);
-    NCRunCompletions(m_all);
+    if (gNet) {
+        ThMutexRelease(gNet->mutex);
+        NCRunCompletions(m_all);
+    }
+    gScopes--;
 }
 NConnInfo* ConnectionScope::Find(uint32_t cookie) {
     NConnInfo* conn = nullptr;

@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 
+#include "events/EventQueue.h"
 #include "execsupp/RefObjectPtrValidityChecker.h"
 #include "execsupp/RsrcObjNames.h"
 #include "execsupp/TextResults.h"
@@ -176,7 +177,12 @@ void GMUnregisterSesn(RefObject* refnum, const SesnUnregistration& how, std::vec
     if (!object->topLevelVIs.empty()) return;  // other programs use it
     // Who opens the sessions goes on with the object, and finds out.
     if (freed && !object->closing) *freed = object->sessions;
-    if (!object->sessions.empty()) RefObjFreeSessions(object);
+    if (!object->sessions.empty()) {
+        uint64_t ref = 0;
+        SetRefObjValue(&ref, object);
+        UnregisterSession(ref);
+        RefObjFreeSessions(object);
+    }
     if (how.force || IsUnnamedRefObj(object)) RefObjDisposeByCookie(object->cookie);
 }
 

@@ -17,13 +17,19 @@ MgErr CopyDataOf(const DDO* control) {
     const void* const value = self->owner ? self->owner->DataPtr(self, 0) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
     if (!value || !type || ContainsPlaceholderData(type, value)) return kErrBadArg;
+    return CopyDataValue({type, const_cast<void*>(value)});
+}
+MgErr CopyDataValue(const QXDataPtr& value) {
     MgErr err = kErrNone;
-    auto copy = std::make_unique<QXLocalValue>(type, &err);
-    if (!err) err = copy->CopyFrom({type, const_cast<void*>(value)});
+    auto copy = std::make_unique<QXLocalValue>(value.type, &err);
+    if (!err) err = copy->CopyFrom(value);
     if (err) return err;
-    if (type.IsString()) TSetClipboard(*static_cast<LStrHandle*>(copy->data));
+    if (value.type.IsString()) TSetClipboard(*static_cast<LStrHandle*>(copy->data));
     Copied() = std::move(copy);
     return kErrNone;
+}
+QXDataPtr CopiedDataValue() {
+    return Copied() ? QXDataPtr{Copied()->type, Copied()->data} : QXDataPtr();
 }
 bool CanPasteDataInto(DDO* control) {
     return Copied() && control->IsTypeCompatible(Copied()->type);

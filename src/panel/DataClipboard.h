@@ -4,7 +4,10 @@
 #include "tdcore/TDImpPtr.h"
 
 class DDO;
+struct QXDataPtr;
 
 MgErr CopyDataOf(const DDO* control);
+MgErr CopyDataValue(const QXDataPtr& value);
+QXDataPtr CopiedDataValue();  // good until the next one is copied; without data: there is none
 bool CanPasteDataInto(DDO* control);
 uint32_t PasteDataInto(DDO* control);  // reply bits

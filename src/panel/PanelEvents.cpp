@@ -1,6 +1,8 @@
 #include "events/PanelEvents.h"
 
+#include <cstring>
 #include <utility>
+#include <vector>
 
 #include "context/QXContext.h"
 #include "controls/Cluster.h"
@@ -10,6 +12,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PaneHierarchy.h"
@@ -267,6 +270,18 @@ bool OpenDocumentApplicationEvent(Path document) {
 }
 bool RaiseApplicationNotification() {
     return RaiseEvent<PlainEventD>(EventSource(), kApplicationNotification);
+}
+bool RaiseSelectionChange(ObjectHeap* heap) {
+    if (!IsEventRegistered(EventSource(), kSelectionChangeEvent)) return false;
+    const ObjList* const selected = HeapExtension(heap)->selection;
+    std::vector<uint32_t> refs(1);
+    for (int32_t i = 0; selected && i < selected->count; i++)
+        refs.push_back(RefOfPanelObject(HeapGetVI(heap), ObjUID(heap, selected->At(i))));
+    refs[0] = static_cast<uint32_t>(refs.size() - 1);
+    const AutoDSHandle<> objects(DSNewHandle(refs.size() * sizeof refs[0]));
+    if (!objects) return false;
+    std::memcpy(*objects.Get(), refs.data(), refs.size() * sizeof refs[0]);
+    return RaiseEvent<SelectionChgD>(EventSource(), kSelectionChangeEvent, objects.Get());
 }
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive) {
     const uint32_t type = isActive ? kVIActivationEvent : kVIDeactivationEvent;

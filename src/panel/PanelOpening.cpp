@@ -7,6 +7,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneSizing.h"
+#include "panel/Above.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
@@ -180,6 +181,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
         return false;
     }
     if (kind == kUnsupportedVI || kind == kStatechartVI) return false;
+    TellDebuggerOfPanel(*vi);
     if (!WStartUserInterface() || LoadPanelHeap(*vi)) return false;  // in this order: texts are loaded with their fonts
     ObjectHeap* const heap = vi->GetFPHeap();
     ObjectHeap* const top = HeapGetTop(heap);
@@ -226,6 +228,11 @@ ObjectHeap* GetFPHeap(VirtualInstrument& vi) {
     return vi.GetFPHeap();
 }
 
+void TellObjectsOfClosing(ObjectHeap* heap) {
+    constexpr int32_t kPanelCloses = 129;
+    ObjMessage closing{};
+    if (BasicObject* const root = HeapExtension(heap)->root) oMessage(root, kPanelCloses, closing);
+}
 void ClosePanel(ObjectHeap* heap) {
     OHExtension* const extension = HeapExtension(heap);
     if (!extension || !extension->volatileFields || !extension->volatileFields->window.mWind) return;
@@ -234,11 +241,7 @@ void ClosePanel(ObjectHeap* heap) {
     FinishKeyFocusEdit(heap);
     if (!panel) return;
     EmptyHeapSelection(heap);
-    BroadcastCall(heap, [](BasicObject* object) {
-        constexpr int32_t kPanelCloses = 129;
-        ObjMessage closing{};
-        oMessage(object, kPanelCloses, closing);
-    });
+    TellObjectsOfClosing(heap);
     if (panel && extension->volatileFields->window.mWind) WDestroy(extension->volatileFields->window.mWind);
 }
 

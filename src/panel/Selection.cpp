@@ -6,10 +6,12 @@
 
 #include "QXManager/Pens.h"
 #include "controls/ObjectState.h"
+#include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Part.h"
 #include "panel/CoordSystems.h"
 #include "vi/VI.h"
+#include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
 static ObjList** SelectionOf(const ObjectHeap* heap) {
@@ -47,9 +49,19 @@ static bool IsSelectable(const BasicObject* object) {
     const VirtualInstrument* vi = HeapGetVI(object->heap);
     return !(object->objFlags & kNotSelectable && vi && vi->flags5 & vi5KeepsObjectsFromSelection);
 }
+// A little later: programs may do anything when they hear of it.
+static void TellOfNewSelection(ObjectHeap* heap) {
+    if (heap->kind != kPanelHeap || !IsEventRegistered(EventSource(), kSelectionChangeEvent)) return;
+    const auto tell = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
+        if (IsValidObjHeap(its)) RaiseSelectionChange(its);
+    };
+    PostUserProcEvent(tell, reinterpret_cast<uint64_t>(heap), 0, 0, 0);
+}
 uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront) {
     ObjList** const list = SelectionOf(heap);
     if (!list) return kReplyFailed;
+    TellOfNewSelection(heap);
     (*list)->count = 0;
     if (!IsSelectable(object)) return 0;
     return ObjListInsert(list, object, atFront ? 0 : ObjList::kAtEnd) ? uint32_t{kReplyFailed} : 0;

@@ -32,6 +32,7 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/Above.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -339,6 +340,14 @@ void CancelUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind) {
 }
 void ProcessUpdateQueue(DSHeader* program) {
     if (UpdateQueue* const queue = QueueOf(program)) queue->Drain(false);
+}
+void SceneGraphProcessUpdateQueue(const SceneChange* change) {
+    if (!change || !change->vi) return;
+    const auto update = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
+        if (IsValidVI(vi) && vi->Execution().DataBlock()) ProcessUpdateQueue(vi->Execution().DataBlock()->Header());
+    };
+    PostUserProcEvent(update, reinterpret_cast<uint64_t>(change->vi), 0, 0, 0);
 }
 void DiscardUpdateQueue(DSHeader* program) {
     if (UpdateQueue* const queue = QueueOf(program)) queue->Drain(true);

@@ -50,6 +50,7 @@ MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, i
     if (!panel) return kErrGeneric;
     Rect r = HeapExtension(heap)->pBounds;
     if (options.isWhole || DEmptyRect(&r)) panel->GetBounds(&r);
+    if (DEmptyRect(&r) && options.isNeverEmpty) r = {0, 0, 32, 32};
     if (DEmptyRect(&r)) return kErrGeneric;
     const int32_t d = options.depth, depth = d == 1 || d == 4 || d == 8 || d == 24 || d == 32 ? d : 8;
     const WSetupScope anyWindow(CurDrawWindow());

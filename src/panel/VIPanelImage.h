@@ -10,6 +10,7 @@ struct PanelImageOptions {
     int32_t depth = 24;    // 1, 4, 8, 24 or 32; others become 8
     // It is made as large as fits in there; 0: as the panel is.
     int32_t width = 0, height = 0;
+    bool isNeverEmpty = false;  // one without a panel shows a small piece of nothing
 };
 // The image is the caller's. The panel is loaded when it has to be.
 MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, int32_t* image);

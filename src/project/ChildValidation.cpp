@@ -4,6 +4,7 @@
 
 #include "context/QXContext.h"
 #include "libraries/LibraryLoading.h"
+#include "libraries/LibraryNames.h"
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkIdentity.h"
@@ -11,6 +12,7 @@
 #include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectUtils.h"
@@ -94,6 +96,14 @@ static bool LibraryHas(CProjectItem& parent, const std::string& name, const QXGu
     CProjectItem* const library = FindLibrary(&parent);
     const uint32_t kind = FileKindForType(type);
     return library && kind && HasMember(*library, name, kind, skipped);
+}
+
+// Names count in all that is in memory, shown or not.
+static bool ClashesInLibrary(CProjectItem& parent, const LinkIdentity& item, const QXGuidType& type) {
+    const CProjItemLibrary* const owner = AsLibraryItem(FindLibrary(&parent));
+    const QXLibrary* const library = owner ? owner->GetConnectedLibrary() : nullptr;
+    const uint32_t kind = FileKindForType(type);
+    return library && kind && !item.IsNull() && WouldClashIn(*library, item, kind);
 }
 
 struct WantedChild {
@@ -219,6 +229,9 @@ ChildRefusal ValidateNewChild(CProjectItem& parent, const QXGuidType& type, cons
         if (!hasPath && !name.empty() && !IsUnsavedItem(parent, name, FileKindForType(type))) return kChildWithoutFile;
         const std::string& itsName = hasPath ? path.ElementName() : name;
         if (LibraryHas(parent, itsName, type, nullptr)) return kChildIsInLibrary;
+        const LinkIdentity identity =
+            hasPath ? LinkIdentity::InitFromPath(AutoPath(path), 0) : LinkIdentityForName(itsName);
+        if (ClashesInLibrary(parent, identity, type)) return kChildIsInLibrary;
         if (isVI && IsNameOfClassData(parent, itsName)) return kChildIsClassData;
         if (isLibrary && hasPath && HasBadVariables(parent, path)) return kChildVariablesRefused;
     }
@@ -248,7 +261,8 @@ static bool MayJoinLibrary(CProjectItem& parent, CProjectItem& item) {
         return true;
     }
     if (FindLibrary(&item) == FindLibrary(&parent)) return true;
-    return !LibraryHas(parent, item.GetName(), item.GetTypeGUID(), &item);
+    return !LibraryHas(parent, item.GetName(), item.GetTypeGUID(), &item) &&
+           !ClashesInLibrary(parent, item.GetLinkIdentity(), item.GetTypeGUID());
 }
 
 static ChildRefusal ValidatePlace(CProjectItem& parent, CProjectItem& item, uint32_t flags) {

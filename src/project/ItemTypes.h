@@ -44,6 +44,7 @@ constexpr QXGuidType kItemTypeFunctionBlock = MakeGuid(0x509ACF29, 0x5F28, 0x4DC
 constexpr QXGuidType kItemTypeVariable = MakeGuid(0x9BA597C5, 0x4996, 0x4622, 0xB9BB444431834D0D);
 constexpr QXGuidType kItemTypeIOServer = MakeGuid(0x55B66CBD, 0x2EE0, 0x4017, 0xA920B3C7C4DB3621);
 constexpr QXGuidType kItemTypeThisMachine = MakeGuid(0xCEFE1B10, 0x1732, 0x4678, 0xA70A299293455410);
+constexpr QXGuidType kItemTypeFPGATarget = MakeGuid(0xB824FFC7, 0x1B3E, 0x4521, 0xA49E679E3411987D);
 constexpr QXGuidType kItemTypeGlobal = MakeGuid(0x8DF12EF0, 0x9B63, 0x4346, 0x99D934B3172FFFBA);
 
 enum ItemTypeBits : uint32_t {

@@ -9,6 +9,7 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "libraries/QXLibrary.h"
+#include "libraries/VariantProperty.h"
 #include "linker/LinkRef.h"
 #include "linker/LoadState.h"
 #include "mgcore/DataBuffers.h"
@@ -55,6 +56,9 @@ MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const Li
     const Path path = identity.GetPath();
     if (!path) return kErrBadArg;
     return OpenLibraryRefnum(application, PathRef(path), classId, refnum);
+}
+MgErr OpenLibraryRefnum(AppRefCore& application, const LinkObj& library, uint32_t* refnum) {
+    return OpenLibraryItemRefnum(application, nullptr, library, kLibraryRefClass, refnum);
 }
 
 // From its file: a project of its own holds it, until the reference goes.

@@ -163,7 +163,7 @@ void CProjectItem::UpdateLibraryMembership() {
     if (err) DbgMsg(kDWarnInternal) << "Error(" << err << ") from AddFromProjItemRecursive";
     RestoreLibAttrData(*this, attributes);
     if (folder && !err) folder->library.ItemsChanged();
-    LinkVariables();
+    UpdateLinkObjNames();
     if (GetLinkRef() && !GetLinkTarget(*this)) {  // it has another name now
         DetachLinkObj(*this);
         EnsureLinkObj(*this);

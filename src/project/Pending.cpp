@@ -2,10 +2,7 @@
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
 
-// No real-time devices, no signatures of names of instruments.
+// No real-time devices.
 HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
     return kHResultFail;
-}
-HResult CProjectServerSite::GetIOSignatureText(IUnknown* object, wchar_t**) {
-    return object ? kHResultFail : kHResultNullPointer;
 }

@@ -16,6 +16,7 @@ class CProjectItemWrapper;
 class IpzItemUI3;
 class IpzOrvel4;
 class CProjectServerSite;
+class EIOItemLink;
 class IqxProjectItem;
 class IqxProjectItemChange;
 class IqxProjectItemObserver;
@@ -137,7 +138,7 @@ public:
     LibraryItem* GetLibraryMembership() const { return m_member ? *m_member : nullptr; }
     void SetLibraryMembership(LibraryItem* member);
     void UpdateLibraryMembership();  // after it has got another place: libraries take it in, or let it go
-    void LinkVariables();            // of this and the items below, by the names around them as they are now
+    void UpdateLinkObjNames();       // of this and the items below, by the names around them as they are now
 
     // Coming and going.
     static CProjectItem* CreateFromDataItem(CProjectItem& parent, const CProjectDataItem::Ref& element,
@@ -253,6 +254,7 @@ protected:
     ProjectLinkRef* m_linkRef = nullptr;
     std::shared_ptr<LibraryItem*> m_member;
     std::shared_ptr<VariableBinding> m_variable;
+    std::shared_ptr<EIOItemLink> m_eioLink;  // of items that belong to FPGAs
     CProjectItemWrapper* m_wrapper = nullptr;  // with a reference
     IpzItemUI3* m_itemUI = nullptr;            // the same
     std::vector<uint64_t> m_serverRefs;

@@ -11,6 +11,7 @@
 #include "mgcore/PathRef.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/DiskFolders.h"
+#include "project/EIOItems.h"
 #include "project/IProject.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
@@ -144,6 +145,7 @@ void CProjectItem::CreationComplete() {
     if (!m_project->IsLoading()) UpdateLibraryMembership();
     if (!*life) return;  // its library didn't want it
     InitVariable();
+    m_eioLink = EIOItemLink::Make(*this);
     if (!IsDependencies() && TypeHas(kTypeIsNotSaved)) {
         if (m_element)
             m_element->SetSaved(false);

@@ -133,7 +133,7 @@ bool CProjectItem::SetName(const std::string& name) {
     LibraryItem* const member = GetLibraryMembership();
     if (member && !member->IsFile()) member->SetName(name);
     if (m_variable) RenameVariable(*this);
-    LinkVariables();
+    UpdateLinkObjNames();
     const ProjectChangeBatch batch;
     DeferChanges(*this, kItemHasChanged);
     NotifyChanged(NewNameChange(*this, old).Get());

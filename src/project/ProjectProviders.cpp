@@ -150,12 +150,25 @@ MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target,
     return err;
 }
 
-// Programs in a project's contexts know the machines that the project has short names for.
+// Programs in a project's contexts know the machines that the project has short names for. An FPGA isn't one.
 namespace {
+bool IsNameOfMachine(uint64_t context, const std::string& name) {
+    const QXContext* const its = FindContext(context);
+    CProject* const project = its ? CProject::GetProjectForContext(*its) : nullptr;
+    if (!project) return true;
+    std::vector<CProjectItem*> found;
+    FindItemsByName(*project, name, false, &found);
+    for (const CProjectItem* const item : found) {
+        const QXContext* const ofTarget = item->TypeHas(kTypeIsTarget) ? project->GetTargetContext(*item) : nullptr;
+        const QXTarget* const target = ofTarget ? FindTargetOf(ofTarget->GetNumber()) : nullptr;
+        if (item->IsOfType(kItemTypeFPGATarget) || (target && !target->IsCompatibleWithAliases())) return false;
+    }
+    return true;
+}
 class ProjectAliasNames final : public NameProvider {
 public:
     explicit ProjectAliasNames(std::shared_ptr<MachineAliasFile> file)
-        : m_file(std::move(file)), m_names(m_file.get()) {}
+        : m_file(std::move(file)), m_names(m_file.get(), IsNameOfMachine) {}
     MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) override {
         return m_names.GetIOControlNames(query, mode, out);
     }

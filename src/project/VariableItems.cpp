@@ -7,10 +7,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "project/EIOItems.h"
 #include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemUtils.h"
+#include "project/VariableTypeRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "variable/VariableManager.h"
@@ -79,16 +81,19 @@ MgErr VariableBinding::Link(CProjectItem& item) {
             ref = new MemberToLibraryRef(member->library.GetIdentity(), *m_object, kVariableToLibrary);
             if (!isNew) ref->Load(nullptr);
         }
-        return isNew ? m_object->Complete() : err;
+        const MgErr failed = isNew ? m_object->Complete() : err;
+        return failed ? failed : LinkVariableTypes(*m_object);
     });
 }
-void CProjectItem::LinkVariables() {
+void CProjectItem::UpdateLinkObjNames() {
+    if (m_eioLink) m_eioLink->Update(*this);
     if (m_variable) {
         m_variable->Link(*this);
         const LibraryItem* const member = GetLibraryMembership();
         if (member && member->member) member->member->UpdateName(GetLinkIdentity());
     }
-    for (ProjectItemIterator children(this); CProjectItem* const child = children.Next();) child->LinkVariables();
+    for (ProjectItemIterator children(this, true); CProjectItem* const child = children.Next();)
+        child->UpdateLinkObjNames();
 }
 
 // Binding.

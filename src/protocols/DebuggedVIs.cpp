@@ -4,13 +4,21 @@
 #include <list>
 #include <set>
 
+#include "execsupp/Probes.h"
+#include "execsys/DataSpace.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
+#include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "protocols/FPObserver.h"
 #include "protocols/ServedVIs.h"
+#include "protocols/VIImage.h"
+#include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 
 namespace {
 
@@ -63,24 +71,41 @@ bool IsForDebuggers(const VirtualInstrument& vi) {
     return !vi.IsClone() && !(vi.flags2 & vi2IsInstance) && vi.GetKind() < 16 && kKinds >> vi.GetKind() & 1;
 }
 
+MgErr SendLibraries(FPServerConnection& connection, const std::vector<LinkObj*>& libraries) {
+    for (const LinkObj* const one : libraries)
+        if (const MgErr err = SendDownloadQXLib(connection, *one)) return err;
+    return kErrNone;
+}
+// Which clones belong to which calls.
+MgErr SendCloneMaps(FPServerConnection& connection) {
+    for (TestSetIterator all(connection.GetAppContext()); VirtualInstrument* const vi = all.Next();) {
+        const uint32_t viKey = vi->HasClones() && vi->IsReentrant() ? FPServerVIRefOfVI(connection, vi) : 0;
+        if (!viKey) continue;
+        auto data = std::make_shared<FPData>();
+        data->bytes = FlatCloneNumbers(*vi);
+        if (const MgErr err = connection.PostMessage(kFPUpdateCloneMap, viKey, std::move(data))) return err;
+    }
+    return FPServerAttachClones(connection);
+}
+
 MgErr SendAll(FPServerConnection& connection, uint32_t requestNumber, bool* sentSome) {
     const uint64_t context = connection.GetAppContext();
     BottomUp all;
     for (LinkObj* const one : ListLinkObjs(kAnyVILink, context)) all.Collect(one->GetRealLinkObj());
-    int32_t inOrder = 0;
+    int32_t inOrder = 1;
     CfgGetDefault(FourCC("Bool"), "FPProtocol.Server.SendPPLsInBottomUpOrder", &inOrder);
-    for (const auto& libraries : {inOrder ? all.packed : ListLinkObjs(kPackedLink, context), all.libraries})
-        for (const LinkObj* const one : libraries)
-            if (const MgErr err = SendDownloadQXLib(connection, *one)) return err;
+    MgErr err = SendLibraries(connection, inOrder ? all.packed : ListLinkObjs(kPackedLink, context));
+    if (!err) err = SendLibraries(connection, all.libraries);
+    if (err) return err;
     for (const LinkObj* const one : all.others) {
         VirtualInstrument* const vi = one->GetVI();
         if (!vi || !IsForDebuggers(*vi)) continue;
-        if (const MgErr err = FPServerSendVIToClient(connection, *vi, GetVIDisplayName(vi), 0, requestNumber))
-            return err;
+        err = FPServerSendVIToClient(connection, *vi, GetVIDisplayName(vi), 0, requestNumber);
+        if (err) return err;
         connection.awaitedVIKey = FPServerVIRefOfVI(connection, vi);
         *sentSome = true;
     }
-    return FPServerAttachClones(connection);
+    return SendCloneMaps(connection);
 }
 
 MgErr TellFinished(FPServerConnection& connection) {
@@ -124,4 +149,69 @@ void FPServerFinishDbgDownload(FPServerConnection& connection, uint32_t viKey, b
     if (attachesClones && (FPServerAttachClones(connection) || connection.awaitedVIKey != viKey)) return;
     connection.awaitedVIKey = 0;
     connection.PostMessage(kFPServerDbgDownloadFinished, 0);
+}
+
+static MgErr SendForOpenRef(FPServerConnection& connection, VirtualInstrument& vi,
+                            std::unique_ptr<FPAsyncRef> request) {
+    BottomUp all;
+    if (vi.linkObj) all.Collect(vi.linkObj->GetRealLinkObj());
+    MgErr err = SendLibraries(connection, all.packed);
+    if (!err) err = SendLibraries(connection, all.libraries);
+    for (const LinkObj* const one : all.others) {
+        VirtualInstrument* const its = one->GetVI();
+        if (err || !its || its == &vi || FPServerVIRefOfVI(connection, its) || !IsForDebuggers(*its)) continue;
+        if (!FPServerSendVIToClient(connection, *its, GetVIDisplayName(its), 0, 0))
+            connection.awaitedVIKey = FPServerVIRefOfVI(connection, its);
+    }
+    ServedVI served;
+    if (!err) err = FPServerOpenRef(connection, vi, 0, &served);
+    if (err) return err;
+    auto content = std::make_shared<FPSentVI>();
+    if (request) content->cookie = connection.requests.Add(std::move(request));
+    const uint32_t viKey = served.record->viRef;
+    err = connection.PostMessage(kFPServerExecOpenVIRef, viKey, std::move(content));
+    if (err) FPServerReleaseVIRef(connection, viKey);
+    return err ? err : SendCloneMaps(connection);
+}
+MgErr FPServerSendVIForOpenRef(FPServerConnection& connection, VirtualInstrument& vi,
+                               std::unique_ptr<FPAsyncRef> request) {
+    const MgErr err = SendForOpenRef(connection, vi, std::move(request));
+    if (err) connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(GetVIDisplayName(&vi)), 0, err);
+    return err;
+}
+
+// Words of its image: the VI that the probe is for, by the key that the debugger has for it, the node, and the slot.
+static MgErr LoadProbe(FPServerConnection& connection, const AutoDSHandle<>& image, ServedVI* served,
+                       ServedVI* probed) {
+    enum Word { kVIKey = 2, kNode, kSlot };
+    std::vector<FPBlock> blocks;
+    if (!image || !FPFindImageBlocks(*image, size_t(DSGetHandleSize(image.Get())), true, &blocks)) return kErrBadArg;
+    const FPVIImageInfo info = FPVIImageInfo::Read(*image);
+    if (info.others[kVIKey] && !(*probed = FindServedVI(connection, info.others[kVIKey]))) return kErrBadArg;
+    QualifiedName name;
+    if (name.SetFromString(info.qualifiedName.empty() ? info.name : info.qualifiedName)) return kErrBadArg;
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = LoadVIFromMemImage(
+        blocks[0], LinkIdentity::Intern(name, connection.GetAppContext(), nullptr),
+        kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress, &err);
+    if (!vi) return err;
+    const VIHold hold(*vi);
+    DataSpace* const space = probed->vi ? probed->vi->Execution().DataBlock() : nullptr;
+    if (probed->vi) err = space ? HookProbe(*vi, *space, int32_t(info.others[kNode]), int32_t(info.others[kSlot])) : 1;
+    if (!err) err = FPServerOpenRef(connection, *vi, kClosesWithViewer, served);
+    if (err) return err;
+    EnsureOwnObserver(*vi);
+    if (LocalFPObserver* const own = FindOwnObserver(*vi)) own->SetState(kControls);
+    const uint32_t viKey = served->record->viRef;
+    err = AddRemoteFPObserver(*vi, connection, viKey, viKey);
+    if (!err && space) ProbeOne(*space, int32_t(info.others[kSlot]), *vi);
+    return err;
+}
+void FPServerReceiveProbeVI(FPServerConnection& connection, const AutoDSHandle<>& image, uint32_t requestNumber) {
+    ServedVI served, probed;
+    const MgErr err = LoadProbe(connection, image, &served, &probed);
+    const uint32_t viKey = served.record ? served.record->viRef : 0;
+    if (err && viKey) FPServerReleaseVIRef(connection, viKey);
+    connection.PostMessage(kFPServerDownloadProbeAck, err ? 0 : viKey, nullptr, requestNumber, err);
+    if (!err && served.vi->GetKind() == kStandardVI) FPServerAttachClones(connection);
 }

@@ -10,9 +10,13 @@
 #include "panel/Above.h"
 #include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "protocols/DebugRequests.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/RemoteChannel.h"
+#include "protocols/RemoteDebugging.h"
+#include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
@@ -26,6 +30,7 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
     if (VirtualInstrument* const owner = viewer->subPanelOwner)
         if (RemoteFPObserver* const its = FindRemoteFPObserver(*owner, connection)) std::erase(its->subPanelVIs, &vi);
     SetObjTrackedElsewhere(viewer, nullptr);
+    MirrorDebugger(const_cast<FPConnection&>(connection), vi, false);
     if (viewer->HasControl() && !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere))
         FPServerTakeBackControl(vi, false, false);
     RemoveObserver(vi, viewer);
@@ -48,6 +53,7 @@ MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
 }
 
 void FPServerConnection::CloseSelf(MgErr) {
+    if (isOfHost) ForgetRemoteChannel(Channel());
     AutoCloseOperation closing;
     while (!servedVIs.empty()) {
         const std::shared_ptr<FPServerVIRecord> record = servedVIs.back();
@@ -58,6 +64,7 @@ void FPServerConnection::CloseSelf(MgErr) {
     }
     requests.CompleteAll();
     closing.Execute();
+    if (isDebugging && IsGreeted()) DebuggerHasGone(GetAppContext());
 }
 
 // Closing from here.
@@ -97,6 +104,7 @@ void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
 }
 void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
+    ForgetRemoteVIObj(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;

@@ -14,7 +14,10 @@
 #include "mgcore/VersionText.h"
 #include "protocols/PanelLog.h"
 #include "protocols/PanelService.h"
+#include "protocols/RemoteChannel.h"
+#include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -45,6 +48,10 @@ FPConnection::FPConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, c
       debugOptions(itsOptions),
       lastReceiveMs(MilliSecs()) {}
 FPConnection::~FPConnection() = default;
+RDRChannel& FPConnection::Channel() {
+    if (!m_channel) m_channel = std::make_unique<RDRChannel>(*this);
+    return *m_channel;
+}
 
 // Receiving.
 
@@ -91,6 +98,8 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
 
 Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
     const uint32_t received = MilliSecs();
+    lastOpCode = message.opCode;
+    lastError = message.error;
     switch (message.opCode) {
         case kFPClientSaysHello:
         case kFPServerSaysHello:
@@ -112,11 +121,16 @@ Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
             PostMessage(kFPSyncAck, 0, nullptr, message.number);
             break;
         case kFPSyncAck:
+            m_syncs++;
             lastReplyError = message.error;
             if (message.error)
                 DbgMsg(kDWarnInternal) << "ReceivedAck errorCode = " << message.error
                                        << " originalMsgSeqNo = " << message.requestNumber
                                        << " ackOpcode = " << message.opCode;
+            break;
+        case kFPRTransaction:
+        case kFPRAsyncMethod:
+            if (MayRunMethods()) Channel().Receive(message);
             break;
         default:
             return CommandAction(message);
@@ -199,6 +213,7 @@ bool FPConnection::IsLast(const FPMsgInfo& message) const {
 
 AutoDSHandle<> FPConnection::Prepare(FPConnWriteQueElm* element, FPMsgInfo* message, FPBytes* batch) {
     AutoDSHandle<> packet;
+    if (message->opCode == kFPRTransaction || message->opCode == kFPRAsyncMethod) Channel().Write(message);
     if (BuildPacket(message, &packet)) return AutoDSHandle<>();  // the next one gets the number
     const uint32_t number = m_nextNumber++;
     size_t size;
@@ -260,6 +275,20 @@ uint32_t FPConnection::RemoveMessages(uint32_t viKey) {
     });
 }
 
+MgErr FPConnection::Sync() {
+    constexpr uint32_t kMostMs = 20000;
+    constexpr int32_t kTurnMs = 5;
+    const Held<FPConnection> held(this);
+    const uint32_t before = m_syncs;
+    if (const MgErr err = PostMessage(kFPSync, 0)) return err;
+    for (const uint32_t start = MilliSecs(); m_syncs == before;) {
+        if (GetState() == kClosing || GetState() == kClosed) return kNCClosed;
+        if (MilliSecs() - start > kMostMs) return kNCTimeout;
+        if (!DoPostedWork()) WaitForWork(kTurnMs);
+    }
+    return kErrNone;
+}
+
 MgErr FPConnection::SayGoodbye() {
     CloseLater(kGoodbyeMs);  // when the peer doesn't even take what stands before it
     return PostMessage(IsServingEnd() ? kFPServerBye : kFPClientBye, 0);
@@ -286,7 +315,7 @@ Held<FPServerConnection> FPServerConnection::Make(ProtocolGlobals& globals, cons
     return made;
 }
 uint64_t FPServerConnection::GetAppContext() const {
-    return QXContextGetDefault();
+    return globals.context ? globals.context : QXContextGetDefault();
 }
 
 bool FPServerConnection::MayReceive(uint32_t opCode) const {
@@ -326,6 +355,9 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
             return one.get() != this && one->isDebugging && one->IsGreeted() && one->GetAppContext() == GetAppContext();
         });
         if (hasOther && !verdict) verdict = kErrDebuggedAlready;
+        if (!verdict) DebuggerHasCome(GetAppContext());
+    }
+    if (isDebugging || isOfHost) {
         AnswerGreeting(verdict);
         return verdict ? Handled::kLater : Handled::kYes;
     }
@@ -412,14 +444,27 @@ Held<FPClientConnection> FPClientConnection::Make(ProtocolGlobals& globals, cons
     }
     return made;
 }
+Held<FPClientConnection> FPClientConnection::MakeForHost(const NCAddr& peer, const std::string& peerName,
+                                                         QXContext& context, MgErr* err) {
+    auto made =
+        Held<FPClientConnection>::Adopt(new (std::nothrow) FPClientConnection(GetFPProtocolGlobals(), peer, peerName));
+    *err = made ? made->Register() : MgErr{kErrNoMemory};
+    if (*err) return {};
+    made->BeginConnecting();
+    made->showsOwnVIs = true;
+    made->m_context = &context;
+    context.AddRef();
+    return made;
+}
 uint64_t FPClientConnection::GetAppContext() const {
     return m_context->GetNumber();
 }
 
-void FPClientConnection::Connected(uint32_t socket) {
+void FPClientConnection::Connected(uint32_t socket, const FPBytes& before) {
     if (const MgErr err = NCSetOption(socket, kNCOptionNoDelay, 1))
         DbgMsg(kDWarnInternal) << "FinishOpen: couldn't set nodelay option; err=" << err;
     Open(socket);
+    if (!before.empty()) SendBytes(before.data(), before.size());
     const auto greeting = std::make_shared<FPGreeting>();
     greeting->engineVersion = greeting->engineVersionAgain = kRunningVersion;
     greeting->protocolVersion = kPanelProtocol;

@@ -106,6 +106,7 @@ void RequestControl(FPServerConnection& connection, VirtualInstrument& vi) {
         if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kYields);
         return Decide(connection, vi, true);
     }
+    if (connection.isOfHost) return Decide(connection, vi, true);
     struct Asked {
         uint32_t connection;
         VirtualInstrument* vi;
@@ -238,30 +239,17 @@ void FPServerPanelPopupSelected(ObjectHeap* panel, int32_t command) {
             break;
     }
 }
-void FPServerPanelPopupMenu(ObjectHeap* panel, Point where, bool allowsAll) {
+BaseMenu* FPServerPanelMenu(ObjectHeap* panel) {
     constexpr int32_t kServerMenu = 200, kStatusTexts = 27001;
     BaseMenu* const menu = MenuMgrGetMenu(kServerMenu);
     VirtualInstrument* const vi = HeapGetVI(HeapGetTop(panel));
     const LocalFPObserver* const own = vi ? EnsureOwnObserver(*vi) : nullptr;
-    if (!menu || !own) return;
+    if (!menu || !own) return nullptr;
     const int32_t entry = own->GetState() == kYields ? 4 : own->GetState() == kViews ? 5 : 6;
     uint8_t name[256];
     CToPStr(GetAppIndString(kStatusTexts, entry).c_str(), name);
     MenuSetItemInfo(menu, MenuFindItem(menu, kLockOrTake), name, nullptr, 0);
-    if (!allowsAll)
-        for (const int32_t command : {kYield, kShowAlert}) MenuDisableItem(menu, MenuFindItem(menu, command));
-    const KeptHeap kept(panel);
-    int32_t menuID = 0, item = 0, command = 0;
-    if (MenuPopUp(menu, where, &menuID, &item)) command = int32_t(MenuGetItem(menu, item)->GetItemID());
-    for (const int32_t one : {kYield, kShowAlert}) MenuEnableItem(menu, MenuFindItem(menu, one));
-    if (command && kept.Get()) FPServerPanelPopupSelected(panel, command);
-}
-bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
-    VirtualInstrument* const vi = HeapGetVI(HeapGetTop(heap));
-    if (HidePanelNotice(vi, where)) return true;
-    if (!IsControlledElsewhere(vi)) return false;
-    FPServerPanelPopupMenu(heap, where, true);
-    return true;
+    return menu;
 }
 void FPServerToggleControl(VirtualInstrument& vi, bool regain) {
     const LocalFPObserver* const own = EnsureOwnObserver(vi);

@@ -3,6 +3,7 @@
 #pragma once
 #include "protocols/FPObserver.h"
 
+class BaseMenu;
 class FPServerConnection;
 
 // A viewer asks. Whether his machine may have control is looked up, perhaps later; he is told in any case.
@@ -18,5 +19,5 @@ void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells);
 void FPServerToggleControl(VirtualInstrument& vi, bool regain);  // as the panel's menu does
 void FPControlTimeSweep();                                       // whose time is up loses it
 
-void FPServerPanelPopupMenu(ObjectHeap* panel, Point where, bool allowsAll);
+BaseMenu* FPServerPanelMenu(ObjectHeap* panel);  // as it is now; null for none
 void FPServerPanelPopupSelected(ObjectHeap* panel, int32_t command);

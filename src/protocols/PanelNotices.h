@@ -25,9 +25,14 @@ enum PanelText : int32_t {  // in the application's texts; see there
     kControlWithoutLimit = 17,
     kTimeIsOver = 18,
     kFirstUnit = 19,
+    kConnectionEnded = 30,
+    kPeerEnded = 31,
+    kPeerHasClosed = 33,
+    kPeerClosedPanel = 35,
     kOnlyViews = 37,
     kTargetShows = 38,
     kTargetCloses = 39,
+    kOnlyOnServer = 46,
 };
 std::string PanelNotice(PanelText text, std::initializer_list<std::string> arguments = {});
 std::string DurationText(uint32_t seconds);  // "1 day 2 hours 5 seconds"

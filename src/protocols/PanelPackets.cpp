@@ -4,12 +4,13 @@
 
 #include "archives/ArchiveReading.h"
 #include "data/PanelBytes.h"
+#include "debugger/VIDebugger.h"
 #include "execsupp/Probes.h"
 #include "execsys/DataSpace.h"
-#include "execsys/Debuggee.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "protocols/DebugRequests.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
 #include "server/References.h"
@@ -111,6 +112,7 @@ MgErr SayIdentity(const KeyedVI& of, FPMsgInfo* message) {
     }
     identity->words[0] = of.vi->GetCloneNumber();
     identity->words[1] = of.vi->GetKind();
+    if (const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(of.vi)) identity->words[2] = debugger->Id();
     MgErr err = kErrNone;
     const LinkIdentity& its = of.vi->Identity();
     identity->link = BytesOf([&its](QXDataWriter& writer) { return its.Flatten(writer, its); }, &err);
@@ -165,19 +167,6 @@ MgErr SayLibrary(const LinkIdentity& library, FPMsgInfo* message) {
     return err;
 }
 
-// Five bytes of each node's record, and where the elements of the program go on.
-void SayNodeFlags(const KeyedVI& of, FPMsgInfo* message) {
-    constexpr size_t kRecord = 8, kMoreElements = 3;
-    FPBytes& bytes = Say<FPData>(message).bytes;
-    const int32_t nodes = of.program ? of.program->nHiliteTableEntries : 0;
-    if (nodes <= 0) return;
-    bytes.resize(kRecord * size_t(nodes) + 4 * (of.program->nClumps + kMoreElements));
-    for (int32_t i = 0; i < nodes; i++)
-        for (const NodeByte one :
-             {NodeByte::kProbes, NodeByte::kState, NodeByte::kFlags, NodeByte::kIsReached, NodeByte::kReports})
-            bytes[kRecord * size_t(i) + size_t(one)] = Debuggee::GetNodeByte(of.program, i, one);
-}
-
 }  // namespace
 
 MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) {
@@ -228,7 +217,7 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
             return FPServerBuildVIImage(*this, of.vi, name, message->viKey, packet);
         }
         case kFPRetHiliteFlags:
-            SayNodeFlags(KeyedVI(message->viKey), message);
+            Say<FPData>(message).bytes = GetNodeFlags(KeyedVI(message->viKey).program);
             return kErrNone;
         case kFPServerAttach: {
             const KeyedVI of(message->viKey);

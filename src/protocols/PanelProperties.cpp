@@ -6,6 +6,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ParamVectors.h"
+#include "protocols/ServedVIs.h"
 #include "qxrt/References.h"
 #include "server/Above.h"
 #include "server/ObjectProperties.h"
@@ -62,8 +63,15 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
     if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
-    if (HasActiveObserver(ref.GetVI()) && !StaysWithProgram(request.id))
+    constexpr uint32_t kInsertIntoSubPanel = 0x72583C00;
+    if (!HasActiveObserver(ref.GetVI())) return;
+    if (request.id == kInsertIntoSubPanel) {  // the VI goes with it
+        for (const auto& one : ObserversOf(*ref.GetVI()))
+            if (one->IsActive() && one->GetConnection()->IsServingEnd())
+                FPServerSendSubPanelVIs(static_cast<FPServerConnection&>(*one->GetConnection()), *ref.GetVI());
+    } else if (!StaysWithProgram(request.id)) {
         Tell(ref, request.id, request.parameters, request.count);
+    }
 }
 
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {

@@ -18,6 +18,7 @@
 #include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowMenus.h"
+#include "protocols/DebugRequests.h"
 #include "protocols/DebuggedVIs.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
@@ -26,6 +27,7 @@
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelOpening.h"
+#include "protocols/PanelValues.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewerEvents.h"
 #include "qxrt/References.h"
@@ -72,10 +74,13 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
         const ServedVI owner = ofSubPanel ? FindServedVI(connection, ofSubPanel) : ServedVI();
         const uint32_t ownerRef = owner ? owner.record->viRef : 0;
         if (const MgErr err = AddRemoteFPObserver(vi, connection, message.viKey, message.viKey, ownerRef)) return err;
-        RemoteFPObserver* const its = owner ? FindRemoteFPObserver(*owner.vi, connection) : nullptr;
-        if (its) its->subPanelVIs.push_back(&vi);
+        if (RemoteFPObserver* const its = owner ? FindRemoteFPObserver(*owner.vi, connection) : nullptr) {
+            its->subPanelVIs.push_back(&vi);
+            FindRemoteFPObserver(vi, connection)->SetState(its->GetState());
+        }
     }
     if (connection.isDebugging) {
+        MirrorDebugger(connection, vi, true);
         if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kControls);
         if (const MgErr err = connection.PostMessage(kFPReqNodeHiliteFlags, message.viKey)) return err;
     }
@@ -86,18 +91,6 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
     if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
     return err ? err : FPServerSendSubPanelVIs(connection, vi);
-}
-
-void TakeValue(FPConnection& connection, VirtualInstrument& vi, const FPControlValue& its) {
-    DSHeader* const program = ProgramOf(vi);
-    if (!program || its.control > INT32_MAX) return;
-    const auto control = static_cast<int32_t>(its.control);
-    if (!UserMayChangeControl(vi, control)) return;
-    SetChangingViewer(&connection);
-    const MgErr err = SetControlFromBytes(program, control, its.value.data(), its.value.size(), kRunningVersion);
-    if (!err) DisplayOperateDataNow(vi, control);
-    SetChangingViewer(nullptr);
-    if (err) DbgMsg(kDWarnInternal) << "the value of a viewer can't be taken: " << err;
 }
 
 void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
@@ -154,9 +147,11 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
         case kFPClientResetButtonClick:
             if (vi.GetExecState() != kVIIsIdle) behavior.AbortVI(vi, false);
             break;
-        case kFPClientUserUpdateDCODisplay:
-            TakeValue(connection, vi, message.As<FPControlValue>());
+        case kFPClientUserUpdateDCODisplay: {
+            const auto& its = message.As<FPControlValue>();
+            FinishUserUpdateDCODisplay(vi, its.control, its.value, &connection);
             break;
+        }
         case kFPClientCodeSetAllDfltMsg:
             if (vi.GetFPHeap()) RevertPanelToDefaults(vi.GetFPHeap());
             break;
@@ -196,9 +191,6 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
         case kFPClientRequestVI:
             FPServerProcessVIRequest(*this, message.As<FPName>().name, message.viKey, message.number);
             break;
-        case kFPClientRequestDbgVIs:
-            SendDbgVIs(*this, message.number);
-            break;
         case kFPClientDownloadVIAck:
         case kFPClientExecOpenFPAck:
         case kFPClientSubPanelVIAck:
@@ -221,11 +213,17 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
             break;
         case kFPClientReleaseServerVIRef:
         case kFPClientCloseInstrument:
-            if (served.record) FPServerReleaseVIRef(*this, message.viKey);
+            if (served && isDebugging && message.opCode == kFPClientCloseInstrument)
+                CloseForDebugger(*served.vi);
+            else if (served.record)
+                FPServerReleaseVIRef(*this, message.viKey);
             break;
         case kFPOpCloseSubVIAck:
+            EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kSubVI);
+            break;
         case kFPClientOpenFrontPanelAck:
             EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kSubVI);
+            if (served) PostMessage(kFPServerSetVIState, message.viKey);
             break;
         case kFPClientOneButtonAlertAck:
             EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kDialog);
@@ -242,6 +240,7 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
             AnswerTagList(*this, message.As<FPData>().bytes);
             break;
         default:
+            if (isDebugging && TakeDebugRequest(*this, message)) break;
             if (viewer) Operate(*this, *served.vi, message);
             break;
     }

@@ -11,6 +11,7 @@ public:
     // Looks in so many seconds whose time to control a panel is up.
     virtual void ScheduleControlTimeSweep(uint32_t /*seconds*/) {}
 
+    uint64_t context = 0;         // whose programs are meant; 0: those of the application
     bool isShuttingDown = false;  // ends of connections are no news any more
     bool recordsNetLoad = false;
     uint32_t giveUpSeconds = 60;  // on a peer that doesn't read

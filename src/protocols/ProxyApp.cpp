@@ -11,6 +11,10 @@
 #include "mgcore/Time.h"
 #include "network/connect.h"
 #include "protocols/TSListener.h"
+#include "server/ProjectRefs.h"
+#include "server/TargetRefs.h"
+#include "server/VisitRefnums.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
@@ -398,6 +402,54 @@ void ProxyApp::CheckPeer() {
 
 // What programs ask.
 
+namespace {
+
+// A copy of a value whose references are those that the other machine has given. 1055: it has others.
+MgErr CopyForThere(const ProxyApp& application, const TDImpPtr& type, const void* value, QXLocalValue* copy) {
+    const RefnumVisitor translate = [](uint32_t* refnum, const TDImpPtr& of, void* argument) -> MgErr {
+        const auto& its = *static_cast<const ProxyApp*>(argument);
+        const bool isItself = QXObjClassIsA(of.OMIdKind(), kApplicationClass) && its.IsOwnRefnum(*refnum);
+        *refnum = its.ThereOf(*refnum);
+        return *refnum || isItself ? kErrNone : MgErr{kErrNoObjRef};
+    };
+    MgErr err = copy->InitDefault();
+    if (!err) err = type.CopyData(value, copy->data);
+    return err ? err : VisitAllObjRefs(type, copy->data, translate, const_cast<ProxyApp*>(&application));
+}
+
+// What is sent of a program's values.
+struct SentEntries {
+    SentEntries(const ProxyApp& application, const PropEntry* given, int32_t count) : entries(given, given + count) {
+        for (PropEntry& entry : entries) {
+            if (entry.flags & PropEntry::kRead || !entry.data || !entry.type || !TypeHoldsObjRefs(entry.type)) continue;
+            copies.push_back(std::make_unique<QXLocalValue>(entry.type));
+            error = CopyForThere(application, entry.type, entry.data, copies.back().get());
+            if (error) return;
+            entry.data = copies.back()->data;
+        }
+    }
+    std::vector<PropEntry> entries;
+    std::vector<std::unique_ptr<QXLocalValue>> copies;
+    MgErr error = kErrNone;
+};
+
+}  // namespace
+
+MgErr ProxyApp::PutValue(TCPServerPacket& packet, const TDImpPtr& type, const void* value) const {
+    if (!TypeHoldsObjRefs(type)) {
+        packet.PutData(type, value);
+        return kErrNone;
+    }
+    QXLocalValue copy(type);
+    const MgErr err = CopyForThere(*this, type, value, &copy);
+    if (!err) packet.PutData(type, copy.data);
+    return err;
+}
+bool ProxyApp::IsOwnRefnum(uint32_t refnum) const {
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::find(m_refnums, refnum) != m_refnums.end();
+}
+
 MgErr ProxyApp::SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request) {
     if (const MgErr err = Check()) return err;
     if (!request.pending) return kErrNotSupported;
@@ -408,7 +460,12 @@ MgErr ProxyApp::SendVector(uint32_t message, uint32_t refnum, int32_t classId, V
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(message, uID, PeerVersion());
     PutAddressee(packet, there, classId);
-    PutParamVector(packet, false, request.entries, request.count);
+    const SentEntries sent(*this, request.entries, request.count);
+    if (sent.error) {
+        TakeRequest(uID);
+        return sent.error;
+    }
+    PutParamVector(packet, false, sent.entries.data(), request.count);
     if (packet.PeerVersion() >= kTSWithOptions) packet.PutLong(request.options & kGoOnAfterErrors);
     return Send(made, uID, packet, request.pending);
 }
@@ -422,7 +479,12 @@ MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, M
     TCPServerPacket packet(message, uID, PeerVersion());
     PutAddressee(packet, there, classId);
     packet.PutLong(request.id);
-    PutParamVector(packet, true, request.parameters, request.count);
+    const SentEntries sent(*this, request.parameters, request.count);
+    if (sent.error) {
+        TakeRequest(uID);
+        return sent.error;
+    }
+    PutParamVector(packet, true, sent.entries.data(), request.count);
     return Send(made, uID, packet, request.pending);
 }
 void ProxyApp::PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId) {
@@ -446,6 +508,20 @@ MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
 }
 MgErr ProxyApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     return SendMethod(kTSObjDoMethodSend, ref.refnum, ref.GetClassId(), request);
+}
+MgErr ProxyApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
+    const Held<ProjRef> ref = ResolveProjRef(refnum);
+    return ref ? SendVector(kTSProjAttrVectorSend, refnum, ref->classId, request) : MgErr{kErrNoObjRef};
+}
+MgErr ProxyApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
+    const Held<ProjRef> ref = ResolveProjRef(refnum);
+    return ref ? SendMethod(kTSProjMethSend, refnum, ref->classId, request) : MgErr{kErrNoObjRef};
+}
+MgErr ProxyApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
+    return SendVector(kTSQXTargetAttrVectorSend, refnum, kTargetClass, request);
+}
+MgErr ProxyApp::TargetDoMethod(uint32_t refnum, MethodRequest& request) {
+    return SendMethod(kTSQXTargetMethSend, refnum, kTargetClass, request);
 }
 MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     constexpr uint32_t kCheckConnection = 2039, kSetConnectionCheck = 2040;
@@ -494,6 +570,12 @@ MgErr ProxyApp::ObjRefTypeCast(QXObjRef& ref, CastRequest& request) {
 }
 MgErr ProxyApp::VIRefTypeCast(VIRef& ref, CastRequest& request) {
     return SendCast(kTSVITypeCastObjSend, ref.refnum, request);
+}
+MgErr ProxyApp::ProjRefTypeCast(uint32_t refnum, CastRequest& request) {
+    return SendCast(kTSTypeCastProjRefSend, refnum, request);
+}
+MgErr ProxyApp::TargetRefTypeCast(uint32_t refnum, CastRequest& request) {
+    return SendCast(kTSTypeCastQXTargetRefSend, refnum, request);
 }
 
 MgErr ProxyApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) {
@@ -604,6 +686,16 @@ public:
     BasicObject* GetObject() const override { return nullptr; }
 };
 
+// A project, or something in it. Programs only know its number.
+class ProxyProjRef final : public ProjRef {
+public:
+    ProxyProjRef(AppRefCore& application, int32_t itsClass) : ProjRef(application, itsClass) {}
+    bool HasObject() const override { return true; }
+    bool IsSameObject(const ProjRef& other) const override { return &other == this; }
+    MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNotServed; }  // its application does that
+    MgErr DoMethod(MethodRequest&) override { return kErrNotServed; }
+};
+
 }  // namespace
 
 uint32_t ProxyApp::NewObjRef(int32_t classId) {
@@ -635,18 +727,24 @@ uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
         const std::lock_guard lock(m_mutex);
         if (const auto found = m_here.find(there); found != m_here.end()) return found->second;
     }
-    uint32_t refnum;
-    if (QXObjClassIsA(type.OMIdKind(), kApplicationClass)) {
-        refnum = NewServerRefNumber(*this);
-    } else if (QXObjClassIsA(type.OMIdKind(), kVIClass)) {
-        MgErr err = kErrNone;
-        const Held<VIRef> ref = NewVIRef("px", {}, 0, &err);
-        refnum = ref ? ref->refnum : 0;
-    } else {
-        refnum = NewObjRef(type.OMIdKind());
-    }
+    const uint32_t refnum = NewRefFor(type);
     if (refnum) Pair(refnum, there);
     return refnum;
+}
+uint32_t ProxyApp::NewRefFor(const TDImpPtr& type) {
+    const int32_t classId = type.OMIdKind();
+    if (QXObjClassIsA(classId, kApplicationClass)) return NewServerRefNumber(*this);
+    if (QXObjClassIsA(classId, kVIClass)) {
+        MgErr err = kErrNone;
+        const Held<VIRef> ref = NewVIRef("px", {}, 0, &err);
+        return ref ? ref->refnum : 0;
+    }
+    if (QXObjClassIsA(classId, kTargetClass)) {
+        const auto made = Held<TargetRef>::Adopt(new TargetRef(this, {}));
+        return made->refnum = NewServerRefNumber(*made);
+    }
+    if (IsProjRefClass(classId)) return RegisterProjRef(*Held<ProjRef>::Adopt(new ProxyProjRef(*this, classId)));
+    return NewObjRef(classId);
 }
 void ProxyApp::ReleaseThere(uint32_t there, uint32_t message) {
     const Held<ConnInfo> its = Its();
@@ -668,11 +766,20 @@ MgErr ProxyApp::ReleaseAppRef(uint32_t refnum) {
     NoteAppRefsGone();
     return kErrNone;
 }
-MgErr ProxyApp::ReleaseObjRef(QXObjRef& ref) {
-    const Held<QXObjRef> held(&ref);
-    ReleaseThere(Unpair(ref.refnum), kTSReleaseObjRef);
-    FreeServerRefNumber(ref.refnum);
+MgErr ProxyApp::ReleaseRef(uint32_t refnum, uint32_t message) {
+    const Held<ProxyApp> held(this);  // the reference may have been the last who knew it
+    ReleaseThere(Unpair(refnum), message);
+    FreeServerRefNumber(refnum);
     return IsUsable() ? kErrNone : MgErr{kNCClosed};
+}
+MgErr ProxyApp::ReleaseObjRef(QXObjRef& ref) {
+    return ReleaseRef(ref.refnum, kTSReleaseObjRef);
+}
+MgErr ProxyApp::ReleaseProjRef(uint32_t refnum, bool) {
+    return ReleaseRef(refnum, kTSReleaseProjRef);
+}
+MgErr ProxyApp::ReleaseTargetRef(uint32_t refnum, bool) {
+    return ReleaseRef(refnum, kTSReleaseQXTargetRef);
 }
 MgErr ProxyApp::ReleaseVIRef(VIRef& ref) {
     const Held<ProxyApp> held(this);

@@ -44,6 +44,14 @@ public:
     MgErr ObjDoMethod(QXObjRef& ref, MethodRequest& request) override;
     MgErr ObjRefTypeCast(QXObjRef& ref, CastRequest& request) override;
     MgErr VIRefTypeCast(VIRef& ref, CastRequest& request) override;
+    MgErr ReleaseProjRef(uint32_t refnum, bool force) override;
+    MgErr ReleaseTargetRef(uint32_t refnum, bool force) override;
+    MgErr ProjAttrVector(uint32_t refnum, VectorRequest& request) override;
+    MgErr ProjDoMethod(uint32_t refnum, MethodRequest& request) override;
+    MgErr ProjRefTypeCast(uint32_t refnum, CastRequest& request) override;
+    MgErr TargetAttrVector(uint32_t refnum, VectorRequest& request) override;
+    MgErr TargetDoMethod(uint32_t refnum, MethodRequest& request) override;
+    MgErr TargetRefTypeCast(uint32_t refnum, CastRequest& request) override;
     bool IsSameApp(const AppRefCore& other) const override;
     bool IsLocal() const override { return false; }
     void Dump(const char* title) const override;
@@ -59,12 +67,16 @@ public:
     uint32_t PeerVersion() const;
     uint32_t Enter(const Held<RemoteRequest>& request);
     MgErr Send(const Held<RemoteRequest>& request, uint32_t uID, TCPServerPacket& message, AsyncRef** pending);
+    void ForgetRequest(uint32_t uID) { TakeRequest(uID); }  // one that isn't sent
 
     // References there, by those that programs have here.
     uint32_t ThereOf(uint32_t refnum) const;  // 0 for none
+    bool IsOwnRefnum(uint32_t refnum) const;  // of a program, to the application itself
     void Pair(uint32_t refnum, uint32_t there);
     uint32_t HereOf(uint32_t there, const TDImpPtr& type);  // made when there is none yet; on the UI thread
     void ReleaseThere(uint32_t there, uint32_t message);
+    // Puts a value into a message, with its references as they are there. 1055: it has one that is of no use there.
+    MgErr PutValue(TCPServerPacket& packet, const TDImpPtr& type, const void* value) const;
 
 private:
     friend class ClientConnection;
@@ -83,6 +95,8 @@ private:
     MgErr OpenVIRef(const QualifiedName* name, Path path, OpenRequest& request);
     Held<VIRef> NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err);
     uint32_t NewObjRef(int32_t classId);
+    uint32_t NewRefFor(const TDImpPtr& type);
+    MgErr ReleaseRef(uint32_t refnum, uint32_t message);
     uint32_t Unpair(uint32_t refnum);  // what it was there
     static void PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId);
     MgErr SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request);

@@ -122,7 +122,11 @@ bool SendCall(DSHeader* program) {
         const TDImpPtr& type = GetEltTDR(pane, static_cast<uint32_t>(i));
         const size_t at = packet.BeginCounted();
         packet.PutTypeDescriptor(type);
-        packet.PutData(type, entry.data);
+        its.error = application->PutValue(packet, type, entry.data);
+        if (its.error) {
+            application->ForgetRequest(uID);
+            return false;
+        }
         packet.Align();
         packet.EndCounted(at);
     }

@@ -17,6 +17,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "protocols/ProxyApp.h"
+#include "protocols/RemoteDebugging.h"
 #include "protocols/TSConnection.h"
 #include "server/AccessLists.h"
 #include "windows/MainLoop.h"
@@ -72,8 +73,13 @@ struct Newcomer {
     }
 };
 
-void HasName(ConstPStr text, uint64_t refcon) {
+void IsChecked(bool allowed, ConstPStr text, uint64_t refcon) {
     const std::unique_ptr<Newcomer> client(reinterpret_cast<Newcomer*>(refcon));
+    if (!allowed) {
+        constexpr MgErr kErrRefused = 1032;
+        client->Refuse(kErrRefused);
+        return Notify(client->context, kServerRefused);
+    }
     std::string name = text ? PStrToStdString(text) : std::string();
     for (char& c : name)
         if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // it stands in logs
@@ -88,20 +94,10 @@ void HasName(ConstPStr text, uint64_t refcon) {
     client->Trace("CONNECTION ACCEPTED;", name);
     connection->ReadOn();
 }
-void IsChecked(bool allowed, uint64_t refcon) {
-    std::unique_ptr<Newcomer> client(reinterpret_cast<Newcomer*>(refcon));
-    if (!allowed) {
-        constexpr MgErr kErrRefused = 1032;
-        client->Refuse(kErrRefused);
-        return Notify(client->context, kServerRefused);
-    }
-    const uint32_t ip = client->peer.ip;
-    NCIPToStrLater(ip, false, HasName, reinterpret_cast<uint64_t>(client.release()));
-}
 void TSNewServerConnHelper(uint64_t context, uint32_t listener, uint32_t socket, const NCAddr& peer) {
     const Listener its = Get(context);
     const auto client = reinterpret_cast<uint64_t>(new Newcomer{context, listener, socket, peer});
-    CheckTCPAccess(its.access, peer.ip, its.isStrict, IsChecked, client);
+    CheckTCPPeer(its.access, peer.ip, its.isStrict, IsChecked, client);
 }
 
 int32_t TSListenCallback(const NCEvt* event, uint32_t listener);
@@ -234,6 +230,7 @@ size_t CountTSConnections() {
 
 void CloseServerOf(uint64_t context) {
     if (Get(context).socket) ShutDownTCPServer(context);
+    StopRemoteDebugServer(context);
 }
 
 bool TakesTSClients() {

@@ -7,6 +7,7 @@
 
 #include "context/QXTarget.h"
 #include "data/PanelBytes.h"
+#include "debugger/VIDebugger.h"
 #include "editor/MenuFiles.h"
 #include "editor/MenuTrees.h"
 #include "editor/RunTimeMenus.h"
@@ -21,6 +22,7 @@
 #include "mgcore/StringUtils.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ServedVIs.h"
+#include "saveload/VIFromMemory.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
@@ -95,15 +97,6 @@ std::string Flat(Path path) {
     FFlattenPath(path, reinterpret_cast<uint8_t*>(bytes.data()));
     return bytes;
 }
-std::string FlatCloneNumbers(VirtualInstrument& vi) {
-    if (!vi.IsReentrant()) return {};
-    constexpr size_t kRoom = 1024;
-    HandleOutputBuf out(kRoom);
-    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
-    if (const MgErr err = vi.GetMasterVI()->GetCloneNumbers().Write(writer)) ThrowMgErr(err, "clone numbers");
-    return BytesOf(AutoDSHandle<>(out.ReleaseHandle(true)));
-}
-
 // The bar that the VI shows now, twice: as files have it, and with its size.
 void AddMenu(VirtualInstrument& vi, std::vector<std::string>* blocks) {
     const BaseMenu* const bar = GetVIRunTimeMenu(&vi);
@@ -128,7 +121,10 @@ std::vector<std::string> BlocksOf(VirtualInstrument& vi, bool isDebugging, const
     blocks.push_back(values);
     blocks.emplace_back();
     AddMenu(vi, &blocks);
-    if (isDebugging) blocks.push_back(FlatCloneNumbers(vi));
+    if (isDebugging) {
+        const FPBytes numbers = FlatCloneNumbers(vi);
+        blocks.emplace_back(numbers.begin(), numbers.end());
+    }
     return blocks;
 }
 
@@ -148,6 +144,8 @@ FPVIImageInfo Describe(VirtualInstrument& vi, bool isDebugging) {
     info.priority = program.basePriority;
     info.panelByte = program.panelFollowsCalls;
     info.hasValues = HasOwnValues(vi);
+    if (const std::shared_ptr<VIDebugger> debugger = isDebugging ? GetVIDebugger(&vi) : nullptr)
+        info.dataSpaceWord = debugger->Id();
     return info;
 }
 
@@ -178,6 +176,28 @@ MgErr Build(VirtualInstrument& vi, bool isDebugging, FPVIImageInfo info, AutoDSH
 }
 
 }  // namespace
+
+FPBytes FlatCloneNumbers(VirtualInstrument& vi) {
+    if (!vi.IsReentrant()) return {};
+    constexpr size_t kRoom = 1024;
+    HandleOutputBuf out(kRoom);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    if (const MgErr err = vi.GetMasterVI()->GetCloneNumbers().Write(writer)) ThrowMgErr(err, "clone numbers");
+    const std::string bytes = BytesOf(AutoDSHandle<>(out.ReleaseHandle(true)));
+    return {bytes.begin(), bytes.end()};
+}
+
+VirtualInstrument* LoadVIFromMemImage(const FPBlock& file, const LinkIdentity& identity, uint64_t flags, MgErr* err) {
+    const uint32_t count = file.size;
+    const AutoDSHandle<> bytes(DSNewHandle(sizeof count + count));
+    *err = bytes ? kErrNone : kErrNoMemory;
+    if (!bytes) return nullptr;
+    std::memcpy(*bytes, &count, sizeof count);
+    std::memcpy(*bytes + sizeof count, file.bytes, count);
+    VirtualInstrument* const vi = ExtractAndLoadVIFromHandle(err, identity, bytes.Get(), flags);
+    if (!vi && !*err) *err = kErrGeneric;
+    return vi;
+}
 
 MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet) {
     constexpr uint32_t kForTransfer = 0x2000;

@@ -6,3 +6,4 @@
 void WantViewedEvent(const FPClientConnection& connection, const FPClientVIRec& record,
                      const FPEventRegistration& event, bool on);
 void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer);
+void TakeTagNames(const FPClientConnection& connection, const FPBytes& answer);  // of instruments there

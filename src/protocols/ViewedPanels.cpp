@@ -11,11 +11,15 @@
 #include "controls/SubPanel.h"
 #include "data/DataManager.h"
 #include "debugger/ErrorTools.h"
+#include "execsupp/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
+#include "panel/LoadInRunTime.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
@@ -26,8 +30,10 @@
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelProperties.h"
 #include "protocols/PanelService.h"
+#include "protocols/PanelValues.h"
+#include "protocols/ServedVIs.h"
+#include "protocols/VIImage.h"
 #include "protocols/ViewedEvents.h"
-#include "saveload/VIFromMemory.h"
 #include "server/WebServer.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
@@ -167,6 +173,11 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     connection.shown.erase(found);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
+        if (connection.showsOwnVIs) {
+            vi->flags7 &= ~vi7ShowsRemoteVI;
+            RedrawAfterRemoteChange(*vi);
+            return Tell(*its, err);
+        }
         vi->SetExecState(kVIIsIdle);
         BasicObject* const host = vi->GetFPHeap() ? HeapGetHost(vi->GetFPHeap()) : nullptr;
         if (host)
@@ -177,37 +188,6 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
             PostCloseVI(*vi);
     }
     Tell(*its, err);
-}
-
-// Values.
-
-MgErr ShowValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size) {
-    FPDCOData* const data = control > INT32_MAX ? nullptr : vi.FPData().GetDCORecord(static_cast<int32_t>(control));
-    if (!data) return kErrBadArg;
-    MgErr err = kErrNone;
-    const QXLocalValue value(data->Type(), &err);
-    if (!err) UnflattenDataFromBuffer(bytes, size, value.type, value.data, {.context = ContextOfVI(&vi)}, &err);
-    if (err) return err;
-    auto* const now = static_cast<uint8_t*>(data->operate.data);
-    std::swap_ranges(now, now + value.type.DataSize(), static_cast<uint8_t*>(value.data));
-    DisplayOperateDataNow(vi, static_cast<int32_t>(control));
-    return kErrNone;
-}
-// Those that the panel had when it was sent: see protocols/VIImage.h.
-void ShowValues(VirtualInstrument& vi, const FPBlock& block) {
-    const auto number = [&block](size_t at) {
-        uint32_t its;
-        std::memcpy(&its, block.bytes + at, sizeof its);
-        return __builtin_bswap32(its);
-    };
-    for (size_t at = 4; block.size - at >= 8 && block.size > at;) {
-        const uint32_t control = number(at), size = number(at + 4);
-        at += 8;
-        if (size > block.size - at) return;
-        if (size && ShowValue(vi, control, block.bytes + at, size))
-            DbgMsg(kDWarnInternal) << "the value of control " << control << " can't be shown";
-        at += size;
-    }
 }
 
 LinkIdentity NewIdentity(uint64_t context) {
@@ -226,38 +206,48 @@ MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
     return subPanel->IsOfIdleVI() ? MgErr{kErrSubPanelIsIdle} : subPanel->Insert(vi);
 }
 
-MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image) {
+VirtualInstrument* LoadSentVI(const FPClientConnection& connection, const FPVIImageInfo& info, const FPBlock& saved,
+                              MgErr* err) {
+    if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
+        DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
+        *err = kErrKindNotShown;
+        return nullptr;
+    }
+    VirtualInstrument* const vi = LoadVIFromMemImage(
+        saved, NewIdentity(connection.GetAppContext()),
+        kLoadWithoutSubVIs | kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress,
+        err);
+    if (!vi) {
+        DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << *err;
+        *err = kErrNotLoaded;
+        return nullptr;
+    }
+    vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
+    uint8_t title[256];
+    SetVITitle(*vi, StdStringToPStr(info.name, title));
+    return vi;
+}
+
+// opens: also when it is a VI of this machine, whose panel the user may have closed.
+MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image,
+           bool opens) {
     std::vector<FPBlock> blocks;
     const auto size = static_cast<size_t>(DSGetHandleSize(image.Get()));
     if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrNotLoaded;
     const FPVIImageInfo info = FPVIImageInfo::Read(*image);
-    if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
-        DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
-        return kErrKindNotShown;
-    }
     if (!WStartUserInterface()) return kErrBadArg;  // nothing is shown here
-    const uint32_t count = blocks[0].size;
-    const AutoDSHandle<> file(DSNewHandle(sizeof count + count));
-    if (!file) return kErrNoMemory;
-    std::memcpy(*file, &count, sizeof count);
-    std::memcpy(*file + sizeof count, blocks[0].bytes, count);
+    const bool isOwn = connection.showsOwnVIs;
     MgErr err = kErrNone;
-    VirtualInstrument* const vi =
-        ExtractAndLoadVIFromHandle(&err, NewIdentity(connection.GetAppContext()), file.Get(),
-                                   kLoadWithoutSubVIs | kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot |
-                                       kLoadRunsNot | kLoadWithoutProgress);
-    if (!vi) {
-        DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << err;
-        return kErrNotLoaded;
-    }
+    VirtualInstrument* const vi = isOwn ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName)
+                                        : LoadSentVI(connection, info, blocks[0], &err);
+    if (!vi) return err ? err : MgErr{kErrNotLoaded};
+    if (isOwn && (err = LoadPanelHeap(*vi))) return err;
     if ((err = AddRemoteFPObserver(*vi, connection, 0, viKey))) return err;
     record.vi = vi;
     record.viKey = viKey;
-    vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
-    uint8_t title[256];
-    SetVITitle(*vi, StdStringToPStr(info.name, title));
-    ShowValues(*vi, blocks[3]);
-    if ((err = ShowInItsPlace(record, *vi))) return err;
+    if (isOwn) vi->flags7 |= vi7ShowsRemoteVI;
+    FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
+    if ((!isOwn || opens || record.subPanel.Uid()) && (err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;
 }
@@ -278,7 +268,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         record = connection.shown.back().get();
         record->name = name;
     }
-    const MgErr err = Show(connection, *record, message.viKey, sent.image);
+    const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
     const uint32_t answer = message.opCode == kFPServerExecOpenFP ? kFPClientExecOpenFPAck : kFPClientDownloadVIAck;
     const auto cookie = answer == kFPClientExecOpenFPAck ? std::make_shared<FPCookie>(sent.cookie) : nullptr;
     connection.PostMessage(answer, message.viKey, cookie, message.requestNumber, err);
@@ -286,6 +276,33 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
     record->state = FPClientVIRec::kOpen;
     if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
     Tell(*record, kErrNone);
+}
+
+// One that shows in a subpanel of a panel that is here already.
+void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
+    const auto& sent = message.As<FPSubPanelVI>();
+    const FPClientVIRec* const around = FindByKey(connection, sent.argument);
+    ObjectHeap* const panel = around ? around->vi->GetFPHeap() : nullptr;
+    BasicObject* const object = panel ? HeapUIDToObj(panel, sent.control) : nullptr;
+    VirtualInstrument* const owner = around ? around->vi : nullptr;
+    MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelHasGone};
+    connection.shown.push_back(std::make_unique<FPClientVIRec>());
+    FPClientVIRec& record = *connection.shown.back();
+    if (!err) {
+        record.subPanel = KeptObject(object);
+        err = Show(connection, record, message.viKey, sent.image, true);
+    }
+    connection.PostMessage(kFPClientSubPanelVIAck, message.viKey, std::make_shared<FPReserved>(sent.argument),
+                           message.requestNumber, err);
+    if (err) return Remove(connection, record, err);
+    record.state = FPClientVIRec::kOpen;
+    RemoteFPObserver* const its = FindRemoteFPObserver(*record.vi, connection);
+    RemoteFPObserver* const ofOwner = FindRemoteFPObserver(*owner, connection);
+    if (!its || !ofOwner) return;
+    its->isInSubPanel = true;  // who operates the one operates the other
+    its->subPanelOwner = owner;
+    ofOwner->subPanelVIs.push_back(record.vi);
+    its->SetState(ofOwner->GetState());
 }
 
 // Control.
@@ -327,21 +344,36 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
     if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
 }
 
+// Panels close here, and their user hasn't asked for it.
+void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
+    static LazyConfigValue_Bool32 isSuppressed("FPProtocolSuppressPutUpDialog", 0, 1);
+    if (isSuppressed.Get() || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors()) return;
+    const auto show = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(posted));
+        OneButtonAlertStd(*its, {}, {});
+    };
+    auto notice = std::make_unique<std::string>(PanelNotice(text, {connection.peerName, vis}));
+    if (!PostUserProcEvent(show, reinterpret_cast<uint64_t>(notice.get()), 0, 0, 0)) notice.release();
+}
+std::string TitleOf(const VirtualInstrument& vi) {
+    return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
+}
+
+void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, bool isOfProgram) {
+    const RemoteFPObserver* const own = FindRemoteFPObserver(*record.vi, connection);
+    // Who operates a program knows that it closes its panels.
+    if (!isOfProgram || !own || !own->HasControl())
+        FPPutUpClientAlert(connection, kPeerClosedPanel, TitleOf(*record.vi));
+    Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kNCClosed});
+}
+
 // What is about a panel that is shown.
 void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgInfo& message) {
     VirtualInstrument& vi = *record.vi;
     switch (message.opCode) {
-        case kFPServerScheduleUpdateDCODisplay: {
-            constexpr size_t kHistory = 12;  // what is said of each; the points of charts follow the value
-            const auto& display = message.As<FPControlDisplay>();
-            const uint8_t* const value = display.bytes.data() + kHistory * display.histories;
-            const size_t points = display.bytes.size() - kHistory * display.histories - display.valueSize;
-            ShowSentPoints(vi, static_cast<int32_t>(display.control), display.histories, display.bytes.data(),
-                           value + display.valueSize, points);
-            if (const MgErr err = ShowValue(vi, display.control, value, display.valueSize))
-                DbgMsg(kDWarnInternal) << "the value of control " << display.control << " can't be shown: " << err;
+        case kFPServerScheduleUpdateDCODisplay:
+            FinishScheduleUpdateDCODisplay(vi, message.As<FPControlDisplay>());
             break;
-        }
         case kFPServerSetVIState:
             vi.Execution().SetExecState(message.As<FPVIState>().runState & 15);
             RedrawAfterRemoteChange(vi);
@@ -403,8 +435,14 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             break;
         case kFPServerCloseInstrument:
         case kFPServerCloseDynamicVI:
-            Remove(connection, record, kErrNone);
+            ClosePanelFromThere(connection, record, message.opCode == kFPServerCloseDynamicVI);
             break;
+        case kFPServerInitDisposeProtectedStripChartRec:
+        case kFPOpClearChartHistory: {
+            const auto& chart = message.As<FPChart>();
+            FPClearChartHistoryOfDDO(vi, static_cast<int32_t>(chart.control), chart.chart);
+            break;
+        }
         case kFPOpCloseSubVI: {
             const auto& cookie = message.As<FPCookie>();
             connection.PostMessage(kFPOpCloseSubVIAck, record.viKey, std::make_shared<FPCookie>(cookie),
@@ -459,12 +497,21 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             if (FPClientVIRec* const record = FindByName(*this, message.As<FPName>().name);
                 record && record->state == FPClientVIRec::kRequested) {
                 Remove(*this, *record, message.error ? message.error : MgErr{kErrNotLoaded});
-                if (shown.empty()) Close();
+                if (!NumInstruments()) Close();
             }
+            break;
+        case kFPServerSendSubPanelVI:
+            TakeSubPanelVI(*this, message);
             break;
         case kFPServerOneButtonAlert:
         case kFPServerTwoButtonAlert:
             ShowAlert(*this, message);
+            break;
+        case kFPServerUpdateRemoteTagListAck:
+            TakeTagNames(*this, message.As<FPData>().bytes);
+            break;
+        case kFPServerNeedToOperateVIOnServer:
+            FPPutUpClientAlert(*this, kOnlyOnServer, {});
             break;
         default:
             if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) Follow(*this, *record, message);
@@ -473,6 +520,12 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     return Handled::kYes;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
+    std::string closed;
+    for (const auto& one : shown)
+        if (one->vi && !one->subPanel.Uid()) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
+    const bool hasSaidSo = lastOpCode == kFPServerBye;
+    if (!closed.empty())
+        FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
     while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kNCClosed});
 }
 
@@ -537,6 +590,17 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
     if (connection->IsGreeted()) connection->RequestVIs();
     return kNCInProgress;
 }
+MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
+    const std::string& name = vi.Identity().GetDisplayString();
+    if (FindByName(target, name)) return kErrNone;
+    return TryMgErr([&] {
+        target.shown.push_back(std::make_unique<FPClientVIRec>());
+        target.shown.back()->name = name;
+        target.shown.back()->takesControl = true;
+        if (target.IsGreeted()) target.RequestVIs();
+    });
+}
+
 namespace {
 
 class FPNewClientAsyncRef final : public MethAsyncRef {
@@ -576,7 +640,14 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
     const FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
     if (!record || !record->vi) return err ? err : MgErr{kErrNotShown};
     if (takes) return connection->PostMessage(kFPClientRequestControllerPriv, record->viKey);
-    err = connection->PostMessage(kFPClientRelinquishControllerPriv, record->viKey);
-    SetControl(*connection, *record->vi, record->viKey, kViews, PanelNotice(kOnlyViews));
-    return err;
+    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(*record->vi, *connection))
+        FPClientReleasePanelControl(*viewer, *record->vi);
+    return kErrNone;
+}
+void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
+    viewer.SetState(kViews);
+    viewer.controlEnds = kNoControlLimit;
+    SetAlertString(vi, PanelNotice(kOnlyViews));
+    RedrawAfterRemoteChange(vi);
 }

@@ -7,6 +7,8 @@
 #include "mgcore/MgTypes.h"
 
 class AsyncRef;
+class FPClientConnection;
+class RemoteFPObserver;
 class StdSubPanel;
 class VirtualInstrument;
 
@@ -27,6 +29,11 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
 // These answer 1356 when no such panel is shown here.
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);
+
+// A VI of this machine whose program runs on the real-time target at the other end: it shows what happens there, and
+// the user operates it. Nothing happens when it does so already.
+MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
+void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
 void FPShowConnectionDialog();  // asks for a panel, and opens it
 

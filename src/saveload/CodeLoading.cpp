@@ -10,6 +10,7 @@
 #include "mgcore/ZUncompress.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
+#include "typedesc/DataSpaceTypes.h"
 
 namespace {
 
@@ -26,7 +27,8 @@ bool Setting(const char* name) {
 CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std::unique_ptr<CodeBlock>* code) {
     void* ready = nullptr;
     bool isReady = false;
-    if (const MgErr err = source.QueryPreloadedData(kPreloadedCode, static_cast<uint32_t>(index), &ready, &isReady); err)
+    if (const MgErr err = source.QueryPreloadedData(kPreloadedCode, static_cast<uint32_t>(index), &ready, &isReady);
+        err)
         return CodeState::kNone;
     if (isReady && ready) {
         code->reset(static_cast<CodeBlock*>(ready));
@@ -46,29 +48,46 @@ CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std
     return err == kErrNoMemory ? CodeState::kNone : CodeState::kOtherProcessor;
 }
 
-bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t level, const std::string& signature) {
+// What a routine works on stands beside it.
+void LoadTypesOf(const std::string& signature, LoadInstrumentSource& source, int32_t id,
+                 const TypeMapOptions& options) {
+    constexpr MgErr kErrNoResource = 15;
+    auto types = std::make_unique<DSTM>();
+    const MgErr err =
+        LoadDataSpaceTypeMap(types.get(), id, source.GetResChainFor(FourCC("TM8D"), id), options, nullptr);
+    if (!err) GetCodeRegistry().SetDSTM(signature, std::move(types));
+    if (err && err != kErrNoResource) DbgMsg(kDPrintf) << " dstm load err=" << err;
+}
+
+bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t level, const std::string& signature,
+                 const TypeMapOptions* types) {
     std::unique_ptr<CodeBlock> code;
     if (ReadBlock(source, id + index, index, &code) != CodeState::kLoaded) return false;
     if (code->Name(0) != signature) {
         DbgMsg(kDWarn) << "LoadReusableCode sig mismatch: cpuExt=" << level << " rid=" << id + index;
         return false;
     }
-    return IsVersionLoadable(code->Version(), kRunningVersion) && GetCodeRegistry().AddRoutine(code, level);
+    if (!IsVersionLoadable(code->Version(), kRunningVersion) || !GetCodeRegistry().AddRoutine(code, level))
+        return false;
+    if (types) LoadTypesOf(signature, source, id + index, *types);
+    return true;
 }
 
 // Behind the VI's own block stand those for every processor, then those for each level of processors.
-bool LoadShared(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t count, const std::string& signature) {
+bool LoadShared(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t count, const std::string& signature,
+                const TypeMapOptions* types) {
     if (GetCodeRegistry().AddUsage(signature)) return true;
     if (Setting("EnableReusableCodeCPUExt"))
         for (int32_t level = HostCpuExt(); level >= kFirstVariant; level--)
-            if (LoadVariant(source, id, (level - kFirstVariant + 1) * count + index, level, signature)) return true;
-    return LoadVariant(source, id, index, CodeRegistry::kForAll, signature);
+            if (LoadVariant(source, id, (level - kFirstVariant + 1) * count + index, level, signature, types))
+                return true;
+    return LoadVariant(source, id, index, CodeRegistry::kForAll, signature, types);
 }
 
 }  // namespace
 
 CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int32_t id,
-                        std::unique_ptr<CodeBlock>* code) {
+                        std::unique_ptr<CodeBlock>* code, const TypeMapOptions* types) {
     constexpr uint32_t kMostNames = 1 << 16;
     const CodeState state = ReadBlock(source, id, 0, code);
     if (state != CodeState::kLoaded) return state;
@@ -84,7 +103,7 @@ CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int
     for (uint32_t i = 1; i < names; i++) {
         const std::string signature((*code)->Name(i));
         if (names <= kMostNames && Setting("EnableReusableCode") &&
-            LoadShared(source, id, static_cast<int32_t>(i), static_cast<int32_t>(names), signature))
+            LoadShared(source, id, static_cast<int32_t>(i), static_cast<int32_t>(names), signature, types))
             continue;
         DbgMsg(kDPrintf) << "FAILED to load reusable code blocks, need recompile";
         while (--i) GetCodeRegistry().RemoveUsage((*code)->Name(i));

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "BIMG/ConsolidationReader.h"
+#include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
@@ -16,6 +17,7 @@
 #include "linker/Above.h"
 #include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
+#include "linker/FileKind.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -255,7 +257,8 @@ private:
             vi.flags3 |= MakeVIFlags3(0x10000);
         if (m_load.flags & kLoadMarksVI5) vi.flags5 |= MakeVIFlags5(0x10000000);
         if (m_load.flags & kLoadMarksVI6) vi.flags6 |= MakeVIFlags6(0x2000000);
-        if (m_load.flags & kLoadSourceOnly) vi.flags7 |= MakeVIFlags7(0x4000000);
+        if (m_load.flags & kLoadSourceOnly || IsTemplateFile(vi.Identity().GetName()))
+            vi.flags7 |= MakeVIFlags7(0x4000000);
 
         uint32_t date = 0;
         const bool hasDate = m_load.flags & kLoadSaysSourceDate  ? m_load.flags & kLoadHasSourceDate
@@ -347,9 +350,18 @@ private:
         }
     }
 
+    TypeMapOptions GetTypeMapOptions() {
+        TypeMapOptions options;
+        options.version = m_vi->Settings().fileVersion;
+        options.context = ContextOfVI(m_vi);
+        options.sharedTypes = Types();
+        return options;
+    }
+
     // A VI whose code cannot be used is in memory, but broken.
     bool LoadCode(VIProgram& program) {  // false: the VI is there without it
-        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program.block);
+        const TypeMapOptions types = GetTypeMapOptions();
+        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program.block, &types);
         if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
         if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);
         if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadUncompress);
@@ -371,14 +383,12 @@ private:
                 return MgErr{kErrNone};
             });
         }
-        if (!m_isShownOnly && !LoadCode(*program)) return;
-        program->code = m_isShownOnly ? NewCProcs(1) : NewCProcs(*program->block);
+        const bool runsHere = !m_isShownOnly && ExecBehaviorOf(*m_vi).RunsLocally();
+        if (runsHere && !LoadCode(*program)) return;
+        program->code = runsHere ? NewCProcs(*program->block) : NewCProcs(1);
         if (!program->code) Check(kErrNoMemory, kLoadFailed);
 
-        TypeMapOptions options;
-        options.version = m_vi->Settings().fileVersion;
-        options.context = ContextOfVI(m_vi);
-        options.sharedTypes = Types();
+        const TypeMapOptions options = GetTypeMapOptions();
         ResChain& types = m_source.GetResChainFor(FourCC("TM8D"), 0);
         Check(LoadDataSpaceTypeMap(&program->types, 0, types, options, nullptr), kLoadDefaultData);
         MgErr err;

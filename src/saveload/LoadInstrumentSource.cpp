@@ -9,6 +9,7 @@
 #include "linker/InstanceVIs.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/StackLeft.h"
@@ -275,8 +276,18 @@ MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load,
     uint32_t file = 0;
     MgErr err = OpenFileOfVI(&found, fileType, load, &file);
     if (!err) err = LoadInstrumentSource::Create(source, found, file, true, IsInstanceVIIdentity(found));
-    if (!err) *identity = found;
-    return err;
+    if (err) return err;
+    *identity = found;
+    static LazyConfigValue_Bool32 tells("VILoad.LocationLogging", 0, 1);
+    if (tells.Get()) {
+        const char* from = "ALL___DISK ";
+        int32_t records = 0;
+        if ((*source)->HasObjFile())
+            from = !RCount((*source)->GetObjResFile(), FourCC("QXSR"), &records) && records ? "ALL__CACHE "
+                                                                                            : "MIXED_DUAL ";
+        DbgMsg(kDPrintf) << "VI loaded content from " << from << found;
+    }
+    return kErrNone;
 }
 
 void ReleaseLoadSource(LoadInstrumentSource** source) {

@@ -4,16 +4,20 @@
 #include <memory>
 #include <new>
 
+#include "QXManager/Images.h"
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXZip.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
 #include "mgcore/VersionText.h"
 #include "qxrt/Loading.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/TagDataTable.h"
 
 namespace {
 
@@ -140,6 +144,30 @@ MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out) {
 MgErr ReadVIMenuPath(Path path, Path* menu) {
     const VIFile file(path);
     return file.error ? file.error : GetPath(file, "RTMP", menu);
+}
+
+MgErr ReadVITags(Path path, TagDataTable* tags) {
+    const VIFile file(path);
+    UHandle data;
+    uint32_t version = 0;
+    MgErr err = file.error;
+    if (!err) err = file.GetWord("QXSR", 0, &version);
+    if (!err) err = file.Get("VITS", &data);
+    if (err || !data || !DSGetHandleSize(data)) return err;
+    if (version > kRunningVersion) return kErrResFileTooNew;
+    return TryMgErr([&]() -> MgErr {
+        PersistTDData types(nullptr, 0, version);
+        MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
+        QXDataReader reader(&types, &in, GetSwappingEndianizer());
+        return tags->Read(reader);
+    });
+}
+MgErr ReadVIIcon(Path path, int32_t* image) {
+    *image = 0;
+    const VIFile file(path);
+    if (file.error) return file.error;
+    RFReader reader(file.Number());
+    return ILoadImage(reader, kIconFamily, 0, image, false);
 }
 
 MgErr ReadVIRevision(Path path, uint32_t* revision) {

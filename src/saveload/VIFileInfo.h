@@ -4,6 +4,7 @@
 #include "qxrt/Paths.h"
 
 class QualifiedName;
+class TagDataTable;
 
 // The resource file of a VI: its own, or in memory when the VI lies in an archive. It is closed as an archive is.
 MgErr OpenVIResFile(Path path, uint32_t* file);
@@ -19,7 +20,9 @@ struct VIDocumentation {  // each may be null; handles are replaced
 };
 MgErr ReadVIDocumentation(Path path, const VIDocumentation& out);
 MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out);  // of one that is open
-MgErr ReadVIMenuPath(Path path, Path* menu);  // of the menus that it shows while it runs; may be relative to the VI
+MgErr ReadVIMenuPath(Path path, Path* menu);      // of the menus that it shows while it runs; may be relative to the VI
+MgErr ReadVITags(Path path, TagDataTable* tags);  // the values with names that programs keep with it
+MgErr ReadVIIcon(Path path, int32_t* image);      // the caller's; 0 for none
 MgErr ReadVIRevision(Path path, uint32_t* revision);                            // 42 for a history of another form
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // the text as users know versions
 MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);                     // with its libraries

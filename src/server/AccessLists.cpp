@@ -236,6 +236,25 @@ void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, Ac
     check.release();
 }
 
+void CheckTCPPeer(const TCPAccessList& list, uint32_t address, bool strict, PeerAnswer answer, uint64_t refcon) {
+    struct Peer {
+        uint32_t address;
+        PeerAnswer answer;
+        uint64_t refcon;
+    };
+    const auto isChecked = [](bool allowed, uint64_t its) {
+        std::unique_ptr<Peer> peer(reinterpret_cast<Peer*>(its));
+        if (!allowed) return peer->answer(false, nullptr, peer->refcon);
+        const auto hasName = [](ConstPStr name, uint64_t named) {
+            const std::unique_ptr<Peer> done(reinterpret_cast<Peer*>(named));
+            done->answer(true, name, done->refcon);
+        };
+        const uint32_t ip = peer->address;
+        NCIPToStrLater(ip, false, hasName, reinterpret_cast<uint64_t>(peer.release()));
+    };
+    CheckTCPAccess(list, address, strict, isChecked, reinterpret_cast<uint64_t>(new Peer{address, answer, refcon}));
+}
+
 const VIAccessEntry* VIAccessLookup(const VIAccessList& list, const std::string& name, Path path) {
     const std::string place = path ? PathRef(path).ToString() : std::string();
     const auto fits = [](const std::string& pattern, const std::string& text) {

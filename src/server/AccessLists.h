@@ -50,3 +50,7 @@ int32_t VIAccessNumber(const VIAccessList& list, const std::string& name, Path p
 using AccessAnswer = void (*)(bool allowed, uint64_t refcon);
 void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon,
                     uint32_t right = kAccessAllows);
+// The same for a server's new connection, and then the name of the machine: its address for one without a name, null
+// when that fails, too, and for one that isn't allowed.
+using PeerAnswer = void (*)(bool allowed, ConstPStr name, uint64_t refcon);
+void CheckTCPPeer(const TCPAccessList& list, uint32_t address, bool strict, PeerAnswer answer, uint64_t refcon);

@@ -10,11 +10,6 @@ struct AppCall {
     MethodParameters given;
 };
 
-// Of files: AppFileMethods.cpp.
-MgErr GetFileVersion(const AppCall& call);
-MgErr GetFileText(const AppCall& call);
-MgErr GetFileHelp(const AppCall& call);
-MgErr GetFileRevision(const AppCall& call);
 MgErr ImportTextsOfVIs(const AppCall& call);
 
 // Of the web server, and of panels that other machines see: AppWebRequests.cpp.
@@ -24,8 +19,10 @@ MgErr CloseRemotePanel(const AppCall& call);
 MgErr ControlRemotePanel(const AppCall& call);
 MgErr ReconfigureWebServer(const AppCall& call);
 
-// Of contexts and machines: AppContextMethods.cpp. Null for others.
+// Null for others.
 using AppMethod = MgErr (*)(const AppCall& call);
-AppMethod FindContextMethod(uint32_t id);
+AppMethod FindContextMethod(uint32_t id);  // of contexts and machines: AppContextMethods.cpp
+AppMethod FindFileMethod(uint32_t id);     // of files that stay unloaded: AppFileMethods.cpp
+AppMethod FindToolMethod(uint32_t id);     // of tools: AppToolMethods.cpp
 AppMethod FindSceneMethod(uint32_t id);    // of 3-D scenes: SceneCalls.cpp
 AppMethod FindProjectMethod(uint32_t id);  // of projects and libraries: whoever knows those has it

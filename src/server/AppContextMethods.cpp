@@ -64,6 +64,7 @@ MgErr OpenVIInNewContext(const AppCall& call) {
     QXContext* const context = OpenAppInstanceFromConfig(&err, QXContext::Find(call.application.context),
                                                          MakeUniqueContextName(), PathRef(), kForVI);
     if (!context) return err;
+    context->Parts().toolWord = 1;
     const uint64_t number = context->GetNumber();
     const Held<AppRefCore> application = ApplicationOf(number);
     OpenRequest open;
@@ -74,6 +75,13 @@ MgErr OpenVIInNewContext(const AppCall& call) {
     if (err && now) now->ReleaseRef();
     if (err) return err;
     call.given.Give(1, static_cast<int32_t>(open.ref->refnum));
+    return kErrNone;
+}
+
+MgErr ClearToolWord(const AppCall& call) {
+    const QXContext* const context = QXContext::Find(call.application.context);
+    if (!context) return kErrNoContext;
+    context->Parts().toolWord = 0;
     return kErrNone;
 }
 
@@ -292,6 +300,7 @@ constexpr struct {
     {2372, LeaveOutLibrary},
     {2392, CompareConnectorPanes},
     {2402, OpenVIInNewContext},
+    {2428, ClearToolWord},
     {2454, SetLoadsOlder},
     {2455, GetLoadsOlder},
     {2458, TraceNatively},

@@ -1,10 +1,27 @@
 // What programs ask the application of VIs that lie in files, without loading them.
+#include <algorithm>
+
+#include "QXManager/Images.h"
+#include "archives/ArchiveReading.h"
+#include "archives/QXLibp.h"
+#include "libraries/ProjectData.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/VersionText.h"
+#include "saveload/Above.h"
+#include "saveload/LoadInstrument.h"
+#include "saveload/LoadInstrumentSource.h"
+#include "saveload/SourceOnly.h"
 #include "saveload/VIFileInfo.h"
+#include "saveload/VIObjCache.h"
 #include "server/AppCalls.h"
+#include "server/Application.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
+#include "vi/TagDataTable.h"
 
 using Text = AutoDSHandle<LStrHandle>;
 
@@ -14,7 +31,7 @@ static MgErr GiveText(const AppCall& call, int32_t index, Text& text) {
     return call.given.Give(index, words);
 }
 
-MgErr GetFileVersion(const AppCall& call) {
+static MgErr GetFileVersion(const AppCall& call) {
     uint32_t version = 0;
     Text text;
     if (!call.given.Has(0) && !call.given.Has(2)) return kErrNone;
@@ -24,7 +41,7 @@ MgErr GetFileVersion(const AppCall& call) {
 }
 
 // Its description, or the title of its window.
-MgErr GetFileText(const AppCall& call) {
+static MgErr GetFileText(const AppCall& call) {
     constexpr uint32_t kTitle = 2054;
     if (!call.given.Has(2)) return kErrNone;
     const bool wantsTitle = call.request.id == kTitle;
@@ -39,7 +56,7 @@ MgErr GetFileText(const AppCall& call) {
     if (!wantsTitle) return GiveText(call, 2, description);
     return call.given.Give(2, std::string(reinterpret_cast<const char*>(title) + 1, title[0]));
 }
-MgErr GetFileHelp(const AppCall& call) {
+static MgErr GetFileHelp(const AppCall& call) {
     Text tag, text;
     bool flag = false;
     AutoPath path{PathRef()};
@@ -57,10 +74,169 @@ MgErr GetFileHelp(const AppCall& call) {
     const MgErr err = GiveText(call, 3, tag);
     return err ? err : GiveText(call, 4, text);
 }
-MgErr GetFileRevision(const AppCall& call) {
+static MgErr GetFileRevision(const AppCall& call) {
     uint32_t revision = 0;
     if (!call.given.Has(2)) return kErrNone;
     const MgErr err = ReadVIRevision(call.given.GetPath(1), &revision);
     if (!err) call.given.Give(2, static_cast<int32_t>(revision));
     return err;
+}
+
+static MgErr GetFileOwners(const AppCall& call) {
+    if (!call.given.Has(2)) return kErrNone;
+    uint32_t file = 0;
+    if (const MgErr err = OpenVIResFile(call.given.GetPath(1), &file)) return err;
+    QualifiedName owners;
+    const MgErr err = ReadVIOwners(file, &owners);
+    CloseArchive(file, 0);
+    std::string text;
+    owners.ToString(&text);
+    return err ? err : call.given.Give(2, text);
+}
+
+// Of projects and libraries.
+static MgErr GetDocumentVersion(const AppCall& call) {
+    const Path path = call.given.GetPath(1);
+    if (!path) return kErrBadArg;
+    uint32_t version = 0;
+    if (QXLibpPathInQXLibp(PathRef(path)) || QXLibpPathNameIsPackedLibrary(PathRef(path))) {
+        if (const MgErr err = QXLibpGetSavedVersion(PathRef(path), &version)) return err;
+    } else {
+        std::shared_ptr<CProjectData> document;
+        if (const MgErr err =
+                LoadDomFromURL(PathRef(path), false, kAcceptOlderDocument | kAcceptNewerDocument, &document))
+            return err;
+        version = document->GetVersion();
+    }
+    call.given.Give(2, static_cast<int32_t>(version));
+    return call.given.Give(0, VersionToString(version, 0));
+}
+static MgErr IsPackedLibrary(const AppCall& call) {
+    const Path path = call.given.GetPath(1);
+    if (!path || !call.given.Has(0)) return kErrBadArg;
+    if (!QXLibpPathInQXLibp(PathRef(path)) && !QXLibpPathNameIsPackedLibrary(PathRef(path))) return kErrBadArg;
+    uint32_t version = 0;
+    const MgErr err = QXLibpGetSavedVersion(PathRef(path), &version);
+    call.given.Give(0, !err);
+    return err;
+}
+static MgErr ListPackedLibrary(const AppCall& call) {
+    constexpr MgErr kNoPath = 1088;
+    const Path path = call.given.GetPath(1);
+    if (!path) return kNoPath;
+    QXLibpExports exports;
+    if (const MgErr err = QXLibpGetExportMap(PathRef(path), call.application.context, &exports)) return err;
+    std::vector<std::string> names = {path->ElementName()};
+    std::vector<PathRef> places = {PathRef(PathRef::kRelative)};
+    for (const auto& [name, inner] : exports) {
+        names.push_back(name);
+        places.emplace_back(inner, PathRefFormatPlatformIndependent());
+    }
+    const std::vector<AutoPath> held(places.begin(), places.end());
+    const std::vector<Path> paths(held.begin(), held.end());
+    const MgErr err = call.given.Has(2) ? GiveTexts(call.given.Value(2), names) : MgErr{kErrNone};
+    return err || !call.given.Has(3) ? err : GivePaths(call.given.Value(3), paths);
+}
+
+static MgErr IsFileLoadable(const AppCall& call) {
+    const Path path = call.given.GetPath(1);
+    if (!call.given.Has(2)) return kErrBadArg;
+    call.given.Give(2, false);
+    if (!path || !PathRef(path).IsAPath()) return kErrNone;
+    LinkIdentity identity = LinkIdentity::InitFromPath(path, call.application.context);
+    const LoadStateScope load(identity, kLoadQuietly | kLoadSearchesNot);
+    LoadInstrumentSource* source = nullptr;
+    const MgErr err = LocateVISource(&identity, kAnyVIFile, load.Get(), &source);
+    ReleaseLoadSource(&source);
+    call.given.Give(2, !err);
+    return kErrNone;
+}
+// Whether the code that is kept apart from a VI is that of its file; and the code.
+static MgErr CheckCompiledFile(const AppCall& call) {
+    constexpr MgErr kOutOfDate = 1586;
+    constexpr uint32_t kFlags = 26;
+    constexpr uint8_t kNeedsCompile = 0x20;
+    const Path path = call.given.GetPath(1);
+    if (!path) return kErrBadArg;
+    const LinkIdentity identity = LinkIdentity::InitFromPath(path, 0);
+    CompiledObject found;
+    if (const MgErr err = OpenVIObjAsHandle(identity, nullptr, &found)) return err;
+    const AutoDSHandle<> bytes(found.bytes);
+    uint32_t file = 0, date = 0;
+    MgErr err = OpenCompiledFile(identity, &file, &date);
+    if (err || !file) return err ? err : kOutOfDate;
+    const uint8_t* settings = nullptr;
+    uint32_t size = 0;
+    {
+        RFReader reader(file);
+        err = reader.GetPtr(FourCC("QXSR"), 0, &settings, &size);
+        if (!err && (size <= kFlags || settings[kFlags] & kNeedsCompile)) err = kOutOfDate;
+    }
+    CloseArchive(file, 0);
+    if (err || !call.given.Has(2)) return err;
+    const char* const code = reinterpret_cast<const char*>(*found.bytes);
+    return call.given.Give(2, std::string(code, static_cast<size_t>(DSGetHandleSize(found.bytes))));
+}
+
+static MgErr GetFileIcon(const AppCall& call) {
+    if (!call.given.Has(0)) return kErrNone;
+    int32_t image = 0;
+    const MgErr err = ReadVIIcon(call.given.GetPath(1), &image);
+    if (err || !image) return err;
+    const MgErr given = GivePicture(call.given.Value(0), image);
+    IRelease(image);
+    return given;
+}
+static MgErr GetFileSignature(const AppCall& call) {
+    constexpr uint32_t kFirst = 2184;
+    constexpr int32_t kBytes = 16;
+    if (!call.given.Has(0)) return kErrNone;
+    uint8_t signatures[2][kBytes];
+    if (const MgErr err = ReadVISignatures(call.given.GetPath(1), &signatures[0], &signatures[1])) return err;
+    QXDataPtr to = call.given.Value(0);
+    if (!call.given.Numbers(0, sizeof(uint8_t))) return kErrBadArg;
+    if (const MgErr err = to.SetArraySize(kBytes)) return err;
+    const uint8_t* const wanted = signatures[call.request.id == kFirst ? 0 : 1];
+    for (int32_t i = 0; i < kBytes; i++) *static_cast<uint8_t*>(to.Element(i).data) = wanted[i];
+    return kErrNone;
+}
+
+static MgErr GetFileTag(const AppCall& call) {
+    constexpr uint32_t kNames = 2198;
+    TagDataTable tags;
+    if (const MgErr err = ReadVITags(call.given.GetPath(1), &tags)) return err;
+    if (call.request.id == kNames) {
+        std::vector<std::string> names;
+        for (const TagDataTable::Tag& tag : tags.All()) names.push_back(tag.name);
+        call.given.Give(0, !names.empty());
+        return call.given.Has(2) ? GiveTexts(call.given.Value(2), names) : MgErr{kErrNone};
+    }
+    const TagDataTable::Tag* const tag = tags.Find(call.given.Text(2));
+    call.given.Give(0, tag != nullptr);
+    QxVariant** const to = call.given.VariantHolder(3);
+    return tag && to ? QxVariant::CopyInto(tag->value.get(), to) : MgErr{kErrNone};
+}
+
+static MgErr AlwaysFalse(const AppCall& call) {
+    call.given.Give(2, false);
+    return kErrNotServed;
+}
+static MgErr DoNothing(const AppCall&) {
+    return kErrNone;
+}
+
+AppMethod FindFileMethod(uint32_t id) {
+    static constexpr struct {
+        uint32_t id;
+        AppMethod run;
+    } kMethods[] = {
+        {2041, GetFileVersion},     {2053, GetFileText},       {2054, GetFileText},        {2056, IsFileLoadable},
+        {2138, IsFileLoadable},     {2144, AlwaysFalse},       {2158, GetDocumentVersion}, {2180, GetFileTag},
+        {2182, GetFileRevision},    {2183, GetFileSignature},  {2184, GetFileSignature},   {2188, GetFileIcon},
+        {2198, GetFileTag},         {2375, GetFileVersion},    {2376, GetFileOwners},      {2384, GetFileHelp},
+        {2388, GetDocumentVersion}, {2396, ListPackedLibrary}, {2416, CheckCompiledFile},  {2441, DoNothing},
+        {2448, GetFileHelp},        {2453, IsPackedLibrary},
+    };
+    const auto* const found = std::ranges::lower_bound(kMethods, id, {}, [](const auto& row) { return row.id; });
+    return found != std::end(kMethods) && found->id == id ? found->run : nullptr;
 }

@@ -206,22 +206,46 @@ struct Method {
 };
 // In their order. What stands nowhere here is for editors, or not built yet.
 constexpr Method kMethods[] = {
-    {2014, BringToFront},     {2019, DoNothing},          {2022, RunInternalCommand},
-    {2030, GetPanelLoad},     {2033, OpenRemotePanel},    {2034, GetPanelLoad},
-    {2039, DoNothing},        {2041, GetFileVersion},     {2046, IsSameObject},
-    {2050, CloseRemotePanel}, {2051, ControlRemotePanel}, {2052, ControlRemotePanel},
-    {2053, GetFileText},      {2054, GetFileText},        {2066, OpenByName},
-    {2076, GetRecent},        {2077, DoNothing},          {2091, ListIONames},
-    {2092, ListIONames},      {2096, OpenRecent},         {2111, SetNamedValue},
-    {2112, GetNamedValue},    {2113, DeleteNamedValue},   {2127, CompareVariantTypes},
-    {2129, GetClipboard},     {2130, SetClipboard},       {2131, GetRecent},
-    {2132, OpenRecent},       {2134, ImportTextsOfVIs},   {2156, GetClassName},
-    {2182, GetFileRevision},  {2207, MakeGuid},           {2305, OpenVIByPath},
-    {2316, OpenItsDocument},  {2317, OpenVIByPath},       {2327, ReconfigureWebServer},
-    {2328, DoNothing},        {2355, DoNothing},          {2358, ConvertVariant},
-    {2375, GetFileVersion},   {2384, GetFileHelp},        {2399, DoNothing},
-    {2409, NotYet},           {2418, DoNothing},          {2419, GiveNothing},
-    {2420, OpenVIByName},     {2448, GetFileHelp},
+    {2014, BringToFront},
+    {2019, DoNothing},
+    {2022, RunInternalCommand},
+    {2030, GetPanelLoad},
+    {2033, OpenRemotePanel},
+    {2034, GetPanelLoad},
+    {2039, DoNothing},
+    {2046, IsSameObject},
+    {2050, CloseRemotePanel},
+    {2051, ControlRemotePanel},
+    {2052, ControlRemotePanel},
+    {2066, OpenByName},
+    {2076, GetRecent},
+    {2077, DoNothing},
+    {2091, ListIONames},
+    {2092, ListIONames},
+    {2096, OpenRecent},
+    {2111, SetNamedValue},
+    {2112, GetNamedValue},
+    {2113, DeleteNamedValue},
+    {2127, CompareVariantTypes},
+    {2129, GetClipboard},
+    {2130, SetClipboard},
+    {2131, GetRecent},
+    {2132, OpenRecent},
+    {2134, ImportTextsOfVIs},
+    {2156, GetClassName},
+    {2207, MakeGuid},
+    {2305, OpenVIByPath},
+    {2316, OpenItsDocument},
+    {2317, OpenVIByPath},
+    {2327, ReconfigureWebServer},
+    {2328, DoNothing},
+    {2355, DoNothing},
+    {2358, ConvertVariant},
+    {2399, DoNothing},
+    {2409, NotYet},
+    {2418, DoNothing},
+    {2419, GiveNothing},
+    {2420, OpenVIByName},
 };
 constexpr uint32_t kFirst = 2005, kLast = 2474;
 
@@ -241,8 +265,8 @@ bool IsSerialAppMethod(uint32_t method) {
 }
 
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
-    for (const AppMethod found :
-         {FindContextMethod(request.id), FindProjectMethod(request.id), FindSceneMethod(request.id)})
+    for (const AppMethod found : {FindContextMethod(request.id), FindFileMethod(request.id), FindToolMethod(request.id),
+                                  FindProjectMethod(request.id), FindSceneMethod(request.id)})
         if (found) return TryMgErr([&] { return found({application, request, MethodParameters(request)}); });
     const Method* const found =
         std::ranges::lower_bound(kMethods, request.id, {}, [](const Method& one) -> uint32_t { return one.id; });

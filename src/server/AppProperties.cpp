@@ -5,7 +5,9 @@
 #include "QXManager/support.h"
 #include "context/CompNode.h"
 #include "context/ContextConfig.h"
+#include "context/ContextParts.h"
 #include "context/QXContext.h"
+#include "dialogs/FileDialog.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
 #include "mgcore/ApplicationLanguage.h"
@@ -15,9 +17,11 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIPrinting.h"
+#include "panel/VIWindows.h"
 #include "protocols/TSListener.h"
 #include "protocols/TSLog.h"
 #include "qxrt/Application.h"
+#include "qxrt/Processors.h"
 #include "server/Above.h"
 #include "server/AppRequests.h"
 #include "server/AppWebRequests.h"
@@ -55,6 +59,11 @@ MgErr ItsProject(const Access& at) {
     constexpr uint32_t kCurrent = 129;
     return at.Give(at.entry.id == kCurrent ? GetCurrentProjectRefnum(at.application)
                                            : GetProjectRefnumOfContext(at.application, at.application.context));
+}
+MgErr ItsMachineInProject(const Access& at) {
+    const uint32_t item = GetTargetRefnumOfContext(at.application, at.application.context);
+    const MgErr err = at.Give(item);
+    return item ? err : MgErr{kErrBadArg};
 }
 MgErr AllProjects(const Access& at) {
     QXDataPtr refnums = at.Value();
@@ -116,6 +125,21 @@ MgErr Arguments(const Access& at) {
     return GiveTexts(at.Value(), {words, words + count});
 }
 
+// From whose menu the user opened something last.
+MgErr MenuLauncher(const Access& at) {
+    const MenuLaunchVI launcher = GetMenuLaunchVI();
+    if (at.entry.id == 29) return at.Give(launcher.name);
+    const uint32_t refnum = launcher.context ? QXContextGetThisAppRefnum(launcher.context) : 0;
+    at.Give(refnum);
+    return refnum ? MgErr{kErrNone} : MgErr{kErrGeneric};
+}
+// Where dialogs for files begin.
+MgErr DialogFolder(const Access& at) {
+    if (at.IsRead()) return at.GivePath(AutoPath(GetDefaultDialogDirectory()));
+    return at.HasPath() ? SetDefaultDialogDirectory(PathRef(*static_cast<const Path*>(at.entry.data)))
+                        : MgErr{kErrBadArg};
+}
+
 // Screens.
 
 MgErr Screen(const Access& at) {
@@ -153,6 +177,10 @@ MgErr ContextFlagsOf(const Access& at) {
 }
 MgErr ContextIsPrivate(const Access& at) {
     return at.Give(bool(GetContextFlags(at.application.context) & kPrivateContext));
+}
+MgErr ToolWord(const Access& at) {
+    const QXContext* const context = at.Context();
+    return context ? at.Give(context->Parts().toolWord) : kErrNoAppRef;
 }
 MgErr MainApplication(const Access& at) {
     const std::vector<QXContext*>& all = QXContext::All();
@@ -204,7 +232,7 @@ MgErr MachineText(const Access& at) {
         case 85:
             return at.Give(GetDefaultTargetIDName(*target));
         case 84:
-            return at.Give(target->GetDescription());
+            return at.Give(target->GetDescription(at.application.context));
         default:
             return at.Give(target->GetName());
     }
@@ -218,6 +246,26 @@ MgErr MachineNumber(const Access& at) {
 MgErr Machine(const Access& at) {
     const uint32_t refnum = NewTargetRef(at.application);
     return refnum ? at.Give(refnum) : MgErr{kErrNotSupported};
+}
+
+// Its processors.
+MgErr Processors(const Access& at) {
+    enum Id : uint32_t { kPackages = 208, kCores, kThreads, kCacheSizes, kLineSizes, kCaches };
+    uint32_t total = 0, packages = 0, cores = 0, threads = 0;
+    QXProcessorHierarchy(&total, &packages, &cores, &threads);
+    const uint32_t caches = QXNumCacheLevels(), id = at.entry.id;
+    if (id == kCaches) return at.Give(caches);
+    if (id != kCacheSizes && id != kLineSizes)
+        return at.Give(id == kPackages ? packages : id == kCores ? cores : threads);
+    QXDataPtr sizes = at.Value();
+    if (!sizes.type.IsArray()) return kErrBadArg;
+    if (const MgErr err = sizes.SetArraySize(int32_t(caches))) return err;
+    for (uint32_t level = 1; level <= caches; level++) {
+        uint32_t size = 0, line = 0;
+        QXDataCacheSizesForLevel(level, &size, &line);
+        sizes.Element(int32_t(level - 1)).SetInt32(int32_t(id == kCacheSizes ? size : line));
+    }
+    return kErrNone;
 }
 
 // Printing.
@@ -332,12 +380,14 @@ constexpr Property kProperties[] = {
     {26, ServerLists},
     {27, ServerLists},
     {28, VIsInMemory},
+    {29, MenuLauncher},
     {30, VIsInMemory},
     {32, ServerIsOn},
     {33, Screen},
     {34, Monitors},
     {39, ServerLog},
     {40, ServerLogPath},
+    {45, DialogFolder},
     {46, Web},
     {47, Web},
     {48, Web},
@@ -350,11 +400,13 @@ constexpr Property kProperties[] = {
     {65, Web},
     {66, Web},
     {67, True},
+    {68, Constant},
     {69, Web},
     {72, PrintsInColor},
     {73, PrinterName},
     {74, PrinterKind},
     {75, False},
+    {77, False},
     {79, Arguments},
     {84, MachineText},
     {85, MachineText},
@@ -367,11 +419,13 @@ constexpr Property kProperties[] = {
     {105, AllProjects},
     {122, ContextName},
     {125, False},
+    {127, MenuLauncher},
     {129, ItsProject},
     {130, False},
     {131, Machine},
     {132, ContextIsPrivate},
     {133, False},
+    {134, ItsMachineInProject},
     {135, Constant},
     {136, AllProjects},
     {137, Constant},
@@ -381,20 +435,37 @@ constexpr Property kProperties[] = {
     {145, Libraries},
     {146, ItsProject},
     {150, Constant},
+    {152, False},
     {153, ServerLists},
     {162, DiskIsDelayed},
     {168, ProjectSwitch},
     {169, ProjectSwitch},
     {170, False},
+    {175, True},
     {181, Web},
     {182, Web},
     {186, False},
+    {193, True},
+    {194, True},
     {205, Libraries},
     {206, MachineNumber},
+    {208, Processors},
+    {209, Processors},
+    {210, Processors},
+    {211, Processors},
+    {212, Processors},
+    {213, Processors},
     {215, ReleaseYear},
+    {217, True},
     {222, Version},
     {223, Version},
+    {230, True},
+    {234, True},
+    {235, True},
+    {254, ToolWord},
     {255, Constant},
+    {256, True},
+    {257, True},
     {264, ReleaseYear},
     {265, ReleaseYear},
     {280, TracesAll},
@@ -427,7 +498,8 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 72, 74, 93, 153, 162, 168, 169};
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 45, 46,  47,  48,  49, 50,
+                                      51, 52, 53, 72, 74, 93, 153, 162, 168, 169};
     const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

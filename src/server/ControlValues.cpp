@@ -23,7 +23,7 @@ namespace {
 
 // How a type may differ from that of a control, and still be the same.
 constexpr uint32_t kAsForCalls = 0xA1000028;
-constexpr MgErr kErrNoSuchIndex = 1627, kErrCannotConvert = 1628;
+constexpr MgErr kErrNoSuchIndex = 1627;
 
 std::string NameOf(const TDImpPtr& type) {
     const ConstPStr name = type.GetName();
@@ -40,12 +40,12 @@ struct {
     std::unordered_map<std::string, int32_t> places;
 } gNames;
 
+}  // namespace
+
 bool PanelHasValues(const VirtualInstrument& vi) {
     constexpr uint64_t kValuesOutsideProgram = 0x40000;
     return vi.GetInstrState() & kValuesOutsideProgram && vi.FPData().IsInitialised();
 }
-
-}  // namespace
 
 MgErr NamedControl::Find(DSHeader* program, int32_t index) {
     m_program = program;
@@ -132,52 +132,6 @@ MgErr NamedControl::WriteVariant(const QxVariant& from) const {
         err = m_type.IsVariant() ? QxVariant::CopyInto(&from, static_cast<QxVariant**>(value.data))
                                  : from.GetContents(value.data, m_type);
     return err ? err : Write(value.data);
-}
-
-// Many at once.
-
-static void NoteFailure(IndexedValues* request, MgErr* first, MgErr err, int32_t element) {
-    if (!err || *first) return;
-    *first = err;
-    uint8_t known[256];
-    std::string text;
-    if (GetErrorText(err, known, nullptr)) text.assign(reinterpret_cast<const char*>(known) + 1, known[0]);
-    if (text.empty()) text = "failure loading error string!";
-    if (const size_t place = text.find("%d"); place != std::string::npos)
-        text.replace(place, 2, std::to_string(element));
-    request->errorText = text;
-}
-MgErr SetControlValuesByIndex(DSHeader* program, const QXDataPtr& values, IndexedValues* request) {
-    MgErr first = kErrNone;
-    const auto count = int32_t(std::min<int64_t>(request->count, values.ArrayElementCount()));
-    for (int32_t i = 0; i < count; i++) {
-        NamedControl control;
-        MgErr err = control.Find(program, request->indexes[i]);
-        const QXDataPtr from = values.Element(i);
-        if (!err && from.type.IsVariant()) {
-            const QxVariant* const variant = *static_cast<QxVariant* const*>(from.data);
-            err = variant ? control.WriteVariant(*variant) : MgErr{kErrCannotConvert};
-        } else if (!err) {
-            QXLocalValue value(control.Type(), &err);
-            if (!err) err = value.InitDefault();
-            if (!err && value.CopyFrom(from)) err = kErrCannotConvert;
-            if (!err) err = control.Write(value.data);
-        }
-        NoteFailure(request, &first, err, i);
-    }
-    return first;
-}
-MgErr GetControlValuesByIndex(DSHeader* program, const QXDataPtr& variants, IndexedValues* request) {
-    if (MgErr err = QXDataPtr(variants).SetArraySize(std::max(0, request->count))) return err;
-    MgErr first = kErrNone;
-    for (int32_t i = 0; i < request->count; i++) {
-        NamedControl control;
-        const QXDataPtr to = variants.Element(i);
-        MgErr err = to.type.IsVariant() ? control.Find(program, request->indexes[i]) : MgErr{kErrBadArg};
-        if (!err) err = control.ReadVariant(static_cast<QxVariant**>(to.data));
-        NoteFailure(request, &first, err, i);
-    }
-    return first;
 }
 
 // The methods.

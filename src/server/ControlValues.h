@@ -1,5 +1,5 @@
-// The values of a VI's controls, as programs reach them from outside: by the controls' names or by their numbers. On
-// the UI thread.
+// The values of a VI's controls, as programs reach them from outside: by the controls' names, on the UI thread, or by
+// their numbers, on any.
 #pragma once
 #include <string>
 
@@ -8,6 +8,8 @@
 
 class QxVariant;
 class VirtualInstrument;
+
+bool PanelHasValues(const VirtualInstrument& vi);  // and not its program: they belong to the UI thread
 
 // A control of a program that is in memory. Its value lies in the program's memory, or with the panel when the VI keeps
 // it there.
@@ -22,8 +24,8 @@ public:
     MgErr Read(void* value, bool isDefault = false) const;  // which is one of its type already
     MgErr ReadVariant(QxVariant** holder, bool isDefault = false) const;
     MgErr ReadFlat(void* value, UHandle* type) const;  // an LStrHandle and a type string; either may be null
-    MgErr Write(const void* value) const;                                 // of its type; the panel shows it
-    MgErr WriteVariant(const QxVariant& value) const;                     // which is converted
+    MgErr Write(const void* value) const;              // of its type; the panel shows it
+    MgErr WriteVariant(const QxVariant& value) const;  // which is converted
 
 private:
     DSHeader* m_program = nullptr;
@@ -31,13 +33,3 @@ private:
     int32_t m_index = -1;
     TDImpPtr m_type;
 };
-
-// Many at once. All are tried; the answer is the first error, whose text names the element that it came with.
-struct IndexedValues {
-    const int32_t* indexes = nullptr;
-    int32_t count = 0;
-    std::string errorText;
-};
-// Values are converted. 1628: one can't be.
-MgErr SetControlValuesByIndex(DSHeader* program, const QXDataPtr& values, IndexedValues* request);
-MgErr GetControlValuesByIndex(DSHeader* program, const QXDataPtr& variants, IndexedValues* request);

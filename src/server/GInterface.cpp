@@ -16,6 +16,7 @@ MgErr VIRefCache::Reserve(uint32_t* refnum) {
     *refnum = 0;
     m_reserved.reserve(m_reserved.size() + 1);
     m_free.reserve(kKept);
+    while (!m_free.empty() && !ResolveVIRef(m_free.back())) m_free.pop_back();  // another VI had the address
     if (!m_free.empty()) {
         *refnum = m_free.back();
         m_free.pop_back();
@@ -59,22 +60,28 @@ bool GInterface::HasComponent(int32_t ability) const {
 MgErr GInterface::ReserveVIRef(int32_t ability, uint32_t* refnum) {
     *refnum = 0;
     VirtualInstrument* const vi = m_library.GetAbilityVI(ability);
-    if (!vi) return kErrNotFound;
+    return vi ? Reserve(*vi, refnum) : MgErr{kErrNotFound};
+}
+MgErr GInterface::Reserve(VirtualInstrument& vi, uint32_t* refnum) {
     return TryMgErr([&]() -> MgErr {
-        std::unique_ptr<VIRefCache>& cache = m_components[ability];
-        if (!cache || &cache->vi != vi) cache = std::make_unique<VIRefCache>(*vi);
+        std::unique_ptr<VIRefCache>& cache = m_components[&vi];
+        if (!cache) cache = std::make_unique<VIRefCache>(vi);
         return cache->Reserve(refnum);
     });
 }
 MgErr GInterface::ReleaseVIRef(uint32_t refnum) {
     if (!refnum) return kErrNone;
-    for (const auto& [ability, cache] : m_components)
+    for (const auto& [vi, cache] : m_components)
         if (cache && cache->Release(refnum)) return kErrNone;
     return kErrBadArg;
 }
 MgErr GInterface::CallAbility(int32_t ability, const VICallParams& params) {
-    uint32_t refnum;
-    MgErr err = ReserveVIRef(ability, &refnum);
+    VirtualInstrument* const vi = m_library.GetAbilityVI(ability);
+    return vi ? CallVI(*vi, params) : MgErr{kErrNotFound};
+}
+MgErr GInterface::CallVI(VirtualInstrument& vi, const VICallParams& params) {
+    uint32_t refnum = 0;
+    MgErr err = Reserve(vi, &refnum);
     if (err) return err;
     const Held<VIRef> ref = ResolveVIRef(refnum);
     err = ref ? CallVIRefWithParams(*ref, params) : MgErr{kErrNoVIRef};

@@ -42,8 +42,10 @@ public:
     MgErr ReserveVIRef(int32_t ability, uint32_t* refnum);
     MgErr ReleaseVIRef(uint32_t refnum);  // 1 for one that isn't reserved
     MgErr CallAbility(int32_t ability, const VICallParams& params);
+    MgErr CallVI(VirtualInstrument& vi, const VICallParams& params);  // any of the library
 
 private:
     XCtlInterfaceLinkObj& m_library;
-    std::map<int32_t, std::unique_ptr<VIRefCache>> m_components;  // by their abilities
+    MgErr Reserve(VirtualInstrument& vi, uint32_t* refnum);
+    std::map<VirtualInstrument*, std::unique_ptr<VIRefCache>> m_components;
 };

@@ -36,6 +36,7 @@ private:
     const MethodRequest& m_request;
 };
 bool IsArrayOfNumbers(const TDImpPtr& type, size_t bytes);  // of that size, in one dimension
+MgErr GivePicture(const QXDataPtr& to, int32_t image);      // as such a cluster; nothing happens without data
 bool IsImageDataType(const TDImpPtr& type);                 // a cluster that has its handles where ImageData has them
 // An answer for each, in an array of the caller's type. What is no array answers 1.
 MgErr GiveTexts(const QXDataPtr& array, const std::vector<std::string>& texts);

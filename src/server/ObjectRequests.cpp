@@ -2,7 +2,7 @@
 // that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
 #include "actions/EventContexts.h"
 #include "context/ContextConfig.h"
-#include "controls/SubPanel.h"
+#include "controls/DIdereda.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
@@ -119,6 +119,103 @@ bool IsValueProperty(const PropEntry& entry) {
     return id == kDefaultValue || id == kSignalValue || IsAlwaysKnown(last);
 }
 
+// The rest of a request when its program waits for a property that the library of a control answers.
+namespace {
+
+class RestOfVector final : public AsyncRef {
+public:
+    RestOfVector(QXObjRef& ref, const VectorRequest& request, int32_t first, AsyncRef* answer)
+        : AsyncRef(ref.owner.get()),
+          m_ref(&ref),
+          m_request(request),
+          m_first(first),
+          m_error(request.error),
+          m_text(request.errorText) {
+        errorIndex = request.errorIndex;
+        AddRef();  // for who waits
+        WaitFor(answer, AnswerHasCome);
+    }
+    const char* GetClassName() const override { return "RestOfVector"; }
+    void UserCancel() override {
+        const Held<RestOfVector> own(this);
+        if (std::exchange(callback, nullptr)) Release();
+        if (AsyncRef* const answer = std::exchange(m_answer, nullptr)) {
+            answer->UserCancel();
+            Release();
+        }
+    }
+
+private:
+    void WaitFor(AsyncRef* answer, Callback then) {
+        AddRef();
+        m_answer = answer;
+        answer->callback = then;
+        answer->userData = this;
+    }
+    static void AnswerHasCome(AsyncRef* answer, void* self) {
+        const auto its = Held<RestOfVector>::Adopt(static_cast<RestOfVector*>(self));
+        const auto ended = Held<AsyncRef>::Adopt(answer);
+        its->m_answer = nullptr;
+        const int32_t next = its->m_first + 1, left = its->m_request.count - next;
+        PropEntry* const rest = its->m_request.entries + next;
+        if (ended->error) {
+            if (!its->m_error) {
+                its->errorIndex = next;
+                its->m_error = ended->error;
+                its->m_text = ended->errorText;
+            }
+            const bool goesOn = its->m_request.options & kGoOnAfterErrors;
+            ClearAnswers(rest - 1, goesOn ? 1 : left + 1);
+            if (!goesOn) return its->Finish(its->m_error, its->m_text);
+        }
+        VectorRequest request = its->m_request;
+        AsyncRef* pending = nullptr;
+        request.entries = rest;
+        request.count = left;
+        request.pending = &pending;
+        const MgErr err = left ? its->owner->ObjAttrVector(*its->m_ref, request) : MgErr{kErrNone};
+        if (err == kErrInProgress && pending) return its->WaitFor(pending, RestHasCome);
+        its->End(err ? err : request.error, request.errorIndex, request.errorText);
+    }
+    static void RestHasCome(AsyncRef* rest, void* self) {
+        const auto its = Held<RestOfVector>::Adopt(static_cast<RestOfVector*>(self));
+        const auto ended = Held<AsyncRef>::Adopt(rest);
+        its->m_answer = nullptr;
+        its->End(ended->error, ended->errorIndex, ended->errorText);
+    }
+    void End(MgErr err, int32_t index, const std::string& text) {  // of the rest
+        if (err && !m_error) {
+            errorIndex = m_first + 1 + index;
+            m_error = err;
+            m_text = text;
+        }
+        Finish(m_error, m_text);
+    }
+
+    const Held<QXObjRef> m_ref;
+    const VectorRequest m_request;
+    const int32_t m_first;  // that waits
+    AsyncRef* m_answer = nullptr;
+    MgErr m_error;  // the first one
+    std::string m_text;
+};
+
+MgErr AskLibrary(QXObjRef& ref, VectorRequest& request, int32_t index, bool* isAsked) {
+    PropEntry& entry = request.entries[index];
+    BasicObject* object;
+    *isAsked =
+        !(entry.flags & PropEntry::kHasPath) && !FindObject(ref, &object) && DIdereda::HasInLibrary(object, entry.id);
+    if (!*isAsked) return kErrNone;
+    AsyncRef* answer = nullptr;
+    const MgErr err = static_cast<DIdereda*>(object)->AskLibrary(
+        entry.id, &entry, 1, false, request.pending ? &answer : nullptr, &request.errorText);
+    if (err != kErrInProgress || !answer) return err;
+    *request.pending = Held<RestOfVector>::Adopt(new RestOfVector(ref, request, index, answer)).get();
+    return kErrInProgress;
+}
+
+}  // namespace
+
 MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
         return kErrForbidden;
@@ -129,7 +226,10 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     for (; done < request.count; done++) {
         PropEntry& entry = request.entries[done];
         if (!entry.data && !RunsWithoutData(entry)) continue;
-        const MgErr err = AccessProperty(ref, request.options, entry);
+        bool isAsked = false;
+        MgErr err = AskLibrary(ref, request, done, &isAsked);
+        if (err == kErrInProgress) return err;
+        if (!isAsked) err = AccessProperty(ref, request.options, entry);
         if (!err) continue;
         if (!request.error) {
             request.error = err;
@@ -204,6 +304,9 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
         return kErrForbidden;
     BasicObject* object;
     if (const MgErr err = FindObject(ref, &object)) return err;
+    if (DIdereda::HasInLibrary(object, request.id))
+        return static_cast<DIdereda*>(object)->AskLibrary(request.id, request.parameters, request.count, true,
+                                                          request.pending, &request.errorText);
     const PropRow* const row = QXObjClassMethodInfo(ref.GetClassId(), request.id);
     if (!row) return kPropUnknown;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;

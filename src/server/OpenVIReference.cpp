@@ -2,11 +2,13 @@
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
+#include "linker/FileKind.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Files.h"
+#include "server/Above.h"
 #include "server/AccessLists.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
@@ -178,21 +180,24 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     if (err) return err;
     bool wasInMemory = false;
     // The program gets the error: the user is asked and told only when it wants that.
-    const uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
+    uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
+    // Of a template each one who opens it gets a copy of his own.
+    if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (!vi) return err ? err : MgErr{kErrNotFound};
     {
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);
+        if (!err) return TellDebuggerOfOpenedVI(*vi, request.pending);
     }
-    if (err && !wasInMemory) CloseVI(*vi);
+    if (!wasInMemory) CloseVI(*vi);
     return err;
 }
 MgErr ThisApp::OpenVIRefByPath(Path path, OpenRequest& request) {
     if (!path) return kErrBadArg;
     const QXContext* const its = QXContext::Find(context);
     const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindOrLoadVI(context, path, request);
-    if (err)
+    if (err && err != kErrInProgress)
         AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, TextOfPath(path));
     return err;
 }

@@ -1,4 +1,5 @@
 // What programs do with references besides calling VIs: closing, comparing.
+#include <algorithm>
 #include <cstring>
 #include <optional>
 #include <set>
@@ -12,6 +13,7 @@
 #include "mgcore/DebugStream.h"
 #include "qxrt/Loading.h"
 #include "qxrt/ObjectReferences.h"
+#include "qxrt/ProgramTools.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
@@ -72,6 +74,15 @@ void ChangeVINameWrapper(uint32_t refnum, ConstPStr name, Path path) {
     const Held<VIRef> ref = ResolveVIRef(refnum);
     if (ref && ref->VI() && name)
         ChangeVINameFromString(*ref->VI(), std::string(reinterpret_cast<const char*>(name + 1), name[0]), path);
+}
+
+int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* refnum) {
+    const Held<VIRef> ref = refnum ? ResolveVIRef(*refnum) : Held<VIRef>();
+    const VirtualInstrument* const vi = ref ? ref->TargetVI() : nullptr;
+    if (!vi) return -1;
+    const std::vector<VirtualInstrument*>& callers = vi->GetMasterVI()->Settings().callers.All();
+    return int32_t(std::count_if(callers.begin(), callers.end(),
+                                 [](const VirtualInstrument* caller) { return caller->GetKind() != kPxCallerVI; }));
 }
 
 int32_t CompareVIRefs(uint32_t a, uint32_t b) {

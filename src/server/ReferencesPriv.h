@@ -74,6 +74,8 @@ struct VIRefs {  // what only this component does with references to VIs
     // Calls are counted on any thread. With a pool it is one in the background, and the answer is the pool.
     static MgErr BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>* pool);
     static MgErr EndCall(uint32_t refnum);  // 42: there is none
+    // For somebody who uses the memory of a program that runs, and ends that as a call. 1000: it doesn't run.
+    static MgErr BeginUse(uint32_t refnum, DataSpace** target);
     static void CountCall(VIRef& ref);
     static bool BeginOwnCall(VIRef& ref);  // in the reference's caller; false while another one is under way there
     static void EndOwnCall(VIRef& ref);

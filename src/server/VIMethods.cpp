@@ -147,7 +147,7 @@ constexpr Method kMethods[] = {
     {1060, 1060, OpenPanelInState, kOfWindow},
     {1061, 1061, CloseItsPanel, kOfWindow},
     {1062, 1062, GetPanelPicture, kOfPanel},
-    {1063, 1063, NotHere},  // a digest of its signatures, as 1077
+    {1063, 1063, GetSignatureDigest},
     {1068, 1068, NotHere},
     {1069, 1069, GetConnectorPicture, kOfPanel},
     {1070, 1071, ToggleRemoteControl},
@@ -156,7 +156,7 @@ constexpr Method kMethods[] = {
     {1074, 1074, RemoveWindowHold},
     {1075, 1075, AddWindowHold},
     {1076, 1076, LetVIBePurged},
-    {1077, 1077, NotHere},
+    {1077, 1077, GetSignatureDigest},
     {1080, 1080, OpenPanelInState, kOfWindow},
     {1083, 1084, DoNothing},
     {1087, 1087, EndTextEntry},

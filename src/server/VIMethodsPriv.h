@@ -72,5 +72,6 @@ MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request);
 MgErr GetLibraryAccess(VIRef& ref, MethodRequest& request);
 MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request);
 MgErr LetVIBePurged(VIRef& ref, MethodRequest& request);
+MgErr GetSignatureDigest(VIRef& ref, MethodRequest& request);  // 1063 and 1077, each of its kind of signatures
 MgErr GetCompilePlaces(VIRef& ref, MethodRequest& request);
 MgErr GetInternalStats(VIRef& ref, MethodRequest& request);  // InternalStats.cpp

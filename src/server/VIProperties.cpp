@@ -1,11 +1,10 @@
 #include "server/VIProperties.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 
+#include "archives/QXLibp.h"
 #include "editor/RunTimeMenus.h"
 #include "execsys/CodeProfile.h"
 #include "execsys/DataSpace.h"
@@ -20,6 +19,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
@@ -28,15 +28,19 @@
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
 #include "qxrt/References.h"
+#include "server/Above.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
+#include "server/ProjectRefs.h"
 #include "server/PropertyAccess.h"
 #include "server/ReferencesPriv.h"
+#include "server/TypeChecksum.h"
 #include "server/VIFlagWords.h"
 #include "server/VIMethodsPriv.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDFunction.h"
 #include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
@@ -159,6 +163,27 @@ MgErr PanelRef(const Access& at) {
     const MgErr err = GetObjRefnum(at.Panel()->root, 0, -1, 0, nullptr, &refnum);
     return err ? err : at.Give(refnum);
 }
+// The control that its panel is, for programs that know it as one.
+MgErr PanelControlRef(const Access& at) {
+    uint32_t refnum = 0;
+    const MgErr err = GetObjRefnum(at.Panel()->root, 4, 0, 0, nullptr, &refnum);
+    return err ? err : at.Give(refnum);
+}
+MgErr LibraryRef(const Access& at) {
+    const QXLibrary* const library = GetOwningLibrary(at.vi);
+    uint32_t refnum = 0;
+    const MgErr err = library && at.ref.owner
+                          ? OpenLibraryRefnum(const_cast<AppRefCore&>(*at.ref.owner), *library, &refnum)
+                          : MgErr{kErrNone};
+    at.Give(refnum);
+    return err;
+}
+MgErr IsInPackedLibrary(const Access& at) {
+    return at.Give(QXLibpGetOwningPackedLibraryOfVI(at.vi) != nullptr);
+}
+MgErr No(const Access& at) {
+    return at.Give(false);
+}
 MgErr CloneName(const Access& at) {
     return at.vi.IsClone() ? at.Give(GetVIDisplayName(&at.vi)) : MgErr{kErrBadArg};
 }
@@ -244,6 +269,16 @@ MgErr CountDataSpaces(const Access& at) {
     return at.Give(count);
 }
 
+MgErr PanelSize(const Access& at) {
+    const ObjectHeap* const panel = at.vi.GetFPHeap();
+    return at.Give(panel ? static_cast<uint32_t>(std::min<size_t>(ObjHeapSize(panel), UINT32_MAX)) : 0u);
+}
+// Its code says how much there is of it, and how well it is compiled, in a form that only the compiler reads.
+MgErr CodeFacts(const Access& at) {
+    const VIProgram* const program = at.vi.GetMasterVI()->Program();
+    return program && program->block ? kErrNotServed : MgErr{kErrVIIsBusy};
+}
+
 // What its code counts and times. The settings are a number and five Booleans.
 MgErr ProfileSettings(const Access& at) {
     const VIProgram* const program = at.vi.GetMasterVI()->Program();
@@ -277,6 +312,7 @@ MgErr PanelIsOpen(const Access& at) {
     const bool isOpen = at.Window();
     if (at.IsRead()) return at.Give(isOpen);
     if (at.TakeBool() == isOpen) return kErrNone;
+    ShowDynamicPanelToViewer(at.vi, !isOpen);
     if (!isOpen) return OpenFrontPanel(&at.vi, true) ? MgErr{kErrNone} : kErrNoPanel;
     ClosePanel(at.vi.GetFPHeap());
     return kErrNone;
@@ -286,6 +322,10 @@ MgErr IsFrontWindow(const Access& at) {
     if (at.IsRead()) return at.Give(window && WActiveDocWind(0) == window);
     if (window && at.TakeBool()) WBringToFront(window);
     return kErrNone;
+}
+MgErr WindowParts(const Access& at) {  // of what a panel's window draws itself: nothing is kept of that
+    constexpr MgErr kNoPanel = 1001, kNoParts = 1008;
+    return at.vi.GetFPHeap() ? kNoParts : kNoPanel;
 }
 MgErr PanelIsLoaded(const Access& at) {
     return at.Give(at.vi.GetFPHeap() != nullptr);
@@ -553,27 +593,44 @@ MgErr PrintMarginsOf(const Access& at) {
     return kErrNone;
 }
 
-// By these programs see whether the terminals have changed. The first one is that of the record of old versions, the
-// other one that of the present form, or of the first one that knows all of the type.
+// By these programs see whether the terminals have changed.
 MgErr PaneChecksum(const Access& at) {
-    const TDImpPtr pane = at.vi.Settings().conPaneType.StrippedCopy();
-    std::vector<uint8_t> record;
-    const MgErr err = WriteOldTDRecord(pane, kOldTD7, 0, &record);
-    return err ? err : at.Give(uint32_t(crc32(0, record.data(), uInt(record.size()))));
+    const uint32_t id = at.entry.id;
+    const TypeForm form = id == 614                ? TypeForm::kOldRecord
+                          : id == 639 || id == 690 ? TypeForm::kSaved
+                                                   : TypeForm::kSavedAlone;
+    uint32_t checksum = 0;
+    const MgErr err = GetTypeChecksum(at.vi.Settings().conPaneType, form, &checksum);
+    return err ? err : at.Give(checksum);
 }
-MgErr FunctionChecksum(const Access& at) {
-    static constexpr uint32_t kForms[] = {0x8008000, 0x8208002, 0x9008000, 0x12008004, 0x17008000, 0x22308000};
+// The pattern, its variant, the flags and the type code, and for each terminal its flags, its type and its name.
+MgErr PaneData(const Access& at) {
     const TDImpPtr pane = at.vi.Settings().conPaneType;
-    MgErr err = kErrBadArg;
-    for (const uint32_t form : kForms) {
-        PersistTDData persist(form);
-        AutoDSHandle<> flat;
-        err = FlattenOneType(persist, pane, flat.Var());
-        if (!err)
-            return at.Give(
-                uint32_t(crc32(0, reinterpret_cast<const Bytef*>(*flat.Get()), uInt(DSGetHandleSize(flat.Get())))));
+    QXDataPtr value = at.Value();
+    if (!pane || !pane.IsFunction() || !pane.NumElts()) return kErrGeneric;
+    if (!value.type.IsCluster() || value.type.NumElts() != 4) return kErrBadArg;
+    const PaneCode code = FunctionPaneInfo(pane);
+    const int32_t numbers[] = {code.PatternNumber(), code.Modifier(), int32_t{kTCFunction}};
+    for (int32_t i = 0; i < 3; i++) value.Element(i).SetInt32(numbers[i]);
+    QXDataPtr terminals = value.Element(3);
+    if (!terminals.type.IsArray()) return kErrBadArg;
+    MgErr err = terminals.SetArraySize(int32_t(pane.NumElts()));
+    for (uint32_t i = 0; !err && i < pane.NumElts(); i++) {
+        const QXDataPtr one = terminals.Element(int32_t(i));
+        if (!one.type.IsCluster() || one.type.NumElts() != 3) return kErrBadArg;
+        QXDataPtr type = one.Element(1);
+        one.Element(0).SetInt32(int32_t(FunctionPtabEntry(pane, i)));
+        err = IsArrayOfNumbers(type.type, sizeof(int16_t))
+                  ? TDRToOldTDHandle(GetEltTDR(pane, i), static_cast<UHandle*>(type.data), true)
+                  : MgErr{kErrBadArg};
+        if (!err) err = one.Element(2).SetString(PStrToStdString(GetEltTDR(pane, i).GetName()));
     }
     return err;
+}
+MgErr PaneValue(const Access& at) {  // the default values of its terminals, as one
+    if (!at.Value().type.IsVariant()) return kErrBadArg;
+    return QxVariant::SetTypedValueInHolder(nullptr, at.vi.Settings().conPaneType,
+                                            static_cast<QxVariant**>(at.entry.data));
 }
 MgErr PaneRecord(const Access& at) {
     if (at.entry.type && !IsArrayOfNumbers(at.entry.type, sizeof(uint16_t))) return kErrBadArg;
@@ -611,7 +668,9 @@ constexpr Property kProperties[] = {
     {536, Bounds, Write::kYes, false, kOfPanel},
     {537, Zero, Write::kYes, true},  // what has been edited and isn't saved: nothing ever is, here
     {538, Zero, Write::kYes, true},
+    {540, Zero, Write::kYes, true},
     {541, DataSize, Write::kYes, true},
+    {542, PanelSize, Write::kYes, true},
     {544, Relatives, Write::kYes, true},
     {545, Relatives, Write::kYes, true},
     {549, LogFile, Write::kYes, false, kOfWindow},
@@ -623,8 +682,10 @@ constexpr Property kProperties[] = {
     {559, ExecSystem, Write::kNotServed},
     {561, HasOwnTitle},
     {562, Kind, Write::kYes, true},
+    {565, PaneData, Write::kYes, true},
     {569, PaneRecord, Write::kYes, true},
     {573, PanelRef, Write::kBad, false, kOfPanel},
+    {574, PanelControlRef, Write::kBad, false, kOfPanel},
     {576, Signature, Write::kYes, true},
     {580, RunTimeMenu},
     {586, PrintOrientation, Write::kYes, false, kOfWindow},
@@ -636,10 +697,14 @@ constexpr Property kProperties[] = {
     {614, PaneChecksum, Write::kYes, true},
     {615, XWindowOf, Write::kBad},
     {617, Signature, Write::kYes, true},
+    {618, No, Write::kBad},
     {623, Application, Write::kYes, true},
     {627, Transparency, Write::kYes, false, kOfPanel},
     {629, Monitor},
+    {630, LibraryRef, Write::kBad},
     {635, HelpFlagA},
+    {637, PaneValue, Write::kBad},
+    {639, PaneChecksum, Write::kYes, true},
     {640, Relatives, Write::kBad},
     {641, Relatives, Write::kBad},
     {642, Zero, Write::kYes, true},
@@ -647,16 +712,27 @@ constexpr Property kProperties[] = {
     {657, PanelIsLoaded, Write::kBad},
     {658, Zero, Write::kBad},
     {659, LibraryVersion, Write::kBad},
+    {661, LibraryRef, Write::kBad},
     {664, Zero, Write::kBad},
+    {671, XWindowOf, Write::kBad},
+    {677, Zero, Write::kBad},
     {678, ProfileSettings, Write::kYes},
     {679, ProfileResults, Write::kBad},
-    {690, FunctionChecksum, Write::kYes, true},
+    {681, IsInPackedLibrary, Write::kBad},
+    {687, CodeFacts, Write::kBad},
+    {688, WindowParts, Write::kBad},
+    {690, PaneChecksum, Write::kYes, true},
+    {691, CodeFacts, Write::kYes, true},
+    {692, CodeFacts, Write::kYes, true},
     {693, Relatives, Write::kYes, true},
     {694, LibraryVersion, Write::kBad},
     {695, CountDataSpaces, Write::kBad},
     {698, HelpDocument},
     {699, HelpFlagB},
+    {703, No, Write::kNotServed},
     {706, Version, Write::kNotServed},
+    {709, PaneChecksum, Write::kYes, true},
+    {710, PaneChecksum, Write::kYes, true},
 };
 template <class Row, size_t N>
 const Row* Find(const Row (&rows)[N], uint32_t id) {

@@ -6,6 +6,7 @@
 #include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
+#include "linker/VISignatures.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/VIStringsImport.h"
 #include "qxrt/References.h"
@@ -190,4 +191,12 @@ MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request) {
     const QXLibrary* const library = GetOwningLibrary(*ref.VI());
     given.Give(0, library != nullptr);
     return given.Give(1, library ? library->GetIdentity().GetDisplayString() : std::string());
+}
+
+MgErr GetSignatureDigest(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kOfSecondSignatures = 1077;
+    UHandle* const digest = MethodParameters(request).Numbers(3, 1);
+    return CalcVIHierarchySignatureOfVI(
+        ref.VI(), reinterpret_cast<LStrHandle*>(digest),
+        request.id == kOfSecondSignatures ? VISignatureKind::kSecond : VISignatureKind::kFirst);
 }

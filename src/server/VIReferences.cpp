@@ -243,6 +243,22 @@ MgErr VIRefs::BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>
     return kErrNone;
 }
 
+MgErr VIRefs::BeginUse(uint32_t refnum, DataSpace** target) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    VIRef* const ref = its.PeekVIRefLocked(refnum);
+    if (!ref || !ref->IsOpen()) return kErrNoVIRef;
+    if (ref->owner && !ref->owner->IsLocal()) return kErrForbidden;
+    DataSpace* const itsMemory = ref->TargetLocked();
+    const VirtualInstrument* const vi = itsMemory ? itsMemory->Header()->vi : ref->VI();
+    if (!vi) return kErrNoVIRef;
+    if (!(vi->GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns))) return kErrVIIsBusy;
+    if (!itsMemory) return kErrNoVIRef;
+    ref->m_callCount++;
+    *target = itsMemory;
+    return kErrNone;
+}
+
 // Also on the UI thread it goes a little later: who called may still use what the reference has.
 static void FreeWhenClosed(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
     const Held<VIRef> ref = ResolveVIRef(static_cast<uint32_t>(refnum));

@@ -25,15 +25,6 @@
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 
-namespace {
-
-struct ImageHolder {
-    ~ImageHolder() {
-        if (image) IRelease(image);
-    }
-    int32_t& image;
-};
-
 MgErr GivePicture(const QXDataPtr& to, int32_t image) {
     constexpr int32_t kDepth = 24;
     if (!to.data) return kErrNone;
@@ -44,6 +35,15 @@ MgErr GivePicture(const QXDataPtr& to, int32_t image) {
     IDisposeImageData(&made);  // what was there before
     return err;
 }
+
+namespace {
+
+struct ImageHolder {
+    ~ImageHolder() {
+        if (image) IRelease(image);
+    }
+    int32_t& image;
+};
 
 // An array of the caller's type with an element for each terminal; nothing for what is not wired.
 using Terminals = std::vector<PictureTerminal>;

@@ -22,6 +22,7 @@
 #include "mgcore/WholeFile.h"
 #include "protocols/AdoptedSockets.h"
 #include "qxrt/Files.h"
+#include "server/Above.h"
 #include "server/References.h"
 #include "server/WebServerModule.h"
 #include "windows/MainLoop.h"
@@ -110,18 +111,10 @@ void Answer(Held<AsyncRef> requester, MgErr err) {
 
 // What plug-ins may ask the engine.
 
-void* NoSnapshot(const char*, const uint32_t*, const uint32_t*, const uint32_t*, const uint32_t*, const uint32_t*,
-                 uint32_t) {
-    return nullptr;
-}
-void ForgetSnapshot(void*) {}
-uint32_t SnapshotSize(void*, const void**) {
-    return 0;
-}
 int32_t MayHostCome(const char* host) {
     return host && HostAllowed(GetWebServerSettings()->tcpAccess, host);
 }
-constexpr WebServerCallbacks kCallbacks = {1,           NoSnapshot,           ForgetSnapshot, SnapshotSize,
+constexpr WebServerCallbacks kCallbacks = {1,           SnapshotAcquire,      SnapshotRelease, SnapshotGetData,
                                            MayHostCome, FPPHandOverConnection};
 
 void LoadPlugIns() {

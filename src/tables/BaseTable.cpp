@@ -20,6 +20,7 @@
 #include "panel/PanelState.h"
 #include "panel/TypedValues.h"
 #include "panel/loaddata.h"
+#include "qxrt/Time.h"
 #include "saveload/ObjectLoaders.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
@@ -227,6 +228,35 @@ int32_t BaseTable::CountInView(bool rows) const {
     const GridRegion* const data = regions.Data();
     if (!data) return 0;
     return rows ? data->last.row - data->first.row + 1 : data->last.col - data->first.col + 1;
+}
+
+int32_t BaseTable::CountWholeInView(bool rows) const {
+    const Grid* const grid = GetGrid();
+    const GridRegions regions = grid ? grid->Regions(grid->CellArea()) : GridRegions();
+    const GridRegion* const data = regions.Data();
+    if (!data) return 1;
+    const GridAxis axis = Axis(rows);
+    const int32_t first = rows ? data->first.row : data->first.col, last = rows ? data->last.row : data->last.col;
+    const int32_t room = rows ? RectHeight(&data->rect) : RectWidth(&data->rect);
+    const bool isCutOff = axis.Start(last + 1) - axis.Start(first) > room;
+    return std::max(last - first + !isCutOff, 1);
+}
+void BaseTable::ScrollNearEdge(Point where, bool rows) {
+    constexpr int32_t kEdge = 10;
+    constexpr uint32_t kStepMs = 100;
+    static uint32_t lastStepMs[2];
+    const Grid* const grid = GetGrid();
+    const Part* const frame = FindPart(this, kFramePart);
+    if (!grid || !DPtInRect(PackPoint(where), frame ? &frame->bounds : &bounds)) return;
+    const Rect& all = grid->bounds;
+    const bool isBefore = rows ? where.v - all.top < kEdge : where.h - all.left < kEdge;
+    const bool isBehind = rows ? all.bottom - where.v < kEdge : all.right - where.h < kEdge;
+    if (isBefore == isBehind || MilliSecs() - lastStepMs[rows] < kStepMs) return;
+    const int32_t first = FirstInView(rows), last = std::max(DataSize(rows) + 1 - CountInView(rows), first);
+    const int32_t next = std::clamp(first + (isBefore ? -1 : 1), 0, last);
+    if (next == first) return;
+    lastStepMs[rows] = MilliSecs();
+    SetFirstInView(rows, next);
 }
 
 BarState BaseTable::StateOfBar(bool vertical) const {

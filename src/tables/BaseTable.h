@@ -79,7 +79,10 @@ public:
     int32_t FirstInView(bool rows) const { return rows ? indexPosRow : indexPosCol; }
     void SetFirstInView(bool rows, int32_t index);
     void ScrollToCell(CellIndex cell, bool rows);
-    int32_t CountInView(bool rows) const;  // with the last one that is cut off
+    int32_t CountInView(bool rows) const;       // with the last one that is cut off
+    int32_t CountWholeInView(bool rows) const;  // without it, but at least 1
+    // While the mouse is held near an edge of the cells: one more comes into view there, ten times a second.
+    void ScrollNearEdge(Point where, bool rows);
     BarState StateOfBar(bool vertical) const;
     uint32_t LayoutScrollBars();
     uint32_t ShowScrollBar(bool vertical, bool show);
@@ -101,7 +104,8 @@ protected:
     virtual bool CanEditCell(CellIndex cell) const;
     virtual bool NextCell(uint16_t key, CellIndex* cell) const;  // for Tab and Return; false: the key is for the text
     virtual const void* DataOfIndexDisplay(int32_t) const { return nullptr; }
-    virtual uint32_t TrackCells(ActionRecord& record);  // the mouse is held on a cell; this one moves lines
+    virtual uint32_t TrackCells(ActionRecord& record);    // the mouse is held on a cell; this one moves lines
+    bool IsDivider(CellIndex cell, CellZone zone) const;  // the user may move the line there
 
 private:
     void DrawTableParts(int32_t state, bool full);

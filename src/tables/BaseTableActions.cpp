@@ -20,6 +20,7 @@
 #include "qxrt/ScrollBars.h"
 #include "tables/BaseTable.h"
 #include "tables/Grid.h"
+#include "tables/TableUndo.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -30,6 +31,10 @@ static bool IsKey(const WEvent& event) {
 }
 static bool IsOnLine(CellZone zone) {
     return zone == kOnBottomLine || zone == kOnRightLine || zone == kOnCorner;
+}
+bool BaseTable::IsDivider(CellIndex cell, CellZone zone) const {
+    return IsOnLine(zone) && (cell.row < 0 || cell.col < 0) &&
+           (HeapTakesAllInput(heap) || tableFlags & kColumnsAreSized);
 }
 bool BaseTable::CanEditCell(CellIndex cell) const {
     const bool isHeader = cell.row < 0 || cell.col < 0;
@@ -55,8 +60,7 @@ uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     CellZone zone;
     if (!grid || !grid->CellAt(tool.where, &cell, &zone)) return action;
     cell = FromGrid(cell);
-    const bool isSized =
-        IsOnLine(zone) && (cell.row < 0 || cell.col < 0) && (HeapTakesAllInput(heap) || tableFlags & kColumnsAreSized);
+    const bool isSized = IsDivider(cell, zone);
     if (tool.kind == kOtherTool && action == kIdleAction) {
         record.cursor = isSized             ? zone == kOnBottomLine ? kRowLineCursor : kColumnLineCursor
                         : CanEditCell(cell) ? kIBeam
@@ -144,15 +148,15 @@ uint32_t BaseTable::TrackCells(ActionRecord& record) {
     if (!grid) return kReplyFailed;
     const int32_t event = record.event.what;
     if (event == weMouseDown) {
-        Rect bounds = {};
         CellZone zone;
-        grid->CellAt(record.where, &gDivider.cell, &zone, &bounds);
+        grid->CellAt(record.where, &gDivider.cell, &zone);
         gDivider.cell = FromGrid(gDivider.cell);
-        if (!IsOnLine(zone)) return 0;
+        if (!IsDivider(gDivider.cell, zone)) return 0;
         gDivider.isOfRow = zone == kOnBottomLine;
         const CellLook look = Cells().looks.At(gDivider.isOfRow ? ItemOfCell({gDivider.cell.row, kEveryIndex})
                                                                 : CellIndex{kEveryIndex, gDivider.cell.col});
         gDivider.offset = gDivider.isOfRow ? record.where.v - look.height : record.where.h - look.width;
+        KeepForUndo(this);
         SetHeapDocMod(heap, kSizesChanged);
         return kReplyTrackOn;
     }
@@ -183,8 +187,12 @@ CellIndex BaseTable::EditedCell() const {
     return grid ? FromGrid({grid->labelPosRow, grid->labelPosCol}) : CellIndex{};
 }
 static uint32_t StoreTypedText(BaseTable* table, CellIndex cell, const std::string& text) {
+    const CellIndex item = table->ItemOfCell(cell);
+    const std::string old = table->CellText(cell);
+    const ObjWatcher lives(table);
     const uint32_t reply = table->StoreCellText(cell, text);
     if (reply & kReplyFailed) WBeep();
+    if (lives && reply & kReplyLookChanged) KeepTextForUndo(table, item, old);
     return reply;
 }
 uint32_t BaseTable::EndCellEdit() {

@@ -5,14 +5,18 @@
 #include <cstring>
 
 #include "QXManager/NumberText.h"
+#include "QXManager/Pens.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/TextBoxes.h"
 #include "data/DigitalText.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/NumToText.h"
+#include "panel/DataClipboard.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelQueries.h"
@@ -20,32 +24,21 @@
 #include "panel/PartProperties.h"
 #include "panel/loaddata.h"
 #include "tables/Grid.h"
-#include "tables/TableControl.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDMeasureData.h"
 #include "undo/Backups.h"
+#include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Selections.h"
 
 static HeapClassRegistration<DigitalTable> gClass(kDigitalTableClass, "Digital Table", kBaseTableClass, "DDO ");
 
-static const SaveField kFields[] = {SavedByClass("minDataSel"), SavedByClass("maxDataSel"),
-                                    SavedByClass("pivotDataSel")};
-const HeapObjSaveTable& DigitalTable::SaveTable() const {
-    static const HeapObjSaveTable table(kFields, &BaseTable::Table());
-    return table;
-}
-SaveLoadErr DigitalTable::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    if (tag.id == SaveTag("minDataSel")) return LoadCellIndex(load.reader, &minDataSel);
-    if (tag.id == SaveTag("maxDataSel")) return LoadCellIndex(load.reader, &maxDataSel);
-    if (tag.id == SaveTag("pivotDataSel")) return LoadCellIndex(load.reader, &pivotDataSel);
-    return BaseTable::LoadObjectData(load, tag, field);
-}
 MgErr DigitalTable::EndLoadData(HeapLoad& load) {
     if (Grid* const grid = GetGrid()) {  // which the program's user needs here
         grid->gridFlags &= ~uint32_t{Grid::kNoEditor};
         if (Label* const editor = grid->Editor()) editor->objFlags |= kObjHidden;
     }
-    return BaseTable::EndLoadData(load);
+    return SelectingTable::EndLoadData(load);
 }
 BasicObject* DigitalTable::Init(Point place, int16_t templateId) {
     constexpr uint32_t kOrange = 0xFFAF00;
@@ -69,9 +62,12 @@ struct DigitalView {
     const uint8_t* states = nullptr;
     int32_t timeCount = 0, stateRows = 0, lines = 0;
 
-    explicit DigitalView(const DigitalTable* table) {
-        const void* const value = gDrawn.table == table ? gDrawn.value : ShownValueOf(table);
-        if (!value || !ObjGetTDR(table).IsDigitalTable()) return;
+    explicit DigitalView(const DigitalTable* table)
+        : DigitalView(
+              {ObjGetTDR(table), const_cast<void*>(gDrawn.table == table ? gDrawn.value : ShownValueOf(table))}) {}
+    explicit DigitalView(const QXDataPtr& data) {
+        const void* const value = data.data;
+        if (!value || !data.type.IsDigitalTable()) return;
         UHandle arrays[2];
         std::memcpy(arrays, value, sizeof arrays);
         const auto* const first = arrays[0] ? reinterpret_cast<const int32_t*>(*arrays[0]) : nullptr;
@@ -107,6 +103,34 @@ struct DigitalChange {  // a copy, which then takes the place of the value
         times.push_back(time);
         states.resize(size_t(++rows) * size_t(lines));
     }
+    // They come at the times of those that stood there, which come later then, as far as they have to.
+    void InsertRows(int32_t at, int32_t count) {
+        states.insert(states.begin() + long{at} * lines, size_t(count) * size_t(lines), 0);
+        const uint32_t first = at < rows ? times[size_t(at)] : rows ? times.back() + 1 : 0;
+        times.insert(times.begin() + at, size_t(count), 0);
+        rows += count;
+        for (int32_t i = at; i < rows; i++) {
+            const uint32_t earliest = first + uint32_t(i - at);
+            if (i >= at + count && times[size_t(i)] >= earliest) break;
+            times[size_t(i)] = earliest;
+        }
+    }
+    void RemoveRows(int32_t at, int32_t count) {
+        states.erase(states.begin() + long{at} * lines, states.begin() + long{at + count} * lines);
+        times.erase(times.begin() + at, times.begin() + at + count);
+        rows -= count;
+    }
+    void RemoveLines(int32_t at, int32_t count) {
+        std::vector<uint8_t> narrower;
+        narrower.reserve(size_t(rows) * size_t(lines - count));
+        for (int32_t row = 0; row < rows; row++) {
+            const auto from = states.begin() + long{row} * lines;
+            narrower.insert(narrower.end(), from, from + at);
+            narrower.insert(narrower.end(), from + at + count, from + lines);
+        }
+        states = std::move(narrower);
+        lines -= count;
+    }
     void AddLines(int32_t at, int32_t count) {
         std::vector<uint8_t> wider(size_t(rows) * size_t(lines + count));
         for (int32_t row = 0; row < rows; row++) {
@@ -117,12 +141,13 @@ struct DigitalChange {  // a copy, which then takes the place of the value
         states = std::move(wider);
         lines += count;
     }
-    MgErr Store(const QXDataPtr& value) const {
+    MgErr Store(const QXDataPtr& value) {
+        if (!rows || !lines) rows = lines = 0;
         QXDataPtr first = value.Element(0), second = value.Element(1);
         if (const MgErr err = first.SetArraySize(hasTimes ? rows : 0)) return err;
         if (hasTimes && rows) std::memcpy(*first.GetHandle() + sizeof(int32_t), times.data(), times.size() * 4);
-        if (const MgErr err = second.SetArraySize2D(lines ? rows : 0, lines)) return err;
-        if (!states.empty()) std::memcpy(*second.GetHandle() + 2 * sizeof(int32_t), states.data(), states.size());
+        if (const MgErr err = second.SetArraySize2D(rows, lines)) return err;
+        if (rows) std::memcpy(*second.GetHandle() + 2 * sizeof(int32_t), states.data(), states.size());
         return kErrNone;
     }
     int32_t rows, lines;
@@ -131,6 +156,14 @@ struct DigitalChange {  // a copy, which then takes the place of the value
     std::vector<uint8_t> states;
 };
 }  // namespace
+
+static uint32_t StoreChange(DigitalTable* table, DigitalChange&& change) {
+    const QXDataPtr value = {ObjGetTDR(table), table->owner ? table->owner->DataPtr(table, 0) : nullptr};
+    if (!value.data || !value.type.IsDigitalTable() || BkUpDSObject(table->heap, table, 0)) return kReplyFailed;
+    const MgErr err = change.Store(value);
+    oUpdate(table, 0);
+    return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
+}
 
 // The first column has what the others leave.
 static constexpr int32_t kLinesPerColumn[] = {1, 3, 4, 32};
@@ -208,28 +241,175 @@ uint32_t DigitalTable::StoreCellText(CellIndex cell, const std::string& text) {
         uint8_t* const states = change.states.data() + int64_t{cell.row} * change.lines + lines.first;
         if (!TakeStates(text, kCodes[ShownFormat()], states, lines.count)) return kReplyFailed;
     }
-    const QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
-    if (!value.data || !value.type.IsDigitalTable() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
-    const MgErr err = change.Store(value);
-    oUpdate(this, 0);
-    return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
+    return StoreChange(this, std::move(change));
 }
 
 bool DigitalTable::CanEditCell(CellIndex cell) const {
     return cell.row >= 0 && PartIsOperable(this) && cell.row <= DataSize(true) && cell.col <= DataSize(false);
 }
-// Return goes on to the next row, Tab to the next cell.
+// Where a cell has one digit, the arrows go from cell to cell. Return goes to the beginning of the next row.
 bool DigitalTable::NextCell(uint16_t key, CellIndex* cell) const {
-    const int32_t rows = DataSize(true), columns = std::max(DataSize(false), 1);
-    if (key == vkReturn) {
-        *cell = {std::min(cell->row + 1, rows), std::min(cell->col, 0)};
-        return true;
+    const int32_t rows = DataSize(true), columns = DataSize(false);
+    const bool isDigit = cell->col >= 0 && ShownFormat() != kDecimal;
+    switch (key) {
+        case vkFocusForward:
+        case vkFocusBackward:
+            GoByTab(key == vkFocusBackward, cell);
+            cell->row = std::min(cell->row, rows);
+            return true;
+        case vkReturn:
+            *cell = {std::min(cell->row + 1, rows), std::min(cell->col, 0)};
+            return true;
+        case vkUp:
+            cell->row = std::max(cell->row - 1, 0);
+            return true;
+        case vkDown:
+            cell->row = std::min(cell->row + 1, rows);
+            return true;
+        case vkLeft:
+            cell->col = std::max(cell->col - 1, kHeaderIndex);
+            return isDigit;
+        case vkRight:
+            cell->col = std::min(cell->col + 1, columns);
+            return isDigit;
+        case vkHome:
+            cell->col = 0;
+            return isDigit;
+        case vkEnd:
+            cell->col = std::min(indexPosCol + CountWholeInView(false) - 1, columns);
+            return isDigit;
+        default:
+            return false;
     }
-    if (key != vkFocusForward && key != vkFocusBackward) return false;
-    const int64_t now = int64_t{cell->row} * columns + std::max(cell->col, 0);
-    const int64_t next = std::clamp<int64_t>(now + (key == vkFocusForward ? 1 : -1), 0, int64_t{rows} * columns);
-    *cell = {int32_t(next / columns), int32_t(next % columns)};
-    return true;
+}
+
+static bool CanBeTyped(uint32_t character, bool isTime, DigitalTable::Format format) {
+    constexpr std::string_view kDigits[] = {"01", "01234567", "0123456789ABCDEF", "0123456789"};
+    if (character > 0x7F) return false;
+    const char letter = char(std::toupper(int(character)));
+    if (isTime) return letter >= '0' && letter <= '9';
+    if (kDigits[format].find(letter) != std::string_view::npos) return true;
+    for (uint8_t state = kState0; state <= kStateV; state++)
+        if (letter == DigitalStateLetter(state)) return true;
+    return false;
+}
+uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    constexpr uint32_t kCommands = kControlModifier | kMenuModifier | kAltModifier;
+    const InputEvent& key = record.event.input;
+    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const bool isTyped = isKey && at && at->part == kObjectItself && IsCellEdited() && key.virtualKey == vkAscii &&
+                         !(key.modifiers & kCommands) && !IsReturnKey(record.event);
+    if (!isTyped) return SelectingTable::Doit(at, action, record);
+    CellIndex cell = EditedCell();
+    const bool isDigit = cell.col >= 0 && ShownFormat() != kDecimal;
+    const ObjWatcher self(this);
+    uint32_t reply = kReplyTrackOn;
+    if (key.character == '\b') {
+        if (!isDigit) return SelectingTable::Doit(at, action, record);
+        reply |= EndCellEdit();
+        if (self && NextCell(vkLeft, &cell)) reply |= EditCell(cell);
+        return reply;
+    }
+    if (!CanBeTyped(key.character, cell.col < 0, ShownFormat())) return reply;
+    if (!isDigit) return SelectingTable::Doit(at, action, record);
+    GetGrid()->EndEdit();
+    reply |= StoreCellText(cell, std::string(1, char(key.character)));
+    NextCell(vkRight, &cell);
+    return reply | EditCell(cell);
+}
+
+// The selection, which is of whole lines.
+
+CellIndex DigitalTable::CellToSelect(Point where, bool isDragged) const {
+    const CellIndex cell = SelectingTable::CellToSelect(where, isDragged);
+    return {std::min(cell.row, std::max(DataSize(true) - 1, 0)), std::min(cell.col, std::max(DataSize(false) - 1, 0))};
+}
+DigitalTable::Lines DigitalTable::LinesOf(const Block& block, int32_t lineCount) const {
+    if (!block.cols) return {0, 0};
+    const Lines a = LinesOf(block.col, lineCount), b = LinesOf(block.col + block.cols - 1, lineCount);
+    const int32_t first = std::min(a.first, b.first);
+    return {first, std::max(a.first + a.count, b.first + b.count) - first};
+}
+
+// Whole rows, or whole lines.
+uint32_t DigitalTable::DeleteSelected() {
+    const DigitalView view(this);
+    const Block block = Selected();
+    const Lines lines = LinesOf(block, view.lines);
+    DigitalChange change(view);
+    if (lines.count == view.lines) {
+        change.hasTimes |= block.row + block.rows < view.Rows();  // those that stay keep their numbers
+        change.RemoveRows(block.row, block.rows);
+    } else if (block.rows == view.Rows()) {
+        change.RemoveLines(lines.first, lines.count);
+    } else {
+        return kReplyFailed;
+    }
+    SelectNothing();
+    return StoreChange(this, std::move(change));
+}
+// Over as many states; into an empty table all that was copied, with its times.
+uint32_t DigitalTable::Paste() {
+    const DigitalView view(this), copied(CopiedDataValue());
+    const Block block = Selected();
+    const Lines lines = LinesOf(block, view.lines);
+    if (!copied.Rows()) return kReplyFailed;
+    if (!view.Rows()) return StoreChange(this, DigitalChange(copied));
+    if (copied.Rows() != block.rows || copied.lines != lines.count) return kReplyFailed;
+    DigitalChange change(view);
+    for (int32_t row = 0; row < block.rows; row++)
+        if (const uint8_t* const states = copied.StatesOf(row))
+            std::copy_n(states, copied.lines,
+                        &change.states[size_t(block.row + row) * size_t(view.lines) + size_t(lines.first)]);
+    return StoreChange(this, std::move(change));
+}
+uint32_t DigitalTable::EditCommand(int32_t command) {
+    if (command == kPasteCommand) return Paste();
+    const DigitalView view(this);
+    const Block block = Selected();
+    const Lines lines = LinesOf(block, view.lines);
+    const bool isWhole = lines.count == view.lines || block.rows == view.Rows();
+    if (!block.rows || !lines.count || (command == kCutCommand && !isWhole)) return kReplyFailed;
+    DigitalChange part(view);
+    part.hasTimes |= block.row > 0;
+    part.RemoveRows(block.row + block.rows, part.rows - block.row - block.rows);
+    part.RemoveRows(0, block.row);
+    part.RemoveLines(lines.first + lines.count, part.lines - lines.first - lines.count);
+    part.RemoveLines(0, lines.first);
+    const QXLocalValue copy(ObjGetTDR(this));
+    if (part.Store(copy) || CopyDataValue(copy) || CopyTextToClipboard(TextOfCells(block))) return kReplyFailed;
+    return command == kCutCommand ? DeleteSelected() : 0;
+}
+
+// The selected ones, or the one under the menu; new ones come in front of them.
+uint32_t DigitalTable::ChangeRows(bool inserts, int32_t row) {
+    constexpr int32_t kMostRows = 1 << 24;
+    const Block block = Selected();
+    const bool isOne = !block.rows || (minDataSel.row < 0 && minDataSel.row != kEveryIndex);
+    const int32_t at = isOne ? row : block.row, count = isOne ? 1 : block.rows;
+    DigitalChange change{DigitalView(this)};
+    if (inserts && change.rows > kMostRows - count) return kReplyFailed;
+    inserts ? change.InsertRows(at, count) : change.RemoveRows(at, count);
+    if (!inserts && change.rows <= maxDataSel.row) SelectNothing();
+    SetFirstInView(true, std::min(indexPosRow, change.rows));
+    return StoreChange(this, std::move(change));
+}
+uint32_t DigitalTable::ChangeColumns(bool inserts, int32_t column) {
+    constexpr int64_t kMostStates = 1 << 28;
+    const Block selected = Selected();
+    const bool isOne = !selected.cols || (minDataSel.col < 0 && minDataSel.col != kEveryIndex);
+    const Block block = isOne ? Block{0, column, 0, 1} : selected;
+    DigitalChange change{DigitalView(this)};
+    const Lines lines = LinesOf(block, change.lines);
+    const int32_t more = block.cols * kLinesPerColumn[ShownFormat()];
+    const bool isReversed = ShownFormat() == kBinary && tableFlags & kFirstLineIsRight;
+    if (inserts && int64_t{change.rows} * (int64_t{change.lines} + more) > kMostStates) return kReplyFailed;
+    inserts ? change.AddLines(isReversed ? lines.first + lines.count : lines.first, more)
+            : change.RemoveLines(lines.first, lines.count);
+    const uint32_t reply = StoreChange(this, std::move(change));
+    if (!inserts && DataSize(false) <= maxDataSel.col) SelectNothing();
+    SetFirstInView(false, std::min(indexPosCol, DataSize(false)));
+    return reply;
 }
 
 // Looks.
@@ -261,13 +441,63 @@ void DigitalTable::FitColumns() {
     SetCellLook(header);
 }
 
+namespace {
+struct DigitalCell final : BasicCell {
+    enum Edges : uint32_t { kLeft = 1, kTop = 2, kRight = 4, kBottom = 8 };
+    uint32_t edges = 0;  // of the selection
+    uint32_t selectionColor = 0;
+    bool isWide = false;  // its text has the left half
+
+    void Draw() const override {
+        BasicCell::Draw();
+        if (!edges) return;
+        const int32_t right = isWide ? bounds.left + RectWidth(&bounds) / 2 - 1 : bounds.right - 1;
+        const int32_t end = edges & kRight ? right : bounds.right - 1, bottom = bounds.bottom - 1;
+        const PenScope pen;
+        DSelectNormPen(selectionColor, 0);
+        const auto line = [](int32_t top, int32_t left, int32_t toBottom, int32_t toRight) {
+            DMoveTo(left, top);
+            DLineTo(toRight, toBottom);
+        };
+        if (edges & kLeft) line(bounds.top, bounds.left, bottom, bounds.left);
+        if (edges & kTop) line(bounds.top, bounds.left, bounds.top, end);
+        if (edges & kRight) line(bounds.top, end - 1, bottom, end - 1);
+        if (edges & kBottom) line(bottom - 1, bounds.left, bottom - 1, end);
+    }
+    Rect ContentRect() const override {
+        Rect content = BasicCell::ContentRect();
+        if (isWide && index.row) content.right = int16_t(content.left + RectWidth(&bounds) / 2);
+        return content;
+    }
+};
+}  // namespace
+
+uint32_t DigitalTable::EdgesOf(CellIndex cell) const {
+    const Block block = Selected();
+    const int32_t row = cell.row - block.row, col = cell.col - block.col;
+    if (!(objFlags & kShowsSelection) || cell.row < 0 || cell.col < 0) return 0;
+    if (row < 0 || row >= block.rows || col < 0 || col >= block.cols) return 0;
+    uint32_t edges = 0;
+    if (!col) edges |= DigitalCell::kLeft;
+    if (!row) edges |= DigitalCell::kTop;
+    if (col == block.cols - 1) edges |= DigitalCell::kRight;
+    if (row == block.rows - 1) edges |= DigitalCell::kBottom;
+    return edges;
+}
 BasicCell* DigitalTable::GetCellInfo(int32_t row, int32_t col) {
-    static BasicCell& cell = *new BasicCell;
+    constexpr int32_t kPerHeader = 4;
+    static DigitalCell& cell = *new DigitalCell;
     static std::string text;
-    FillPlainCell(cell, FromGrid({row, col}));
-    text = CellText(FromGrid({row, col}));
+    const CellIndex index = FromGrid({row, col});
+    const int32_t columns = DataSize(false);
+    FillPlainCell(cell, index);
+    text = CellText(index);
     cell.text = reinterpret_cast<const uint8_t*>(text.data());
     cell.textLength = int32_t(text.size());
+    cell.selectionColor = selectionColor;
+    cell.edges = EdgesOf(index);
+    cell.isWide = ShownFormat() != kDecimal && index.col >= 0 && index.col < columns &&
+                  (columns - 1 - index.col) % kPerHeader == 0;
     return &cell;
 }
 void DigitalTable::Draw(void* data, int32_t mode) {
@@ -294,28 +524,74 @@ uint32_t DigitalTable::UseFormat(Format format) {
 // What the user chooses, and programs.
 
 uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
-    constexpr int32_t kFormats[] = {1092, 1093, 1094, 1089}, kDataToClipboard = 1501;
+    constexpr int32_t kFormats[] = {1092, 1093, 1094, 1089};
+    enum : int32_t {
+        kEmptyTable = 171,
+        kInsertRows = 378,
+        kInsertColumns,
+        kDeleteRows,
+        kDeleteColumns,
+        kDataToClipboard = 1501,
+    };
     record.popUp.section++;
+    Grid* const grid = GetGrid();
+    CellIndex at;
+    CellZone zone;
+    at = grid && grid->CellAt(record.where, &at, &zone) ? FromGrid(at) : CellIndex{kHeaderIndex, kHeaderIndex};
+    const int32_t rows = DataSize(true), columns = DataSize(false);
+    const bool isRow = at.row >= 0 && at.row < rows, isColumn = at.col >= 0 && at.col < columns;
     if (BuildsShortcutMenu(record)) {
         AddShortcutSeparator(record);
         for (int32_t i = kBinary; i <= kDecimal; i++) AddShortcutItem(record, kFormats[i], true, i == ShownFormat());
+        if (PartIsOperable(this)) {
+            AddShortcutSeparator(record);
+            AddShortcutItem(record, kEmptyTable, rows > 0);
+            for (const int32_t item : {kInsertRows, kInsertColumns, kDeleteRows, kDeleteColumns})
+                AddShortcutItem(record, item, item == kInsertRows || item == kDeleteRows ? isRow : isColumn);
+        }
         AddShortcutItem(record, kDataToClipboard);
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
-    if (item == kDataToClipboard) return CopyCellsAsText(*this) ? uint32_t{kReplyFailed} : 0;
+    if (item == kDataToClipboard) {
+        const bool isBlock = maxDataSel.row != kNoIndex || maxDataSel.col != kNoIndex;
+        return (isBlock ? CopySelectedText() : CopyCellsAsText(*this)) ? uint32_t{kReplyFailed} : 0;
+    }
     const auto* const format = std::find(std::begin(kFormats), std::end(kFormats), item);
-    return format == std::end(kFormats) ? 0 : UseFormat(Format(format - kFormats));
+    if (format != std::end(kFormats)) return UseFormat(Format(format - kFormats));
+    if (!item || !PartIsOperable(this)) return 0;
+    const ObjWatcher self(this);
+    const uint32_t reply = EndCellEdit();
+    if (!self) return reply;
+    switch (item) {
+        case kEmptyTable:
+            SetFirstInView(true, 0);
+            SetFirstInView(false, 0);
+            return reply | StoreChange(this, DigitalChange(DigitalView(QXDataPtr())));
+        case kInsertRows:
+        case kDeleteRows:
+            return isRow ? reply | ChangeRows(item == kInsertRows, at.row) : reply;
+        case kInsertColumns:
+        case kDeleteColumns:
+            return isColumn ? reply | ChangeColumns(item == kInsertColumns, at.col) : reply;
+        default:
+            return reply;
+    }
 }
 
 uint32_t DigitalTable::Property(PropCall& call) {
-    constexpr uint32_t kValue = 0x7494C000, kFormat = 0x7494C009, kControlValue = 0x06332012;
+    constexpr uint32_t kValue = 0x7494C000, kFormat = 0x7494C009, kSelectionStart = 0x7494C00C,
+                       kControlValue = 0x06332012;
     const uint32_t id = call.Id();
     if (id == kValue || id == kValue + 1) {
         call.SetId(kControlValue + id - kValue);
         const uint32_t reply = DDO::Property(call);
         call.SetId(id);
         return reply;
+    }
+    if (id == kSelectionStart || id == kSelectionStart + 1) {
+        if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+        return SelectionProperty(id != kSelectionStart, call);
     }
     if (id != kFormat) return BaseTable::Property(call);
     if (call.IsRead()) return call.Give(int32_t(ShownFormat()));
@@ -324,7 +600,9 @@ uint32_t DigitalTable::Property(PropCall& call) {
     return UseFormat(Format(call.TakeInt32()));
 }
 uint32_t DigitalTable::Method(MethodCall& call) {
-    constexpr uint32_t kToClipboard = 0x7494BC03;
+    constexpr uint32_t kToClipboard = 0x7494BC03, kToSpreadsheet = 0x7494BC04;
+    constexpr MgErr kNoSpreadsheet = 1568;
+    if (call.id == kToSpreadsheet) return call.Fail(kNoSpreadsheet);
     if (call.id != kToClipboard) return BaseTable::Method(call);
     const MgErr err = CopyCellsAsText(*this);
     return err ? call.Fail(err) : 0;

@@ -1,24 +1,23 @@
 // States of digital lines over time: a row for each transition, with the time when it comes as its header, and a column
 // for each line, or for several lines that form a digit or a number. The user types into the cells; typing into the row
-// or the column behind the last one adds it.
+// or the column behind the last one adds it; where a cell has one digit or letter, the next one goes into the next
+// cell.
 #pragma once
-#include "tables/BaseTable.h"
+#include "tables/SelectingTable.h"
 
 constexpr int32_t kDigitalTableClass = 226;
 
-class DigitalTable final : public BaseTable {
+class DigitalTable final : public SelectingTable {
 public:
     enum Format { kBinary, kOctal, kHex, kDecimal };    // bits 28 and 29 of tableFlags
     static constexpr uint32_t kFirstLineIsRight = 0x1;  // of tableFlags; in binary format
-    CellIndex minDataSel, maxDataSel, pivotDataSel;
 
-    const HeapObjSaveTable& SaveTable() const override;
     BasicObject* Init(Point place, int16_t templateId) override;
-    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     MgErr EndLoadData(HeapLoad& load) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
@@ -32,12 +31,20 @@ public:
 protected:
     bool CanEditCell(CellIndex cell) const override;
     bool NextCell(uint16_t key, CellIndex* cell) const override;
+    CellIndex CellToSelect(Point where, bool isDragged) const override;
+    uint32_t EditCommand(int32_t command) override;
 
 private:
     struct Lines {  // that form a column
         int32_t first, count;
     };
     Lines LinesOf(int32_t column, int32_t lineCount) const;
+    Lines LinesOf(const Block& block, int32_t lineCount) const;
+    uint32_t EdgesOf(CellIndex cell) const;  // DigitalCell's, where the selection ends
+    uint32_t ChangeRows(bool inserts, int32_t row);
+    uint32_t ChangeColumns(bool inserts, int32_t column);
+    uint32_t DeleteSelected();
+    uint32_t Paste();
     uint32_t UseFormat(Format format);
     void FitColumns();
 };

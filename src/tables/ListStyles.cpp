@@ -166,7 +166,7 @@ uint32_t BaseListbox::GoTo(int32_t row) {
 }
 
 uint32_t BaseListbox::TakeKeyPlain(const InputEvent& key) {
-    const int32_t count = ItemCount(), inView = CountWholeInView(), last = std::max(count - inView, 0);
+    const int32_t count = ItemCount(), inView = CountWholeInView(true), last = std::max(count - inView, 0);
     if (key.modifiers & kControlModifier || !count) return 0;
     const int32_t focus = FocusRow(), now = focus < count ? focus : -1;
     const auto nearest = [&](int32_t step) {

@@ -145,8 +145,7 @@ private:
     bool IsSelectAll(const InputEvent& key) const;
     int32_t FindNextMatch(int32_t from, bool forward, const std::string& typed) const;
     void ChooseByReturn(int32_t row);
-    int32_t RangeStart() const;  // where one goes on that the user extends
-    int32_t CountWholeInView() const;
+    int32_t RangeStart() const;                       // where one goes on that the user extends
     bool Navigate(uint16_t key, int32_t* row) const;  // false: it is no such key, or there is nothing
 
     // The ways to select that settings choose instead: see ListStyles.h.

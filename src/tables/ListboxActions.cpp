@@ -16,6 +16,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
+#include "qxrt/Rectangles.h"
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"
 #include "tables/Listbox.h"
@@ -35,7 +36,7 @@ bool BaseListbox::NextCell(uint16_t, CellIndex*) const {
 // The press that is being followed. A click on what was selected already changes nothing until the button is up, since
 // it may begin to drag the items.
 static struct {
-    bool editsLater, drags, selectsLater;
+    bool hasLeft, editsLater, drags, selectsLater;
     Sweep sweep;
     CellIndex cell;
 } gPress;
@@ -92,15 +93,22 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
     if (!grid) return kReplyFailed;
     const int32_t event = record.event.what;
     const uint32_t modifiers = record.event.input.modifiers;
+    const bool isMoved = event != weMouseDown && event != weMouseUp && event != weAbortTrack;
     CellIndex cell;
     CellZone zone;
-    grid->CellAt(record.where, &cell, &zone);
+    Point where = record.where;
+    if (isMoved) {
+        Rect cells = grid->CellArea();
+        cells.bottom--;
+        cells.right--;
+        DPinRect(PackPoint(where), &cells, &where);
+    }
+    grid->CellAt(where, &cell, &zone);
     cell = FromGrid(cell);
     if (event == weMouseDown) {
         ForgetLaterEdit();
         gTyped.End();
-        isSizing = (zone == kOnBottomLine || zone == kOnRightLine || zone == kOnCorner) &&
-                   (cell.row < 0 || cell.col < 0) && tableFlags & kColumnsAreSized;
+        isSizing = IsDivider(cell, zone);
         gPress = {};
         const ObjWatcher self(this);
         const uint32_t stored = EndCellEdit();
@@ -126,19 +134,26 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
     }
     if (isSizing) return BaseTable::TrackCells(record);
     const bool isUp = event == weMouseUp;
-    if (!isUp && event != weAbortTrack) {
+    if (isMoved) {
         if (gPress.drags && IsDragGesture(record.track.where, record.where, record.track.startMs))
             return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
-        if (!(cell == gPress.cell)) gPress.editsLater = false;
-        if (cell.row < 0 || cell.row >= ItemCount()) return kReplyTrackOn;
-        if (listboxFlags & kHighlightsCell && cell.col >= 0 && !(cell == std::exchange(Data().clickedCell, cell)))
+        const ListboxData& data = Data();
+        const int32_t last = ItemCount() - 1;
+        gPress.hasLeft |= !(cell == gPress.cell);
+        if (gPress.cell.row < 0 || last < 0) return kReplyTrackOn;
+        cell = {std::clamp(cell.row, std::min(indexPosRow, last), last), std::max(cell.col, 0)};
+        if (listboxFlags & kHighlightsCell && !(cell == data.clickedCell)) {
+            Data().clickedCell = cell;
             oUpdate(this, 0);
-        return SweepOver(cell.row, gPress.cell.row, &gPress.sweep) | kReplyTrackOn;
+        }
+        const uint32_t selected = SweepOver(cell.row, gPress.cell.row, &gPress.sweep);
+        if (gPress.hasLeft && !(listboxFlags & kIgnoresDragging)) ScrollNearEdge(record.where, true);
+        return selected | kReplyTrackOn;
     }
     Sweep sweep;
     const uint32_t selected = isUp && gPress.selectsLater ? Press(gPress.cell.row, modifiers, &sweep) : 0;
     Data().clickedHeader = isUp && cell.row < 0 && cell == gPress.cell ? cell.col : kEveryIndex;
-    if (isUp && gPress.editsLater) {
+    if (isUp && gPress.editsLater && !gPress.hasLeft) {
         gLaterEdit = new LaterEdit(this);
         gLaterEdit->cell = cell;
         if (PostUserProcAfterDelay(kDoubleClickMs, EditNow, reinterpret_cast<uint64_t>(gLaterEdit))) ForgetLaterEdit();
@@ -200,18 +215,8 @@ void BaseListbox::ChooseByReturn(int32_t row) {
 int32_t BaseListbox::RangeStart() const {
     return lastSelRow >= 0 && lastSelRow < ItemCount() ? lastSelRow : 0;
 }
-int32_t BaseListbox::CountWholeInView() const {
-    const Grid* const grid = GetGrid();
-    const GridRegions regions = grid ? grid->Regions(grid->CellArea()) : GridRegions();
-    const GridRegion* const data = regions.Data();
-    if (!data) return 1;
-    const GridAxis rows = Axis(true);
-    const int32_t first = data->first.row, last = data->last.row;
-    const bool isCutOff = rows.Start(last + 1) - rows.Start(first) > RectHeight(&data->rect);
-    return std::max(last - first + !isCutOff, 1);
-}
 bool BaseListbox::Navigate(uint16_t key, int32_t* row) const {
-    const int32_t count = ItemCount(), inView = CountWholeInView(), top = indexPosRow;
+    const int32_t count = ItemCount(), inView = CountWholeInView(true), top = indexPosRow;
     const bool isRow = *row >= 0 && *row < count;
     int32_t to = isRow ? *row : 0;
     switch (key) {

@@ -13,9 +13,9 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeptObjects.h"
 #include "panel/TrackedObject.h"
-#include "qxrt/Time.h"
 #include "tables/Grid.h"
 #include "tables/Listbox.h"
+#include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
 #include "undo/Backups.h"
 
@@ -109,11 +109,7 @@ void BaseListbox::ShowDropPlace(DragPlace place) {
     Data().drop = place;
     oUpdate(this, 0);
 }
-// Near its upper and lower edge the list scrolls.
 uint32_t BaseListbox::DragOver(ActionRecord& record) {
-    constexpr int32_t kEdge = 10;
-    constexpr uint32_t kStepMs = 100;
-    static uint32_t lastStepMs;
     const DragPlace place = gDragRecord->leaves ? DragPlace() : PlaceForDrop(record.where);
     if (!place || !AcceptsDrag(*gDragRecord, place)) {
         gDragRecord->target = nullptr;
@@ -128,14 +124,7 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
     } else if (!Dragged().isAsked) {
         ShowDropPlace(place);
     }
-    const Grid* const grid = GetGrid();
-    const int32_t above = record.where.v - grid->bounds.top, below = grid->bounds.bottom - record.where.v;
-    if ((above < kEdge || below < kEdge) && MilliSecs() - lastStepMs >= kStepMs) {
-        lastStepMs = MilliSecs();
-        const int32_t last = std::max(ItemCount() - CountInView(true) + 1, 0);
-        SetFirstInView(true,
-                       std::clamp(FirstInView(true) + (above < kEdge ? -1 : 1), 0, std::max(last, FirstInView(true))));
-    }
+    ScrollNearEdge(record.where, true);
     return 1;
 }
 
@@ -254,6 +243,7 @@ uint32_t Listbox::ReorderItems(const std::vector<int32_t>& order) {
 
 uint32_t Listbox::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t) {
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    KeepForUndo(this);
     const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag);
     const auto selectFrom = [this](int32_t first, size_t count) {
         std::vector<int32_t> rows(count);
@@ -291,6 +281,7 @@ uint32_t Listbox::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t) {
 }
 uint32_t Listbox::RemoveDragged(const std::vector<int32_t>& dragged) {
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    KeepForUndo(this);
     uint32_t reply = 0;
     for (auto row = dragged.rbegin(); row != dragged.rend(); ++row)
         if (*row < ItemCount()) reply |= MoveItems(*row, -1);

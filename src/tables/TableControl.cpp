@@ -24,6 +24,7 @@
 #include "panel/loaddata.h"
 #include "qxrt/Drawing.h"
 #include "tables/Grid.h"
+#include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -35,20 +36,8 @@
 static HeapClassRegistration<TableControl> gClass(kTableControlClass, "Table Control", kBaseTableClass, "DDO ");
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
-static const SaveField kFields[] = {SavedByClass("minDataSel"), SavedByClass("maxDataSel"),
-                                    SavedByClass("pivotDataSel")};
-const HeapObjSaveTable& TableControl::SaveTable() const {
-    static const HeapObjSaveTable table(kFields, &BaseTable::Table());
-    return table;
-}
-SaveLoadErr TableControl::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    if (tag.id == SaveTag("minDataSel")) return LoadCellIndex(load.reader, &minDataSel);
-    if (tag.id == SaveTag("maxDataSel")) return LoadCellIndex(load.reader, &maxDataSel);
-    if (tag.id == SaveTag("pivotDataSel")) return LoadCellIndex(load.reader, &pivotDataSel);
-    return BaseTable::LoadObjectData(load, tag, field);
-}
 BasicObject* TableControl::Init(Point place, int16_t templateId) {
-    if (!BaseTable::Init(place, templateId) || UseType(MakeArrayTD(2, GetStringTDR()))) return nullptr;
+    if (!SelectingTable::Init(place, templateId) || UseType(MakeArrayTD(2, GetStringTDR()))) return nullptr;
     minDataSel = maxDataSel = pivotDataSel = {kNoIndex, kNoIndex};
     ShowHidePart(this, kValueDisplayPart, false, kEveryOrder, false);
     return this;
@@ -223,101 +212,42 @@ uint32_t TableControl::DisplayVal(const void*, const void* value, int32_t) {
     return kReplyRedrawn;
 }
 
-// From cell to cell.
+// From cell to cell. The displays of the first cell in view stand in front of the cells, the row's first.
 
 bool TableControl::NextCell(uint16_t key, CellIndex* cell) const {
-    const bool isReturn = key == vkReturn && !(tableFlags & kReturnIsText);
-    const int32_t by = key == vkFocusForward ? 1 : key == vkFocusBackward ? -1 : 0;
-    if (!isReturn && !by) return false;
-    if (isReturn) return ++(cell->row < 0 ? cell->col : cell->row), true;
-    // Within what can be seen, and round.
-    const int32_t firstCol = indexPosCol, lastCol = firstCol + std::max(CountInView(false) - 2, 0);
-    const int32_t firstRow = indexPosRow, lastRow = firstRow + std::max(CountInView(true) - 2, 0);
-    if (cell->col < 0) {
-        cell->row = cell->row + by > lastRow ? firstRow : cell->row + by < firstRow ? lastRow : cell->row + by;
-        return true;
-    }
-    cell->col += by;
-    if (cell->col >= firstCol && cell->col <= lastCol) return true;
-    cell->col = by > 0 ? firstCol : lastCol;
-    if (cell->row < 0) return true;
-    cell->row += by;
-    if (cell->row > lastRow) cell->row = firstRow;
-    if (cell->row < firstRow) cell->row = lastRow;
+    if (key == vkFocusForward || key == vkFocusBackward) return GoByTab(key == vkFocusBackward, cell), true;
+    if (key != vkReturn || tableFlags & kReturnIsText) return false;
+    ++(cell->row < 0 ? cell->col : cell->row);
+    const auto isBehind = [this](int32_t index, bool rows) {
+        return index >= FirstInView(rows) + CountWholeInView(rows) &&
+               PartIsHidden(this, rows ? kVerticalBarPart : kHorizontalBarPart);
+    };
+    if (isBehind(cell->row, true)) *cell = {indexPosRow, cell->col + 1};
+    if (isBehind(cell->col, false)) *cell = {cell->row < 0 ? cell->row : indexPosRow, indexPosCol};
     return true;
 }
-
-// Selecting.
-
-uint32_t TableControl::TrackCells(ActionRecord& record) {
-    static bool isSelecting;
-    Grid* const grid = GetGrid();
-    const int32_t event = record.event.what;
-    CellIndex cell;
-    CellZone zone;
-    const bool isInCell = grid && grid->CellAt(record.where, &cell, &zone);
-    if (event == weMouseDown)
-        isSelecting = isInCell && objFlags & kShowsSelection && zone != kOnRightLine && zone != kOnBottomLine &&
-                      zone != kOnCorner;
-    if (!isSelecting) return BaseTable::TrackCells(record);
-    if (event == weMouseUp || event == weAbortTrack || !isInCell)
-        return event == weMouseUp || event == weAbortTrack ? 0 : uint32_t{kReplyTrackOn};
-    // A header stands for its whole row or column.
-    cell = FromGrid(cell);
-    const CellIndex hit = {cell.row < 0 ? kEveryIndex : cell.row, cell.col < 0 ? kEveryIndex : cell.col};
-    if (event == weMouseDown && !(record.event.input.modifiers & kShiftModifier)) {
-        const ObjWatcher self(this);
-        const uint32_t stored = EndCellEdit();
-        if (!self || SetKeyFocus(heap, this, 0, nullptr) || !self) return stored;
-        minDataSel = pivotDataSel = hit;
-        maxDataSel = {hit.row == kEveryIndex ? kEveryIndex : hit.row, hit.col == kEveryIndex ? kEveryIndex : hit.col};
-        oUpdate(this, 0);
-        return stored | kReplyTrackOn;
-    }
-    const auto extend = [](int32_t pivot, int32_t to, int32_t* first, int32_t* last) {
-        if (pivot < 0) return;
-        to = std::max(to, 0);
-        *first = std::min(pivot, to);
-        *last = std::max(pivot, to);
-    };
-    const CellIndex oldMin = minDataSel, oldMax = maxDataSel;
-    extend(pivotDataSel.row, hit.row, &minDataSel.row, &maxDataSel.row);
-    extend(pivotDataSel.col, hit.col, &minDataSel.col, &maxDataSel.col);
-    if (!(oldMin == minDataSel) || !(oldMax == maxDataSel)) oUpdate(this, 0);
-    return kReplyTrackOn;
+uint32_t TableControl::FocusIndexDisplay(int32_t order, ActionRecord& record) {
+    const ObjWatcher self(this);
+    FinishKeyFocusEdit(heap);
+    BasicObject* const display = self ? FindPart(this, kValueDisplayPart, order) : nullptr;
+    return ObjIsKindOf(display, kDDOClass) ? OfferKeyFocus(display, record) : 0;
+}
+uint32_t TableControl::LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRecord& record) {
+    if (record.event.what != weKey && record.event.what != weKeyRepeat) return reply;
+    if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
+    const bool isBackward =
+        record.event.input.virtualKey == vkFocusBackward || record.event.input.modifiers & kShiftModifier;
+    if (order == int32_t{!isBackward}) return FocusIndexDisplay(!order, record);
+    const ObjWatcher self(this);
+    FinishKeyFocusEdit(heap);
+    if (!self) return 0;
+    CellIndex cell = {indexPosRow, indexPosCol};
+    if (isBackward) GoByTab(true, &cell);
+    return EditCell(cell) | kReplyTrackOn;
 }
 
-TableControl::Block TableControl::Selected() const {
-    const auto range = [](int32_t first, int32_t last, int32_t count, int32_t* from, int32_t* length) {
-        *from = first == kEveryIndex ? 0 : std::clamp(first, 0, count);
-        const int32_t end = first == kEveryIndex ? count : last == kNoIndex ? *from : std::min(last, count - 1) + 1;
-        *length = std::max(end - *from, 0);
-    };
-    Block out;
-    range(minDataSel.row, maxDataSel.row, DataSize(true), &out.row, &out.rows);
-    range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
-    return out;
-}
-static std::string TextOfCells(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols) {
-    std::string out;
-    for (int32_t r = row; r < row + rows; r++) {
-        for (int32_t c = col; c < col + cols; c++) (out += c > col ? "\t" : "") += table.CellText({r, c});
-        out += '\n';
-    }
-    return out.empty() ? "\n" : out;
-}
-static MgErr PutOnClipboard(const std::string& text) {
-    AutoDSHandle<LStrHandle> copy;
-    const MgErr err = QXDataPtr{GetStringTDR(), copy.Var()}.SetString(text);
-    return err ? err : TSetClipboard(copy.Get());
-}
-MgErr CopyCellsAsText(const BaseTable& table) {
-    return PutOnClipboard(TextOfCells(table, 0, 0, table.DataSize(true), table.DataSize(false)));
-}
-std::string TableControl::SelectedText() const {
-    const Block block = Selected();
-    return TextOfCells(*this, block.row, block.col, block.rows, block.cols);
-}
+// Cut, copy and paste.
+
 static std::vector<std::vector<std::string>> CellsOfText(std::string_view text) {
     std::vector<std::vector<std::string>> out;
     while (!text.empty()) {
@@ -358,7 +288,7 @@ uint32_t TableControl::Replace(const Block& block, const std::vector<std::vector
 
 uint32_t TableControl::EditCommand(int32_t command) {
     const Block block = Selected();
-    const auto setClipboard = [&] { return !PutOnClipboard(SelectedText()); };
+    const auto setClipboard = [&] { return !CopyTextToClipboard(TextOfCells(block)); };
     const bool hasCells = block.rows && block.cols;
     switch (command) {
         case kCopyCommand:
@@ -371,8 +301,7 @@ uint32_t TableControl::EditCommand(int32_t command) {
                 return Resize(value, type, {block.row, block.col}, allRows && !allCols ? 0 : -block.rows,
                               allCols && !allRows ? 0 : -block.cols);
             });
-            maxDataSel = {kNoIndex, kNoIndex};
-            pivotDataSel = minDataSel;
+            SelectNothing();
             FitAllRows();
             return reply;
         }
@@ -393,19 +322,8 @@ uint32_t TableControl::EditCommand(int32_t command) {
 
 // Its shortcut menu.
 
-bool TableControl::CopyForExport() const {
-    Block block = Selected();
-    const bool isAll = !(objFlags & kShowsSelection);
-    const auto widen = [&](int32_t first, int32_t count, int32_t* from, int32_t* length) {
-        if (isAll || first < 0) *from = 0;
-        *length = isAll || first < 0 ? count : std::max(*length, 1);
-    };
-    widen(minDataSel.row, DataSize(true), &block.row, &block.rows);
-    widen(minDataSel.col, DataSize(false), &block.col, &block.cols);
-    return !PutOnClipboard(TextOfCells(*this, block.row, block.col, block.rows, block.cols));
-}
-
 uint32_t TableControl::ChangeLines(CellIndex at, int32_t rows, int32_t cols) {
+    KeepForUndo(this);
     const uint32_t reply =
         ChangeValue([&](UHandle* value, const TDImpPtr& type) { return Resize(value, type, at, rows, cols); });
     if (reply & kReplyFailed) return reply;
@@ -452,7 +370,7 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
-    if (item == kDataToClipboard) return CopyForExport() ? 0 : uint32_t{kReplyFailed};
+    if (item == kDataToClipboard) return CopySelectedText() ? uint32_t{kReplyFailed} : 0;
     if (!item || !PartIsOperable(this)) return 0;
     const ObjWatcher self(this);
     uint32_t reply = EndCellEdit();
@@ -473,16 +391,25 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
 
 uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
-    const int32_t command = record.popUp.itemID;
-    if (isForItself && action == kMenuCommandAction && !IsCellEdited() && objFlags & kShowsSelection &&
-        command >= kCutCommand && command <= kPasteCommand)
-        return PartIsOperable(this) || command == kCopyCommand ? EditCommand(command) : 0;
+    const uint16_t key = record.event.input.virtualKey;
+    const bool isTab = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat) &&
+                       (key == vkFocusForward || key == vkFocusBackward);
     const ObjWatcher self(this);
-    const uint32_t reply = BaseTable::Doit(at, action, record);
-    if (!self || isForItself || record.partID != kValueDisplayPart || !(reply & kReplyValueChanged)) return reply;
-    SetFirstInView(true, indexPosRow);  // typed into the displays of the first cell in view
-    SetFirstInView(false, indexPosCol);
-    return reply & ~uint32_t{kReplyValueChanged};
+    if (isForItself && isTab && IsCellEdited() && !PartIsHidden(this, kValueDisplayPart)) {
+        CellIndex next = EditedCell();
+        if (!GoByTab(key == vkFocusBackward, &next)) {
+            const uint32_t stored = EndCellEdit();
+            return self ? stored | FocusIndexDisplay(key == vkFocusForward, record) : stored;
+        }
+    }
+    const uint32_t reply = SelectingTable::Doit(at, action, record);
+    if (!self || isForItself || record.partID != kValueDisplayPart) return reply;
+    if (reply & kReplyValueChanged) {
+        SetFirstInView(true, indexPosRow);  // typed into the displays of the first cell in view
+        SetFirstInView(false, indexPosCol);
+    }
+    const uint32_t rest = reply & ~uint32_t{kReplyValueChanged};
+    return action == kEventAction && reply & kReplyNotTaken ? LeaveIndexDisplay(record.partOrder, rest, record) : rest;
 }
 
 // What programs ask.
@@ -523,24 +450,9 @@ uint32_t TableControl::Property(PropCall& call) {
             if (call.IsRead()) return call.Give(!PartIsHidden(this, kValueDisplayPart));
             return ShowHidePart(this, kValueDisplayPart, call.TakeBool()) ? uint32_t{kReplyLookChanged | kReplyRedrawn}
                                                                           : 0;
-        case kSelectionStart:
-            if (call.IsRead()) return CellToValue(minDataSel, call.Value()), 0;
-            minDataSel = pivotDataSel = CellOfValue(call.Value());
-            maxDataSel = {minDataSel.row < 0 ? minDataSel.row : kNoIndex,
-                          minDataSel.col < 0 ? minDataSel.col : kNoIndex};
-            break;
-        default: {
-            const Block block = Selected();
-            if (call.IsRead()) return CellToValue({block.rows, block.cols}, call.Value()), 0;
-            const CellIndex size = CellOfValue(call.Value());
-            const auto last = [](int32_t first, int32_t count) {
-                return count < 1 ? kNoIndex : int32_t(std::min<int64_t>(int64_t{first} + count - 1, INT_MAX));
-            };
-            maxDataSel = {last(std::max(minDataSel.row, 0), size.row), last(std::max(minDataSel.col, 0), size.col)};
-        }
+        default:
+            return SelectionProperty(id == kSelectionSize, call);
     }
-    oUpdate(this, 0);
-    return kReplyRedrawn;
 }
 
 uint32_t TableControl::Method(MethodCall& call) {
@@ -568,7 +480,7 @@ uint32_t TableControl::Method(MethodCall& call) {
             return reply | kReplyRedrawn;
         }
         case kToClipboard: {
-            const MgErr err = PutOnClipboard(TextOfCells(*this, 0, 0, DataSize(true), DataSize(false)));
+            const MgErr err = CopyCellsAsText(*this);
             return err ? call.Fail(err) : 0;
         }
         case kToSpreadsheet:

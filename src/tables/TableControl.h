@@ -3,7 +3,7 @@
 #pragma once
 #include <functional>
 
-#include "tables/BaseTable.h"
+#include "tables/SelectingTable.h"
 
 struct TableControlCell final : BasicCell {
     enum Marking { kNone, kColumnBefore, kRowBefore, kCornerBefore, kSelected } marking = kNone;
@@ -11,15 +11,9 @@ struct TableControlCell final : BasicCell {
     void Draw() const override;
 };
 
-class TableControl final : public BaseTable {
+class TableControl final : public SelectingTable {
 public:
-    // Selected are the cells from the first to the last. All rows: the first has kEveryIndex; none, but a place between
-    // two: the last has kNoIndex. The same with columns.
-    CellIndex minDataSel, maxDataSel, pivotDataSel;
-
-    const HeapObjSaveTable& SaveTable() const override;
     BasicObject* Init(Point place, int16_t templateId) override;
-    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
@@ -36,22 +30,15 @@ public:
 protected:
     bool NextCell(uint16_t key, CellIndex* cell) const override;
     const void* DataOfIndexDisplay(int32_t order) const override;
-    uint32_t TrackCells(ActionRecord& record) override;
+    uint32_t EditCommand(int32_t command) override;
 
 private:
-    struct Block {  // of the selected cells, within the value
-        int32_t row, col, rows, cols;
-    };
+    uint32_t FocusIndexDisplay(int32_t order, ActionRecord& record);
+    uint32_t LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRecord& record);  // by Tab
     UHandle Shown() const;  // the value: a count of rows, one of columns, and the texts row by row
     LStrHandle TextAt(CellIndex cell) const;
     TableControlCell::Marking MarkingOf(CellIndex cell) const;
-    Block Selected() const;
-    std::string SelectedText() const;  // with tabs between cells, and lines for rows
     uint32_t Replace(const Block& block, const std::vector<std::vector<std::string>>& with);
-    uint32_t EditCommand(int32_t command);
-    bool CopyForExport() const;                                      // what is selected, or everything
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);  // with their headers and looks
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
 };
-
-MgErr CopyCellsAsText(const BaseTable& table);  // to the clipboard

@@ -25,6 +25,7 @@
 #include "qxrt/Drawing.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
+#include "tables/ListStyles.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
@@ -548,9 +549,17 @@ uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool opens = key.virtualKey == vkRight || (key.virtualKey == vkAscii && key.character == '+');
     const bool closes = key.virtualKey == vkLeft || (key.virtualKey == vkAscii && key.character == '-');
-    const int32_t item = Items().ItemInRow(FocusRow());
-    if (!isForItself || action != kEventAction || !isKey || IsCellEdited() || !(opens || closes) || !Items().Has(item))
+    if (!isForItself || action != kEventAction || !isKey || IsCellEdited() || !(opens || closes))
         return BaseListbox::Doit(at, action, record);
+    if (TheListStyle() == ListStyle::kWithoutFocus) {  // all that is selected
+        const ObjWatcher self(this);
+        uint32_t reply = kReplyTrackOn;
+        for (const std::string& tag : SelectedTags())
+            if (self) reply |= OpenItem(Items().Find(tag), opens);
+        return reply;
+    }
+    const int32_t item = Items().ItemInRow(FocusRow());
+    if (!Items().Has(item)) return BaseListbox::Doit(at, action, record);
     if (const uint32_t reply = OpenItem(item, opens)) return reply | kReplyTrackOn;
     if (key.virtualKey == vkAscii) return kReplyTrackOn;
     const int32_t row = Items().RowOf(item);

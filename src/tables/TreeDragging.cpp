@@ -8,6 +8,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/KeptObjects.h"
 #include "tables/Grid.h"
+#include "tables/TableUndo.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
@@ -208,6 +209,7 @@ private:
 uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
     const DropTarget target = TargetOf(place);
     if (target.item < 0 || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    KeepForUndo(this);
     if (const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag)) {
         std::vector<std::string> tags;
         for (const int32_t item : *own) tags.push_back(Items().At(item).tag);
@@ -265,6 +267,7 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
 
 uint32_t Tree::RemoveDragged(const std::vector<int32_t>& dragged) {
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    KeepForUndo(this);
     for (auto item = dragged.rbegin(); item != dragged.rend(); ++item)
         if (Items().Has(*item)) RemoveItems(*item, Items().EndOf(*item));
     return kReplyLookChanged | kReplyRedrawn;

@@ -91,6 +91,7 @@ void MakeTopLevel() {
     CToPStr(MGApp() && *MGApp()->GetAppName() ? MGApp()->GetAppName() : "Qarnix", title);
     gWM.topLevel = WCreateHostWindow({10, 10, 30, 30}, title, 0x2C, nullptr);
     SetXProperty(gWM.topLevel, gAtoms.wmClientLeader, XA_WINDOW, &gWM.topLevel, 1);
+    AnnounceEngine();
 }
 
 void ReadSettings() {

@@ -366,7 +366,7 @@ void HandleState(WindHandle window, unsigned long state) {
 
 void WHandlePropertyNotify(XEvent* event) {
     const XPropertyEvent& changed = event->xproperty;
-    if (changed.state != PropertyNewValue) return;
+    if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
     const WindHandle window = WFindWindowForXWindow(changed.window);
     if (!window) return;
     Wind_t& w = **window;

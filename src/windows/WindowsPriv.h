@@ -67,6 +67,8 @@ struct XProperty {
     unsigned long type = 0, count = 0;
     int format = 0;
 };
+void AnnounceEngine();  // to later ones on the display, which may have documents for it
+bool TakeHandedDocument(unsigned long window, unsigned long property);  // whether the property is that for documents
 void SetWindowIcon(unsigned long xWindow);  // that the desktop shows for it
 void SetXProperty(unsigned long window, unsigned long name, unsigned long type, const unsigned long* values,
                   int32_t count);

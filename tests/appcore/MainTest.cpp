@@ -1,6 +1,10 @@
 #include "qxrt/Main.h"
 
+#include <X11/Xatom.h>
+
 #include <atomic>
+#include <chrono>
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
@@ -11,9 +15,11 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
+#include "editor/AppCommands.h"
 #include "execsys/LoadedVI.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
+#include "windows/X11.h"
 
 namespace {
 
@@ -94,6 +100,88 @@ TEST_F(MainThreadTest, VIsInArchivesAreDocuments) {
     EXPECT_EQ(1, gRuns);
 }
 
+// An X client of its own, which stands for the other engine.
+class OtherEngine {
+public:
+    OtherEngine() : m_display(XOpenDisplay(nullptr)), m_root(DefaultRootWindow(m_display)) {
+        m_engine = XInternAtom(m_display, "_QXRT_TOP_LEV", 0);
+        m_document = XInternAtom(m_display, "_QXRT_OPEN_VI", 0);
+    }
+    ~OtherEngine() { XCloseDisplay(m_display); }
+
+    void Announce() {
+        m_window = XCreateSimpleWindow(m_display, m_root, 0, 0, 1, 1, 0, 0, 0);
+        XChangeProperty(m_display, m_root, m_engine, XA_WINDOW, 32, PropModeReplace,
+                        reinterpret_cast<unsigned char*>(&m_window), 1);
+        XSync(m_display, 0);
+    }
+    std::string WaitForDocument() {
+        std::string text;
+        for (int i = 0; i < 3000 && text.empty(); i++) {
+            text = Read(m_window, m_document, true);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        return text;
+    }
+    void Send(const std::string& path) {
+        Window window = 0;
+        std::string engine;
+        while ((engine = Read(m_root, m_engine, false)).size() != sizeof window) std::this_thread::yield();
+        memcpy(&window, engine.data(), sizeof window);
+        XChangeProperty(m_display, window, m_document, XA_STRING, 8, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(path.data()), int(path.size()));
+        XSync(m_display, 0);
+    }
+
+private:
+    std::string Read(Window window, Atom name, bool deletes) {
+        Atom type = 0;
+        int format = 0;
+        unsigned long count = 0, left = 0;
+        unsigned char* data = nullptr;
+        XGetWindowProperty(m_display, window, name, 0, 1000, deletes, AnyPropertyType, &type, &format, &count, &left,
+                           &data);
+        std::string bytes(reinterpret_cast<char*>(data), format == 32 ? count * sizeof(long) : count);
+        XFree(data);
+        return bytes;
+    }
+    Display* m_display;
+    Window m_root, m_window = 0;
+    Atom m_engine, m_document;
+};
+
+TEST_F(MainThreadTest, ASecondStartHandsItsDocumentsToTheEngineThatRuns) {
+    OtherEngine running;
+    running.Announce();
+    std::string first, second;
+    std::thread engine([&] {
+        first = running.WaitForDocument();
+        second = running.WaitForDocument();
+    });
+    const std::string near = std::filesystem::relative(folder / "a.vi");
+    constexpr int32_t kHandedOver = 43;
+    EXPECT_EQ(kHandedOver, Main({"-launch", "-display", getenv("DISPLAY"), near, folder / "b c.vi"}));
+    engine.join();
+    EXPECT_TRUE(first.starts_with('/') && std::filesystem::equivalent(folder / "a.vi", first)) << first;
+    EXPECT_EQ(folder / "b c.vi", second);
+    EXPECT_EQ(0, gRuns);
+}
+
+TEST_F(MainThreadTest, DocumentsOfOtherStartsOpenInTheEngineThatRuns) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "b.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    std::thread user([this] {
+        while (!gRuns) std::this_thread::yield();
+        OtherEngine().Send(folder / "b.vi");
+        while (gRuns < 2) std::this_thread::yield();
+        WQuit();
+    });
+    EXPECT_EQ(0, Main({"-launch", folder / "a.vi"})) << "no engine runs yet";
+    user.join();
+    EXPECT_EQ(2, gRuns);
+}
+
 // It runs on the UI thread, and never waits for anything.
 TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
@@ -128,6 +216,34 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(1, gRuns);
+}
+
+// The menu's command opens it as the application's own program has begun.
+TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "b.vi", 1, nullptr, 0, true, true);
+    for (const char* const name : {"a.vi", "About bench.vi"}) {
+        PathRef inside = P(program + "/" + name), vi = P(folder / (*name == 'a' ? "a.vi" : "b.vi"));
+        EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+        ArchiveInfoRecord info = {};
+        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
+        info.shown = *name == 'a';
+        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
+    }
+    StopEngineCore();
+    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        constexpr uint32_t kAbout = 806;
+        while (!gRuns) std::this_thread::yield();
+        const auto choose = [](uint64_t, uint64_t, uint64_t, uint64_t) { DoAppMenuCommand(0, 0, kAbout, nullptr); };
+        PostUserProcEvent(choose, 0, 0, 0, 0);
+        while (gRuns < 2) std::this_thread::yield();
+        WQuit();
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(2, gRuns);
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {

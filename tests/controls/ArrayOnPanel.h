@@ -11,6 +11,17 @@
 
 constexpr int kArrayCellWidth = 40, kArrayCellHeight = 20;
 
+// Such a control or part, which has been made, with a frame and a text.
+inline StdNumeric* ShowNumber(StdNumeric* number, Rect place) {
+    number->typeDesc = AddTypeToVI(number->heap, GetInt32TDR());
+    DInsetRect(&place, 1, 1);
+    auto* const label =
+        static_cast<NumericLabel*>(AddText(number, kNumberTextPart, place, kOneLine | kEditable, kNumericLabelClass));
+    EXPECT_EQ(0, LStrFromPtr(&label->format, 2, reinterpret_cast<const uint8_t*>("%d")));
+    AddPart<Cosmetic>(number, kCosmeticClass, kFramePart, number->bounds)->image = GetPanelImage(301);
+    EXPECT_EQ(0, number->InspectState());
+    return number;
+}
 // The element of an array, or with a part's id a part of it.
 inline StdNumeric* AddNumberTo(IndexArray* array, int16_t partID, int16_t order, Rect place) {
     StdNumeric* number;
@@ -23,14 +34,7 @@ inline StdNumeric* AddNumberTo(IndexArray* array, int16_t partID, int16_t order,
         number->bounds = place;
         array->element = number;
     }
-    number->typeDesc = AddTypeToVI(array->heap, GetInt32TDR());
-    DInsetRect(&place, 1, 1);
-    auto* const label =
-        static_cast<NumericLabel*>(AddText(number, kNumberTextPart, place, kOneLine | kEditable, kNumericLabelClass));
-    EXPECT_EQ(0, LStrFromPtr(&label->format, 2, reinterpret_cast<const uint8_t*>("%d")));
-    AddPart<Cosmetic>(number, kCosmeticClass, kFramePart, number->bounds)->image = GetPanelImage(301);
-    EXPECT_EQ(0, number->InspectState());
-    return number;
+    return ShowNumber(number, place);
 }
 
 // At (10, 10), with index displays at its left, cells from (10, 50) on, and bars behind them.

@@ -1,5 +1,6 @@
 #include "controls/Collection.h"
 
+#include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Cluster.h"
@@ -88,6 +89,28 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
         EXPECT_EQ(one.first, TextAt(first.data)) << one.wanted;
         EXPECT_EQ(one.first, shown(0)) << one.wanted;
     }
+}
+
+TEST_F(CollectionThreadTest, ItsMenuEmptiesIt) {
+    constexpr int32_t kEmptySet = 1592, kSizeLabel = 1594;
+    CollectionDDO* const set = AddSet();
+    AddPart<Cosmetic>(set, kCosmeticClass, kFramePart, {0, 0, 60, 100});
+    Insert(set, "a");
+    Open();
+    const auto choose = [set](int32_t item) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        return set->InternalPopUp(record);
+    };
+    EXPECT_TRUE(choose(kEmptySet) & kReplyValueChanged);
+    EXPECT_EQ("0", StrOf(static_cast<Label*>(FindPart(set, kSizeLabelPart))->GetText()));
+    choose(kSizeLabel);
+    EXPECT_TRUE(PartIsHidden(set, kSizeLabelPart));
+    EXPECT_EQ(13, FindPart(set, kFramePart)->bounds.top) << "around the list alone";
+    choose(kSizeLabel);
+    EXPECT_GT(0, FindPart(set, kFramePart)->bounds.top);
 }
 
 TEST_F(CollectionThreadTest, DamagedOnesAreShownAndAsked) {

@@ -7,11 +7,13 @@
 #include "events/PanelEvents.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/PropCall.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
+#include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "typedesc/Table.h"
@@ -120,14 +122,14 @@ protected:
         PanelProgramsTest::TearDown();
     }
     LinkIdentity Id(const char* file) const { return LinkId((std::string("Knob.qxxc:") + file).c_str(), *context); }
-    void LoadLibrary() {
+    void LoadLibrary(const std::string& more = {}) {
         std::string text = "<?xml version='1.0' encoding='UTF-8'?>\n<DIdereda QXVersion=\"22308000\">\n";
         for (const char* const role : {"Data", "State", "Facade", "Init", "UnInit"}) {
             const std::string file = role + std::string(*role == 'D' || *role == 'S' ? ".ctt" : ".vit");
             text += "<Item Name=\"" + file + "\" Type=\"Ability VI\" URL=\"../" + file +
                     "\"><Property Name=\"ZD.XItem.Name\" Type=\"Str\">" + role + "</Property></Item>\n";
         }
-        folder.Write("Knob.qxxc", text + "</DIdereda>");
+        folder.Write("Knob.qxxc", text + more + "</DIdereda>");
         const LinkIdentity identity = LinkId("Knob.qxxc", *context, (folder / "Knob.qxxc").c_str());
         LoadState load(identity, kLoadSearchesNot);
         MgErr err;
@@ -251,6 +253,120 @@ TEST_F(DIderedaThreadTest, ItsLibraryMayGoWhileItIsToldOfTheEnd) {
     control->SetLibrary(nullptr);
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gLast != 0; }));
     WindowsFixture::Pump();
+}
+
+// Its limit is the control's state.
+int64_t ReadLimit(DSHeader* program, QE*, int64_t) {
+    Param<int32_t>(program, 2) = Param<int32_t>(program, 3) = Param<int32_t>(program, 0);
+    return kEndOfDiagram;
+}
+struct ErrorCluster {
+    uint8_t status;
+    int32_t code;
+    LStrHandle source;
+};
+int64_t WriteLimit(DSHeader* program, QE*, int64_t) {
+    const int32_t limit = Param<int32_t>(program, 5);
+    Param<int32_t>(program, 3) = limit;
+    Param<ErrorCluster>(program, 4) = {limit < 0, 5000, nullptr};
+    return kEndOfDiagram;
+}
+int64_t Raise(DSHeader* program, QE*, int64_t) {  // by a number, which it doubles
+    Param<int32_t>(program, 4) = 2 * Param<int32_t>(program, 5);
+    Param<int32_t>(program, 2) = Param<int32_t>(program, 0) + Param<int32_t>(program, 5);
+    return kEndOfDiagram;
+}
+
+TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
+    const TDImpPtr number = GetInt32TDR(), container = Labelled(GetAbilityTDR("entry 457"), "Container State"),
+                   error = Labelled(GetAbilityTDR("error IO"), "error out"), in = Labelled(number, "Display State In"),
+                   out = Labelled(number, "Display State Out"), value = Labelled(number, "Value");
+    CalledVI read(ReadLimit, *context, {}, "Knob.qxxc:Read.vi",
+                  {{in, false}, {container, false}, {value, true}, {out, true}, {error, true}});
+    CalledVI write(
+        WriteLimit, *context, {}, "Knob.qxxc:Write.vi",
+        {{in, false}, {container, false}, {GetVoidTDR(), false}, {out, true}, {error, true}, {value, false}});
+    auto* const method = new MethodVI(LinkId("Knob.qxxc:Raise.vi", *context));
+    method->signature = std::make_unique<MethodSignature>();
+    method->signature->pairs = {{0, 2}, {1, -1}, {-1, 3}, {5, 4}};
+    CalledVI raise(Raise, *context, {}, "Knob.qxxc:Raise.vi",
+                   {{in, false}, {container, false}, {out, true}, {error, true}, {number, true}, {number, false}},
+                   method);
+    for (CalledVI* const accessor : {&read, &write}) {
+        const TDImpPtr pane = accessor->vi.Settings().conPaneType.StrippedCopy();
+        SetFunctionPaneInfo(pane, PaneCode::Make(4812, 0));
+        accessor->vi.Settings().conPaneType = pane.Canonical();
+    }
+    const auto item = [](const char* name, const char* type) {
+        return "<Item Name=\"" + std::string(name) + "\" Type=\"" + type + "\" URL=\"../" + name + "\"/>\n";
+    };
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary("<Item Name=\"Limit\" Type=\"Property Folder\">" +
+                                        item("Read.vi", "Property VI") + item("Write.vi", "Property VI") + "</Item>\n" +
+                                        item("Raise.vi", "Method VI")));
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+
+    constexpr uint32_t kFirst = 0x80000000;
+    uint32_t refnum = 0;
+    ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &refnum));
+    const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+    int32_t limits[3] = {0, 7, 0};
+    PropEntry entries[3];
+    for (int i = 0; i < 3; i++) {
+        entries[i].id = kFirst;
+        entries[i].flags = i == 1 ? 0 : uint32_t{PropEntry::kRead};
+        entries[i].type = number;
+        entries[i].data = &limits[i];
+    }
+    static MgErr ended;
+    static int32_t failed;
+    const auto ask = [&](int32_t count) {
+        AsyncRef* pending = nullptr;
+        VectorRequest request;
+        request.entries = entries;
+        request.count = count;
+        request.pending = &pending;
+        ended = -1;
+        failed = 0;
+        ASSERT_EQ(55, ref->owner->ObjAttrVector(*ref, request));
+        pending->callback = [](AsyncRef* its, void*) {
+            ended = its->error;
+            failed = its->errorIndex;
+            its->Release();
+        };
+        ASSERT_TRUE(WindowsFixture::PumpUntil([] { return ended != -1; }));
+    };
+    ask(3);  // its panel is closed
+    EXPECT_EQ(0, ended);
+    EXPECT_EQ(100, limits[0]) << "a new one";
+    EXPECT_EQ(7, limits[2]);
+    Open();
+    limits[1] = 8;
+    ask(3);
+    EXPECT_EQ(8, gState) << "the facade has shown it";
+    EXPECT_EQ(9, limits[2]) << "which counts its calls there";
+    limits[1] = -1;
+    ask(3);
+    EXPECT_EQ(5000, ended);
+    EXPECT_EQ(2, failed);
+    EXPECT_EQ(0, limits[2]);
+
+    int32_t by = 4;
+    PropEntry parameters[2];
+    parameters[1].type = number;
+    parameters[1].data = &by;
+    MethodRequest request;
+    request.id = kFirst;
+    request.parameters = parameters;
+    request.count = 2;
+    EXPECT_EQ(0, ref->owner->ObjDoMethod(*ref, request)) << "a host waits";
+    EXPECT_EQ(8, by);
+    ask(1);
+    EXPECT_LE(13, limits[0]);
+    request.id = kFirst + 1;
+    EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request));
+    control->SetLibrary(nullptr);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !VIHasReferences(read.vi); }));
+    EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request)) << "it keeps only its place";
 }
 
 TEST_F(DIderedaThreadTest, AFacadeThatCannotBeCalledIsNotTriedForEver) {

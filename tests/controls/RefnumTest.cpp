@@ -18,6 +18,8 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/TDVariant.h"
 
@@ -54,6 +56,41 @@ TEST_F(RefnumThreadTest, ANameOfAnInstrumentIsTyped) {
     Part* const button = AddPart<Cosmetic>(name, kCosmeticClass, kDropDownPart, {0, 80, 20, 100});
     for (const bool indicator : {true, false}) name->SetIndicator(indicator);
     EXPECT_FALSE(button->IsHidden());
+}
+
+TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
+    constexpr uint32_t kSetClassOfSession = 0x6354B000, kSetClassOfDriver = 0x667CB800;
+    RegisterRefnumFactories();
+    const TDImpPtr before = MakeCanonicalRefnumTD(MakeCanonicalIOOMId(kRefnumVisa, "Instr"));
+    auto* const refnum = AddControl<StdRefNum>(panel, kRefNumClass, before, {0, 0, 40, 60});
+    auto* const name = AddPart<StdTag>(refnum, kTagClass, kRefnumNamePart, {0, 0, 20, 60});
+    name->tagType = kTagVISA;
+    AddText(name, kTextPart, {0, 0, 20, 60});
+    Open();
+    const auto set = [&](BasicObject* object, uint32_t method, const std::string& className) {
+        QXLocalValue text(GetStringTDR());
+        text.SetString(className);
+        PropEntry parameters[2];
+        parameters[1].type = text.type;
+        parameters[1].data = text.data;
+        MethodCall call;
+        call.id = method;
+        call.parameters = parameters;
+        call.count = 2;
+        object->Method(call);
+        return call.error;
+    };
+    const auto className = [&] { return std::string(IOClassName(GetOMIdPtr(ObjGetTDR(refnum)))); };
+    EXPECT_EQ(0, set(refnum, kSetClassOfSession, "Serial Instr"));
+    EXPECT_EQ("Serial Instr", className());
+    EXPECT_EQ(0, set(name, kSetClassOfSession, "GPIB Instr"));
+    EXPECT_EQ("GPIB Instr", className());
+    EXPECT_NE(0, set(refnum, kSetClassOfDriver, "zdScope"));
+    EXPECT_EQ(kErrBadArg, set(refnum, kSetClassOfSession, std::string(254, 'x')));
+    vi->Execution().SetVIRunning();
+    EXPECT_EQ(1073, set(refnum, kSetClassOfSession, "Instr"));
+    vi->Execution().SetVIIdle();
+    EXPECT_EQ("GPIB Instr", className());
 }
 
 TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {

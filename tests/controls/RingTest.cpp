@@ -3,11 +3,12 @@
 #include <cmath>
 
 #include "controls/NumberEditing.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
-#include "menus/Menus.h"
 #include "panel/DataRanges.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelImages.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
@@ -15,9 +16,6 @@
 namespace {
 
 class RingThreadTest : public TextOnPanelTest {
-public:
-    using TextOnPanelTest::SendKey;
-
 protected:
     StdRing* Add(const TDImpPtr& type, Rect place, const std::vector<const char*>& items) {
         auto* const ring = AddControl<StdRing>(panel, kRingClass, type, place);
@@ -35,14 +33,6 @@ protected:
         ShowNewNumber(ring);
     }
     static double Value(const StdRing* ring) { return double(NumberAt(SingleNumberType(ring), ShownNumber(ring))); }
-    void ChooseLast() {  // of the menu that a click opens
-        const auto choose = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
-            for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<RingThreadTest*>(test)->SendKey(key);
-        };
-        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
-                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
-        ClickAt(50, 20);
-    }
     static std::string Shown(const StdRing* ring) { return StrOf(ring->ItemText()->GetText()); }
 };
 
@@ -59,11 +49,27 @@ TEST_F(RingThreadTest, AValueShowsItsItem) {
     }
 }
 
+TEST_F(RingThreadTest, PicturesStandInASquare) {
+    constexpr Rect kPlace = {10, 10, 40, 110};
+    StdRing* const ring = Add(GetInt32TDR(), kPlace, std::vector<const char*>(10, "same"));
+    auto* const pictures = AddPart<MultiCosmetic>(ring, kMultiCosmeticClass, kRingPicturePart, kPlace);
+    pictures->count = 10;
+    pictures->entries = new MultiCosmetic::Entry[10]();
+    for (int i = 0; i < 10; i++) {
+        pictures->entries[i].bounds = {10, 10, 34, 34};
+        pictures->entries[i].image = GetPanelImage(301 + i);
+    }
+    Open();
+    constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
+    ChooseInMenu(kBelow, 50, 20);
+    EXPECT_EQ(5, Value(ring));
+}
+
 TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     StdRing* const ring = Add(GetUInt16TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
     ASSERT_EQ(0, ring->DisableItem(1, true));
     Open();
-    ChooseLast();
+    ChooseLast(50, 20);
     EXPECT_EQ(2, Value(ring));
     EXPECT_EQ("fast", Shown(ring));
 
@@ -112,7 +118,7 @@ TEST_F(RingThreadTest, AnotherValueIsTyped) {
     StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow"});
     ring->objFlags |= StdRing::kTakesOtherValues;
     Open();
-    ChooseLast();
+    ChooseLast(50, 20);
     EXPECT_TRUE(LabelIsEdited(NumberTextOf(ring)));
     Type("7");
     Key(XK_KP_Enter);

@@ -155,6 +155,9 @@ TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     EXPECT_EQ(first.size(), shown().size());
     ClickAt(175, 20);  // the arrow back
     EXPECT_EQ(7, Value(tabs));
+    ChooseLast(175, 20, 3);
+    EXPECT_EQ(8, Value(tabs));
+    tabs->SelectPage(7);
 
     row->objFlags |= TabArray::kSeveralRows;
     EXPECT_EQ(9u, shown().size());

@@ -45,8 +45,9 @@ class LoadedVI {
 public:
     // Each callee is called by one node, with values that the caller keeps in a cell for each terminal.
     explicit LoadedVI(Diagram diagram, std::vector<Terminal> terminals = {}, std::vector<LoadedVI*> callees = {},
-                      VIFlags flags = {}, const char* name = "Test.vi", uint64_t context = 0)
-        : own(new StandardVI(Named(name, context))),
+                      VIFlags flags = {}, const char* name = "Test.vi", uint64_t context = 0,
+                      StandardVI* ofOtherKind = nullptr)
+        : own(ofOtherKind ? ofOtherKind : new StandardVI(Named(name, context))),
           vi(*own),
           types(NewProgram(vi).types),
           code(vi.Program()->code),

@@ -2,10 +2,12 @@
 
 #include <functional>
 
-#include "TempFolder.h"
+#include "archives/ProgramZip.h"
 #include "libraries/ProjectDataBuilder.h"
 #include "libraries/ProjectDataWriter.h"
+#include "libraries/StoredPath.h"
 #include "mgcore/PathTexts.h"
+#include "qxrt/Files.h"
 
 namespace {
 
@@ -28,6 +30,16 @@ protected:
     const std::shared_ptr<CProjectData> document = NewProjectDocument();
     const Item root = document->GetRootItem();
 };
+
+TEST_F(ProjectDataTest, FilesOfTheInstallationKeepTheirSymbolicFolder) {
+    constexpr int32_t kLibraryOfVIs = 1;
+    AutoPath folder{PathRef()};
+    ASSERT_EQ(0, FGetSpecialDir(kLibraryOfVIs, folder));
+    const PathRef file = PathRef(folder).Append("Utility").Append("x.vi");
+    std::string stored;
+    EXPECT_TRUE(MakeStoredPath(*document, file.ToString(PathRefFormatDisplay()), &stored));
+    EXPECT_EQ("/<vilib>/Utility/x.vi", stored);
+}
 
 TEST_F(ProjectDataTest, WritesTheFormOfTheVersion) {
     const Item target = Add(root, "My Computer", "a<b & 'c'");
@@ -287,6 +299,11 @@ TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
     EXPECT_EQ(74, LoadDomFromURL(P(folder.Path()), true, 0, &document));
     EXPECT_EQ(1125, LoadDomFromURL(P(name), true, 0, &document));
     EXPECT_FALSE(document);
+    const PathRef old = P(folder.Write("old.qxproj", "<Project QXVersion='8208000'/>"));
+    EXPECT_EQ(1126, LoadDomFromURL(old, true, 0, &document));
+    EXPECT_EQ(0, LoadDomFromURL(old, true, kAcceptOlderDocument, &document));
+    MakeZip(folder, "Lib/b.qxproj", "<Project/>");
+    EXPECT_EQ(0, LoadDomFromURL(P(folder / "made.zip/Lib/b.qxproj"), true, 0, &document));
     ASSERT_EQ(0, LoadDomFromURL(P(name), true, kAcceptNewerDocument, &document));
     EXPECT_EQ(kHResultBadArg, document->RemoveObserver(&observer));
     document->AddObserver(&observer);
@@ -302,7 +319,7 @@ TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
     EXPECT_EQ(kHResultOK, document->Save());
     EXPECT_FALSE(document->IsModified());
     EXPECT_EQ(std::vector<uint32_t>{IqxProjectDataObserver::kSaved}, observer.events);
-    EXPECT_EQ(1, folder.Count());
+    EXPECT_EQ(3, folder.Count());
     EXPECT_EQ(0, LoadDomFromURL(P(name), true, 0, &document));
 }
 

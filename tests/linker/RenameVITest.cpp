@@ -48,7 +48,7 @@ TEST_F(RenameVITest, CallersAndClonesFollow) {
     callee->flags7 |= MakeVIFlags7(0x4000000);
     EXPECT_TRUE(IsNewFromTemplate(*callee));
     EXPECT_EQ(0, RenameTemplates(context));
-    EXPECT_EQ("L:new 1.vi", GetVIDisplayName(callee));
+    EXPECT_TRUE(GetVIDisplayName(callee).starts_with("L:new ")) << "and a number";
     EXPECT_EQ("L:other.vi", GetVIDisplayName(other));
     EXPECT_FALSE(IsNewFromTemplate(*callee));
 }

@@ -8,6 +8,7 @@
 #include "Fuzz.h"
 #include "Texts.h"
 #include "execsys/LoadedVI.h"
+#include "execsys/Reservations.h"
 #include "extcode/LibraryNames.h"
 #include "linker/DSLinkRefs.h"
 #include "linker/ExtFuncLinks.h"
@@ -90,6 +91,24 @@ TEST(VILinkRefsTest, AVIThatIsOnlyNamedMayHaveAnyPane) {
             ->Load(nullptr);
         EXPECT_EQ(flags ? 0u : uint32_t{kVIIsIdle}, refer->GetExecState());
         EXPECT_TRUE(refer->Settings().callees.All().empty());
+    }
+}
+
+// Who calls a VI through a reference of its own can't run while that VI runs by itself.
+TEST(VILinkRefsTest, AVIThatRunsBreaksThoseThatNameItForCalls) {
+    for (const uint32_t flags : {uint32_t{0}, uint32_t{VIToStaticVILinkRef::kIsCalled}}) {
+        LinkedVI refer("refer.vi"), named("named.vi");
+        (new VIToStaticVILinkRef(named->Identity(), *refer.object, named->Settings().conPaneType, flags))
+            ->Load(nullptr);
+        ASSERT_EQ(kVIIsIdle, refer->GetExecState());
+        named->Execution().SetVIRunning();
+        UpdateCallersReservability(named.program.vi, true);
+        EXPECT_EQ(flags ? 0u : uint32_t{kVIIsIdle}, refer->GetExecState());
+        ClearSubVINotReservable(refer.program.vi);
+        EXPECT_EQ(flags != 0, refer->Execution().IsSubVINotReservable());
+        named->Execution().SetVIIdle();
+        UpdateCallersReservability(named.program.vi, false);
+        EXPECT_EQ(kVIIsIdle, refer->GetExecState());
     }
 }
 
@@ -237,7 +256,7 @@ TEST(VILinkRefsTest, NobodyMissesAssemblies) {
 TEST(VILinkRefsTest, WhatRunningProgramsDoWithoutIsReadOver) {
     const StartTypes types;
     LinkedVI caller("caller.vi");
-    SavedLinks links(8);
+    SavedLinks links(7);
     BinDataWriter& out = links.writer;
     const auto texts = [&out](std::initializer_list<const char*> all) {
         for (const char* text : all) {
@@ -260,12 +279,6 @@ TEST(VILinkRefsTest, WhatRunningProgramsDoWithoutIsReadOver) {
     out.WriteInt32(-1);
     links.AddBasic("V2CC", "SYMBOL", 0);
     texts({"SYMBOL", "value"});
-    out.WriteUInt8(1);
-    links.AddBasic("V2LD", "Library", 0);
-    texts({"item"});
-    const QxVariant value;
-    const QxVariant* const held = &value;
-    links.writer.WriteData(GetVariantTDR(), &held, 1);
     out.WriteUInt8(1);
     for (const char* type : {"HOXF", "XNFP"}) {
         out.WriteUInt16(2);

@@ -108,6 +108,13 @@ TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
     EXPECT_EQ("moved", StrOf(received->text));
     EXPECT_EQ(5, received->number);
     FindEventQueue(queue)->Done();
+
+    // What it reported last is forgotten with the session.
+    EXPECT_EQ(0, OMEventFired(SessionOf(refnum), LongText("Camera").Var(), LongText("Cam").Var(), 7, &data));
+    const EventKind& kind = registration[0].kind;
+    GMUnregisterSesn(refnum, {});
+    EXPECT_FALSE(IsEventRegistered(kind));
+    EXPECT_EQ(nullptr, FindEventQueue(queue)->Look(true).data);
     DestroyEventQueue(queue);
     DisposeEventQueues();
     GetOccurrenceManagerService()->Release();

@@ -1,5 +1,6 @@
 // Controls with a text on a panel that shows, and the keys that the user presses there.
 #pragma once
+#include <span>
 #include <string>
 
 #include "QXManager/Fonts.h"
@@ -7,6 +8,7 @@
 #include "Texts.h"
 #include "actions/RunningPanel.h"
 #include "heapobjs/LabelEditing.h"
+#include "menus/Menus.h"
 #include "vi/VIFactory.h"
 #include "windows/X11.h"
 
@@ -48,6 +50,22 @@ protected:
     void ClickAt(int x, int y) const {
         Click(window, x, y);
         WindowsFixture::Pump();
+    }
+    // By keys, in the menu that a click there opens.
+    void ChooseInMenu(std::span<const KeySym> keys, int x, int y, unsigned button = 1) const {
+        const auto choose = [](uint64_t test, uint64_t first, uint64_t count, uint64_t) {
+            for (const KeySym key : std::span(reinterpret_cast<const KeySym*>(first), count))
+                reinterpret_cast<const TextOnPanelTest*>(test)->SendKey(key);
+        };
+        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), reinterpret_cast<uint64_t>(keys.data()),
+                          keys.size(), 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        Click(window, x, y, button);
+        WindowsFixture::Pump();
+    }
+    void ChooseLast(int x, int y, unsigned button = 1) const {
+        constexpr KeySym kLast[] = {XK_End, XK_Return};
+        ChooseInMenu(kLast, x, y, button);
     }
     static std::string TextIn(BasicObject* control) {  // its value
         return TextAt(control->owner->DataPtr(control, 0));

@@ -7,7 +7,9 @@
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "libraries/QXLibrary.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/PathTexts.h"
+#include "mgcore/StringUtils.h"
 #include "project/ItemSelectors.h"
 #include "project/LibraryDefaults.h"
 #include "project/LibraryProjectItem.h"
@@ -16,7 +18,13 @@
 #include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainer.h"
 #include "variable/VariableManager.h"
+#include "vi/VIFactory.h"
+#include "vi/VISettings.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 
@@ -106,6 +114,38 @@ TEST_F(VariableItemsTest, HaveTheSettingsOfTheirLibrary) {
     found.Reset();
     EXPECT_EQ(all->FindItem(device.Get(), found.Var()), kHResultOK);
     EXPECT_EQ(GetItemOfWrapper(found.Get()), machine);
+}
+
+TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
+    ASSERT_TRUE(Open(R"(<Item Name="limit" Type="Variable"/>)"));
+    CProjectItem* const item = project->FindDescendantByName("limit");
+    ASSERT_TRUE(item && item->GetVariableHandle());
+    QualifiedName name;
+    ASSERT_EQ(0, name.SetFromString("Limit.ctl"));
+    const TDImpPtr defined = GetInt32TDR().StrippedCopy();
+    ASSERT_EQ(0, defined.SetTypedefAttr(MakeTypedefAttr(name, 0)));
+    ASSERT_EQ(0, defined.SetName("most"));
+    zd::variable::VariableManager::Instance().ChangeVariable(item->GetVariableHandle(), [&](auto& its) {
+        EXPECT_EQ(0, its.SetDataType((MakeClusterTD() << defined.Canonical() << GetStringTDR()).Canonical()));
+    });
+    item->SetName("limits");
+    const auto type = [&] { return GetEltTDR(VariableOf(*item).GetDataType(), 0); };
+    EXPECT_EQ(GetInt32TDR().PlainCode(), type().PlainCode()) << "the definition is missing";
+
+    const LinkIdentity identity = LinkIdentity::Intern(name, item->GetLinkIdentity().GetContext(), nullptr);
+    const std::unique_ptr<VirtualInstrument> control(CreateVI(kControlVI, identity, nullptr));
+    control->Settings().conPaneType = GetFloat64TDR();
+    control->flags |= MakeVIFlags(0x100000);
+    control->SetExecState(kVIIsIdle);
+    MgErr err = -1;
+    ASSERT_TRUE(CreateVILinkObj(&err, *control, kControlLink, identity, nullptr));
+    EXPECT_EQ(GetFloat64TDR().PlainCode(), type().PlainCode());
+    EXPECT_TRUE(type().HasTypedef());
+    EXPECT_EQ("most", PStrToStdString(type().GetName())) << "that is the variable's own";
+    control->Settings().conPaneType = GetInt32TDR();
+    EXPECT_EQ(0, control->linkObj->NotifyRefersOfChange());
+    EXPECT_EQ(GetInt32TDR().PlainCode(), type().PlainCode());
+    RemoveLinkObjsOf(*control);
 }
 
 // Into another library, out of all, and into one again: settings and names come along.

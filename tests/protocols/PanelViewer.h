@@ -1,45 +1,41 @@
 // A viewer of panels: a plain socket, and the messages as a viewer writes them.
 #pragma once
-#include <fcntl.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
-#include <functional>
-
 #include "network/connect.h"
 #include "network/socket.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
+#include "protocols/PumpedSocket.h"
 #include "server/CalledVIs.h"
 #include "server/WebServer.h"
 #include "tdcore/QXData.h"
 
 class PanelViewer {
 public:
-    // pump: lets the engine work, and answers false when it has waited for too long.
-    using Pump = std::function<bool(const std::function<bool()>& condition)>;
-    explicit PanelViewer(Pump pump, bool isDebugging = false) : m_pump(std::move(pump)), m_isDebugging(isDebugging) {
-        int ends[2];
-        EXPECT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
-        m_socket = ends[0];
+    explicit PanelViewer(PumpedSocket::Pump pump, bool isDebugging = false)
+        : PanelViewer(NewPair(), pump, isDebugging) {
         uint32_t socket = 0;
-        EXPECT_EQ(0, NCAcceptConn(new QXSocket(ends[1]), &socket));
+        EXPECT_EQ(0, NCAcceptConn(new QXSocket(m_engineEnd), &socket));
         NCAddr peer = {};
         peer.ip = INADDR_LOOPBACK;
         peer.port = 4711;
         connection = FPServerConnection::Make(GetFPProtocolGlobals(), peer, "viewer", socket, isDebugging);
         connection->ReadOn();
     }
+    // A debugger, at the port where the engine waits for one.
+    PanelViewer(uint16_t port, PumpedSocket::Pump pump) : PanelViewer({PumpedSocket::ConnectTo(port), -1}, pump, true) {
+        EXPECT_TRUE(m_pump([this] {
+            const std::vector<Held<FPServerConnection>> all = AllFPServerConnections();
+            if (!all.empty()) connection = all.back();
+            return !all.empty();
+        }));
+    }
     ~PanelViewer() {
-        if (m_socket >= 0) close(m_socket);
+        HangUp();
         EXPECT_TRUE(m_pump([this] { return IsClosed(); }));
     }
-    PanelViewer(const PanelViewer&) = delete;
-    PanelViewer& operator=(const PanelViewer&) = delete;
 
-    bool IsClosed() const { return !Connection::Find(connection->Cookie()); }
-    void HangUp() { close(std::exchange(m_socket, -1)); }
+    bool IsClosed() const { return !connection || !Connection::Find(connection->Cookie()); }
+    void HangUp() { m_socket.Close(); }
 
     void Send(FPMsgInfo message) {
         FPBytes bytes;
@@ -56,17 +52,7 @@ public:
         message.error = error;
         Send(std::move(message));
     }
-    void SendBytes(const FPBytes& bytes) {
-        for (size_t done = 0; done < bytes.size();) {
-            ssize_t written = 0;
-            const auto write = [&] {
-                written = send(m_socket, bytes.data() + done, bytes.size() - done, MSG_NOSIGNAL);
-                return written >= 0 || errno != EAGAIN;
-            };
-            if (!m_pump(write) || written <= 0) return;
-            done += size_t(written);
-        }
-    }
+    void SendBytes(const FPBytes& bytes) { m_socket.Write(bytes.data(), bytes.size()); }
     void Greet(uint32_t protocol = 20, uint32_t version = kRunningVersion) {
         const auto greeting = std::make_shared<FPGreeting>();
         greeting->engineVersion = greeting->engineVersionAgain = version;
@@ -80,9 +66,9 @@ public:
         FPMsgInfo message;
         message.opCode = kFPOpCodes;
         uint8_t header[kFPHeaderSize];
-        if (!Read(header, sizeof header)) return message;
+        if (!m_socket.Read(header, sizeof header)) return message;
         AutoDSHandle<> data(DSNewHandle(FPDataSize(header)));
-        if (!Read(*data, FPDataSize(header))) return message;
+        if (!m_socket.Read(*data, FPDataSize(header))) return message;
         FPMsgInfo read;
         EXPECT_TRUE(FPReadMessage(header, std::move(data), m_isDebugging, &read)) << FPOpCodeName(FPOpCodeOf(header));
         return read;
@@ -100,20 +86,21 @@ public:
     Held<FPServerConnection> connection;  // the engine's end
 
 private:
-    bool Read(uint8_t* to, size_t size) {
-        while (size) {
-            ssize_t got = 0;
-            const auto read = [&] { return (got = recv(m_socket, to, size, 0)) >= 0 || errno != EAGAIN; };
-            if (!m_pump(read) || got <= 0) return false;
-            to += got;
-            size -= size_t(got);
-        }
-        return true;
+    struct Ends {
+        int ours, engines;
+    };
+    static Ends NewPair() {
+        int ends[2];
+        EXPECT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
+        return {ends[0], ends[1]};
     }
+    PanelViewer(Ends ends, const PumpedSocket::Pump& pump, bool isDebugging)
+        : m_pump(pump), m_isDebugging(isDebugging), m_engineEnd(ends.engines), m_socket(ends.ours, pump) {}
 
-    const Pump m_pump;
+    const PumpedSocket::Pump m_pump;
     const bool m_isDebugging;
-    int m_socket;
+    const int m_engineEnd;
+    PumpedSocket m_socket;
     uint32_t m_next = 0;
 };
 

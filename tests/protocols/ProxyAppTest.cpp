@@ -11,6 +11,8 @@
 #include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
+#include "server/ProjectRefs.h"
+#include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
@@ -299,6 +301,89 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     EXPECT_EQ(0, VIRefRelease(vi));
     EXPECT_EQ(0, QXAppRefRelease(application));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+}
+
+// References travel as the other machine knows them; what it doesn't know stays here.
+int64_t TellsWhetherItIsIt(DSHeader* program, QE*, int64_t) {
+    const Held<VIRef> ref = ResolveVIRef(Param<uint32_t>(program, 0));
+    Param<int32_t>(program, 1) = ref && ref->VI() == program->vi ? 42 : 0;
+    gDone++;
+    return kEndOfDiagram;
+}
+std::atomic<uint32_t> gGiven{0};
+int64_t GivesAReference(DSHeader* program, QE* element, int64_t state) {
+    if (state == kDiagram) {
+        Wire<uint32_t>(program, 0, 0) = gGiven;
+        Wire<int32_t>(program, 0, 1) = 0;
+        return Call(program, element, 0, kDiagram + 1);
+    }
+    gResult = Wire<int32_t>(program, 0, 1);
+    return kEndOfDiagram;
+}
+TEST_F(ProxyAppThreadTest, CallsTakeReferencesThere) {
+    const TDImpPtr ofVIs = MakeQXObjRefnumTDWithType(2, {}, "").Canonical();
+    CalledVI tells(TellsWhetherItIsIt, *context, {}, "Tells.vi", {{ofVIs, false}, {GetInt32TDR(), true}});
+    CalledVI other(Twice, here, {}, "Other.vi");
+    LoadedVI caller(GivesAReference, {}, {nullptr}, {}, "Caller.vi", here);
+    caller.Init();
+    const uint32_t application = Connect(Port());
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(2, tells.vi.Settings().conPaneType, "").Canonical();
+    const uint32_t vi = OpenThere(application, "Tells.vi", type);
+    OpenRequest request;
+    EXPECT_EQ(0, ApplicationOf(here)->OpenVIRefByName(other.vi.Identity().GetQualifiedName(), request));
+    for (const uint32_t given : {vi, request.ref->refnum}) {
+        const bool isKnown = given == vi;
+        gGiven = given;
+        gResult = -1;
+        DataSpace* target = nullptr;
+        ASSERT_EQ(0, VIRefPrepNativeCall(vi, &target));
+        SubVICallsOf(caller.Get()).first[0].dataSpace = target;
+        EXPECT_EQ(0, caller.vi.Execution().Go());
+        ASSERT_TRUE(PumpUntil([&] { return gResult != -1 && caller.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(isKnown ? 42 : 0, gResult);
+        EXPECT_EQ(isKnown ? 0 : 1055, VIRefFinishNativeCall(vi));
+    }
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(tells.vi); }));
+}
+
+// Projects and machines there: they are asked there, and the server says whether it has given them to this client.
+TEST_F(ProxyAppThreadTest, ProjectsAndMachinesAreAskedThere) {
+    constexpr int32_t kProjectClass = 73;
+    const uint32_t refnum = Connect(Port());
+    const Held<AppRefCore> application = ResolveQXAppRef(refnum);
+    auto& its = const_cast<ProxyApp&>(static_cast<const ProxyApp&>(*application));
+    AsyncRef* pending = nullptr;
+    VectorRequest properties;
+    properties.pending = &pending;
+    QXLocalValue text(GetStringTDR());
+    PropEntry entry;
+    entry.flags = PropEntry::kRead;
+    entry.type = text.type;
+    entry.data = text.data;
+    properties.entries = &entry;
+    properties.count = 1;
+    const uint32_t project = its.HereOf(77, MakeQXObjRefnumTDWithType(kProjectClass, {}, "").Canonical());
+    EXPECT_EQ(project, its.HereOf(77, MakeQXObjRefnumTDWithType(kProjectClass, {}, "").Canonical()));
+    ASSERT_TRUE(ResolveProjRef(project));
+    const MgErr asked = its.ProjAttrVector(project, properties);
+    EXPECT_EQ(1055, Await(asked, pending));
+    EXPECT_EQ(0, ProjRefRelease(project));
+    EXPECT_FALSE(ResolveProjRef(project));
+
+    const uint32_t machine = its.HereOf(78, MakeQXObjRefnumTDWithType(kTargetClass, {}, "").Canonical());
+    ASSERT_TRUE(ResolveTargetRef(machine));
+    MethodRequest method;
+    method.pending = &pending;
+    method.id = 0x5D37BC00;
+    method.parameters = &entry;
+    method.count = 1;
+    const MgErr called = its.TargetDoMethod(machine, method);
+    EXPECT_EQ(1055, Await(called, pending));
+    EXPECT_EQ(0, CloseTargetRef(machine));
+    EXPECT_EQ(0, QXAppRefRelease(refnum));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
 #include "saveload/ConPaneFromFile.h"
@@ -83,6 +84,31 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
     EXPECT_EQ(callee->Execution().DataBlock(),
               *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
     RunUntilIdle(*vi);
+    EXPECT_EQ(1, gFound);
+}
+
+// Until there is as little of it left.
+template <class Act>
+void WithStack(size_t left, const Act& act) {
+    volatile char filled[65536];
+    filled[0] = 1;
+    StackBytesLeft() > left + 2 * sizeof filled ? WithStack(left, act) : act();
+    filled[1] = filled[0];  // no call that takes the place of this one
+}
+TEST_F(LoadInstrumentThreadTest, AChainOfProgramsMayBeLongerThanTheStack) {
+    constexpr int32_t kVIs = 100;
+    const auto name = [](int32_t i) { return "vi" + std::to_string(i) + ".vi"; };
+    for (int32_t i = 0; i < kVIs; i++)
+        Save(name(i).c_str(), uint8_t(i + 1), i + 1 < kVIs ? name(i + 1).c_str() : nullptr);
+    VirtualInstrument* first = nullptr;
+    WithStack(600000, [&] { first = Load(name(0).c_str()); });
+    ASSERT_TRUE(first);
+    for (int32_t i = 0; i < kVIs; i++) {
+        VirtualInstrument* const vi = FindVIByIdentity(Id(name(i).c_str()));
+        ASSERT_TRUE(vi) << i;
+        ASSERT_FALSE(vi->linkObj->IsBad()) << i;
+    }
+    RunUntilIdle(*first);
     EXPECT_EQ(1, gFound);
 }
 

@@ -80,8 +80,8 @@ inline std::vector<Terminal> NumberInAndOut() {
 class CalledVI : public LoadedVI {
 public:
     CalledVI(Diagram diagram, uint64_t context, VIFlags flags = {}, const char* name = "Called.vi",
-             const std::vector<Terminal>& terminals = NumberInAndOut())
-        : LoadedVI(diagram, terminals, {}, flags, name, context) {
+             const std::vector<Terminal>& terminals = NumberInAndOut(), StandardVI* ofOtherKind = nullptr)
+        : LoadedVI(diagram, terminals, {}, flags, name, context, ofOtherKind) {
         Init();
         EXPECT_EQ(0, TestSetInsert(vi));
         MgErr err = -1;

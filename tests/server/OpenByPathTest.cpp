@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "execsys/LoadingPrograms.h"
+#include "mgcore/PathExtensions.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
 #include "vi/VIDisposal.h"
@@ -47,6 +48,26 @@ TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {
     EXPECT_TRUE(IsInMemory());
     EXPECT_EQ(0, VIRefRelease(refnum));
     EXPECT_FALSE(IsInMemory());
+}
+
+TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
+    SetExtensionLists(HandleOf(Raw(1u) + Raw(FourCC("sVIN")) + std::string("vit\0\0\0\0\0", 8)), nullptr);
+    SaveVI<Ends>(folder, "t.vit", 1, nullptr, 0, true);
+    const uint32_t refs[] = {Open("t.vit", 0), Open("t.vit", 0)};
+    std::string names[2];
+    for (int i = 0; i < 2; i++) {
+        ASSERT_TRUE(ResolveVIRef(refs[i]));
+        const VirtualInstrument* const vi = ResolveVIRef(refs[i])->VI();
+        names[i] = vi->Identity().GetName();
+        EXPECT_FALSE(vi->Identity().GetPath());
+    }
+    EXPECT_TRUE(names[0].starts_with("t ") && names[0].ends_with(".vi")) << names[0];
+    EXPECT_NE(names[0], names[1]);
+    const uint32_t itself = Open("t.vit", 0, kOpenAnyVI);
+    EXPECT_EQ("t.vit", ResolveVIRef(itself)->VI()->Identity().GetName());
+    Open("t.vit", 1127);
+    for (const uint32_t refnum : {refs[0], refs[1], itself}) EXPECT_EQ(0, VIRefRelease(refnum));
+    DisposeExtensionLists();
 }
 
 TEST_F(OpenByPathThreadTest, ThreadsThatCallLearnThatTheVIHasGone) {

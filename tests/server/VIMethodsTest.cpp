@@ -1,6 +1,7 @@
 // What programs do with other VIs: open them, set their controls, run them, and read what they show.
 #include "server/VIMethods.h"
 
+#include "IO/NameProvider.h"
 #include "TempFolder.h"
 #include "context/QXContext.h"
 #include "dataformats/JSONTree.h"
@@ -74,6 +75,47 @@ TEST_F(VIMethodsThreadTest, ControlsAreSetAndReadByTheirNames) {
     EXPECT_EQ(0, VIRefRelease(refnum));
     delete value;
     name.Dispose();
+}
+
+// As compiled code does it, on its own thread: while the other program runs, and with what doesn't fit left out.
+TEST_F(VIMethodsThreadTest, ControlsOfARunningProgramAreSetByTheirNumbers) {
+    CalledVI other(ShowTwice, *context, {}, "Indexed.vi", Named());
+    const uint32_t refnum = Open(other, 0);
+    DSTM types;
+    uint32_t numberType, textType;
+    ASSERT_EQ(0, types.AddTD(GetInt16TDR(), 0, &numberType));
+    ASSERT_EQ(0, types.AddTD(GetStringTDR(), 0, &textType));
+    int32_t indexes[] = {5, -1, 0};
+    struct {
+        int16_t number = 0, other = 0;
+    } values[3] = {{1, 1}, {2, 2}, {3, 3}};
+    const ElementRange places = {indexes, 3, sizeof indexes[0]}, numbers = {values, 3, sizeof values[0]};
+    LStrHandle text = nullptr;
+    EXPECT_EQ(1000, SetControlValuesByIndex(nullptr, refnum, &places, &types, numberType, &numbers, &text));
+    other.vi.Execution().SetVIRunning();
+    EXPECT_EQ(1627, SetControlValuesByIndex(nullptr, refnum, &places, &types, numberType, &numbers, &text));
+    EXPECT_NE("", LStrHandleToStdString(text));
+    LStrHandle words = nullptr;
+    const ElementRange first = {&indexes[2], 1, 0}, word = {&words, 1, 0};
+    EXPECT_EQ(1628, SetControlValuesByIndex(nullptr, refnum, &first, &types, textType, &word, &text));
+
+    UHandle variants = nullptr;
+    EXPECT_EQ(1627, GetControlValuesByIndex(nullptr, refnum, &places, &variants, nullptr));
+    const VariantArrayHandle read = reinterpret_cast<VariantArrayHandle>(variants);
+    ASSERT_EQ(3, (*read)->cnt);
+    int32_t number = -1;
+    EXPECT_EQ(nullptr, (*read)->elt[0]);
+    EXPECT_EQ(0, (*read)->elt[2]->GetContents(&number, GetInt32TDR()));
+    EXPECT_EQ(3, number);
+    // A program's own controls, whether or not it runs.
+    other.vi.Execution().SetVIIdle();
+    EXPECT_EQ(0, GetControlValuesByIndex(other.Get(), kOwnControls, &first, &variants, nullptr));
+    EXPECT_EQ(1, (*reinterpret_cast<VariantArrayHandle>(variants))->cnt);
+    auto its = reinterpret_cast<VariantArrayHandle>(variants);
+    VariantArraySetSize(&its, 0);
+    DSDisposeHandle(reinterpret_cast<UHandle>(its));
+    DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 TEST_F(VIMethodsThreadTest, ProgramsPauseOthers) {

@@ -1,6 +1,8 @@
 #include "tables/DigitalTable.h"
 
+#include "actions/ShortcutMenus.h"
 #include "heapobjs/PropCall.h"
+#include "panel/DoitPaths.h"
 #include "tables/TableOnPanel.h"
 #include "tdcore/TDMeasureData.h"
 #include "typedesc/Table.h"
@@ -86,6 +88,92 @@ TEST_F(DigitalTableThreadTest, TypingChangesStatesAndAddsRows) {
     EXPECT_FALSE(table->StoreCellText({1, kHeaderIndex}, "20") & kReplyFailed);
     EXPECT_FALSE(table->StoreCellText({2, 4}, "x") & kReplyFailed);
     EXPECT_EQ("10: 1 1 1 0 0\n20: H L H L 0\n21: 0 0 0 0 X\n", Shown());
+}
+
+// Whole rows and whole lines are cut; what is pasted goes over as many states.
+TEST_F(DigitalTableThreadTest, BlocksAreCutAndPasted) {
+    Fill({}, {{1, 1, 0}, {0, 1, 0}, {2, 2, 2}});
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    const auto select = [this](CellIndex first, CellIndex last) {
+        table->minDataSel = table->pivotDataSel = first;
+        table->maxDataSel = last;
+    };
+    const auto command = [this](int32_t which) {
+        ActionRecord record;
+        record.popUp.itemID = which;
+        DoitPath path;
+        InitDoitRec(path.First(), table, FourCC("DDO "), kObjectItself, 0);
+        return table->Doit(path.First(), kMenuCommandAction, record);
+    };
+    select({0, 0}, {0, 1});
+    EXPECT_TRUE(command(kCutCommand) & kReplyFailed) << "a part of a row";
+    EXPECT_EQ(0u, command(kCopyCommand));
+    select({1, 1}, {1, 2});
+    EXPECT_TRUE(command(kPasteCommand) & kReplyValueChanged);
+    EXPECT_EQ("0: 1 1 0\n1: 0 1 1\n2: Z Z Z\n", Shown());
+    select({0, kEveryIndex}, {0, kEveryIndex});
+    EXPECT_TRUE(command(kCutCommand) & kReplyValueChanged);
+    EXPECT_EQ("1: 0 1 1\n2: Z Z Z\n", Shown()) << "they keep their times";
+    select({kEveryIndex, 0}, {kEveryIndex, 1});
+    command(kCutCommand);
+    EXPECT_EQ("1: 1\n2: Z\n", Shown());
+    EXPECT_TRUE(command(kPasteCommand) & kReplyFailed);
+    select({kEveryIndex, kEveryIndex}, {kEveryIndex, kEveryIndex});
+    command(kCutCommand);
+    EXPECT_EQ("", Shown());
+    command(kPasteCommand);
+    EXPECT_EQ("1: 1\n2: Z\n", Shown());
+}
+
+TEST_F(DigitalTableThreadTest, ItsMenuChangesRowsAndColumns) {
+    enum : int32_t { kEmpty = 171, kInsertRows = 378, kInsertColumns, kDeleteRows, kDeleteColumns };
+    table->maxDataSel = {kNoIndex, kNoIndex};
+    Fill({5, 6, 20}, {{1, 1, 1, 1, 1, 0}, {0, 0, 0, 0, 0, 1}, {1, 0, 0, 0, 0, 0}});
+    Open();
+    Use(DigitalTable::kHex);
+    const auto choose = [this](int32_t item, CellIndex cell) {
+        Rect place;
+        EXPECT_TRUE(table->GetGrid()->PlaceOf(table->ToGrid(cell), &place));
+        ActionRecord record;
+        record.where = {int16_t(place.top + 3), int16_t(place.left + 3)};
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        return table->InternalPopUp(record);
+    };
+    EXPECT_EQ("5: 3 E\n6: 0 1\n20: 2 0\n", Shown());
+    choose(kInsertRows, {1, 0});
+    EXPECT_EQ("5: 3 E\n6: 0 0\n7: 0 1\n20: 2 0\n", Shown());
+    table->minDataSel = {1, 0};
+    table->maxDataSel = {2, 0};
+    choose(kDeleteRows, {0, 0});
+    EXPECT_EQ("5: 3 E\n20: 2 0\n", Shown()) << "the selected ones";
+    table->maxDataSel = {kNoIndex, kNoIndex};
+    choose(kInsertColumns, {0, 1});
+    EXPECT_EQ("5: 3 0 E\n20: 2 0 0\n", Shown());
+    choose(kDeleteColumns, {0, 0});
+    EXPECT_EQ("5: 0 E\n20: 0 0\n", Shown());
+    EXPECT_FALSE(choose(kDeleteColumns, {0, kHeaderIndex}) & kReplyValueChanged);
+    choose(kEmpty, {0, 0});
+    EXPECT_EQ("", Shown());
+}
+
+TEST_F(DigitalTableThreadTest, DigitsGoFromCellToCell) {
+    Fill({}, {{0, 0, 0}, {0, 0, 0}});
+    Open();
+    table->EditCell({0, 0});
+    Type("1q1");
+    Key(XK_Down);
+    Type("z");
+    Key(XK_BackSpace);
+    Key(XK_BackSpace);
+    Type("1");
+    EXPECT_EQ("0: 1 1 0\n1: 0 1 Z\n", Shown());
+    Key(XK_Return);
+    EXPECT_EQ((CellIndex{2, 0}), table->EditedCell());
+    Key(XK_Tab);
+    EXPECT_EQ((CellIndex{2, 1}), table->EditedCell());
 }
 
 }  // namespace

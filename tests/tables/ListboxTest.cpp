@@ -1,7 +1,9 @@
 #include "tables/Listbox.h"
 
+#include "context/UserProcTimer.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
+#include "undo/Transactions.h"
 
 namespace {
 
@@ -29,7 +31,7 @@ protected:
         event.type = type;
         event.xbutton.window = WGetXWindow(window);
         event.xbutton.x = 40;
-        event.xbutton.y = 10 + row * kRowHeight + 6;
+        event.xbutton.y = 10 + row * kRowHeight + 8;
         event.xbutton.button = type == MotionNotify ? 0 : 1;
         event.xbutton.time = m_time;
         event.xbutton.state = state | (type == ButtonPress ? 0u : unsigned(Button1Mask));
@@ -43,6 +45,11 @@ protected:
         WindowsFixture::Pump();
     }
     void ClickRow(int row, unsigned state = 0) { Sweep(row, row, state); }
+    static void LetGoBelow(uint64_t test, uint64_t, uint64_t, uint64_t) {
+        auto* const self = reinterpret_cast<ListboxThreadTest*>(test);
+        self->Send(MotionNotify, 9, 0);
+        self->Send(ButtonRelease, 9, 0);
+    }
     std::vector<int32_t> Selected() const { return listbox->SelectedRows(); }
     using Rows = std::vector<int32_t>;
 
@@ -102,6 +109,9 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     Key(XK_KP_Enter);
     EXPECT_EQ("x", listbox->CellText({1, 0}));
     EXPECT_FALSE(listbox->IsCellEdited());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ("two", listbox->CellText({1, 0}));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
     // Programs change the rows while the user types.
     listbox->EditCell({2, 0});
     Type("y");
@@ -174,6 +184,17 @@ TEST_F(ListboxThreadTest, OtherWaysToChoose) {
     EXPECT_EQ(Rows{3}, Selected()) << "only the focus moves";
     Key(XK_space);
     EXPECT_EQ((Rows{1, 3}), Selected());
+}
+
+TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
+    Make(false, std::vector<std::string>(30, "item"));
+    listbox->listboxFlags |= BaseListbox::kAtLeastOne;  // then the selection follows the mouse
+    ASSERT_EQ(0, PostUserProcAfterDelay(700, LetGoBelow, reinterpret_cast<uint64_t>(this)));
+    Send(ButtonPress, 2, 0);
+    Send(MotionNotify, 4, 0);
+    WindowsFixture::Pump();
+    EXPECT_GT(listbox->indexPosRow, 2);
+    EXPECT_EQ(listbox->indexPosRow + 4, Selected()[0]) << "the last one in view";
 }
 
 TEST_F(ListboxThreadTest, KeysMoveAHighlightedCell) {

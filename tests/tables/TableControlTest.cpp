@@ -1,4 +1,5 @@
 #include "actions/ShortcutMenus.h"
+#include "controls/ArrayOnPanel.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
 #include "tables/TableOnPanel.h"
@@ -134,7 +135,13 @@ TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     Fill(3, 3);
     table->objFlags |= BaseTable::kShowsColumnHeaders | BaseTable::kShowsSelection;
     Open();
-    ClickCell(0, 1);  // a header
+    SendButton(window, ButtonPress, 12 + kColumnWidth + 20, 20);  // a header
+    XEvent move = {};
+    move.xmotion = {MotionNotify,           0,  0, gDisplay, WGetXWindow(window), 0, 0, 0,
+                    12 + kColumnWidth + 30, 20, 0, 0,        Button1Mask,         0, 1};
+    XSendEvent(gDisplay, move.xmotion.window, 0, 0, &move);
+    SendButton(window, ButtonRelease, 12 + kColumnWidth + 30, 20);
+    WindowsFixture::Pump();
     EXPECT_EQ((CellIndex{kEveryIndex, 1}), table->minDataSel);
     const auto shortcut = [this](KeySym key) { Key(key, ControlMask); };
     shortcut(XK_x);
@@ -146,6 +153,72 @@ TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     EXPECT_EQ(3, table->DataSize(false));
     EXPECT_EQ("2-1", table->CellText({2, 0}));
     EXPECT_EQ("2-0", table->CellText({2, 1}));
+}
+
+// From the cell that was clicked to where the mouse is let go; the next Shift moves the other end.
+TEST_F(TableControlThreadTest, TheMouseSelectsBlocks) {
+    Fill(4, 3);
+    table->objFlags |= BaseTable::kShowsSelection | BaseTable::kScrollsWhileSelecting;
+    Open();
+    const auto send = [this](int type, int row, int col, unsigned state = 0) {
+        XEvent event = {};
+        event.type = type;
+        event.xbutton.window = WGetXWindow(window);
+        event.xbutton.x = 12 + col * kColumnWidth + 25;
+        event.xbutton.y = 12 + row * kRowHeight + 8;
+        event.xbutton.button = type == MotionNotify ? 0 : 1;
+        event.xbutton.time = 9000 + Time(row) * 1000;
+        event.xbutton.state = state | (type == ButtonPress ? 0u : unsigned(Button1Mask));
+        XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
+    };
+    send(ButtonPress, 0, 0);
+    send(ButtonRelease, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(table->IsCellEdited());
+    EXPECT_EQ(kNoIndex, table->maxDataSel.row) << "only the place";
+    send(ButtonPress, 2, 1);
+    send(MotionNotify, 1, 0);
+    send(ButtonRelease, 1, 0);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(table->IsCellEdited());
+    EXPECT_EQ((CellIndex{1, 0}), table->minDataSel);
+    EXPECT_EQ((CellIndex{2, 1}), table->maxDataSel);
+    send(ButtonPress, 0, 2, ShiftMask);
+    send(ButtonRelease, 0, 2, ShiftMask);
+    WindowsFixture::Pump();
+    EXPECT_EQ((CellIndex{0, 0}), table->minDataSel);
+    EXPECT_EQ((CellIndex{2, 2}), table->maxDataSel);
+    Key(XK_c, ControlMask);
+    const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+    EXPECT_EQ(0, TGetClipboard(copied.Get()));
+    EXPECT_EQ("0-0\t0-1\t0-2\n1-0\t1-1\t1-2\n2-0\t2-1\t2-2\n", TextOf(copied.Get()));
+}
+
+// The displays that say which cell is the first in view stand in front of the cells.
+TEST_F(TableControlThreadTest, TabGoesRound) {
+    Fill(30, 20);
+    for (const int32_t order : {0, 1}) {
+        const Rect place = {int16_t(100 + 30 * order), 10, int16_t(120 + 30 * order), 60};
+        auto* const display = AddPart<StdNumeric>(table, kNumericClass, kValueDisplayPart, place);
+        display->partOrder = int16_t(order);
+        ShowNumber(display, place);
+    }
+    Open();
+    ClickCell(0, 2);
+    Key(XK_Tab);
+    EXPECT_EQ((CellIndex{1, 0}), table->EditedCell()) << "three whole columns can be seen";
+    table->EditCell({2, 2});
+    Key(XK_Tab);
+    EXPECT_FALSE(table->IsCellEdited());
+    Type("7");  // the first row
+    Key(XK_Tab);
+    Type("3");
+    Key(XK_Tab);
+    EXPECT_EQ((CellIndex{7, 3}), table->EditedCell());
+    Key(XK_Tab, ShiftMask);
+    Type("0");
+    Key(XK_Tab);
+    EXPECT_EQ((CellIndex{7, 0}), table->EditedCell());
 }
 
 TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {

@@ -4,6 +4,7 @@
 #include "events/PanelEvents.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
+#include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
 
@@ -129,6 +130,21 @@ TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
     Drag(window, {18, 180}, {18, 100});
     EXPECT_EQ(all, TagsAndLevels(tree));
     EXPECT_EQ("", TagsAndLevels(other));
+}
+
+TEST_F(TreeThreadTest, KeysOpenAllThatIsSelected) {
+    const OpenTable types;
+    Tree* const several = AddTree(panel, {10, 152, 95, 198}, MakeArrayTD(1, GetStringTDR()));
+    several->listboxFlags |= BaseListbox::kSeveral;
+    Open();
+    const ListStyle before = std::exchange(TheListStyle(), ListStyle::kWithoutFocus);
+    ClickAt(185, 18);
+    several->Select({0, 4});
+    Key(XK_Left);
+    EXPECT_EQ(2, several->ItemCount());
+    Key(XK_Right);
+    EXPECT_EQ(6, several->ItemCount());
+    TheListStyle() = before;
 }
 
 TEST_F(TreeThreadTest, WhatIsInClosedItemsStaysSelected) {

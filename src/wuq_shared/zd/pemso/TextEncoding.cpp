@@ -1,6 +1,7 @@
 #include "wuq_shared/zd/pemso/TextEncoding.h"
 
 #include <array>
+#include <string>
 
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/SafeInteger.h"
@@ -56,20 +57,22 @@ NarrowString Base64Encode(ConstBuffer bytes) {
     return text;
 }
 
-NarrowString Base64Decode(const NarrowString& text) {
-    NarrowString bytes;
-    if (text.IsEmpty()) return bytes;
-    if (text.Length() % 4) Refuse();
-    const uint32_t length = text.Length();
-    const uint32_t padding = text[length - 1] != '=' ? 0 : text[length - 2] != '=' ? 1 : 2;
-    const auto* from = reinterpret_cast<const uint8_t*>(text.CStr());
-    char* out = bytes.Extend(length / 4 * 3 - padding);
+// How many bytes the text, which isn't empty, stands for.
+static size_t Base64Size(const char* text, size_t length) {
+    if (length % 4) Refuse();
+    return length / 4 * 3 - (text[length - 1] != '=' ? 0 : text[length - 2] != '=' ? 1 : 2);
+}
+// The bytes may take the place of the text.
+static void DecodeGroups(const char* text, size_t length, char* out) {
+    const size_t padding = length / 4 * 3 - Base64Size(text, length);
+    const auto* from = reinterpret_cast<const uint8_t*>(text);
+    uint32_t all = 0;  // has the top bit of a byte when one was no digit
     const auto decode = [&](const uint8_t* group) {
-        const uint8_t a = kDigits[group[0]], b = kDigits[group[1]], c = kDigits[group[2]], d = kDigits[group[3]];
-        if ((a | b | c | d) & 0x80) Refuse();
-        return uint32_t{a} << 18 | uint32_t{b} << 12 | uint32_t{c} << 6 | d;
+        const uint32_t a = kDigits[group[0]], b = kDigits[group[1]], c = kDigits[group[2]], d = kDigits[group[3]];
+        all |= a | b | c | d;
+        return a << 18 | b << 12 | c << 6 | d;
     };
-    const uint8_t* end = from + length - (padding ? 4 : 0);
+    const uint8_t* const end = from + length - (padding ? 4 : 0);
     for (; from < end; from += 4, out += 3) {
         const uint32_t bits = decode(from);
         out[0] = static_cast<char>(bits >> 16);
@@ -82,7 +85,21 @@ NarrowString Base64Decode(const NarrowString& text) {
         out[0] = static_cast<char>(bits >> 16);
         if (padding == 1) out[1] = static_cast<char>(bits >> 8);
     }
+    if (all & 0x80) Refuse();
+}
+
+NarrowString Base64Decode(const NarrowString& text) {
+    NarrowString bytes;
+    if (text.IsEmpty()) return bytes;
+    const size_t size = Base64Size(text.CStr(), text.Length());
+    DecodeGroups(text.CStr(), text.Length(), bytes.Extend(static_cast<uint32_t>(size)));
     return bytes;
+}
+void Base64Decode(std::string* text) {
+    if (text->empty()) return;
+    const size_t size = Base64Size(text->data(), text->size());
+    DecodeGroups(text->data(), text->size(), text->data());
+    text->resize(size);
 }
 
 NarrowString BytesToPrintable(ConstBuffer bytes) {

@@ -1,5 +1,7 @@
 // Bytes as text for settings and documents: Base64 (RFC 4648), printable six-bit text, and XML escapes.
 #pragma once
+#include <iosfwd>  // names std::string
+
 #include "wuq_shared/zd/pemso/Buffer.h"
 #include "wuq_shared/zd/pemso/String.h"
 
@@ -7,6 +9,7 @@ namespace zd::pemso {
 
 NarrowString Base64Encode(ConstBuffer bytes);         // padded, without line breaks
 NarrowString Base64Decode(const NarrowString& text);  // anything else throws DeserializationError
+void Base64Decode(std::string* text);                 // the same in its own place, of any length
 
 // Six bits a character, "!" to "`", without padding. Reading checks nothing.
 NarrowString BytesToPrintable(ConstBuffer bytes);

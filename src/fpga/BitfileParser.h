@@ -1,0 +1,81 @@
+// Reads the bitfiles that come out of the compilation of FPGA VIs: XML, with all that a program has to know to use the
+// FPGA, and last the bitstream. A bitfile is read as far as what is asked for, so that nobody waits for a bitstream
+// that he doesn't need. Elements are found by the names that lead to them, "Bitfile/VI/Name", in any case of letters;
+// of several with one name it is the first.
+//
+// Files of all ages look like those of version 4 here. Until version 3 that takes all of the file.
+//
+// One thread at a time uses a parser. Its class functions throw; TryBitfile makes the exported functions' results.
+#pragma once
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "mgcore/QXExcept.h"
+
+constexpr MgErr kErrNoBitfileElement = -61499;  // or the file is no XML
+constexpr MgErr kErrBitfileTooNew = -61069;
+
+struct BitfileElement {
+    std::string name, text;                                       // the text is UTF-8, without that of elements inside
+    std::vector<std::pair<std::string, std::string>> attributes;  // ordered by name; each once
+    std::vector<std::unique_ptr<BitfileElement>> children;
+    BitfileElement* parent = nullptr;
+    bool isComplete = false;  // all of it has been read
+
+    const std::string& GetAttribute(std::string_view attribute) const;
+    void SetAttribute(const char* attribute, const char* value);  // the first one stays
+};
+
+class BitfileParser {
+public:
+    BitfileParser();
+    ~BitfileParser();
+    BitfileParser(const BitfileParser&) = delete;
+    BitfileParser& operator=(const BitfileParser&) = delete;
+
+    void Load(const std::string& path);  // once; the path is as the system writes it
+    const std::string& GetPath() const { return m_path; }
+
+    // Below start, or below the document when it is null.
+    BitfileElement& Find(std::string_view names, const BitfileElement* start = nullptr);
+    BitfileElement* FindOptional(std::string_view names, const BitfileElement* start = nullptr);  // null for none
+    const std::string& GetText(std::string_view names, const BitfileElement* start = nullptr);
+    std::string GetXml(std::string_view names);  // the element as a document of its own
+
+private:
+    struct Callbacks;
+    void ParseMore();
+    void Fail();
+    void ReadDocument(int32_t majorVersion);
+    void UpgradeTo4(int32_t majorVersion);
+    void Insert(const char* name, std::string text, std::string_view parent, std::string_view before);
+
+    std::string m_path;
+    int m_file = -1;
+    std::string m_memory;  // what is parsed in place of the file
+    size_t m_parsed = 0;   // of that
+    BitfileElement m_document;
+    BitfileElement* m_current = &m_document;
+    uint32_t m_depth = 0;
+    bool m_failed = false;
+    std::exception_ptr m_thrown;
+    void* m_parser;  // of the XML library
+};
+
+std::string ReadWholeBitfile(const std::string& path);  // its bytes; throws 1 when it can't be opened
+// All of a bitfile as text: as it is, or one that is older than version 4 brought up to that.
+std::string GetBitfileContents(const std::string& path);
+
+// Results of exported functions. The shared library's exceptions have codes of their own.
+MgErr BitfileErrorInCatch();
+template <class Work>
+MgErr TryBitfile(Work work) {
+    try {
+        work();
+        return kErrNone;
+    } catch (...) {
+        return BitfileErrorInCatch();
+    }
+}

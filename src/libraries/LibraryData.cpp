@@ -1,0 +1,93 @@
+#include "libraries/LibraryData.h"
+
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
+#include "libraries/VariantProperty.h"
+#include "linker/CloseOperation.h"
+#include "linker/LinkInfo.h"
+#include "linker/LinkSaveInfo.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/SharedTDs.h"
+
+static LinkIdentity IdentityOf(const LibraryItem& item) {
+    const LinkIdentity& library = item.library.GetIdentity();
+    QualifiedName names = library.GetQualifiedName();
+    return names.Insert(item.GetName(), names.Size()) ? LinkIdentity() : library.WithQualifiedName(names);
+}
+
+// As its file has it: a variant, maybe within another one.
+static MgErr ReadValue(LibraryItem& item, std::unique_ptr<QxVariant>* value) {
+    QxVariant* read = nullptr;
+    if (const MgErr err = GetPropertyAsVariant(*item.GetBag(), "ZD.LibData.ItemData", &read, nullptr)) return err;
+    value->reset(read);
+    if (!read || read->Type().PlainCode() != kTCVariant) return kErrNone;
+    MgErr err = kErrNone;
+    const QxVariant* const inner = *static_cast<QxVariant* const*>(read->Data());
+    value->reset(inner ? QxVariant::MakeCopy(inner, &err) : nullptr);
+    return err;
+}
+
+LibraryDataLinkObj::LibraryDataLinkObj(LibraryItem& item) : LinkObj(IdentityOf(item)), m_item(item) {
+    if (const MgErr err = ReadValue(item, &m_value))
+        DbgMsg(kDWarnInternal) << GetIdentity() << " has no value that can be read: " << err;
+}
+MgErr LibraryDataLinkObj::LibraryIsRenamed() {
+    const LinkIdentity identity = IdentityOf(m_item);
+    return identity.IsNull() ? MgErr{kErrNoMemory} : UpdateName(identity, true);
+}
+
+LibraryDataLinkObj* FindLibraryDataLinkObj(MgErr* err, const LinkIdentity& data, LoadState& load) {
+    QualifiedName names = data.GetQualifiedName();
+    *err = names.Size() < 2 ? MgErr{kErrBadArg} : MgErr{kErrNone};
+    if (*err) return nullptr;
+    names.Remove(names.Size() - 1);
+    const LinkIdentity identity = data.WithQualifiedName(names);
+    MgErr failed = kErrNone;
+    QXLibrary* const library = identity.IsNull() ? nullptr : LoadQXLibraryFile(&failed, identity, load);
+    if (!library) return nullptr;
+    LinkObj* const found = LookupLinkObj(data, kLibraryDataLink);
+    if (!found) RequestDeferredClose(*library);
+    return static_cast<LibraryDataLinkObj*>(found);
+}
+
+// What programs were compiled with.
+
+LinkObj* VIToLibraryDataLinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    return FindLibraryDataLinkObj(err, GetIdentity(), load);
+}
+MgErr VIToLibraryDataLinkRef::AfterPatch(LinkObj*) {
+    if (!GetRefee()) return kErrNone;
+    const QxVariant* const value = static_cast<const LibraryDataLinkObj*>(GetRefee())->GetItemData();
+    m_isStale = !m_value || !QxVariant::IsEqual(value, m_value.get());
+    if (m_isStale) DbgMsg(kDPrintf) << GetRefer().GetIdentity() << " has a former value of " << GetIdentity();
+    return kErrNone;
+}
+
+// What every reference has | the name | the value | whether there was one
+static MgErr ReadLibraryDataRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    LinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    return TryMgErr([&]() -> MgErr {
+        std::string name;
+        reader.ReadLStrString(name);
+        QxVariant* read = nullptr;
+        MgErr err = kErrNone;
+        GetVariantTDR().ReadData(reader, &read, 1, &err);
+        std::unique_ptr<QxVariant> value(read);
+        const bool isDefined = reader.ReadBool();
+        if (!err) err = reader.Status();
+        if (err) return err;
+        if (FindHeldLinkRef(refer, saved.refee, kVIToLibraryData)) return kErrNone;
+        if (!isDefined)
+            value.reset();
+        else if (!value)
+            value = std::make_unique<QxVariant>();
+        (new VIToLibraryDataLinkRef(saved.refee, refer, std::move(value)))->Load(load);
+        return kErrNone;
+    });
+}
+static const LinkRefTypeRegistration gLibraryData(kVIToLibraryData, ReadLibraryDataRef);

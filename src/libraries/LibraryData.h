@@ -1,0 +1,52 @@
+// Values that a library keeps under names. Programs that were compiled with one refer to it by the library's names and
+// its own.
+#pragma once
+#include <memory>
+
+#include "linker/LinkRef.h"
+#include "tdcore/QxVariant.h"
+
+class LibraryItem;
+class QXLibrary;
+
+constexpr uint32_t kLibraryDataLink = FourCC("LDLO"), kVIToLibraryData = FourCC("V2LD");
+
+class LibraryDataLinkObj final : public LinkObj {  // a part of the library, owned by the item
+public:
+    explicit LibraryDataLinkObj(LibraryItem& item);  // throws
+    uint32_t GetType() const override { return kLibraryDataLink; }
+    bool IsKindOf(uint32_t type) const override { return type == FourCC("ALLO") || LinkObj::IsKindOf(type); }
+    bool MatchesIdentity(const LinkIdentity& identity, bool) const override { return GetIdentity().Matches(identity); }
+    const QxVariant* GetItemData() const { return m_value.get(); }  // null for none
+    MgErr LibraryIsRenamed();
+
+private:
+    ~LibraryDataLinkObj() override = default;
+    LibraryItem& m_item;
+    std::unique_ptr<QxVariant> m_value;
+};
+
+// Loads the library when it has to. Null, and no error, when there is no such library, or it has no such value.
+LibraryDataLinkObj* FindLibraryDataLinkObj(MgErr* err, const LinkIdentity& data, LoadState& load);
+
+class VIToLibraryDataLinkRef final : public LinkRef {
+public:
+    // compiledWith: null for a value that there was not.
+    VIToLibraryDataLinkRef(const LinkIdentity& identity, LinkObj& refer, std::unique_ptr<QxVariant> compiledWith)
+        : LinkRef(identity, refer), m_value(std::move(compiledWith)) {}
+    uint32_t GetType() const override { return kVIToLibraryData; }
+    bool IsKindOf(uint32_t type) const override { return type == FourCC("VI2X") || LinkRef::IsKindOf(type); }
+    uint32_t GetRefeeType() const override { return kLibraryDataLink; }
+    bool IsFriendRef() const override { return true; }  // the program has the value in its code
+    bool KeepsRefee() const override { return true; }
+    // The library says something else today. Its code has the former value until somebody compiles it again.
+    bool IsStale() const { return m_isStale; }
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+    MgErr AfterPatch(LinkObj* old) override;
+    bool AffectsRefer() const override { return false; }
+
+    const std::unique_ptr<QxVariant> m_value;
+    bool m_isStale = false;
+};

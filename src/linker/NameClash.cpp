@@ -1,0 +1,23 @@
+#include "linker/NameClash.h"
+
+#include "linker/FileLocator.h"
+#include "linker/LinkRef.h"
+#include "linker/LinkTablePriv.h"
+#include "mgcore/PathRef.h"
+#include "tdcore/QualifiedName.h"
+
+static bool LiesElsewhere(const LinkIdentity& one, const LinkIdentity& other) {
+    const PathRef path = RealPath(one), others = RealPath(other);
+    return path.IsAPath() && others.IsAPath() && !path.Compare(others, PathRef::kExact);
+}
+
+bool IsNameOfAnother(const LinkIdentity& identity, uint32_t type, bool onlyMembers) {
+    if (const LinkObj* const object = LookupLinkObj(identity, type);
+        object && !object->GetIdentity().SameRecord(identity))
+        return true;
+    if (onlyMembers && identity.GetQualifiedName().Size() < 2) return false;
+    const std::vector<LinkRef*>& refs = LinkBucketOf(identity).refs;
+    return std::any_of(refs.begin(), refs.end(), [&](const LinkRef* ref) {
+        return !ref->GetRefee() && ref->GetIdentity().Matches(identity) && LiesElsewhere(ref->GetIdentity(), identity);
+    });
+}

@@ -1,0 +1,115 @@
+#include "project/VariableTypeRefs.h"
+
+#include <algorithm>
+
+#include "libraries/LibraryItem.h"
+#include "libraries/QXLibrary.h"
+#include "linker/FileLocator.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "project/Project.h"
+#include "project/VariableItems.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/TDAttributes.h"
+#include "variable/VariableManager.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+using namespace zd::variable;
+
+// Paths of definitions are relative to the file that has the variable.
+static LinkIdentity IdentityOfTypedef(const TDTypedefImp& definition, const VariableLinkObj& variable) {
+    PathRef path(definition.GetPath());
+    const CProjectItem* const item = variable.GetItem();
+    const LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
+    if (path.IsOfRootKind(PathRef::kRelative) && member && FIsAPath(member->library.GetIdentity().GetPath()))
+        path = PathRef(member->library.GetIdentity().GetPath()).Append(path);
+    const uint64_t context = variable.GetIdentity().GetContext();
+    const AutoPath real(RealPath(path, context));
+    return LinkIdentity::Intern(definition.Name(), context, FIsAPath(real.Get()) ? real.Get() : nullptr);
+}
+
+// Names of elements are the variable's own.
+static TDImpPtr WithDefinition(const TDImpPtr& type, const QualifiedName& name, const TDImpPtr& definition) {
+    TDImpPtr copy = type.StrippedCopy();
+    bool isFailed = false;
+    copy.TraverseW(
+        [&](TDImpPtr& node, bool* replace) {
+            if (!node.HasTypedef() || !(node->TypedefAttr()->Name() == name)) return 0;
+            const TDNameImpPtr its = node->NameAttr();
+            node = definition.StrippedCopy();
+            isFailed |= !node || node.SetNameAttr(its);
+            *replace = true;
+            return int32_t{isFailed};
+        },
+        [&](const TDImpPtr& node) { return !node.HasTypedef() || !(node->TypedefAttr()->Name() == name); });
+    return isFailed ? TDImpPtr() : copy.Canonical();
+}
+
+VariableToTypedefRef::VariableToTypedefRef(const LinkIdentity& definition, VariableLinkObj& variable,
+                                           const TDImpPtr& type)
+    : LinkRef(definition, variable), m_type(type) {}
+
+LinkObj* VariableToTypedefRef::LoadRefee(LoadState& load, MgErr* err) {
+    return LoadVILinkObj(err, GetIdentity(), FourCC("QXCC"), load);
+}
+
+MgErr VariableToTypedefRef::RefeeChanged() {
+    constexpr VIFlags kIsTypeDefinition = MakeVIFlags(0x300000);
+    const VirtualInstrument* const vi = GetRefee() ? GetRefee()->GetVI() : nullptr;
+    if (!vi || GetRefee()->IsBad()) return kErrNone;
+    if (!vi->IsControlVI()) {
+        DbgMsg(kDWarnInternal) << "How did NonVINonHeapToTypedefLinkRef get linked to non-control VI?";
+        return kErrNone;
+    }
+    const TDImpPtr& defined = vi->Settings().conPaneType;
+    if (!(vi->flags & kIsTypeDefinition) || !defined || !m_type.HasTypedef()) return kErrNone;
+    if (!m_type.CmpTD(defined, kCmpNamesBelow | kCmpTypedefAloneIsFine)) return kErrNone;
+    TDImpPtr type = defined.StrippedCopy();
+    if (!type || type.SetTypedefAttr(m_type.GetTypedef())) return kErrNoMemory;
+    type = type.Canonical();
+    auto& variable = static_cast<VariableLinkObj&>(GetRefer());
+    const QualifiedName name = m_type.GetTypedef()->Name();
+    m_type = type;
+    return TryMgErr([&]() -> MgErr {
+        VariableManager& manager = VariableManager::Instance();
+        const TDImpPtr changed = WithDefinition(manager.GetVariable(variable.GetHandle())->GetDataType(), name, type);
+        if (!changed) return kErrNoMemory;
+        MgErr err = kErrNone;
+        manager.ChangeVariable(variable.GetHandle(), [&](Variable& its) { err = its.SetDataType(changed); });
+        CProjectItem* const item = variable.GetItem();
+        const CProjectDataItem::Ref bag = item ? GetVariablePropertyBag(*item) : nullptr;
+        if (!err && bag) VariableToPropertyBag(*manager.GetVariable(variable.GetHandle()), bag.get());
+        return err;
+    });
+}
+
+MgErr LinkVariableTypes(VariableLinkObj& variable) {
+    std::vector<std::pair<LinkIdentity, TDImpPtr>> wanted;
+    const TDImpPtr type = VariableManager::Instance().GetVariable(variable.GetHandle())->GetDataType();
+    if (type.ContainsTypedef())
+        type.Traverse(
+            [&](const TDImpPtr& node) {
+                if (!node.HasTypedef()) return 0;
+                const LinkIdentity identity = IdentityOfTypedef(*node->TypedefAttr(), variable);
+                const auto isIt = [&](const auto& one) { return one.first.Matches(identity); };
+                if (!identity.IsNull() && std::ranges::none_of(wanted, isIt)) wanted.emplace_back(identity, node);
+                return 0;
+            },
+            [](const TDImpPtr&) { return true; });
+    LinkRefWalk old;
+    for (LinkRef* const ref : variable.GetHeldLinkRefs())
+        if (ref->GetType() == FourCC(".2TD") &&
+            std::ranges::none_of(wanted, [&](const auto& one) { return one.first.Matches(ref->GetIdentity()); }))
+            old.refs.push_back(ref);
+    for (size_t i = 0; i < old.refs.size(); i++)
+        if (LinkRef* const ref = old.refs[i]) ref->Dispose();
+    for (const auto& [identity, its] : wanted) {
+        if (FindHeldLinkRef(variable, identity, FourCC(".2TD"))) continue;
+        const LoadStateScope load(identity, kLoadQuietly | kLoadSearchesNot);
+        (new VariableToTypedefRef(identity, variable, its))->Load(&load.Get());
+    }
+    return kErrNone;
+}

@@ -1,0 +1,212 @@
+#include "protocols/DebugRequests.h"
+
+#include <cstring>
+
+#include "context/QXContext.h"
+#include "debugger/Above.h"
+#include "debugger/MemoryReports.h"
+#include "debugger/VIDebugger.h"
+#include "execsupp/Probes.h"
+#include "execsys/Above.h"
+#include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
+#include "execsys/PanelTransfer.h"
+#include "mgcore/DebugStream.h"
+#include "panel/PanelUnloading.h"
+#include "protocols/DebuggedVIs.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelOpening.h"
+#include "protocols/PanelService.h"
+#include "protocols/RemoteChannel.h"
+#include "protocols/RemoteDebugging.h"
+#include "protocols/ServedVIs.h"
+#include "vi/Above.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr size_t kRecord = 8, kMoreElements = 3;
+constexpr NodeByte kTold[] = {NodeByte::kProbes, NodeByte::kState, NodeByte::kFlags, NodeByte::kIsReached,
+                              NodeByte::kReports};
+
+size_t SizeOfNodeFlags(const DSHeader* program) {
+    const int32_t nodes = program ? program->nHiliteTableEntries : 0;
+    return nodes > 0 ? kRecord * size_t(nodes) + 4 * (program->nClumps + kMoreElements) : 0;
+}
+
+DSHeader* ProgramOf(const VirtualInstrument* vi) {
+    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
+    return space ? space->Header() : nullptr;
+}
+
+uint32_t WordAt(const FPBytes& bytes, size_t at) {  // 0 beyond the end
+    uint32_t word = 0;
+    if (bytes.size() >= at + sizeof word) std::memcpy(&word, bytes.data() + at, sizeof word);
+    return word;
+}
+
+// The host says how it wants the VI. Whether it runs is only for the VI itself to say.
+MgErr SetVIState(VirtualInstrument* vi, const FPPair& state) {
+    constexpr uint64_t kOwn = 0xFFFFFFFF'00000000 | viReserved;
+    if (!vi) return kErrBadArg;
+    vi->SetInstrState((vi->GetInstrState() & kOwn) | (state.first & ~kOwn));
+    return kErrNone;
+}
+
+MgErr GoOn(DSHeader* program, const FPBytes& request) {
+    constexpr size_t kElement = 20;
+    if (!program) return 42;
+    return request.size() < kElement + 4 ? MgErr{kErrBadArg}
+                                         : Debuggee::Start(program, __builtin_bswap32(WordAt(request, kElement)));
+}
+
+MgErr SetAfterProbes(VirtualInstrument* vi, bool on) {
+    if (!ProgramOf(vi)) return kErrBadArg;
+    if (on) return EnableAfterProbes(*vi);
+    DisableAfterProbes(*vi);
+    return kErrNone;
+}
+
+}  // namespace
+
+FPBytes GetNodeFlags(const DSHeader* program) {
+    FPBytes bytes(SizeOfNodeFlags(program));
+    if (bytes.empty()) return bytes;
+    for (int32_t i = 0; i < program->nHiliteTableEntries; i++)
+        for (const NodeByte one : kTold)
+            bytes[kRecord * size_t(i) + size_t(one)] = Debuggee::GetNodeByte(program, i, one);
+    return bytes;
+}
+MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
+    DSHeader* const program = ProgramOf(&vi);
+    if (!program) return kErrBadArg;
+    if (flags.size() != SizeOfNodeFlags(program)) {
+        DbgMsg(kDWarn) << "# of NodeFlag/nextNodeIndexToRun not correct!";
+        return 42;
+    }
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
+    for (int32_t i = 1; i < program->nHiliteTableEntries; i++) {
+        const uint8_t* const record = flags.data() + kRecord * size_t(i);
+        const uint8_t wanted = record[size_t(NodeByte::kFlags)];
+        // Others ask the debugger, not the program.
+        if (debugger) {
+            const uint8_t now = debugger->state.NodeFlagsOf(i);
+            if (now & ~wanted) debugger->ChangeNodeFlag(i, now & ~wanted, false);
+            if (wanted & ~now) debugger->ChangeNodeFlag(i, wanted & ~now, true);
+        }
+        for (const NodeByte one : kTold) Debuggee::SetNodeByte(program, i, one, record[size_t(one)]);
+    }
+    return kErrNone;
+}
+
+void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
+    if (!connection.isDebugging) return;
+    const std::shared_ptr<VIDebugger> debugger = on ? GetVIDebugger(&vi) : FindVIDebugger(&vi);
+    if (!debugger) return;
+    if (on)
+        debugger->AddObserver(&connection.Channel());
+    else
+        debugger->RemoveObserver(&connection.Channel());
+}
+
+// One that runs, or that others call, stays, without its panel.
+void CloseForDebugger(VirtualInstrument& vi) {
+    if (GetProbedDataSpace(vi)) UnHookProbe(vi);
+    if (IsPanelOpen(vi)) ClosePanelLater(vi, true);
+}
+
+void SendAutoProbeValues(VirtualInstrument& vi, int32_t firstSlot, int32_t count) {
+    if (firstSlot < 1 || count < 1) return;
+    for (const auto& one : ObserversOf(vi)) {
+        FPConnection* const connection = one->GetConnection();
+        if (!connection || !connection->IsServingEnd() || !connection->isDebugging) continue;
+        for (int32_t i = 0; i < count; i++) {
+            auto probe = std::make_shared<FPProbeRequest>();
+            probe->probe = static_cast<uint32_t>(firstSlot + i);
+            connection->PostMessage(kFPServerAutoProbeVal, static_cast<const RemoteFPObserver&>(*one).viKey, probe);
+        }
+    }
+}
+
+bool TakeDebugRequest(FPServerConnection& connection, const FPMsgInfo& message) {
+    const ServedVI served = FindServedVI(connection, message.viKey);
+    VirtualInstrument* const vi = served.vi;
+    DSHeader* const program = ProgramOf(vi);
+    const std::shared_ptr<VIDebugger> debugger = program ? GetVIDebugger(vi) : nullptr;
+    const MgErr missing = debugger ? MgErr{kErrNone} : MgErr{kErrBadArg};
+    const auto answer = [&](uint32_t opCode, MgErr err) {
+        connection.PostMessage(opCode, message.viKey, nullptr, message.number, err);
+    };
+    switch (message.opCode) {
+        case kFPClientRequestDbgVIs:
+            SendDbgVIs(connection, message.number);
+            break;
+        case kFPReqNodeHiliteFlags:
+            connection.PostMessage(kFPRetHiliteFlags, message.viKey);
+            break;
+        case kFPRetHiliteFlags:
+            answer(kFPRetHiliteFlagsAck, vi ? DetachDSNodeFlags(*vi, message.As<FPData>().bytes) : MgErr{kErrBadArg});
+            break;
+        case kFPClientDelQEFromHiliteList: {
+            constexpr size_t kElement = 28;
+            if (debugger)
+                debugger->DiscardHilitePending(static_cast<int32_t>(WordAt(message.As<FPData>().bytes, kElement)));
+            answer(kFPServerDelQEFromHiliteListAck, missing);
+            break;
+        }
+        case kFPClientEmptyHiliteList:
+            if (debugger) debugger->state.ClearHilitePending();
+            answer(kFPServerEmptyHiliteListAck, missing);
+            break;
+        case kFPClientSetVIState:
+            answer(kFPServerSetVIStateAck, SetVIState(vi, message.As<FPPair>()));
+            break;
+        case kFPClientSetDSNodeDBGFlags: {
+            const auto& its = message.As<FPTriple>();
+            if (debugger)
+                debugger->ChangeNodeFlag(static_cast<int32_t>(its.first), static_cast<uint8_t>(its.second), its.third);
+            answer(kFPServerSetDSNodeDBGFlagsAck, message.error);
+            break;
+        }
+        case kFPClientDeQNodeFlagEnQRunQ:
+            answer(kFPServerDeQNodeFlagEnQRunQAck, GoOn(program, message.As<FPData>().bytes));
+            break;
+        case kFPDownloadVI:
+        case kFPClientDownloadProbe:
+            FPServerReceiveProbeVI(connection, message.As<FPSentVI>().image, message.number);
+            break;
+        case kFPClientAfterProbes:
+            answer(kFPServerAfterProbesAck, SetAfterProbes(vi, message.As<FPNumber>().value & 1));
+            break;
+        case kFPClientGetAPData:
+            connection.PostMessage(kFPServerRetAPData, message.viKey, message.content, message.number);
+            break;
+        case kFPClientOpenFrontPanel:
+            answer(kFPServerOpenFrontPanelAck,
+                   vi ? FPServerSendAllDCOValues(connection, *vi, message.viKey) : MgErr{kErrBadArg});
+            break;
+        case kFPClientSetPTabCallFlags: {
+            const auto& its = message.As<FPPair>();
+            if (program) SetPTabCallFlags(program, its.second, its.first);
+            answer(kFPServerSetPTabCallFlagsAck, missing);
+            break;
+        }
+        case kFPClientGetCallerForStepOut: {
+            const VirtualInstrument* const caller = GetCallerForStepOut(program);
+            auto its = std::make_shared<FPCaller>();
+            if (caller && caller->GetKind() != kPxCallerVI) its->viRef = FPServerVIRefOfVI(connection, caller);
+            if (program) connection.PostMessage(kFPServerGetCallerForStepOutAck, message.viKey, its, message.number);
+            break;
+        }
+        case kFPClientUnpauseDLLEntryPoints:
+            ContinuePausedVIs(connection.GetAppContext());
+            break;
+        case kFPPrintContextContents:
+            if (const QXContext* const context = QXContext::Find(connection.GetAppContext()))
+                WriteContextContentsFile(*context, "Debugged App Reports VIs", true, connection.Cookie());
+            break;
+        default:
+            return false;
+    }
+    return true;
+}

@@ -1,0 +1,31 @@
+// Names of instruments on panels that run elsewhere: the other machine knows them.
+#include "IO/Above.h"
+#include "IO/TagTransfer.h"
+#include "protocols/PanelConnection.h"
+#include "protocols/ViewedEvents.h"
+
+static Held<FPClientConnection> ViewerWith(uint64_t context) {  // null for contexts of others
+    for (const Held<FPClientConnection>& one : AllFPClientConnections())
+        if (one->GetAppContext() == context) return one;
+    return {};
+}
+
+std::string ViewedMachineOf(uint64_t context) {
+    const Held<FPClientConnection> viewer = ViewerWith(context);
+    return viewer ? viewer->peerName : std::string();
+}
+MgErr RequestRemoteTagNames(uint64_t context, const TagListFilter& filter) {
+    constexpr MgErr kErrNoWay = 64;
+    const Held<FPClientConnection> viewer = ViewerWith(context);
+    if (!viewer || !viewer->IsGreeted()) return kErrNoWay;
+    const std::string request = WriteTagListFilter(filter);
+    auto data = std::make_shared<FPData>();
+    data->bytes.assign(request.begin(), request.end());
+    return viewer->PostMessage(kFPClientUpdateRemoteTagList, 0, std::move(data));
+}
+void TakeTagNames(const FPClientConnection& connection, const FPBytes& answer) {
+    constexpr size_t kChanged = 4;  // whether there are others than before, as a number
+    if (answer.size() < kChanged) return;
+    const uint8_t* const bytes = answer.data();
+    StoreRemoteTagList(bytes + kChanged, bytes + answer.size(), connection.peerName, bytes[kChanged - 1]);
+}

@@ -1,0 +1,40 @@
+// A table in which the user selects a block of cells with the mouse, and cuts, copies and pastes it.
+//
+// Selected are the cells from the first to the last. All rows: the first and the last have kEveryIndex; none, but the
+// place in front of the first: the last has kNoIndex. The same with columns.
+#pragma once
+#include "tables/BaseTable.h"
+
+class SelectingTable : public BaseTable {
+public:
+    CellIndex minDataSel, maxDataSel, pivotDataSel;
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+
+protected:
+    struct Block {  // of the selected cells, within the value
+        int32_t row = 0, col = 0, rows = 0, cols = 0;
+    };
+    Block Selected() const;
+    std::string TextOfCells(const Block& block) const;  // with tabs between cells, and lines for rows
+    // What is selected, or the cell behind the place that is; everything when nothing is shown as selected.
+    MgErr CopySelectedText() const;
+    void SelectNothing();  // but the place where the block was
+    uint32_t SelectionProperty(bool isSize, PropCall& call);
+
+    virtual uint32_t EditCommand(int32_t command) = 0;  // kCutCommand and so on; there is a selection
+    virtual CellIndex CellToSelect(Point where, bool isDragged) const;
+    uint32_t TrackCells(ActionRecord& record) override;
+    // Tab goes through the cells that can be seen. False: it has passed the last of them, or the first, and starts
+    // anew.
+    bool GoByTab(bool isBackward, CellIndex* cell) const;
+
+private:
+    void ExtendSelection(CellIndex to);
+    uint32_t BeginSelection(ActionRecord& record);
+};
+
+MgErr CopyCellsAsText(const BaseTable& table);  // to the clipboard

@@ -1,0 +1,90 @@
+// An engine names its top window in a property of the root window. Who has a document for it writes the path into a
+// property of that window, and waits until it has been taken.
+#include "windows/LaunchDocuments.h"
+
+#include <X11/Xatom.h>
+
+#include <algorithm>
+
+#include "mgcore/FileManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Threads.h"
+#include "windows/Display.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr const char* kEngineProperty = "_QXRT_TOP_LEV";
+constexpr const char* kDocumentProperty = "_QXRT_OPEN_VI";
+constexpr size_t kLongestPath = 1024;  // as much as is read
+
+bool HandOver(Window engine, unsigned long property, const std::string& path) {
+    constexpr int32_t kTurns = 100;
+    constexpr uint32_t kTurnMs = 30;
+    if (path.empty() || path.size() > kLongestPath) return false;
+    XChangeProperty(gDisplay, engine, property, XA_STRING, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(path.data()), static_cast<int>(path.size()));
+    for (int32_t i = 0; i < kTurns; i++) {
+        XFlush(gDisplay);
+        ThSleep(kTurnMs);
+        if (!XProperty(engine, property).count) return true;
+    }
+    XDeleteProperty(gDisplay, engine, property);  // it is opened here
+    return false;
+}
+
+bool HandOverAll(std::vector<std::string>* paths) {
+    const XProperty named(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW);
+    if (named.format != 32 || !named.count) return false;
+    const Window engine = named.At(0);
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(gDisplay, engine, &attributes)) return false;  // it has ended
+    const unsigned long property = XInternAtom(gDisplay, kDocumentProperty, 0);
+    const auto kept = std::find_if(paths->begin(), paths->end(),
+                                   [&](const std::string& path) { return !HandOver(engine, property, path); });
+    paths->erase(paths->begin(), kept);
+    return paths->empty();
+}
+
+}  // namespace
+
+MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {
+    constexpr int32_t kNoProgress = -2;
+    WEvent event = {};
+    event.what = weOpenDoc;
+    event.window = kApplicationWindow;
+    event.type = 1;
+    Path copy = nullptr;
+    if (const MgErr err = path.CopyToPath(&copy)) return err;
+    event.data[0] = reinterpret_cast<uint64_t>(copy);
+    event.data[1] = uint64_t{static_cast<uint32_t>(kNoProgress)} << 32 | mode;
+    const MgErr err = PostEventToQueue(event, false, LoopKind::kRoot);
+    if (err) FDestroyPath(&copy);
+    return err;
+}
+
+bool HandOverDocuments(std::vector<std::string>* paths) {
+    const bool wasOpen = gDisplay;
+    if (WOpenDisplay()) return false;
+    const XErrorHandler handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // the engine may end
+    const bool taken = HandOverAll(paths);
+    XSync(gDisplay, 0);
+    XSetErrorHandler(handler);
+    if (!wasOpen) WCloseDisplay();
+    return taken;
+}
+
+void AnnounceEngine() {
+    SetXProperty(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW, &gWM.topLevel, 1);
+}
+
+bool TakeHandedDocument(unsigned long window, unsigned long property) {
+    if (window != gWM.topLevel || property != XInternAtom(gDisplay, kDocumentProperty, 0)) return false;
+    const XProperty text(window, property, XA_STRING, true);
+    if (text.format != 8 || !text.count) return true;
+    const std::string path(reinterpret_cast<const char*>(text.data), text.count);
+    TryMgErr([&] { return PostOpenDocument(PathRef(path, PathRefFormatUnix()), 0); });
+    return true;
+}

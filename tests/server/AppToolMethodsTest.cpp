@@ -1,0 +1,122 @@
+// What tools ask the application about pictures, types, and files that stay unloaded.
+#include <cstring>
+
+#include "ConfigFixture.h"
+#include "context/ContextService.h"
+#include "context/Contexts.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathTexts.h"
+#include "mgcore/ResFiles.h"
+#include "mgcore/ResourceManager.h"
+#include "qxrt/ImageData.h"
+#include "qxrt/Resources.h"
+#include "server/MethodCalls.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/Values.h"
+#include "typedesc/CompatibilityTypes.h"
+#include "typedesc/Table.h"
+#include "vi/TagDataTable.h"
+#include "windows/MainLoop.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class AppToolMethodsTest : public ConfigTest {
+protected:
+    AppToolMethodsTest() {
+        EXPECT_EQ(0, table.Error());
+        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+        EXPECT_EQ(0, GetContextService()->Acquire());
+        application = ApplicationOf(GetMainContext()->GetNumber());
+    }
+    ~AppToolMethodsTest() override {
+        application = {};
+        GetContextService()->Release();
+        GetMainLoopService()->Release();
+        GetResourceManagerService()->Release();
+    }
+    MgErr Call(uint32_t id, const std::vector<MethodParameter>& parameters) {
+        CalledMethod request(id, parameters);
+        return application->AppDoMethod(application->selfRefnum, request);
+    }
+    const StartTypes types;
+    const OpenTable table;
+    Held<AppRefCore> application;
+};
+
+// Programs fill in the record, whose numbers may promise more than there is.
+TEST_F(AppToolMethodsTest, PicturesBecomeFiles) {
+    constexpr uint32_t kEncode = 2058, kImageType = 180, kBytesType = 155;
+    QXLocalValue image(GetCompatibilityTableTDR(kImageType)), png(GetCompatibilityTableTDR(kBytesType));
+    auto& its = *static_cast<ImageData*>(image.data);
+    its.depth = 24;
+    its.right = its.bottom = 2;
+    its.image = DSNewHClr(sizeof(int32_t) + 12);
+    const auto setCount = [&](int32_t count) { std::memcpy(*its.image, &count, sizeof count); };
+    for (const int32_t count : {11, 12}) {
+        setCount(count);
+        EXPECT_EQ(count == 12 ? 0 : 1, Call(kEncode, {{png.type, png.data}, {image.type, image.data}}));
+    }
+    ASSERT_LT(8, png.ArrayElementCount());
+    EXPECT_EQ(0, std::memcmp(png.Element(1).data, "PNG", 3));
+    its.right = 20000;
+    EXPECT_EQ(1, Call(kEncode, {{png.type, png.data}, {image.type, image.data}}));
+}
+
+TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
+    constexpr uint32_t kTag = 2180, kTagNames = 2198, kIsLoadable = 2138, kVersion = 2158;
+    PathRef path = P(folder / "tagged.vi");
+    TagDataTable tags;
+    QxVariant value;
+    int32_t number = 7;
+    ASSERT_EQ(0, value.SetContents(&number, GetInt32TDR()));
+    ASSERT_EQ(0, tags.Set("unit", value));
+    HandleOutputBuf out(256);
+    {
+        QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+        ASSERT_EQ(0, tags.Write(writer));
+    }
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateFile(&path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf("\x22\x30\x80\0"s), file, FourCC("QXSR"), 0, nullptr));
+    EXPECT_EQ(0, RAdd(out.ReleaseHandle(false), file, FourCC("VITS"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+
+    Path its = &path;
+    const MethodParameter where = {GetPathTDR(), &its};
+    uint8_t isThere = 2;
+    QxVariant* found = nullptr;
+    QXLocalValue name(GetStringTDR());
+    for (const char* const wanted : {"unit", "colour"}) {
+        name.SetString(wanted);
+        EXPECT_EQ(0,
+                  Call(kTag, {{GetBooleanTDR(), &isThere}, where, {name.type, name.data}, {GetVariantTDR(), &found}}));
+        EXPECT_EQ(wanted == "unit"s, isThere);
+    }
+    number = 0;
+    ASSERT_TRUE(found);
+    EXPECT_EQ(0, found->GetContents(&number, GetInt32TDR()));
+    EXPECT_EQ(7, number);
+    delete found;
+    QXLocalValue names(MakeArrayTD(1, GetStringTDR()).Canonical());
+    EXPECT_EQ(0, Call(kTagNames, {{GetBooleanTDR(), &isThere}, where, {names.type, names.data}}));
+    EXPECT_EQ(1, names.ArrayElementCount());
+    EXPECT_EQ(0, Call(kIsLoadable, {{}, where, {GetBooleanTDR(), &isThere}}));
+    EXPECT_EQ(1, isThere);
+    uint32_t version = 0;
+    EXPECT_NE(0, Call(kVersion, {{}, where, {GetUInt32TDR(), &version}})) << "it is no project";
+    PathRef missing = P(folder / "missing.vi");
+    its = &missing;
+    EXPECT_EQ(0, Call(kIsLoadable, {{}, where, {GetBooleanTDR(), &isThere}}));
+    EXPECT_EQ(0, isThere);
+    EXPECT_EQ(7, Call(kTagNames, {{GetBooleanTDR(), &isThere}, where, {names.type, names.data}}));
+}
+
+}  // namespace
