@@ -11,8 +11,8 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
+#include "QXManager/PictureScenes.h"
 #include "QXManager/Pixels.h"
-#include "QXManager/SceneStream.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -558,20 +558,19 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             const uint32_t color = ReadColor(data);
             return DFadeRect(&r, color, static_cast<float>(data.ReadFloat64()));
         }
+        case kOpRenderScene: {
+            const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
+            if (PlayFromShadow(recorded)) return;
+            const int32_t size = data.ReadInt32();
+            if (const uint8_t* scene = size > 0 ? data.GetBytes(size_t(size)) : nullptr) RMRenderScene(scene, size, r);
+            return;
+        }
         case kOpFadeImage: {
             const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
             if (PlayFromShadow(recorded)) return;
             const int32_t image = data.ReadInt32();
             if (m_hasReferences && IIsImageInUse(image)) DFadeImage(&r, image, static_cast<float>(data.ReadFloat64()));
             return;
-        }
-        case kOpRenderScene: {
-            const Rect r = Mapped(m_in.ReadRect());
-            const int32_t size = data.ReadInt32();
-            if (size <= 0 || size_t(size) > m_in.DataLeft()) return;
-            std::vector<uint8_t> scene(static_cast<size_t>(size));
-            data.ReadBytes(scene.data(), scene.size());
-            return RMRenderScene(scene.data(), size, r);
         }
         case kOpFrameRgn:
         case kOpPaintRgn:

@@ -7,7 +7,6 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
-#include "QXManager/SceneStream.h"
 #include "QXManager/SystemColors.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/support.h"
@@ -120,7 +119,6 @@ void CloseUserInterface() {
     DisposeTip();
     ForgetSelections();
     TMgrFinish();
-    RMForgetScenes();
     if (gWM.port) IRelease(gWM.port);
     gWM.port = 0;
     UninitImageMgr();
