@@ -48,7 +48,5 @@ QX_EXPORT void SceneGraphProcessUpdateQueue(const SceneChange* change);
 
 /* Shows the window of a program's panel in front of the others. 0: there is none. On the UI thread. */
 QX_EXPORT int32_t OpenSubWindow(VirtualInstrument* vi);
-/* The panel shows soon what its program has written, also when its 3-D scenes have changed meanwhile. */
-QX_EXPORT void SceneGraphProcessUpdateQueue(DSHeader* program);
 
 #endif

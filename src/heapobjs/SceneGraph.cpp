@@ -21,7 +21,6 @@
 #include "panel/PartProperties.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/ImageData.h"
-#include "qxrt/PanelData.h"
 #include "qxscene/SceneAppServer.h"
 #include "server/MethodParameters.h"
 #include "server/ObjectProperties.h"
@@ -219,8 +218,4 @@ uint32_t SceneGraph::Method(MethodCall& call) {
     }
     if (showsNow && !HeapGetWindow(heap)) DropExternalRefs();  // nobody sees it
     return call.Fail(err);
-}
-
-void SceneGraphProcessUpdateQueue(DSHeader* program) {
-    if (program) QueueUpdate(program, 0, 0, kUQNoop);
 }
