@@ -284,6 +284,17 @@ DDO* DialogItem(ObjectHeap* dialog, int32_t item) {
     DbgMsg(kDWarnInternal) << "Dialog item id out of range";
     return nullptr;
 }
+void* DItemToDCOId(ObjectHeap* dialog, uint32_t item) {
+    const DDO* const control = DialogItem(dialog, int32_t(item));
+    return control ? control->owner : nullptr;
+}
+int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    const ObjList* const items = root ? root->ddoList : nullptr;
+    for (int32_t i = 0; items && i < items->count; i++)
+        if (items->At(i) == controller) return i + 1;
+    return 0;
+}
 int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path) {
     const SuperCluster* const root = DialogRoot(const_cast<ObjectHeap*>(dialog));
     const ObjList* const items = root ? root->ddoList : nullptr;
