@@ -88,6 +88,9 @@ void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r) {
     control->Size(r, 0);
     oUpdate(control, 0);
 }
+void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r) {
+    DlgSetItemRect(dialog, item, r);
+}
 void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset) {
     DDO* const control = DialogItem(dialog, item);
     if (!control) return;
@@ -96,15 +99,31 @@ void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset) {
     oUpdate(control, 0);
 }
 
-void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
-    const WindHandle window = WindowOf(dialog);
-    if (!window) return;
+static Rect RectOfItems(ObjectHeap* dialog, int32_t first, int32_t last) {
     Rect all = {};
     for (int32_t item = first; item <= last; item++) {
         Rect r;
         DlgGetItemRect(dialog, item, &r, 0);
         DUnionRect(&r, &all);
     }
+    return all;
+}
+void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t further, int32_t first, int32_t last, const Rect* r) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    Pane* const pane = root ? root->GetPane() : nullptr;
+    if (!pane || !r) return;
+    Rect items = RectOfItems(dialog, further, further);
+    const Rect others = RectOfItems(dialog, first, last);
+    DUnionRect(&others, &items);
+    const int32_t down = RectHeight(r) - RectHeight(&items), right = RectWidth(r) - RectWidth(&items);
+    if (down < 0 || right < 0) DbgMsg(kDWarn) << "Specified items do not fit within desiredWinRect.";
+    SetPaneOrigin(pane, {int16_t(down / 2 - items.top), int16_t(right / 2 - items.left)});
+    oUpdate(pane, 2);
+}
+void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
+    const WindHandle window = WindowOf(dialog);
+    if (!window) return;
+    const Rect all = RectOfItems(dialog, first, last);
     Rect content;
     WGetContentRect(window, &content);
     content.bottom = int16_t(content.top + RectHeight(&all) + 2 * margin);

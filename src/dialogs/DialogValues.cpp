@@ -151,23 +151,64 @@ void DlgHideControl(ObjectHeap* dialog, int32_t item) {
     oUpdate(control, 0);
     control->objFlags |= kObjHidden;
 }
-void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state) {
+static bool SetDisabledState(BasicObject* object, int32_t state) {  // whether that was another one
     constexpr uint32_t kGray = 0x80, kDisabled = 0x200, kStates[] = {0, kDisabled, kDisabled | kGray};
+    if (!object || state < 0 || state > 2 || (object->objFlags & kStates[2]) == kStates[state]) return false;
+    object->objFlags = (object->objFlags & ~kStates[2]) | kStates[state];
+    return true;
+}
+void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state) {
     DDO* const control = DialogItem(dialog, item);
-    if (!control || state < 0 || state > 2 || (control->objFlags & kStates[2]) == kStates[state]) return;
-    control->objFlags = (control->objFlags & ~kStates[2]) | kStates[state];
+    if (!SetDisabledState(control, state)) return;
     if (state) LeaveItem(dialog, item);
     UpdateAndInvalObj(control);
+}
+void DlgGrayControlElement(ObjectHeap* dialog, int32_t item, int32_t button, int32_t state) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!ObjIsKindOf(control, kRadioButtonsClass)) return;
+    const ObjList* const buttons = static_cast<const StdCluster*>(control)->ddoList;
+    if (!buttons || button < 0 || button >= buttons->count) return;
+    if (SetDisabledState(buttons->At(button), state)) UpdateAndInvalObj(control);
 }
 void DlgRefresh(ObjectHeap* dialog, int32_t item) {
     if (DDO* const control = DialogItem(dialog, item)) UpdateAndInvalObj(control);
 }
-void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
+static const Label* StringText(ObjectHeap* dialog, int32_t item) {
     DDO* const control = DialogItem(dialog, item);
     const Label* const text = ObjIsKindOf(control, kStringClass) ? TextOfBox(control) : nullptr;
+    return text && text->textRec ? text : nullptr;
+}
+static void SetSelectable(const Label* text, bool selectable) {
     if (!text || !text->textRec) return;
     const uint32_t flags = TGetFlags(text->textRec);
-    TSetFlags(text->textRec, disable ? flags & ~uint32_t{kAnySelection} : flags | kEditable, false);
+    TSetFlags(text->textRec, selectable ? flags | kEditable : flags & ~uint32_t{kAnySelection}, false);
+}
+void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
+    SetSelectable(StringText(dialog, item), !disable);
+}
+void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
+    const DDO* const control = DialogItem(dialog, item);
+    if (!control) return;
+    if (!ObjGetTDR(control).IsNumeric())
+        return void(DbgMsg(kDWarnInternal) << "Non numeric passed to DlgDisableNumericSelection");
+    const Part* const text = FindPart(control, kNumberTextPart);
+    if (!ObjIsKindOf(text, kLabelClass)) return void(DbgMsg(kDWarn) << "Numeric with no numtext");
+    SetSelectable(static_cast<const Label*>(text), !disable);
+}
+void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t vertical, uint32_t horizontal) {
+    const Label* const text = StringText(dialog, item);
+    if (!text) return;
+    Rect view, content;
+    TGetTextBounds(text->textRec, &view, &content);
+    const uint32_t old = TGetFlags(text->textRec);
+    uint32_t flags = old;
+    const auto show = [&](uint32_t bar, bool isNeeded) { flags = isNeeded ? flags | bar : flags & ~bar; };
+    if (vertical) show(kVerticalBar, RectHeight(&content) > RectHeight(&view));
+    if (horizontal) show(kHorizontalBar, RectWidth(&content) > RectWidth(&view));
+    if (flags != old) TSetFlags(text->textRec, flags, true);
+}
+void DlgSetTextVScrollbar(ObjectHeap* dialog, int32_t item) {
+    DlgSetTextScrollbars(dialog, item, true, false);
 }
 
 // Rings.

@@ -165,6 +165,37 @@ TEST_F(DialogThreadTest, ItemsHaveValues) {
     EXPECT_EQ("b", DialogItemText(dialog, kName));
 }
 
+TEST_F(DialogThreadTest, ListsAreFilledAndRead) {
+    constexpr int32_t kFiles = 1;  // several of them may be selected
+    ObjectHeap* const files = LoadEngineDialog(1700, DlgDefaultProc, nullptr);
+    ASSERT_TRUE(files);
+    const auto texts = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(CPStr)));
+    for (const char* text : {"\3one", "\3two", "\5three"})
+        ASSERT_EQ(0, CPStrInsert(texts, reinterpret_cast<ConstPStr>(text), INT_MAX));
+    EXPECT_EQ(0, DlgReplaceList(files, kFiles, texts));
+    DSDisposeHandle(reinterpret_cast<UHandle>(texts));
+    EXPECT_EQ(3, DlgGetListRowCount(files, kFiles));
+    const int32_t rows[] = {2, 1, 7}, symbols[] = {2001, 2002, 2003};
+    EXPECT_EQ(0, DlgSelectMultiListItems(files, kFiles, 3, rows, true));
+    EXPECT_EQ(2, DlgGetNumSelectedListItems(files, kFiles));
+    int32_t row = 0;
+    uint8_t text[256] = {};
+    EXPECT_EQ(1, DlgGetSelectedListItemText(files, kFiles, &row, text));
+    EXPECT_EQ(1, row);
+    EXPECT_STREQ("\3two", reinterpret_cast<const char*>(text));
+    EXPECT_EQ(0, DlgMCListChangeGlyphs(files, kFiles, 1, 3, symbols, 0));
+    EXPECT_EQ(2002, DlgGetListItemGlyph(files, kFiles, 2));
+    DlgClearListSelection(files, kFiles);
+    EXPECT_EQ(0, DlgGetSelectedListItemText(files, kFiles, &row, nullptr));
+    EXPECT_EQ(0, DlgReplaceList(files, kFiles, nullptr));
+    EXPECT_EQ(0, DlgGetListRowCount(files, kFiles));
+
+    for (uint32_t item = 1; item <= 3; item++) EXPECT_EQ(item, DCOIdToDItem(files, DItemToDCOId(files, item)));
+    EXPECT_FALSE(DItemToDCOId(files, 0));
+    EXPECT_EQ(-1, ZPlaneIndexToDItem(files, 1000));
+    DlgUnload(files);
+}
+
 TEST_F(DialogThreadTest, PropertiesOfAVI) {
     Answer([](WindHandle window) {
         auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
