@@ -465,6 +465,12 @@ struct DigitalCell final : BasicCell {
         if (edges & kRight) line(bounds.top, end - 1, bottom, end - 1);
         if (edges & kBottom) line(bottom - 1, bounds.left, bottom - 1, end);
     }
+    Rect TextArea() const override {  // a digit has all of the room
+        Rect area = ContentRect();
+        area.top = bounds.top;
+        area.right = bounds.right;
+        return area;
+    }
     Rect ContentRect() const override {
         Rect content = BasicCell::ContentRect();
         if (isWide && index.row) content.right = int16_t(content.left + RectWidth(&bounds) / 2);
