@@ -64,6 +64,7 @@ void ShowProperties(ObjectHeap* heap) {
     ShowVIPropertiesDialog(HeapGetVI(heap));
 }
 void ShowAbout(ObjectHeap*) {
+    if (OpenOwnAboutVI()) return;
     constexpr int32_t kAboutTexts = 12050, kAbout = 1;
     std::string text = GetAppIndString(kAboutTexts, kAbout);
     for (const char* const part : {MGApp()->GetProductName(), MGApp()->GetVersionString()}) {

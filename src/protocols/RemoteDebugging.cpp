@@ -10,7 +10,9 @@
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "dialogs/Dialogs.h"
-#include "execsupp/Above.h"
+#include "dialogs/Above.h"
+#include "execsys/DSHeader.h"
+#include "execsys/QueueElement.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -271,11 +273,18 @@ void TellDebuggerOfPanel(const VirtualInstrument& vi) {
         connection->PostMessage(kFPServerOpenFrontPanel, FPServerVIRefOfVI(*connection, &vi),
                                 std::make_shared<FPOpenPanel>());
 }
-void TellDebuggerOfFileDialog(const VirtualInstrument& vi, bool begins) {
+static void TellOfFileDialog(const VirtualInstrument& vi, uint32_t opCode) {
     FPServerConnection* const connection = GetDebugConnectionOfVI(vi);
-    if (connection)
-        connection->PostMessage(begins ? kFPServerFileDialogBegin : kFPServerFileDialogEnd,
-                                FPServerVIRefOfVI(*connection, &vi));
+    if (connection) connection->PostMessage(opCode, FPServerVIRefOfVI(*connection, &vi));
+}
+FileDialogOfProgram::FileDialogOfProgram(const PostedProcBlock& posted)
+    : m_vi(posted.caller ? posted.caller->owner->vi : nullptr) {
+    const RemoteFPObserver* const viewer = m_vi ? FindRemoteObserverOfCallers(*m_vi, nullptr) : nullptr;
+    m_mayAsk = !viewer || viewer->connection.isDebugging;
+    if (m_vi && m_mayAsk) TellOfFileDialog(*m_vi, kFPServerFileDialogBegin);
+}
+FileDialogOfProgram::~FileDialogOfProgram() {
+    if (m_mayAsk && IsValidVI(m_vi)) TellOfFileDialog(*m_vi, kFPServerFileDialogEnd);
 }
 
 namespace {

@@ -232,7 +232,7 @@ MgErr MachineText(const Access& at) {
         case 85:
             return at.Give(GetDefaultTargetIDName(*target));
         case 84:
-            return at.Give(target->GetDescription());
+            return at.Give(target->GetDescription(at.application.context));
         default:
             return at.Give(target->GetName());
     }
