@@ -12,3 +12,18 @@ struct ProgramQuestion {
 // Who operates the panel of the program, or of one that has called it, may sit elsewhere: then he sees the dialog. True:
 // the posted procedure goes on, and ends with his answer.
 bool AskViewer(const PostedProcBlock& posted, const ProgramQuestion& question);
+
+// While a program asks for a file. Who debugs it from another machine knows that it waits; who operates its panel from
+// there can't choose files here: it isn't asked then.
+class FileDialogOfProgram {
+public:
+    explicit FileDialogOfProgram(const PostedProcBlock& posted);
+    ~FileDialogOfProgram();
+    FileDialogOfProgram(const FileDialogOfProgram&) = delete;
+    FileDialogOfProgram& operator=(const FileDialogOfProgram&) = delete;
+    bool MayAsk() const { return m_mayAsk; }
+
+private:
+    VirtualInstrument* m_vi;
+    bool m_mayAsk;
+};

@@ -97,7 +97,8 @@ uint32_t AskForFile(PostedProcBlock* posted) {
             return PostedProcRecIsValid(record) && IsDatalogOfType(AutoPath(file), block->logTypes, block->logType);
         };
     PathRef chosen;
-    const MgErr err = FileDialogSinglePath(request, &chosen);
+    const FileDialogOfProgram asks(*posted);
+    const MgErr err = asks.MayAsk() ? FileDialogSinglePath(request, &chosen) : MgErr{kFileDialogCancelled};
     if (!PostedProcRecIsValid(record)) return 0;
     block->err = err;
     if (err) return 0;

@@ -131,7 +131,10 @@ bool CopyItems(const BaseMenu& from, BaseMenu* to) {
         if (!item) continue;
         if (item->GetGroupOffset() > 0) {
             const int32_t count = std::min(item->GetGroupOffset(), from.Count() - i + 1);
-            if (MenuInsertGroup(to, item->GetTag(), kLastMenuItem, item->GetItemID(), source, i, count)) return false;
+            const bool isNamed =
+                item->GetItemID() || (item->GetTag() && item->GetTag()[0]);  // others can't be followed
+            if (isNamed && MenuInsertGroup(to, item->GetTag(), kLastMenuItem, item->GetItemID(), source, i, count))
+                return false;
             i += count - 1;
             continue;
         }

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Fades.h"
 #include "QXManager/ImagePort.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"

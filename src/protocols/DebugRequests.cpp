@@ -12,6 +12,7 @@
 #include "execsys/Debuggee.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "panel/PanelUnloading.h"
 #include "protocols/DebuggedVIs.h"
 #include "protocols/FPObserver.h"
@@ -99,14 +100,21 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
     return kErrNone;
 }
 
+static LazyConfigValue_Bool32 gForgetsMarks("UnloadDebugInfoOnDetach", 1, 1);
+bool KeepsDebugInfo(const FPServerConnection& connection) {
+    return !gForgetsMarks.Get() && CountDebuggers(connection.GetAppContext()) > 1;
+}
 void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
     if (!connection.isDebugging) return;
     const std::shared_ptr<VIDebugger> debugger = on ? GetVIDebugger(&vi) : FindVIDebugger(&vi);
     if (!debugger) return;
-    if (on)
+    if (on) {
         debugger->AddObserver(&connection.Channel());
-    else
-        debugger->RemoveObserver(&connection.Channel());
+        return;
+    }
+    if (debugger->RemoveObserver(&connection.Channel()) || !gForgetsMarks.Get()) return;
+    debugger->EndHiliting();
+    debugger->ChangeNodeFlag(-1, 0xFF, false);  // nobody would let the program go on
 }
 
 // One that runs, or that others call, stays, without its panel.

@@ -15,6 +15,7 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags);  // 1: it 
 
 // A message of who debugs what runs here; false: it is no such message. Most are answered.
 bool TakeDebugRequest(FPServerConnection& connection, const FPMsgInfo& message);
+bool KeepsDebugInfo(const FPServerConnection& connection);  // of the one before
 // The debugger of the VI there hears what this one does, and the other way round.
 void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on);
 void CloseForDebugger(VirtualInstrument& vi);  // which he has seen enough of

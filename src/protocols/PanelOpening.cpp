@@ -7,6 +7,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/ServedVIs.h"
+#include "server/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 
@@ -43,7 +44,7 @@ static MgErr Send(FPServerConnection& connection, VirtualInstrument& vi, uint32_
 
 MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi) {
     if (FPServerVIRefOfVI(connection, &vi) || !vi.GetExecState() || !CanBeSent(vi)) return kErrNone;
-    return Send(connection, vi, kFPServerSendDynamicVI, 0, std::make_shared<FPName>(GetVIDisplayName(&vi)));
+    return Send(connection, vi, kFPServerSendDynamicVI, kShownByProgram, std::make_shared<FPName>(GetVIDisplayName(&vi)));
 }
 
 bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront) {
@@ -81,5 +82,16 @@ void HidePanelFromViewers(VirtualInstrument& vi) {
         if (!record || !(record->flags & kShownForCall)) continue;
         FPServerReleaseVIRef(*connection, viKey);
         connection->PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
+    }
+}
+void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen) {
+    const RemoteFPObserver* const viewer = isOpen ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
+    if (viewer && viewer->connection.IsServingEnd())
+        FPServerSendDynamicVI(static_cast<FPServerConnection&>(viewer->connection), vi);
+    if (isOpen) return;
+    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
+        const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
+        const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
+        if (record && record->flags & kShownByProgram) FPServerSendCloseDynamicVI(*connection, viKey);
     }
 }

@@ -10,7 +10,9 @@
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "dialogs/Dialogs.h"
-#include "execsupp/Above.h"
+#include "dialogs/Above.h"
+#include "execsys/DSHeader.h"
+#include "execsys/QueueElement.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -39,6 +41,7 @@ struct RDProtocolGlobals final : ProtocolGlobals {
     explicit RDProtocolGlobals(uint64_t its) { context = its; }
     uint32_t listener = 0;
     uint16_t port = 0;
+    uint32_t accepted = 0;
     std::string serviceName;
     bool isRegistered = false;
 };
@@ -75,6 +78,7 @@ void NewRDServerConnection(uint64_t posted, uint64_t, uint64_t, uint64_t) {
         return;
     }
     made->keptGlobals = server;
+    server->accepted++;
     DbgMsg(kDPrintf) << "Remote debug server: new connection from " << its->name.c_str();
     made->ReadOn();
 }
@@ -220,6 +224,10 @@ uint16_t GetRemoteDebugPort(uint64_t context) {
     const Server server = Find(context);
     return server ? server->port : uint16_t{0};
 }
+uint32_t CountDebuggers(uint64_t context) {
+    const Server server = Find(context);
+    return server ? server->accepted : 0;
+}
 void StartDebugServerIfEnabled(uint64_t context) {
     if (!GetContextConfig(context)->debugServerEnabled) return;
     PostUserProcEvent([](uint64_t its, uint64_t, uint64_t, uint64_t) { StartRemoteDebugServer(its, false); }, context,
@@ -271,11 +279,18 @@ void TellDebuggerOfPanel(const VirtualInstrument& vi) {
         connection->PostMessage(kFPServerOpenFrontPanel, FPServerVIRefOfVI(*connection, &vi),
                                 std::make_shared<FPOpenPanel>());
 }
-void TellDebuggerOfFileDialog(const VirtualInstrument& vi, bool begins) {
+static void TellOfFileDialog(const VirtualInstrument& vi, uint32_t opCode) {
     FPServerConnection* const connection = GetDebugConnectionOfVI(vi);
-    if (connection)
-        connection->PostMessage(begins ? kFPServerFileDialogBegin : kFPServerFileDialogEnd,
-                                FPServerVIRefOfVI(*connection, &vi));
+    if (connection) connection->PostMessage(opCode, FPServerVIRefOfVI(*connection, &vi));
+}
+FileDialogOfProgram::FileDialogOfProgram(const PostedProcBlock& posted)
+    : m_vi(posted.caller ? posted.caller->owner->vi : nullptr) {
+    const RemoteFPObserver* const viewer = m_vi ? FindRemoteObserverOfCallers(*m_vi, nullptr) : nullptr;
+    m_mayAsk = !viewer || viewer->connection.isDebugging;
+    if (m_vi && m_mayAsk) TellOfFileDialog(*m_vi, kFPServerFileDialogBegin);
+}
+FileDialogOfProgram::~FileDialogOfProgram() {
+    if (m_mayAsk && IsValidVI(m_vi)) TellOfFileDialog(*m_vi, kFPServerFileDialogEnd);
 }
 
 namespace {
@@ -296,6 +311,11 @@ private:
 
 }  // namespace
 
+void TellDebuggerOfClones(uint64_t context) {
+    if (All().empty()) return;
+    if (const Held<FPServerConnection> connection = GetDebugConnectionOfContext(context))
+        FPServerAttachClones(*connection);
+}
 MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending) {
     const uint64_t context = ContextOfVI(&vi);
     const Held<FPServerConnection> connection = GetDebugConnectionOfContext(context);

@@ -6,6 +6,7 @@
 enum ServedVIFlags : uint32_t {
     kClosesWithViewer = 1,  // it was opened for him
     kShownForCall = 2,      // as long as a program calls it
+    kShownByProgram = 4,    // until it closes the panel
 };
 
 struct ServedVI {

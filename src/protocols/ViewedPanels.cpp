@@ -11,13 +11,16 @@
 #include "controls/SubPanel.h"
 #include "data/DataManager.h"
 #include "debugger/ErrorTools.h"
+#include "editor/RunTimeMenus.h"
 #include "execsupp/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
+#include "panel/LoadInRunTime.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
@@ -29,6 +32,7 @@
 #include "protocols/PanelProperties.h"
 #include "protocols/PanelService.h"
 #include "protocols/PanelValues.h"
+#include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
 #include "protocols/ViewedEvents.h"
 #include "server/WebServer.h"
@@ -170,6 +174,12 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     connection.shown.erase(found);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
+        UnlockViewedPanel(*vi);
+        if (connection.showsOwnVIs) {
+            vi->flags7 &= ~vi7ShowsRemoteVI;
+            RedrawAfterRemoteChange(*vi);
+            return Tell(*its, err);
+        }
         vi->SetExecState(kVIIsIdle);
         BasicObject* const host = vi->GetFPHeap() ? HeapGetHost(vi->GetFPHeap()) : nullptr;
         if (host)
@@ -191,6 +201,14 @@ LinkIdentity NewIdentity(uint64_t context) {
     }
 }
 
+void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // its format, and the items that it has now
+    constexpr size_t kFormat = 4;
+    if (menu.size <= kFormat) return;
+    uint32_t format;
+    std::memcpy(&format, menu.bytes, kFormat);
+    if (SetVIRunTimeMenu(&vi, menu.bytes + kFormat, menu.size - kFormat, __builtin_bswap32(format)))
+        DbgMsg(kDWarnInternal) << "the menu of a viewed panel can't be shown";
+}
 MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
     if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrNotLoaded};
     auto* const subPanel = static_cast<StdSubPanel*>(record.subPanel.Get());
@@ -198,33 +216,49 @@ MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
     return subPanel->IsOfIdleVI() ? MgErr{kErrSubPanelIsIdle} : subPanel->Insert(vi);
 }
 
-MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image) {
+VirtualInstrument* LoadSentVI(const FPClientConnection& connection, const FPVIImageInfo& info, const FPBlock& saved,
+                              MgErr* err) {
+    if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
+        DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
+        *err = kErrKindNotShown;
+        return nullptr;
+    }
+    VirtualInstrument* const vi = LoadVIFromMemImage(
+        saved, NewIdentity(connection.GetAppContext()),
+        kLoadWithoutSubVIs | kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress,
+        err);
+    if (!vi) {
+        DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << *err;
+        *err = kErrNotLoaded;
+        return nullptr;
+    }
+    vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
+    uint8_t title[256];
+    SetVITitle(*vi, StdStringToPStr(info.name, title));
+    return vi;
+}
+
+// opens: also when it is a VI of this machine, whose panel the user may have closed.
+MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image,
+           bool opens) {
     std::vector<FPBlock> blocks;
     const auto size = static_cast<size_t>(DSGetHandleSize(image.Get()));
     if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrNotLoaded;
     const FPVIImageInfo info = FPVIImageInfo::Read(*image);
-    if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
-        DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
-        return kErrKindNotShown;
-    }
     if (!WStartUserInterface()) return kErrBadArg;  // nothing is shown here
+    const bool isOwn = connection.showsOwnVIs;
     MgErr err = kErrNone;
-    VirtualInstrument* const vi = LoadVIFromMemImage(
-        blocks[0], NewIdentity(connection.GetAppContext()),
-        kLoadWithoutSubVIs | kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress,
-        &err);
-    if (!vi) {
-        DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << err;
-        return kErrNotLoaded;
-    }
+    VirtualInstrument* const vi = isOwn ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName)
+                                        : LoadSentVI(connection, info, blocks[0], &err);
+    if (!vi) return err ? err : MgErr{kErrNotLoaded};
+    if (isOwn && (err = LoadPanelHeap(*vi))) return err;
     if ((err = AddRemoteFPObserver(*vi, connection, 0, viKey))) return err;
     record.vi = vi;
     record.viKey = viKey;
-    vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
-    uint8_t title[256];
-    SetVITitle(*vi, StdStringToPStr(info.name, title));
+    if (isOwn) vi->flags7 |= vi7ShowsRemoteVI;
     FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
-    if ((err = ShowInItsPlace(record, *vi))) return err;
+    if (!isOwn) ShowMenu(*vi, blocks[5]);
+    if ((!isOwn || opens || record.subPanel.Uid()) && (err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;
 }
@@ -245,7 +279,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         record = connection.shown.back().get();
         record->name = name;
     }
-    const MgErr err = Show(connection, *record, message.viKey, sent.image);
+    const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
     const uint32_t answer = message.opCode == kFPServerExecOpenFP ? kFPClientExecOpenFPAck : kFPClientDownloadVIAck;
     const auto cookie = answer == kFPClientExecOpenFPAck ? std::make_shared<FPCookie>(sent.cookie) : nullptr;
     connection.PostMessage(answer, message.viKey, cookie, message.requestNumber, err);
@@ -267,7 +301,7 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     FPClientVIRec& record = *connection.shown.back();
     if (!err) {
         record.subPanel = KeptObject(object);
-        err = Show(connection, record, message.viKey, sent.image);
+        err = Show(connection, record, message.viKey, sent.image, true);
     }
     connection.PostMessage(kFPClientSubPanelVIAck, message.viKey, std::make_shared<FPReserved>(sent.argument),
                            message.requestNumber, err);
@@ -291,6 +325,7 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
     own->SetState(state);
     own->controlEnds = kNoControlLimit;
     if (state == kControls) connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
+    UnlockViewedPanel(vi);
     SetAlertString(vi, notice);
     RedrawAfterRemoteChange(vi);
 }
@@ -344,6 +379,12 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kNCClosed});
 }
 
+void AnswerPropertyCall(FPClientConnection& connection, const FPMsgInfo& message, MgErr err) {
+    if (message.As<FPPropertyCall>().wantsReply)
+        connection.PostMessage(kFPClientDoDDOAttrCallDone, message.viKey, std::make_shared<FPPropertyReply>(),
+                               message.number, err);
+}
+
 // What is about a panel that is shown.
 void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgInfo& message) {
     VirtualInstrument& vi = *record.vi;
@@ -394,7 +435,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             OpenFrontPanel(&vi, true);
             break;
         case kFPServerDoDDOAttrCall:
-            RunPropertyCall(vi, message.As<FPPropertyCall>());
+            AnswerPropertyCall(connection, message, RunPropertyCall(vi, message.As<FPPropertyCall>()));
             break;
         case kFPServerRTMInsertMenuItem:
         case kFPServerRTMLockVIMenuBar:
@@ -406,6 +447,9 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerEventUnregister:
             WantViewedEvent(connection, record, message.As<FPEventRegistration>(),
                             message.opCode == kFPServerEventRegister);
+            break;
+        case kFPServerEventUnlock:
+            UnlockViewedPanel(vi);
             break;
         case kFPServerEventDoneProcessingFilter:
             TakeEventAnswer(connection, vi, message.As<FPFilteredEvent>());
@@ -474,7 +518,7 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             if (FPClientVIRec* const record = FindByName(*this, message.As<FPName>().name);
                 record && record->state == FPClientVIRec::kRequested) {
                 Remove(*this, *record, message.error ? message.error : MgErr{kErrNotLoaded});
-                if (shown.empty()) Close();
+                if (!NumInstruments()) Close();
             }
             break;
         case kFPServerSendSubPanelVI:
@@ -491,7 +535,10 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             FPPutUpClientAlert(*this, kOnlyOnServer, {});
             break;
         default:
-            if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) Follow(*this, *record, message);
+            if (FPClientVIRec* const record = FindByKey(*this, message.viKey))
+                Follow(*this, *record, message);
+            else if (message.opCode == kFPServerDoDDOAttrCall)
+                AnswerPropertyCall(*this, message, kErrBadArg);
             break;
     }
     return Handled::kYes;
@@ -507,6 +554,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
+    UnlockViewedPanel(vi);
     DropSentPoints(vi);
     for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
         const auto found = std::find_if(connection->shown.begin(), connection->shown.end(),
@@ -567,6 +615,17 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
     if (connection->IsGreeted()) connection->RequestVIs();
     return kNCInProgress;
 }
+MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
+    const std::string& name = vi.Identity().GetDisplayString();
+    if (FindByName(target, name)) return kErrNone;
+    return TryMgErr([&] {
+        target.shown.push_back(std::make_unique<FPClientVIRec>());
+        target.shown.back()->name = name;
+        target.shown.back()->takesControl = true;
+        if (target.IsGreeted()) target.RequestVIs();
+    });
+}
+
 namespace {
 
 class FPNewClientAsyncRef final : public MethAsyncRef {
@@ -614,6 +673,7 @@ void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi
     viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
+    UnlockViewedPanel(vi);
     SetAlertString(vi, PanelNotice(kOnlyViews));
     RedrawAfterRemoteChange(vi);
 }

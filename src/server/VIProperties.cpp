@@ -28,6 +28,7 @@
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
 #include "qxrt/References.h"
+#include "server/Above.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
 #include "server/ProjectRefs.h"
@@ -311,6 +312,7 @@ MgErr PanelIsOpen(const Access& at) {
     const bool isOpen = at.Window();
     if (at.IsRead()) return at.Give(isOpen);
     if (at.TakeBool() == isOpen) return kErrNone;
+    ShowDynamicPanelToViewer(at.vi, !isOpen);
     if (!isOpen) return OpenFrontPanel(&at.vi, true) ? MgErr{kErrNone} : kErrNoPanel;
     ClosePanel(at.vi.GetFPHeap());
     return kErrNone;

@@ -62,12 +62,14 @@ MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
     VirtualInstrument& vi = *ref.TargetVI();
     if (MgErr err = EnsurePanel(vi)) return err;
     if (request.id == kOnlyWhenClosed && WindowOf(vi)) return kErrIsOpen;
+    ShowDynamicPanelToViewer(vi, true);
     return SetPanelWindowState(vi, PanelWindowState(given.Number(2, kPanelNormal)), given.Bool(1, true));
 }
 MgErr CloseItsPanel(VIRef& ref, MethodRequest&) {
     constexpr MgErr kErrNotOpen = 1149;
-    const VirtualInstrument& vi = *ref.TargetVI();
+    VirtualInstrument& vi = *ref.TargetVI();
     if (!WindowOf(vi)) return kErrNotOpen;
+    ShowDynamicPanelToViewer(vi, false);
     ClosePanel(HeapGetTop(vi.GetFPHeap()));
     return kErrNone;
 }

@@ -49,7 +49,8 @@ struct PanelDrawingTest : WindowsFixture {
     Part* part = AddPart<BlackPart>(control, kBlackClass, kFramePart, {10, 10, 20, 20});
 };
 
-TEST_F(PanelDrawingTest, AGreyedControlLosesEveryOtherPixel) {
+// It fades, or loses every other pixel where fading takes too long.
+TEST_F(PanelDrawingTest, AGreyedControlIsPaler) {
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
     const auto blackPixels = [&] {
@@ -62,7 +63,7 @@ TEST_F(PanelDrawingTest, AGreyedControlLosesEveryOtherPixel) {
     EXPECT_EQ(100, blackPixels());
     control->objFlags |= kObjGreyed;
     oUpdate(control, 2);
-    EXPECT_EQ(50, blackPixels());
+    EXPECT_GE(50, blackPixels());
 }
 
 TEST_F(PanelDrawingTest, AControlWhoseTypeDefinitionIsBrokenLooksGreyedAndSoDoTheTextsOfADisabledOne) {
@@ -87,14 +88,14 @@ TEST_F(PanelDrawingTest, AControlWhoseTypeDefinitionIsBrokenLooksGreyedAndSoDoTh
     EXPECT_EQ(100, blackPixels());
     inner->objFlags |= kObjGreyed;
     oUpdate(defined, 0);
-    EXPECT_EQ(50, blackPixels());
+    EXPECT_GE(50, blackPixels());
     inner->objFlags &= ~kObjGreyed;
     oUpdate(defined, 0);
     EXPECT_EQ(100, blackPixels());
     definition.flags |= MakeVIFlags(0x1);
     definition.linkObj->TestBroken();
     oUpdate(defined, 0);
-    EXPECT_EQ(50, blackPixels());
+    EXPECT_GE(50, blackPixels());
     RemoveLinkObjsOf(definition);
 }
 

@@ -2,6 +2,8 @@
 // context, and its panel shows in that of the connection.
 #include "protocols/ViewedPanels.h"
 
+#include <thread>
+
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
@@ -14,13 +16,18 @@
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
+#include "heapobjs/SuperCluster.h"
 #include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
+#include "panel/PanelLocks.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelViewer.h"
+#include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
+#include "server/Above.h"
 #include "server/ObjectRefs.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
@@ -214,6 +221,93 @@ TEST_F(ViewedPanelsThreadTest, SubPanelsOfRunningProgramsShowThem) {
     EXPECT_TRUE(PumpFor(isClosed));
 }
 
+TEST_F(ViewedPanelsThreadTest, WhatSubPanelsThereShowIsHereToo) {
+    Show();
+    ASSERT_TRUE(own);
+    EXPECT_EQ(0, FPSendRunButtonClick(*own));
+    EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
+    const Rect place = {10, 10, 90, 160};
+    StdSubPanel* subPanels[2];
+    for (VirtualInstrument* const vi : {program, shown}) {  // as if they had been saved with one
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+        auto* const made = AddToPane<StdSubPanel>(panel->GetPane(), kSubPanelClass, place);
+        AddPart<Cosmetic>(made, kCosmeticClass, kContentPart, place);
+        subPanels[vi == shown] = made;
+    }
+    ASSERT_EQ(subPanels[0]->uid, subPanels[1]->uid);
+    SaveVI<WaitsForItsControl>(folder, "inner.vi", 1, nullptr, 0, true);
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "inner.vi")), request));
+    VirtualInstrument* const inner = request.ref->VI();
+    ASSERT_EQ(0, subPanels[0]->Insert(*inner));
+    EXPECT_EQ(0, FPServerSendSubPanelVIs(*AllFPServerConnections()[0], *program));
+    EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanels[1]) != nullptr; }));
+    VirtualInstrument* const there = SubPanelGetVI(subPanels[1]);
+    ASSERT_TRUE(there);
+    EXPECT_TRUE(PumpFor([&] { return IsControlledElsewhere(inner); })) << "who operates the one operates the other";
+    const uint8_t number[] = {0, 0, 0, 7};
+    DSHeader* const space = there->Execution().DataBlock()->Header();
+    EXPECT_EQ(0, SetControlFromBytes(space, 0, number, sizeof number, kRunningVersion));
+    EXPECT_TRUE(PumpFor([&] { return inner->FPData().GetDCORecord(0)->operate.GetInt32() == 7; }));
+
+    subPanels[1]->Remove();
+    EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(inner); }));
+    EXPECT_EQ(1u, viewer->shown.size());
+    subPanels[0]->Remove();
+    program->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+TEST_F(ViewedPanelsThreadTest, WebPagesGetPictures) {
+    static constexpr uint32_t kPNG = 1, kJPEG = 2, kWhole = 1, kNoDepth = 12, kTooGood = 1000;
+    const auto get = [](const char* name, const uint32_t& format, const uint32_t* depth = nullptr) {
+        return SnapshotAcquire(name, &format, depth, &kTooGood, nullptr, &kWhole, 0);
+    };
+    const auto bytes = [](void* snapshot) {
+        const void* data = nullptr;
+        const uint32_t size = SnapshotGetData(snapshot, &data);
+        return std::string(static_cast<const char*>(data), size);
+    };
+    void* const first = get("loop.vi", kPNG);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(
+        "\x89"
+        "PNG",
+        bytes(first).substr(0, 4));
+    void* others[4] = {};
+    std::vector<std::thread> askers;  // the UI thread makes them while it works
+    for (void*& one : others) askers.emplace_back([&] { one = get("loop.vi", kJPEG); });
+    EXPECT_TRUE(PumpFor([&] {
+        return std::all_of(std::begin(others), std::end(others),
+                           [](void*& one) { return __atomic_load_n(&one, __ATOMIC_ACQUIRE) != nullptr; });
+    }));
+    for (std::thread& one : askers) one.join();
+    for (void* const one : others) EXPECT_EQ(others[0], one);
+    EXPECT_EQ("\xFF\xD8", bytes(others[0]).substr(0, 2));
+    void* const again = get("loop.vi", kPNG);
+    EXPECT_EQ(first, again);
+
+    WebServerSettings settings;
+    settings.viTexts = {"+*", "-" + (folder / "loop.vi")};
+    SetWebServerSettings(settings);
+    EXPECT_EQ(nullptr, get("loop.vi", kPNG)) << "nobody may see it any more";
+    EXPECT_EQ(nullptr, get("a/b/loop.vi", kPNG));
+    settings.viTexts = {"+*"};
+    settings.snapshotTimeoutMs = -1;
+    SetWebServerSettings(settings);
+    EXPECT_EQ(nullptr, get("other.vi", kPNG));
+    EXPECT_EQ(nullptr, get(std::string(256, 'x').c_str(), kPNG));
+    EXPECT_EQ(nullptr, get("loop.vi", kPNG, &kNoDepth));
+    for (void* const one : others) SnapshotRelease(one);
+    SnapshotRelease(again);
+    void* const fresh = get("loop.vi", kPNG);
+    EXPECT_NE(first, fresh);
+    SnapshotRelease(first);
+    SnapshotRelease(fresh);
+}
+
 // Programs hear of what their user does here, may refuse it, and change his panel.
 TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     constexpr uint32_t kNumber = 11, kVisible = 0x6332000;
@@ -222,9 +316,9 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     ASSERT_TRUE(own);
     BasicObject* const control = HeapUIDToObj(shown->GetFPHeap(), kNumber);
     ASSERT_TRUE(control);
-    EventStructure events(
-        program->Execution().DataBlock()->Header(),
-        {{6, 0, kValueChangeEvent, kOfControl, kNumber}, {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+    EventStructure events(program->Execution().DataBlock()->Header(),
+                          {{6, kLocksPanel, kValueChangeEvent, kOfControl, kNumber},
+                           {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
     const EventSource source{shown->GetFPHeap(), kNumber, kOfControl};
     EXPECT_TRUE(PumpFor([&] { return IsEventRegistered(source, kMouseDownQuestion); }));
     int32_t taken = -1;
@@ -237,7 +331,9 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     ASSERT_TRUE(PumpFor(take));
     EXPECT_EQ(6, taken);
     EXPECT_EQ(5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+    EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap()));
     events.Done();
+    EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(shown->GetFPHeap()); }));
 
     struct Click final : FilterEventData {
         explicit Click(int* itsCount) : count(itsCount) {}
@@ -310,6 +406,11 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     deletion.count = 1;
     change(deletion, std::string("\0\1l", 3));
     EXPECT_TRUE(PumpFor([&] { return menu = nullptr, !find("l", &menu); }));
+    EXPECT_TRUE(find("m", &menu));
+    viewer->Close();  // who comes later sees it, too
+    EXPECT_TRUE(PumpFor([] { return AllFPClientConnections().empty() && AllFPServerConnections().empty(); }));
+    Show();
+    menu = nullptr;
     EXPECT_TRUE(find("m", &menu));
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
