@@ -14,10 +14,10 @@
 class PixmapPort {
 public:
     static constexpr int16_t kSize = 1000;
-    PixmapPort() {
+    explicit PixmapPort(int16_t width = kSize, int16_t height = kSize) {
         GetMainLoopService()->Acquire();
         GetWindowManagerService()->Acquire();
-        const Rect bounds = {0, 0, kSize, kSize};
+        const Rect bounds = {0, 0, height, width};
         if (!WStartUserInterface()) return;
         m_window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &bounds, 0, 1, 0, 0);
         m_isOpen = m_window && !ICreatePixmap(m_window, &bounds, -1, &m_image, 0);

@@ -19,12 +19,15 @@ std::string IconvName(int32_t codePage) {
     static constexpr struct {
         int32_t page;
         const char* name;
-    } kNames[] = {{1200, "UTF-16LE"},    {10000, "MACINTOSH"},        {10001, "SHIFT_JIS"},
-                  {10002, "BIG5"},       {10003, "EUC-KR"},           {10004, "MACARABIC"},
-                  {10005, "MACHEBREW"},  {10006, "MACGREEK"},         {10007, "MACCYRILLIC"},
-                  {10008, "GB2312"},     {10010, "MACROMANIA"},       {10017, "MACUKRAINE"},
-                  {10021, "MACTHAI"},    {10029, "MACCENTRALEUROPE"}, {10079, "MACICELAND"},
-                  {10081, "MACTURKISH"}, {10082, "MACCROATIAN"},      {65001, "UTF8"}};
+    } kNames[] = {{1200, "UTF-16LE"},     {10000, "MACINTOSH"},
+                  {10001, "SHIFT_JIS"},   {10002, "BIG5"},
+                  {10003, "EUC-KR"},      {10004, "MACARABIC"},
+                  {10005, "MACHEBREW"},   {10006, "MACGREEK"},
+                  {10007, "MACCYRILLIC"}, {10008, "GB2312"},
+                  {10010, "MACROMANIA"},  {10017, "MACUKRAINIAN"},
+                  {10021, "MACTHAI"},     {10029, "MAC-CENTRALEUROPE"},
+                  {10079, "MAC-IS"},      {10081, "MACTURKISH"},
+                  {10082, "MACCROATIAN"}, {65001, "UTF8"}};
     if (codePage <= 0) return {};  // that of the locale
     for (const auto& one : kNames)
         if (one.page == codePage) return one.name;

@@ -5,10 +5,15 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
+#include "QXManager/ImagePort.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
 #include "QXManager/RenderBuffers.h"
 #include "QXManager/qxpict.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "qxrt/Time.h"
 
 namespace {
 
@@ -36,7 +41,61 @@ void Blend(const Rect& r, Fill fill) {
     }
 }
 
+constexpr float kKeptOfGrayed = 0.4f;
+
+// What is on another machine's display may take long to read.
+bool IsFadingSlow() {
+    constexpr Rect kMeasured = {0, 0, 64, 64};
+    const uint32_t limitMs = MGApp() && MGApp()->IsRunTime() ? 100 : 20;
+    int32_t pixmap = 0;
+    if (ICreatePixmap(nullptr, &kMeasured, 0, &pixmap, 0)) return false;
+    uint32_t taken;
+    {
+        const ImagePort port(pixmap);
+        const PenScope pen;
+        DSelectNormPen(0, 0);
+        DPaintRect(&kMeasured);
+        DFlush();
+        const uint32_t start = MilliSecs();
+        DFadeRect(&kMeasured, 0xFFFFFF, kKeptOfGrayed);
+        taken = MilliSecs() - start;
+    }
+    IRelease(pixmap);
+    DbgMsg(kDPrintf) << "HostGrayOutRect: Fade time " << taken << " ms";
+    return taken > limitMs;
+}
+
+bool DoesGrayingFade() {
+    static const bool fades = [] {
+        uint8_t method[256] = {};
+        CfgGetDefault(FourCC("P255"), "grayOutMethod", method);
+        const std::string name(reinterpret_cast<const char*>(method + 1), method[0]);
+        return name == "fade" || (name != "stipple" && !IsFadingSlow());
+    }();
+    return fades;
+}
+
+void PaintEveryOtherPixel(const Rect* r, uint32_t color) {
+    PenState state = {};
+    state.fore = color;
+    const PenScope saved;
+    const int32_t pen = DNewPen(gGrayOutPen, kPenFore, &state);
+    DSetPenTransparent(pen);
+    DSelectPen(pen, 0xFFFFFF, 0xFFFFFF);
+    DPaintRect(r);
+    DSelectNormPen(0, 0xFFFFFF);
+    DDestroyPen(pen);
+}
+
 }  // namespace
+
+void DGrayOutRect(const Rect* r, uint32_t color) {
+    if (gPort.recording) return IRecord(kOpGrayOutRect, r, color);
+    if (gPort.drawable && gPort.kind != kPrintPageImage && DGetDepth() > 8 && DoesGrayingFade())
+        DFadeRect(r, color, kKeptOfGrayed);
+    else
+        PaintEveryOtherPixel(r, color);
+}
 
 void DFadeRect(const Rect* r, uint32_t color, float kept) {
     if (!r || DEmptyRect(r)) return;

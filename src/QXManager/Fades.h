@@ -4,3 +4,7 @@
 
 void DFadeRect(const Rect* r, uint32_t color, float kept);
 void DFadeImage(const Rect* r, int32_t image, float kept);  // scaled to the rectangle
+
+// What is disabled. Fades it, or paints every other pixel, as the setting grayOutMethod says: "fade", "stipple" or
+// "auto", the usual one, which fades where that is fast enough. It is read once.
+void DGrayOutRect(const Rect* r, uint32_t color);

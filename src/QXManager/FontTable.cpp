@@ -426,15 +426,38 @@ int32_t TScaleFont(int32_t font, const Rect* from, const Rect* to, const uint8_t
     TGetFontInfo(font, name, &size, &style, &weight);
     const float ratio = oldWidth ? float(RectWidth(to)) / float(oldWidth) : 1;
     int32_t newSize = std::clamp(int32_t(float(height) / float(oldHeight) * float(size)), 1, int32_t{INT16_MAX});
-    Point32 natural, scaled;
+    Point32 natural;
     TMeasureText(text, length, font, &natural);
-    for (;;) {
-        const int32_t made = TNewFont(name, int16_t(newSize), style | kScaledFont, weight);
+    const float widest = float(natural.h) * ratio;
+    float width = 0;
+    const auto make = [&](int32_t at) {
+        const int32_t made = TNewFont(name, int16_t(at), style | kScaledFont, weight);
+        Point32 scaled;
         TMeasureText(text, length, made, &scaled);
-        if (newSize < 3 || float(scaled.h) <= float(natural.h) * ratio) return made;
-        TDisposeFont(made);
-        newSize--;
+        width = float(scaled.h);
+        return made;
+    };
+    // The largest size that fits. Each one that is tried opens a font, so the second is guessed from the first.
+    int32_t best = make(newSize);
+    if (newSize < 3 || width <= widest) return best;
+    const int32_t largest = newSize - 1;
+    newSize = std::clamp(int32_t(float(newSize) * widest / width), 2, largest);
+    TDisposeFont(best);
+    best = make(newSize);
+    const bool shrinks = width > widest;
+    while (newSize >= 3 && width > widest) {
+        TDisposeFont(best);
+        best = make(--newSize);
     }
+    while (!shrinks && newSize < largest) {
+        const int32_t larger = make(newSize + 1);
+        const bool fits = width <= widest;
+        TDisposeFont(fits ? best : larger);
+        if (!fits) break;
+        best = larger;
+        newSize++;
+    }
+    return best;
 }
 
 void TStashFont(int32_t font, uint8_t* record) {

@@ -8,11 +8,15 @@
 #include <string>
 #include <vector>
 
+#include "QXManager/DrawProcs.h"
+#include "QXManager/Fonts.h"
 #include "QXManager/GIFDecoder.h"
 #include "QXManager/GIFReader.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/TextRecord.h"
 #include "mgcore/ConfigManager.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -67,6 +71,38 @@ struct Contents final : GIFStrategy {
         if (decoder) frames.push_back(std::move(next));
         next = {};
         return kErrNone;
+    }
+    // Its own colours are the two of the text; what the text leaves free has the second one.
+    MgErr PlainText(const GIFPlainText& p, UHandle text, size_t length, uint32_t) override {
+        const Rect r = {0, 0, static_cast<int16_t>(p.height), static_cast<int16_t>(p.width)};
+        pixelCount += uint64_t{p.width} * p.height;
+        if (pixelCount > kModestPixels || DEmptyRect(&r) || !text || !gPort.image) return kErrNone;
+        next.place = {p.left, p.top, p.width, p.height, false, false, false, 0};
+        next.colors[0] = globalColors[p.textIndex];
+        next.colors[1] = globalColors[p.backgroundIndex];
+        next.rowBytes = GIFGetRowLayout(p.width, 8).rowBytes;
+        next.pixels.assign(GIFFrameBytes(p.width, p.height, 8), 1);
+        if (DrawText(r, *text, static_cast<int32_t>(length), p.cellHeight)) frames.push_back(std::move(next));
+        next = {};
+        return kErrNone;
+    }
+    bool DrawText(const Rect& r, const uint8_t* text, int32_t length, uint8_t cellHeight) {
+        int32_t image = 0;
+        if (ICreatePixmap(gCurWind, &r, 0, &image, 0)) return false;
+        const int32_t font = TModifyFont(gStandardFonts.application, nullptr, cellHeight, 0, 0, kChangeSize);
+        IPortSave save;
+        IOpen(image, &save);
+        DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+        DPaintRect(&r);
+        DDrawTextInRect(&r, 0, text, length, font, kBlackOnWhite, kBlackOnWhite);
+        const std::unique_ptr<uint32_t[]> drawn = ReadPortPixels(r);
+        IClose(image, &save);
+        TDisposeFont(font);
+        IRelease(image);
+        const size_t width = static_cast<size_t>(r.right);
+        for (size_t i = 0; drawn && i < width * static_cast<size_t>(r.bottom); i++)
+            if ((drawn[i] & 0xFF) < 0x80) next.pixels[i / width * next.rowBytes + i % width] = 0;
+        return drawn != nullptr;
     }
     MgErr Application(const uint8_t* name, UHandle data, size_t length, uint32_t) override {
         if (length >= 3 && !memcmp(name, "NETSCAPE2.0", 11)) loops = (*data)[1] | (*data)[2] << 8;

@@ -388,19 +388,6 @@ void DSetPenTransparent(int32_t id) {
     UpdateContext(*pen);
 }
 
-void DGrayOutRect(const Rect* r, uint32_t color) {
-    if (gPort.recording) return IRecord(kOpGrayOutRect, r, color);
-    PenState state = {};
-    state.fore = color;
-    const PenScope saved;
-    const int32_t pen = DNewPen(gGrayOutPen, kPenFore, &state);
-    DSetPenTransparent(pen);
-    DSelectPen(pen, 0xFFFFFF, 0xFFFFFF);
-    DPaintRect(r);
-    DSelectNormPen(0, 0xFFFFFF);
-    DDestroyPen(pen);
-}
-
 void DRotatePattern(const uint8_t* pattern, uint8_t* rotated) {
     if (!pattern || !rotated) {
         DbgMsg(kDWarn) << "NULL rotated passed to DRotatePattern";

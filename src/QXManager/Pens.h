@@ -12,8 +12,6 @@ extern int32_t gGrayPen;     // every other pixel black
 extern int32_t gGrayOutPen;  // the same, leaving the pixels between
 extern int32_t gPlotPen;     // whoever draws with it sets all of it before
 
-void DGrayOutRect(const Rect* r, uint32_t color);  // every other pixel
-
 class PenScope {  // the pen that was selected is again at the end
 public:
     PenScope() { DSavePen(&m_saved); }

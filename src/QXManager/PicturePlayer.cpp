@@ -1,9 +1,9 @@
 // Playing recorded pictures: every coordinate is mapped from the picture's frame to the place where it is drawn.
-//
-// 3-D scenes are not played yet.
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "QXManager/DrawProcs.h"
@@ -11,6 +11,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
+#include "QXManager/PictureScenes.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
@@ -43,32 +44,37 @@ constexpr ColorPair Pair(uint32_t fore, uint32_t back) {
     return fore | uint64_t{back} << 32;
 }
 
+class PageShadow;
+
 class PicturePlayer {
 public:
-    PicturePlayer(const Image& picture, const Rect& source, const Rect& destination)
-        : m_in(picture.picture.stream),
+    PicturePlayer(int32_t id, const Image& picture, const Rect& source, const Rect& destination, bool isShadow = false)
+        : m_picture(id),
+          m_in(picture.picture.stream),
           m_record(*picture.picture.record),
-          m_keeps(!(picture.flags & kBorrowedStream)),  // whose owner may change it
+          m_keeps(!isShadow && !(picture.flags & kBorrowedStream)),  // whose owner may change it
           m_hasReferences(m_record.hasReferences),
           m_source(source),
+          m_frame(source),
           m_destination(destination) {
         DGetClip(&m_clip);
+        if (gPort.kind == kPrintPageImage) m_around = std::exchange(gOnPage, this);
     }
-    ~PicturePlayer() {
-        if (m_otherResolution) IRestoreDrawResolution(nullptr, nullptr);
-        for (const Tool& tool : m_tools) {
-            if (tool.pen) DDestroyPen(tool.pen);
-            if (tool.font >= 0) TDisposeFont(tool.font);
-        }
-        if (m_scaledFont >= 0) TDisposeFont(m_scaledFont);
-    }
+    ~PicturePlayer();
     PicturePlayer(const PicturePlayer&) = delete;
     PicturePlayer& operator=(const PicturePlayer&) = delete;
-    void Play() {
-        while (m_in.Next()) PlayRecord(m_in.Data());
+    void Play() { PlayUntil(SIZE_MAX); }
+    void PlayUntil(size_t offset) {  // of the first record that waits
+        for (; !m_isAtEnd; m_waits = m_in.Next(), m_isAtEnd = !m_waits) {
+            if (m_waits && m_in.Offset() >= offset) return;
+            if (m_waits) PlayRecord(m_in.Data());
+        }
     }
 
 private:
+    friend class PageShadow;
+    bool HasShadow();
+    bool PlayFromShadow(const Rect& recorded);  // false: it has to be played itself
     void PlayRecord(BinDataReader& data);
     void PlayShape(BinDataReader& data);
     void PlayPoints(BinDataReader& data);
@@ -112,11 +118,18 @@ private:
         if (move) DMoveTo(m_destination.left, m_destination.top);
     }
 
+    static PicturePlayer* gOnPage;  // the innermost one that plays onto a page
+    PicturePlayer* m_around = nullptr;
+    std::unique_ptr<PageShadow> m_shadow;
+
+    const int32_t m_picture;
     PictureReader m_in;
+    bool m_waits = false, m_isAtEnd = false;
     PictureRecord& m_record;
     const bool m_keeps;
     const bool m_hasReferences;
     Rect m_source;
+    const Rect m_frame;  // the source at the beginning
     const Rect m_destination;
     Rect m_clip = {};
     bool m_otherResolution = false;  // than when it began
@@ -130,6 +143,118 @@ private:
     int32_t m_scaledFont = -1, m_scaledFrom = -1;  // the same in the size of the destination
     bool m_hasPen = false;
 };
+
+PicturePlayer* PicturePlayer::gOnPage;
+
+// What lets shine through what lies below can't be drawn onto a page, which nobody can read. So the picture is played a
+// second time into an image, as far as the page has got, and what shines through is copied from there.
+class PageShadow {
+public:
+    explicit PageShadow(PicturePlayer& page) : m_page(page) {
+        constexpr int32_t kMostPixels = 1 << 25;
+        const int32_t width = RectWidth(&page.m_destination), height = RectHeight(&page.m_destination);
+        for (int32_t scale = 2; scale && !m_image; scale--) {
+            if (std::max(width, height) > INT16_MAX / scale || width * scale > kMostPixels / (height * scale)) continue;
+            m_bounds = {0, 0, static_cast<int16_t>(height * scale), static_cast<int16_t>(width * scale)};
+            if (ICreatePixmap(gCurWind, &m_bounds, 0, &m_image, 0)) m_image = 0;
+        }
+        if (m_image) DrawGround();
+    }
+    ~PageShadow() {
+        if (!m_image) return;
+        if (m_player) {  // it ends what it has begun on its own port
+            const Opened opened(*this);
+            m_player.reset();
+        }
+        IRelease(m_image);
+    }
+    PageShadow(const PageShadow&) = delete;
+    PageShadow& operator=(const PageShadow&) = delete;
+    bool Exists() const { return m_image; }
+
+    // Goes on to the record at the offset, or behind it, and says where in the image the recorded rectangle lies.
+    Rect PlayUntil(size_t offset, const Rect& recorded) {
+        const Opened opened(*this);
+        if (!m_player) {
+            const Image& picture = *FindImage(m_page.m_picture);
+            m_player = std::make_unique<PicturePlayer>(m_page.m_picture, picture, m_page.m_frame, m_bounds, true);
+        }
+        m_player->PlayUntil(offset);
+        return m_player->Mapped(recorded);
+    }
+    void CopyTo(const Rect& from, const Rect& to) const { IDraw(m_image, &from, &to, kBlackOnWhite, kBlackOnWhite); }
+
+private:
+    class Opened {  // with the pen and the clip that the image had
+    public:
+        explicit Opened(PageShadow& shadow) : m_shadow(shadow) {
+            DGetPenLoc(&m_place);
+            IOpen(shadow.m_image, &m_save);
+            if (!shadow.m_player) return;
+            WSetClipRect(&shadow.m_clip, nullptr);
+            DRestorePen(&shadow.m_pen);
+            DMoveTo(shadow.m_place.h, shadow.m_place.v);
+        }
+        ~Opened() {
+            DGetClip(&m_shadow.m_clip);
+            DSavePen(&m_shadow.m_pen);
+            DGetPenLoc(&m_shadow.m_place);
+            IClose(m_shadow.m_image, &m_save);
+            DMoveTo(m_place.h, m_place.v);
+        }
+
+    private:
+        PageShadow& m_shadow;
+        const PenScope m_pen;  // that of the page comes back last
+        IPortSave m_save;
+        Point m_place;
+    };
+
+    // White, or what the picture around this one has drawn there.
+    void DrawGround() {
+        PicturePlayer* const around = m_page.m_around;
+        const bool hasGround = around && around->HasShadow();
+        if (hasGround) around->m_shadow->PlayUntil(around->m_in.Offset(), {});
+        const Opened opened(*this);
+        DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+        DPaintRect(&m_bounds);
+        if (!hasGround) return;
+        Rect from = m_page.m_destination;
+        DMapRect(&from, &around->m_destination, &around->m_shadow->m_bounds);
+        around->m_shadow->CopyTo(from, m_bounds);
+    }
+
+    PicturePlayer& m_page;
+    int32_t m_image = 0;
+    Rect m_bounds = {};
+    std::unique_ptr<PicturePlayer> m_player;
+    PenSel m_pen = {};
+    Point m_place = {};
+    Rect m_clip = {};
+};
+
+PicturePlayer::~PicturePlayer() {
+    m_shadow.reset();
+    if (gOnPage == this) gOnPage = m_around;
+    if (m_otherResolution) IRestoreDrawResolution(nullptr, nullptr);
+    for (const Tool& tool : m_tools) {
+        if (tool.pen) DDestroyPen(tool.pen);
+        if (tool.font >= 0) TDisposeFont(tool.font);
+    }
+    if (m_scaledFont >= 0) TDisposeFont(m_scaledFont);
+}
+
+bool PicturePlayer::HasShadow() {
+    if (gPort.kind != kPrintPageImage || m_otherResolution) return false;
+    if (!m_shadow) m_shadow = std::make_unique<PageShadow>(*this);
+    return m_shadow->Exists();
+}
+bool PicturePlayer::PlayFromShadow(const Rect& recorded) {
+    if (DEmptyRect(&recorded) || !HasShadow()) return false;
+    const Rect from = m_shadow->PlayUntil(m_in.Offset() + 1, recorded);
+    m_shadow->CopyTo(from, Mapped(recorded));
+    return true;
+}
 
 void PicturePlayer::NewPen(BinDataReader& data) {
     PenState state = {};
@@ -239,7 +364,7 @@ void PicturePlayer::PlayRegion(BinDataReader& data) {
 void PicturePlayer::PlayImage(BinDataReader& data) {
     if (!m_hasReferences) return;
     const int32_t image = data.ReadInt32();
-    const Rect source = m_in.ReadRect(), destination = Mapped(m_in.ReadRect());
+    const Rect source = m_in.ReadRect(), recorded = m_in.ReadRect(), destination = Mapped(recorded);
     const uint32_t fore = ReadColor(data), back = ReadColor(data);
     const uint32_t bwFore = ForeHint(data.ReadUInt32()), bwBack = BackHint(data.ReadUInt32());
     const int32_t mask = m_in.Opcode() == kOpDrawMasked ? data.ReadInt32() : 0;
@@ -247,12 +372,20 @@ void PicturePlayer::PlayImage(BinDataReader& data) {
         DbgMsg(kDWarnInternal) << "Invalid image recorded in qxpict";
         return;
     }
+    if (FindImage(image)->kind == kAnimatedImage && PlayFromShadow(recorded)) return;
     const Rect* part = DEmptyRect(&source) ? nullptr : &source;
     if (mask) {
         IDrawMasked(image, part, &destination, Pair(fore, back), Pair(bwFore, bwBack), mask);
     } else {
         IDraw(image, part, &destination, Pair(fore, back), Pair(bwFore, bwBack));
     }
+}
+
+bool ShinesThrough(const PixelBlock& block) {  // and isn't only there or not
+    const uint8_t* const end = block.pixels + size_t(block.width) * size_t(block.height) * 4;
+    for (const uint8_t* pixel = block.pixels; pixel < end; pixel += 4)
+        if (pixel[3] && pixel[3] != 255) return true;
+    return false;
 }
 
 // i32 bytes of pixels | Rect | i16 depth | u32 foreground | u32 background | i16 colours - 1, or 0: none | with
@@ -291,6 +424,7 @@ void PicturePlayer::PlayBits(BinDataReader& data) {
         mask = data.GetBytes(maskBytes);
     }
     const Rect destination = Mapped(r);
+    if (m_in.Opcode() == kOpCopyAlphaBits && depth == 32 && ShinesThrough(block) && PlayFromShadow(r)) return;
     IDrawPixels(block, mask, m_in.Opcode() == kOpCopyAlphaBits && depth == 32, &destination, fore, back, Kept());
 }
 KeptPixmap* PicturePlayer::Kept() const {
@@ -419,12 +553,21 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             return DGrayOutRect(&r, ReadColor(data));
         }
         case kOpFadeRect: {
-            const Rect r = Mapped(m_in.ReadRect());
+            const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
+            if (PlayFromShadow(recorded)) return;
             const uint32_t color = ReadColor(data);
             return DFadeRect(&r, color, static_cast<float>(data.ReadFloat64()));
         }
+        case kOpRenderScene: {
+            const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
+            if (PlayFromShadow(recorded)) return;
+            const int32_t size = data.ReadInt32();
+            if (const uint8_t* scene = size > 0 ? data.GetBytes(size_t(size)) : nullptr) RMRenderScene(scene, size, r);
+            return;
+        }
         case kOpFadeImage: {
-            const Rect r = Mapped(m_in.ReadRect());
+            const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
+            if (PlayFromShadow(recorded)) return;
             const int32_t image = data.ReadInt32();
             if (m_hasReferences && IIsImageInUse(image)) DFadeImage(&r, image, static_cast<float>(data.ReadFloat64()));
             return;
@@ -503,7 +646,7 @@ void IDrawPicture(int32_t picture, const Rect* source, const Rect* destination) 
     const bool forceBW = DGetForceBW();
     gNested++;
     try {
-        PicturePlayer(*found, frame, *destination).Play();
+        PicturePlayer(picture, *found, frame, *destination).Play();
     } catch (const std::bad_alloc&) {
         DbgMsg(kDWarn) << "IDrawPicture: out of memory";
     }

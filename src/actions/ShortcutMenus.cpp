@@ -266,7 +266,7 @@ static bool LoadOwnMenu(const BasicObject* control, ProgramMenu* items) {
     const VirtualInstrument* const vi = control ? HeapGetVI(control->heap) : nullptr;
     if (!annex || !vi) return false;
     if (const PathRef file = annex->MenuFile(); file.IsAPath())
-        return !LoadRTMenuData(file, vi->Identity().GetContext(), items) && !items->empty();
+        return !LoadRTMenuData(file, items) && !items->empty();
     const int32_t count = annex->rtPopupString && annex->rtPopupVersion ? (*annex->rtPopupString)->cnt : 0;
     std::string bytes;
     for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));

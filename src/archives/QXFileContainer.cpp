@@ -105,6 +105,20 @@ MgErr FGetInfoUseContainer(const PathRef& path, ArchivedFileInfo* info) {
     return err && ZipPathInZip(AutoPath(path)) ? ZipFGetInfo(path, info, nullptr) : err;
 }
 
+MgErr ReadFileUseContainer(const PathRef& path, uint64_t context, UHandle* bytes) {
+    *bytes = nullptr;
+    const AutoPath file(path);
+    uint32_t holder = kNoContainer;
+    if (FExistsUseContainer(file, &holder, 0) != 1) return kErrNotFound;
+    if (holder == kNoContainer) return ReadWholeFile(file, bytes);
+    if (holder == kInArchive) return ExtractArchivedFileToHandle(file, bytes, nullptr);
+    if (holder == kInPackedLibrary) return QXLibpExtractItemToHandle(path, context, bytes);
+    ZipExtracted read;
+    const MgErr err = ZipExtractFileByPath(path, PathRef(), &read, true);
+    *bytes = read.bytes;
+    return err || *bytes ? err : MgErr{kErrNotFound};
+}
+
 PathRef RelativePathInContainer(const PathRef& container, const PathRef& path) {
     if (!container.IsAPath() || !path.IsAPath() || !path.IsWithin(container)) return PathRef();
     return container.GetRelativePathFromThisToThat(path, PathRef::kExact);

@@ -12,6 +12,8 @@ enum ContainerKind : uint32_t {
 
 uint32_t ContainerKindOfPath(const PathRef& path);  // by what the path leads through; the file need not exist
 MgErr FGetInfoUseContainer(const PathRef& path, ArchivedFileInfo* info);
+// All of a file, or 7. Packed libraries may be loaded in several contexts.
+MgErr ReadFileUseContainer(const PathRef& path, uint64_t context, UHandle* bytes);
 // Empty when the path does not lie in the container.
 PathRef RelativePathInContainer(const PathRef& container, const PathRef& path);
 // A CPStr, and 8 bytes for each name. exists is what FExistsUseContainer answers, or 0; archives open in the given

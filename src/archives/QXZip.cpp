@@ -326,7 +326,7 @@ MgErr ZipFGetInfo(const PathRef& path, ArchivedFileInfo* info, int32_t* isReadOn
     });
 }
 
-MgErr ZipExtractFileByPath(const PathRef& path, const PathRef& destination, ZipExtracted* out) {
+MgErr ZipExtractFileByPath(const PathRef& path, const PathRef& destination, ZipExtracted* out, bool raw) {
     if (!out) return kErrBadArg;
     *out = {};
     if (!path.IsOfRootKind(PathRef::kAbsolute)) return kErrBadArg;
@@ -334,12 +334,12 @@ MgErr ZipExtractFileByPath(const PathRef& path, const PathRef& destination, ZipE
         if (!ZipPathInZip(AutoPath(path))) {
             PathRef inner;
             const std::shared_ptr<IBoundFile> own = FindBoundZip(path, &inner);
-            return own ? ZipExtractEmbeddedFile(own->GetResFileRefnum(), inner, destination, out, false)
+            return own ? ZipExtractEmbeddedFile(own->GetResFileRefnum(), inner, destination, out, raw)
                        : MgErr{kErrNotFound};
         }
         const DividedPath parts(path);
         const OpenedZip zip(parts.zip);
-        return zip.Error() ? zip.Error() : ZipExtractFile(zip.Reader(), parts.inner, destination, out, false);
+        return zip.Error() ? zip.Error() : ZipExtractFile(zip.Reader(), parts.inner, destination, out, raw);
     });
 }
 

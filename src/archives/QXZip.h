@@ -50,7 +50,7 @@ MgErr ZipListFolderEntries(ZipReader reader, const PathRef& folder, UHandle name
 
 MgErr FileInZip(const PathRef& path);                                                 // without looking into archives
 MgErr ZipFGetInfo(const PathRef& path, ArchivedFileInfo* info, int32_t* isReadOnly);  // which may be null
-MgErr ZipExtractFileByPath(const PathRef& path, const PathRef& destination, ZipExtracted* out);
+MgErr ZipExtractFileByPath(const PathRef& path, const PathRef& destination, ZipExtracted* out, bool raw = false);
 MgErr ZipListDir(const PathRef& path, UHandle names, UHandle records);  // of a zip or a folder in one
 
 // Makes a folder in a zip that exists, or in a VI archive in it. 0 as well when something of that name is there. The

@@ -1,12 +1,20 @@
 // What application contexts ask of the floors above.
 #pragma once
 #include <cstdint>
+#include <iosfwd>  // names std::string
+#include <memory>
+
+class TargetExecBehavior;
 
 void ReleaseDVRStores(uint64_t context);           // all references to data of a context that closes
 void ForgetApplication(uint64_t context);          // its references, when it has gone
 void CloseServerOf(uint64_t context);              // nobody elsewhere reaches it any more
 void StartDebugServerIfEnabled(uint64_t context);  // for debuggers on other machines, a little later
 uint32_t CountApplicationRefs(uint64_t context);   // that programs hold
+
+// For contexts whose programs run on a real-time target: its Init waits for the line.
+std::unique_ptr<TargetExecBehavior> MakeRTHostExecBehavior(uint32_t port);
+std::string DescribeRTTarget(uint64_t context, const std::string& name);  // on line also its memory
 
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 for a context that has gone
 uint64_t ContextOfAppRefnum(uint32_t application);     // 0 when it is no reference to an application here

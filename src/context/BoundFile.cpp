@@ -96,7 +96,8 @@ void SetBoundFile(uint64_t context, BoundFilePtr file) {
         BoundFiles().erase(found);
     }
 }
-BoundFilePtr FindBoundZip(const PathRef& path, PathRef* inner) {
+template <class Condition>
+static BoundFilePtr FindOneAround(const PathRef& path, PathRef* inner, const Condition& matches) {
     std::vector<BoundFilePtr> files;
     {
         const std::lock_guard hold(gMutex);
@@ -104,12 +105,18 @@ BoundFilePtr FindBoundZip(const PathRef& path, PathRef* inner) {
     }
     for (const BoundFilePtr& file : files) {
         PathRef its;
-        if (!file->GetResFileRefnum() || file->GetPath(&its) || !its.Depth() || path.Depth() <= its.Depth()) continue;
+        if (!matches(*file) || file->GetPath(&its) || !its.Depth() || path.Depth() <= its.Depth()) continue;
         if (!path.IsWithin(its) || file->GetKind() != IBoundFile::kWithItems) continue;
         *inner = its.GetRelativePathFromThisToThat(path, PathRef::kExact);
         return file;
     }
     return nullptr;
+}
+BoundFilePtr FindBoundFile(const PathRef& path, PathRef* inner) {
+    return FindOneAround(path, inner, [](const IBoundFile&) { return true; });
+}
+BoundFilePtr FindBoundZip(const PathRef& path, PathRef* inner) {
+    return FindOneAround(path, inner, [](const IBoundFile& file) { return file.GetResFileRefnum() != 0; });
 }
 int32_t GetBoundFileKind(uint64_t context, const PathRef& path) {
     const BoundFilePtr file = context ? GetBoundFile(context) : nullptr;

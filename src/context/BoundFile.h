@@ -54,7 +54,8 @@ private:
 // The file of a context; null: it has none. Contexts may share one. Any thread may ask.
 std::shared_ptr<IBoundFile> GetBoundFile(uint64_t context);
 void SetBoundFile(uint64_t context, std::shared_ptr<IBoundFile> file);
-// The one, of any context, whose zip a path leads into, and the way on from there. Null for other paths.
-std::shared_ptr<IBoundFile> FindBoundZip(const PathRef& path, PathRef* inner);
+// The one, of any context, that a path leads into, and the way on from there. Null for other paths.
+std::shared_ptr<IBoundFile> FindBoundFile(const PathRef& path, PathRef* inner);
+std::shared_ptr<IBoundFile> FindBoundZip(const PathRef& path, PathRef* inner);  // of those that hold a zip
 // 0 or 3 (see Kind) for a path to the context's file or into it; -1 otherwise.
 int32_t GetBoundFileKind(uint64_t context, const PathRef& path);

@@ -65,7 +65,7 @@ MgErr DefaultExecBehavior::Init(QXContext* owner, uint32_t) {
 MgErr DefaultExecBehavior::Uninit() {
     return kErrNone;
 }
-bool DefaultExecBehavior::CanDownloadApp(VirtualInstrument&) {
+bool DefaultExecBehavior::CanDownloadApp(VirtualInstrument&, std::string*) {
     return true;
 }
 MgErr DefaultExecBehavior::DownloadApp(VirtualInstrument&) {

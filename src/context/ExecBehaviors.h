@@ -2,6 +2,7 @@
 // on behalf of the user. Each context has a behaviour; those of other machines derive from this machine's and replace
 // single operations. UI thread only.
 #pragma once
+#include <iosfwd>  // names std::string
 #include <memory>
 
 #include "mgcore/MgTypes.h"
@@ -16,7 +17,8 @@ public:
     // When a context gets it, and loses it. 55: it goes on in the background.
     virtual MgErr Init(QXContext* owner, uint32_t flags) = 0;
     virtual MgErr Uninit() = 0;
-    virtual bool CanDownloadApp(VirtualInstrument& vi) = 0;  // to the machine that runs it
+    // To the machine that runs it. reason: why not; null: the errors of the context get it.
+    virtual bool CanDownloadApp(VirtualInstrument& vi, std::string* reason) = 0;
     virtual MgErr DownloadApp(VirtualInstrument& vi) = 0;
 
     // The buttons. 1000: the state of the VI doesn't allow it; 1003: it is broken; 1035: it cannot run by itself; 53:
@@ -48,7 +50,7 @@ class DefaultExecBehavior : public TargetExecBehavior {  // of this machine
 public:
     MgErr Init(QXContext* owner, uint32_t flags) override;
     MgErr Uninit() override;
-    bool CanDownloadApp(VirtualInstrument& vi) override;
+    bool CanDownloadApp(VirtualInstrument& vi, std::string* reason) override;
     MgErr DownloadApp(VirtualInstrument& vi) override;
     MgErr CheckRunCommand(VirtualInstrument& vi) override;
     MgErr RunVI(VirtualInstrument& vi, bool opensPanel) override;

@@ -2,6 +2,7 @@
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
+#include "context/Above.h"
 #include "context/ContextParts.h"
 #include "context/ExecBehaviors.h"
 #include "context/TargetFolders.h"
@@ -131,15 +132,29 @@ TargetPlatform QXRTTarget::GetPlatform() const {
     constexpr uint32_t kPharLap = 15, kProcessor = 3;
     return ReadTargetPlatform(GetClassConfiguration().get(), kPharLap, kProcessor);
 }
+std::string QXRTTarget::GetDescription(uint64_t context) const {
+    return DescribeRTTarget(context, GetName());
+}
 MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
-    const QXContext* const found = QXContext::Find(context);
-    const QXContextBinding* const binding = found ? found->Parts().binding.get() : nullptr;
+    QXContext* const found = QXContext::Find(context);
+    const std::shared_ptr<QXContextBinding> binding = found ? found->Parts().binding : nullptr;
     if (!binding) return kErrNoContext;
     const uint32_t state = binding->GetState();
     if (state == kCntxtBadState) return kErrOnlineStateBad;
     if (state == (hostSide ? kCntxtHostSide : kCntxtTargetSide)) return 55;
     if (state == (hostSide ? kCntxtLocal : kCntxtOffline)) return kErrNone;
-    return kErrNotSupported;  // nobody speaks with such machines
+    // The user may close it while it waits for the line.
+    found->AddRef();
+    binding->SetState(hostSide ? kCntxtHostSide : kCntxtTargetSide);
+    MgErr err = SetTargetExecBehavior(
+        *found, hostSide ? MakeRTHostExecBehavior(binding->GetPort()) : std::make_unique<VirtualTargetExecBehavior>());
+    if (err && err != kErrGoesOn) {
+        SetTargetExecBehavior(*found, std::make_unique<VirtualTargetExecBehavior>());
+        binding->SetState(kCntxtOffline);
+        DbgMsg(kDWarn) << "QXTarget::GoOnline(): Failed to SetTargetExecBehavior on QXContext: " << err;
+    }
+    found->ReleaseRef();
+    return err;
 }
 
 QXFPTarget::QXFPTarget(const std::string& className, const TargetOrigin& origin) : QXTarget(className, origin) {

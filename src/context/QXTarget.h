@@ -65,7 +65,7 @@ public:
     virtual std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const;
     // hostSide: programs run there from now on. 55: it has been so; 1000: the connection is in a bad state.
     virtual MgErr GoOnline(uint64_t, bool) { return kErrNone; }
-    MgErr GoOffline(uint64_t) { return kErrNone; }
+    virtual MgErr GoOffline(uint64_t) { return kErrNone; }
 
     virtual uint32_t GetTargetKind() const = 0;
     virtual uint32_t GetIPAddress() const { return 0; }
@@ -73,7 +73,8 @@ public:
     virtual bool IsRealTime() const { return false; }
     virtual bool AllowsOperations() const { return true; }
     virtual TargetPlatform GetPlatform() const;
-    virtual std::string GetDescription() const { return m_className + " " + m_name; }
+    // context: one of those on it; 0 for none.
+    virtual std::string GetDescription(uint64_t) const { return m_className + " " + m_name; }
 
     // All machines have these.
     FloatLevel MostPreciseFloat() const override { return kFloatExtended; }
@@ -108,11 +109,12 @@ public:
     uint32_t GetTargetKind() const override { return 2; }
     uint32_t GetIPAddress() const override;
     MgErr GoOnline(uint64_t context, bool hostSide) override;
+    MgErr GoOffline(uint64_t context) override { return GoOnline(context, false); }
     bool IsRealTime() const override { return true; }
     bool AllowsOperations() const override { return false; }
     std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const override;
     TargetPlatform GetPlatform() const override;
-    std::string GetDescription() const override { return GetName(); }
+    std::string GetDescription(uint64_t context) const override;
 };
 class QXFPTarget final : public QXTarget {
 public:

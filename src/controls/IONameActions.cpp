@@ -366,14 +366,25 @@ uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record
 uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return DoitWithList(at, action, record);
 }
+// Of a list the last name; the end of a range of numbers is none.
 void StdTag::CompleteTyped() {
-    if (selLabFlags & kHoldsList) return;
+    const std::string text(TextPart() ? TextOf(TextPart()->GetText()) : std::string_view());
+    const size_t separator = selLabFlags & kHoldsList ? text.find_last_of(",:") : std::string::npos;
+    size_t from = 0;
+    if (separator != std::string::npos) {
+        constexpr const char* kDigits = "0123456789";
+        from = text.find_first_not_of(" \"", separator + 1);
+        const bool isRange = selLabFlags & kHasRanges && text[separator] == ':' && separator &&
+                             std::isdigit(uint8_t(text[separator - 1]));
+        if (from == std::string::npos || (isRange && text.find_first_not_of(kDigits, from) == std::string::npos))
+            return;
+    }
     const ObjWatcher self(this);
     RequestNames(true);
     if (!self || !TextPart()) return;
     std::vector<TextItem> items = GetNameItems();
     std::erase_if(items, [](const TextItem& item) { return item.command || !item.IsChoice(); });
-    if (!items.empty()) CompleteSelLabel(TextPart(), items, -1, selLabFlags | kTakesOtherTexts);
+    if (!items.empty()) CompleteSelLabel(TextPart(), items, -1, selLabFlags | kTakesOtherTexts, from);
 }
 
 // The shortcut menu has what those who know the names add to it.

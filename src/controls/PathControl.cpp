@@ -20,6 +20,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "panel/Blinking.h"
@@ -309,12 +310,18 @@ uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
     return reply;
 }
 
+// Where it is allowed, a path with the other platforms' separators alone is one, too.
+static const char* FormatOfTypedPath(const std::string& text) {
+    static LazyConfigValue_Bool32 takesOthers("CoerceWrongPlatformPathInput", 0, 1);
+    const bool isOther = text.find('\\') != std::string::npos && text.find('/') == std::string::npos;
+    return isOther && takesOthers.Get() ? PathRefFormatPlatformAgnostic() : PathRefFormatDisplay();
+}
 uint32_t StdPath::CommitPathText(uint32_t reply) {
     Label* const label = TextOfBox(this);
     if (!label) return reply;
     PathRef path;
     const std::string text(TextOf(label->GetText()));
-    if (MgErr err = TryMgErr([&] { path = PathRef(text, PathRefFormatDisplay()); }))
+    if (MgErr err = TryMgErr([&] { path = PathRef(text, FormatOfTypedPath(text)); }))
         DbgMsg(kDPrintf) << "no path: " << text.c_str() << ", error " << err;
     if (StorePath(path)) return reply | kReplyFailed;
     const PanelStateScope again(gPanelState.displayUnchanged, true);  // it may be short now

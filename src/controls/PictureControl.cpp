@@ -6,8 +6,10 @@
 #include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
 #include "actions/EventContexts.h"
+#include "actions/ShortcutMenus.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
+#include "dialogs/ExportImageDialog.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
@@ -417,4 +419,15 @@ uint32_t StdPicture::Property(PropCall& call) {
 uint32_t StdPicture::Method(MethodCall& call) {
     constexpr uint32_t kExportImage = 0x6339400;
     return call.id == kExportImage ? HandleExportMethod(this, call) : DDO::Method(call);
+}
+uint32_t StdPicture::InternalPopUp(ActionRecord& record) {
+    constexpr int32_t kExportItem = 1179;
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        AddShortcutItem(record, kExportItem);
+    } else if (ChosenShortcutItem(record) == kExportItem) {
+        ShowExportImageDialog(this);
+    }
+    return 0;
 }

@@ -9,29 +9,33 @@
 #include "glyphs/Glyphs.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "menus/IconMenu.h"
 #include "menus/MenuItems.h"
 #include "menus/SlideListMenu.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/CoordSystems.h"
 
 // "__" lets the rest of a name be as it is. What breaks lines becomes a space.
-static MgErr AppendItem(BaseMenu* menu, const uint8_t* text, int32_t length, bool checked, uint32_t picture) {
-    constexpr int32_t kLongest = 255;
-    uint8_t name[kLongest + 1] = {2, '_', '_'};
-    for (int32_t i = 0; i < length && name[0] < kLongest; i++) {
+static std::string ItemName(const uint8_t* text, int32_t length) {
+    constexpr size_t kLongest = 255;
+    std::string name = "__";
+    for (int32_t i = 0; i < length && name.size() < kLongest; i++) {
         if (text[i] == '\n' && i > 0 && text[i - 1] == '\r') continue;
-        name[++name[0]] = text[i] == '\t' || text[i] == '\n' || text[i] == '\r' ? uint8_t{' '} : text[i];
+        name += text[i] == '\t' || text[i] == '\n' || text[i] == '\r' ? ' ' : char(text[i]);
     }
-    while (length + 2 > kLongest && (name[name[0]] & 0xC0) == 0x80) name[0]--;  // no piece of a character
+    while (size_t(length) + 2 > kLongest && (name.back() & 0xC0) == 0x80) name.pop_back();  // no piece of a character
+    return name;
+}
+static MgErr AppendItem(BaseMenu* menu, const uint8_t* text, int32_t length, bool checked) {
     BaseMenuItem* item = nullptr;
-    if (MgErr err = NewListMenuItem(&item, name, 0, nullptr, nullptr, 0, 0, checked)) return err;
-    if (picture) item->SetMark(picture);
+    if (MgErr err = NewListMenuItem(&item, AsPStr(ItemName(text, length)), 0, nullptr, nullptr, 0, 0, checked))
+        return err;
     return MenuInsertItem(menu, item, kLastMenuItem);
 }
-
 MgErr AppendTextItem(BaseMenu* menu, std::string_view text, bool checked) {
     const auto length = int32_t(std::min<size_t>(text.size(), INT32_MAX));
-    return AppendItem(menu, reinterpret_cast<const uint8_t*>(text.data()), length, checked, 0);
+    return AppendItem(menu, reinterpret_cast<const uint8_t*>(text.data()), length, checked);
 }
 
 static MgErr NewItemMenu(BaseMenu** menu, bool slides) {
@@ -44,24 +48,39 @@ BaseMenu* BuildRingMenu(CPStrHandle texts, int32_t count, int32_t checked, bool 
     const uint8_t* text = (*texts)->str;
     count = std::min(count, (*texts)->cnt);
     for (int32_t i = 0; i < count; i++, text += text[0] + 1) {
-        if (!AppendItem(menu, text + 1, text[0], i == checked, 0)) continue;
+        if (!AppendItem(menu, text + 1, text[0], i == checked)) continue;
         DisposeMenu(menu);
         return nullptr;
     }
     return menu;
 }
 
-// With their texts beside them, when there are any.
-static BaseMenu* BuildPictMenu(const MultiCosmetic* pictures, const MultiLabel* texts, int32_t count) {
+// In a square, unless the ring says how many stand side by side; more than a few don't fit into one row.
+static int32_t ColumnsOf(const StdRing* ring, int32_t count) {
+    constexpr int32_t kMostInOneRow = 5;
+    if (ring->cols > 0 || count <= kMostInOneRow) return std::max(ring->cols > 0 ? ring->cols : count, 1);
+    int32_t columns = 2;
+    while (columns * columns < count) columns++;
+    return columns;
+}
+static BaseMenu* BuildPictMenu(const StdRing* ring, int32_t count, int32_t checked) {
+    constexpr int32_t kPictMenu = 156;
+    const MultiCosmetic* const pictures = ring->ItemPictures();
+    const MultiLabel* const texts = ring->ItemText();
+    count = std::min(count, pictures->count);
     BaseMenu* menu = nullptr;
-    if (NewItemMenu(&menu, false)) return nullptr;
+    if (NewIconMenu(&menu, nullptr, kPictMenu, ColumnsOf(ring, count))) return nullptr;
     int32_t size = 0;
-    for (int32_t i = 0; i < std::min(count, pictures->count); i++) {
+    for (int32_t i = 0; i < count; i++) {
         ConstPStr const text = texts && i < texts->TextCount() ? CPStrIndex(texts->buf, i) : nullptr;
-        const int32_t length = text ? text[0] : 0;
-        if (AppendItem(menu, text ? text + 1 : nullptr, length, false, uint32_t(pictures->entries[i].image))) break;
-        const Rect& place = pictures->entries[i].bounds;
-        size = std::max(size, int32_t{std::max(RectWidth(&place), RectHeight(&place))});
+        const MultiCosmetic::Entry& picture = pictures->entries[i];
+        const std::string name = text && text[0] ? ItemName(text + 1, text[0]) : std::string();
+        BaseMenuItem* item = nullptr;
+        if (NewIconMenuItem(&item, AsPStr(name), uint64_t(i) + 1, picture.image)) break;
+        static_cast<IconMenuItem*>(item)->pictureShape = picture.bounds;
+        if (MenuInsertItem(menu, item, kLastMenuItem)) break;
+        if (i == checked) MenuCheckItem(menu, i + 1, true);
+        size = std::max(size, int32_t{std::max(RectWidth(&picture.bounds), RectHeight(&picture.bounds))});
     }
     MenuSetIconSize(menu, uint32_t(std::clamp(size, 16, 128)));
     return menu;
@@ -80,15 +99,14 @@ int32_t RingPopUp(StdRing* ring, int32_t count, int32_t checked, bool fromArrow)
     const MultiLabel* const text = ring->ItemText();
     const Part* const content = FindPart(ring, kContentPart);
     BaseMenu* const menu = pictures
-                               ? BuildPictMenu(pictures, text, count)
+                               ? BuildPictMenu(ring, count, checked)
                                : BuildRingMenu(text->buf, count, fromArrow ? kNone : checked, HasMenuFrame(content));
     if (!menu) return kNone;
     for (int32_t i = 0; i < MenuCountItems(menu); i++)
         if (ring->RingItemDisabled(i)) MenuDisableItem(menu, i + 1);
-    if (ring->objFlags & StdRing::kTakesOtherValues) {
+    if (ring->objFlags & StdRing::kTakesOtherValues && !pictures) {
         const std::string other = GetAppIndString(kMenuTexts, kOtherItem);
-        AppendItem(menu, reinterpret_cast<const uint8_t*>(other.data()), int32_t(other.size()),
-                   checked == StdRing::kOtherValue, 0);
+        AppendTextItem(menu, other, checked == StdRing::kOtherValue);
     }
     if (text && text->textRec) MenuSetFont(menu, TGetFont(text->textRec));
     const Part* const arrow = fromArrow ? FindPart(ring, kSecondaryTextPart) : nullptr;

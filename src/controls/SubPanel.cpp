@@ -244,11 +244,7 @@ static void TakeOut(ObjectHeap* panel, VirtualInstrument& vi, const StdSubPanel&
     ClearKeyFocus(panel);
     EmptyHeapSelection(panel);
     StopFollowingProgram(vi);
-    BroadcastCall(panel, [](BasicObject* object) {
-        constexpr int32_t kPanelCloses = 129;
-        ObjMessage closing{};
-        oMessage(object, kPanelCloses, closing);
-    });
+    if (lives) TellObjectsOfClosing(panel);
 }
 // Nothing here may ask for this control's own panel: that may be going.
 void StdSubPanel::LetGo() {

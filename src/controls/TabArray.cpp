@@ -20,6 +20,7 @@
 #include "panel/PanelState.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
+#include "qxrt/Time.h"
 #include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
 
@@ -420,11 +421,19 @@ uint32_t TabArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return self && CanBeChosen(control, chosen) ? control->SelectPage(chosen) : 0;
     }
     if (!at || at->part != kObjectItself || action != kTrackAction || !control) return DDO::Doit(at, action, record);
-    if (record.event.what != weMouseDown) return 0;
-    int32_t page = TabAt(record.where);
-    if (page < 0) {
+    // An arrow that is held goes on, the first time after a while.
+    constexpr uint32_t kFirstRepeatMs = 1280, kRepeatMs = 384;
+    static uint32_t dueMs;
+    const bool isPress = record.event.what == weMouseDown;
+    if (record.event.what == weMouseUp || record.event.what == weAbortTrack) return 0;
+    int32_t page = isPress ? TabAt(record.where) : -1;
+    const bool isArrow = page < 0;
+    if (!isPress && int32_t(MilliSecs() - dueMs) < 0) return kReplyTrackOn;
+    if (isArrow) {
         const Part* const up = FindPart(this, kIncrementPart);
-        page = NextPage(up && DPtInRect(PackPoint(record.where), &up->bounds) ? 1 : -1, false);
+        page = NextPage(up && DPtInRect(PackPoint(record.track.where), &up->bounds) ? 1 : -1, false);
+        dueMs = MilliSecs() + (isPress ? kFirstRepeatMs : kRepeatMs);
     }
-    return CanBeChosen(control, page) ? control->SelectPage(page) : 0;
+    const uint32_t reply = CanBeChosen(control, page) ? control->SelectPage(page) : 0;
+    return isArrow ? reply | kReplyTrackOn : reply;
 }

@@ -222,7 +222,7 @@ uint32_t TypeDef::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
 
 void TypeDef::Draw(void* data, int32_t mode) {
     if (IsHidden() || !ObjNeedsDraw(this)) return;
-    const DDO* const inner = Inner();
+    DDO* const inner = Inner();
     ForEachPartFromBack([&](BasicObject* part) {
         if (!part->IsHidden() || gPanelState.drawEverything)
             part->Draw(part == inner && inner->typeDesc ? data : nullptr, mode);
@@ -230,8 +230,13 @@ void TypeDef::Draw(void* data, int32_t mode) {
     DrawMarks();
     const VirtualInstrument* const vi = GetReferencedVI();
     const bool isBroken = vi && vi->linkObj && vi->linkObj->IsBad();
-    if (!isBroken && !(objFlags & kShowsGreyed)) return;
-    PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
+    if (isBroken || objFlags & kShowsGreyed)
+        PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
+    else if (inner && MustGreyOut(inner))  // as saved: the texts of the control in it are here
+        for (const int32_t id : {kLabelPart, kCaptionPart}) {
+            const Part* const text = FindPart(this, id);
+            if (text && !ObjIsHidden(text, true)) PaintBackgroundInContainer(this, text->bounds, kCanvasColor, true);
+        }
 }
 void TypeDef::Blink(void* data, uint32_t event) {
     DDO* const inner = IsHidden() || !ObjNeedsDraw(this) ? nullptr : Inner();

@@ -64,12 +64,19 @@ void ShowProperties(ObjectHeap* heap) {
     ShowVIPropertiesDialog(HeapGetVI(heap));
 }
 void ShowAbout(ObjectHeap*) {
+    if (OpenOwnAboutVI()) return;
     constexpr int32_t kAboutTexts = 12050, kAbout = 1;
     std::string text = GetAppIndString(kAboutTexts, kAbout);
     for (const char* const part : {MGApp()->GetProductName(), MGApp()->GetVersionString()}) {
         const size_t place = text.find("%s");
         if (place != text.npos) text.replace(place, 2, part);
     }
+    OneButtonAlertStd(text, {}, {});
+}
+void ShowNotices(ObjectHeap*) {
+    constexpr int32_t kNotices = 1202;
+    std::string text = GetAppIndString(kNotices, 1);
+    for (int32_t i = 2; !GetAppIndString(kNotices, i).empty(); i++) text += "\n\n" + GetAppIndString(kNotices, i);
     OneButtonAlertStd(text, {}, {});
 }
 
@@ -205,12 +212,11 @@ constexpr struct {
     {kHelpLockItem, IsHelpShown, ToggleHelpLock},
     {795, HasContents, OpenContents},
     {799, HasHelpForVI, OpenHelpForVI},
+    {805, Always, ShowNotices},
     {806, Always, ShowAbout},
     {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
     {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
-// That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {805};
 
 }  // namespace
 
@@ -266,6 +272,5 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
     check(kRetrieveItem, HasVI(heap) && IsRetrieving(*HeapGetVI(heap)));
     for (const uint32_t number : {kPrintItem, kLogItem})
         check(number, HasVI(heap) && HeapGetVI(heap)->GetInstrState() & CompletionBit(number));
-    for (const uint32_t number : kUnbuilt) enable(number, false);
     RebuildWindowsMenu();
 }

@@ -4,11 +4,13 @@
 #include <cstring>
 #include <filesystem>
 #include <utility>
+#include <vector>
 
 #include "QXManager/Alerts.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXFileContainer.h"
 #include "context/AppState.h"
+#include "context/BoundFile.h"
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "editor/FileTypeRegistry.h"
@@ -101,9 +103,13 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     return handler ? TryMgErr([&] { return handler->OpenFile(path, context, mode); }) : MgErr{kErrNotSupported};
 }
 
-// The archive, or the zip in the file, marks those that begin its programs, and lists them first.
-MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
-    constexpr uint32_t kIsTopLevel = 16;
+namespace {
+
+struct FileWithin {
+    PathRef path;  // from the archive, or the file with a zip in it
+    uint32_t attributes, type;
+};
+MgErr ListFilesWithin(const PathRef& archive, std::vector<FileWithin>* files) {
     struct Record {
         uint32_t attributes, type, id;
     };
@@ -115,23 +121,49 @@ MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
     err = ListContainerFileContents(file, names.Get(), records.Get(), kFlaggedFirst, 0);
     RCloseFile(file);
     if (err) return err;
-    bool hasOpened = false;
     const auto list = reinterpret_cast<CPStrHandle>(names.Get());
     const auto count = std::min<int64_t>((*list)->cnt, DSGetHandleSize(records.Get()) / int64_t{sizeof(Record)});
     for (int32_t i = 0; i < count; i++) {
         Record record;
         memcpy(&record, *records.Get() + size_t(i) * sizeof record, sizeof record);
-        if (!(record.attributes & kIsTopLevel)) break;
         const std::string name = PStrToStdString(CPStrIndex(list, i));  // in a zip with its folders
-        const PathRef inner = record.id ? PathRef(PathRef::kRelative).Append(name) : PathRef(name, PathRefFormatUnix());
-        if (!inner.IsOfRootKind(PathRef::kRelative)) continue;
-        const bool isTemplate = record.type == FourCC("sVIN") || record.type == FourCC("sVCC");
+        const PathRef path = record.id ? PathRef(PathRef::kRelative).Append(name) : PathRef(name, PathRefFormatUnix());
+        if (path.IsOfRootKind(PathRef::kRelative)) files->push_back({path, record.attributes, record.type});
+    }
+    return kErrNone;
+}
+
+}  // namespace
+
+// The archive, or the zip in the file, marks those that begin its programs, and lists them first.
+MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
+    constexpr uint32_t kIsTopLevel = 16;
+    std::vector<FileWithin> files;
+    MgErr err = ListFilesWithin(archive, &files);
+    if (err) return err;
+    bool hasOpened = false;
+    for (const FileWithin& file : files) {
+        if (!(file.attributes & kIsTopLevel)) break;
+        const bool isTemplate = file.type == FourCC("sVIN") || file.type == FourCC("sVCC");
         const uint16_t how = isTemplate ? mode | kNewFromDocument : mode;
-        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(inner), context, how); });
+        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(file.path), context, how); });
         hasOpened |= !failed;
         if (!err) err = failed;
     }
     return err || hasOpened ? err : MgErr{kErrNotFound};
+}
+
+bool OpenOwnAboutVI() {
+    const QXContext* const main = GetMainContext();
+    const std::shared_ptr<IBoundFile> own = main ? GetBoundFile(main->GetNumber()) : nullptr;
+    PathRef program;
+    std::vector<FileWithin> files;
+    if (!own || own->GetPath(&program) || ListFilesWithin(program, &files)) return false;
+    for (const FileWithin& file : files)
+        if (file.path.Depth() == 1 && file.path.ElementName().starts_with("About") &&
+            !TryMgErr([&] { return OpenVIDocument(PathRef(program).Append(file.path), main->GetNumber(), 0); }))
+            return true;
+    return false;
 }
 
 void OpenDocumentEvent(WEvent* event) {

@@ -19,6 +19,9 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 // Of an archive, or of the file of a built application: the programs that begin it. 7: there is none.
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode);
 
+// A built application may tell about itself: with a VI in its file whose name begins with "About". False without one.
+bool OpenOwnAboutVI();
+
 // The event weOpenDoc: a Path, which belongs to the event; the mode in the low 16 bits of the next word, and -2 above
 // for no progress window; a context, or 0 for that of the application.
 void OpenDocumentEvent(WEvent* event);

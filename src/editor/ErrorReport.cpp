@@ -1,5 +1,6 @@
 // Tells the user of an error that no program has handled. He may stop the program that had it.
 #include "QXManager/Alerts.h"
+#include "archives/SpecialDirs.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/Above.h"
 #include "execsupp/CallChain.h"
@@ -8,8 +9,14 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "server/CallVI.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 
@@ -35,11 +42,40 @@ static void StopProgramOf(VirtualInstrument* vi) {
     while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
     program->vi->Execution().Abort();
 }
+// The installation may have a program that tells of errors. False: it doesn't, or that can't be called.
+static bool TellByProgram(const UnhandledError& error, bool* stops) {
+    PathRef program;
+    if (FGetSpecialDir(kSpecialDirVILib, &program)) return false;
+    program.Append("Utility").Append("error.vpk").Append("General Error Handler CORE.vi");
+    const TDImpPtr type =
+        (MakeClusterTD() << GetBooleanTDR() << GetInt32TDR() << GetStringTDR()).Canonical();  // status, code, source
+    QXLocalValue cluster(type);
+    *static_cast<uint8_t*>(cluster.Element(0).data) = 1;
+    cluster.Element(1).SetInt32(error.code);
+    constexpr int32_t kContinueOrStop = 3;
+    uint8_t isStopped = 0;
+    MgErr err = cluster.Element(2).SetString(error.source);
+    if (!err)
+        err = CallVIByPath(AutoPath(program), 0,
+                           VICallParams()
+                               .Input("error in (no error)", type, cluster.data)
+                               .Input("type of dialog (OK msg:1)", GetInt32TDR(), &kContinueOrStop)
+                               .Output("stop event propagated", GetBooleanTDR(), &isStopped),
+                           QXContextGetThisAppRefnum(ContextOfVI(error.vi)));
+    if (err && err != kErrNotFound) DbgMsg(kDWarn) << program << " can't tell of an error: " << err;
+    *stops = isStopped;
+    return !err;
+}
 void ShowAutomaticErrorReport(const UnhandledError& error) {
     enum Text : int32_t { kWhere = 1, kProgram = 2, kContinue = 3, kStop = 4 };
     constexpr int32_t kTexts = 3000;
     const auto text = [](int32_t i) { return GetAppIndString(kTexts, i); };
     DbgMsg(kDWarn) << "Error " << error.code << " in " << error.callers.c_str() << ": " << error.source.c_str();
+    bool stops = false;
+    if (IsValidVI(error.vi) && TellByProgram(error, &stops)) {
+        if (stops && IsValidVI(error.vi)) StopProgramOf(error.vi);
+        return;
+    }
     uint8_t meaning[256];
     GetErrorTextOrUnspecified(error.code, meaning);
     const std::string message = Filled(text(kWhere), {std::to_string(error.code), error.source}) + "\n\n" +

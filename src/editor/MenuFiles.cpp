@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "archives/ArchiveReading.h"
+#include "archives/QXLibp.h"
+#include "context/BoundFile.h"
 #include "editor/AppMenus.h"
 #include "editor/MenuTrees.h"
 #include "menus/MenuItems.h"
@@ -58,8 +60,12 @@ void CloseGaps(ProgramMenu* menu) {
 MgErr FileBytes(const PathRef& path, AutoDSHandle<UHandle>* bytes) {
     uint32_t type = 0;
     UHandle found = nullptr;
+    PathRef inner;
     const AutoPath file(path);
-    MgErr err = ExtractArchivedFileToHandle(file, &found, &type);
+    const std::shared_ptr<IBoundFile> application = FindBoundFile(path, &inner);
+    MgErr err = application ? application->ExtractItemToHandle(inner, &found) : MgErr{kErrNotFound};
+    if (err && QXLibpPathInQXLibp(path)) err = QXLibpExtractItemToHandle(path, 0, &found);
+    if (err) err = ExtractArchivedFileToHandle(file, &found, &type);
     if (err) err = ReadWholeFile(file, &found);
     *bytes = AutoDSHandle<UHandle>(found);
     return err;
@@ -169,7 +175,7 @@ bool IsRTMFile(const PathRef& path) {
     std::string_view view = View(bytes.Get());
     return !Unsigned(&view) && view.size() >= kVersionSize;
 }
-MgErr LoadRTMenuData(const PathRef& path, uint64_t, ProgramMenu* menu) {
+MgErr LoadRTMenuData(const PathRef& path, ProgramMenu* menu) {
     AutoDSHandle<UHandle> bytes;
     MgErr err = FileBytes(path, &bytes);
     std::string_view view = View(bytes.Get());

@@ -27,8 +27,8 @@ using ProgramMenu = std::vector<ProgramMenuItem>;  // the first is the bar itsel
 constexpr MgErr kMenuFileVersion = 1033, kNoMenuFile = 1034;
 constexpr uint32_t kMenuFormat = 0x01030000;
 bool IsRTMFile(const PathRef& path);
-// The file may lie in an archive, or in the image of a built application; context: of the program.
-MgErr LoadRTMenuData(const PathRef& path, uint64_t context, ProgramMenu* menu);
+// The file may lie in an archive, or in the image of a built application or a packed library.
+MgErr LoadRTMenuData(const PathRef& path, ProgramMenu* menu);
 MgErr LoadRTMenuDataFromResource(uint32_t file, int32_t id, ProgramMenu* menu);  // version and cluster
 MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu* menu);
 std::string FlattenRTMenuData(const ProgramMenu& menu);  // in kMenuFormat

@@ -92,7 +92,7 @@ MgErr LoadBar(VirtualInstrument* vi, uint32_t kind, BaseMenu** bar) {
     }
     const PathRef file = MenuFileOf(vi);
     if (!file.IsAPath()) return kErrBadArg;
-    const MgErr err = LoadRTMenuData(file, ContextOfVI(vi), &items);
+    const MgErr err = LoadRTMenuData(file, &items);
     return err ? err : BuildRunTimeMenu(items, NameOfMenuFile(file), bar);
 }
 

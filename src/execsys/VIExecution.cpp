@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/Clumps.h"
@@ -101,6 +102,7 @@ void VIExecutionInterface::EndRights() {
 }
 
 MgErr VIExecutionInterface::Go() {
+    if (TargetExecBehavior& machine = ExecBehaviorOf(*m_vi); !machine.RunsLocally()) return machine.RunVI(*m_vi, false);
     MgErr err = LocalGoRights();
     if (err == kErrCannotRun) return err;
     DSHeader* const program = m_dataBlock->Header();
@@ -110,6 +112,8 @@ MgErr VIExecutionInterface::Go() {
 }
 
 MgErr VIExecutionInterface::Abort() {
+    if (TargetExecBehavior& machine = ExecBehaviorOf(*m_vi); !machine.RunsLocally())
+        return machine.AbortVI(*m_vi, false);
     if (!IsIn(GetExecState(), kCanAbort) || !m_dataBlock) return kErrCannotRun;
     SetFreeRun(false);
     AbortRun(m_dataBlock->Header());

@@ -70,6 +70,7 @@ public:
         const uint64_t at = m_position;
         m_position += bits;
         if (m_position > m_end) return kErrBadArg;
+        if (!bits) return kErrNone;  // maybe behind the last word
         const uint32_t used = at % 32;
         uint32_t* const word = m_words + at / 32;
         if (used + bits <= 32) {
@@ -467,7 +468,7 @@ MgErr NewWords(uint64_t count, UHandle* words) {
 MgErr Unpack(const TDImpPtr& type, const UHandle* words, void* data) {
     const uint64_t bits = BitAccurateDataSize(type);
     if (!words || !*words || !data) return bits ? kErrBadArg : kErrNone;
-    const int64_t room = (DSGetHandleSize(*words) - static_cast<int64_t>(sizeof(int32_t))) / 4;
+    const int64_t size = DSGetHandleSize(*words), room = size / 4 - 1;
     const int32_t count = room < 0 ? 0 : Load<int32_t>(**words);
     if (count < 0 || count > room) return kErrBadArg;
     if (!count) return kErrNone;

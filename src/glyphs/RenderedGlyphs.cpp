@@ -4,6 +4,7 @@
 #include <array>
 
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Fades.h"
 #include "QXManager/Pens.h"
 #include "glyphs/GlyphFamilies.h"
 #include "glyphs/GlyphKinds.h"

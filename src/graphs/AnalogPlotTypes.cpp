@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "QXManager/Fades.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/PostScript.h"

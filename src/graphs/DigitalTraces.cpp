@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"

@@ -285,14 +285,23 @@ uint32_t Pane::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
     uint32_t reply = code == kGrownBeside || code == kScaled ? 0 : Grouper::Message(code, message);
     if (!self) return reply;
-    std::vector<BasicObject*> objects;
+    struct Place {
+        BasicObject* object;
+        int32_t index;
+    };
+    std::vector<Place> objects;
     for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
-        if (BasicObject* const object = ObjectAt(i)) objects.push_back(object);
+        if (BasicObject* const object = ObjectAt(i)) objects.push_back({object, i});
     }
-    for (BasicObject* const object : objects) {
+    const auto stillLiesHere = [&](const Place& one) {  // mostly where it did
+        if (!zPlaneList) return false;
+        const bool hasStayed = one.index < zPlaneList->count && zPlaneList->At(one.index) == one.object;
+        return (hasStayed || ObjListSearch(zPlaneList, one.object) >= 0) && one.object->owner == this;
+    };
+    for (const Place& one : objects) {
         if (reply & kReplyConsumed) break;
-        if (!zPlaneList || ObjListSearch(zPlaneList, object) < 0 || object->owner != this) continue;
-        reply |= oMessage(object, code, message);
+        if (!stillLiesHere(one)) continue;
+        reply |= oMessage(one.object, code, message);
         if (!self) return reply;
     }
     if (code == kBarsChanged) reply |= UpdateSystemScrollbarSize();

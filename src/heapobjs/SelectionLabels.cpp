@@ -7,9 +7,14 @@
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/LabelEditing.h"
-#include "menus/Menus.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "menus/BaseMenu.h"
 #include "mgcore/Strings.h"
 #include "panel/CoordSystems.h"
+#include "panel/KeyFocus.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static int32_t CommonPrefixLength(std::string_view a, std::string_view b, bool matchesCase) {
     const size_t shorter = std::min(a.size(), b.size());
@@ -56,19 +61,21 @@ int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, 
     return -1;
 }
 
-void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options) {
+void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options,
+                      size_t from) {
     const std::string text(TextOf(label->GetText()));
     int32_t start, end;
-    if (TGetSelection(label->textRec, &start, &end) || end != int32_t(text.size())) return;
-    const ItemMatch match = FindTextItemByPrefix(items, text, current, options);
-    const bool allAgree = match.index >= 0 && match.length == end;
-    if (!allAgree && (options & kTakesOtherTexts || text.empty())) return;
+    if (from > text.size() || TGetSelection(label->textRec, &start, &end) || end != int32_t(text.size())) return;
+    const std::string typed = text.substr(from);
+    const ItemMatch match = FindTextItemByPrefix(items, typed, current, options);
+    const bool allAgree = match.index >= 0 && match.length == int32_t(typed.size());
+    if (!allAgree && (options & kTakesOtherTexts || typed.empty())) return;
     if (!allAgree) WBeep();
     if (match.index < 0) return;
-    const std::string& name = items[size_t(match.index)].name;
+    const std::string completed = text.substr(0, from) + items[size_t(match.index)].name;
     const ObjCoordSystemScope port(label);
-    TSetText(label->textRec, reinterpret_cast<const uint8_t*>(name.data()), int32_t(name.size()));
-    TSetSelection(label->textRec, match.length, int32_t(name.size()));
+    TSetText(label->textRec, reinterpret_cast<const uint8_t*>(completed.data()), int32_t(completed.size()));
+    TSetSelection(label->textRec, int32_t(from) + match.length, int32_t(completed.size()));
     oUpdate(label, 0);
 }
 
@@ -83,9 +90,56 @@ static void NameOfMenuItem(const std::string& name, PStr out) {
     out[0] = uint8_t(line.size());
     std::copy(line.begin(), line.end(), out + 1);
 }
+
+namespace {
+// While it is open, what the user types goes into the text, and the item that begins so is highlighted. Return then
+// takes the text as it is.
+class TypingMenu final : public ListMenu {
+public:
+    TypingMenu(Label* label, const std::vector<TextItem>& items)
+        : ListMenu(nullptr, 1, 0), m_label(label), m_lives(label), m_items(items) {}
+    int32_t HandleWindowEvent(WEvent* event) override {
+        return event->what == weMenuKey && TakeKey(MenuEventOf(*event)) ? 0 : ListMenu::HandleWindowEvent(event);
+    }
+    bool KeepsEditing() const { return m_isCancelled; }
+
+private:
+    bool TakeKey(MenuEvent& key) {
+        constexpr uint32_t kCommands = kMenuModifier | kControlModifier | kAltModifier;
+        const bool isReturn = key.virtualKey == vkReturn || key.virtualKey == vkEnter;
+        const bool isTyped = (key.virtualKey == vkAscii || key.virtualKey == vkDelete) && !(key.modifiers & kCommands);
+        m_isCancelled = key.virtualKey == vkEscape;
+        if (isReturn && m_hasTyped) return Close(key);
+        m_hasTyped = isTyped && m_lives && !(m_label->objFlags & kNoTextEdit);
+        if (!m_hasTyped) return false;
+        if (!LabelIsEdited(m_label)) SelectTextRange(m_label, 0, INT_MAX);
+        WEvent typed = {};
+        typed.what = weKey;
+        typed.window = typed.input.target = m_lives ? HeapGetWindow(m_label->heap) : nullptr;
+        typed.input.virtualKey = key.virtualKey;
+        typed.input.character = key.character;
+        typed.input.modifiers = key.modifiers;
+        if (typed.window) HandlePanelKey(typed, m_label->heap);
+        if (!m_lives) return Close(key);
+        const int32_t match = FindTextItemByPrefix(m_items, TextOf(m_label->GetText()), 0, kTakesFirstMatch).index;
+        HiliteItem(match + 1, int32_t(key.item));
+        key.item = match + 1;
+        return true;
+    }
+    static bool Close(MenuEvent& key) {
+        key.item = kCancelMenu;
+        return true;
+    }
+    Label* const m_label;
+    const ObjWatcher m_lives;
+    const std::vector<TextItem>& m_items;
+    bool m_hasTyped = false, m_isCancelled = false;
+};
+}  // namespace
+
 int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t current) {
-    BaseMenu* menu = nullptr;
-    if (items.empty() || NewListMenu(&menu, nullptr, 1)) return -1;
+    if (items.empty()) return -1;
+    auto* const menu = new TypingMenu(label, items);
     MenuSetFont(menu, TGetFont(label->textRec));
     for (size_t i = 0; i < items.size(); i++) {
         uint8_t name[256];
@@ -98,6 +152,8 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         }
         if (items[i].isDisabled) MenuDisableItem(menu, int32_t(i) + 1);
     }
+    const ObjWatcher lives(label);
+    ObjectHeap* const heap = label->heap;
     int32_t menuID = 0, chosen = 0;
     {
         BasicObject* const owner = ObjIsKindOf(label->owner, kGrouperClass) ? label->owner : label;
@@ -107,6 +163,8 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         const ObjCoordSystemScope port(label);
         MenuPopUpInRect(menu, &place, &menuID, &chosen, kMenuBelow, current + 1, true);
     }
+    const bool isTyped = chosen <= 0 && !menu->KeepsEditing();
     DisposeMenu(menu);
+    if (isTyped && lives && LabelIsEdited(label)) FinishKeyFocusEdit(heap);
     return chosen - 1;
 }

@@ -30,8 +30,9 @@ ItemMatch FindTextItemByPrefix(const std::vector<TextItem>& items, std::string_v
 int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, int32_t start, uint32_t options);
 
 // After a key: what the user may go on to type is put behind the caret, selected. A text that isn't allowed becomes the
-// nearest item.
-void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options);
+// nearest item. from: where that text begins, behind what isn't completed any more.
+void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options,
+                      size_t from = 0);
 
 // Opens the list at the label's owner; the chosen item, or -1. The label may have gone by then.
 int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t current);

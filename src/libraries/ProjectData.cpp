@@ -5,15 +5,17 @@
 #include <cstring>
 #include <utility>
 
+#include "archives/QXFileContainer.h"
 #include "libraries/ProjectDataBuilder.h"
 #include "libraries/ProjectDataWriter.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/WholeFile.h"
+#include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 
 namespace {
 
-constexpr MgErr kErrUnreadable = 74, kErrNewerDocument = 1125;
+constexpr MgErr kErrUnreadable = 74, kErrNewerDocument = 1125, kErrOlderDocument = 1126;
 constexpr uint32_t kVersionWithDot = 0x08006125;  // releases that wrote "8.2" and the like
 
 template <class Work>
@@ -43,8 +45,7 @@ HResult CProjectData::Load(const std::string& url) {
     m_root.reset();
     m_loaded = false;
     if (const HResult failed = SetURL(url)) return failed;
-    const HResult result =
-        TryHResult([&] { return ProjectDataBuilder(*this).ParseFile(m_path.ToString(PathRefFormatUnix())); });
+    const HResult result = TryHResult([&] { return ProjectDataBuilder(*this).ParseFile(m_path); });
     if (result) {
         m_root.reset();
         return result;
@@ -193,22 +194,24 @@ std::shared_ptr<CProjectData> NewProjectDocument() {
     return document;
 }
 
-MgErr CheckDocumentVersion(CProjectData& document) {
-    return document.GetVersion() > kRunningVersion ? kErrNewerDocument : MgErr{kErrNone};
+static MgErr CheckDocumentVersion(CProjectData& document, uint32_t tolerance) {
+    const uint32_t version = document.GetVersion();
+    if (version > kRunningVersion) return tolerance & kAcceptNewerDocument ? MgErr{kErrNone} : kErrNewerDocument;
+    return tolerance & kAcceptOlderDocument || IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone}
+                                                                                           : kErrOlderDocument;
 }
 
 MgErr LoadDomFromURL(const PathRef& path, bool convertPaths, uint32_t versionTolerance,
                      std::shared_ptr<CProjectData>* document) {
     document->reset();
     return TryMgErr([&]() -> MgErr {
-        if (!path.IsAPath() || !path.Exists()) return kErrNotFound;
+        if (!path.IsAPath() || !FExistsUseContainer(AutoPath(path), nullptr, 0)) return kErrNotFound;
         const std::shared_ptr<CProjectData> loaded = NewProjectDocument();
         loaded->SetConvertPaths(convertPaths);
         const HResult result = loaded->Load(path.ToString(PathRefFormatDisplay()));
         if (result == kHResultNoMemory) return kErrNoMemory;
         if (result) return result == kHResultAccessDenied ? kErrNoPermission : kErrUnreadable;
-        const MgErr err = CheckDocumentVersion(*loaded);
-        if (err && !(versionTolerance & kAcceptNewerDocument)) return err;
+        if (const MgErr err = CheckDocumentVersion(*loaded, versionTolerance)) return err;
         *document = loaded;
         return kErrNone;
     });
@@ -220,7 +223,7 @@ MgErr LoadDomFromBuffer(const PathRef& path, std::string_view bytes, std::shared
         const std::shared_ptr<CProjectData> loaded = NewProjectDocument();
         if (path.IsAPath() && loaded->SetURL(path.ToString(PathRefFormatDisplay()))) return kErrBadArg;
         if (loaded->LoadFromBuffer(bytes)) return kErrUnreadable;
-        if (const MgErr err = CheckDocumentVersion(*loaded)) return err;
+        if (const MgErr err = CheckDocumentVersion(*loaded, kAcceptOlderDocument)) return err;
         *document = loaded;
         return kErrNone;
     });

@@ -113,9 +113,10 @@ constexpr HResult kHResultAccessDenied = static_cast<HResult>(0x80070005);
 
 std::shared_ptr<CProjectData> NewProjectDocument();  // an empty project
 
-// Results: 7 no such file, 8 no permission, 74 unreadable, 1125 from a newer release. The document stays null then.
-enum VersionTolerance : uint32_t { kAcceptNewerDocument = 2 };
+// Results: 7 no such file, 8 no permission, 74 unreadable, 1125 from a newer release, 1126 from one too old. The
+// document stays null then.
+enum VersionTolerance : uint32_t { kAcceptOlderDocument = 1, kAcceptNewerDocument = 2 };
 MgErr LoadDomFromURL(const PathRef& path, bool convertPaths, uint32_t versionTolerance,
                      std::shared_ptr<CProjectData>* document);
+// Of a library: whoever loads it has errors of its own for old ones.
 MgErr LoadDomFromBuffer(const PathRef& path, std::string_view bytes, std::shared_ptr<CProjectData>* document);
-MgErr CheckDocumentVersion(CProjectData& document);

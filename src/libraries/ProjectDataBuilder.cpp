@@ -1,15 +1,14 @@
 #include "libraries/ProjectDataBuilder.h"
 
 #include <expat.h>
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
-#include <cerrno>
 #include <cstring>
 
+#include "archives/QXFileContainer.h"
+#include "archives/QXLibp.h"
 #include "libraries/StoredPath.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 
 // What expat calls. An exception stops it and is thrown again behind it.
 struct ProjectDataBuilder::Callbacks {
@@ -78,35 +77,16 @@ void ProjectDataBuilder::ResolveReferences() {
         if (property->GetType() == kRefProp) property->SetText(std::string(property->GetText()));
 }
 
-HResult ProjectDataBuilder::ParseFile(const std::string& name) {
-    const size_t dot = name.rfind('.');
-    if (dot != name.npos && SameName(std::string_view(name).substr(dot), ".qxlibp")) {
+HResult ProjectDataBuilder::ParseFile(const PathRef& file) {
+    constexpr MgErr kErrNoPermission = 8;
+    if (QXLibpPathNameIsPackedLibrary(file)) {
         DbgMsg(kDWarn) << "Cannot extract a xml library from an QXLibp";
         return kHResultFail;
     }
-    const int file = open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);  // a pipe would wait for its writer
-    if (file < 0) return errno == EACCES ? kHResultAccessDenied : kHResultFail;
-    std::string bytes;
-    struct stat info;
-    bool complete = false;
-    try {
-        if (!fstat(file, &info) && S_ISREG(info.st_mode) && static_cast<uint64_t>(info.st_size) <= kMaxBytes) {
-            bytes.resize(static_cast<size_t>(info.st_size));
-            size_t count = 0;
-            while (count < bytes.size()) {
-                const ssize_t got = read(file, bytes.data() + count, bytes.size() - count);
-                if (got < 0 && errno == EINTR) continue;
-                if (got <= 0) break;
-                count += static_cast<size_t>(got);
-            }
-            complete = count == bytes.size();
-        }
-    } catch (...) {
-        close(file);
-        throw;
-    }
-    close(file);
-    return complete ? ParseBuffer(bytes) : kHResultFail;
+    AutoDSHandle<> bytes;
+    if (const MgErr err = ReadFileUseContainer(file, 0, bytes.Var()))
+        return err == kErrNoPermission ? kHResultAccessDenied : err == kErrNoMemory ? kHResultNoMemory : kHResultFail;
+    return ParseBuffer({reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))});
 }
 
 void ProjectDataBuilder::StartElement(const char* name, const char** attributes) {

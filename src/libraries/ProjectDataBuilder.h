@@ -14,7 +14,7 @@ public:
     ProjectDataBuilder& operator=(const ProjectDataBuilder&) = delete;
 
     HResult ParseBuffer(std::string_view bytes);
-    HResult ParseFile(const std::string& name);
+    HResult ParseFile(const PathRef& file);  // wherever it lies
 
     static constexpr size_t kMaxNesting = 256;
     static constexpr size_t kMaxBytes = 256u << 20;

@@ -204,17 +204,5 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
 }
 
 MgErr XMLFileLocator::CheckFile(bool) {
-    const AutoPath path(RealPath(m_found));
-    uint32_t holder = kNoContainer;
-    if (FExistsUseContainer(path, &holder, 0) != 1) return kErrNotFound;
-    m_bytes.Reset();
-    if (holder == kNoContainer) return ReadWholeFile(path, m_bytes.Var());
-    if (holder == kInArchive) return ExtractArchivedFileToHandle(path, m_bytes.Var(), nullptr);
-    if (holder == kInPackedLibrary)
-        return QXLibpExtractItemToHandle(PathRef(path), m_found.GetContext(), m_bytes.Var());
-    ZipExtracted read;
-    const MgErr err = ZipExtractFileByPath(PathRef(path), PathRef(), &read);
-    if (read.file) RCloseFile(read.file);
-    m_bytes.Reset(read.bytes);
-    return err || m_bytes ? err : MgErr{kErrNotFound};
+    return ReadFileUseContainer(RealPath(m_found), m_found.GetContext(), m_bytes.Var());
 }

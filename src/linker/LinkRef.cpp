@@ -118,7 +118,8 @@ static bool IsLoadedUnder(uint64_t flags, const LinkRef& ref) {
 
 MgErr LinkRef::LoadTarget(LoadState& load) {
     if (m_refee || m_flags & (kLinkRefLoadTried | kLinkRefIsLoading)) return kErrNone;
-    if (IsStackShort() && LoadLater(*this)) return kErrNone;
+    constexpr size_t kRoomToLoad = 64 * 1024;  // until the next one's file is found, which needs a reserve, too
+    if (IsStackShort(kRoomToLoad) && LoadLater(*this)) return kErrNone;
     if (!IsLoadedUnder(load.flags, *this)) {
         if (!(load.flags & (kLoadLibrariesOnly | kLoadOwnersOnly))) m_flags |= kLinkRefLoadTried;
         return kErrNone;

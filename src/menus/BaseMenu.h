@@ -159,6 +159,7 @@ protected:
     ListMenu(const ListMenu& other, int32_t newMenuID);
     virtual void DrawRow(int32_t position, const Rect& r, uint32_t look);
     bool IsDrawnHighlighted(int32_t position) const;
+    void HiliteItem(int32_t position, int32_t previous);  // and scrolls there
 
 private:
     int32_t HeightAt(int32_t position, bool uniform) const;
@@ -182,7 +183,6 @@ private:
     void Wheel(float delta);
     void AutoScroll(bool down, Point where);
     void OpenItemSubMenu(int32_t position);
-    void HiliteItem(int32_t position, int32_t previous);
     bool HasNoMnemonics() const;
 
     uint32_t m_listFlags;

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Rectangles.h"

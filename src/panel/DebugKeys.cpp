@@ -5,6 +5,7 @@
 #include "debugger/MemoryReports.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "protocols/RTTargets.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
 #include "typedesc/InstrTypes.h"
@@ -56,7 +57,12 @@ static constexpr struct {
     {'Z', "the events that wait", DumpEventQueue},
     {'>', "the VIs in memory", ListVIs},
     {'{', "check the heap when that is on", [] { HeapCheckIfEnabled(); }},
-    {'|', "echo every message, or no longer", [] { ToggleSwitch(&gDebugSwitches.debugging, "The echo of messages"); }},
+    {'|', "echo every message, or no longer, also on targets",
+     [] {
+         ToggleSwitch(&gDebugSwitches.debugging, "The echo of messages");
+         for (const QXContext* const context : std::vector<QXContext*>(QXContext::All()))
+             SendDebugPrintingToTarget(context->GetNumber(), gDebugSwitches.debugging);
+     }},
     {'~', "no alerts, or again", [] { ToggleSwitch(&gDebugSwitches.unattended, "Unattended mode"); }},
 };
 static void ListKeys() {

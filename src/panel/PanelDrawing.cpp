@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Fades.h"
 #include "QXManager/ImagePort.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
@@ -276,11 +277,14 @@ bool HasGreyedAncestor(const BasicObject* object) {
     return false;
 }
 
+bool MustGreyOut(BasicObject* object) {
+    if (ObjDisabledState(object, true) != kObjIsGreyed || HasGreyedAncestor(object)) return false;
+    BasicObject* const array = object->IsKindOf(kDDOClass) ? FindOwningArray(object) : nullptr;
+    return !array || !object->owner || object->owner->DataPtr(object, 3);  // or it lies beyond the array's end
+}
 // What its parts cover turns grey: every other pixel gets the colour behind it, however often.
 void GreyOutObj(BasicObject* object) {
-    if (ObjDisabledState(object, true) != kObjIsGreyed || HasGreyedAncestor(object)) return;
-    BasicObject* const array = object->IsKindOf(kDDOClass) ? FindOwningArray(object) : nullptr;
-    if (array && object->owner && !object->owner->DataPtr(object, 3)) return;  // lies beyond the array's end
+    if (!MustGreyOut(object)) return;
     const auto greyOut = [&](BasicObject* part) {
         Rect place = {};
         part->GetRect(&place, 0);

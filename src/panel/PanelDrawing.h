@@ -39,6 +39,7 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut);  // grey: ev
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r);
 void GreyOutObj(BasicObject* object);  // when it has drawn itself; nothing unless it is greyed
 bool HasGreyedAncestor(const BasicObject* object);
+bool MustGreyOut(BasicObject* object);  // greyed itself, not by what it lies in
 
 // Of a cluster: its frame and whatever else it has, and what lies in its pane.
 void DrawClusterParts(BasicObject* cluster, void* data, int32_t state, bool full);

@@ -228,6 +228,11 @@ ObjectHeap* GetFPHeap(VirtualInstrument& vi) {
     return vi.GetFPHeap();
 }
 
+void TellObjectsOfClosing(ObjectHeap* heap) {
+    constexpr int32_t kPanelCloses = 129;
+    ObjMessage closing{};
+    if (BasicObject* const root = HeapExtension(heap)->root) oMessage(root, kPanelCloses, closing);
+}
 void ClosePanel(ObjectHeap* heap) {
     OHExtension* const extension = HeapExtension(heap);
     if (!extension || !extension->volatileFields || !extension->volatileFields->window.mWind) return;
@@ -236,11 +241,7 @@ void ClosePanel(ObjectHeap* heap) {
     FinishKeyFocusEdit(heap);
     if (!panel) return;
     EmptyHeapSelection(heap);
-    BroadcastCall(heap, [](BasicObject* object) {
-        constexpr int32_t kPanelCloses = 129;
-        ObjMessage closing{};
-        oMessage(object, kPanelCloses, closing);
-    });
+    TellObjectsOfClosing(heap);
     if (panel && extension->volatileFields->window.mWind) WDestroy(extension->volatileFields->window.mWind);
 }
 

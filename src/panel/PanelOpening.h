@@ -23,8 +23,9 @@ inline bool OpenFrontPanel(VirtualInstrument* vi, bool show) {
 bool OpenFrontPanelHeld(VirtualInstrument* vi, bool show);
 ObjectHeap* GetFPHeap(VirtualInstrument& vi);  // loaded when it isn't in memory; null when that fails
 
-void ClosePanel(ObjectHeap* heap);         // the heap stays loaded
-void PanelWindowIsGone(ObjectHeap* heap);  // for the window's procedure, whoever has destroyed it
+void ClosePanel(ObjectHeap* heap);            // the heap stays loaded
+void TellObjectsOfClosing(ObjectHeap* heap);  // or that the panel leaves the control that shows it
+void PanelWindowIsGone(ObjectHeap* heap);     // for the window's procedure, whoever has destroyed it
 
 // The next place for a window, a step further right and down than the last one. restart: the first place again when no
 // panel is open.

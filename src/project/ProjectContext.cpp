@@ -8,6 +8,7 @@
 #include "archives/PseudoPaths.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
+#include "context/ExecBehaviors.h"
 #include "context/QXTarget.h"
 #include "linker/LinkIdentity.h"
 #include "linker/VILoad.h"
@@ -175,14 +176,20 @@ public:
     }
     HResult DeploymentBegins() override { return ToResult(DeploymentStarts(m_number)); }
     HResult DeploymentEnds() override { return ToResult(::DeploymentEnds(m_number)); }
-    // Nothing in memory can be sent to other machines as a whole.
-    HResult CanDownloadApp(const QualifiedNameRecord*, LStrHandle* text) override {
+    HResult CanDownloadApp(const QualifiedNameRecord* item, LStrHandle* text) override {
+        constexpr HResult kRefused = 1;
         if (!text) return kHResultNullPointer;
         *text = nullptr;
-        return GetQXContext() ? kHResultOK : kHResultFail;
+        if (!GetQXContext()) return kHResultFail;
+        VirtualInstrument* const vi = FindItemVI(item);
+        std::string reason;
+        if (!vi || ExecBehaviorOf(*vi).CanDownloadApp(*vi, &reason)) return kHResultOK;
+        return StdStringToLStrHandleSafe(reason, text) ? kHResultNoMemory : kRefused;
     }
-    HResult DownloadApp(const QualifiedNameRecord*, uint32_t) override {
-        return GetQXContext() ? kHResultOK : kHResultFail;
+    HResult DownloadApp(const QualifiedNameRecord* item, uint32_t) override {
+        if (!GetQXContext()) return kHResultFail;
+        VirtualInstrument* const vi = FindItemVI(item);
+        return vi ? ToResult(TryMgErr([&] { return ExecBehaviorOf(*vi).DownloadApp(*vi); })) : kHResultOK;
     }
     HResult EnumVIs(IqxEnumVirtualInstrument** out) override {
         return OnContext(out, [&](const QXContext&) {
@@ -269,6 +276,9 @@ private:
                 one->OnContextNews(news.kind, self.Get(), 0);
     }
 
+    VirtualInstrument* FindItemVI(const QualifiedNameRecord* item) const {  // null unless it is in memory
+        return item ? FindVIByIdentity(NameRecordToLinkIdentity(*item, m_number)) : nullptr;
+    }
     static HResult ToResult(MgErr err) { return err ? kHResultFail : kHResultOK; }
     template <class Work>
     HResult OnContext(const void* needed, Work work) {

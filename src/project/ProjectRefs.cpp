@@ -106,6 +106,17 @@ uint32_t GetProjectRefnumOfContext(AppRefCore& application, uint64_t context) {
     const QXContext* const its = QXContext::Find(context);
     return NewItemRefnum(application, its ? CProject::GetProjectForContext(*its) : nullptr, kProjectRefClass);
 }
+uint32_t GetTargetRefnumOfContext(AppRefCore& application, uint64_t context) {
+    const QXContext* const its = QXContext::Find(context);
+    CProject* const project = its ? CProject::GetProjectForContext(*its) : nullptr;
+    if (!project) return 0;
+    ItemFilter filter;
+    filter.isRecursive = filter.onlyTargets = true;
+    const std::vector<CProjectItem*> targets = ListItemsBelow(*project, filter);
+    const auto found = std::ranges::find(
+        targets, its, [&](CProjectItem* target) -> const QXContext* { return project->FindItemContext(*target); });
+    return found == targets.end() ? 0 : NewItemRefnum(application, *found, kTargetRefClass);
+}
 std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries) {
     const ProjectCallScope counted;
     std::vector<uint32_t> refnums;

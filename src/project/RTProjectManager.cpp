@@ -126,7 +126,7 @@ MgErr RTProjectManagerContext::AddTargetItem(CProjectData& document, const std::
 }
 
 MgErr LoadLibraryDocument(const PathRef& path, std::shared_ptr<CProjectData>* out) {
-    if (const MgErr err = LoadDomFromURL(path, true, 0, out)) return err;
+    if (const MgErr err = LoadDomFromURL(path, true, kAcceptOlderDocument, out)) return err;
     const Element& root = (*out)->GetRootItem();
     if (!root || root->GetKind() != kLibraryItem) return kErrBadArg;
     return CheckLibraryFileVersion((*out)->GetVersion());

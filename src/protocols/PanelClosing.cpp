@@ -14,7 +14,9 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
+#include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
@@ -51,6 +53,7 @@ MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
 }
 
 void FPServerConnection::CloseSelf(MgErr) {
+    if (isOfHost) ForgetRemoteChannel(Channel());
     AutoCloseOperation closing;
     while (!servedVIs.empty()) {
         const std::shared_ptr<FPServerVIRecord> record = servedVIs.back();
@@ -101,6 +104,7 @@ void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
 }
 void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
+    ForgetRemoteVIObj(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;

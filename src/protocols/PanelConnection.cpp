@@ -17,6 +17,7 @@
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -120,6 +121,7 @@ Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
             PostMessage(kFPSyncAck, 0, nullptr, message.number);
             break;
         case kFPSyncAck:
+            m_syncs++;
             lastReplyError = message.error;
             if (message.error)
                 DbgMsg(kDWarnInternal) << "ReceivedAck errorCode = " << message.error
@@ -273,6 +275,20 @@ uint32_t FPConnection::RemoveMessages(uint32_t viKey) {
     });
 }
 
+MgErr FPConnection::Sync() {
+    constexpr uint32_t kMostMs = 20000;
+    constexpr int32_t kTurnMs = 5;
+    const Held<FPConnection> held(this);
+    const uint32_t before = m_syncs;
+    if (const MgErr err = PostMessage(kFPSync, 0)) return err;
+    for (const uint32_t start = MilliSecs(); m_syncs == before;) {
+        if (GetState() == kClosing || GetState() == kClosed) return kNCClosed;
+        if (MilliSecs() - start > kMostMs) return kNCTimeout;
+        if (!DoPostedWork()) WaitForWork(kTurnMs);
+    }
+    return kErrNone;
+}
+
 MgErr FPConnection::SayGoodbye() {
     CloseLater(kGoodbyeMs);  // when the peer doesn't even take what stands before it
     return PostMessage(IsServingEnd() ? kFPServerBye : kFPClientBye, 0);
@@ -340,6 +356,8 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
         });
         if (hasOther && !verdict) verdict = kErrDebuggedAlready;
         if (!verdict) DebuggerHasCome(GetAppContext());
+    }
+    if (isDebugging || isOfHost) {
         AnswerGreeting(verdict);
         return verdict ? Handled::kLater : Handled::kYes;
     }
@@ -426,14 +444,27 @@ Held<FPClientConnection> FPClientConnection::Make(ProtocolGlobals& globals, cons
     }
     return made;
 }
+Held<FPClientConnection> FPClientConnection::MakeForHost(const NCAddr& peer, const std::string& peerName,
+                                                         QXContext& context, MgErr* err) {
+    auto made =
+        Held<FPClientConnection>::Adopt(new (std::nothrow) FPClientConnection(GetFPProtocolGlobals(), peer, peerName));
+    *err = made ? made->Register() : MgErr{kErrNoMemory};
+    if (*err) return {};
+    made->BeginConnecting();
+    made->showsOwnVIs = true;
+    made->m_context = &context;
+    context.AddRef();
+    return made;
+}
 uint64_t FPClientConnection::GetAppContext() const {
     return m_context->GetNumber();
 }
 
-void FPClientConnection::Connected(uint32_t socket) {
+void FPClientConnection::Connected(uint32_t socket, const FPBytes& before) {
     if (const MgErr err = NCSetOption(socket, kNCOptionNoDelay, 1))
         DbgMsg(kDWarnInternal) << "FinishOpen: couldn't set nodelay option; err=" << err;
     Open(socket);
+    if (!before.empty()) SendBytes(before.data(), before.size());
     const auto greeting = std::make_shared<FPGreeting>();
     greeting->engineVersion = greeting->engineVersionAgain = kRunningVersion;
     greeting->protocolVersion = kPanelProtocol;

@@ -40,6 +40,8 @@ public:
 
     RDRChannel& Channel();  // of objects that the other end mirrors
 
+    MgErr Sync();  // waits, while other work goes on, until the other end has handled all that was posted; 56, 66
+
     MgErr lastReplyError = kErrNone;
     uint32_t lastOpCode = kFPOpCodes;  // of what has come, and its error
     MgErr lastError = kErrNone;
@@ -80,6 +82,7 @@ private:
     uint32_t m_acknowledged = 0, m_acknowledgedByPeer = 0;  // numbers of messages
     bool m_isThrottled = false, m_hasSentLast = false;
     uint8_t m_refusesMessages = 0;
+    uint32_t m_syncs = 0;  // that have been answered
     std::unique_ptr<RDRChannel> m_channel;
     int64_t m_throttledSince = 0;  // MonotonicMs()
 
@@ -107,13 +110,14 @@ public:
                                          uint32_t socket, bool isDebugging = false, uint32_t debugOptions = 0);
     bool IsServingEnd() const override { return true; }
     uint64_t GetAppContext() const override;
-    uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()); }
+    uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()) + isOfHost; }
 
     // So many are posted at once: that they wait is no fault of the viewer.
     void ExpectMessages(size_t count) { m_expected = std::max(m_expected, CountMessages() + count); }
 
     std::string user;                                    // who sits there, as the viewer says
     bool isAdopted = false;                              // from the web server
+    bool isOfHost = false;                               // of this real-time target: he may do anything
     std::shared_ptr<const ProtocolGlobals> keptGlobals;  // when they may end before the connection
     std::vector<std::shared_ptr<FPServerVIRecord>> servedVIs;
     FPAsyncRefList requests;
@@ -130,6 +134,7 @@ private:
     Handled Greet(const FPMsgInfo& greeting) override;
     void AnswerGreeting(MgErr verdict);
     void Flush() override;
+    bool MayRunMethods() const override { return isDebugging || isOfHost; }
     static void KeepAlive(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
 
     size_t m_expected = 0;
@@ -152,13 +157,18 @@ class FPClientConnection final : public FPConnection {
 public:
     static Held<FPClientConnection> Make(ProtocolGlobals& globals, const NCAddr& peer, const std::string& peerName,
                                          MgErr* err);
+    // To a real-time target whose programs have VIs in the context: these show their panels.
+    static Held<FPClientConnection> MakeForHost(const NCAddr& peer, const std::string& peerName, QXContext& context,
+                                                MgErr* err);
     bool IsServingEnd() const override { return false; }
     uint64_t GetAppContext() const override;
-    uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()); }
-    void Connected(uint32_t socket);  // which belongs to the connection from now on; greets the other end
-    void RequestVIs();                // those that have not been, once the other end has greeted
+    uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()) + showsOwnVIs; }
+    // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
+    void Connected(uint32_t socket, const FPBytes& before = {});
+    void RequestVIs();  // those that have not been, once the other end has greeted
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
+    bool showsOwnVIs = false;
 
 private:
     FPClientConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName);
@@ -168,6 +178,7 @@ private:
     bool MayReceive(uint32_t opCode) const override;
     void CloseSelf(MgErr error) override;
     Handled Greet(const FPMsgInfo& greeting) override;
+    bool MayRunMethods() const override { return showsOwnVIs; }
 
     QXContext* m_context = nullptr;  // for the VIs that it shows; with a reference
 };

@@ -106,6 +106,7 @@ void RequestControl(FPServerConnection& connection, VirtualInstrument& vi) {
         if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kYields);
         return Decide(connection, vi, true);
     }
+    if (connection.isOfHost) return Decide(connection, vi, true);
     struct Asked {
         uint32_t connection;
         VirtualInstrument* vi;

@@ -1,10 +1,13 @@
 #include "protocols/PanelService.h"
 
+#include "context/Bindings.h"
+#include "context/ContextService.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/ServiceRegistry.h"
 #include "network/connect.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/RTTargets.h"
 #include "server/WebServer.h"
 #include "windows/MainLoop.h"
 
@@ -57,8 +60,16 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         list.Add(GetMainLoopService());
         list.Add(GetConnectionManagerService());
     }
-    MgErr Initialize() override { return GetFPProtocolGlobals().Init(); }
+    MgErr Initialize() override {
+        // Hosts find a target as soon as the application lives.
+        const auto listen = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            StartRTTarget(QXContextGetDefault(), kRealTimePort);
+        };
+        const MgErr err = GetFPProtocolGlobals().Init();
+        return err || !IsRTTarget() ? err : PostUserProcEvent(listen, 0, 0, 0, 0);
+    }
     MgErr Uninitialize() override {
+        StopRTTarget();
         CleanUPFPPConnections(GetFPProtocolGlobals());
         for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kNCClosed);
         for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kNCClosed);

@@ -173,7 +173,8 @@ MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string
     }
     // By what the VI is called, however the viewer has written it.
     const LinkIdentity& identity = vi->GetMasterVI()->Identity();
-    if (!connection.isDebugging && !VIAccessAllowed(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath()))
+    const bool mayAll = connection.isDebugging || connection.isOfHost;
+    if (!mayAll && !VIAccessAllowed(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath()))
         return Refuse(connection, name, kErrNotAllowed, kFailed);
     return FPServerSendVIToClient(connection, *vi, name, viKey, requestNumber);
 }
@@ -190,7 +191,8 @@ MgErr FPServerSendVIToClient(FPServerConnection& connection, VirtualInstrument& 
                              uint32_t viKey, uint32_t requestNumber) {
     if (!viKey && !connection.isDebugging && !MayBeServed(vi))
         return Refuse(connection, name, kErrKindNotServed, kFailed);
-    if (!connection.isDebugging && !(vi.windowKind & 15)) return Refuse(connection, name, kErrShowsNoPanel, kNoPanel);
+    if (!connection.isDebugging && !connection.isOfHost && !(vi.windowKind & 15))
+        return Refuse(connection, name, kErrShowsNoPanel, kNoPanel);
     ServedVI served;
     if (viKey)
         served = FindServedVI(connection, viKey);

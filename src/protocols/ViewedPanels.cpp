@@ -17,8 +17,10 @@
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
+#include "panel/LoadInRunTime.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
@@ -30,6 +32,7 @@
 #include "protocols/PanelProperties.h"
 #include "protocols/PanelService.h"
 #include "protocols/PanelValues.h"
+#include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
 #include "protocols/ViewedEvents.h"
 #include "server/WebServer.h"
@@ -172,6 +175,11 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
         UnlockViewedPanel(*vi);
+        if (connection.showsOwnVIs) {
+            vi->flags7 &= ~vi7ShowsRemoteVI;
+            RedrawAfterRemoteChange(*vi);
+            return Tell(*its, err);
+        }
         vi->SetExecState(kVIIsIdle);
         BasicObject* const host = vi->GetFPHeap() ? HeapGetHost(vi->GetFPHeap()) : nullptr;
         if (host)
@@ -208,34 +216,49 @@ MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
     return subPanel->IsOfIdleVI() ? MgErr{kErrSubPanelIsIdle} : subPanel->Insert(vi);
 }
 
-MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image) {
+VirtualInstrument* LoadSentVI(const FPClientConnection& connection, const FPVIImageInfo& info, const FPBlock& saved,
+                              MgErr* err) {
+    if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
+        DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
+        *err = kErrKindNotShown;
+        return nullptr;
+    }
+    VirtualInstrument* const vi = LoadVIFromMemImage(
+        saved, NewIdentity(connection.GetAppContext()),
+        kLoadWithoutSubVIs | kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress,
+        err);
+    if (!vi) {
+        DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << *err;
+        *err = kErrNotLoaded;
+        return nullptr;
+    }
+    vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
+    uint8_t title[256];
+    SetVITitle(*vi, StdStringToPStr(info.name, title));
+    return vi;
+}
+
+// opens: also when it is a VI of this machine, whose panel the user may have closed.
+MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image,
+           bool opens) {
     std::vector<FPBlock> blocks;
     const auto size = static_cast<size_t>(DSGetHandleSize(image.Get()));
     if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrNotLoaded;
     const FPVIImageInfo info = FPVIImageInfo::Read(*image);
-    if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
-        DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
-        return kErrKindNotShown;
-    }
     if (!WStartUserInterface()) return kErrBadArg;  // nothing is shown here
+    const bool isOwn = connection.showsOwnVIs;
     MgErr err = kErrNone;
-    VirtualInstrument* const vi = LoadVIFromMemImage(
-        blocks[0], NewIdentity(connection.GetAppContext()),
-        kLoadWithoutSubVIs | kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress,
-        &err);
-    if (!vi) {
-        DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << err;
-        return kErrNotLoaded;
-    }
+    VirtualInstrument* const vi = isOwn ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName)
+                                        : LoadSentVI(connection, info, blocks[0], &err);
+    if (!vi) return err ? err : MgErr{kErrNotLoaded};
+    if (isOwn && (err = LoadPanelHeap(*vi))) return err;
     if ((err = AddRemoteFPObserver(*vi, connection, 0, viKey))) return err;
     record.vi = vi;
     record.viKey = viKey;
-    vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
-    uint8_t title[256];
-    SetVITitle(*vi, StdStringToPStr(info.name, title));
+    if (isOwn) vi->flags7 |= vi7ShowsRemoteVI;
     FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
-    ShowMenu(*vi, blocks[5]);
-    if ((err = ShowInItsPlace(record, *vi))) return err;
+    if (!isOwn) ShowMenu(*vi, blocks[5]);
+    if ((!isOwn || opens || record.subPanel.Uid()) && (err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;
 }
@@ -256,7 +279,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         record = connection.shown.back().get();
         record->name = name;
     }
-    const MgErr err = Show(connection, *record, message.viKey, sent.image);
+    const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
     const uint32_t answer = message.opCode == kFPServerExecOpenFP ? kFPClientExecOpenFPAck : kFPClientDownloadVIAck;
     const auto cookie = answer == kFPClientExecOpenFPAck ? std::make_shared<FPCookie>(sent.cookie) : nullptr;
     connection.PostMessage(answer, message.viKey, cookie, message.requestNumber, err);
@@ -278,7 +301,7 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     FPClientVIRec& record = *connection.shown.back();
     if (!err) {
         record.subPanel = KeptObject(object);
-        err = Show(connection, record, message.viKey, sent.image);
+        err = Show(connection, record, message.viKey, sent.image, true);
     }
     connection.PostMessage(kFPClientSubPanelVIAck, message.viKey, std::make_shared<FPReserved>(sent.argument),
                            message.requestNumber, err);
@@ -495,7 +518,7 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             if (FPClientVIRec* const record = FindByName(*this, message.As<FPName>().name);
                 record && record->state == FPClientVIRec::kRequested) {
                 Remove(*this, *record, message.error ? message.error : MgErr{kErrNotLoaded});
-                if (shown.empty()) Close();
+                if (!NumInstruments()) Close();
             }
             break;
         case kFPServerSendSubPanelVI:
@@ -592,6 +615,17 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
     if (connection->IsGreeted()) connection->RequestVIs();
     return kNCInProgress;
 }
+MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
+    const std::string& name = vi.Identity().GetDisplayString();
+    if (FindByName(target, name)) return kErrNone;
+    return TryMgErr([&] {
+        target.shown.push_back(std::make_unique<FPClientVIRec>());
+        target.shown.back()->name = name;
+        target.shown.back()->takesControl = true;
+        if (target.IsGreeted()) target.RequestVIs();
+    });
+}
+
 namespace {
 
 class FPNewClientAsyncRef final : public MethAsyncRef {

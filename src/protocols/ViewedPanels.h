@@ -7,6 +7,7 @@
 #include "mgcore/MgTypes.h"
 
 class AsyncRef;
+class FPClientConnection;
 class RemoteFPObserver;
 class StdSubPanel;
 class VirtualInstrument;
@@ -29,6 +30,9 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);
 
+// A VI of this machine whose program runs on the real-time target at the other end: it shows what happens there, and
+// the user operates it. Nothing happens when it does so already.
+MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
 void FPShowConnectionDialog();  // asks for a panel, and opens it

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "BIMG/ConsolidationReader.h"
+#include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
@@ -382,8 +383,9 @@ private:
                 return MgErr{kErrNone};
             });
         }
-        if (!m_isShownOnly && !LoadCode(*program)) return;
-        program->code = m_isShownOnly ? NewCProcs(1) : NewCProcs(*program->block);
+        const bool runsHere = !m_isShownOnly && ExecBehaviorOf(*m_vi).RunsLocally();
+        if (runsHere && !LoadCode(*program)) return;
+        program->code = runsHere ? NewCProcs(*program->block) : NewCProcs(1);
         if (!program->code) Check(kErrNoMemory, kLoadFailed);
 
         const TypeMapOptions options = GetTypeMapOptions();

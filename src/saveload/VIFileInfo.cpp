@@ -7,7 +7,9 @@
 #include "QXManager/Images.h"
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
+#include "archives/QXLibp.h"
 #include "archives/QXZip.h"
+#include "context/BoundFile.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
@@ -86,6 +88,13 @@ MgErr GetPath(const VIFile& file, const char (&type)[5], Path* path) {
 
 }  // namespace
 
+// Of a packed library, or of the application that runs.
+static MgErr OpenInImage(const PathRef& path, uint32_t* file) {
+    if (QXLibpPathInQXLibp(path)) return QXLibpOpenItemResFile(path, 0, file, nullptr);
+    PathRef inner;
+    const std::shared_ptr<IBoundFile> own = FindBoundFile(path, &inner);
+    return own ? own->OpenItemResourceFile(inner, file) : MgErr{kErrNotFound};
+}
 MgErr OpenVIResFile(Path path, uint32_t* file) {
     int32_t id = 0;
     uint32_t opened = 0;
@@ -106,6 +115,7 @@ MgErr OpenVIResFile(Path path, uint32_t* file) {
             opened = inZip.file;
         }
     }
+    if (err && !OpenInImage(PathRef(path), &opened)) err = kErrNone;
     if (!err) *file = opened;
     return err;
 }

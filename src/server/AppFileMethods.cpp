@@ -103,7 +103,9 @@ static MgErr GetDocumentVersion(const AppCall& call) {
         if (const MgErr err = QXLibpGetSavedVersion(PathRef(path), &version)) return err;
     } else {
         std::shared_ptr<CProjectData> document;
-        if (const MgErr err = LoadDomFromURL(PathRef(path), false, kAcceptNewerDocument, &document)) return err;
+        if (const MgErr err =
+                LoadDomFromURL(PathRef(path), false, kAcceptOlderDocument | kAcceptNewerDocument, &document))
+            return err;
         version = document->GetVersion();
     }
     call.given.Give(2, static_cast<int32_t>(version));

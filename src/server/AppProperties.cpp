@@ -60,6 +60,11 @@ MgErr ItsProject(const Access& at) {
     return at.Give(at.entry.id == kCurrent ? GetCurrentProjectRefnum(at.application)
                                            : GetProjectRefnumOfContext(at.application, at.application.context));
 }
+MgErr ItsMachineInProject(const Access& at) {
+    const uint32_t item = GetTargetRefnumOfContext(at.application, at.application.context);
+    const MgErr err = at.Give(item);
+    return item ? err : MgErr{kErrBadArg};
+}
 MgErr AllProjects(const Access& at) {
     QXDataPtr refnums = at.Value();
     if (!refnums.type.IsArray()) return kErrBadArg;
@@ -227,7 +232,7 @@ MgErr MachineText(const Access& at) {
         case 85:
             return at.Give(GetDefaultTargetIDName(*target));
         case 84:
-            return at.Give(target->GetDescription());
+            return at.Give(target->GetDescription(at.application.context));
         default:
             return at.Give(target->GetName());
     }
@@ -420,6 +425,7 @@ constexpr Property kProperties[] = {
     {131, Machine},
     {132, ContextIsPrivate},
     {133, False},
+    {134, ItsMachineInProject},
     {135, Constant},
     {136, AllProjects},
     {137, Constant},

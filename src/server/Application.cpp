@@ -51,7 +51,7 @@ static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
     constexpr MgErr kErrNoPanel = 1013;
     VirtualInstrument* const vi = ref.TargetVI();
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) {
-        AddServerText(errorText, kTextNoPanel, GetVIDisplayName(vi));
+        AddServerText(errorText, kTextNoPanel, PlaceOfVI(*vi));
         return kErrNoPanel;
     }
     ref.SetFlags(VIRef::kLoadedPanel);

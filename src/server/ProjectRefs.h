@@ -32,6 +32,7 @@ Held<ProjRef> ResolveProjRef(uint32_t refnum);  // null also when its object has
 MgErr OpenProjectRefnum(AppRefCore& application, const PathRef& file, bool isSilent, uint32_t* refnum);
 uint32_t GetCurrentProjectRefnum(AppRefCore& application);  // 0 for none, as the next
 uint32_t GetProjectRefnumOfContext(AppRefCore& application, uint64_t context);
+uint32_t GetTargetRefnumOfContext(AppRefCore& application, uint64_t context);  // to the item of its machine
 MgErr OpenLibraryRefnum(AppRefCore& application, const LinkObj& library, uint32_t* refnum);
 // Those that are open, or the libraries that are open without one.
 std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries);

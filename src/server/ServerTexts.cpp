@@ -3,6 +3,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "vi/VI.h"
 
 void AddServerText(std::string* text, ServerText which, const std::string& what) {
     constexpr int32_t kServerTexts = 33002;
@@ -15,4 +16,8 @@ std::string TextOfPath(Path path) {
     std::string text;
     TryMgErr([&] { text = PathRef(path).ToString(); });
     return text;
+}
+std::string PlaceOfVI(const VirtualInstrument& vi) {
+    const Path path = vi.Identity().GetPath();
+    return FIsAbsPath(path) ? TextOfPath(path) : GetVIDisplayName(&vi);
 }

@@ -4,6 +4,8 @@
 
 #include "mgcore/Path.h"
 
+class VirtualInstrument;
+
 enum ServerText : int32_t {  // of the application's texts
     kTextPathNotOpened = 3,
     kTextNoPanel = 4,
@@ -16,3 +18,4 @@ enum ServerText : int32_t {  // of the application's texts
 // In a paragraph of its own. what: the name or the path that it is about.
 void AddServerText(std::string* text, ServerText which, const std::string& what);
 std::string TextOfPath(Path path);
+std::string PlaceOfVI(const VirtualInstrument& vi);  // its path; the name of one without

@@ -66,7 +66,7 @@ MgErr ReadProperty(const QXTarget& target, uint32_t which, const PropertyAccess&
         case 1:
             return at.Give(target.GetName());
         case 2:
-            return at.Give(target.GetDescription());
+            return at.Give(target.GetDescription(0));
         case 5:
             return at.Give(target.GetPlatform().osName);
         case 6:

@@ -87,7 +87,7 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     const auto fail = [&](MgErr err) {
         if (err == kErrVIIsBusy && ref.Options() & kOpenStatic) return kErrRunsNoMore;
         if (err == kErrVIIsBusy || err == kErrBroken)
-            AddServerText(&request.errorText, kTextPathNotOpened, GetVIDisplayName(&vi));
+            AddServerText(&request.errorText, kTextPathNotOpened, PlaceOfVI(vi));
         return err;
     };
     if (!vi.GetExecState()) return fail(kErrBroken);

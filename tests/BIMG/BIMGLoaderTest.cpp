@@ -11,6 +11,7 @@
 #include "archives/QXLibp.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
+#include "editor/MenuFiles.h"
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
@@ -20,6 +21,7 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/Time.h"
+#include "saveload/VIFileInfo.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -112,6 +114,33 @@ TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {
     EXPECT_LT(0, count);
     EXPECT_EQ(0, RCloseFile(opened));
     EXPECT_EQ(0, BIMGBoundFile(P(folder / "bench"), *context, 5).GetResFileRefnum());
+}
+
+TEST_F(BIMGLoaderThreadTest, MenusAndVIsInImagesAreReadByTheirPaths) {
+    ProgramMenu menu(2), found;
+    menu[1].level = 1;
+    menu[1].name = "Plant";
+    const std::string file = "\15Run-Time Menu" + SavedImage::Word(kMenuFormat) + FlattenRTMenuData(menu);
+    for (const char* const name : {"bench", "Tools.qxlibp"}) {
+        const bool isProgram = *name == 'b';
+        SavedImage image(isProgram ? "" : name);
+        image.menuFile = file;
+        image.Save<TellsItsNumber>("main.vi", 1);
+        if (isProgram)
+            WriteProgramFile(folder / name, image.Bytes());
+        else
+            folder.Write(name, image.Bytes());
+        const PathRef whole = P(folder / name);
+        if (isProgram) SetBoundFile(*context, std::make_shared<BIMGBoundFile>(whole, *context, 5));
+        EXPECT_EQ(0, LoadRTMenuData(PathRef(whole).Append("menu.rtm"), &found));
+        ASSERT_EQ(2u, found.size()) << name;
+        EXPECT_EQ("Plant", found[1].name);
+        uint32_t opened = 0;
+        ASSERT_EQ(0, OpenVIResFile(AutoPath(PathRef(whole).Append("main.vi")), &opened)) << name;
+        CloseArchive(opened, 0);
+        EXPECT_NE(0, OpenVIResFile(AutoPath(PathRef(whole).Append("none.vi")), &opened));
+    }
+    SetBoundFile(*context, nullptr);
 }
 
 TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {

@@ -43,6 +43,7 @@ public:
     std::vector<std::string> exports;
     std::vector<std::string> refees;  // paths of packed libraries, as texts
     uint32_t version = kRunningVersion;
+    std::string menuFile = "menu";     // what menu.rtm holds, beside notes.txt
     std::string machine = "\x13\x09";  // a system and a processor
     bool hasLibrary = false;           // a packed library has one with its own name
     // Changes the contents of the section at this place in the file, before it is compressed.
@@ -129,7 +130,7 @@ public:
         add(Block(Word(1) + Word(1) + FlatPath("notes.txt") + FlatPath("menu.rtm")));
         for (uint32_t q = 0; q < 12; q++) add(mixed(false, quartile(q).first, quartile(q).second));
         add(Block("\1" + Word(5) + "notes"));
-        add(Block(std::string(1, '\0') + Word(4) + "menu"));
+        add(Block(std::string(1, '\0') + Long(menuFile)));
         for (uint32_t q = 2; q < 12; q++) add(Block(""));
         EXPECT_EQ(77, place);
         return "BIMG" + Word(34) + machine + Word(static_cast<uint32_t>(34 + sections.size())) + Word(version) +

@@ -18,6 +18,10 @@ TEST(CodePagesTest, ConvertsWhatItCan) {
         {"a\xE2\x82", 1252, "a?", "a?"},
         {"\xE2\x82\xAC!", 28605, "\xA4!", "\xE2\x82\xAC!"},
         {"\xE2\x82\xAC!", 28591, "?!", "?!"},
+        {"\xC3\xA9", 10017, "?", "?"},
+        {"\xD0\x84", 10017, "\xB8", "\xD0\x84"},
+        {"\xC5\x82", 10029, "\xB8", "\xC5\x82"},
+        {"\xC3\xBE", 10079, "\xDF", "\xC3\xBE"},
         {"h\xFF!", 1200, "h\0?\0!\0"s, "h?!"},
         {std::string(3000, 'x') + "\xFF", 65001, std::string(3000, 'x') + "?", std::string(3000, 'x') + "?"},
     };

@@ -82,6 +82,28 @@ TEST_F(PicturesTest, KeepTheImagesThatTheyDraw) {
     EXPECT_EQ(kErrNone, IRelease(pixmap));
 }
 
+TEST_F(PicturesTest, DisabledAreasFadeWhereThereAreColors) {
+    const Rect r = {0, 0, 4, 4};
+    DGrayOutRect(&r, 0x0000FF);
+    uint8_t pixels[8] = {};
+    const Rect pair = {0, 0, 1, 2};
+    ASSERT_EQ(0, IMesaBuffer(&pair, pixels, kReadBuffer, 8, nullptr));
+    EXPECT_NEAR(0x66, pixels[0], 1);
+    EXPECT_EQ(0xFF, pixels[2]);
+    EXPECT_EQ(pixels[0], pixels[4]);
+    int32_t mask;
+    ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &r, 1, &mask, 0));
+    IPortSave save;
+    IOpen(mask, &save);
+    Paint(r, 0);
+    DGrayOutRect(&r, 0);
+    IClose(mask, &save);
+    IDraw(mask, nullptr, &r, kPlain, kPlain);
+    const std::string shown = Shown(2, 1);
+    EXPECT_NE(shown[0], shown[1]);
+    IRelease(mask);
+}
+
 // Anyone may have made a stream.
 TEST_F(PicturesTest, LetThroughWhatTheyFade) {
     const Rect one = {0, 0, 1, 1}, two = {0, 1, 1, 2}, three = {0, 2, 1, 3}, all = {0, 0, 4, 4};

@@ -178,6 +178,52 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     EXPECT_EQ(0xFF0000, last.At(200, 220));
 }
 
+// A page can't be read, so what lies below has to come from elsewhere.
+TEST_F(PrintingTest, PicturesShineThroughOnPaper) {
+    SetCommand("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -g612x792 -sOutputFile=" + (folder / "page%d.ppm") + " -");
+    const Rect frame = {0, 0, 100, 100};
+    const auto record = [&frame](auto draw) {
+        int32_t picture = 0;
+        EXPECT_EQ(0, ICreatePict(gCurWind, &frame, 0, nullptr, 0, &picture));
+        IPortSave save;
+        IOpen(picture, &save);
+        draw();
+        IClose(picture, &save);
+        return picture;
+    };
+    Print([&](int) {
+        Rect r;
+        const int32_t inner = record([&] {
+            DFadeRect(&(r = {0, 0, 50, 100}), 0x0000FF, 0.5f);
+            DPaintRect(&(r = {80, 0, 100, 100}));  // by the pen that it began with
+        });
+        const int32_t outer = record([&] {
+            DSelectNormPen(0xFF0000, 0);
+            DPaintRect(&frame);
+            DFadeRect(&(r = {0, 0, 40, 40}), 0x00FF00, 0.5f);
+            DPaintRect(&(r = {50, 0, 60, 40}));
+            IDraw(inner, nullptr, &(r = {0, 50, 100, 100}), kBlackOnWhite, kBlackOnWhite);
+            DSelectNormPen(0x00FF00, 0);
+            DPaintRect(&(r = {90, 0, 100, 10}));
+        });
+        IDraw(outer, nullptr, &(r = {100, 100, 300, 300}), kBlackOnWhite, kBlackOnWhite);
+        IRelease(outer);
+        IRelease(inner);
+    });
+    const PrintedPage page(folder.Read("page1.ppm"));
+    const auto isNear = [&](int h, int v, uint32_t expected) {
+        bool all = true;
+        for (int shift : {0, 8, 16})
+            all &= std::abs(int(page.At(h, v) >> shift & 0xFF) - int(expected >> shift & 0xFF)) < 6;
+        return all;
+    };
+    EXPECT_TRUE(isNear(140, 140, 0x808000)) << std::hex << page.At(140, 140);
+    EXPECT_TRUE(isNear(140, 210, 0xFF0000)) << std::hex << page.At(140, 210);
+    EXPECT_TRUE(isNear(250, 140, 0x800080)) << std::hex << page.At(250, 140);
+    EXPECT_TRUE(isNear(250, 280, 0x000000)) << std::hex << page.At(250, 280);
+    EXPECT_TRUE(isNear(110, 290, 0x00FF00)) << std::hex << page.At(110, 290);
+}
+
 TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {
     const std::string list = folder / "files";
     SetCommand("stat -L -c '%a %s' /dev/stdin > " + list + "; exit 1;");

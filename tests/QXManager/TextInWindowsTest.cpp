@@ -1,5 +1,10 @@
+#include <cstring>
+
 #include "QXManager/Fonts.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
+#include "TempFolder.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
@@ -7,6 +12,8 @@
 #include "windows/WindowsFixture.h"
 
 namespace {
+
+using namespace std::string_literals;
 
 // A text that has the keyboard, in a window that hands it everything.
 struct TextInWindowsTest : WindowsFixture {
@@ -113,6 +120,53 @@ TEST_F(CaretBlinkThreadTest, TheCaretBlinks) {
     WRestore(&save);
     const uint32_t shown = PixelAt(m_window, 12, 40);
     EXPECT_EQ(0xFFFFFFu, shown);
+}
+
+TEST_F(TextInWindowsTest, ScaledFontsAreTheLargestThatFit) {
+    const auto* const text = reinterpret_cast<const uint8_t*>("Some text");
+    Point32 natural;
+    TMeasureText(text, 9, gStandardFonts.application, &natural);
+    const Rect from = {0, 0, 20, 100};
+    for (const auto& [height, width] : {std::pair<int16_t, int16_t>{20, 100}, {2000, 100}, {60, 300}, {100, 320}}) {
+        const Rect to = {0, 0, height, width};
+        const int32_t font = TScaleFont(gStandardFonts.application, &from, &to, text, 9);
+        uint8_t name[256];
+        int16_t size, weight;
+        uint16_t style;
+        TGetFontInfo(font, name, &size, &style, &weight);
+        Point32 scaled, larger;
+        TMeasureText(text, 9, font, &scaled);
+        const int32_t next = TNewFont(name, int16_t(size + 1), style, weight);
+        TMeasureText(text, 9, next, &larger);
+        const int32_t widest = natural.h * width / 100;
+        EXPECT_LE(scaled.h, widest) << height;
+        EXPECT_TRUE(height <= 60 || larger.h > widest) << height;
+        TDisposeFont(next);
+        TDisposeFont(font);
+    }
+}
+
+TEST_F(TextInWindowsTest, AnimationsMayHoldSome) {
+    const WSetupScope port(m_window);
+    const TempFolder folder;
+    const std::string name = folder.Write(
+        "image", "GIF89a\x28\0\x14\0\x80\0\0\xFF\0\0\0\0\xFF!\1\xC\0\0\0\0\x28\0\x14\0\xA\x10\0\1\2HH\0;"s);
+    Path path = nullptr;
+    ASSERT_EQ(kErrNone, FFileSystemCStrToPath(name.c_str(), &path));
+    int32_t image;
+    ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
+    FDestroyPath(&path);
+    const PixelBlock frame = FindImage(image)->animation->CurrentFrame(0);
+    int red = 0, blue = 0;
+    for (int i = 0; i < 40 * 20; i++) {
+        uint32_t pixel;
+        std::memcpy(&pixel, frame.pixels + 4 * i, sizeof pixel);
+        red += pixel == 0xFFFF0000;
+        blue += pixel == 0xFF0000FF;
+    }
+    EXPECT_EQ(40 * 20, red + blue);
+    EXPECT_LT(20, red);
+    EXPECT_LT(400, blue);
 }
 
 }  // namespace

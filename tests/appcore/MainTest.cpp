@@ -15,6 +15,7 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
+#include "editor/AppCommands.h"
 #include "execsys/LoadedVI.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
@@ -215,6 +216,34 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(1, gRuns);
+}
+
+// The menu's command opens it as the application's own program has begun.
+TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "b.vi", 1, nullptr, 0, true, true);
+    for (const char* const name : {"a.vi", "About bench.vi"}) {
+        PathRef inside = P(program + "/" + name), vi = P(folder / (*name == 'a' ? "a.vi" : "b.vi"));
+        EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+        ArchiveInfoRecord info = {};
+        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
+        info.shown = *name == 'a';
+        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
+    }
+    StopEngineCore();
+    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        constexpr uint32_t kAbout = 806;
+        while (!gRuns) std::this_thread::yield();
+        const auto choose = [](uint64_t, uint64_t, uint64_t, uint64_t) { DoAppMenuCommand(0, 0, kAbout, nullptr); };
+        PostUserProcEvent(choose, 0, 0, 0, 0);
+        while (gRuns < 2) std::this_thread::yield();
+        WQuit();
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(2, gRuns);
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {

@@ -50,7 +50,7 @@ TEST_F(CompNodeTest, ContextsOfOtherMachinesCanBeMadeAndAsked) {
     EXPECT_EQ("32", value);
     EXPECT_EQ(0, QXContextGetSymbolValue(GetMainContext()->GetNumber(), "TARGET_BITNESS", &value));
     EXPECT_EQ("64", value);
-    EXPECT_EQ(53, FindTargetOf(number)->GoOnline(number, true));
+    EXPECT_EQ(54, FindTargetOf(number)->GoOnline(number, true));
     EXPECT_EQ(0, UpdateRTPxContextURL(number, "box.invalid"));
     EXPECT_EQ(3079u, context->Parts().binding->GetPort());
     context->Parts().binding->SetState(kCntxtHostSide);

@@ -86,6 +86,15 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     EXPECT_EQ(-1, combo->currentItem);
 }
 
+TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {
+    constexpr KeySym kGreen[] = {XK_g, XK_r, XK_e, XK_e, XK_Return};
+    ChooseInMenu(kGreen, 120, 15);
+    EXPECT_EQ("green", TextIn(combo));
+    constexpr KeySym kPrevious[] = {XK_g, XK_Up, XK_Up, XK_Return};
+    ChooseInMenu(kPrevious, 120, 15);
+    EXPECT_EQ("red", TextIn(combo));
+}
+
 TEST_F(ComboBoxThreadTest, TheButtonOpensTheList) {
     SendButton(window, ButtonPress, 120, 15);
     SendButton(window, ButtonRelease, 120, 15);

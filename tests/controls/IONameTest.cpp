@@ -99,6 +99,11 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
                  {"", false},        {" ", false},           {"dev3", false},
                  {"3:dev1", false},  {"dev1:3:4,dev2", true}};
     for (const auto& c : cases) EXPECT_EQ(c.isKnown, control->IsKnownName(c.text)) << c.text;
+    ClickAt(50, 15);
+    Key(XK_End);
+    Type(", d");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
 }
 
 // Programs that know the names may do anything before they answer.

@@ -3,10 +3,12 @@
 #include <cmath>
 
 #include "controls/NumberEditing.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DataRanges.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelImages.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
@@ -45,6 +47,22 @@ TEST_F(RingThreadTest, AValueShowsItsItem) {
         Set(ring, c.value);
         EXPECT_EQ(c.shown, Shown(ring)) << c.value;
     }
+}
+
+TEST_F(RingThreadTest, PicturesStandInASquare) {
+    constexpr Rect kPlace = {10, 10, 40, 110};
+    StdRing* const ring = Add(GetInt32TDR(), kPlace, std::vector<const char*>(10, "same"));
+    auto* const pictures = AddPart<MultiCosmetic>(ring, kMultiCosmeticClass, kRingPicturePart, kPlace);
+    pictures->count = 10;
+    pictures->entries = new MultiCosmetic::Entry[10]();
+    for (int i = 0; i < 10; i++) {
+        pictures->entries[i].bounds = {10, 10, 34, 34};
+        pictures->entries[i].image = GetPanelImage(301 + i);
+    }
+    Open();
+    constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
+    ChooseInMenu(kBelow, 50, 20);
+    EXPECT_EQ(5, Value(ring));
 }
 
 TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {

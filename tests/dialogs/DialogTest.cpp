@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/ExportImageDialog.h"
 #include "dialogs/TimeDialog.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/ColorMenu.h"
@@ -189,6 +190,38 @@ TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
     EXPECT_EQ(ATime128GetFraction(&before), ATime128GetFraction(&time));
     Answer([](WindHandle window) { Press(window, vkEscape); });
     EXPECT_EQ(43, PickTimeDialog(&time));
+}
+
+TEST_F(DialogThreadTest, APictureOfAControlIsSaved) {
+    enum : int32_t { kDrawing = 2, kClipboard = 5, kFile = 6, kPath = 7, kHideGrid = 8 };
+    const TempFolder folder;
+    static std::string path;
+    path = folder / "picture";
+    Answer([](WindHandle window) {
+        auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        const auto click = [=](int32_t item) {
+            Rect r;
+            DlgGetItemRect(shown, item, &r, 0);
+            Click(window, r.left + 6, (r.top + r.bottom) / 2);
+            WindowsFixture::Pump();
+        };
+        const auto isOn = [=](int32_t item) {
+            uint8_t on = false;
+            DlgGetCtrlVal(shown, item, kBooleanValue, &on);
+            return on != 0;
+        };
+        EXPECT_TRUE(isOn(kClipboard));
+        EXPECT_TRUE(DialogItem(shown, kHideGrid)->IsHidden()) << "it is no graph";
+        click(kDrawing);
+        EXPECT_TRUE(isOn(kFile)) << "no program takes drawings from the clipboard";
+        click(1);
+        const AutoPath file(PathRef(path, PathRefFormatUnix()));
+        Path its = file;
+        EXPECT_EQ(0, DlgSetCtrlVal(shown, kPath, kPathValue, &its));
+        SendKey(window, XK_Return);
+    });
+    ShowExportImageDialog(DialogItem(dialog, kFolder));
+    EXPECT_EQ("BM", folder.Read("picture.bmp").substr(0, 2));
 }
 
 TEST_F(DialogThreadTest, ColorsAreMixed) {

@@ -1,9 +1,15 @@
 #include "DebugCapture.h"
+#include "archives/SpecialDirs.h"
 #include "context/QXContext.h"
 #include "dialogs/DialogUser.h"
 #include "execsupp/ErrorClusters.h"
+#include "execsupp/TextResults.h"
 #include "execsys/CleanupProcs.h"
+#include "linker/LinkIds.h"
+#include "linker/VILinkObj.h"
 #include "panel/VIWindows.h"
+#include "tdcore/TDContainer.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 
 namespace {
@@ -83,6 +89,47 @@ TEST_F(UnhandledErrorsThreadTest, TheUserMayStopTheProgram) {
     WhenAsked(vkTab);
     EXPECT_EQ(0, Runs());
     gGoesOnForever = false;
+}
+
+int32_t gToldCode;
+int64_t TellsAndStops(DSHeader* program, QE*, int64_t) {
+    gToldCode = Param<ErrorCluster>(program, 0).code;
+    EXPECT_EQ("Open File", TextOf(Param<ErrorCluster>(program, 0).source));
+    EXPECT_EQ(3, Param<int32_t>(program, 1));
+    Param<uint8_t>(program, 2) = 1;
+    return kEndOfDiagram;
+}
+TEST_F(UnhandledErrorsThreadTest, TheInstallationMayHaveAProgramThatTells) {
+    const auto named = [](const TDImpPtr& type, const char* name) {
+        const TDImpPtr copy = type.StrippedCopy();
+        EXPECT_EQ(0, copy.SetName(name));
+        return copy.Canonical();
+    };
+    const TDImpPtr cluster = (MakeClusterTD() << GetBooleanTDR() << GetInt32TDR() << GetStringTDR()).Canonical();
+    PathRef path;
+    ASSERT_EQ(0, FGetSpecialDir(kSpecialDirVILib, &path));
+    path.Append("Utility").Append("error.vpk").Append("General Error Handler CORE.vi");
+    LoadedVI teller(TellsAndStops,
+                    {{named(cluster, "error in (no error)"), false},
+                     {named(GetInt32TDR(), "type of dialog (OK msg:1)"), false},
+                     {named(GetBooleanTDR(), "stop event propagated"), true}},
+                    {}, {}, "General Error Handler CORE.vi", context->GetNumber());
+    teller.vi.SetIdentity(
+        LinkId("General Error Handler CORE.vi", context->GetNumber(), path.ToString(PathRefFormatUnix()).c_str()));
+    teller.Init();
+    EXPECT_EQ(0, TestSetInsert(teller.vi));
+    MgErr err = -1;
+    CreateVILinkObj(&err, teller.vi, kVILink, teller.vi.Identity(), nullptr);
+    EXPECT_EQ(0, err);
+    SetPurgeability(teller.vi, false);
+    TestSetInsert(program->vi, TestSetChange::kMembership);
+    DebugCapture messages;
+    gGoesOnForever = true;
+    EXPECT_EQ(0, Runs());
+    gGoesOnForever = false;
+    EXPECT_EQ(7, gToldCode);
+    RemoveLinkObjsOf(teller.vi);
+    TestSetRemove(teller.vi);
 }
 
 TEST_F(UnhandledErrorsThreadTest, AnAbortEndsTheWait) {

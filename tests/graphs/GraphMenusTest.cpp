@@ -6,6 +6,7 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
+#include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "editor/AppMenus.h"
 #include "editor/AppMenusPriv.h"
@@ -102,7 +103,17 @@ TEST_F(GraphMenusThreadTest, ItsImageIsSavedWhereTheUserSays) {
     const TempFolder folder;
     ASSERT_EQ(0, SetDefaultDialogDirectory(PathRef(folder.Path(), PathRefFormatUnix())));
     const auto answer = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        for (const KeySym key : {KeySym(XK_g), KeySym(XK_Return)}) ::SendKey(WActiveDocWind(0), key);
+        constexpr int32_t kFile = 6;
+        const WindHandle window = WActiveDocWind(0);
+        Rect place;
+        DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kFile, &place, 0);
+        ::Click(window, place.left + 6, (place.top + place.bottom) / 2);
+        PostUserProcEvent(
+            [](uint64_t, uint64_t, uint64_t, uint64_t) {
+                for (const KeySym key : {KeySym(XK_g), KeySym(XK_Return)}) ::SendKey(WActiveDocWind(0), key);
+            },
+            0, 0, 0, 0);
+        ::SendKey(window, XK_Return);
     };
     PostUserProcEvent(answer, 0, 0, 0, 0);
     Choose(kImage);

@@ -2,8 +2,8 @@
 
 #include "TempFolder.h"
 #include "execsys/LoadedVI.h"
-#include "libraries/LibraryNames.h"
 #include "libraries/LibraryLoading.h"
+#include "libraries/LibraryNames.h"
 #include "libraries/QXLibrary.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
@@ -54,9 +54,8 @@ protected:
         links.writer.WriteData(GetVariantTDR(), &held, 1);
         links.writer.WriteUInt8(1);
         LoadState load(program.GetIdentity(), kLoadSearchesNot);
-        EXPECT_EQ(0, links.ReadWith([&](QXDataReader& reader) {
-            return UnflattenLinkRefs(program, reader, {}, &load);
-        }));
+        EXPECT_EQ(0,
+                  links.ReadWith([&](QXDataReader& reader) { return UnflattenLinkRefs(program, reader, {}, &load); }));
         const auto* const ref = program.GetHeldLinkRefs().empty() ? nullptr : program.GetHeldLinkRefs().back();
         return static_cast<const VIToLibraryDataLinkRef*>(ref);
     }

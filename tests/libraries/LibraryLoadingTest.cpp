@@ -2,6 +2,7 @@
 
 #include "DebugCapture.h"
 #include "TempFolder.h"
+#include "archives/ProgramZip.h"
 #include "execsys/LoadedVI.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/QXLibrary.h"
@@ -92,6 +93,14 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     for (const auto& c : cases)
         EXPECT_EQ(!c.mayUse, IsVIAccessDenied(&c.accessor.program.vi, c.used.program.vi))
             << c.accessor.object->GetIdentity().GetName() << " " << c.used.object->GetIdentity().GetName();
+}
+
+TEST_F(LibraryLoadingTest, LibrariesOfApplicationsLieInAZip) {
+    const StartTypes types;
+    MakeZip(folder, "Lab/L.qxlib", Lib(VI("a.vi")));
+    QXLibrary* const library = Load("L.qxlib", "made.zip/Lab/L.qxlib");
+    ASSERT_TRUE(library);
+    EXPECT_EQ(1u, library->root.GetChildren().size());
 }
 
 TEST_F(LibraryLoadingTest, WhatAClassProtectsIsKeptFromProgramsOutsideOfClasses) {

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "TempFolder.h"
+#include "archives/ProgramZip.h"
 #include "libraries/ProjectDataBuilder.h"
 #include "libraries/ProjectDataWriter.h"
 #include "libraries/StoredPath.h"
@@ -299,6 +299,11 @@ TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
     EXPECT_EQ(74, LoadDomFromURL(P(folder.Path()), true, 0, &document));
     EXPECT_EQ(1125, LoadDomFromURL(P(name), true, 0, &document));
     EXPECT_FALSE(document);
+    const PathRef old = P(folder.Write("old.qxproj", "<Project QXVersion='8208000'/>"));
+    EXPECT_EQ(1126, LoadDomFromURL(old, true, 0, &document));
+    EXPECT_EQ(0, LoadDomFromURL(old, true, kAcceptOlderDocument, &document));
+    MakeZip(folder, "Lib/b.qxproj", "<Project/>");
+    EXPECT_EQ(0, LoadDomFromURL(P(folder / "made.zip/Lib/b.qxproj"), true, 0, &document));
     ASSERT_EQ(0, LoadDomFromURL(P(name), true, kAcceptNewerDocument, &document));
     EXPECT_EQ(kHResultBadArg, document->RemoveObserver(&observer));
     document->AddObserver(&observer);
@@ -314,7 +319,7 @@ TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
     EXPECT_EQ(kHResultOK, document->Save());
     EXPECT_FALSE(document->IsModified());
     EXPECT_EQ(std::vector<uint32_t>{IqxProjectDataObserver::kSaved}, observer.events);
-    EXPECT_EQ(1, folder.Count());
+    EXPECT_EQ(3, folder.Count());
     EXPECT_EQ(0, LoadDomFromURL(P(name), true, 0, &document));
 }
 

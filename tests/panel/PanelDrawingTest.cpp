@@ -7,7 +7,10 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
 #include "actions/PanelClick.h"
+#include "controls/TypeDef.h"
 #include "heapobjs/Cosmetic.h"
+#include "linker/Above.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
@@ -46,7 +49,8 @@ struct PanelDrawingTest : WindowsFixture {
     Part* part = AddPart<BlackPart>(control, kBlackClass, kFramePart, {10, 10, 20, 20});
 };
 
-TEST_F(PanelDrawingTest, AGreyedControlLosesEveryOtherPixel) {
+// It fades, or loses every other pixel where fading takes too long.
+TEST_F(PanelDrawingTest, AGreyedControlIsPaler) {
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
     const auto blackPixels = [&] {
@@ -59,7 +63,40 @@ TEST_F(PanelDrawingTest, AGreyedControlLosesEveryOtherPixel) {
     EXPECT_EQ(100, blackPixels());
     control->objFlags |= kObjGreyed;
     oUpdate(control, 2);
-    EXPECT_EQ(50, blackPixels());
+    EXPECT_GE(50, blackPixels());
+}
+
+TEST_F(PanelDrawingTest, AControlWhoseTypeDefinitionIsBrokenLooksGreyedAndSoDoTheTextsOfADisabledOne) {
+    constexpr Rect kPlace = {40, 10, 50, 20};
+    auto* const defined = AddToPane<TypeDef>(panel->GetPane(), kTypeDefClass, kPlace);
+    AddPart<BlackPart>(defined, kBlackClass, kLabelPart, kPlace);
+    DDO* const inner = AddPart<DDO>(defined, kDDOClass, kTypeDefControlPart, {60, 10, 70, 20});
+    VirtualInstrument definition(kControlVI, LinkIdentity());
+    MgErr err;
+    CreateVILinkObj(&err, definition, kControlLink, {}, nullptr);
+    ASSERT_EQ(0, err);
+    SetTypeDefinition(*defined, &definition);
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const auto blackPixels = [&] {
+        Pump();
+        int black = 0;
+        for (int y = 40; y < 50; y++)
+            for (int x = 10; x < 20; x++) black += !PixelAt(window, x, y);
+        return black;
+    };
+    EXPECT_EQ(100, blackPixels());
+    inner->objFlags |= kObjGreyed;
+    oUpdate(defined, 0);
+    EXPECT_GE(50, blackPixels());
+    inner->objFlags &= ~kObjGreyed;
+    oUpdate(defined, 0);
+    EXPECT_EQ(100, blackPixels());
+    definition.flags |= MakeVIFlags(0x1);
+    definition.linkObj->TestBroken();
+    oUpdate(defined, 0);
+    EXPECT_GE(50, blackPixels());
+    RemoveLinkObjsOf(definition);
 }
 
 TEST_F(PanelDrawingTest, OnlyWhatLiesInTheUpdateIsDrawn) {

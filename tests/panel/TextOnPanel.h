@@ -1,5 +1,6 @@
 // Controls with a text on a panel that shows, and the keys that the user presses there.
 #pragma once
+#include <span>
 #include <string>
 
 #include "QXManager/Fonts.h"
@@ -50,14 +51,21 @@ protected:
         Click(window, x, y);
         WindowsFixture::Pump();
     }
-    void ChooseLast(int x, int y, unsigned button = 1) const {  // of the menu that a click there opens
-        const auto choose = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
-            for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<const TextOnPanelTest*>(test)->SendKey(key);
+    // By keys, in the menu that a click there opens.
+    void ChooseInMenu(std::span<const KeySym> keys, int x, int y, unsigned button = 1) const {
+        const auto choose = [](uint64_t test, uint64_t first, uint64_t count, uint64_t) {
+            for (const KeySym key : std::span(reinterpret_cast<const KeySym*>(first), count))
+                reinterpret_cast<const TextOnPanelTest*>(test)->SendKey(key);
         };
-        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
+        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), reinterpret_cast<uint64_t>(keys.data()),
+                          keys.size(), 0, false,
                           [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
         Click(window, x, y, button);
         WindowsFixture::Pump();
+    }
+    void ChooseLast(int x, int y, unsigned button = 1) const {
+        constexpr KeySym kLast[] = {XK_End, XK_Return};
+        ChooseInMenu(kLast, x, y, button);
     }
     static std::string TextIn(BasicObject* control) {  // its value
         return TextAt(control->owner->DataPtr(control, 0));

@@ -88,6 +88,22 @@ protected:
         call.options = options;
         return application->ProjDoMethod(refnum, call);
     }
+    uint32_t MachineOf(uint32_t applicationRefnum) {  // its item in the project that it belongs to
+        uint32_t item = 0;
+        PropEntry entry;
+        entry.flags = PropEntry::kRead;
+        entry.id = 134;
+        entry.type = GetUInt32TDR();
+        entry.data = &item;
+        VectorRequest request;
+        request.options = options;
+        request.entries = &entry;
+        request.count = 1;
+        const Held<AppRefCore> its = ResolveQXAppRef(applicationRefnum);
+        EXPECT_EQ(0, its ? its->AppAttrVector(applicationRefnum, request) : 1);
+        EXPECT_EQ(item ? 0 : 1, request.error);
+        return item ? refnums.emplace_back(item) : 0;
+    }
     uint32_t OpenByApplication(uint32_t method, const std::string& file, MgErr expected = kErrNone) {
         uint32_t refnum = 0;
         QXLocalValue path(GetPathTDR());
@@ -140,6 +156,7 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
         EXPECT_EQ(0, Do(refnum, method, {{GetUInt32TDR(), &its}, {GetUInt32TDR(), const_cast<uint32_t*>(&target)}}));
         const uint32_t flags = GetContextFlags(ContextOfAppRefnum(its));
         EXPECT_EQ(method == kContextWithoutChanges, bool(flags & kApplyChanges_NoParticipation));
+        EXPECT_EQ(1, CompareProjRefs(target, MachineOf(its)));
         ReleaseServerRef(its);
     }
 

@@ -11,6 +11,8 @@
 #include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
+#include "server/ProjectRefs.h"
+#include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
@@ -345,6 +347,43 @@ TEST_F(ProxyAppThreadTest, CallsTakeReferencesThere) {
     EXPECT_EQ(0, VIRefRelease(vi));
     EXPECT_EQ(0, QXAppRefRelease(application));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(tells.vi); }));
+}
+
+// Projects and machines there: they are asked there, and the server says whether it has given them to this client.
+TEST_F(ProxyAppThreadTest, ProjectsAndMachinesAreAskedThere) {
+    constexpr int32_t kProjectClass = 73;
+    const uint32_t refnum = Connect(Port());
+    const Held<AppRefCore> application = ResolveQXAppRef(refnum);
+    auto& its = const_cast<ProxyApp&>(static_cast<const ProxyApp&>(*application));
+    AsyncRef* pending = nullptr;
+    VectorRequest properties;
+    properties.pending = &pending;
+    QXLocalValue text(GetStringTDR());
+    PropEntry entry;
+    entry.flags = PropEntry::kRead;
+    entry.type = text.type;
+    entry.data = text.data;
+    properties.entries = &entry;
+    properties.count = 1;
+    const uint32_t project = its.HereOf(77, MakeQXObjRefnumTDWithType(kProjectClass, {}, "").Canonical());
+    EXPECT_EQ(project, its.HereOf(77, MakeQXObjRefnumTDWithType(kProjectClass, {}, "").Canonical()));
+    ASSERT_TRUE(ResolveProjRef(project));
+    const MgErr asked = its.ProjAttrVector(project, properties);
+    EXPECT_EQ(1055, Await(asked, pending));
+    EXPECT_EQ(0, ProjRefRelease(project));
+    EXPECT_FALSE(ResolveProjRef(project));
+
+    const uint32_t machine = its.HereOf(78, MakeQXObjRefnumTDWithType(kTargetClass, {}, "").Canonical());
+    ASSERT_TRUE(ResolveTargetRef(machine));
+    MethodRequest method;
+    method.pending = &pending;
+    method.id = 0x5D37BC00;
+    method.parameters = &entry;
+    method.count = 1;
+    const MgErr called = its.TargetDoMethod(machine, method);
+    EXPECT_EQ(1055, Await(called, pending));
+    EXPECT_EQ(0, CloseTargetRef(machine));
+    EXPECT_EQ(0, QXAppRefRelease(refnum));
 }
 
 }  // namespace

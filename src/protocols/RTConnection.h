@@ -1,0 +1,94 @@
+// The line between a machine that develops programs, the host, and the real-time target that runs them. Both are
+// engines of one version. A message is a header of 25 words and as many bytes as the last of them says:
+//
+//     op code | question | number | VI | flags | error | 3 arguments | bytes that came | 14 arguments | size of the
+//     data
+//
+// All are big-endian. A message with a number in its second word answers the question that had that number. VIs are
+// known by the numbers of the objects that mirror them: see protocols/RemoteVI.h.
+//
+// All happens on the UI thread, but any thread may post.
+#pragma once
+#include <deque>
+#include <map>
+
+#include "protocols/Connection.h"
+
+enum RTOpCode : uint32_t {
+    kOpHello = 1,           // the version; answered by the target's platform and a key
+    kOpPanelLine = 2,       // the key: from now on this line carries panels, see protocols/PanelConnection.h
+    kOpBye = 3,             // both say it
+    kOpPing = 4,            // answered by itself
+    kOpOfferItems = 10,     // files: their paths and digests; answered by a byte for each, 1 for those that are missing
+    kOpItem = 11,           // one of them, by its index
+    kOpOpenVI = 12,         // the path; answered by all VIs that came with it
+    kOpCloseVI = 13,        // which the host doesn't need any more
+    kOpResetAll = 14,       // ends what runs; answered
+    kOpMemoryFigures = 15,  // answered by the kilobytes that are free, and that there are
+    kOpCommand = 16,        // for a VI: see RTCommand
+    kOpDebugger = 17,  // the state of its debugger on the host; answered by that of the target, which he mirrors now
+    kOpSendDebugPrinting = 63,
+    kOpTurnProfileOn = 69,
+    kOpTurnProfileOff = 70,
+    kOpHQXReqProfileData = 71,
+    kOpRequestLog = 82,
+    // The target's.
+    kOpAnswer = 1102,
+    kOpRQXRetProfileData = 1196,
+};
+
+using RTBytes = std::vector<uint8_t>;
+struct RTMessage {
+    static constexpr uint32_t kHeaderSize = 100;
+    enum Word { kOpCode, kQuestion, kNumber, kVI, kFlags, kError, kFirst, kSecond, kThird, kReceived, kDataSize = 24 };
+    uint32_t words[25] = {};
+    RTBytes data;
+
+    RTMessage() = default;
+    explicit RTMessage(uint32_t opCode, uint32_t first = 0, uint32_t second = 0) {
+        words[kOpCode] = opCode;
+        words[kFirst] = first;
+        words[kSecond] = second;
+    }
+    uint32_t OpCode() const { return words[kOpCode]; }
+    MgErr Error() const { return static_cast<MgErr>(words[kError]); }
+    static RTMessage ReadHeader(const uint8_t* header);
+    void WriteHeader(uint8_t* header) const;
+};
+
+class RTConnection : public Connection {
+public:
+    const uint64_t context;  // whose VIs it is about
+    virtual bool IsTargetSide() const = 0;
+
+    MgErr Post(RTMessage message);  // 66: it closes
+    MgErr Answer(const RTMessage& question, RTMessage answer);
+    // Waits, while other work goes on: 56 when the time is over, 66 when the line closes. The answer's error counts,
+    // too.
+    MgErr Ask(RTMessage question, RTMessage* answer, uint32_t mostMs = 20000);
+
+protected:
+    RTConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
+        : Connection(itsPeer, itsPeerName), context(itsContext) {}
+    virtual void CommandAction(const RTMessage& message) = 0;
+    virtual uint32_t MostData(uint32_t opCode) const = 0;  // that such a message may have
+    void CloseSelf(MgErr error) override;
+
+private:
+    uint32_t HeaderSize() const final { return RTMessage::kHeaderSize; }
+    bool TakeHeader(const uint8_t* header, uint32_t* bodySize) final;
+    Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
+    MgErr SayGoodbye() final;
+    MgErr Enqueue(RTMessage message, uint32_t* number);
+    void HandleNext();
+
+    RTMessage m_header;  // of what is read
+    std::deque<RTMessage> m_waiting;
+    uint64_t m_received = 0;  // messages that have been handled, or are
+    uint32_t m_lastNumber = 0;
+    struct Question {
+        RTMessage* answer;    // null once it has come
+        uint64_t comesAfter;  // so many others
+    };
+    std::map<uint32_t, Question> m_questions;  // that somebody waits for
+};

@@ -1,0 +1,42 @@
+// Programs on their way to a real-time target. It gets the files of a VI and of all that the VI uses, the callees
+// first, and keeps them below a folder of its own where they lie as they did on the host: what finds each other there
+// does so here, too.
+//
+//     an offered file   u32 size of its path | the names of the path, with "/" between them | 16 bytes of its digest
+#pragma once
+#include <map>
+
+#include "mgcore/MD5.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+
+class VirtualInstrument;
+
+struct DownloadItem {
+    std::string path;  // of the file that has it: "home/me/count.vi"
+    MD5Bytes digest = {};
+    AutoDSHandle<> bytes;
+};
+MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items);
+std::string DownloadPathOf(const VirtualInstrument& vi);  // empty for one without a file
+
+std::vector<uint8_t> WriteOffer(const std::vector<DownloadItem>& items);
+bool ReadOffer(const std::vector<uint8_t>& bytes, std::vector<DownloadItem>* items);  // false: damaged
+
+// On the target: what came on one line. The files go with it.
+class DownloadFolder {
+public:
+    DownloadFolder() = default;
+    ~DownloadFolder();
+    DownloadFolder(const DownloadFolder&) = delete;
+    DownloadFolder& operator=(const DownloadFolder&) = delete;
+    bool Has(const DownloadItem& item) const;
+    MgErr Store(const DownloadItem& item, const std::vector<uint8_t>& bytes);  // 1: they aren't what was offered
+    PathRef Locate(const std::string& path) const;                             // not-a-path for what leads elsewhere
+    bool Holds(const VirtualInstrument& vi) const;                             // it came from here
+
+private:
+    PathRef m_folder;
+    std::string m_text;
+    std::map<std::string, MD5Bytes> m_files;
+};

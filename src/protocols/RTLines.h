@@ -1,0 +1,67 @@
+// The two ends of the line between a real-time target and its host. See protocols/RTTargets.h.
+#pragma once
+#include "mgcore/QXGuid.h"
+#include "protocols/RTConnection.h"
+#include "protocols/RTDownload.h"
+#include "protocols/RTLog.h"
+
+class FPClientConnection;
+
+// What a host asks the target to do with a VI: what its buttons do there.
+enum RTCommand : uint32_t {
+    kRTRun,
+    kRTRunContinuously,
+    kRTAbort,
+    kRTResume,
+    kRTRetry,
+    kRTSignalActivity,
+};
+
+class RTEmbConnection final : public RTConnection {
+public:
+    // With a socket, which belongs to the connection from now on; it answers the host's greeting. Null without memory.
+    static Held<RTEmbConnection> Make(const NCAddr& peer, uint64_t context, uint32_t socket, const RTMessage& greeting);
+    bool IsTargetSide() const override { return true; }
+    bool HasKey(const uint32_t* words) const;  // that the host got: another line is his, too
+
+private:
+    RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext);
+    void CommandAction(const RTMessage& message) override;
+    uint32_t MostData(uint32_t opCode) const override;
+    void CloseSelf(MgErr error) override;
+    void TakeItem(const RTMessage& message);
+    RTMessage OpenVI(const std::string& path);
+    RTMessage ShareDebugger(const RTMessage& question);
+    MgErr Command(VirtualInstrument* vi, uint32_t command);
+    void UnloadAll();
+
+    QXGuidType m_key;
+    DownloadFolder m_folder;
+    std::vector<DownloadItem> m_offered;
+    MgErr m_downloadError = kErrNone;
+    std::vector<DownloadLogEntry> m_log;
+    std::map<std::string, uint32_t> m_opened;  // references that keep them in memory, by their paths
+};
+
+class RTHostConnection final : public RTConnection {
+public:
+    // Waits for the target.
+    static Held<RTHostConnection> Make(const NCAddr& peer, const std::string& peerName, uint64_t context, MgErr* err);
+    bool IsTargetSide() const override { return false; }
+    uint32_t PlatformCode() const { return m_platform; }
+
+    MgErr Download(VirtualInstrument& vi);  // and shows its panel as it is there
+    bool Holds(const VirtualInstrument& vi) const;
+    MgErr Command(const VirtualInstrument& vi, RTCommand command);
+    MgErr ShareDebugger(VirtualInstrument& vi);  // from now on both do the same: stops, steps, probes, highlighting
+
+private:
+    RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext);
+    void CommandAction(const RTMessage& message) override;
+    uint32_t MostData(uint32_t opCode) const override;
+    void CloseSelf(MgErr error) override;
+    MgErr Mirror(const RTMessage& answer);
+
+    uint32_t m_platform = 0;
+    Held<FPClientConnection> m_panels;
+};

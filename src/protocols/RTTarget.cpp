@@ -1,0 +1,349 @@
+// The real-time target: its listener, and what its host asks for.
+//
+// Whoever is let in may run anything here. A host has one line, and a second one for panels, which shows that it is his
+// by the key that he got over the first.
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "context/ContextConfig.h"
+#include "context/ExecBehaviors.h"
+#include "context/QXContext.h"
+#include "context/TargetPlatform.h"
+#include "debugger/ErrorTools.h"
+#include "debugger/VIDebugger.h"
+#include "execsys/DataSpace.h"
+#include "linker/CloseOperation.h"
+#include "mgcore/BinData.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
+#include "network/connect.h"
+#include "panel/UpdateQueue.h"
+#include "protocols/PanelConnection.h"
+#include "protocols/PanelService.h"
+#include "protocols/RTLines.h"
+#include "protocols/RTTargets.h"
+#include "protocols/RemoteChannel.h"
+#include "protocols/RemoteVI.h"
+#include "qxrt/References.h"
+#include "qxrt/Time.h"
+#include "server/AccessLists.h"
+#include "server/References.h"
+#include "tdcore/QXData.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+
+static LazyConfigValue_Bool32 gIsTarget("RTMode", 0, 1);
+bool IsRTTarget() {
+    return gIsTarget.Get();
+}
+
+namespace {
+
+struct Listener {
+    uint64_t context = 0;
+    uint32_t socket = 0;
+};
+Listener gListener;
+
+Held<RTEmbConnection> FindHost() {
+    for (const Held<Connection>& one : Connection::All()) {
+        auto* const its = dynamic_cast<RTEmbConnection*>(one.get());
+        if (its && its->GetState() != Connection::kClosing && its->GetState() != Connection::kClosed)
+            return Held<RTEmbConnection>(its);
+    }
+    return {};
+}
+
+Held<FPServerConnection> FindHostsPanels() {
+    for (const Held<FPServerConnection>& one : AllFPServerConnections())
+        if (one->isOfHost) return one;
+    return {};
+}
+
+// On its way in: the first message says what the line is for.
+struct Newcomer {
+    uint32_t listener, socket;
+    NCAddr peer;
+    uint8_t header[RTMessage::kHeaderSize];
+
+    void TakeIn(MgErr err) {
+        const std::unique_ptr<Newcomer> own(this);
+        const RTMessage greeting = RTMessage::ReadHeader(header);
+        const bool isKnown = !err && gListener.socket == listener && !greeting.words[RTMessage::kDataSize];
+        if (isKnown && greeting.OpCode() == kOpHello) {
+            RTEmbConnection::Make(peer, gListener.context, socket, greeting);
+            return;
+        }
+        const Held<RTEmbConnection> host = FindHost();
+        if (!isKnown || greeting.OpCode() != kOpPanelLine || !host || !host->HasKey(&greeting.words[10])) {
+            DbgMsg(kDWarn) << "RTTarget: a line without a greeting, " << err;
+            NCClose(socket);
+            return;
+        }
+        const Held<FPServerConnection> panels =
+            FPServerConnection::Make(GetFPProtocolGlobals(), peer, host->peerName, socket);
+        if (!panels) return;
+        panels->isOfHost = true;
+        panels->ReadOn();
+    }
+};
+
+void TakeNewcomer(uint32_t listener, uint32_t socket, const NCAddr& peer) {
+    const std::shared_ptr<const ContextConfig> config = GetContextConfig(gListener.context);
+    auto* const client = new Newcomer{listener, socket, peer, {}};
+    const auto isChecked = [](bool allowed, uint64_t refcon) {
+        const auto greet = [](uint64_t its, uint64_t mayEnter, uint64_t, uint64_t) {
+            constexpr int32_t kGreetingMs = 10000;
+            auto* const own = reinterpret_cast<Newcomer*>(its);
+            if (!mayEnter) return own->TakeIn(kNCRefused);
+            uint32_t count = RTMessage::kHeaderSize;
+            const auto hasRead = [](const NCEvt* event, uint32_t) {
+                reinterpret_cast<Newcomer*>(event->refcon)->TakeIn(event->err);
+                return 0;
+            };
+            const MgErr err = NCRead2(own->socket, own->header, &count, kGreetingMs, hasRead, its, kNCReadStandard);
+            if (err != kNCInProgress) own->TakeIn(err);
+        };
+        if (PostUserProcEvent(greet, refcon, allowed, 0, 0)) delete reinterpret_cast<Newcomer*>(refcon);
+    };
+    CheckTCPAccess(BuildTCPAccessList(config->tcpAccess), peer.ip, config->isStrict, isChecked,
+                   reinterpret_cast<uint64_t>(client));
+}
+
+int32_t HasAccepted(const NCEvt* event, uint32_t listener);
+MgErr WaitForHosts(uint32_t listener) {
+    for (;;) {
+        uint32_t socket = 0;
+        NCAddr peer;
+        const MgErr err = NCWaitOnListen(listener, -1, HasAccepted, 0, &socket, &peer);
+        if (err) return err == kNCInProgress ? MgErr{kErrNone} : err;
+        TakeNewcomer(listener, socket, peer);
+    }
+}
+int32_t HasAccepted(const NCEvt* event, uint32_t listener) {
+    if (event->err == kNCClosed || gListener.socket != listener) return 0;
+    if (event->err)
+        DbgMsg(kDWarn) << "RTTarget: the listener has err " << event->err;
+    else
+        TakeNewcomer(listener, event->connection, event->peer);
+    if (const MgErr err = WaitForHosts(listener)) DbgMsg(kDWarn) << "RTTarget: nobody is let in any more: " << err;
+    return 0;
+}
+
+}  // namespace
+
+MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
+    if (gListener.socket) return kNCAddressInUse;
+    NCAddr local;
+    NCMakeAnyAddr(&local, port);
+    uint32_t socket = 0;
+    uint16_t its = port;
+    if (const MgErr err = NCCreateListener2(&local, &socket, 0, &its)) {
+        DbgMsg(kDWarn) << "RTTarget: can't listen on port " << port << ": " << err;
+        return err;
+    }
+    gListener = {context, socket};
+    if (inUse) *inUse = its;
+    const MgErr err = WaitForHosts(socket);
+    if (err) StopRTTarget();
+    return err;
+}
+void StopRTTarget() {
+    if (const uint32_t socket = std::exchange(gListener, Listener()).socket) NCClose(socket);
+    for (const Held<Connection>& one : Connection::All())
+        if (dynamic_cast<const RTEmbConnection*>(one.get())) one->CloseNow(kNCClosed);
+}
+bool HasRTHostConnection(uint64_t context) {
+    const Held<RTEmbConnection> host = FindHost();
+    return host && host->context == context;
+}
+
+// --- The line
+
+RTEmbConnection::RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext)
+    : RTConnection(itsPeer, "host", itsContext) {
+    QXGuidGenerate(&m_key);
+}
+Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context, uint32_t socket,
+                                            const RTMessage& greeting) {
+    constexpr MgErr kErrOtherEngine = 1345, kErrHasHost = 1443;
+    const bool hasHost = bool(FindHost());
+    auto made = Held<RTEmbConnection>::Adopt(new (std::nothrow) RTEmbConnection(peer, context));
+    if (!made || made->Register()) {
+        NCClose(socket);
+        return {};
+    }
+    NCSetOption(socket, kNCOptionNoDelay, 1);
+    made->Open(socket);
+    made->SetGreeted();
+    RTMessage answer(kOpAnswer, GetOwnPlatform().GetCode());
+    std::memcpy(&answer.words[10], &made->m_key, sizeof made->m_key);
+    const MgErr verdict = greeting.words[RTMessage::kFirst] != kRunningVersion ? kErrOtherEngine
+                          : hasHost                                            ? kErrHasHost
+                                                                               : MgErr{kErrNone};
+    answer.words[RTMessage::kError] = static_cast<uint32_t>(verdict);
+    made->Answer(greeting, std::move(answer));
+    if (verdict) {
+        made->Close();
+        return {};
+    }
+    DbgMsg(kDPrintf) << "RTTarget: a host has come";
+    made->ReadOn();
+    return made;
+}
+bool RTEmbConnection::HasKey(const uint32_t* words) const {
+    return !std::memcmp(words, &m_key, sizeof m_key);
+}
+
+uint32_t RTEmbConnection::MostData(uint32_t opCode) const {
+    constexpr uint32_t kSmall = 0x100000;
+    return opCode == kOpItem ? uint32_t{INT32_MAX} : kSmall * 64;
+}
+
+// What runs for a host that has gone ends, and nothing of it stays.
+void RTEmbConnection::CloseSelf(MgErr) {
+    if (const Held<FPServerConnection> panels = FindHostsPanels()) panels->CloseNow(kNCClosed);
+    UnloadAll();
+}
+void RTEmbConnection::UnloadAll() {
+    for (const auto& [path, refnum] : std::exchange(m_opened, {})) VIRefRelease(refnum);
+    std::vector<VirtualInstrument*> all;
+    for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();)
+        if (m_folder.Holds(*vi)) all.push_back(vi);
+    if (!all.empty() && !CloseAnyway(all)) DbgMsg(kDWarn) << "RTTarget: programs of the host don't end";
+}
+
+void RTEmbConnection::TakeItem(const RTMessage& message) {
+    const uint32_t index = message.words[RTMessage::kFirst];
+    if (index >= m_offered.size()) return;
+    const DownloadItem& item = m_offered[index];
+    const PathRef path = m_folder.Locate(item.path);
+    // Another form of what is in memory: the programs that use the old one have to go.
+    if (path.IsAPath() && path.Exists()) UnloadAll();
+    if (const MgErr err = m_folder.Store(item, message.data)) m_downloadError = err;
+}
+
+RTMessage RTEmbConnection::OpenVI(const std::string& name) {
+    RTMessage answer(kOpAnswer);
+    MgErr err = std::exchange(m_downloadError, kErrNone);
+    const AutoPath path(m_folder.Locate(name));
+    const Held<AppRefCore> application = ApplicationOf(context);
+    const Held<FPServerConnection> panels = FindHostsPanels();
+    if (!panels) err = kNCNotConnected;
+    if (!err && (!path || !application)) err = kErrNotFound;
+    OpenRequest request;
+    if (!err && !m_opened.count(name)) {
+        request.open = kOpenTrusted | kOpenNoDialogsAtAll | kOpenNoProgress | kOpenAnyKind;
+        err = application->OpenVIRefByPath(path, request);
+        if (!err) m_opened[name] = request.ref->refnum;
+    }
+    answer.words[RTMessage::kError] = static_cast<uint32_t>(err);
+    if (err) {
+        m_log.push_back({DownloadLogKind::kError, err, TimeInSecs(), request.errorText});
+        return answer;
+    }
+    constexpr size_t kRoom = 1024;
+    HandleOutputBuf buffer(kRoom);
+    BinDataWriter out(&buffer, GetSwappingEndianizer());
+    for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();) {
+        if (!m_folder.Holds(*vi) || vi->IsClone()) continue;
+        if (!vi->GetExecState())
+            m_log.push_back({DownloadLogKind::kWarning, kErrNone, TimeInSecs(), GetVIDisplayName(vi) + " is broken"});
+        RemoteVIObj& object = EnsureRemoteVIObj(*vi, true);
+        object.AddObserver(&panels->Channel());
+        out.Write(object.GetSelfRef());
+        out.Write(vi->GetExecState());
+        out.WriteLStrString(vi->Identity().GetDisplayString());
+    }
+    if (const UHandle bytes = buffer.ReleaseHandle(false))
+        answer.data.assign(*bytes, *bytes + buffer.Count());
+    else
+        answer.words[RTMessage::kError] = kErrNoMemory;
+    return answer;
+}
+
+MgErr RTEmbConnection::Command(VirtualInstrument* vi, uint32_t command) {
+    if (!vi) return kErrVINotInMemory;
+    TargetExecBehavior& machine = ExecBehaviorOf(*vi);
+    const DataSpace* const space = vi->Execution().DataBlock();
+    switch (command) {
+        case kRTRun:
+            return machine.RunVI(*vi, false);
+        case kRTRunContinuously:
+            return machine.RunVIContinuously(*vi);
+        case kRTAbort:
+            return machine.AbortVI(*vi, false);
+        case kRTResume:
+            return machine.Resume(*vi);
+        case kRTRetry:
+            return machine.Retry(*vi);
+        case kRTSignalActivity:
+            if (space) SignalFPActivity(space->Header());
+            return kErrNone;
+        default:
+            return kErrNotSupported;
+    }
+}
+
+RTMessage RTEmbConnection::ShareDebugger(const RTMessage& question) {
+    RTMessage answer(kOpAnswer);
+    VirtualInstrument* const vi = FindVIOfRemoteObj(question.words[RTMessage::kVI], context);
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(vi);
+    const Held<FPServerConnection> panels = FindHostsPanels();
+    if (!debugger || !panels) {
+        answer.words[RTMessage::kError] = vi ? uint32_t{kErrNotSupported} : uint32_t{kErrVINotInMemory};
+        return answer;
+    }
+    bool isOther = false;
+    if (!question.data.empty()) debugger->state.Unflatten(question.data.data(), question.data.size(), true, &isOther);
+    debugger->AddObserver(&panels->Channel());
+    answer.words[RTMessage::kFirst] = debugger->Id();
+    answer.data = FlatDebuggerState(*debugger);
+    return answer;
+}
+
+void RTEmbConnection::CommandAction(const RTMessage& message) {
+    RTMessage answer(kOpAnswer);
+    switch (message.OpCode()) {
+        case kOpOfferItems:
+            m_offered.clear();
+            m_downloadError = kErrNone;
+            if (!ReadOffer(message.data, &m_offered)) {
+                m_offered.clear();
+                answer.words[RTMessage::kError] = kErrBadArg;
+            }
+            for (const DownloadItem& item : m_offered) answer.data.push_back(!m_folder.Has(item));
+            break;
+        case kOpItem:
+            return TakeItem(message);
+        case kOpOpenVI:
+            answer = OpenVI(std::string(message.data.begin(), message.data.end()));
+            break;
+        case kOpCommand:
+            answer.words[RTMessage::kError] = static_cast<uint32_t>(
+                Command(FindVIOfRemoteObj(message.words[RTMessage::kVI], context), message.words[RTMessage::kFirst]));
+            break;
+        case kOpDebugger:
+            answer = ShareDebugger(message);
+            break;
+        case kOpRequestLog:
+            answer.data = WriteDownloadLog(std::exchange(m_log, {}));
+            break;
+        case kOpSendDebugPrinting:
+            gDebugSwitches.debugging = message.words[RTMessage::kFirst] != 0;
+            break;
+        case kOpMemoryFigures: {
+            uint64_t total = 0, available = 0;
+            answer.words[RTMessage::kError] = static_cast<uint32_t>(GetLinuxMemoryInfo(&total, &available));
+            answer.words[RTMessage::kFirst] = static_cast<uint32_t>(available / 1024);
+            answer.words[RTMessage::kSecond] = static_cast<uint32_t>(total / 1024);
+            break;
+        }
+        default:
+            DbgMsg(kDWarnInternal) << "RTTarget: unknown op code " << message.OpCode();
+            answer.words[RTMessage::kError] = kErrNotSupported;
+            break;
+    }
+    Answer(message, std::move(answer));
+}

@@ -1,0 +1,48 @@
+// VIs that run on one machine and are in memory on another one, too: a real-time target and its host. The target has
+// the object that the other one mirrors. What it tells travels as methods; what the host wants of it are questions,
+// since he has to know whether they could be done: see RTCommand.
+//
+//     target   the VI runs, ends, is reserved by callers ── methods ──► the host's VI looks the same, and what programs
+//              there have left open for its run is closed
+//
+// On the UI thread; news comes from any.
+#pragma once
+#include "remote/RemoteObj.h"
+#include "remote/TxBuilder.h"
+#include "vi/VI.h"
+
+// Their ids travel: never renumber them.
+enum VIMethodId : uint32_t {
+    kSetVIExecStatePrivate = 21,  // state, the old one, whether listeners hear of it, whether the next two count, busy,
+                                  // stands still
+    kSetVIFreeRunPrivate = 23,    // on
+    kSetSubVINotReservablePrivate = 24,  // on
+    kIncDecReservedCountPrivate = 25,    // i16 change, from the server
+    kSetSuspendOnCallPrivate = 26,       // on
+    kCallCleanupProcsPrivate = 32,       // from the server
+    kCallResetCleanupProcsPrivate = 33,  // from the server
+};
+
+class VIDebugger;
+
+class RemoteVIObj final : public RemoteObj, public ICallBackCommitMethod {
+public:
+    static constexpr uint32_t kKind = 0x5256494F, kSetsRunState = 0x56495253;
+    RemoteVIObj(VirtualInstrument& itsVI, uint64_t context, bool isServer)
+        : RemoteObj(context, isServer), vi(&itsVI), builder(this, context, ServerRef()) {}
+    bool IsKind(uint32_t kind) const override { return kind == kKind || kind == kSetsRunState; }
+    std::shared_ptr<const void> Hold() const override;
+    void SetServerRef(uint32_t ref) override;
+    void CommitTransaction(const RTransaction& transaction) override;
+    void Tell(VIMethodId id, uint32_t kind, std::initializer_list<uint32_t> numbers);  // to those who mirror it
+
+    VirtualInstrument* vi;  // null when it has gone
+    TxBuilder builder;
+};
+
+RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);                   // null for none
+RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // with the VI's life
+VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null for others
+std::vector<uint8_t> FlatDebuggerState(const VIDebugger& debugger);
+void ForgetRemoteVIObj(const VirtualInstrument& vi);                     // nobody mirrors it any more
+std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);  // which closes; those that it was for

@@ -1,0 +1,187 @@
+// Programs on another machine: a second engine, which this process becomes before it starts its own. Both have the same
+// functions at the same places, so the code of the test's VIs runs there, too.
+#include "protocols/RTTargets.h"
+
+#include <poll.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <optional>
+
+#include "AppTexts.h"
+#include "XServer.h"
+#include "context/ContextParts.h"
+#include "context/ContextService.h"
+#include "context/ExecBehaviors.h"
+#include "data/PanelBytes.h"
+#include "debugger/VIDebugger.h"
+#include "execsupp/TextResults.h"
+#include "execsys/LoadingPrograms.h"
+#include "network/connect.h"
+#include "protocols/PanelConnection.h"
+#include "protocols/PanelService.h"
+#include "protocols/RTLines.h"
+#include "qxrt/References.h"
+#include "saveload/SavedVI.h"
+#include "server/ObjectRefs.h"
+#include "server/WebServer.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VIDisposal.h"
+#include "vi/VIFactory.h"
+#include "windows/WindowManager.h"
+
+namespace {
+
+constexpr int32_t kStop = 42;
+
+// Counts on its panel until somebody says stop.
+int64_t Counts(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    static int32_t count;
+    int32_t wanted = 0;
+    ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr);
+    QXLocalValue text(GetStringTDR());
+    text.SetString(wanted == kStop ? "stopped by " + std::to_string(getpid()) : std::to_string(++count));
+    WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
+    return wanted == kStop || element->rAction ? kEndOfDiagram : -state;
+}
+
+struct SecondProcess {
+    SecondProcess() {
+        EXPECT_EQ(0, pipe(toParent));
+        pid = fork();
+        if (!pid) prctl(PR_SET_PDEATHSIG, SIGKILL);
+        close(pid ? toParent[1] : toParent[0]);
+    }
+    ~SecondProcess() {
+        Kill();
+        close(toParent[0]);
+    }
+    void Kill() {
+        if (pid <= 0) return;
+        kill(pid, SIGKILL);
+        waitpid(pid, nullptr, 0);
+        pid = -1;
+    }
+    int toParent[2];
+    pid_t pid;
+};
+
+class RTTargetsTest : private SecondProcess, public LoadingProgramsThreadTest {
+protected:
+    RTTargetsTest() {
+        texts.emplace();
+        EXPECT_TRUE(StartXServer());
+        EXPECT_EQ(0, GetWindowManagerService()->Acquire());
+        EXPECT_EQ(0, GetContextService()->Acquire());
+        EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
+        EXPECT_EQ(0, GetFPProtocolService()->Acquire());
+        if (!pid) BeTarget();
+        pollfd ready = {toParent[0], POLLIN, 0};
+        EXPECT_EQ(1, poll(&ready, 1, 20000));
+        EXPECT_EQ(ssize_t{sizeof port}, read(toParent[0], &port, sizeof port));
+    }
+    ~RTTargetsTest() override {
+        if (target) target->ReleaseRef();
+        PumpFor([turns = 0]() mutable { return ++turns > 3; });
+        GetFPProtocolService()->Release();
+        GetConnectionManagerService()->Release();
+        PumpFor([turns = 0]() mutable { return ++turns > 3; });
+        GetContextService()->Release();
+        GetWindowManagerService()->Release();
+    }
+    [[noreturn]] void BeTarget() {
+        const MgErr err = StartRTTarget(QXContextGetDefault(), 0, &port);
+        if (err || write(toParent[1], &port, sizeof port) < 0) _exit(1);
+        _exit(RunMainLoop());  // until it is killed
+    }
+    static void PumpOnce() {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
+    template <class Condition>
+    static bool PumpFor(Condition condition) {
+        for (const uint32_t start = MilliSecs(); !condition(); PumpOnce())
+            if (MilliSecs() - start > 20000) return false;
+        return true;
+    }
+    void GoOnline() {
+        MgErr err = -1;
+        const std::string address = "127.0.0.1:" + std::to_string(port);
+        target = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem("", true), "Box", kMakeRealTime,
+                                    {address, nullptr, {}}, {});
+        ASSERT_EQ(0, err);
+        ASSERT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true));
+        EXPECT_EQ(uint32_t{kCntxtHostSide}, BindingState());
+    }
+    uint32_t BindingState() const { return target->Parts().binding->GetState(); }
+    void KillTarget() { Kill(); }
+
+    std::optional<AppTexts> texts;
+    StartTypes types;
+    uint16_t port = 0;
+    QXContext* target = nullptr;
+};
+
+TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    EXPECT_TRUE(GetRTLink(target->GetNumber()));
+    EXPECT_NE(std::string::npos, FindTargetOf(target->GetNumber())->GetDescription(target->GetNumber()).find("kB"));
+    EXPECT_EQ(55, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "it is so";
+    EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
+    EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
+    EXPECT_TRUE(PumpFor([&] { return !FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true); }));
+    KillTarget();
+    EXPECT_TRUE(PumpFor([&] { return BindingState() == kCntxtOffline; }));
+    EXPECT_EQ(nullptr, GetRTLink(target->GetNumber()));
+}
+
+TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
+    SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
+    VirtualInstrument& vi = *request.ref->VI();
+    TargetExecBehavior& machine = ExecBehaviorOf(vi);
+    EXPECT_EQ(1004, machine.CheckRunCommand(vi)) << "it isn't there yet";
+    ASSERT_EQ(0, machine.RunVI(vi, false));
+    EXPECT_TRUE(vi.GetExecState() & kVIRuns);
+    const auto indicator = [&vi] {
+        std::string text;
+        EXPECT_EQ(0, vi.FPData().GetDCORecord(1)->operate.GetString(&text));
+        return text;
+    };
+    EXPECT_TRUE(PumpFor([&] { return std::atoi(indicator().c_str()) > 10; })) << indicator();
+
+    // Its debugger is that of the target, too.
+    EXPECT_EQ(0, machine.PauseVI(vi));
+    ASSERT_EQ(0, GetRTLink(target->GetNumber())->ShareDebugger(vi));
+    EXPECT_TRUE(GetVIDebugger(&vi)->StandsStill());
+    EXPECT_FALSE(GetVIDebugger(&vi)->state.IsServer());
+    EXPECT_EQ(0, machine.ContinueVI(vi));
+    EXPECT_FALSE(GetVIDebugger(&vi)->StandsStill());
+
+    const uint8_t stop[] = {0, 0, 0, kStop};
+    EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, stop, sizeof stop, kRunningVersion));
+    EXPECT_TRUE(PumpFor([&] { return indicator().find("stopped by ") == 0; }));
+    EXPECT_NE("stopped by " + std::to_string(getpid()), indicator());
+    EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+
+    // A program here runs it, and aborts it.
+    int ends = 0;
+    EXPECT_EQ(0, SetCleanupProcForVI(
+                     &vi, [](void* count) { ++*static_cast<int*>(count); }, &ends, kCleanOnIdle));
+    const uint8_t go[] = {0, 0, 0, 1};
+    EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, go, sizeof go, kRunningVersion));
+    EXPECT_EQ(0, vi.Execution().Go());
+    EXPECT_TRUE(PumpFor([&] { return std::atoi(indicator().c_str()) > 0; }));
+    EXPECT_EQ(0, ends);
+    EXPECT_EQ(0, vi.Execution().Abort());
+    EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(1, ends);
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+}  // namespace
