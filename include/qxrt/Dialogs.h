@@ -11,7 +11,8 @@
 #ifdef __cplusplus
 class ObjectHeap;
 #else
-typedef struct ObjectHeap ObjectHeap;QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* 0: the selection stays */
+typedef struct ObjectHeap ObjectHeap;
+QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* 0: the selection stays */
 /* The texts stand behind each other, each with its length in front; null: none. */
 QX_EXPORT MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts);
 QX_EXPORT int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags);
@@ -71,6 +72,8 @@ QX_EXPORT void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t fi
 /* What holds an item's value on the panel, and back. Null and 0 for none. */
 QX_EXPORT void* DItemToDCOId(ObjectHeap* dialog, uint32_t item);
 QX_EXPORT int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller);
+QX_EXPORT int32_t ZPlaneIndexToDItem(ObjectHeap* dialog, uint32_t index); /* the frontmost is 0 */
+QX_EXPORT uint32_t DlgCreate(void);                                       /* 0: dialogs come from the resource file */
 
 /* Values. The code says what the value is: 33 a byte for true or false, 48 a string, 50 a path, 52 a text that a zero
  * byte ends, 53 one with its length in front, 56 a string that a pointer leads to, 64 an array of i32, and those of
