@@ -12,6 +12,21 @@
 class ObjectHeap;
 #else
 typedef struct ObjectHeap ObjectHeap;
+QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* 0: the selection stays */
+/* The texts stand behind each other, each with its length in front; null: none. */
+QX_EXPORT MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts);
+QX_EXPORT int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags);
+QX_EXPORT MgErr DlgMCListChangeGlyphs(ObjectHeap* dialog, int32_t item, int32_t first, int32_t count,
+                                      const int32_t* symbols, int32_t column);
+QX_EXPORT void DlgSetListMultiSelect(ObjectHeap* dialog, int32_t item, uint32_t on);
+/* The first selected row and its text; 0 for none. Outputs may be null. */
+QX_EXPORT int32_t DlgGetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t* row, LStrHandle text);
+QX_EXPORT int32_t DlgGetSelectedListItemText(ObjectHeap* dialog, int32_t item, int32_t* row, PStr text);
+QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, const int32_t* rows,
+                                        uint32_t select);
+QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
+QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
+
 #endif
 
 /* What the user did to an item, in the event's data. */
@@ -31,7 +46,6 @@ QX_EXPORT int32_t DlgDefaultProc(WEvent* event, ObjectHeap* dialog, void* data);
 QX_EXPORT ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle parent, uint32_t style, DialogProc procedure,
                               void* data);
 QX_EXPORT void DlgUnload(ObjectHeap* dialog);
-QX_EXPORT uint32_t DlgCreate(void); /* 0: dialogs come from the resource file */
 QX_EXPORT void* DlgGetData(ObjectHeap* dialog);
 QX_EXPORT void DlgSetData(ObjectHeap* dialog, void* data);
 
@@ -50,17 +64,16 @@ QX_EXPORT void DlgMove(ObjectHeap* dialog, int32_t h, int32_t v);
 QX_EXPORT void DlgSize(ObjectHeap* dialog, const Rect* content); /* null: so that all items have room */
 QX_EXPORT void DlgGetItemRect(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector); /* in the window */
 QX_EXPORT void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r);
-QX_EXPORT void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset);
 QX_EXPORT void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r);
-/* Scrolls the dialog so that these items, and a further one, lie in the middle of a window of that size. */
-QX_EXPORT void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t further, int32_t first, int32_t last, const Rect* r);
+QX_EXPORT void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset);
 QX_EXPORT void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out);
-
-/* Items are the data controllers of the panel's controls, which its events name. */
-QX_EXPORT void* DItemToDCOId(ObjectHeap* dialog, uint32_t item);             /* null for none */
-QX_EXPORT uint32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller); /* 0 for none */
-QX_EXPORT int32_t ZPlaneIndexToDItem(ObjectHeap* dialog,
-                                     uint32_t index); /* the frontmost is 0; 0 for what is no item */
+/* An item and those from first to last, so that they lie in the middle of a rectangle of the window. */
+QX_EXPORT void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r);
+/* What holds an item's value on the panel, and back. Null and 0 for none. */
+QX_EXPORT void* DItemToDCOId(ObjectHeap* dialog, uint32_t item);
+QX_EXPORT int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller);
+QX_EXPORT int32_t ZPlaneIndexToDItem(ObjectHeap* dialog, uint32_t index); /* the frontmost is 0 */
+QX_EXPORT uint32_t DlgCreate(void);                                       /* 0: dialogs come from the resource file */
 
 /* Values. The code says what the value is: 33 a byte for true or false, 48 a string, 50 a path, 52 a text that a zero
  * byte ends, 53 one with its length in front, 56 a string that a pointer leads to, 64 an array of i32, and those of
@@ -83,13 +96,13 @@ QX_EXPORT void DlgSetRadioGroup(ObjectHeap* dialog, int32_t first, int32_t last,
 QX_EXPORT void DlgShowControl(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgHideControl(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state); /* 1: disabled, 2: and gray */
-QX_EXPORT void DlgGrayControlElement(ObjectHeap* dialog, int32_t item, int32_t button, int32_t state);
+QX_EXPORT void DlgGrayControlElement(ObjectHeap* dialog, int32_t item, int32_t button, int32_t state); /* from 0 */
 QX_EXPORT void DlgRefresh(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable);
-QX_EXPORT void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disable);
-/* Shows scroll bars when the text needs them, and hides them when it doesn't. */
+/* Of a string: only where its text is larger than its place. */
 QX_EXPORT void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t vertical, uint32_t horizontal);
 QX_EXPORT void DlgSetTextVScrollbar(ObjectHeap* dialog, int32_t item);
+QX_EXPORT void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disable);
 
 /* Rings. An index beyond the last one appends. */
 QX_EXPORT MgErr DlgClearRingItems(ObjectHeap* dialog, int32_t item);
@@ -110,9 +123,7 @@ QX_EXPORT void DlgClearHotKeys(ObjectHeap* dialog);
 
 /* Lists. Rows count from 0. */
 QX_EXPORT int32_t DlgGetListRowCount(ObjectHeap* dialog, int32_t item);
-QX_EXPORT MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts); /* null for none */
-QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* its selection and scrolling, too */
-QX_EXPORT void DlgDeleteList(ObjectHeap* dialog, int32_t item);                /* resets it */
+QX_EXPORT void DlgDeleteList(ObjectHeap* dialog, int32_t item);
 QX_EXPORT MgErr DlgInsertListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol);
 QX_EXPORT MgErr DlgReplaceListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol);
 QX_EXPORT void DlgDeleteListItem(ObjectHeap* dialog, int32_t item, int32_t row);     /* beyond the last one: that */
@@ -121,23 +132,25 @@ QX_EXPORT void DlgEnableListItem(ObjectHeap* dialog, int32_t item, int32_t row, 
 QX_EXPORT int32_t DlgIsListItemEnabled(ObjectHeap* dialog, int32_t item, int32_t row);
 QX_EXPORT int32_t DlgGetListItemGlyph(ObjectHeap* dialog, int32_t item, int32_t row);
 QX_EXPORT void DlgSetListItemGlyph(ObjectHeap* dialog, int32_t item, int32_t row, int32_t symbol);
-/* Of rows one after the other, in a column. 1 when no symbols are given. */
-QX_EXPORT MgErr DlgMCListChangeGlyphs(ObjectHeap* dialog, int32_t item, int32_t first, int32_t count,
-                                      const int32_t* symbols, int32_t column);
 QX_EXPORT void DlgSetListTopRow(ObjectHeap* dialog, int32_t item, int32_t row);
-QX_EXPORT void DlgSetListMultiSelect(ObjectHeap* dialog, int32_t item, uint32_t several);
-QX_EXPORT int32_t DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1 when it is no list */
-/* The first selected row, or -1, and its text. 1 when there is one; the text may be null. */
-QX_EXPORT int32_t DlgGetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t* row, LStrHandle text);
-QX_EXPORT int32_t DlgGetSelectedListItemText(ObjectHeap* dialog, int32_t item, int32_t* row, PStr text);
-/* These rows and no others. 1 for a list of which only one can be selected. */
-QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, const int32_t* rows,
-                                        uint32_t select);
-QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
 /* The next selected row after that one; -1 for none. */
 QX_EXPORT int32_t DlgGetSelectedMultiListItem(ObjectHeap* dialog, int32_t item, int32_t after);
 QX_EXPORT int32_t DlgGetNumSelectedListItems(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgSetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t scroll); /* -1: none */
 QX_EXPORT int32_t DlgGetDoubleClickListItem(ObjectHeap* dialog, int32_t item, int32_t* row); /* once for each; or 0 */
+QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* 0: the selection stays */
+/* The texts stand behind each other, each with its length in front; null: none. */
+QX_EXPORT MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts);
+QX_EXPORT int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags);
+QX_EXPORT MgErr DlgMCListChangeGlyphs(ObjectHeap* dialog, int32_t item, int32_t first, int32_t count,
+                                      const int32_t* symbols, int32_t column);
+QX_EXPORT void DlgSetListMultiSelect(ObjectHeap* dialog, int32_t item, uint32_t on);
+/* The first selected row and its text; 0 for none. Outputs may be null. */
+QX_EXPORT int32_t DlgGetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t* row, LStrHandle text);
+QX_EXPORT int32_t DlgGetSelectedListItemText(ObjectHeap* dialog, int32_t item, int32_t* row, PStr text);
+QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, const int32_t* rows,
+                                        uint32_t select);
+QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
+QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
 
 #endif

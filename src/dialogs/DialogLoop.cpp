@@ -284,26 +284,22 @@ DDO* DialogItem(ObjectHeap* dialog, int32_t item) {
     DbgMsg(kDWarnInternal) << "Dialog item id out of range";
     return nullptr;
 }
-static uint32_t ItemOf(ObjectHeap* dialog, const void* controller) {
-    const SuperCluster* const root = DialogRoot(dialog);
-    for (int32_t i = 0; root && root->ddoList && i < root->ddoList->count; i++)
-        if (root->ddoList->At(i) == controller) return uint32_t(i) + 1;
-    return 0;
-}
 void* DItemToDCOId(ObjectHeap* dialog, uint32_t item) {
-    const DDO* const control = item <= INT_MAX ? DialogItem(dialog, int32_t(item)) : nullptr;
+    const DDO* const control = DialogItem(dialog, int32_t(item));
     return control ? control->owner : nullptr;
 }
-uint32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller) {
-    const uint32_t item = controller ? ItemOf(dialog, controller) : 0;
-    if (!item) DbgMsg(kDWarnInternal) << "DCO not found on this dialog panel";
-    return item;
+int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    const ObjList* const items = root ? root->ddoList : nullptr;
+    for (int32_t i = 0; items && i < items->count; i++)
+        if (items->At(i) == controller) return i + 1;
+    return 0;
 }
 int32_t ZPlaneIndexToDItem(ObjectHeap* dialog, uint32_t index) {
     const SuperCluster* const root = DialogRoot(dialog);
     const Pane* const pane = root ? root->GetPane() : nullptr;
     const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
-    return objects && index < uint32_t(objects->count) ? int32_t(ItemOf(dialog, objects->At(int32_t(index)))) : -1;
+    return objects && index < uint32_t(objects->count) ? DCOIdToDItem(dialog, objects->At(int32_t(index))) : -1;
 }
 uint32_t DlgCreate() {
     DbgMsg(kDWarnInternal) << "Unsupported function";

@@ -88,9 +88,6 @@ void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r) {
     control->Size(r, 0);
     oUpdate(control, 0);
 }
-void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r) {
-    DlgSetItemRect(dialog, item, r);
-}
 void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset) {
     DDO* const control = DialogItem(dialog, item);
     if (!control) return;
@@ -98,32 +95,39 @@ void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset) {
     control->OffsetBy(UnpackPoint(offset));
     oUpdate(control, 0);
 }
+void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r) {
+    Rect now;
+    DlgGetItemRect(dialog, item, &now, 0);
+    DlgOffsetItem(dialog, item, PackPoint({int16_t(r->top - now.top), int16_t(r->left - now.left)}));
+    DlgSetItemRect(dialog, item, r);
+}
 
-static Rect RectOfItems(ObjectHeap* dialog, int32_t first, int32_t last) {
+void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r) {
+    Rect all;
+    DlgGetItemRect(dialog, item, &all, 0);
+    for (int32_t other = first; other <= last; other++) {
+        Rect its;
+        DlgGetItemRect(dialog, other, &its, 0);
+        DUnionRect(&its, &all);
+    }
+    if (RectWidth(&all) > RectWidth(r) || RectHeight(&all) > RectHeight(r))
+        DbgMsg(kDWarnInternal) << "Specified items do not fit within desiredWinRect.";
+    const Point way = {int16_t(r->top + (RectHeight(r) - RectHeight(&all)) / 2 - all.top),
+                       int16_t(r->left + (RectWidth(r) - RectWidth(&all)) / 2 - all.left)};
+    DlgOffsetItem(dialog, item, PackPoint(way));
+    for (int32_t other = first; other <= last; other++)
+        if (other != item) DlgOffsetItem(dialog, other, PackPoint(way));
+}
+
+void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
+    const WindHandle window = WindowOf(dialog);
+    if (!window) return;
     Rect all = {};
     for (int32_t item = first; item <= last; item++) {
         Rect r;
         DlgGetItemRect(dialog, item, &r, 0);
         DUnionRect(&r, &all);
     }
-    return all;
-}
-void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t further, int32_t first, int32_t last, const Rect* r) {
-    const SuperCluster* const root = DialogRoot(dialog);
-    Pane* const pane = root ? root->GetPane() : nullptr;
-    if (!pane || !r) return;
-    Rect items = RectOfItems(dialog, further, further);
-    const Rect others = RectOfItems(dialog, first, last);
-    DUnionRect(&others, &items);
-    const int32_t down = RectHeight(r) - RectHeight(&items), right = RectWidth(r) - RectWidth(&items);
-    if (down < 0 || right < 0) DbgMsg(kDWarn) << "Specified items do not fit within desiredWinRect.";
-    SetPaneOrigin(pane, {int16_t(down / 2 - items.top), int16_t(right / 2 - items.left)});
-    oUpdate(pane, 2);
-}
-void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
-    const WindHandle window = WindowOf(dialog);
-    if (!window) return;
-    const Rect all = RectOfItems(dialog, first, last);
     Rect content;
     WGetContentRect(window, &content);
     content.bottom = int16_t(content.top + RectHeight(&all) + 2 * margin);

@@ -10,6 +10,7 @@
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -151,64 +152,59 @@ void DlgHideControl(ObjectHeap* dialog, int32_t item) {
     oUpdate(control, 0);
     control->objFlags |= kObjHidden;
 }
-static bool SetDisabledState(BasicObject* object, int32_t state) {  // whether that was another one
+static bool SetGray(BasicObject* control, int32_t state) {  // whether it wasn't so
     constexpr uint32_t kGray = 0x80, kDisabled = 0x200, kStates[] = {0, kDisabled, kDisabled | kGray};
-    if (!object || state < 0 || state > 2 || (object->objFlags & kStates[2]) == kStates[state]) return false;
-    object->objFlags = (object->objFlags & ~kStates[2]) | kStates[state];
+    if (!control || state < 0 || state > 2 || (control->objFlags & kStates[2]) == kStates[state]) return false;
+    control->objFlags = (control->objFlags & ~kStates[2]) | kStates[state];
     return true;
 }
 void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state) {
     DDO* const control = DialogItem(dialog, item);
-    if (!SetDisabledState(control, state)) return;
+    if (!SetGray(control, state)) return;
     if (state) LeaveItem(dialog, item);
     UpdateAndInvalObj(control);
 }
 void DlgGrayControlElement(ObjectHeap* dialog, int32_t item, int32_t button, int32_t state) {
     DDO* const control = DialogItem(dialog, item);
     if (!ObjIsKindOf(control, kRadioButtonsClass)) return;
-    const ObjList* const buttons = static_cast<const StdCluster*>(control)->ddoList;
-    if (!buttons || button < 0 || button >= buttons->count) return;
-    if (SetDisabledState(buttons->At(button), state)) UpdateAndInvalObj(control);
+    const ObjList* const buttons = static_cast<StdCluster*>(control)->ddoList;
+    if (!buttons || button < 0 || button >= buttons->count || !SetGray(buttons->At(button), state)) return;
+    UpdateAndInvalObj(control);
 }
 void DlgRefresh(ObjectHeap* dialog, int32_t item) {
     if (DDO* const control = DialogItem(dialog, item)) UpdateAndInvalObj(control);
 }
-static const Label* StringText(ObjectHeap* dialog, int32_t item) {
-    DDO* const control = DialogItem(dialog, item);
-    const Label* const text = ObjIsKindOf(control, kStringClass) ? TextOfBox(control) : nullptr;
-    return text && text->textRec ? text : nullptr;
-}
-static void SetSelectable(const Label* text, bool selectable) {
+static void DisableSelection(const Label* text, bool disable) {
     if (!text || !text->textRec) return;
     const uint32_t flags = TGetFlags(text->textRec);
-    TSetFlags(text->textRec, selectable ? flags | kEditable : flags & ~uint32_t{kAnySelection}, false);
+    TSetFlags(text->textRec, disable ? flags & ~uint32_t{kAnySelection} : flags | kEditable, false);
 }
 void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
-    SetSelectable(StringText(dialog, item), !disable);
+    DDO* const control = DialogItem(dialog, item);
+    if (ObjIsKindOf(control, kStringClass)) DisableSelection(TextOfBox(control), disable);
+}
+void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t vertical, uint32_t horizontal) {
+    DDO* const control = DialogItem(dialog, item);
+    const bool hasText = ObjIsKindOf(control, kStringClass) || ObjIsKindOf(control, kTagClass);
+    Label* const text = hasText ? TextOfBox(control) : nullptr;
+    if (!text || !text->textRec) {
+        DbgMsg(kDWarnInternal) << "Not a tag or a string";
+        return;
+    }
+    Rect content;
+    TGetTextBounds(text->textRec, nullptr, &content);
+    const Rect& view = text->bounds;
+    const bool isTaller = RectHeight(&content) > RectHeight(&view), isWider = RectWidth(&content) > RectWidth(&view);
+    if (vertical) SetTextVScrollbar(text, isTaller);
+    if (horizontal) SetTextHScrollbar(text, isWider);
+}
+void DlgSetTextVScrollbar(ObjectHeap* dialog, int32_t item) {
+    DlgSetTextScrollbars(dialog, item, 1, 0);
 }
 void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
     const DDO* const control = DialogItem(dialog, item);
-    if (!control) return;
-    if (!ObjGetTDR(control).IsNumeric())
-        return void(DbgMsg(kDWarnInternal) << "Non numeric passed to DlgDisableNumericSelection");
-    const Part* const text = FindPart(control, kNumberTextPart);
-    if (!ObjIsKindOf(text, kLabelClass)) return void(DbgMsg(kDWarn) << "Numeric with no numtext");
-    SetSelectable(static_cast<const Label*>(text), !disable);
-}
-void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t vertical, uint32_t horizontal) {
-    const Label* const text = StringText(dialog, item);
-    if (!text) return;
-    Rect view, content;
-    TGetTextBounds(text->textRec, &view, &content);
-    const uint32_t old = TGetFlags(text->textRec);
-    uint32_t flags = old;
-    const auto show = [&](uint32_t bar, bool isNeeded) { flags = isNeeded ? flags | bar : flags & ~bar; };
-    if (vertical) show(kVerticalBar, RectHeight(&content) > RectHeight(&view));
-    if (horizontal) show(kHorizontalBar, RectWidth(&content) > RectWidth(&view));
-    if (flags != old) TSetFlags(text->textRec, flags, true);
-}
-void DlgSetTextVScrollbar(ObjectHeap* dialog, int32_t item) {
-    DlgSetTextScrollbars(dialog, item, true, false);
+    Part* const text = ObjIsKindOf(control, kNumericClass) ? FindPart(control, kNumberTextPart) : nullptr;
+    if (ObjIsKindOf(text, kLabelClass)) DisableSelection(static_cast<Label*>(text), disable);
 }
 
 // Rings.

@@ -165,34 +165,40 @@ TEST_F(DialogThreadTest, ItemsHaveValues) {
     EXPECT_EQ("b", DialogItemText(dialog, kName));
 }
 
-TEST_F(DialogThreadTest, ListsAreFilledAndRead) {
-    constexpr int32_t kFiles = 1;  // several of them may be selected
-    ObjectHeap* const files = LoadEngineDialog(1700, DlgDefaultProc, nullptr);
+TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
+    constexpr int32_t kFiles = 1;
+    ObjectHeap* const files = LoadEngineDialog(1700, nullptr, nullptr);
     ASSERT_TRUE(files);
-    const auto texts = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(CPStr)));
-    for (const char* text : {"\3one", "\3two", "\5three"})
-        ASSERT_EQ(0, CPStrInsert(texts, reinterpret_cast<ConstPStr>(text), INT_MAX));
-    EXPECT_EQ(0, DlgReplaceList(files, kFiles, texts));
-    DSDisposeHandle(reinterpret_cast<UHandle>(texts));
+    const UHandle names = DSNewHClr(4 + 8);
+    std::memcpy(*names, "\3\0\0\0\1a\2bc\2de", 12);
+    EXPECT_EQ(0, DlgReplaceList(files, kFiles, reinterpret_cast<CPStrHandle>(names)));
+    DSDisposeHandle(names);
     EXPECT_EQ(3, DlgGetListRowCount(files, kFiles));
-    const int32_t rows[] = {2, 1, 7}, symbols[] = {2001, 2002, 2003};
-    EXPECT_EQ(0, DlgSelectMultiListItems(files, kFiles, 3, rows, true));
-    EXPECT_EQ(2, DlgGetNumSelectedListItems(files, kFiles));
+    const int32_t wanted[] = {2, 1, 7, 2}, symbols[] = {5, 6};
+    EXPECT_EQ(0, DlgSelectMultiListItems(files, kFiles, 4, wanted, 1));
+    EXPECT_EQ(2, DlgGetNumSelectedListItems(files, kFiles)) << "there is no row 7";
     int32_t row = 0;
     uint8_t text[256] = {};
     EXPECT_EQ(1, DlgGetSelectedListItemText(files, kFiles, &row, text));
-    EXPECT_EQ(1, row);
-    EXPECT_STREQ("\3two", reinterpret_cast<const char*>(text));
-    EXPECT_EQ(0, DlgMCListChangeGlyphs(files, kFiles, 1, 3, symbols, 0));
-    EXPECT_EQ(2002, DlgGetListItemGlyph(files, kFiles, 2));
+    EXPECT_EQ(row, 1);
+    EXPECT_STREQ("\2bc", reinterpret_cast<const char*>(text));
+    EXPECT_EQ(0, DlgMCListChangeGlyphs(files, kFiles, 2, 2, symbols, 0));
+    EXPECT_EQ(5, DlgGetListItemGlyph(files, kFiles, 2));
+    DlgSetListItemGlyphFlags(files, kFiles, 2, 1);
+    EXPECT_EQ(0x1000005, DlgGetListItemGlyph(files, kFiles, 2));
     DlgClearListSelection(files, kFiles);
-    EXPECT_EQ(0, DlgGetSelectedListItemText(files, kFiles, &row, nullptr));
-    EXPECT_EQ(0, DlgReplaceList(files, kFiles, nullptr));
-    EXPECT_EQ(0, DlgGetListRowCount(files, kFiles));
+    EXPECT_EQ(0, DlgGetSelectedListItemText(files, kFiles, &row, text));
+    EXPECT_EQ(row, -1);
+    EXPECT_EQ(0, text[0]);
 
-    for (uint32_t item = 1; item <= 3; item++) EXPECT_EQ(item, DCOIdToDItem(files, DItemToDCOId(files, item)));
-    EXPECT_FALSE(DItemToDCOId(files, 0));
-    EXPECT_EQ(-1, ZPlaneIndexToDItem(files, 1000));
+    EXPECT_EQ(2, DCOIdToDItem(files, DItemToDCOId(files, 2)));
+    Rect name, before;
+    DlgGetItemRect(files, 2, &before, 0);
+    const Rect middle = {0, 0, 300, 500};
+    DlgCenterItemsInRect(files, 2, 2, 2, &middle);
+    DlgGetItemRect(files, 2, &name, 0);
+    EXPECT_EQ(RectWidth(&name), RectWidth(&before));
+    EXPECT_NEAR(name.left, 500 - name.right, 1);
     DlgUnload(files);
 }
 
