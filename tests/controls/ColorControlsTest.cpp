@@ -6,6 +6,7 @@
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDArray.h"
