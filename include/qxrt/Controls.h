@@ -17,4 +17,10 @@ QX_EXPORT MgErr IsDialogControlFromRef(uint32_t control, int32_t* kind);
 /* Compiled code calls it for controls that libraries make out of VIs. There is nothing to do here: 0. */
 QX_EXPORT int32_t DIderedaDDOGenCodeCallBack(void);
 QX_EXPORT MgErr GATIInvokeCGenerator(void); /* 53: nodes made of VIs are compiled elsewhere */
+/* Tools that edit panels call these. Here nobody shows a panel scaled to a window, makes bound controls or leads the
+ * user to an object: the first two do nothing, the others answer 53 and 0. */
+QX_EXPORT void ChangeCurrentScaleToFitVI(const uint32_t* vi);
+QX_EXPORT void ScaleToFitWindowClosed(const uint8_t* wasChosen);
+QX_EXPORT MgErr CreateAndBindCtl(void);
+QX_EXPORT int32_t OpenShowObj(uint64_t, uint64_t, uint64_t, uint64_t);
 #endif

@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "QXManager/PictureScenes.h"
 #include "QXManager/PostScriptPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -93,6 +94,7 @@ void UninitImageMgr() {
     if (gPort.clipRegion) DDestroyRgn(gPort.clipRegion);
     gPort.clipRegion = nullptr;
     ReleaseNamedImages();
+    ForgetPictureScenes();
     IGetNativeCursor(0);
     gReleasingAll = true;
     for (int32_t image = 1; image <= IGetImageTableSize(); image++)

@@ -1,6 +1,4 @@
 // Playing recorded pictures: every coordinate is mapped from the picture's frame to the place where it is drawn.
-//
-// 3-D scenes are passed over: only other programs record them.
 #include <algorithm>
 #include <map>
 #include <memory>
@@ -13,6 +11,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
+#include "QXManager/PictureScenes.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
@@ -558,6 +557,13 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             if (PlayFromShadow(recorded)) return;
             const uint32_t color = ReadColor(data);
             return DFadeRect(&r, color, static_cast<float>(data.ReadFloat64()));
+        }
+        case kOpRenderScene: {
+            const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
+            if (PlayFromShadow(recorded)) return;
+            const int32_t size = data.ReadInt32();
+            if (const uint8_t* scene = size > 0 ? data.GetBytes(size_t(size)) : nullptr) RMRenderScene(scene, size, r);
+            return;
         }
         case kOpFadeImage: {
             const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);

@@ -33,7 +33,8 @@ namespace {
 // Knows the VI as long as it lives. One with a panel goes after that; of others the set of VIs knows.
 class RequestedVI {
 public:
-    RequestedVI(VirtualInstrument* vi, ObjectHeap* heap) : m_vi(vi), m_hasHeap(heap), m_isInSet(IsValidVI(vi)) {
+    RequestedVI(VirtualInstrument* vi, ObjectHeap* heap)
+        : m_vi(vi), m_hasHeap(heap), m_isInSet(!heap && IsValidVI(vi)) {
         InitHeapWatcher(&m_heap, heap, 0);
     }
     ~RequestedVI() { ReleaseHeapWatcher(&m_heap); }

@@ -6,6 +6,8 @@
 #include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoader.h"
 #include "appcore/AppTrailer.h"
+#include "context/ContextConfig.h"
+#include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "editor/BuiltApplication.h"
 #include "execsys/CodeBlock.h"
@@ -75,6 +77,7 @@ MgErr LibraryClient::OpenEntry(const std::string& name, const std::string& libra
     if (err || !vi) return err ? err : MgErr{kErrNotFound};
     SetPurgeability(*vi, false);
     m_programs->held.push_back(vi);
+    if (WaitsForDebugger(m_programs->context)) ExecBehaviorOf(*vi).PauseVI(*vi);
     std::unique_ptr<VIEntryPoint> entry = VIEntryPoint::Make(&err, vi);
     if (!err) m_programs->entries.push_back(std::move(entry));
     return err;

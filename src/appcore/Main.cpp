@@ -14,6 +14,7 @@
 #include "appcore/EngineCore.h"
 #include "appcore/QXMGAppInterface.h"
 #include "context/AppState.h"
+#include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
 #include "editor/AppEvents.h"
@@ -136,7 +137,8 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
         BindToOwnFile(file, context);
         if (!(gTrailerFlags & kHasBuiltImage)) return OpenTopLevelVIs(file, context, 0);
         const MgErr err = LoadOwnImage(file, context, &gOwnImage);
-        return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser);
+        const uint64_t waits = WaitsForDebugger(context) ? uint64_t{kLoadRunsNot} : 0;
+        return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser | waits);
     });
     if (gOwnError) ErrDialog(gOwnError, &file);
 }

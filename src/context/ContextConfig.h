@@ -33,6 +33,11 @@ struct ContextConfig {
 std::shared_ptr<const ContextConfig> GetContextConfig(uint64_t context);
 
 bool ContextSupportsTracing(uint64_t context);  // whether anybody may debug or trace its programs from elsewhere
+// Its programs stand still at first, until who debugs them lets them go on.
+inline bool WaitsForDebugger(uint64_t context) {
+    const auto config = GetContextConfig(context);
+    return config->debugServerEnabled && config->debugServerWaitsOnLaunch;
+}
 
 // The rest on the UI thread.
 void SetContextConfig(uint64_t context, ContextConfig config);

@@ -144,7 +144,9 @@ static bool EnterToggles(const StdBool* object) {
 uint32_t StdBool::TakeKey(const ActionRecord& record) {
     const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
     if (!value) return kReplyFailed;
+    constexpr uint32_t kOnlyEndsEdit = 0x100;  // see CommitHeapKeyFocus: nobody has pressed Enter
     const uint16_t key = record.event.input.virtualKey;
+    if (key == vkEnter && record.event.input.modifiers & kOnlyEndsEdit) return 0;
     if (key == vkEnter || key == vkReturn) return EnterToggles(this) ? Toggle() : 0;
     if (key != vkAscii) return 0;
     switch (record.event.input.character) {

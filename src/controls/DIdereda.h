@@ -37,6 +37,7 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;  // its class is named by its library
     uint32_t Method(MethodCall& call) override;
 
     void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes

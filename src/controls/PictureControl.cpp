@@ -6,8 +6,11 @@
 #include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
 #include "actions/EventContexts.h"
+#include "actions/ShortcutMenus.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
+#include "dialogs/ExportImageDialog.h"
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
@@ -417,4 +420,20 @@ uint32_t StdPicture::Property(PropCall& call) {
 uint32_t StdPicture::Method(MethodCall& call) {
     constexpr uint32_t kExportImage = 0x6339400;
     return call.id == kExportImage ? HandleExportMethod(this, call) : DDO::Method(call);
+}
+uint32_t StdPicture::InternalPopUp(ActionRecord& record) {
+    constexpr int32_t kExportItem = 1179, kSmoothItem = 159;
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) {
+        const Part* const content = Content();
+        AddShortcutSeparator(record);
+        AddShortcutItem(record, kExportItem);
+        AddShortcutItem(record, kSmoothItem, content && content->objFlags & kCanBeCopied, objFlags & kMark10000);
+    } else if (ChosenShortcutItem(record) == kExportItem) {
+        ShowExportImageDialog(this);
+    } else if (ChosenShortcutItem(record) == kSmoothItem) {
+        objFlags ^= kMark10000;
+        SetHeapDocMod(heap, kPartRestyled);
+    }
+    return 0;
 }

@@ -30,6 +30,7 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 

@@ -112,7 +112,10 @@ void StdPixMap::Draw(void* data, int32_t mode) {
         int16_t face = id && id == m_toolPart;
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
         DrawPart(this, hasFaces ? &face : nullptr, object, state, true);
-        if (id == kContentPart) DrawImage(*part, value);
+        if (id == kContentPart) {
+            DrawImage(*part, value);
+            DrawSelection(*part);
+        }
     });
     DrawMarks();
 }
@@ -177,15 +180,23 @@ static void Fill(StdPixMap::Image& image, Point at, uint32_t color) {
     }
 }
 
+Point StdPixMap::PixelAt(const Part& area, Point where) const {
+    const auto place = [this](int32_t pixel, int32_t start) {
+        return int16_t(std::clamp((pixel - start) / std::max<int32_t>(zoom, 1), 0, kSide - 1));
+    };
+    return {place(where.v, area.bounds.top), place(where.h, area.bounds.left)};
+}
+uint32_t StdPixMap::Change(const Image& image) {
+    if (StoreImage(image)) return kReplyFailed;
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+}
+
 // Right at the press, and while the mouse is held. Shift paints in the background colour.
 uint32_t StdPixMap::Paint(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const Part* const area = FindPart(this, kContentPart);
     if (!area || event == weMouseUp || event == weAbortTrack) return 0;
-    const auto place = [this](int32_t pixel, int32_t start) {
-        return int16_t(std::clamp((pixel - start) / std::max<int32_t>(zoom, 1), 0, kSide - 1));
-    };
-    const Point at = {place(record.where.v, area->bounds.top), place(record.where.h, area->bounds.left)};
+    const Point at = PixelAt(*area, record.where);
     if (event == weMouseDown) {
         ReadImage(ShownValueOf(this), &gPainting.before);
         gPainting.start = at;
@@ -219,8 +230,7 @@ uint32_t StdPixMap::Paint(const ActionRecord& record) {
         default:
             return 0;
     }
-    if (StoreImage(image)) return kReplyFailed;
-    return kReplyTrackOn | kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return kReplyTrackOn | Change(image);
 }
 uint32_t StdPixMap::ChooseSwatch(int32_t swatchPart) {
     const Part* const swatch = FindPart(this, swatchPart);
@@ -247,9 +257,21 @@ uint32_t StdPixMap::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
     if (action == kPopUpClickAction && isForItself) return reply | ChooseSwatch(record.popUp.itemID);
+    if (action == kEventAction && isForItself && PartIsOperable(this)) return reply | TakeKey(record);
     if (action != kTrackAction || isForItself) return reply;
     const uint32_t rest = reply & ~uint32_t{kReplyTrackOn};
-    if (record.partID == kContentPart) return m_toolPart ? rest | Paint(record) : rest;
+    if (record.partID == kContentPart) {
+        switch (m_toolPart) {
+            case 0:
+                return rest;
+            case kSelectToolPart:
+                return rest | Select(record);
+            case kTextToolPart:
+                return rest | BeginText(record);
+            default:
+                return rest | Paint(record);
+        }
+    }
     if (!IsTool(record.partID) || record.event.what != weMouseDown) return rest;
     m_toolPart = record.partID == kNoToolPart ? 0 : record.partID;
     oUpdate(this, 0);

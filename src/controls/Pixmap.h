@@ -30,8 +30,15 @@ private:
     void DrawImage(const Part& area, const void* value) const;
     void ReadImage(const void* value, Image* out) const;  // white without one
     MgErr StoreImage(const Image& image);
+    void DrawSelection(const Part& area) const;
     uint32_t Paint(const ActionRecord& record);
+    uint32_t Select(const ActionRecord& record);  // by the mouse
+    uint32_t BeginText(const ActionRecord& record);
+    uint32_t TakeKey(const ActionRecord& record);  // for what is selected or written
+    uint32_t Change(const Image& image);           // the user does
     uint32_t ChooseSwatch(int32_t swatchPart);
+
+    Point PixelAt(const Part& area, Point where) const;  // the nearest one
 
     int32_t m_toolPart;  // the button of its palette that was chosen; 0: none
 };

@@ -14,13 +14,14 @@
 #include "graphs/Scale.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "panel/CoordSystems.h"
 #include "panel/DataRanges.h"
 #include "panel/DisplayText.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
@@ -91,7 +92,8 @@ bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* tex
     if (!(objFlags & kShowsItems) || scale->partID != kScalePart) return false;
     if (marker < 0 || !text || !value) return true;
     const Part* const display = FindPart(this, kValueDisplayPart);
-    const MultiLabel* const items = ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display)->ItemText() : nullptr;
+    const MultiLabel* const items =
+        ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display)->ItemText() : nullptr;
     const double step = scale->map.increment > 0 ? scale->map.increment : 1;
     const double item = std::round((*value - scale->map.LowerEnd()) / step);
     if (!items || !(item >= 0 && item < items->TextCount())) return true;
@@ -105,8 +107,10 @@ bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* tex
 static void MovePart(Part* part, const Rect& to, bool draw) {
     if (draw) oUpdate(part, 0);
     const Point by = {int16_t(to.top - part->bounds.top), int16_t(to.left - part->bounds.left)};
-    if (RectWidth(&to) == RectWidth(&part->bounds) && RectHeight(&to) == RectHeight(&part->bounds)) part->OffsetBy(by);
-    else part->Size(&to, 0);
+    if (RectWidth(&to) == RectWidth(&part->bounds) && RectHeight(&to) == RectHeight(&part->bounds))
+        part->OffsetBy(by);
+    else
+        part->Size(&to, 0);
     if (draw) oUpdate(part, 0);
 }
 
@@ -119,8 +123,10 @@ bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
     if (!scale->IsCircular()) {
         int16_t pixel;
         ScaleMapValueToPinnedPixel(map, kNumDouble, &value, &pixel);
-        if (objFlags & kIsHorizontal) DOffsetRect(&place, pixel - width / 2 - place.left, 0);
-        else DOffsetRect(&place, 0, pixel - height / 2 - place.top);
+        if (objFlags & kIsHorizontal)
+            DOffsetRect(&place, pixel - width / 2 - place.left, 0);
+        else
+            DOffsetRect(&place, 0, pixel - height / 2 - place.top);
         if (DEqualRect(&place, &thumb->bounds)) return false;
         MovePart(thumb, place, draw);
         return true;
@@ -157,7 +163,8 @@ bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
     double end = toMaximum ? upper : lower;
     for (int32_t i = 0; fill->objFlags & kFillsToNextThumb && i < ThumbCount(); i++) {
         const double other = pinned(ThumbValue(data, i).GetDouble());
-        if (i != fill->partOrder && (toMaximum ? other >= value && other < end : other <= value && other > end)) end = other;
+        if (i != fill->partOrder && (toMaximum ? other >= value && other < end : other <= value && other > end))
+            end = other;
     }
     int16_t from, to;
     ScaleMapValueToPinnedPixel(scale->map, kNumDouble, &value, &from);
@@ -201,13 +208,17 @@ void StdSlide::DrawValueParts(const void* value, int32_t state, bool full) {
         const int32_t id = part ? part->partID : 0;
         int16_t face = 0;
         void* data = nullptr;
-        if (id == kValueDisplayPart) data = DataFor(part, ThumbValue(value, part->partOrder));
-        else if (id == kNumberTextPart) data = const_cast<void*>(value);
+        if (id == kValueDisplayPart)
+            data = DataFor(part, ThumbValue(value, part->partOrder));
+        else if (id == kNumberTextPart)
+            data = const_cast<void*>(value);
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
         if (hasFaces) {
             const bool isTracked = GetTrackedObj() == object;
-            if (id == kThumbPart) face = ThumbFace(static_cast<const Cosmetic*>(object), isTracked);
-            else face = isTracked;
+            if (id == kThumbPart)
+                face = ThumbFace(static_cast<const Cosmetic*>(object), isTracked);
+            else
+                face = isTracked;
             data = &face;
         }
         DrawPart(this, data, object, state, full);
@@ -249,9 +260,7 @@ static bool IsHeldPart(int32_t partID) {
 }
 
 // One needle is held at a time: the angle that it has, and how far from it the pointer took hold of it.
-static struct {
-    double angle, grabbed;
-} gNeedle;
+static struct { double angle, grabbed; } gNeedle;
 
 static double WithinTurn(double angle) {  // 0 to 2 pi
     constexpr double kTurn = 2 * std::numbers::pi;
@@ -289,7 +298,8 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
 uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     const int32_t event = record.event.what;
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
-    if (event == weMouseDown && record.partID == kThumbPart) activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
+    if (event == weMouseDown && record.partID == kThumbPart)
+        activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
     void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
     const QXDataPtr place = ThumbValue(data, activeThumb);
     double wanted;
@@ -312,10 +322,12 @@ void StdSlide::ShowValueTip(const ActionRecord& record) const {
         return;
     }
     const Part* const display = FindPart(this, kValueDisplayPart, activeThumb);
-    const NumericLabel* const text = ObjIsKindOf(display, kDDOClass) ? NumberTextOf(static_cast<const DDO*>(display)) : nullptr;
+    const NumericLabel* const text =
+        ObjIsKindOf(display, kDDOClass) ? NumberTextOf(static_cast<const DDO*>(display)) : nullptr;
     const QXDataPtr value = ThumbValue(ShownNumber(this), activeThumb);
     std::string shown;
-    if (!value.data || FormatDataForDisplay(text ? NumberFormatOf(text) : "%.2f", value.type, value.data, this, &shown)) return;
+    if (!value.data || FormatDataForDisplay(text ? NumberFormatOf(text) : "%.2f", value.type, value.data, this, &shown))
+        return;
     constexpr size_t kLongest = 255;
     const auto length = int32_t(std::min(shown.size(), kLongest));
     const auto* const bytes = reinterpret_cast<const uint8_t*>(shown.data());
@@ -341,6 +353,16 @@ uint32_t StdSlide::KeepOnScale(uint32_t reply) {
     return reply | ShowNewNumber(this);
 }
 
+// To its digits, when they show; else the slide keeps them, and steps that one.
+uint32_t StdSlide::GiveKeysToThumb(int32_t thumb, ActionRecord& record) {
+    const int32_t before = std::exchange(activeThumb, std::clamp(thumb, 0, ThumbCount() - 1));
+    if (before != activeThumb) oUpdate(this, 0);
+    Part* const display = FindPart(this, kValueDisplayPart, activeThumb);
+    if (!display || display->IsHidden()) return TakeFocusFromInside(this, kReplyTrackOn);
+    const uint32_t reply = OfferKeyFocus(display, record);
+    return reply & kReplyNotTaken ? uint32_t{kReplyTrackOn} : reply;
+}
+
 uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     const bool isForItself = at && at->part == kObjectItself;
@@ -353,8 +375,19 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return reply | moved;
     }
     if (action == kWheelAction && reply & kReplyValueChanged) return KeepOnScale(reply);
+    const uint16_t key = record.event.input.virtualKey;
+    if (action == kEventAction && isKey && !isForItself && record.partID == kValueDisplayPart &&
+        reply & kReplyNotTaken) {  // on to the next thumb
+        const int32_t next = record.partOrder + (key == vkFocusBackward ? -1 : 1);
+        if (reply & kReplyValueChanged) reply |= ShowNewNumber(this);
+        if (!lives || next < 0 || next >= ThumbCount()) return reply;
+        return (reply & ~uint32_t{kReplyNotTaken}) | GiveKeysToThumb(next, record);
+    }
     if (action == kEventAction && isKey && isForItself && PartIsOperable(this)) {
-        const uint16_t key = record.event.input.virtualKey;
+        const bool comesHere =
+            key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
+        if (comesHere && !(reply & kReplyNotTaken) && HeapExtension(heap)->keyFocus == this)
+            return reply | GiveKeysToThumb(key == vkFocusBackward ? ThumbCount() - 1 : 0, record);
         const bool up = key == vkUp || key == vkRight, down = key == vkDown || key == vkLeft;
         if (up || down) reply |= StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
         return reply;

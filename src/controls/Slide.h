@@ -1,6 +1,6 @@
-// Slides and knobs: a number that shows as the place of a thumb along a scale, or as the angle of a needle. With several
-// thumbs the value is a cluster with a number for each. Thumbs, the fills from them to an end of the scale, and their
-// digital displays have the number of their thumb as partOrder.
+// Slides and knobs: a number that shows as the place of a thumb along a scale, or as the angle of a needle. With
+// several thumbs the value is a cluster with a number for each. Thumbs, the fills from them to an end of the scale, and
+// their digital displays have the number of their thumb as partOrder.
 #pragma once
 #include "controls/Numeric.h"
 
@@ -50,6 +50,7 @@ private:
     uint32_t TrackThumb(ActionRecord& record);
     void ShowValueTip(const ActionRecord& record) const;
     uint32_t KeepOnScale(uint32_t reply);
+    uint32_t GiveKeysToThumb(int32_t thumb, ActionRecord& record);
 };
 
 class StdKnob final : public StdSlide {

@@ -11,6 +11,7 @@
 #include "archives/QXFileContainer.h"
 #include "context/AppState.h"
 #include "context/BoundFile.h"
+#include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/OpenInstrument.h"
@@ -49,6 +50,7 @@ MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     uint64_t flags = kLoadOpensPanel | kLoadLooksAgain | kLoadByUser;
     if (mode & kPrintDocument) flags |= kLoadPrints;
     if (mode & kNewFromDocument) flags |= kLoadSourceOnly;
+    if (WaitsForDebugger(context)) flags |= kLoadRunsNot;
     return OpenInstrument(context, path, nullptr, flags);
 }
 

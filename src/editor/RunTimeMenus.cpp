@@ -289,6 +289,20 @@ void SetSmallestVIRunTimeMenu(VirtualInstrument* vi) {
 bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi) {
     return (vi->savedFlagsWord & kMenuKind) == kSmallestMenu;
 }
+MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size, uint32_t version) {
+    ProgramMenu menu;
+    if (const MgErr err = UnflattenRTMenuData({reinterpret_cast<const char*>(items), size}, version, &menu)) return err;
+    if (menu.empty()) return kErrNone;
+    BaseMenu* bar = nullptr;
+    if (const MgErr err = BuildRunTimeMenu(menu, menu[0].name, &bar)) return err;
+    UseMenu(vi, kMenuOfFile, {});
+    const MenuTreeLock lock;
+    VIMenus& menus = All()[vi];
+    menus.bar = bar;
+    menus.isLoaded = true;
+    AllowTracking(vi);
+    return kErrNone;
+}
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
     const MenuTreeLock lock;
     const bool isOfFile = (vi->savedFlagsWord & kMenuKind) == kMenuOfFile;

@@ -24,6 +24,8 @@ bool IsMenuRef(uint32_t ref);
 BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
 MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // none: the application's menus
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path);
+// As FlattenRTMenuData writes it: of a VI whose program runs elsewhere. Nothing changes on an error.
+MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size, uint32_t version);
 void SetSmallestVIRunTimeMenu(VirtualInstrument* vi);  // no file: the few items that each bar has
 bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi);
 void RefreshVIRunTimeMenu(VirtualInstrument* vi);  // after the application's have changed

@@ -29,9 +29,9 @@ Part* FindPart(const BasicObject* object, int32_t partID, int32_t partOrder) {
     if (partID && partOrder != kHighestOrder) {  // the usual question: the first one is the answer
         for (int32_t i = 0; parts && i < parts->count; i++) {
             BasicObject* const one = parts->At(i);
-            if (!one || one->owner != object || !one->IsKindOf(kPartClass)) continue;
+            if (!ObjIsKindOf(one, kPartClass)) continue;
             auto* const part = static_cast<Part*>(one);
-            if (part->partID == partID && part->partOrder == partOrder) return part;
+            if (part->partID == partID && part->partOrder == partOrder && part->owner == object) return part;
         }
         return nullptr;
     }

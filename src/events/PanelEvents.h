@@ -43,12 +43,16 @@ Point PointForSource(const EventSource& source, Point inWindow);  // in the coor
 // Once for each change before which BkUpDSObject was called while the program ran. It may have ended since. Of a
 // cluster it tells the elements that have changed, too.
 bool RaiseValueChange(BasicObject* control);
+// A program has given a part of a control the value that it had, and wants that to be heard: the part and the clusters
+// between both tell of it.
+void RaiseRepeatedValue(BasicObject* part);
 bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);
 bool RaiseApplicationNotification();
 bool RaiseSelectionChange(ObjectHeap* heap);  // with references to all that is selected there
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
+bool FireVIRedraw(ObjectHeap* heap);                      // the panel of a running program shows something new
 bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split
 // The numbers of a scale are kept without its multiplier and offset.
 bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,

@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "actions/ShortcutMenus.h"
-#include "dialogs/FileDialog.h"
+#include "dialogs/ExportImageDialog.h"
 #include "editor/AppMenus.h"
 #include "editor/osupport.h"
 #include "graphs/Annotations.h"
@@ -22,11 +22,6 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleMenus.h"
 #include "graphs/TreeLegend.h"
-#include "heapobjs/ObjWatcher.h"
-#include "heapobjs/PropCall.h"
-#include "mgcore/DebugStream.h"
-#include "panel/ObjectImages.h"
-#include "tdcore/SharedTDs.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -93,28 +88,6 @@ bool ShowsAnyScale(const StdGraph* graph, int32_t kind) {
     for (int32_t i = 0; const Scale* const scale = FindScale(graph, kind, i); i++)
         if (!scale->IsHidden()) return true;
     return false;
-}
-
-// Into a .bmp file that the user names.
-void SaveImage(StdGraph* graph) {
-    FileDialogRequest request;
-    request.options = kChoosesFiles | kChangesFolder | kForSaving | kChoosesOne;
-    request.pattern = "*.bmp";
-    const ObjWatcher watcher(graph);
-    PathRef chosen;
-    if (FileDialogSinglePath(request, &chosen) || !watcher) return;
-    AutoPath file(chosen);
-    uint8_t replaces = true;  // the dialog has asked
-    PropEntry parameters[5];
-    parameters[3].type = GetPathTDR();
-    parameters[3].data = file.Var();
-    parameters[4].type = GetBooleanTDR();
-    parameters[4].data = &replaces;
-    MethodCall call;
-    call.parameters = parameters;
-    call.count = int32_t(std::size(parameters));
-    HandleExportMethod(graph, call);
-    if (call.error) DbgMsg(kDWarn) << "The image of a graph isn't saved: error " << call.error;
 }
 
 class GraphMenu {
@@ -244,7 +217,7 @@ public:
                 CopyTextToClipboard(GraphDataAsText(m_graph));
                 return 0;
             case kImageItem:
-                SaveImage(m_graph);
+                ShowExportImageDialog(m_graph);
                 return 0;
             case kStripItem:
             case kScopeItem:

@@ -21,6 +21,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/Toolbar.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
@@ -43,6 +44,12 @@ bool IsReturnKey(const WEvent& event) {
 bool LabelIsEdited(const Label* label) {
     const OHExtension* const extension = HeapExtension(label->heap);
     return extension && extension->editObject == label;
+}
+// The panel's toolbar has a button for what isn't taken over yet.
+static void SetTextHasChanged(Label* label, bool changed) {
+    if (changed == bool(label->objFlags & kTextHasChanged)) return;
+    label->objFlags ^= kTextHasChanged;
+    InvalidateToolbar(label->heap);
 }
 void EndLabelEdit(Label* label) {
     if (!label->textRec || !TIsActive(label->textRec)) return;
@@ -123,7 +130,7 @@ static Label* TextPartOf(BasicObject* control, int32_t partID) {
 // What was typed and not taken over is forgotten.
 static uint32_t CancelEdit(Label* label, uint32_t reply) {
     const bool hasChanged = label->objFlags & kTextHasChanged;
-    label->objFlags &= ~uint32_t{kTextHasChanged};
+    SetTextHasChanged(label, false);
     EndLabelEdit(label);
     BasicObject* const control = label->owner;
     if (hasChanged && ObjIsKindOf(control, kDDOClass) && control->owner) {
@@ -141,7 +148,7 @@ static uint32_t Commit(Label* label, bool finishes, uint32_t reply) {
         EndLabelEdit(label);
     }
     if (!(label->objFlags & kTextHasChanged)) return reply;
-    label->objFlags &= ~uint32_t{kTextHasChanged};
+    SetTextHasChanged(label, false);
     if (label->partID == kLabelPart || label->partID == kTextRingPart)
         SetHeapDocMod(label->heap, kNameChanged);
     else if (!label->partID || label->partID == kBoundingPart || label->partID == kCaptionPart ||
@@ -157,7 +164,7 @@ static uint32_t Commit(Label* label, bool finishes, uint32_t reply) {
 
 // After cutting and pasting.
 static uint32_t NoteEdited(Label* label, uint32_t reply) {
-    label->objFlags |= kTextHasChanged;
+    SetTextHasChanged(label, true);
     return reply | Refit(label) | kReplyTyped;
 }
 
@@ -241,7 +248,7 @@ static uint32_t Type(Label* label, const InputEvent& key, uint32_t reply) {
     if (key.virtualKey == vkUnicodeChar && !TextCanTakeUnicode(label, true)) return reply;
     TKey(label->textRec, key.virtualKey, key.character, key.modifiers, IsSeen(label));
     if (!edits) return reply;
-    label->objFlags |= kTextHasChanged;
+    SetTextHasChanged(label, true);
     const uint32_t resized = Refit(label);
     return reply | kReplyTyped | (label->partID == kTabCaptionPart ? resized : 0);  // others when the edit ends
 }
@@ -393,7 +400,7 @@ uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord&
         record.partID = int16_t(partID);
         record.partOrder = 0;
         if (!(label->objFlags & kTextHasChanged)) return reply;
-        label->objFlags &= ~uint32_t{kTextHasChanged};
+        SetTextHasChanged(label, false);
         return reply | kReplyTextEdited;
     }
     const ObjWatcher lives(label);
@@ -404,7 +411,7 @@ uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord&
     else
         reply = LabelTextDoit(label, record, reply);
     if (!lives || (label->objFlags & kEndsWithValue) != kEndsWithValue) return reply;
-    label->objFlags &= ~uint32_t{kTextHasChanged};
+    SetTextHasChanged(label, false);
     return reply | kReplyTextEdited;
 }
 

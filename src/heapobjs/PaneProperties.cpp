@@ -18,7 +18,9 @@
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
+#include "qxrt/ImageData.h"
 #include "server/ObjectProperties.h"
+#include "tdcore/QXDataPtr.h"
 
 uint32_t GetPaneColor(const Pane* pane) {
     const Part* const content = pane->Content();
@@ -36,12 +38,12 @@ void SetPaneOption(Pane* pane, PaneImageMode mode) {
     if (mode == GetPaneOption(pane)) return;
     pane->paneFlags = (pane->paneFlags & ~uint32_t{Pane::kImageMode}) | uint32_t(mode) << 15;
     SetHeapDocMod(pane->heap, kPartRestyled);
-    oUpdate(pane, 0);
+    oUpdate(pane, 2);
 }
 void SetPaneImage(Pane* pane, int32_t image) {
     QXDisposeImage(std::exchange(pane->image, image));
     SetHeapDocMod(pane->heap, kPartRestyled);
-    oUpdate(pane, 0);
+    oUpdate(pane, 2);
 }
 
 // Properties. Points and sizes have the horizontal part first.
@@ -50,7 +52,8 @@ static constexpr PropRow kRows[] = {
     {0x18166800, 0x18166800, kPropU32, kPropLookFlags},     {0x18166801, 0x18166803, kPropAnyType, kPropRefFlags},
     {0x18166804, 0x18166805, kPropAnyType, kPropLookFlags}, {0x18166806, 0x18166807, kPropU16, kPropLookFlags},
     {0x18166808, 0x18166808, kPropAnyType, kPropLookFlags}, {0x18166809, 0x18166809, kPropTextRef, kPropRefFlags},
-    {0x1816680A, 0x1816680A, kPropI32, kPropLookFlags},     {0x1816680C, 0x1816680C, kPropBool, kPropLookFlags},
+    {0x1816680A, 0x1816680A, kPropI32, kPropLookFlags},     {0x1816680B, 0x1816680B, kPropAnyType, kPropLookFlags},
+    {0x1816680C, 0x1816680C, kPropBool, kPropLookFlags},
 };
 static const PropRows gProperties(75, kRows);
 
@@ -104,6 +107,26 @@ static uint32_t ColorProperty(Pane* pane, PropCall& call) {
     const auto color = uint32_t(call.TakeInt32());
     if (!IsPenColor(color)) return call.Fail(kPropBadValue);
     SetPaneColor(pane, color);
+    return kReplyRedrawn;
+}
+
+// As plain data. One without pixels takes the picture away.
+static uint32_t PictureProperty(Pane* pane, PropCall& call) {
+    constexpr int32_t kAllColors = 24;
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (!value.type.IsCluster() || value.type.DataSize() != sizeof(ImageData)) return call.Fail(kErrBadArg);
+    auto* const data = static_cast<ImageData*>(value.data);
+    if (call.IsRead()) {
+        if (pane->image) return call.Fail(IImageToImageData(pane->image, kAllColors, data));
+        IDisposeImageData(data);
+        *data = {};
+        return 0;
+    }
+    int32_t image = 0;
+    const bool isEmpty = data->right <= data->left || data->bottom <= data->top;
+    if (const MgErr err = isEmpty ? kErrNone : IImageDataToPict(data, &image)) return call.Fail(err);
+    SetPaneImage(pane, image);
     return kReplyRedrawn;
 }
 
@@ -164,7 +187,7 @@ uint32_t Pane::Property(PropCall& call) {
             return kReplyRedrawn;
         }
         case kPicture:
-            return call.Fail(kPropNotReadable);
+            return PictureProperty(this, call);
         case kScrollOrigin:
             return ScrollOriginProperty(this, call);
         default:

@@ -385,6 +385,14 @@ static uint32_t ReadOnlyNumber(DDO* control, uint32_t id, PropCall& call) {
     }
 }
 
+// Which data on the network a control follows. Panels come without any, and only whoever edits them binds controls.
+static uint32_t BindingProperty(const DDO* control, PropCall& call) {
+    constexpr MgErr kCannotBeBound = 1086, kIsNotBound = 1087;
+    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kIsNotBound : kCannotBeBound);
+    QXDataPtr value = call.Value();
+    return value.data ? call.Fail(value.InitDefault()) : 0;
+}
+
 uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
     const uint32_t id = call.Id();
     if (!ObjIsKindOf(object, kDDOClass)) return HandleObjectProperty(object, call);
@@ -463,8 +471,7 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
             break;
     }
     if (id >= kGrowInfo && id <= kLastOfGrowInfo) return GrowInfoProperty(control, id, call);
-    // Controls are bound to data on the network by nobody yet.
     const bool isBinding = (id >= kFirstBinding && id <= kLastBinding) || id == kBindingIsOn ||
                            (id >= kFirstVariableBinding && id <= kLastVariableBinding);
-    return isBinding ? call.Fail(kErrNotSupported) : HandleObjectProperty(object, call);
+    return isBinding ? BindingProperty(control, call) : HandleObjectProperty(object, call);
 }

@@ -1,5 +1,8 @@
 #include "panel/ObjectImages.h"
 
+#include <utility>
+#include <vector>
+
 #include "QXManager/Alerts.h"
 #include "QXManager/Colors.h"
 #include "QXManager/ImagePort.h"
@@ -9,9 +12,9 @@
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintManager.h"
 #include "editor/osupport.h"
-#include "heapobjs/Part.h"
+#include "graphs/Graph.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
-#include "mgcore/PathRef.h"
 #include "mgcore/WholeFile.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
@@ -126,14 +129,6 @@ static bool MayReplace(const PathRef& path, bool withoutAsking) {
     return withoutAsking || !FExists(AutoPath(path)) ||
            PathMessageAlertStd(kPathTexts, kReplaceFile, path, false, {}, {}, 1);
 }
-static MgErr SaveImage(const ImageData& image, PathRef path, bool mayReplace) {
-    constexpr MgErr kCancelled = 43;
-    if (!path.IsAPath()) return kErrBadArg;
-    if (path.Extension().empty()) path.AppendExtension("bmp");
-    if (!MayReplace(path, mayReplace)) return kCancelled;
-    return WriteWholeFile(path.ToString(PathRefFormatUnix()), BitmapFile(image));
-}
-
 static MgErr CopyToClipboard(BasicObject* control) {
     int32_t image = 0;
     if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
@@ -143,11 +138,7 @@ static MgErr CopyToClipboard(BasicObject* control) {
 }
 
 // As a drawing that other programs print in any size.
-static MgErr SaveDrawing(BasicObject* object, PathRef path, bool mayReplace) {
-    constexpr MgErr kCancelled = 43;
-    if (!path.IsAPath()) return kErrBadArg;
-    if (path.Extension().empty()) path.AppendExtension("eps");
-    if (!MayReplace(path, mayReplace)) return kCancelled;
+static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
     Rect place = {};
     object->GetRect(&place, 0);
     ObjLocalToGlobalRect(object, &place);
@@ -174,26 +165,75 @@ static MgErr SaveDrawing(BasicObject* object, PathRef path, bool mayReplace) {
     return err;
 }
 
-class HiddenBars {  // which say nothing in an image
+namespace {
+
+class WithoutTools {
 public:
-    explicit HiddenBars(const BasicObject* control) {
-        for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) {
-            Part* const bar = FindPart(control, id);
-            if (!bar || bar->IsHidden()) continue;
-            bar->objFlags |= kObjHidden;
-            m_bars[id == kVerticalBarPart] = bar;
+    WithoutTools(BasicObject* control, bool hidesGrid) : m_control(control) {
+        for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) Hide(id);
+        if (!ObjIsKindOf(control, kGraphClass)) return;
+        auto* const graph = static_cast<StdGraph*>(control);
+        for (const int32_t id : {kPalettePart, kScaleLegendPart, kCursorLegendPart}) Hide(id);
+        if (graph->graphType == kMixedSignalGraph)
+            for (const int32_t id : {kLegendVerticalBarPart, kLegendHorizontalBarPart, kInnerFramePart}) Hide(id);
+        const GraphList<ScaleAttrEntry> scales = hidesGrid && graph->graphData ? graph->graphData->scales : nullptr;
+        for (int32_t i = 0; i < ItemCount(scales); i++) {
+            ScaleAttrEntry& scale = (*scales)->items[i];
+            m_gridColors.push_back(
+                {std::exchange(scale.gridMaxColor, kNoPlotColor), std::exchange(scale.gridMinColor, kNoPlotColor)});
         }
+        LayOut();
     }
-    ~HiddenBars() {
-        for (Part* const bar : m_bars)
-            if (bar) bar->objFlags &= ~uint32_t{kObjHidden};
+    ~WithoutTools() {
+        for (Part* const part : m_hidden) part->objFlags &= ~uint32_t{kObjHidden};
+        for (size_t i = 0; i < m_gridColors.size(); i++) {
+            ScaleAttrEntry& scale = (*static_cast<StdGraph*>(m_control)->graphData->scales)->items[i];
+            scale.gridMaxColor = m_gridColors[i].first;
+            scale.gridMinColor = m_gridColors[i].second;
+        }
+        LayOut();
     }
-    HiddenBars(const HiddenBars&) = delete;
-    HiddenBars& operator=(const HiddenBars&) = delete;
+    WithoutTools(const WithoutTools&) = delete;
+    WithoutTools& operator=(const WithoutTools&) = delete;
 
 private:
-    Part* m_bars[2] = {};
+    void Hide(int32_t id) {
+        Part* const part = FindPart(m_control, id);
+        if (!part || part->IsHidden()) return;
+        part->objFlags |= kObjHidden;
+        m_hidden.push_back(part);
+    }
+    void LayOut() {
+        if (!ObjIsKindOf(m_control, kGraphClass)) return;
+        m_control->MarkForRedraw();  // it may have an image of itself
+        m_control->Size(nullptr, 0);
+    }
+
+    BasicObject* const m_control;
+    std::vector<Part*> m_hidden;
+    std::vector<std::pair<uint32_t, uint32_t>> m_gridColors;
 };
+
+}  // namespace
+
+MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
+    if (request.isDrawing && request.isForClipboard) return kErrNotSupported;
+    if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadArg;
+    PathRef path = request.path;
+    const char* const extension = request.isDrawing ? "eps" : "bmp";
+    if (!request.isForClipboard && path.Extension().empty()) path.AppendExtension(extension);
+    const ObjWatcher lives(control);
+    if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kFileStays;
+    if (!lives) return kErrBadArg;
+    const WithoutTools plain(control, request.hidesGrid);
+    if (request.isForClipboard) return CopyToClipboard(control);
+    if (request.isDrawing) return SaveDrawing(control, path);
+    ImageData image = {};
+    MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);
+    if (!err) err = WriteWholeFile(path.ToString(PathRefFormatUnix()), BitmapFile(image));
+    IDisposeImageData(&image);
+    return err;
+}
 
 uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
     constexpr MgErr kNoSuchType = 1088;
@@ -203,20 +243,13 @@ uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
     };
     const auto isTrue = [&](int32_t i) { return given(i).data && *static_cast<const uint8_t*>(given(i).data); };
-    const uint32_t type = given(1).data ? uint32_t(given(1).GetInt32()) : 0;
-    const bool isDrawing = (type & ~kWithPaper) == kDrawing;
-    if (type & ~kWithPaper && !isDrawing) return call.Fail(kNoSuchType);
+    const uint32_t type = given(1).data ? uint32_t(given(1).GetInt32()) & ~kWithPaper : 0;
+    if (type > kDrawing) return call.Fail(kNoSuchType);
     const QXDataPtr path = given(3);
-    const bool isForClipboard = isTrue(2);
-    if (!isForClipboard && !(path.data && path.type.IsPath())) return call.Fail(kErrBadArg);
-    if (isDrawing && isForClipboard) return call.Fail(kErrNotSupported);
-    const HiddenBars hidden(control);
-    if (isForClipboard) return call.Fail(CopyToClipboard(control));
-    const PathRef file(*static_cast<const Path*>(path.data));
-    if (isDrawing) return call.Fail(SaveDrawing(control, file, isTrue(4)));
-    ImageData image = {};
-    MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);
-    if (!err) err = SaveImage(image, file, isTrue(4));
-    IDisposeImageData(&image);
-    return call.Fail(err);
+    ObjectExport request;
+    request.isDrawing = type == kDrawing;
+    request.isForClipboard = isTrue(2);
+    request.mayReplace = isTrue(4);
+    if (path.data && path.type.IsPath()) request.path = PathRef(*static_cast<const Path*>(path.data));
+    return call.Fail(ExportObject(control, request));
 }

@@ -1,6 +1,7 @@
 // What objects of panels look like, as images for programs. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
+#include "mgcore/PathRef.h"
 #include "qxrt/ImageData.h"
 
 struct MethodCall;
@@ -13,7 +14,16 @@ MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageD
 constexpr uint32_t kGetImageParts = 0x6331C05, kGetImage = 0x6331C0C;
 uint32_t HandleImageMethod(BasicObject* control, MethodCall& call);
 
-// Puts such an image on the clipboard, or into a .bmp file, or a drawing of the object into an .eps file: the
-// parameters are its type | whether it is for the clipboard | the path | whether a file that is there may be replaced;
-// else the user is asked. 1088: another type.
+// For other programs: without the bars, tools and legends that say nothing there.
+struct ObjectExport {
+    bool isDrawing = false;       // .eps, which others print in any size; else a bitmap
+    bool isForClipboard = false;  // no drawings
+    bool mayReplace = false;      // a file that is there; else the user is asked
+    bool hidesGrid = false;       // of graphs
+    PathRef path;                 // the usual extension is added when it has none
+};
+constexpr MgErr kFileStays = 43;  // so the user has decided
+MgErr ExportObject(BasicObject* control, const ObjectExport& request);
+// The same for programs. The parameters: 0 a bitmap, 1 a drawing | whether it is for the clipboard | the path | whether
+// a file that is there may be replaced. 1088: another type.
 uint32_t HandleExportMethod(BasicObject* control, MethodCall& call);

@@ -127,6 +127,18 @@ bool RaiseValueChange(BasicObject* control) {
     data->Release();
     return isRaised;
 }
+void RaiseRepeatedValue(BasicObject* part) {
+    const BasicObject* const controller = FindDCOOwner(part);
+    const BasicObject* const whole =
+        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->ddo : nullptr;
+    if (!whole) return;
+    const ObjWatcher lives(part);
+    for (BasicObject* one = part; lives && one && one != whole && one != GetWrappedDDO(whole); one = one->owner) {
+        const void* const value =
+            one == part || ObjIsKindOf(one, kClusterClass) ? one->owner->DataPtr(one, 0) : nullptr;
+        if (value) RaiseEvent<ValueChangedD>(EventsOfControl(one), kValueChangeEvent, value, value, ObjGetTDR(one));
+    }
+}
 
 // Keys.
 
@@ -288,6 +300,9 @@ bool RaiseVIActivation(VirtualInstrument* vi, bool isActive) {
     if (!IsEventRegistered(EventSource(), type)) return false;
     const std::string name = GetVIDisplayName(vi);
     return RaiseEvent<VIActivationD>(EventSource(), type, EventText(name.data(), name.size()), false, 0u);
+}
+bool FireVIRedraw(ObjectHeap* heap) {
+    return FPHeapHasEventHandling(heap) && RaiseEvent<VIRedrawD>(EventsOfPanel(heap), kVIRedrawEvent);
 }
 bool FireVIScroll(VirtualInstrument* vi, bool withRect) {
     if (!IsEventRegistered(EventSource(), kVIScrollEvent)) return false;

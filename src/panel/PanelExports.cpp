@@ -98,3 +98,12 @@ MgErr IsDialogControlFromRef(uint32_t control, int32_t* kind) {
         return kErrNone;
     });
 }
+
+void ChangeCurrentScaleToFitVI(const uint32_t*) {}
+void ScaleToFitWindowClosed(const uint8_t*) {}
+MgErr CreateAndBindCtl() {
+    return kErrNotSupported;
+}
+int32_t OpenShowObj(uint64_t, uint64_t, uint64_t, uint64_t) {
+    return 0;
+}

@@ -12,6 +12,8 @@
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelQueries.h"
 #include "panel/UpdateQueue.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowState.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
 
@@ -25,7 +27,7 @@ enum Id : uint32_t {
     kPanes,
     kSplitters,
     kKeyFocus,
-    kWindowOption,
+    kMenuBar,
 };
 static constexpr int32_t kPanelClassId = 31;
 static constexpr PropRow kRows[] = {
@@ -34,7 +36,7 @@ static constexpr PropRow kRows[] = {
     {kDefersUpdates, kDefersUpdates, kPropBool, kPropStateFlags},
     {kPanes, kSplitters, kPropAnyType, kPropRefFlags},
     {kKeyFocus, kKeyFocus, kPropGObjectRef, kPropRefFlags},
-    {kWindowOption, kWindowOption, kPropBool, kPropLookFlags},
+    {kMenuBar, kMenuBar, kPropBool, kPropLookFlags},
 };
 static const PropRows gProperties(kPanelClassId, kRows);
 
@@ -81,9 +83,15 @@ static uint32_t ControlsProperty(const SuperCluster* panel, PropCall& call) {
     return GiveObjRefs(found, call);
 }
 
+static uint32_t MenuBarProperty(const BasicObject* panel, PropCall& call) {
+    if (call.IsRead()) return call.Give((HeapExtension(panel->heap)->winFlags & kFrameMenuBar) != 0);
+    ShowMenuBar(panel->heap, call.TakeBool());
+    return 0;
+}
+
 uint32_t HandlePanelProperty(BasicObject* object, PropCall& call) {
     const uint32_t id = call.Id();
-    if (id < kPaneColor || id > kWindowOption || !ObjIsKindOf(object, kFrontPanelClass))
+    if (id < kPaneColor || id > kMenuBar || !ObjIsKindOf(object, kFrontPanelClass))
         return HandleObjectProperty(object, call);
     std::vector<BasicObject*> found;
     switch (id) {
@@ -119,6 +127,6 @@ uint32_t HandlePanelProperty(BasicObject* object, PropCall& call) {
             return 0;
         }
         default:
-            return call.Fail(kErrNotSupported);
+            return MenuBarProperty(object, call);
     }
 }

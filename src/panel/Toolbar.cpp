@@ -6,6 +6,7 @@
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ResourceManager.h"
@@ -25,9 +26,9 @@ constexpr uint32_t kFace = 0xE0E0E0, kEdge = 0x666666, kDark = 0x202020, kFaded 
                    kGreen = 0x2E8B2E, kPressed = 0xB8B8B8, kHovered = 0xF4F4F4;
 constexpr uint32_t kTipDelayMs = 800, kTipTimeMs = 10000;
 
-enum Button : int32_t { kNone = -1, kRun, kFreeRun, kAbort, kPause, kButtons };
+enum Button : int32_t { kNone = -1, kRun, kFreeRun, kAbort, kPause, kEnterText, kButtons };
 constexpr Rect kPlaces[kButtons] = {
-    {2, 52, 21, 72}, {2, 73, 21, 93}, {2, 99, 21, 119}, {2, 120, 21, 140}};  // in the band
+    {2, 52, 21, 72}, {2, 73, 21, 93}, {2, 99, 21, 119}, {2, 120, 21, 140}, {2, 5, 21, 25}};  // in the band
 
 enum class Look : uint8_t { kMissing, kReady, kOn, kGrey, kBroken };
 
@@ -39,6 +40,13 @@ bool CanPause(const VirtualInstrument& vi) {
 bool StandsStill(const VirtualInstrument& vi) {
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
     return debugger && debugger->StandsStill();
+}
+
+// A text that has been typed, and that the program doesn't have yet.
+bool HasNewText(const ObjectHeap* heap) {
+    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
+    const BasicObject* const text = extension ? extension->editObject : nullptr;
+    return ObjIsKindOf(text, kLabelClass) && text->objFlags & kTextHasChanged;
 }
 
 Look LookOf(const VirtualInstrument& vi, Button button) {
@@ -60,6 +68,8 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
         case kPause:
             if (isHidden(kNoPauseButton) || !state || !CanPause(vi)) return Look::kMissing;
             return StandsStill(vi) ? Look::kOn : Look::kReady;
+        case kEnterText:
+            return HasNewText(vi.GetFPHeap()) ? Look::kReady : Look::kMissing;
         default:
             return Look::kMissing;
     }
@@ -119,6 +129,9 @@ void DrawBars(Point middle, uint32_t color) {
     PaintShape(middle, {{-6, -5}, {-6, -1}, {6, -1}, {6, -5}}, color);
     PaintShape(middle, {{-6, 2}, {-6, 6}, {6, 6}, {6, 2}}, color);
 }
+void DrawTick(Point middle, uint32_t color) {
+    PaintShape(middle, {{0, -6}, {-2, -4}, {1, -1}, {-6, 5}, {-4, 7}, {5, -1}}, color);
+}
 void DrawCrack(Point middle) {  // through the arrow of a VI that cannot run
     DSelectNormPen(kFace, 0xFFFFFF);
     for (const int16_t shift : {int16_t{-1}, int16_t{0}}) {
@@ -149,6 +162,8 @@ void DrawButton(ObjectHeap* heap, const Rect& band, Button button, bool isPresse
         DrawTurningArrows(middle, look == Look::kOn ? kGreen : kDark);
     } else if (button == kPause) {
         DrawBars(middle, look == Look::kOn ? kRed : kDark);
+    } else if (button == kEnterText) {
+        DrawTick(middle, kDark);
     } else {
         DrawOctagon(middle, isGrey ? kFaded : kRed);
     }
@@ -189,6 +204,10 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
     }
     if (button == kPause) {
         machine.PauseVI(vi);
+        return;
+    }
+    if (button == kEnterText) {
+        CommitHeapKeyFocus(heap);
         return;
     }
     const ObjWatcher panel(HeapExtension(heap));
@@ -257,7 +276,7 @@ void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
 }
 void ShowToolbarTip(ObjectHeap* heap) {
     constexpr int32_t kButtonTexts = 11114;
-    static constexpr int32_t kTexts[kButtons] = {1, 7, 41, 16}, kFreeRunIsOn = 8, kCallerGoesOn = 9, kGoesOn = 17;
+    static constexpr int32_t kTexts[kButtons] = {1, 7, 41, 16, 43}, kFreeRunIsOn = 8, kCallerGoesOn = 9, kGoesOn = 17;
     Rect toolbar, band;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (gHovered.heap != heap || gHovered.button == kNone || !GetStatePanelRect(heap, &toolbar, &band)) return;

@@ -9,6 +9,7 @@
 #include "actions/EventContexts.h"
 #include "controls/Cluster.h"
 #include "controls/ObjectState.h"
+#include "events/PanelEvents.h"
 #include "execsupp/Above.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
@@ -199,6 +200,7 @@ void UpdateQueue::Drain(bool discard) {
         left = m_records.size();
     }
     const uint32_t start = MilliSecs();
+    bool isNew = false;
     for (; left; left--) {
         UpdateRecord record;
         {
@@ -210,8 +212,11 @@ void UpdateQueue::Drain(bool discard) {
         else if (record.kind == kUQSynchronize)
             LetGoOn(m_program->Header(), record.b);
         if (isGone) return;
+        isNew |= !discard && record.kind == kUQValueChanged;
         if (!discard && MilliSecs() - start > kLongestDrainMs) break;
     }
+    if (isNew) FireVIRedraw(m_program->Header()->vi->GetFPHeap());
+    if (isGone) return;
     m_isGone = nullptr;
     m_isDraining = false;
     const bool isCut = left > 1;

@@ -44,7 +44,8 @@ uint32_t EndDeferPanelEvents(VirtualInstrument* vi) {
 
 // For those who run several engines side by side.
 static std::string AboutProgram(const VirtualInstrument& vi) {
-    const PathRef program(MGGetAppPath(), PathRefFormatUnix());
+    const char* const path = MGGetAppPath();
+    const PathRef program(path ? path : "/", PathRefFormatUnix());
     const QXContext* const context = QXContext::Find(ContextOfVI(&vi));
     return "  " + program.Parent().ElementName() + "/" + program.ElementName() + "  " + MGApp()->GetVersionString() +
            "  [" + (context ? context->GetName() : "") + "] " +

@@ -109,7 +109,8 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     if (!data) return call.Fail(kErrNoValue);
     const bool raisesEvent = options & kRaisesEvent;
     const StdGraph* const chart = AsChart(control);
-    if (!raisesEvent && !chart && !CompareDataTDR(value.type, value.data, data, 0, 0)) return 0;
+    const bool isRepeated = !CompareDataTDR(value.type, value.data, data, 0, 0);
+    if (!raisesEvent && !chart && isRepeated) return 0;
     if (BasicObject* const cluster = FindOwningRadioCluster(control))
         return WriteRadioButton(control, static_cast<RadioCluster*>(cluster), *static_cast<const uint8_t*>(value.data),
                                 raisesEvent, call);
@@ -126,7 +127,8 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     if (!lives) return 0;
     call.partID = control->partID;
     call.partOrder = control->partOrder;
-    return reply;
+    if (raisesEvent && isRepeated) RaiseRepeatedValue(control);
+    return lives ? reply : 0;
 }
 uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     constexpr uint16_t kRefusesValues = 0x10;

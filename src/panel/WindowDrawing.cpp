@@ -40,6 +40,7 @@ static bool FollowScreen(OHExtension* panel, WindHandle window) {
     const Point before = std::exchange(panel->screenRes, Point{screen.bottom, screen.right});
     if (before.v <= 0 || before.h <= 0 || (before.v == screen.bottom && before.h == screen.right)) return false;
     WGetContentRect(window, &r);
+    const int32_t height = r.bottom - r.top, width = r.right - r.left;
     const auto scale = [](int16_t* first, int16_t* last, int32_t now, int32_t then) {
         const int32_t size = std::min((*last - *first) * now / then, now), middle = (*first + *last) / 2;
         *first = int16_t(std::clamp(middle - size / 2, 0, now - size));
@@ -47,8 +48,10 @@ static bool FollowScreen(OHExtension* panel, WindHandle window) {
     };
     scale(&r.top, &r.bottom, screen.bottom, before.v);
     scale(&r.left, &r.right, screen.right, before.h);
+    Rect now;
     WSize(window, &r, 0, 0);
-    return true;
+    WGetContentRect(window, &now);
+    return now.bottom - now.top != height || now.right - now.left != width;
 }
 
 void DrawPanelWindow(const WEvent& event, ObjectHeap* heap) {

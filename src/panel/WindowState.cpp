@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "debugger/VIDebugger.h"
+#include "events/PanelEvents.h"
 #include "execsys/EContext.h"
 #include "execsys/VIExecution.h"
 #include "heapobjs/OHExtension.h"
@@ -32,6 +33,7 @@ enum DocWndFlags : uint32_t {
     kWasMaximized = 0x10,
     kKeepsWindowState = 0x80,
     kHasRunLook = 0x100,  // the program has been seen to run
+    kHidesMenuBar = 0x200,
 };
 
 int32_t gChangesUnderWay;
@@ -185,7 +187,9 @@ void FollowRunState(VirtualInstrument& vi) {
         SetVIWindowState(heap, kEnterRunLook);
     else if (ComputeWindowLook(heap).frame != HeapExtension(heap)->winFlags)  // the buttons come or go
         SetVIWindowState(heap, kRefreshLook);
-    if (lives) InvalidateToolbar(heap);
+    if (!lives) return;
+    InvalidateToolbar(heap);
+    FireVIRedraw(heap);
 }
 
 class RunStateListener final : public INotificationEventHandler {
@@ -209,6 +213,8 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     constexpr uint16_t kOfPrograms = kFrameIconPane | kFrameStatePanel | kFrameMenuBar;
     // What is broken tells so by its buttons.
     uint16_t frame = vi->windowFlags & kOfPrograms;
+    const DocWndRec* const record = WindowRecord(heap);
+    if (record && record->mFlags & kHidesMenuBar) frame &= ~uint16_t{kFrameMenuBar};
     // One that is suspended or paused goes on by its buttons, and so does one that shows what it has logged.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(vi);
     const bool standsStill = vi->GetExecState() == kVIRunsTopLevel || (debugger && debugger->StandsStill());
@@ -216,6 +222,13 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
         frame |= kFrameStatePanel;
     if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
     return {frame, vi->windowKind};
+}
+
+void ShowMenuBar(ObjectHeap* heap, bool show) {
+    DocWndRec* const record = WindowRecord(heap);
+    if (!record) return;
+    record->mFlags = show ? record->mFlags & ~uint32_t{kHidesMenuBar} : record->mFlags | kHidesMenuBar;
+    SetVIWindowState(heap, kRefreshLook);
 }
 
 void SetVIWindowState(ObjectHeap* heap, WindowStateChange change) {

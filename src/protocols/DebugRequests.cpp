@@ -11,7 +11,9 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/PanelTransfer.h"
+#include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "panel/PanelUnloading.h"
 #include "protocols/DebuggedVIs.h"
 #include "protocols/FPObserver.h"
@@ -99,20 +101,36 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
     return kErrNone;
 }
 
+static LazyConfigValue_Bool32 gForgetsMarks("UnloadDebugInfoOnDetach", 1, 1);
+bool KeepsDebugInfo(const FPServerConnection& connection) {
+    return !gForgetsMarks.Get() && CountDebuggers(connection.GetAppContext()) > 1;
+}
 void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
     if (!connection.isDebugging) return;
     const std::shared_ptr<VIDebugger> debugger = on ? GetVIDebugger(&vi) : FindVIDebugger(&vi);
     if (!debugger) return;
-    if (on)
+    if (on) {
         debugger->AddObserver(&connection.Channel());
-    else
-        debugger->RemoveObserver(&connection.Channel());
+        return;
+    }
+    if (debugger->RemoveObserver(&connection.Channel()) || !gForgetsMarks.Get()) return;
+    debugger->EndHiliting();
+    debugger->ChangeNodeFlag(-1, 0xFF, false);  // nobody would let the program go on
 }
 
-// One that runs, or that others call, stays, without its panel.
-void CloseForDebugger(VirtualInstrument& vi) {
+void CloseSentVI(VirtualInstrument& vi) {
     if (GetProbedDataSpace(vi)) UnHookProbe(vi);
-    if (IsPanelOpen(vi)) ClosePanelLater(vi, true);
+    MarkAndClose(vi);
+}
+// The application's own VIs stay, without their panels.
+void CloseForDebugger(FPServerConnection& connection, const ServedVI& served) {
+    VirtualInstrument& vi = *served.vi;
+    if (served.record->flags & kClosesWithViewer) {
+        FPServerReleaseVIRef(connection, served.record->viRef);
+        CloseSentVI(vi);
+    } else if (IsPanelOpen(vi)) {
+        ClosePanelLater(vi, true);
+    }
 }
 
 void SendAutoProbeValues(VirtualInstrument& vi, int32_t firstSlot, int32_t count) {

@@ -74,9 +74,16 @@ void TellState(const VINotificationEvent& news) {
     FPSendSetVIState(vi);
 }
 
+void TellDebuggers(const VirtualInstrument& vi, uint32_t opCode) {  // on the UI thread, where debuggers work
+    SendToViewers(vi, opCode, nullptr, 0, [](const RemoteFPObserver& viewer) {
+        return viewer.connection.IsServingEnd() && viewer.connection.isDebugging;
+    });
+}
+
 class PanelListener final : public INotificationEventHandler {
 public:
     void HandleEvent(const NotificationEvent& event) override {
+        if (event.kind == kVIPaused) return TellDebuggers(*event.vi, kFPServerDrawSetVIPaused);
         const auto& news = static_cast<const VINotificationEvent&>(event);
         if (!IsUIThreadContext()) {
             PostUserProcEvent(Later, reinterpret_cast<uint64_t>(news.vi), uint64_t(news.kind), news.numbers[0],
@@ -106,7 +113,7 @@ private:
 void FollowViewedPanels(bool on) {
     static constexpr NotificationKind kKinds[] = {
         kVIExecStateIsChanged, kVIExecStateReserved, kVIExecStateClearReserved, kVIExecStateIsFreeRun,
-        kVIExecStateSetVIIdle, kDCOExecValueChanged, kDCOOperateValueChanged};
+        kVIExecStateSetVIIdle, kDCOExecValueChanged, kDCOOperateValueChanged, kVIPaused};
     static MagicCookie notifier;
     if (on == (notifier != 0)) return;
     if (on)

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "mgcore/CookieManager.h"
+#include "qxrt/BrowserPlugin.h"
 
 class FPAsyncRef {
 public:
@@ -43,4 +44,3 @@ public:
 private:
     CookieJar<FPAsyncRef*> m_jar;  // owned
 };
-void KillFPAsyncRef(FPAsyncRef* request);  // who waited has gone

@@ -82,7 +82,9 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     if (connection.isDebugging) {
         MirrorDebugger(connection, vi, true);
         if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kControls);
-        if (const MgErr err = connection.PostMessage(kFPReqNodeHiliteFlags, message.viKey)) return err;
+        // Who comes back gets what he has left here; from others come the flags of the nodes.
+        const uint32_t first = KeepsDebugInfo(connection) ? kFPServerAttach : kFPReqNodeHiliteFlags;
+        if (const MgErr err = connection.PostMessage(first, message.viKey)) return err;
     }
     MgErr err = LoadPanelHeap(vi);
     if (err) DbgMsg(kDWarnInternal) << "FPServerConnecion::CommandAction: fpHeap not loaded. err=" << err;
@@ -185,7 +187,10 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
 Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) {
     const ServedVI served = FindServedVI(*this, message.viKey);
     const RemoteFPObserver* const viewer = served ? FindRemoteFPObserver(*served.vi, *this) : nullptr;
-    if (NeedsControl(message.opCode) && (!viewer || viewer != FindController(*served.vi))) return Handled::kYes;
+    if (NeedsControl(message.opCode) && (!viewer || viewer != FindController(*served.vi))) {
+        if (message.opCode == kFPClientEventOccur) PostMessage(kFPServerEventUnlock, message.viKey);
+        return Handled::kYes;
+    }
     lastReceiveMs = MilliSecs();
     switch (message.opCode) {
         case kFPClientRequestVI:
@@ -214,7 +219,7 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
         case kFPClientReleaseServerVIRef:
         case kFPClientCloseInstrument:
             if (served && isDebugging && message.opCode == kFPClientCloseInstrument)
-                CloseForDebugger(*served.vi);
+                CloseForDebugger(*this, served);
             else if (served.record)
                 FPServerReleaseVIRef(*this, message.viKey);
             break;

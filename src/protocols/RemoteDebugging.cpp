@@ -41,6 +41,7 @@ struct RDProtocolGlobals final : ProtocolGlobals {
     explicit RDProtocolGlobals(uint64_t its) { context = its; }
     uint32_t listener = 0;
     uint16_t port = 0;
+    uint32_t accepted = 0;
     std::string serviceName;
     bool isRegistered = false;
 };
@@ -77,6 +78,7 @@ void NewRDServerConnection(uint64_t posted, uint64_t, uint64_t, uint64_t) {
         return;
     }
     made->keptGlobals = server;
+    server->accepted++;
     DbgMsg(kDPrintf) << "Remote debug server: new connection from " << its->name.c_str();
     made->ReadOn();
 }
@@ -222,6 +224,10 @@ uint16_t GetRemoteDebugPort(uint64_t context) {
     const Server server = Find(context);
     return server ? server->port : uint16_t{0};
 }
+uint32_t CountDebuggers(uint64_t context) {
+    const Server server = Find(context);
+    return server ? server->accepted : 0;
+}
 void StartDebugServerIfEnabled(uint64_t context) {
     if (!GetContextConfig(context)->debugServerEnabled) return;
     PostUserProcEvent([](uint64_t its, uint64_t, uint64_t, uint64_t) { StartRemoteDebugServer(its, false); }, context,
@@ -305,6 +311,11 @@ private:
 
 }  // namespace
 
+void TellDebuggerOfClones(uint64_t context) {
+    if (All().empty()) return;
+    if (const Held<FPServerConnection> connection = GetDebugConnectionOfContext(context))
+        FPServerAttachClones(*connection);
+}
 MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending) {
     const uint64_t context = ContextOfVI(&vi);
     const Held<FPServerConnection> connection = GetDebugConnectionOfContext(context);

@@ -12,6 +12,8 @@ void StopRemoteDebugServer(uint64_t context);   // with its connection
 uint16_t GetRemoteDebugPort(uint64_t context);  // 0: nobody listens
 std::string GetRemoteDebugServiceName(const QXContext& context);
 
+uint32_t CountDebuggers(uint64_t context);             // that have come since
+
 // Null for none.
 FPServerConnection* GetDebugConnectionOfVI(const VirtualInstrument& vi);
 Held<FPServerConnection> GetDebugConnectionOfContext(uint64_t context);

@@ -1,9 +1,12 @@
 #include "protocols/ViewedEvents.h"
 
 #include <deque>
+#include <map>
 #include <typeinfo>
 
+#include "events/Above.h"
 #include "events/EventCallbacks.h"
+#include "events/EventQueue.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
 #include "heapobjs/OHExtension.h"
@@ -24,9 +27,15 @@ std::deque<Question>& Questions() {  // in the order in which they were sent
     return all;
 }
 
+std::map<const ObjectHeap*, std::vector<PanelLock>>& Locks() {  // until the programs have handled what they got
+    static auto& all = *new std::map<const ObjectHeap*, std::vector<PanelLock>>;
+    return all;
+}
+
 class ToProgram final : public EventCallback {
 public:
-    ToProgram(uint32_t connection, uint32_t viKey) : m_connection(connection), m_viKey(viKey) {}
+    ToProgram(uint32_t connection, uint32_t viKey, bool locksPanel)
+        : m_connection(connection), m_viKey(viKey), m_locksPanel(locksPanel) {}
 
     MgErr Call(Event& event, uint64_t, bool* discard) override {
         const Held<FPConnection> connection = FindFPConnection(m_connection);
@@ -39,7 +48,11 @@ public:
         message->event = data.type;
         message->data.assign(bytes.begin(), bytes.end());
         if (const MgErr err = connection->PostMessage(kFPClientEventOccur, m_viKey, std::move(message))) return err;
-        if (!IsQuestion(data)) return kErrNone;
+        if (!IsQuestion(data)) {
+            auto* const panel = static_cast<ObjectHeap*>(data.heap);
+            if (m_locksPanel) Locks()[panel].emplace_back(LockPanelForEvent(panel));
+            return kErrNone;
+        }
         // Here it is over. The answer may bring it back.
         *discard = true;
         Questions().push_back(
@@ -49,6 +62,7 @@ public:
 
 private:
     const uint32_t m_connection, m_viKey;
+    const bool m_locksPanel;
 };
 
 }  // namespace
@@ -59,8 +73,12 @@ void WantViewedEvent(const FPClientConnection& connection, const FPClientVIRec& 
     if (!panel || (event.object && !HeapUIDToObj(panel, event.object))) return;
     const EventSource source{panel, event.object, event.object ? uint32_t{kOfControl} : uint32_t{kOfVI}};
     EventRegistration change{kNoQueue, InterfaceEvent(source, event.event), on};
-    if (on) change.callback = std::make_shared<ToProgram>(connection.Cookie(), record.viKey);
+    if (on) change.callback = std::make_shared<ToProgram>(connection.Cookie(), record.viKey, event.more != 0);
     ChangeEventRegistrations({&change, 1});
+}
+
+void UnlockViewedPanel(const VirtualInstrument& vi) {
+    Locks().erase(vi.GetFPHeap());
 }
 
 void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer) {

@@ -6,4 +6,5 @@
 void WantViewedEvent(const FPClientConnection& connection, const FPClientVIRec& record,
                      const FPEventRegistration& event, bool on);
 void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer);
+void UnlockViewedPanel(const VirtualInstrument& vi);  // the program has handled what has happened there
 void TakeTagNames(const FPClientConnection& connection, const FPBytes& answer);  // of instruments there

@@ -11,6 +11,7 @@
 #include "controls/SubPanel.h"
 #include "data/DataManager.h"
 #include "debugger/ErrorTools.h"
+#include "editor/RunTimeMenus.h"
 #include "execsupp/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
@@ -31,6 +32,8 @@
 #include "protocols/PanelProperties.h"
 #include "protocols/PanelService.h"
 #include "protocols/PanelValues.h"
+#include "protocols/RTLines.h"
+#include "protocols/RTTargets.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
 #include "protocols/ViewedEvents.h"
@@ -173,6 +176,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     connection.shown.erase(found);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
+        UnlockViewedPanel(*vi);
         if (connection.showsOwnVIs) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
             RedrawAfterRemoteChange(*vi);
@@ -199,6 +203,14 @@ LinkIdentity NewIdentity(uint64_t context) {
     }
 }
 
+void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // its format, and the items that it has now
+    constexpr size_t kFormat = 4;
+    if (menu.size <= kFormat) return;
+    uint32_t format;
+    std::memcpy(&format, menu.bytes, kFormat);
+    if (SetVIRunTimeMenu(&vi, menu.bytes + kFormat, menu.size - kFormat, __builtin_bswap32(format)))
+        DbgMsg(kDWarnInternal) << "the menu of a viewed panel can't be shown";
+}
 MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
     if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrNotLoaded};
     auto* const subPanel = static_cast<StdSubPanel*>(record.subPanel.Get());
@@ -247,6 +259,7 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
     record.viKey = viKey;
     if (isOwn) vi->flags7 |= vi7ShowsRemoteVI;
     FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
+    if (!isOwn) ShowMenu(*vi, blocks[5]);
     if ((!isOwn || opens || record.subPanel.Uid()) && (err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;
@@ -314,6 +327,7 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
     own->SetState(state);
     own->controlEnds = kNoControlLimit;
     if (state == kControls) connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
+    UnlockViewedPanel(vi);
     SetAlertString(vi, notice);
     RedrawAfterRemoteChange(vi);
 }
@@ -367,6 +381,12 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kNCClosed});
 }
 
+void AnswerPropertyCall(FPClientConnection& connection, const FPMsgInfo& message, MgErr err) {
+    if (message.As<FPPropertyCall>().wantsReply)
+        connection.PostMessage(kFPClientDoDDOAttrCallDone, message.viKey, std::make_shared<FPPropertyReply>(),
+                               message.number, err);
+}
+
 // What is about a panel that is shown.
 void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgInfo& message) {
     VirtualInstrument& vi = *record.vi;
@@ -417,7 +437,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             OpenFrontPanel(&vi, true);
             break;
         case kFPServerDoDDOAttrCall:
-            RunPropertyCall(vi, message.As<FPPropertyCall>());
+            AnswerPropertyCall(connection, message, RunPropertyCall(vi, message.As<FPPropertyCall>()));
             break;
         case kFPServerRTMInsertMenuItem:
         case kFPServerRTMLockVIMenuBar:
@@ -429,6 +449,9 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerEventUnregister:
             WantViewedEvent(connection, record, message.As<FPEventRegistration>(),
                             message.opCode == kFPServerEventRegister);
+            break;
+        case kFPServerEventUnlock:
+            UnlockViewedPanel(vi);
             break;
         case kFPServerEventDoneProcessingFilter:
             TakeEventAnswer(connection, vi, message.As<FPFilteredEvent>());
@@ -514,12 +537,17 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             FPPutUpClientAlert(*this, kOnlyOnServer, {});
             break;
         default:
-            if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) Follow(*this, *record, message);
+            if (FPClientVIRec* const record = FindByKey(*this, message.viKey))
+                Follow(*this, *record, message);
+            else if (message.opCode == kFPServerDoDDOAttrCall)
+                AnswerPropertyCall(*this, message, kErrBadArg);
             break;
     }
     return Handled::kYes;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
+    if (const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr); target)
+        target->CloseNow(kNCClosed);  // it is nothing without its panels
     std::string closed;
     for (const auto& one : shown)
         if (one->vi && !one->subPanel.Uid()) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
@@ -530,6 +558,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
+    UnlockViewedPanel(vi);
     DropSentPoints(vi);
     for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
         const auto found = std::find_if(connection->shown.begin(), connection->shown.end(),
@@ -648,6 +677,7 @@ void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi
     viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
+    UnlockViewedPanel(vi);
     SetAlertString(vi, PanelNotice(kOnlyViews));
     RedrawAfterRemoteChange(vi);
 }

@@ -1,5 +1,6 @@
 #include "protocols/ViewerEvents.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "events/Above.h"
@@ -107,7 +108,7 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
     viewer->toldEvents = std::move(wanted);
 }
 
-void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
+static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
     ObjectHeap* const heap = vi.GetFPHeap();
     BasicObject* const control = heap && event.object ? HeapUIDToObj(heap, event.object) : nullptr;
     if (!heap || (event.object && !control)) return;
@@ -126,6 +127,18 @@ void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, co
         its->action = std::move(question);
     }
     RaiseForViewer([&its] { OccurEvent(its); });
+}
+
+// Where the program locks the panel the viewer's is locked, too, until he hears that the event has been handled. One
+// that isn't raised any more has been.
+void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
+    const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    const auto locks = [&event](const EventRegistration& one) {
+        return one.locksPanel && one.kind.uid == event.object && one.kind.type == event.event;
+    };
+    const bool isLocked = viewer && std::any_of(viewer->toldEvents.begin(), viewer->toldEvents.end(), locks);
+    Raise(connection, vi, event);
+    if (isLocked) ViewersEventIsHandled(vi.GetFPHeap());
 }
 
 // After the answer to a question, which is on its way.

@@ -40,6 +40,7 @@ void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen);
 
 // Debuggers on other machines know the VIs that programs open. 55: who opens it waits until they do, if he can.
 MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending);
+void TellDebuggerOfClones(uint64_t context);  // there may be others; on the UI thread
 
 // Pictures of panels for web pages, as server/WebServerModule.h has them. Any thread.
 void* SnapshotAcquire(const char* viName, const uint32_t* format, const uint32_t* depth, const uint32_t* jpegQuality,

@@ -10,6 +10,7 @@
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelUnloading.h"
 #include "qxrt/References.h"
+#include "server/Above.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
 #include "vi/Above.h"
@@ -176,7 +177,10 @@ MgErr VIRefs::GiveUp(VIRef& ref) {
         calls.reset(std::exchange(ref.m_calls, nullptr));
     }
     VirtualInstrument* const vi = ref.VI();
-    if (calls && vi) TakeDown(*vi, std::move(calls));
+    if (!calls || !vi) return kErrNone;
+    const uint64_t context = ContextOfVI(vi);
+    TakeDown(*vi, std::move(calls));
+    TellDebuggerOfClones(context);
     return kErrNone;
 }
 

@@ -6,8 +6,11 @@
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDArray.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -136,6 +139,71 @@ TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
     ClickAt(75, 17);
     ClickAt(40, 40);
     EXPECT_EQ(0xFF, (*value)[8]);
+}
+
+TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
+    auto* const pixmap =
+        AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});
+    pixmap->zoom = 2;
+    pixmap->type = StdPixMap::kMonochrome;
+    AddSwatch(pixmap, kPencilToolPart, {0, 70, 10, 80});
+    AddSwatch(pixmap, kSelectToolPart, {12, 70, 22, 80});
+    AddSwatch(pixmap, kTextToolPart, {24, 70, 34, 80});
+    AddSwatch(pixmap, kContentPart, {0, 0, 64, 64});
+    Open();
+    const auto row = [&](int32_t at) {  // its first eight pixels
+        return (*static_cast<const UHandle*>(pixmap->owner->DataPtr(pixmap, 0)))[0][8 + at * 4];
+    };
+    const auto drag = [&](Point from, Point to) {
+        WEvent up = {};
+        up.what = weMouseUp;
+        up.window = window;
+        up.input.where = to;
+        WEvent move = up;
+        move.what = weMouseMove;
+        PostEventToQueue(move, false);
+        PostEventToQueue(up, false);
+        WEvent down = up;
+        down.what = weMouseDown;
+        down.input.where = from;
+        down.input.character = 1;
+        WSendEvent(&down);
+        WindowsFixture::Pump();
+    };
+    ClickAt(75, 5);
+    ClickAt(2, 2);  // the second pixel of the second row
+    ASSERT_EQ(0x40, row(1));
+    ClickAt(75, 17);
+    drag({0, 0}, {5, 5});
+    EXPECT_EQ(0x40, row(1)) << "nothing moves yet";
+    drag({2, 2}, {6, 6});
+    EXPECT_EQ(0, row(1));
+    EXPECT_EQ(0x10, row(3));
+    const auto press = [&](uint16_t key) {
+        WEvent event = {};
+        event.what = weKey;
+        event.window = window;
+        event.input.virtualKey = key;
+        HandlePanelKey(event, pixmap->heap);
+    };
+    press(vkRight);
+    EXPECT_EQ(0x08, row(3));
+    press(vkDelete);
+    EXPECT_EQ(0, row(3));
+
+    ClickAt(75, 29);
+    ClickAt(2, 2);
+    WEvent letter = {};
+    letter.what = weKey;
+    letter.window = window;
+    letter.input.virtualKey = vkAscii;
+    letter.input.character = 'H';
+    HandlePanelKey(letter, pixmap->heap);
+    uint32_t ink = 0;
+    for (int32_t i = 0; i < 32; i++) ink |= row(i);
+    EXPECT_NE(0u, ink) << "the letter is drawn into the image";
+    press(vkDelete);
+    for (int32_t i = 0; i < 32; i++) EXPECT_EQ(0, row(i)) << i;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "controls/DIdereda.h"
 
 #include "TempFolder.h"
+#include "Texts.h"
 #include "abilities/AbilityTypes.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
@@ -386,6 +387,15 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     EXPECT_LE(13, limits[0]);
     request.id = kFirst + 1;
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request));
+    LongText name;
+    entries[0].id = 0x6327803;
+    entries[0].type = GetStringTDR();
+    entries[0].data = name.Var();
+    VectorRequest own;
+    own.entries = entries;
+    own.count = 1;
+    EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, own));
+    EXPECT_EQ("Knob", name.Str());
     control->SetLibrary(nullptr);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !VIHasReferences(read.vi); }));
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request)) << "it keeps only its place";

@@ -5,9 +5,10 @@
 #include "controls/String.h"
 #include "editor/osupport.h"
 #include "graphs/ScaleOnPanel.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/DataRanges.h"
 #include "panel/PanelState.h"
-#include "heapobjs/PropCallHelper.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -19,7 +20,8 @@ protected:
     // Upright, with values from 0 to 10 from the pixel 90 to 10.
     StdSlide* AddSlide(const TDImpPtr& type, int16_t left) {
         auto* const slide = AddControl<StdSlide>(panel, kSlideClass, type, {0, left, 100, int16_t(left + 80)});
-        const auto thumb = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, int16_t(left + 50), 10, int16_t(left + 70)});
+        const auto thumb =
+            AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, int16_t(left + 50), 10, int16_t(left + 70)});
         thumb->image = GetPanelImage(346);
         thumb->fgColor = 0x0000FF;
         const Rect track = {10, int16_t(left + 56), 91, int16_t(left + 64)};
@@ -33,7 +35,9 @@ protected:
         EXPECT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
         return slide;
     }
-    static double ValueOf(StdSlide* slide) { return QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.GetDouble(); }
+    static double ValueOf(StdSlide* slide) {
+        return QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.GetDouble();
+    }
     static Part* Thumb(StdSlide* slide) { return FindPart(slide, kThumbPart); }
     static int32_t Middle(const Part* part) { return (part->bounds.top + part->bounds.bottom) / 2; }
 };
@@ -85,6 +89,30 @@ TEST_F(SlideThreadTest, SeveralThumbs) {
     EXPECT_EQ(2, number.value.GetInt32());
     number.Write(slide, {kActive});
     EXPECT_EQ(kPropBadValue, number.error);
+}
+
+TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
+    BasicObject* displays[2];
+    for (int16_t i = 0; i < 2; i++) {
+        const Rect place = {int16_t(110 + 20 * i), 0, int16_t(126 + 20 * i), 60};
+        auto* const display = AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, place);
+        display->partOrder = i;
+        display->typeDesc = slide->typeDesc;
+        AddText(display, kNumberTextPart, place);
+        displays[i] = display;
+    }
+    Part* const second = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, 50, 10, 70});
+    second->partOrder = 1;
+    Open();
+    const auto focus = [this] { return HeapExtension(vi->GetFPHeap())->keyFocus; };
+    Key(XK_Tab);
+    EXPECT_EQ(displays[0], focus());
+    Key(XK_Tab);
+    EXPECT_EQ(displays[1], focus());
+    EXPECT_EQ(1, slide->activeThumb);
+    Key(XK_Tab, ShiftMask);
+    EXPECT_EQ(displays[0], focus());
 }
 
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {

@@ -6,7 +6,7 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
-#include "dialogs/FileDialog.h"
+#include "dialogs/Dialogs.h"
 #include "editor/AppMenus.h"
 #include "editor/AppMenusPriv.h"
 #include "graphs/Annotations.h"
@@ -100,9 +100,16 @@ TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
 TEST_F(GraphMenusThreadTest, ItsImageIsSavedWhereTheUserSays) {
     constexpr int32_t kImage = 1179;
     const TempFolder folder;
-    ASSERT_EQ(0, SetDefaultDialogDirectory(PathRef(folder.Path(), PathRefFormatUnix())));
+    static std::string file;
+    file = folder / "g.bmp";
     const auto answer = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        for (const KeySym key : {KeySym(XK_g), KeySym(XK_Return)}) ::SendKey(WActiveDocWind(0), key);
+        enum Item : int32_t { kClipboard = 5, kFile, kPath };
+        auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(WActiveDocWind(0)));
+        const AutoPath path(PathRef(file, PathRefFormatUnix()));
+        Path its = path;
+        DlgSetRadioGroup(dialog, kClipboard, kFile, kFile);
+        DlgSetCtrlVal(dialog, kPath, kPathValue, &its);
+        ::SendKey(WActiveDocWind(0), XK_Return);
     };
     PostUserProcEvent(answer, 0, 0, 0, 0);
     Choose(kImage);

@@ -4,6 +4,7 @@
 #include <string.h>
 #include <unistd.h>
 
+#include "qxrt/BrowserPlugin.h"
 #include "qxrt/Client.h"
 #include "qxrt/Configuration.h"
 #include "qxrt/DebugOutput.h"
@@ -35,6 +36,8 @@ static int UseSettings(const char* file) {
     LStrHandle text = NULL;
     CHECK(GGetOneErrorCode(kErrNotFound, &text) && (*text)->cnt > 10);
     CHECK(DSDisposeHandle((UHandle)text) == kErrNone);
+    char why[256];
+    CHECK(NPGetRemotePanelErrorString(1340, why) == (int32_t)strlen(why));
     CHECK(DBPrintf("not printed") == 0 && UsingZDER() == 0);
     CHECK(UninitQXClient(client) == kErrNone);
     CHECK(WaitQXShuttingDown(0)); /* the next client gets an engine that reads the file anew */

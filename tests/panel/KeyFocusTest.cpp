@@ -180,6 +180,14 @@ TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
     EXPECT_EQ(booleans[1], focus());
 }
 
+TEST_F(KeysOnPanelThreadTest, AClickBesideTheFocusPressesNothing) {
+    Key(XK_Tab);
+    ASSERT_EQ(booleans[0], HeapExtension(vi->GetFPHeap())->keyFocus);
+    Click(window, 150, 80);
+    WindowsFixture::Pump();
+    EXPECT_EQ("000", Values());
+}
+
 TEST_F(KeysOnPanelThreadTest, AKeyThatTogglesLeavesTheFocusAndWhatIsSelectedThere) {
     auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
     auto* const taker = AddControl<FocusTaker>(panel, kTakerClass, GetInt32TDR(), {5, 100, 25, 150});

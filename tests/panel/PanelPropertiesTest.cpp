@@ -49,6 +49,34 @@ TEST_F(PanelPropertiesTest, ItsObjectsAreListed) {
     EXPECT_EQ(kPropReadOnly, request.error);
 }
 
+TEST_F(PanelPropertiesTest, APaneHasAPictureBehindItsObjects) {
+    constexpr uint32_t kPicture = 0x1816680B;
+    const TDImpPtr bytes = MakeArrayTD(1, GetUInt8TDR()), colors = MakeArrayTD(1, GetUInt32TDR());
+    const TDImpPtr edges =
+        (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical();
+    PropRequest picture(
+        (MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << bytes << bytes << colors << edges).Canonical());
+    Pane* const pane = panel->GetPane();
+    pane->bounds = {0, 0, 100, 200};
+    picture.Read(pane, {kPicture});
+    EXPECT_EQ(0, picture.error);
+    ASSERT_EQ(0, picture.value.Element(2).SetArraySize(2 * 3 * 3));
+    for (int32_t i = 0; i < 18; i += 3) picture.value.Element(2).Element(i).SetInt32(0xFF);  // red
+    picture.value.Element(1).SetInt32(24);
+    picture.value.Element(5).Element(2).SetInt32(2);
+    picture.value.Element(5).Element(3).SetInt32(3);
+    EXPECT_EQ(kReplyRedrawn, picture.Write(pane, {kPicture}));
+    ASSERT_EQ(0, picture.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0xFF0000u, WindowsFixture::PixelAt(window, 100, 50));
+    picture.Read(pane, {kPicture});
+    EXPECT_EQ(0, picture.error);
+    EXPECT_EQ(18, picture.value.Element(2).ArrayElementCount());
+    picture.value.InitDefault();
+    picture.Write(pane, {kPicture});
+    EXPECT_EQ(0, pane->image);
+}
+
 TEST_F(PanelPropertiesTest, MethodsOfPanesOrderAndScaleTheirObjects) {
     enum Method : uint32_t { kSetScaling = 0x64AFA408, kGetScaling, kReorder = 0x64AFA40C };
     using Objects = std::vector<BasicObject*>;

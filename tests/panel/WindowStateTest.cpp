@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "context/Contexts.h"
+#include "controls/String.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/SuspendingVI.h"
@@ -11,6 +12,7 @@
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelImages.h"
+#include "panel/TextOnPanel.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPanelImage.h"
@@ -101,6 +103,37 @@ TEST_F(WindowStateThreadTest, AProgramsWindowGoesWhereItWasToldTo) {
     EXPECT_EQ(90, RectHeight(&panel.pBounds)) << "the panel follows its window";
     program->vi.Execution().Abort();
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(WindowStateThreadTest, AButtonEntersWhatWasTyped) {
+    program->vi.windowFlags = kFrameStatePanel;
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Heap())->root);
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {40, 10, 60, 100});
+    AddText(text, kTextPart, {40, 10, 60, 100});
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    const Point button = {int16_t(band.top + 10), int16_t(band.left + 15)};
+    WEvent press = {};
+    press.what = weMouseDown;
+    press.window = window;
+    press.input.where = button;
+    EXPECT_FALSE(ToolbarMouseDown(Heap(), press));
+    Click(window, 20, 50 - toolbar.top);
+    WindowsFixture::Pump();
+    SendKey(window, XK_a);
+    WindowsFixture::Pump();
+    const auto value = [&] {
+        const auto its = *static_cast<const LStrHandle*>(text->owner->DataPtr(text, 0));
+        return its ? StrOf(its) : std::string();
+    };
+    EXPECT_EQ("", value());
+    WEvent up = press;
+    up.what = weMouseUp;
+    PostEventToQueue(up, false);
+    EXPECT_TRUE(ToolbarMouseDown(Heap(), press));
+    EXPECT_EQ("a", value());
+    EXPECT_FALSE(ToolbarMouseDown(Heap(), press)) << "it has gone";
 }
 
 TEST_F(WindowStateThreadTest, APauseButtonIsThereForWhatCanBeDebugged) {

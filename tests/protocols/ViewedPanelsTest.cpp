@@ -21,6 +21,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
+#include "panel/PanelLocks.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelViewer.h"
@@ -315,9 +316,9 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     ASSERT_TRUE(own);
     BasicObject* const control = HeapUIDToObj(shown->GetFPHeap(), kNumber);
     ASSERT_TRUE(control);
-    EventStructure events(
-        program->Execution().DataBlock()->Header(),
-        {{6, 0, kValueChangeEvent, kOfControl, kNumber}, {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+    EventStructure events(program->Execution().DataBlock()->Header(),
+                          {{6, kLocksPanel, kValueChangeEvent, kOfControl, kNumber},
+                           {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
     const EventSource source{shown->GetFPHeap(), kNumber, kOfControl};
     EXPECT_TRUE(PumpFor([&] { return IsEventRegistered(source, kMouseDownQuestion); }));
     int32_t taken = -1;
@@ -330,7 +331,9 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     ASSERT_TRUE(PumpFor(take));
     EXPECT_EQ(6, taken);
     EXPECT_EQ(5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+    EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap()));
     events.Done();
+    EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(shown->GetFPHeap()); }));
 
     struct Click final : FilterEventData {
         explicit Click(int* itsCount) : count(itsCount) {}
@@ -403,6 +406,11 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     deletion.count = 1;
     change(deletion, std::string("\0\1l", 3));
     EXPECT_TRUE(PumpFor([&] { return menu = nullptr, !find("l", &menu); }));
+    EXPECT_TRUE(find("m", &menu));
+    viewer->Close();  // who comes later sees it, too
+    EXPECT_TRUE(PumpFor([] { return AllFPClientConnections().empty() && AllFPServerConnections().empty(); }));
+    Show();
+    menu = nullptr;
     EXPECT_TRUE(find("m", &menu));
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));

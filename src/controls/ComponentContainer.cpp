@@ -1,0 +1,116 @@
+#include "controls/ComponentContainer.h"
+
+#include <memory>
+#include <utility>
+
+#include "controls/ObjectState.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/PartProperties.h"
+#include "panel/loaddata.h"
+#include "saveload/ObjectLoaders.h"
+
+static HeapClassRegistration<StdContainer> gClass(kActiveXContainerClass, "ActiveX Container", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {SavedByClass("embedToken"), SavedByClass("streamData")};
+const HeapObjSaveTable& StdContainer::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+namespace {
+
+constexpr SLTag kClasses[] = {{900, "EmbedObject"}, kEndOfTags};
+constexpr SLTag kItems[] = {{0, "Type"}, {1, "Flags"}, kEndOfTags};
+
+class EmbedObjectLoader final : public ISpecificObjectLoader {
+public:
+    explicit EmbedObjectLoader(ComponentToken& to) : ISpecificObjectLoader(kClasses, 900, kItems), m_to(to) {}
+
+private:
+    SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& field) override {
+        int32_t value = 0;
+        if (const SaveLoadErr err = reader.ReadInt32(&value)) return err;
+        (field.id ? m_to.flags : m_to.type) = uint32_t(value);
+        return kSLDone;
+    }
+    ComponentToken& m_to;
+};
+
+}  // namespace
+
+SaveLoadErr StdContainer::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id == SaveTag("streamData")) return ReadLStrData(load.reader, &streamData);
+    if (tag.id != SaveTag("embedToken")) return DDO::LoadObjectData(load, tag, field);
+    auto token = std::make_unique<ComponentToken>();
+    if (const SaveLoadErr err = EmbedObjectLoader(*token).Load(load.reader)) return err;
+    delete std::exchange(embedToken, token.release());
+    return kSLDone;
+}
+BasicObject* StdContainer::Init(Point, int16_t) {
+    DbgMsg(kDWarn) << "Unsupported function";  // its component would have to be chosen first
+    return nullptr;
+}
+MgErr StdContainer::Dispose(int32_t mode) {
+    delete std::exchange(embedToken, nullptr);
+    DSDisposeHandleVar(reinterpret_cast<UHandle*>(&streamData));
+    return DDO::Dispose(mode);
+}
+MgErr StdContainer::CompleteCopy(BasicObject* source, int32_t mode) {
+    constexpr uint32_t kOfOriginal = 0x20;
+    const ComponentToken* const token = std::exchange(embedToken, nullptr);
+    const auto stream = reinterpret_cast<UHandle>(std::exchange(streamData, nullptr));
+    if (token) {
+        embedToken = new ComponentToken(*token);
+        embedToken->state[1] &= ~kOfOriginal;
+    }
+    const MgErr err = stream ? DSCopyHandle(reinterpret_cast<UHandle*>(&streamData), stream) : kErrNone;
+    const MgErr failed = DDO::CompleteCopy(source, mode);
+    return err ? err : failed;
+}
+
+uint32_t StdContainer::Size(const Rect* r, int32_t changedPart) {
+    return DDO::Size(r, r && changedPart == kContentPart ? AdjustMaster(this, changedPart) : changedPart);
+}
+void StdContainer::Draw(void*, int32_t mode) {
+    constexpr uint32_t kIsNotDrawn = 0x400000;
+    if (objFlags & kIsNotDrawn || (ObjIsHidden(this, true) && !gPanelState.drawEverything)) return;
+    const int32_t state = CheckDrawState(heap, mode);
+    ForEachPartFromBack([&](BasicObject* part) {
+        const bool isPlace = part->IsKindOf(kPartClass) && static_cast<Part*>(part)->partID == kContentPart;
+        if ((part->IsHidden() && !gPanelState.drawEverything) || (isPlace && embedToken)) return;
+        DrawPart(this, nullptr, part, state, true);
+    });
+    DrawMarks();
+}
+uint32_t StdContainer::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    const bool isOff = action && !HeapTakesAllInput(heap) && ObjIsDisabled(this, true) && tool.kind != kHitTestTool;
+    return isOff ? uint32_t{kSwallowedAction} : action;
+}
+uint32_t StdContainer::InternalPopUp(ActionRecord& record) {
+    return HeapTakesAllInput(heap) ? DDO::InternalPopUp(record) : 0;
+}
+uint32_t StdContainer::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
+    DbgMsg(kDWarn) << "StdContOAdopt in runtime";
+    return 0;
+}
+
+uint32_t StdContainer::Property(PropCall& call) {
+    enum Id : uint32_t { kAreaSize = 0x633A400, kAreaWidth, kAreaHeight, kTypeInfo };
+    const uint32_t id = call.Id();
+    if (id < kAreaSize || id > kTypeInfo) return DDO::Property(call);
+    if (id == kTypeInfo && call.IsRead()) return call.Fail(kErrBadArg);  // only a component has that
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    return id == kTypeInfo ? DDO::Property(call)
+                           : PartSizeProperty(this, kContentPart, 0, PropPair(id - kAreaSize), call);
+}
+uint32_t StdContainer::Method(MethodCall& call) {
+    constexpr uint32_t kFirst = 0x633A000, kCount = 3;
+    return call.id - kFirst < kCount ? call.Fail(kErrNotSupported) : DDO::Method(call);
+}

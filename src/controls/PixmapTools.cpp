@@ -1,0 +1,224 @@
+// What a pixmap's tools for areas and texts do. One pixmap at a time has an area that floats over its image, or a text
+// that is being written into it: either keeps the image that lies under it until it is put down.
+#include <algorithm>
+#include <string>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/ImagePort.h"
+#include "QXManager/Pens.h"
+#include "QXManager/Pixels.h"
+#include "QXManager/Port.h"
+#include "QXManager/TextRecord.h"
+#include "actions/EventContexts.h"
+#include "controls/Pixmap.h"
+#include "editor/osupport.h"
+#include "heapobjs/Actions.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelQueries.h"
+#include "qxrt/ImageData.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr int16_t kSide = StdPixMap::kSide;
+
+// By UID: the pixmap may go at any time.
+struct Floating {
+    const ObjectHeap* heap = nullptr;
+    uint32_t uid = 0;
+    StdPixMap::Image under, lifted;  // what lies there, and the area's own pixels, at their places in lifted
+    Rect area = {};                  // of lifted; empty: nothing is selected
+    Point by = {};                   // how far it has been moved since
+    Point start = {}, last = {};     // of the mouse
+    bool isMoved = false;
+    std::string text;
+    bool isText = false;
+
+    bool IsOf(const StdPixMap* pixmap) const { return heap == pixmap->heap && uid == pixmap->uid; }
+    Rect Place() const {
+        Rect r = area;
+        DOffsetRect(&r, by.h, by.v);
+        return r;
+    }
+    StdPixMap::Image Composed() const {
+        StdPixMap::Image image = under;
+        for (int32_t row = area.top; row < area.bottom; row++)
+            for (int32_t column = area.left; column < area.right; column++) {
+                const int32_t toRow = row + by.v, toColumn = column + by.h;
+                if (toRow >= 0 && toRow < kSide && toColumn >= 0 && toColumn < kSide)
+                    image[size_t(toRow * kSide + toColumn)] = lifted[size_t(row * kSide + column)];
+            }
+        return image;
+    }
+} gFloating;
+
+Rect Between(Point a, Point b) {  // with both pixels
+    return {std::min(a.v, b.v), std::min(a.h, b.h), int16_t(std::max(a.v, b.v) + 1), int16_t(std::max(a.h, b.h) + 1)};
+}
+
+// Where the text has ink.
+MgErr PlotText(const std::string& text, Point corner, uint32_t color, StdPixMap::Image* image) {
+    constexpr Rect kWhole = {0, 0, kSide, kSide};
+    constexpr int32_t kDepth = 24;
+    const Rect place = {corner.v, corner.h, corner.v, int16_t(corner.h + 1)};
+    TextRecord* const record = TNew(&place, kUnwrapped, reinterpret_cast<const uint8_t*>(text.data()),
+                                    int32_t(text.size()), gStandardFonts.application, 0, 0xFFFFFF);
+    if (!record) return kErrNoMemory;
+    Rect bounds;
+    TGetTextBounds(record, nullptr, &bounds);
+    TSetRect(record, &bounds);
+    int32_t drawn = 0;
+    ImageData data = {};
+    MgErr err;
+    {
+        const WSetupScope anyWindow(CurDrawWindow());
+        err = ICreatePixmap(gCurWind, &kWhole, 0, &drawn, 0);
+        if (!err) {
+            const ImagePort port(drawn);
+            const PenScope pen;
+            DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+            DPaintRect(&kWhole);
+            DDrawTextRecPlain(record);
+        }
+    }
+    TDispose(record);
+    if (!err) err = IImageToImageData(drawn, kDepth, &data);
+    if (drawn) IRelease(drawn);
+    if (!err && data.image) {
+        constexpr uint32_t kHalf = 0x80;
+        const uint8_t* pixel = *data.image + sizeof(int32_t);
+        for (uint32_t& one : *image) {
+            if (pixel[1] < kHalf) one = color;
+            pixel += 3;
+        }
+    }
+    IDisposeImageData(&data);
+    return err;
+}
+
+}  // namespace
+
+void StdPixMap::DrawSelection(const Part& area) const {
+    if (!gFloating.IsOf(this) || m_toolPart != kSelectToolPart) return;
+    const Rect r = gFloating.Place();
+    if (r.right <= r.left) return;
+    const auto at = [this](int32_t start, int32_t pixel) {
+        return int16_t(start + std::clamp<int32_t>(pixel, 0, kSide) * zoom);
+    };
+    const Rect frame = {at(area.bounds.top, r.top), at(area.bounds.left, r.left), at(area.bounds.top, r.bottom),
+                        at(area.bounds.left, r.right)};
+    constexpr uint32_t kFrameColor = 0x3070D0;
+    const PenScope pen;
+    DSelectNormPen(kFrameColor, 0);
+    DFrameRect(&frame);
+}
+
+uint32_t StdPixMap::Select(const ActionRecord& record) {
+    const int32_t event = record.event.what;
+    Part* const area = FindPart(this, kContentPart);
+    if (!area || event == weAbortTrack) return 0;
+    const Point at = PixelAt(*area, record.where);
+    if (event == weMouseDown) {
+        const Rect place = gFloating.Place();
+        const bool isInside = gFloating.IsOf(this) && !gFloating.isText && at.v >= place.top && at.v < place.bottom &&
+                              at.h >= place.left && at.h < place.right;
+        if (!isInside) {
+            gFloating = {heap, uid, {}, {}, Between(at, at), {}, at, at, false, {}, false};
+            ReadImage(owner ? owner->DataPtr(this, 0) : nullptr, &gFloating.lifted);
+            gFloating.under = gFloating.lifted;
+        } else {
+            if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+            // The first move leaves white behind, or with Control what was there.
+            const bool copies = record.event.input.modifiers & kMenuModifier;
+            if (copies) gFloating.under = gFloating.Composed();
+            for (int32_t row = place.top; !gFloating.isMoved && !copies && row < place.bottom; row++)
+                for (int32_t column = place.left; column < place.right; column++)
+                    gFloating.under[size_t(row * kSide + column)] = 0xFFFFFF;
+            gFloating.isMoved = true;
+            gFloating.last = at;
+        }
+        oUpdate(area, 0);
+        return kReplyTrackOn;
+    }
+    if (!gFloating.IsOf(this)) return 0;
+    const uint32_t tracksOn = event == weMouseUp ? 0 : uint32_t{kReplyTrackOn};
+    const bool isClick = !tracksOn && !gFloating.isMoved && at.v == gFloating.start.v && at.h == gFloating.start.h;
+    if (isClick) {
+        gFloating = {};
+        oUpdate(area, 0);
+        return 0;
+    }
+    if (!tracksOn) SetKeyFocus(heap, this, 0, nullptr);
+    const Point step = {int16_t(at.v - gFloating.last.v), int16_t(at.h - gFloating.last.h)};
+    if (!step.v && !step.h) return tracksOn;
+    gFloating.last = at;
+    if (!gFloating.isMoved) {
+        gFloating.area = Between(gFloating.start, at);
+        oUpdate(area, 0);
+        return tracksOn;
+    }
+    gFloating.by = {int16_t(gFloating.by.v + step.v), int16_t(gFloating.by.h + step.h)};
+    const uint32_t reply = Change(gFloating.Composed());
+    oUpdate(area, 0);
+    return tracksOn | reply;
+}
+
+uint32_t StdPixMap::BeginText(const ActionRecord& record) {
+    const Part* const area = FindPart(this, kContentPart);
+    if (!area || record.event.what != weMouseDown) return 0;
+    const Point at = PixelAt(*area, record.where);
+    gFloating = {heap, uid, {}, {}, {}, {}, at, at, false, {}, true};
+    ReadImage(owner ? owner->DataPtr(this, 0) : nullptr, &gFloating.under);
+    SetKeyFocus(heap, this, 0, nullptr);
+    return 0;
+}
+
+uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
+    constexpr int16_t kFar = 4;
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const InputEvent& key = record.event.input;
+    if (!isKey || !gFloating.IsOf(this) || m_toolPart != (gFloating.isText ? kTextToolPart : kSelectToolPart)) return 0;
+    const bool deletes = key.virtualKey == vkDelete || key.virtualKey == vkClear ||
+                         (key.virtualKey == vkAscii && (key.character == 8 || key.character == 127));
+    const int16_t far = key.modifiers & kShiftModifier ? kFar : int16_t{1};
+    Point step = {};
+    if (key.virtualKey == vkUp || key.virtualKey == vkDown) step.v = key.virtualKey == vkUp ? int16_t(-far) : far;
+    if (key.virtualKey == vkLeft || key.virtualKey == vkRight) step.h = key.virtualKey == vkLeft ? int16_t(-far) : far;
+    const bool moves = step.v || step.h;
+    if (gFloating.isText) {
+        const bool types = key.virtualKey == vkAscii && key.character >= ' ' && key.character != 127;
+        if (!moves && !deletes && !types) {
+            if (key.virtualKey == vkFinish || key.virtualKey == vkEnter) gFloating = {};
+            return 0;
+        }
+        if (deletes && !gFloating.text.empty()) gFloating.text.pop_back();
+        if (types) gFloating.text += char(key.character);
+        const auto pinned = [](int32_t place) { return int16_t(std::clamp<int32_t>(place, -kSide, kSide)); };
+        gFloating.start = {pinned(gFloating.start.v + step.v), pinned(gFloating.start.h + step.h)};
+        Image image = gFloating.under;
+        if (BkUpDSObject(heap, this, 0) || PlotText(gFloating.text, gFloating.start, fgColor, &image))
+            return kReplyFailed;
+        return kReplyTrackOn | Change(image);
+    }
+    Part* const area = FindPart(this, kContentPart);
+    if (!area || (!moves && !deletes) || BkUpDSObject(heap, this, 0)) return 0;
+    const Rect place = gFloating.Place();
+    if (!gFloating.isMoved)
+        for (int32_t row = place.top; row < place.bottom; row++)
+            for (int32_t column = place.left; column < place.right; column++)
+                gFloating.under[size_t(row * kSide + column)] = 0xFFFFFF;
+    gFloating.isMoved = true;
+    const Rect next = {int16_t(place.top + step.v), int16_t(place.left + step.h), int16_t(place.bottom + step.v),
+                       int16_t(place.right + step.h)};
+    const bool stays = next.bottom <= 0 || next.right <= 0 || next.top >= kSide || next.left >= kSide;
+    if (deletes) gFloating.area = {};
+    if (!stays) gFloating.by = {int16_t(gFloating.by.v + step.v), int16_t(gFloating.by.h + step.h)};
+    const uint32_t reply = Change(gFloating.Composed());
+    if (deletes) gFloating = {};
+    oUpdate(area, 0);
+    return kReplyTrackOn | reply;
+}

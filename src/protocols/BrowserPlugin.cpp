@@ -1,0 +1,62 @@
+#include "qxrt/BrowserPlugin.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+#include "mgcore/ResourceManager.h"
+#include "tdcore/QXData.h"
+
+void NPThreadFunc(PluginInstance* instance, uint32_t operation) {
+    enum { kCreate, kWait, kSignal, kDestroy };
+    if (!instance) return;
+    switch (operation) {
+        case kCreate:
+            instance->error = static_cast<uint32_t>(ThEventCreate(&instance->event, "plug-in", 0));
+            break;
+        case kWait:
+            ThEventWait(instance->event);
+            break;
+        case kSignal:
+            ThEventSignal(instance->event);
+            break;
+        case kDestroy:
+            ThEventDestroy(std::exchange(instance->event, nullptr));
+            break;
+        default:
+            instance->error = kErrBadArg;
+    }
+}
+
+void GetPluginCompatVers(uint32_t* engine, uint32_t* oldest) {
+    constexpr uint32_t kOldest = 0x09008001;
+    if (engine) *engine = kRunningVersion;
+    if (oldest) *oldest = kOldest;
+}
+
+int32_t NPGetRemotePanelErrorString(int32_t error, char* text) {
+    constexpr int32_t kTexts = 27002, kAnyOther = 22;
+    constexpr struct {
+        int32_t error, entry;
+    } kEntries[] = {{2, 3},     {43, 21},   {54, 6},    {55, 2},    {58, 4},    {63, 7},    {66, 5},
+                    {1337, 3},  {1338, 4},  {1339, 5},  {1340, 6},  {1341, 7},  {1343, 9},  {1344, 10},
+                    {1345, 11}, {1346, 12}, {1347, 20}, {1348, 13}, {1349, 14}, {1350, 15}, {1351, 16},
+                    {1352, 17}, {1353, 18}, {1354, 19}, {1583, 31}};
+    if (!text) return 0;
+    const auto* const found =
+        std::find_if(std::begin(kEntries), std::end(kEntries), [error](const auto& one) { return one.error == error; });
+    const std::string its = GetAppIndString(kTexts, found == std::end(kEntries) ? kAnyOther : found->entry);
+    const size_t size = std::min<size_t>(its.size(), 255);
+    std::memcpy(text, its.data(), size);
+    text[size] = 0;
+    return static_cast<int32_t>(size);
+}
+
+MgErr PostCreateNewPluginClient(LStrHandle viName, LStrHandle server, uint32_t, uint32_t flags, LStrHandle localPath) {
+    constexpr uint32_t kRunsHere = 16;
+    const auto isEmpty = [](LStrHandle text) { return !text || (*text)->cnt <= 0; };
+    if (isEmpty(viName) || isEmpty(server) || isEmpty(localPath) || !(flags & kRunsHere)) return kErrBadArg;
+    return kErrNotSupported;
+}
+void FPBrowserPluginDrawForPrinting(PluginInstance*) {}
