@@ -164,11 +164,17 @@ std::map<std::string, std::unique_ptr<Database>>& Databases() {
     return all;
 }
 
-// "VIObjCache/22.3.0r0/objFileDB.vidb" in the folder that the setting names, or in that of the user.
+// "VIObjCache/22.3.0r0/objFileDB.vidb" beside the folder of the program, in the one that the setting names, or in that
+// of the user.
 MgErr FindDatabase(PathRef* file) {
-    const AutoPath set(PathRef(PathRef::kNotAPath));
+    const AutoPath set(PathRef(PathRef::kNotAPath)), program(PathRef(PathRef::kNotAPath));
     PathRef folder;
-    if (!CfgGetDefault(FourCC("Path"), "CompiledObjCacheRoot", set.Get())) folder = PathRef(set.Get());
+    int32_t isBeside = 0;
+    CfgGetDefault(FourCC("Bool"), "ObjCacheNextToDist", &isBeside);
+    if (isBeside && !FAppExePath(program))
+        folder = PathRef(program.Get()).Parent().Parent().Append("VIObjCache");
+    else if (!CfgGetDefault(FourCC("Path"), "CompiledObjCacheRoot", set.Get()))
+        folder = PathRef(set.Get());
     if (!folder.IsAPath() || !folder.Depth()) {
         AutoPath data(PathRef(PathRef::kAbsolute));
         if (const MgErr err = FGetSpecialDir(kSpecialDirUserData, data)) return err;
