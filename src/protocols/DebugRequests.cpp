@@ -11,6 +11,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/PanelTransfer.h"
+#include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "panel/PanelUnloading.h"
@@ -117,10 +118,19 @@ void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
     debugger->ChangeNodeFlag(-1, 0xFF, false);  // nobody would let the program go on
 }
 
-// One that runs, or that others call, stays, without its panel.
-void CloseForDebugger(VirtualInstrument& vi) {
+void CloseSentVI(VirtualInstrument& vi) {
     if (GetProbedDataSpace(vi)) UnHookProbe(vi);
-    if (IsPanelOpen(vi)) ClosePanelLater(vi, true);
+    MarkAndClose(vi);
+}
+// The application's own VIs stay, without their panels.
+void CloseForDebugger(FPServerConnection& connection, const ServedVI& served) {
+    VirtualInstrument& vi = *served.vi;
+    if (served.record->flags & kClosesWithViewer) {
+        FPServerReleaseVIRef(connection, served.record->viRef);
+        CloseSentVI(vi);
+    } else if (IsPanelOpen(vi)) {
+        ClosePanelLater(vi, true);
+    }
 }
 
 void SendAutoProbeValues(VirtualInstrument& vi, int32_t firstSlot, int32_t count) {

@@ -7,6 +7,7 @@ class FPConnection;
 class FPServerConnection;
 class VirtualInstrument;
 struct DSHeader;
+struct ServedVI;
 
 // The flags of the nodes: 8 bytes for each, as execsys/Debuggee.h numbers them, and 4 bytes for each element of the
 // program and three more, which say nothing here. Empty when there are no nodes.
@@ -18,4 +19,5 @@ bool TakeDebugRequest(FPServerConnection& connection, const FPMsgInfo& message);
 bool KeepsDebugInfo(const FPServerConnection& connection);  // of the one before
 // The debugger of the VI there hears what this one does, and the other way round.
 void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on);
-void CloseForDebugger(VirtualInstrument& vi);  // which he has seen enough of
+void CloseForDebugger(FPServerConnection& connection, const ServedVI& served);  // he has seen enough of it
+void CloseSentVI(VirtualInstrument& vi);                                        // which he had sent to run here

@@ -4,6 +4,8 @@
 #include <list>
 #include <set>
 
+#include "context/QXContext.h"
+#include "debugger/MemoryReports.h"
 #include "execsupp/Probes.h"
 #include "execsys/DataSpace.h"
 #include "libraries/QXLibrary.h"
@@ -119,7 +121,13 @@ MgErr SendDbgVIs(FPServerConnection& connection, uint32_t requestNumber) {
     bool sentSome = false;
     if (const MgErr err = SendAll(connection, requestNumber, &sentSome))
         return connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(), 0, err);
-    return sentSome ? connection.PostMessage(kFPServerDbgSentLastVI, 0) : TellFinished(connection);
+    if (!sentSome) return TellFinished(connection);
+    const MgErr err = connection.PostMessage(kFPServerDbgSentLastVI, 0);
+    int32_t prints = 1;
+    CfgGetDefault(FourCC("Bool"), "FPProtocol.PrintContextOnConnect", &prints);
+    if (const QXContext* const context = prints ? QXContext::Find(connection.GetAppContext()) : nullptr)
+        WriteContextContentsFile(*context, "Debugged App Finished Sending VIs", true, 0);
+    return err;
 }
 
 MgErr FPServerAttachClones(FPServerConnection& connection) {
@@ -191,14 +199,17 @@ static MgErr LoadProbe(FPServerConnection& connection, const AutoDSHandle<>& ima
     QualifiedName name;
     if (name.SetFromString(info.qualifiedName.empty() ? info.name : info.qualifiedName)) return kErrBadArg;
     MgErr err = kErrNone;
+    const LinkIdentity identity = LinkIdentity::Intern(name, connection.GetAppContext(), nullptr);
+    const uint32_t flags =
+        FindVIByIdentity(identity) ? 0u : uint32_t{kClosesWithViewer};  // the application may have it already
     VirtualInstrument* const vi = LoadVIFromMemImage(
-        blocks[0], LinkIdentity::Intern(name, connection.GetAppContext(), nullptr),
-        kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress, &err);
+        blocks[0], identity, kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress,
+        &err);
     if (!vi) return err;
     const VIHold hold(*vi);
     DataSpace* const space = probed->vi ? probed->vi->Execution().DataBlock() : nullptr;
     if (probed->vi) err = space ? HookProbe(*vi, *space, int32_t(info.others[kNode]), int32_t(info.others[kSlot])) : 1;
-    if (!err) err = FPServerOpenRef(connection, *vi, kClosesWithViewer, served);
+    if (!err) err = FPServerOpenRef(connection, *vi, flags, served);
     if (err) return err;
     EnsureOwnObserver(*vi);
     if (LocalFPObserver* const own = FindOwnObserver(*vi)) own->SetState(kControls);

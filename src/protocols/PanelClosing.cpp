@@ -60,7 +60,7 @@ void FPServerConnection::CloseSelf(MgErr) {
         const ServedVI served = FindServedVI(*this, record->viRef);
         if (!served) DbgMsg(kDWarnInternal) << "FPServerConnection::CloseSelf: could not resolve VI ref";
         FPServerReleaseVIRef(*this, record->viRef);
-        if (served && record->flags & kClosesWithViewer && IsValidVI(served.vi)) MarkAndClose(*served.vi);
+        if (served && record->flags & kClosesWithViewer && IsValidVI(served.vi)) CloseSentVI(*served.vi);
     }
     requests.CompleteAll();
     closing.Execute();

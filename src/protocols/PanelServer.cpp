@@ -219,7 +219,7 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
         case kFPClientReleaseServerVIRef:
         case kFPClientCloseInstrument:
             if (served && isDebugging && message.opCode == kFPClientCloseInstrument)
-                CloseForDebugger(*served.vi);
+                CloseForDebugger(*this, served);
             else if (served.record)
                 FPServerReleaseVIRef(*this, message.viKey);
             break;

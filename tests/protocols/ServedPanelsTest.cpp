@@ -1,5 +1,6 @@
 // A viewer sees the panel of a program that runs here, takes control of it, and operates it.
 #include <cstring>
+#include <fstream>
 #include <random>
 
 #include "context/ContextService.h"
@@ -33,6 +34,7 @@
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "windows/WindowManager.h"
 
 namespace {
@@ -628,6 +630,39 @@ TEST_F(ServedPanelsThreadTest, DebuggersGetAllVIsAfterWhatTheyUse) {
     debugger.Send(kFPClientReceiveControlPrivAck, last);
     EXPECT_EQ(0, debugger.ReadUntil(kFPServerDbgDownloadFinished).error);
     EXPECT_EQ(0, VIRefRelease(other));
+}
+
+TEST_F(ServedPanelsThreadTest, DebuggersSendVIsToRunHere) {
+    constexpr uint32_t kBlocks = 10;
+    SaveVI<RunsUntilItIsToldToStop>(folder, "probe.vi", 1, nullptr, 0, true);
+    std::ifstream file(folder / "probe.vi", std::ios::binary);
+    const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+    PanelViewer debugger(PumpFor, true);
+    debugger.Greet();
+    EXPECT_EQ(0, debugger.ReadUntil(kFPServerSaysHello).error);
+    const auto send = [&](const std::string& vi, uint32_t probed) {
+        auto its = std::make_shared<FPSentVI>();
+        its->image = AutoDSHandle<>(DSNewHClr(FPVIImageInfo::kSize + 4 * kBlocks + vi.size()));
+        FPVIImageInfo info;
+        info.name = info.qualifiedName = "probe.vi";
+        info.others[2] = probed;
+        info.Write(*its->image);
+        uint8_t* const first = *its->image.Get() + FPVIImageInfo::kSize;
+        const auto size = uint32_t(vi.size());
+        GetSwappingEndianizer()->Copy32Out(&size, first);
+        std::copy(vi.begin(), vi.end(), first + 4);
+        debugger.Send(kFPClientDownloadProbe, 0, its);
+        return debugger.ReadUntil(kFPServerDownloadProbeAck);
+    };
+    EXPECT_NE(0, send("damaged", 0).error);
+    EXPECT_NE(0, send(bytes, 77).error) << "there is no such VI to probe";
+    const FPMsgInfo answer = send(bytes, 0);
+    EXPECT_EQ(0, answer.error);
+    const VirtualInstrument* const sent = ResolveVIRef(answer.viKey)->VI();
+    ASSERT_TRUE(sent);
+    EXPECT_EQ("probe.vi", sent->Identity().GetName());
+    debugger.HangUp();
+    EXPECT_TRUE(PumpFor([&] { return !IsValidVI(sent); })) << "it was only here for him";
 }
 
 // The panel here stands for that of the viewer, too.
