@@ -3,8 +3,11 @@
 
 #include "Bench.h"
 #include "ExecServices.h"
+#include "execsys/DataSpace.h"
+#include "execsys/ExecObservers.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/ProxyCaller.h"
+#include "tracing/VIProfiler.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -58,6 +61,29 @@ BENCH(CallsOfAProgram, "a million calls from one program to another") {
 }
 BENCH(CallsInSharedClones, "a million calls to a program whose calls share clones") {
     CompareCalls(bench, viCallsRunInClones | viUsesClonePool);
+}
+
+BENCH(CallsWhileProfiled, "a million calls from one program to another while both are measured") {
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        LoadedVI callee(Next, InAndOut());
+        LoadedVI caller(CallsMany, {}, {&callee});
+        callee.Init();
+        caller.Init({&callee});
+        MgErr err = 0;
+        const auto proxy = ProxyCaller::Make(&err, &caller.vi);
+        ExecObserverDispatcher::Instance().Initialize();
+        bench.Ours([&] {
+            MustBe(!SetProfilingState(0, true, false));
+            for (const LoadedVI* const one : {&callee, &caller})
+                InitAllocProfStats(one->vi.Execution().DataBlock()->Header());
+            MustBe(!proxy->Call());
+            SetProfilingState(0, false, false);
+        });
+        bench.Against("the same calls while nobody measures", [&] { MustBe(!proxy->Call()); });
+    }
+    GetMainLoopService()->Release();
 }
 
 BENCH(CallsFromOutside, "20000 calls of a program by its host's thread") {

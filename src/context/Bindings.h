@@ -80,15 +80,16 @@ public:
     std::shared_ptr<QXContextBinding> Clone() const override;
     const std::string& GetServiceName() const { return m_serviceName; }
     const std::string& GetTargetName() const { return m_targetName; }
-    // Nothing is on line yet.
-    MgErr ApplySettings() override { return kErrBadArg; }
-    MgErr UpdateTargetSettings() override { return kErrBadArg; }
+    // The machine has its own settings.
+    MgErr ApplySettings() override { return IsOnline(); }
+    MgErr UpdateTargetSettings() override { return IsOnline(); }
     MgErr DiffTargetSettings(int32_t* count) override {
         *count = 0;
-        return kErrBadArg;
+        return IsOnline();
     }
 
 private:
+    MgErr IsOnline() const { return GetState() == kCntxtHostSide ? kErrNone : kErrBadArg; }
     uint32_t m_port;
     std::string m_serviceName, m_targetName;
 };

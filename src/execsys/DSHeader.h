@@ -88,7 +88,9 @@ struct DSHeader {
     std::atomic<uint32_t> traceId;  // 392: by which traces know it; 1: it has none, 0: it is never traced
     std::atomic<uint32_t> callChainId;
     std::atomic<uint32_t> runningClumps;  // 400: as the event log counts them
-    uint32_t reserved404[4];
+    uint32_t reserved404;
+    std::atomic<struct DSProfile*> profile;  // 408: while it is measured, see tracing/VIProfiler.h
+    uint32_t reserved416;
     uint32_t infoWord3;  // 420
     void* infoPtr4;
     int32_t hiliteInitCount;

@@ -19,6 +19,7 @@
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
+#include "tracing/VIProfiler.h"
 #include "vi/VI.h"
 
 namespace {
@@ -178,6 +179,7 @@ DataSpace::~DataSpace() {
     ForgetPostedProcs(Header());
     ForgetLargeValues(Header());
     DisposeVIDataSpace(Header());
+    FreeDSProfile(Header());
     int64_t (*const deflate)(DSHeader*) = CodeOperationOf<int64_t(DSHeader*)>(Header(), kDeflate);
     if (!deflate || deflate(Header()) == kNotHandled) Deflate();
     LeaveParallels();

@@ -29,6 +29,9 @@ int32_t PostLoadProgress(LoadStep step, const LinkIdentity& item, const PathRef&
 void StartLoadProgress();
 void EndLoadProgress();
 
+// A file that the host of this real-time target has sent, for a program that he sent, too. By its path there, or else
+// by its name. Not-a-path for others.
+PathRef FindSentFile(const LinkIdentity& wanted, bool byName);
 // Where a file is that no search has found. 7: nobody can be asked; 43: the user gives up.
 MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* chosen);
 bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the file was none of that kind

@@ -108,8 +108,9 @@ MgErr FileLocator::TellProgress(uint32_t step, const PathRef& path) {
 
 MgErr FileLocator::Locate() {
     if (const MgErr err = TellProgress(kLoadsItem, PathRef(m_wanted.GetPath()))) return err;
-    MgErr err = LookForFile();
-    if (!err) m_how = kLocatedInPlace;
+    const PathRef sent = FindSentFile(m_wanted, false);
+    MgErr err = sent.IsAPath() ? Try(sent, true) : LookForFile();
+    if (!err) m_how = sent.IsAPath() ? kLocatedElsewhere : kLocatedInPlace;
     const bool isKnownToMiss = !(m_load.flags & kLoadLooksAgain) && m_load.HasSearchedFor(m_wanted);
     if (err == kErrNotFound && !isKnownToMiss && !m_load.searchesNoMore) {
         err = TryMgErr([&] { return Search(); });
@@ -138,6 +139,7 @@ MgErr FileLocator::AskUser() {
 
 MgErr FileLocator::Search() {
     if (m_load.flags & (kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
+    if (const PathRef sent = FindSentFile(m_wanted, true); sent.IsAPath()) return Try(sent, true);
     const QualifiedName& name = m_wanted.GetQualifiedName();
     if (name.Size() > 1) {  // with its library
         QualifiedName owner;

@@ -8,6 +8,7 @@ class VirtualInstrument;
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say
 // A call shows the panel of what it calls. True: to somebody elsewhere, who operates the caller's, until it is hidden.
 bool ShowPanelToViewer(VirtualInstrument& vi);
+void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // if its program runs on a real-time target: its panel has opened
 void HidePanelFromViewers(VirtualInstrument& vi);
 bool MayClosePanelForViewers(VirtualInstrument& vi);  // asks the user when there are some; false: it stays open
 void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h

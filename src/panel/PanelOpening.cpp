@@ -203,6 +203,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     if (window && options.show) WBringToFront(window);
     const ObjWatcher panel(extension->root);
     if (isNew) FollowProgram(*vi);
+    if (isNew && panel) ShowWhatRunsOnTarget(*vi);
     if (isNew && panel) ShowRunState(*vi);
     if (isNew && panel) ShowFacades(heap);
     if (!panel) return false;  // who hears of its values may unload it

@@ -22,6 +22,7 @@
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
+#include "protocols/RTTargets.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -263,7 +264,7 @@ public:
         return OnTarget(this, [this](QXTarget& target) { return ToResult(target.GoOffline(m_number)); });
     }
     HResult Reserved33() override { return kHResultOK; }
-    HResult ResetTargetConnection() override { return kHResultOK; }
+    HResult ResetTargetConnection() override { return ToResult(ResetRTTarget(m_number)); }
 
 private:
     // An observer may remove others, and itself.

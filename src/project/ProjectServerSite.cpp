@@ -390,6 +390,10 @@ HResult CProjectServerSite::RecordError(uint32_t code) {
     m_recordedError = code;
     return kHResultOK;
 }
+// Real-time targets have no devices that are plugged in.
+HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
+    return kHResultFail;
+}
 HResult CProjectServerSite::GetRecordedError(uint32_t* out) {
     if (!out) return kHResultNullPointer;
     *out = m_recordedError;

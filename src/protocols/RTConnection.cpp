@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 
+#include "context/UserProcTimer.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
@@ -86,6 +87,20 @@ MgErr RTConnection::SayGoodbye() {
 }
 void RTConnection::CloseSelf(MgErr) {}
 
+// A machine that has lost its power says nothing.
+void RTConnection::KeepAlive(uint64_t cookie, uint64_t serial) {
+    constexpr uint32_t kEachMs = 10000, kMostSilenceMs = 300000;  // programs may load for long
+    const auto look = [](uint64_t itsCookie, uint64_t itsSerial, uint64_t, uint64_t) {
+        const Held<Connection> found = Find(static_cast<uint32_t>(itsCookie), itsSerial);
+        if (!found) return;
+        auto& its = static_cast<RTConnection&>(*found);
+        if (MilliSecs() - its.m_lastReceiveMs > kMostSilenceMs) return its.CloseNow(kNCTimeout);
+        its.Post(RTMessage(kOpPing));
+        KeepAlive(itsCookie, itsSerial);
+    };
+    PostUserProcAfterDelay(kEachMs, look, cookie, serial);
+}
+
 // Receiving.
 
 bool RTConnection::TakeHeader(const uint8_t* header, uint32_t* bodySize) {
@@ -102,6 +117,7 @@ Connection::Handled RTConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
         CloseNow(err);
         return Handled::kLater;
     }
+    m_lastReceiveMs = MilliSecs();
     RTMessage message = std::exchange(m_header, RTMessage());
     if (const uint32_t size = message.words[RTMessage::kDataSize]) message.data.assign(*body, *body + size);
     body.Reset();
@@ -133,7 +149,7 @@ void RTConnection::HandleNext() {
                 CloseNow(kErrNone);
                 break;
             case kOpPing:
-                return Answer(message, RTMessage(kOpPing));
+                break;
             default:
                 CommandAction(message);
                 break;

@@ -12,17 +12,17 @@
 #include <deque>
 #include <map>
 
+#include "mgcore/Time.h"
 #include "protocols/Connection.h"
 
 enum RTOpCode : uint32_t {
     kOpHello = 1,           // the version; answered by the target's platform and a key
     kOpPanelLine = 2,       // the key: from now on this line carries panels, see protocols/PanelConnection.h
     kOpBye = 3,             // both say it
-    kOpPing = 4,            // answered by itself
+    kOpPing = 4,            // says that somebody is there
     kOpOfferItems = 10,     // files: their paths and digests; answered by a byte for each, 1 for those that are missing
     kOpItem = 11,           // one of them, by its index
     kOpOpenVI = 12,         // the path; answered by all VIs that came with it
-    kOpCloseVI = 13,        // which the host doesn't need any more
     kOpResetAll = 14,       // ends what runs; answered
     kOpMemoryFigures = 15,  // answered by the kilobytes that are free, and that there are
     kOpCommand = 16,        // for a VI: see RTCommand
@@ -69,10 +69,11 @@ public:
 
 protected:
     RTConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
-        : Connection(itsPeer, itsPeerName), context(itsContext) {}
+        : Connection(itsPeer, itsPeerName), context(itsContext), m_lastReceiveMs(MilliSecs()) {}
     virtual void CommandAction(const RTMessage& message) = 0;
     virtual uint32_t MostData(uint32_t opCode) const = 0;  // that such a message may have
     void CloseSelf(MgErr error) override;
+    void KeepAlive() { KeepAlive(Cookie(), Serial()); }  // from now on
 
 private:
     uint32_t HeaderSize() const final { return RTMessage::kHeaderSize; }
@@ -81,11 +82,12 @@ private:
     MgErr SayGoodbye() final;
     MgErr Enqueue(RTMessage message, uint32_t* number);
     void HandleNext();
+    static void KeepAlive(uint64_t cookie, uint64_t serial);
 
     RTMessage m_header;  // of what is read
     std::deque<RTMessage> m_waiting;
     uint64_t m_received = 0;  // messages that have been handled, or are
-    uint32_t m_lastNumber = 0;
+    uint32_t m_lastNumber = 0, m_lastReceiveMs;
     struct Question {
         RTMessage* answer;    // null once it has come
         uint64_t comesAfter;  // so many others

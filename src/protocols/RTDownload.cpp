@@ -190,9 +190,18 @@ PathRef DownloadFolder::Locate(const std::string& path) const {
     }
     return located;
 }
-bool DownloadFolder::Holds(const VirtualInstrument& vi) const {
-    const LinkIdentity& identity = vi.GetMasterVI()->Identity();
-    return !m_text.empty() && identity.GetPath() && PathRef(identity.GetPath()).IsWithin(m_folder);
+PathRef DownloadFolder::FindByName(const std::string& name) const {
+    const std::string end = "/" + name;
+    for (const auto& [path, digest] : m_files)
+        if (path.size() >= end.size() && !path.compare(path.size() - end.size(), end.size(), end)) return Locate(path);
+    return {};
+}
+PathRef DownloadFolder::FindByPath(const LinkIdentity& item) const {
+    const std::string path = m_files.empty() || !item.GetPath() ? std::string() : TextOf(RealPath(item));
+    return m_files.count(path) ? Locate(path) : PathRef();
+}
+bool DownloadFolder::Holds(const LinkIdentity& item) const {
+    return !m_text.empty() && item.GetPath() && PathRef(item.GetPath()).IsWithin(m_folder);
 }
 MgErr DownloadFolder::Store(const DownloadItem& item, const std::vector<uint8_t>& bytes) {
     if (!IsSound(item.path) || MD5Of(bytes.data(), bytes.size()) != item.digest) return kErrBadArg;

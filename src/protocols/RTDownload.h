@@ -10,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 
+class LinkIdentity;
 class VirtualInstrument;
 
 struct DownloadItem {
@@ -33,7 +34,9 @@ public:
     bool Has(const DownloadItem& item) const;
     MgErr Store(const DownloadItem& item, const std::vector<uint8_t>& bytes);  // 1: they aren't what was offered
     PathRef Locate(const std::string& path) const;                             // not-a-path for what leads elsewhere
-    bool Holds(const VirtualInstrument& vi) const;                             // it came from here
+    PathRef FindByName(const std::string& name) const;                         // wherever it lies; not-a-path for none
+    PathRef FindByPath(const LinkIdentity& item) const;                        // that it has on the host
+    bool Holds(const LinkIdentity& item) const;                                // it came from here
 
 private:
     PathRef m_folder;

@@ -17,6 +17,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Time.h"
 #include "network/connect.h"
+#include "panel/Above.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/RTLines.h"
@@ -78,10 +79,14 @@ public:
         if (!peer.ip) return kNCBadAddress;
         MgErr err = kErrNone;
         m_link = RTHostConnection::Make(peer, target->GetName(), m_context, &err);
+        if (m_link) m_link->isInUse = true;
         return err;
     }
     MgErr Uninit() override {
-        if (const Held<RTHostConnection> link = std::exchange(m_link, Held<RTHostConnection>())) link->Close();
+        if (const Held<RTHostConnection> link = std::exchange(m_link, Held<RTHostConnection>())) {
+            link->isInUse = false;
+            link->Close();
+        }
         return kErrNone;
     }
 
@@ -127,7 +132,14 @@ public:
         const MgErr err = m_link ? m_link->ShareDebugger(vi) : MgErr{kNCClosed};
         return err ? err : DefaultExecBehavior::ContinueVI(vi);
     }
-    MgErr Start(VirtualInstrument& vi) override { return Command(vi, kRTRun); }
+    MgErr Start(VirtualInstrument& vi) override {
+        MgErr err = Command(vi, kRTRun);
+        if (err == kErrNotThere) {  // it has gone there, with older programs that used it
+            err = DownloadApp(vi);
+            if (!err) err = Command(vi, kRTRun);
+        }
+        return err;
+    }
     MgErr Resume(VirtualInstrument& vi) override { return Command(vi, kRTResume); }
     MgErr Retry(VirtualInstrument& vi) override { return Command(vi, kRTRetry); }
     MgErr ResetChecked(VirtualInstrument& vi, bool waits) override { return AbortVI(vi, waits); }
@@ -197,6 +209,27 @@ std::string DescribeRTTarget(uint64_t context, const std::string& name) {
         if (const size_t at = text.find('%'); at != text.npos) text.replace(at, 2, value);
     return text;
 }
+void ShowWhatRunsOnTarget(VirtualInstrument& vi) {
+    if (const Held<RTHostConnection> link(GetRTLink(ContextOfVI(&vi))); link && link->Holds(vi)) link->ShowPanel(vi);
+}
+MgErr ResetRTTarget(uint64_t context) {
+    const Held<RTHostConnection> link(GetRTLink(context));
+    RTMessage answer;
+    return link ? link->Ask(RTMessage(kOpResetAll), &answer) : MgErr{kErrNone};
+}
+MgErr SwitchProfilerOfTarget(uint64_t context, bool on, bool withMemory) {
+    const Held<RTHostConnection> link(GetRTLink(context));
+    RTMessage answer;
+    return link ? link->Ask(RTMessage(on ? kOpTurnProfileOn : kOpTurnProfileOff, withMemory), &answer)
+                : MgErr{kNCClosed};
+}
+MgErr GetProfileOfTarget(uint64_t context, std::vector<uint8_t>* snapshot) {
+    const Held<RTHostConnection> link(GetRTLink(context));
+    RTMessage answer;
+    const MgErr err = link ? link->Ask(RTMessage(kOpHQXReqProfileData), &answer) : MgErr{kNCClosed};
+    *snapshot = std::move(answer.data);
+    return err;
+}
 MgErr SendDebugPrintingToTarget(uint64_t context, bool on) {
     const Held<RTHostConnection> link(GetRTLink(context));
     RTMessage answer;
@@ -240,6 +273,7 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     line.WriteHeader(header.data());
     made->m_panels->Connected(panels, header);
     *err = made->m_panels->Sync();  // the target knows it now
+    made->KeepAlive();
     if (!*err) return made;
     made->CloseNow(*err);
     return {};
@@ -263,7 +297,7 @@ void RTHostConnection::CloseSelf(MgErr error) {
         panels->CloseNow(error ? error : MgErr{kNCClosed});
     }
     QXContext* const its = QXContext::Find(context);
-    if (!its || its->IsClosing() || !its->Parts().binding || its->Parts().binding->GetState() != kCntxtHostSide) return;
+    if (!isInUse || !its || its->IsClosing()) return;
     DbgMsg(kDWarn) << "The target " << peerName.c_str() << " has gone: " << error;
     SetTargetExecBehavior(*its, std::make_unique<VirtualTargetExecBehavior>());
 }
@@ -295,7 +329,9 @@ MgErr RTHostConnection::Download(VirtualInstrument& vi) {
     if (const MgErr err = Ask(std::move(open), &answer, kMostLoadMs)) return err;
     if (!m_panels) return kNCClosed;
     if (const MgErr err = Mirror(answer)) return err;
-    if (!IsValidVI(&vi)) return kErrNotThere;
+    return IsValidVI(&vi) ? ShowPanel(vi) : kErrNotThere;
+}
+MgErr RTHostConnection::ShowPanel(VirtualInstrument& vi) {
     return m_panels ? ShowOwnPanel(*m_panels, vi) : MgErr{kNCClosed};
 }
 

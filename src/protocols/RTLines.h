@@ -6,6 +6,7 @@
 #include "protocols/RTLog.h"
 
 class FPClientConnection;
+class FPServerConnection;
 
 // What a host asks the target to do with a VI: what its buttons do there.
 enum RTCommand : uint32_t {
@@ -22,6 +23,8 @@ public:
     // With a socket, which belongs to the connection from now on; it answers the host's greeting. Null without memory.
     static Held<RTEmbConnection> Make(const NCAddr& peer, uint64_t context, uint32_t socket, const RTMessage& greeting);
     bool IsTargetSide() const override { return true; }
+    Held<FPServerConnection> panels;  // the host's other line
+    const DownloadFolder& Folder() const { return m_folder; }
     bool HasKey(const uint32_t* words) const;  // that the host got: another line is his, too
 
 private:
@@ -50,7 +53,10 @@ public:
     bool IsTargetSide() const override { return false; }
     uint32_t PlatformCode() const { return m_platform; }
 
-    MgErr Download(VirtualInstrument& vi);  // and shows its panel as it is there
+    bool isInUse = false;  // by its context: that goes off line with it
+
+    MgErr Download(VirtualInstrument& vi);   // and shows its panel as it is there
+    MgErr ShowPanel(VirtualInstrument& vi);  // which the target holds: from now on it has the values of that one
     bool Holds(const VirtualInstrument& vi) const;
     MgErr Command(const VirtualInstrument& vi, RTCommand command);
     MgErr ShareDebugger(VirtualInstrument& vi);  // from now on both do the same: stops, steps, probes, highlighting

@@ -13,13 +13,16 @@
 #include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/DataSpace.h"
+#include "linker/Above.h"
 #include "linker/CloseOperation.h"
+#include "linker/LoadState.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "network/connect.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/PanelOpening.h"
 #include "protocols/PanelService.h"
 #include "protocols/RTLines.h"
 #include "protocols/RTTargets.h"
@@ -30,6 +33,7 @@
 #include "server/AccessLists.h"
 #include "server/References.h"
 #include "tdcore/QXData.h"
+#include "tracing/VIProfiler.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
@@ -56,9 +60,8 @@ Held<RTEmbConnection> FindHost() {
 }
 
 Held<FPServerConnection> FindHostsPanels() {
-    for (const Held<FPServerConnection>& one : AllFPServerConnections())
-        if (one->isOfHost) return one;
-    return {};
+    const Held<RTEmbConnection> host = FindHost();
+    return host ? host->panels : Held<FPServerConnection>();
 }
 
 // On its way in: the first message says what the line is for.
@@ -85,6 +88,7 @@ struct Newcomer {
             FPServerConnection::Make(GetFPProtocolGlobals(), peer, host->peerName, socket);
         if (!panels) return;
         panels->isOfHost = true;
+        host->panels = panels;
         panels->ReadOn();
     }
 };
@@ -159,6 +163,16 @@ bool HasRTHostConnection(uint64_t context) {
     return host && host->context == context;
 }
 
+PathRef FindSentFile(const LinkIdentity& wanted, bool byName) {
+    const LoadState* const load = gListener.socket ? LoadState::Outermost() : nullptr;
+    const Held<RTEmbConnection> host = load ? FindHost() : Held<RTEmbConnection>();
+    if (!host || host->context != wanted.GetContext() || !host->Folder().Holds(load->root)) return {};
+    return byName ? host->Folder().FindByName(wanted.GetName()) : host->Folder().FindByPath(wanted);
+}
+void ShowPanelToHost(VirtualInstrument& vi) {
+    if (const Held<FPServerConnection> panels = FindHostsPanels()) FPServerOpenSubVIPanel(*panels, vi, true);
+}
+
 // --- The line
 
 RTEmbConnection::RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext)
@@ -189,6 +203,7 @@ Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context
         return {};
     }
     DbgMsg(kDPrintf) << "RTTarget: a host has come";
+    made->KeepAlive();
     made->ReadOn();
     return made;
 }
@@ -203,14 +218,16 @@ uint32_t RTEmbConnection::MostData(uint32_t opCode) const {
 
 // What runs for a host that has gone ends, and nothing of it stays.
 void RTEmbConnection::CloseSelf(MgErr) {
-    if (const Held<FPServerConnection> panels = FindHostsPanels()) panels->CloseNow(kNCClosed);
+    SetProfilingState(context, false, false);
+    if (const Held<FPServerConnection> its = std::exchange(panels, Held<FPServerConnection>()))
+        its->CloseNow(kNCClosed);
     UnloadAll();
 }
 void RTEmbConnection::UnloadAll() {
     for (const auto& [path, refnum] : std::exchange(m_opened, {})) VIRefRelease(refnum);
     std::vector<VirtualInstrument*> all;
     for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();)
-        if (m_folder.Holds(*vi)) all.push_back(vi);
+        if (m_folder.Holds(vi->GetMasterVI()->Identity())) all.push_back(vi);
     if (!all.empty() && !CloseAnyway(all)) DbgMsg(kDWarn) << "RTTarget: programs of the host don't end";
 }
 
@@ -229,7 +246,6 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
     MgErr err = std::exchange(m_downloadError, kErrNone);
     const AutoPath path(m_folder.Locate(name));
     const Held<AppRefCore> application = ApplicationOf(context);
-    const Held<FPServerConnection> panels = FindHostsPanels();
     if (!panels) err = kNCNotConnected;
     if (!err && (!path || !application)) err = kErrNotFound;
     OpenRequest request;
@@ -247,7 +263,7 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
     HandleOutputBuf buffer(kRoom);
     BinDataWriter out(&buffer, GetSwappingEndianizer());
     for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();) {
-        if (!m_folder.Holds(*vi) || vi->IsClone()) continue;
+        if (!m_folder.Holds(vi->GetMasterVI()->Identity()) || vi->IsClone()) continue;
         if (!vi->GetExecState())
             m_log.push_back({DownloadLogKind::kWarning, kErrNone, TimeInSecs(), GetVIDisplayName(vi) + " is broken"});
         RemoteVIObj& object = EnsureRemoteVIObj(*vi, true);
@@ -290,7 +306,6 @@ RTMessage RTEmbConnection::ShareDebugger(const RTMessage& question) {
     RTMessage answer(kOpAnswer);
     VirtualInstrument* const vi = FindVIOfRemoteObj(question.words[RTMessage::kVI], context);
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(vi);
-    const Held<FPServerConnection> panels = FindHostsPanels();
     if (!debugger || !panels) {
         answer.words[RTMessage::kError] = vi ? uint32_t{kErrNotSupported} : uint32_t{kErrVINotInMemory};
         return answer;
@@ -326,6 +341,20 @@ void RTEmbConnection::CommandAction(const RTMessage& message) {
             break;
         case kOpDebugger:
             answer = ShareDebugger(message);
+            break;
+        case kOpResetAll:
+            UnloadAll();
+            break;
+        case kOpTurnProfileOn:
+            answer.words[RTMessage::kError] =
+                static_cast<uint32_t>(SetProfilingState(context, true, message.words[RTMessage::kFirst]));
+            break;
+        case kOpTurnProfileOff:
+            SetProfilingState(context, false, false);
+            break;
+        case kOpHQXReqProfileData:
+            answer.words[RTMessage::kOpCode] = kOpRQXRetProfileData;
+            answer.words[RTMessage::kError] = static_cast<uint32_t>(GatherSnapshotData(context, &answer.data));
             break;
         case kOpRequestLog:
             answer.data = WriteDownloadLog(std::exchange(m_log, {}));

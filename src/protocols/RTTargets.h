@@ -8,6 +8,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "mgcore/MgTypes.h"
 
@@ -21,7 +22,8 @@ bool IsRTTarget();  // RTMode: this machine runs what its host sends
 // Port 0: any. 60: somebody listens there already.
 MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse = nullptr);
 void StopRTTarget();
-bool HasRTHostConnection(uint64_t context);  // its host is there
+bool HasRTHostConnection(uint64_t context);   // its host is there
+void ShowPanelToHost(VirtualInstrument& vi);  // who debugs it sees where it stands
 
 // --- The host
 
@@ -32,4 +34,8 @@ uint32_t GetTargetPlatformCode(uint64_t context);  // of the code that programs 
 // What speaks against sending it: 0 for nothing. The reason may be null: then the errors of the context get it.
 bool ValidateItemForDownload(const LinkObj& item, std::string* reason);
 bool ValidateDownloadHierarchy(LinkObj& root, std::string* reason);  // what it uses, but not itself
-MgErr SendDebugPrintingToTarget(uint64_t context, bool on);          // nothing happens off line
+MgErr ResetRTTarget(uint64_t context);  // ends all that runs there; nothing happens off line
+// Measures the programs there; the snapshot is that of tracing/VIProfiler.h. 66: off line; 1: it is not switched on.
+MgErr SwitchProfilerOfTarget(uint64_t context, bool on, bool withMemory);
+MgErr GetProfileOfTarget(uint64_t context, std::vector<uint8_t>* snapshot);
+MgErr SendDebugPrintingToTarget(uint64_t context, bool on);  // nothing happens off line

@@ -1,87 +1,14 @@
 #include "protocols/RemoteChannel.h"
 
-#include <algorithm>
-#include <new>
-
-#include "execsys/EContext.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/QXExcept.h"
 #include "protocols/PanelConnection.h"
-#include "vi/VISet.h"
-#include "windows/EventQueue.h"
 
 namespace {
 
 constexpr uint32_t kSetExecStateMethod = 22, kUpdateDCOFromExecData = 36;
 
 }  // namespace
-
-// Programs change values on any thread.
-class RemoteChannel::ValueListener final : public INotificationEventHandler {
-public:
-    explicit ValueListener(uint32_t channel) : m_channel(channel) {}
-    void HandleEvent(const NotificationEvent& event) override {
-        const auto& news = static_cast<const VINotificationEvent&>(event);
-        if (IsUIThreadContext()) return Tell(m_channel, news);
-        PostUserProcEvent(Later, reinterpret_cast<uint64_t>(news.vi), uint64_t(news.kind) << 32 | m_channel,
-                          news.numbers[0], news.numbers[1]);
-    }
-
-private:
-    static void Later(uint64_t vi, uint64_t kindAndChannel, uint64_t first, uint64_t second) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
-        if (IsValidVI(its))
-            Tell(uint32_t(kindAndChannel),
-                 VINotificationEvent(NotificationKind(kindAndChannel >> 32), its, uint32_t(first), uint32_t(second)));
-    }
-    static void Tell(uint32_t channel, const VINotificationEvent& news);
-    const uint32_t m_channel;  // which may have gone
-};
-
-static std::vector<RemoteChannel*>& AllChannels() {  // on the UI thread
-    static auto& all = *new std::vector<RemoteChannel*>;
-    return all;
-}
-
-void RemoteChannel::ValueListener::Tell(uint32_t channel, const VINotificationEvent& news) {
-    const auto& all = AllChannels();
-    const auto found =
-        std::find_if(all.begin(), all.end(), [channel](const auto* one) { return one->GetSelfRef() == channel; });
-    if (found == all.end() || (news.kind == kDCOExecValueChanged) != (*found)->IsServingSide()) return;
-    const RemoteObj* const mirrored = FindMirroredVI(*news.vi);
-    if (!mirrored || !mirrored->ServerRef() || !mirrored->HasObserver(*found)) return;
-    if (std::shared_ptr<const RMethod> method = MakeValueMethod(news))
-        (*found)->Post(mirrored->ServerRef(), std::move(method));
-}
-
-RemoteChannel::~RemoteChannel() {
-    if (!m_notifier) return;
-    DestroyNotifier(m_notifier);
-    std::erase(AllChannels(), this);
-}
-void RemoteChannel::FollowValues() {
-    static constexpr NotificationKind kKinds[] = {kDCOExecValueChanged, kDCOOperateValueChanged};
-    if (m_notifier) return;
-    AllChannels().push_back(this);
-    m_notifier = CreateNotifier(std::make_shared<ValueListener>(GetSelfRef()), kKinds);
-    if (m_notifier) return;
-    std::erase(AllChannels(), this);
-    throw std::bad_alloc();
-}
-
-MgErr RemoteChannel::SendTransaction(const RTransaction& transaction) {
-    if (transaction.methods.empty()) return kErrNone;
-    if (!transaction.serverRef) {
-        DbgMsg(kDWarn) << "Misssing targetRef in RQXCommitTransaction";
-        return kErrNone;
-    }
-    auto copy = std::make_shared<RTransaction>(transaction);
-    return Post(std::move(copy));
-}
-MgErr RemoteChannel::SendMethod(uint32_t serverRef, const RMethod& method) {
-    return Post(serverRef, method.Clone());
-}
 
 bool IsDuplicateAsyncMethod(const RMethod& waiting, const RMethod& newer) {
     return waiting.id == kUpdateDCOFromExecData && newer.id == waiting.id && newer.IsEqual(waiting);
@@ -129,17 +56,20 @@ FPBytes Flat(const T& its, const RReceiver& receiver) {
 
 }  // namespace
 
-bool RDRChannel::IsServingSide() const {
-    return m_connection.IsServingEnd();
+MgErr RDRChannel::SendTransaction(const RTransaction& transaction) {
+    if (transaction.methods.empty()) return kErrNone;
+    if (!transaction.serverRef) {
+        DbgMsg(kDWarn) << "Misssing targetRef in RQXCommitTransaction";
+        return kErrNone;
+    }
+    const auto copy = std::make_shared<RTransaction>(transaction);
+    if (copy->kind == kSetVIExecStateRTxID)
+        std::erase_if(copy->methods, [](const auto& one) { return one->id == kSetExecStateMethod; });
+    if (copy->methods.empty()) return kErrNone;
+    return m_connection.PostMessage(kFPRTransaction, 0, std::make_shared<WaitingTransaction>(copy));
 }
-MgErr RDRChannel::Post(std::shared_ptr<RTransaction> transaction) {
-    if (transaction->kind == kSetVIExecStateRTxID)
-        std::erase_if(transaction->methods, [](const auto& one) { return one->id == kSetExecStateMethod; });
-    if (transaction->methods.empty()) return kErrNone;
-    return m_connection.PostMessage(kFPRTransaction, 0, std::make_shared<WaitingTransaction>(std::move(transaction)));
-}
-MgErr RDRChannel::Post(uint32_t serverRef, std::shared_ptr<const RMethod> method) {
-    return m_connection.PostMessage(kFPRAsyncMethod, 0, std::make_shared<WaitingMethod>(serverRef, std::move(method)));
+MgErr RDRChannel::SendMethod(uint32_t serverRef, const RMethod& method) {
+    return m_connection.PostMessage(kFPRAsyncMethod, 0, std::make_shared<WaitingMethod>(serverRef, method.Clone()));
 }
 void RDRChannel::Write(FPMsgInfo* message) {
     const auto receiver = [this](uint32_t ref) {

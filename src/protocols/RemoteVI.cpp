@@ -11,7 +11,7 @@
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
-#include "protocols/RemoteChannel.h"
+#include "protocols/RTTargets.h"
 #include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
@@ -167,6 +167,15 @@ void HasEnded(void* vi) {
 class StateListener final : public INotificationEventHandler {
 public:
     void HandleEvent(const NotificationEvent& event) override {
+        if (event.kind == kVIPaused) {
+            const auto show = [](uint64_t vi, uint64_t, uint64_t, uint64_t) {
+                auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
+                const RemoteVIObj* const object = IsValidVI(its) ? FindRemoteVIObj(*its) : nullptr;
+                if (object && object->IsServer()) ShowPanelToHost(*its);
+            };
+            PostUserProcEvent(show, reinterpret_cast<uint64_t>(event.vi), 0, 0, 0);
+            return;
+        }
         const auto& news = static_cast<const VINotificationEvent&>(event);
         if (!IsUIThreadContext()) {
             PostUserProcEvent(Later, reinterpret_cast<uint64_t>(news.vi), uint64_t(news.kind), news.numbers[0],
@@ -195,9 +204,9 @@ private:
     }
 };
 void Listen(bool on) {
-    static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged, kVIExecStateReserved,
+    static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged,     kVIExecStateReserved,
                                                   kVIExecStateClearReserved, kVIExecStateIsFreeRun,
-                                                  kVIExecDSRunStateChanged};
+                                                  kVIExecDSRunStateChanged,  kVIPaused};
     static MagicCookie notifier;
     if (on == (notifier != 0)) return;
     if (on)
@@ -274,12 +283,4 @@ std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel) {
     for (const VirtualInstrument* const vi : all)
         if (FindRemoteVIObj(*vi)->CountObservers() < 2) ForgetRemoteVIObj(*vi);
     return all;
-}
-
-// Panels tell their values themselves.
-RemoteObj* FindMirroredVI(const VirtualInstrument& vi) {
-    return FindRemoteVIObj(vi);
-}
-std::shared_ptr<const RMethod> MakeValueMethod(const VINotificationEvent&) {
-    return nullptr;
 }

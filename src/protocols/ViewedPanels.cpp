@@ -32,6 +32,8 @@
 #include "protocols/PanelProperties.h"
 #include "protocols/PanelService.h"
 #include "protocols/PanelValues.h"
+#include "protocols/RTLines.h"
+#include "protocols/RTTargets.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
 #include "protocols/ViewedEvents.h"
@@ -544,6 +546,8 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     return Handled::kYes;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
+    if (const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr); target)
+        target->CloseNow(kNCClosed);  // it is nothing without its panels
     std::string closed;
     for (const auto& one : shown)
         if (one->vi && !one->subPanel.Uid()) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);

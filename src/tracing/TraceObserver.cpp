@@ -7,6 +7,7 @@
 #include "tracing/DesktopTracer.h"
 #include "tracing/TraceTool.h"
 #include "tracing/TracingEnvoy.h"
+#include "tracing/VIProfiler.h"
 
 static constexpr const char* kNames[] = {"Profiler", "Tracer"};
 
@@ -56,15 +57,23 @@ static bool IsRecorded(const EContext* context) {
     return IsTraced(context) && !EnvoyWritesDesktopTrace();
 }
 
+static bool IsProfiled(const EContext* context) {
+    return context && context->observed & kObservedForProfile;
+}
+
 void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context) {
+    const uint32_t profile = IsProfilerOn() ? uint32_t{kObservedForProfile} : 0;
+    context->observed = (context->observed & ~uint32_t{kObservedForProfile}) | profile;
     if (extent != kSyncronizeAll) return;
     context->observed =
         (context->observed & ~uint32_t{kObservedForTrace}) | (gVITracingEnabled ? uint32_t{kObservedForTrace} : 0);
 }
 void TraceObserver::OnQueueElementStart(EContext* context, QE* element) {
+    if (IsProfiled(context)) ProfileStart(element);
     if (IsTraced(context)) TraceToolClumpStart(element);
 }
 void TraceObserver::OnQueueElementStop(EContext* context, QE* element) {
+    if (IsProfiled(context)) ProfileStart(nullptr);
     if (IsTraced(context)) TraceToolClumpStop(element);
 }
 void TraceObserver::OnVIRunBegin(QE* element, DSHeader* program) {
@@ -78,18 +87,22 @@ static void RecordCall(QE* callee, uint32_t node) {
     KWT::Trace_QEEvent(callee, KWT::kSubVICall, node);
 }
 void TraceObserver::OnSubVICall(EContext* context, QE* caller, QE* callee, uint32_t node) {
+    if (IsProfiled(context)) ProfileVICall(callee->owner, caller ? caller->owner : nullptr);
     if (IsTraced(context)) TraceToolClumpStop(caller);
     if (IsRecorded(context)) RecordCall(callee, node);
 }
 void TraceObserver::OnVIExit(EContext* context, DSHeader* callee, uint32_t node) {
+    if (IsProfiled(context)) ProfileVIExit(callee);
     if (IsRecorded(context)) KWT::Trace_DSEvent(callee, KWT::kVIExit, node);
 }
 void TraceObserver::OnSubVIReturn(EContext* context, QE* callee, uint32_t node, QE* starts) {
     if (IsRecorded(context)) RecordCall(callee, node);
+    if (IsProfiled(context)) ProfileStart(starts);
     if (starts && IsTraced(context)) TraceToolClumpStart(starts);
 }
 // One that comes while its context is traced stands in the legend as well.
 void TraceObserver::OnDataSpaceInit(DSHeader* program) {
+    InitAllocProfStats(program);
     if (!EnvoyWritesDesktopTrace()) KWT::AddDSToLegend(program);
     AddTracedSpace(program);
 }

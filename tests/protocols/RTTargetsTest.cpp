@@ -22,6 +22,7 @@
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
 #include "protocols/RTLines.h"
+#include "protocols/ServedVIs.h"
 #include "qxrt/References.h"
 #include "saveload/SavedVI.h"
 #include "server/ObjectRefs.h"
@@ -131,14 +132,15 @@ TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
     EXPECT_EQ(55, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "it is so";
     EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
     EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
-    EXPECT_TRUE(PumpFor([&] { return !FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true); }));
+    EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "once more";
     KillTarget();
     EXPECT_TRUE(PumpFor([&] { return BindingState() == kCntxtOffline; }));
     EXPECT_EQ(nullptr, GetRTLink(target->GetNumber()));
 }
 
 TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
-    SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
+    SaveVI<LoadedVI::Run>(folder, "part.vi", 1, nullptr, 0, true);
+    SaveVI<Counts>(folder, "count.vi", 1, "part.vi", 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
     OpenRequest request;
     request.open = kOpenTrusted;
@@ -162,6 +164,16 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     EXPECT_FALSE(GetVIDebugger(&vi)->state.IsServer());
     EXPECT_EQ(0, machine.ContinueVI(vi));
     EXPECT_FALSE(GetVIDebugger(&vi)->StandsStill());
+
+    VirtualInstrument* const part = FPFindVIByRemoteName(target->GetNumber(), "part.vi");
+    ASSERT_TRUE(part);
+    EXPECT_TRUE(PumpFor([&] { return bool(part->GetExecState() & kVIIsReserved); }))
+        << "it is reserved by its caller there";
+    std::vector<uint8_t> profile;
+    EXPECT_EQ(1, GetProfileOfTarget(target->GetNumber(), &profile));
+    EXPECT_EQ(0, SwitchProfilerOfTarget(target->GetNumber(), true, false));
+    EXPECT_EQ(0, GetProfileOfTarget(target->GetNumber(), &profile));
+    EXPECT_NE(std::string::npos, std::string(profile.begin(), profile.end()).find("count.vi"));
 
     const uint8_t stop[] = {0, 0, 0, kStop};
     EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, stop, sizeof stop, kRunningVersion));

@@ -1,0 +1,307 @@
+#include "tracing/VIProfiler.h"
+
+#include <algorithm>
+#include <ctime>
+#include <memory>
+#include <mutex>
+#include <set>
+
+#include "execsys/DataSpace.h"
+#include "execsys/MemoryStats.h"
+#include "mgcore/BinData.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Time.h"
+#include "tdcore/QualifiedName.h"
+#include "tracing/TraceObserver.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "vi/VISettings.h"
+
+struct DSProfile {
+    std::atomic<int64_t> running{0}, called{0};  // ns of the call under way
+    std::atomic<DSHeader*> caller{nullptr};      // of that call
+    std::mutex mutex;                            // guards the rest
+    ProfileStats stats;
+    struct Callee {
+        VirtualInstrument* vi;  // a master
+        ProfileStats stats;
+    };
+    std::vector<Callee> callees;
+};
+
+namespace {
+
+std::atomic<uint32_t> gContextsProfiled{0};
+std::atomic<bool> gWithMemory{false};
+std::set<uint64_t>& Profiled() {
+    static auto& contexts = *new std::set<uint64_t>;
+    return contexts;
+}
+
+int64_t Now() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return int64_t{now.tv_sec} * 1000000000 + now.tv_nsec;
+}
+
+// What runs on a thread, and since when.
+thread_local struct {
+    DSProfile* profile;
+    int64_t since;
+    uint32_t session;  // in which that was so: nobody says when it ends after the profiler is off
+} tRunning;
+std::atomic<uint32_t> gSession{0};
+
+void Lap() {
+    const int64_t now = Now();
+    if (std::exchange(tRunning.session, gSession.load()) != gSession) tRunning.profile = nullptr;
+    if (tRunning.profile) tRunning.profile->running.fetch_add(now - tRunning.since, std::memory_order_relaxed);
+    tRunning.since = now;
+}
+
+// Clones that callers share have their figures with their master.
+DSProfile* StatsOf(const DSHeader* program) {
+    const VirtualInstrument* const vi = program->vi;
+    if (!vi || !vi->IsClone() || !(vi->GetMasterVI()->flags & viUsesClonePool)) return program->profile;
+    const DataSpace* const space = vi->GetMasterVI()->Execution().DataBlock();
+    return space ? space->Header()->profile.load() : nullptr;
+}
+
+template <class Visit>
+void ForEachProgram(uint64_t context, Visit visit) {
+    for (TestSetIterator all(context); VirtualInstrument* const vi = all.Next();) {
+        const DataSpace* const space = vi->IsClone() ? nullptr : vi->Execution().DataBlock();
+        for (DSHeader* program = space ? space->Header() : nullptr; program; program = program->nextParallel)
+            visit(program);
+    }
+}
+
+double Seconds(int64_t ns) {
+    return static_cast<double>(ns) / 1e9;
+}
+
+class SnapshotWriter {
+public:
+    SnapshotWriter() : m_buffer(4096), m_out(&m_buffer, GetSwappingEndianizer()), m_withMemory(gWithMemory) {}
+    void Write(const std::vector<VirtualInstrument*>& vis) {
+        m_out.Write(uint32_t{0});
+        m_out.Write(TimeInSecs());
+        m_out.WriteUInt8(m_withMemory);
+        m_out.Write(static_cast<int32_t>(vis.size()));
+        for (VirtualInstrument* const vi : vis) {
+            m_out.Write(static_cast<int16_t>(vi->GetKind()));
+            WriteNames(*vi);
+            if (vi->GetKind() == kGlobalVI)
+                WriteVariables(*vi);
+            else
+                WriteProgram(*vi);
+        }
+    }
+    std::vector<uint8_t> Take() {
+        const UHandle bytes = m_buffer.ReleaseHandle(false);
+        return bytes ? std::vector<uint8_t>(*bytes, *bytes + m_buffer.Count()) : std::vector<uint8_t>();
+    }
+
+private:
+    void WriteNames(const VirtualInstrument& vi) {
+        const std::string& name = vi.Identity().GetDisplayString();
+        m_out.Write(static_cast<uint32_t>(name.size()));
+        m_out.WriteBytes(name.data(), name.size());
+        m_out.WritePStrString(GetVIDisplayName(&vi), 1);
+    }
+    void WriteStats(const ProfileStats& stats) {
+        for (const int64_t ns : stats.ns) m_out.WriteFloat64(Seconds(ns));
+        for (const auto& figures : {stats.bytes, stats.blocks})
+            for (int i = 0; i < 3 && m_withMemory; i++) m_out.Write(static_cast<uint32_t>(figures[i]));
+        m_out.Write(static_cast<int32_t>(stats.count));
+        m_out.WriteFloat64(stats.count ? Seconds(stats.ns[kOwnTime]) / stats.count : 0);
+    }
+    void WriteProgram(const VirtualInstrument& vi) {
+        DSProfile sum;
+        const DataSpace* const space = vi.Execution().DataBlock();
+        const bool sharesClones = bool(vi.flags & viUsesClonePool);
+        for (DSHeader* one = space ? space->Header() : nullptr; one; one = sharesClones ? nullptr : one->nextParallel) {
+            DSProfile* const its = one->profile;
+            if (!its) continue;
+            const std::lock_guard hold(its->mutex);
+            MergeProfileStats(its->stats, &sum.stats, m_withMemory, false);
+            if (sum.callees.empty()) {
+                sum.callees = its->callees;
+                continue;
+            }
+            for (const DSProfile::Callee& callee : its->callees)
+                for (DSProfile::Callee& known : sum.callees)
+                    if (known.vi == callee.vi) MergeProfileStats(callee.stats, &known.stats, m_withMemory, false);
+        }
+        std::erase_if(sum.callees, [](const DSProfile::Callee& one) { return !IsValidVI(one.vi); });
+        WriteStats(sum.stats);
+        m_out.Write(static_cast<int32_t>(sum.callees.size()));
+        for (const DSProfile::Callee& callee : sum.callees) {
+            m_out.Write(int16_t{0});
+            WriteStats(callee.stats);
+            WriteNames(*callee.vi);
+            m_out.Write(int32_t{0});
+        }
+    }
+    void WriteVariables(const VirtualInstrument& vi) {  // nobody counts who reads them
+        const int32_t count = std::max(vi.FPData().GetCount(), 0);
+        WriteStats({});
+        m_out.Write(count);
+        for (int32_t i = 0; i < count; i++) {
+            m_out.Write(int16_t{2});
+            WriteStats({});
+            m_out.Write(i);
+        }
+    }
+
+    HandleOutputBuf m_buffer;
+    BinDataWriter m_out;
+    const bool m_withMemory;
+};
+
+}  // namespace
+
+void MergeProfileStats(const ProfileStats& from, ProfileStats* into, bool withMemory, bool sums) {
+    if (!from.count) return;
+    if (!into->count) {
+        *into = from;
+        return;
+    }
+    for (uint32_t i = 0; i < kShortestCall; i++) into->ns[i] += from.ns[i];
+    into->ns[kShortestCall] = std::min(into->ns[kShortestCall], from.ns[kShortestCall]);
+    into->ns[kLongestCall] = std::max(into->ns[kLongestCall], from.ns[kLongestCall]);
+    const auto merge = [&](const uint64_t(&its)[3], uint64_t(&all)[3]) {
+        if (sums) {
+            for (int i = 0; i < 3; i++) all[i] += its[i];
+            return;
+        }
+        all[0] = (from.count * its[0] + into->count * all[0]) / (uint64_t{from.count} + into->count);
+        all[1] = std::min(all[1], its[1]);
+        all[2] = std::max(all[2], its[2]);
+    };
+    if (withMemory) {
+        merge(from.bytes, into->bytes);
+        merge(from.blocks, into->blocks);
+    }
+    into->count += from.count;
+}
+
+// --- While programs run
+
+bool IsProfilerOn() {
+    return gContextsProfiled.load(std::memory_order_relaxed);
+}
+void ProfileStart(const QE* element) {
+    Lap();
+    tRunning.profile = element ? element->owner->profile.load(std::memory_order_acquire) : nullptr;
+}
+void ProfileVICall(DSHeader* program, DSHeader* caller) {
+    ProfileStart(nullptr);
+    DSProfile* const own = program->profile;
+    if (!own) return;
+    own->running = own->called = 0;
+    own->caller = caller == program ? nullptr : caller;  // a run by itself enters the program from there, too
+}
+void ProfileVIExit(DSHeader* program) {
+    DSProfile* const own = program->profile;
+    DSProfile* const stats = own ? StatsOf(program) : nullptr;
+    Lap();
+    if (tRunning.profile == own) tRunning.profile = nullptr;
+    if (!stats) return;
+    ProfileStats call;
+    call.count = 1;
+    call.ns[kOwnCode] = call.ns[kOwnTime] = own->running.exchange(0);
+    call.ns[kCalledTime] = own->called.exchange(0);
+    call.ns[kWholeTime] = call.ns[kOwnTime] + call.ns[kCalledTime];
+    call.ns[kShortestCall] = call.ns[kLongestCall] = call.ns[kOwnTime];
+    const bool withMemory = gWithMemory;
+    if (withMemory && program->dataSpace) {
+        const DataSpaceStats memory = GetDataSpaceStats(*program->dataSpace, true);
+        std::fill_n(call.bytes, 3, memory.Total());
+        std::fill_n(call.blocks, 3, memory.blocks);
+    }
+    {
+        const std::lock_guard hold(stats->mutex);
+        MergeProfileStats(call, &stats->stats, withMemory, false);
+    }
+    const DSHeader* const caller = own->caller.exchange(nullptr);
+    DSProfile* const its = caller ? caller->profile.load() : nullptr;
+    if (!its) return;
+    its->called.fetch_add(call.ns[kWholeTime], std::memory_order_relaxed);
+    const std::lock_guard hold(its->mutex);
+    for (DSProfile::Callee& callee : its->callees)
+        if (callee.vi == program->vi->GetMasterVI()) MergeProfileStats(call, &callee.stats, withMemory, false);
+}
+
+// --- On and off
+
+static MgErr AllocDSProfile(DSHeader* program) {
+    if (program->profile || !program->vi) return kErrNone;
+    VirtualInstrument& master = *program->vi->GetMasterVI();
+    if (!IsStandardLikeVI(master.GetKind())) return kErrNone;
+    return TryMgErr([&] {
+        auto made = std::make_unique<DSProfile>();
+        for (VirtualInstrument* const callee : master.Settings().callees.All())
+            if (IsStandardLikeVI(callee->GetKind())) made->callees.push_back({callee->GetMasterVI(), {}});
+        program->profile = made.release();
+    });
+}
+void FreeDSProfile(DSHeader* program) {
+    delete program->profile.exchange(nullptr);
+}
+void InitAllocProfStats(DSHeader* program) {
+    if (program && program->vi && IsProfilerOn() && IsProfiling(ContextOfVI(program->vi))) AllocDSProfile(program);
+}
+
+bool IsProfiling(uint64_t context) {
+    return Profiled().count(context);
+}
+// Records stay with their programs, whose threads may be at work on them; the next profile begins with new figures.
+MgErr SetProfilingState(uint64_t context, bool on, bool withMemory) {
+    if (on) gWithMemory = withMemory;
+    if (on == IsProfiling(context)) return kErrNone;
+    if (!on) {
+        Profiled().erase(context);
+        gContextsProfiled--;
+        if (!IsProfilerOn()) TraceObserver::Instance().Detach(TraceObserver::kProfiler);
+        return kErrNone;
+    }
+    if (!IsProfilerOn()) gSession++;
+    MgErr err = IsProfilerOn() ? MgErr{kErrNone} : TraceObserver::Instance().Attach(TraceObserver::kProfiler);
+    ForEachProgram(context, [&](DSHeader* program) {
+        if (DSProfile* const old = program->profile) {
+            const std::lock_guard hold(old->mutex);
+            old->running = old->called = 0;
+            old->caller = nullptr;
+            old->stats = {};
+            for (DSProfile::Callee& callee : old->callees) callee.stats = {};
+        } else if (!err) {
+            err = AllocDSProfile(program);
+        }
+    });
+    if (!err) err = TryMgErr([&] { Profiled().insert(context); });
+    if (err) {
+        if (!IsProfilerOn()) TraceObserver::Instance().Detach(TraceObserver::kProfiler);
+        return err;
+    }
+    gContextsProfiled++;
+    return kErrNone;
+}
+
+MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot) {
+    if (!IsProfiling(context)) {
+        DbgMsg(kDPrintf) << "GatherSnapshotData: the profiler is off";
+        return kErrBadArg;
+    }
+    std::vector<VirtualInstrument*> vis;
+    for (TestSetIterator all(context); VirtualInstrument* const vi = all.Next();) {
+        const DataSpace* const space = vi->Execution().DataBlock();
+        if (!vi->IsClone() && (vi->GetKind() == kGlobalVI || (space && space->Header()->profile))) vis.push_back(vi);
+    }
+    SnapshotWriter out;
+    out.Write(vis);
+    *snapshot = out.Take();
+    return snapshot->empty() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+}

@@ -1,0 +1,43 @@
+// Measures how long the calls of VIs take, what of it is spent in the VIs that they call, and how much memory their
+// values use. Figures are sums since it was switched on for a context; who wants them takes a snapshot:
+//
+//     u32 0 | u32 seconds | u8 with memory | i32 rows, and for each VI
+//         i16 kind | qualified name | name | figures | f64 average | i32 n, and for each that it calls, or each
+//         variable of a global VI
+//             i16 0: a VI, 2: a variable | figures | f64 average | for a VI both names | i32 the variable
+//     figures   10 times, f64 seconds, see ProfileSlot | with memory 6 u32 | i32 calls
+//
+// Numbers are big-endian; a qualified name has a u32 in front, a name one byte. Switched and read on the UI thread.
+#pragma once
+#include <vector>
+
+#include "execsys/DSHeader.h"
+
+enum ProfileSlot : uint32_t {
+    kOwnCode = 0,  // what its diagram ran; the next four are those of its panel and of waiting, which nobody measures
+    kOwnTime = 5,  // of the VI itself
+    kCalledTime = 6,
+    kWholeTime = 7,
+    kShortestCall = 8,
+    kLongestCall = 9,
+    kProfileSlots = 10,
+};
+struct ProfileStats {
+    int64_t ns[kProfileSlots] = {};
+    uint64_t bytes[3] = {}, blocks[3] = {};  // average, least, most
+    uint32_t count = 0;
+};
+// Adds the one to the other. sums: also the memory, which else becomes an average.
+void MergeProfileStats(const ProfileStats& from, ProfileStats* into, bool withMemory, bool sums);
+
+MgErr SetProfilingState(uint64_t context, bool on, bool withMemory);
+bool IsProfiling(uint64_t context);
+MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 1: it is off
+
+void InitAllocProfStats(DSHeader* program);  // its memory is new
+// For the observer, on the threads that run programs.
+bool IsProfilerOn();
+void ProfileStart(const QE* element);                     // it runs here from now on; null: nothing does
+void ProfileVICall(DSHeader* program, DSHeader* caller);  // which stays until the call has ended; null for none
+void ProfileVIExit(DSHeader* program);                    // the call ends here
+void FreeDSProfile(DSHeader* program);

@@ -1,0 +1,100 @@
+#include "tracing/VIProfiler.h"
+
+#include <ctime>
+
+#include "context/Contexts.h"
+#include "execsys/ExecObservers.h"
+#include "execsys/RunningVIs.h"
+#include "mgcore/BinData.h"
+#include "vi/VISet.h"
+
+namespace {
+
+constexpr int64_t kWorkNs = 3000000;
+
+int64_t Works(DSHeader*, QE*, int64_t) {
+    timespec start, now;
+    clock_gettime(CLOCK_MONOTONIC, &start);
+    do clock_gettime(CLOCK_MONOTONIC, &now);
+    while ((now.tv_sec - start.tv_sec) * 1000000000 + now.tv_nsec - start.tv_nsec < kWorkNs);
+    return kEndOfDiagram;
+}
+int64_t CallsTwice(DSHeader* program, QE* element, int64_t state) {
+    return state < kDiagram + 2 ? Call(program, element, 0, state + 1) : int64_t{kEndOfDiagram};
+}
+
+struct Figures {
+    double seconds[kProfileSlots];
+    uint32_t bytes = 0;
+    int32_t count = 0;
+    double average = 0;
+};
+Figures ReadFigures(BinDataReader& in, bool withMemory) {
+    Figures its;
+    for (double& one : its.seconds) one = in.ReadFloat64();
+    if (withMemory) its.bytes = in.Read<uint32_t>();
+    for (int i = 1; i < 6 && withMemory; i++) in.Read<uint32_t>();
+    its.count = in.Read<int32_t>();
+    its.average = in.ReadFloat64();
+    return its;
+}
+std::string ReadNames(BinDataReader& in) {
+    std::string name(in.Read<uint32_t>(), ' '), shown;
+    in.ReadBytes(name.data(), name.size());
+    in.ReadPStrString(shown, 1);
+    return name;
+}
+
+using VIProfilerThreadTest = VIRunsThreadTest;
+
+TEST_F(VIProfilerThreadTest, TellsWhereTheTimeGoes) {
+    const TestContext context;
+    LoadedVI worker(Works, {}, {}, {}, "Worker.vi", context);
+    LoadedVI top(CallsTwice, {}, {&worker}, {}, "Top.vi", context);
+    worker.Init();
+    top.Init({&worker});
+    for (const LoadedVI* const one : {&worker, &top}) EXPECT_EQ(0, TestSetInsert(const_cast<LoadedVI*>(one)->vi));
+    std::vector<uint8_t> snapshot;
+    EXPECT_EQ(1, GatherSnapshotData(context, &snapshot)) << "it is off";
+    for (const bool withMemory : {false, true}) {
+        ASSERT_EQ(0, SetProfilingState(context, true, withMemory));
+        RunUntilIdle(top);
+        RunUntilIdle(top);
+        ASSERT_EQ(0, GatherSnapshotData(context, &snapshot));
+        EXPECT_EQ(0, SetProfilingState(context, false, false));
+        EXPECT_FALSE(HasExecObservers());
+
+        MemInputBuf buffer(snapshot.data(), snapshot.size());
+        BinDataReader in(&buffer, GetSwappingEndianizer());
+        EXPECT_EQ(0u, in.Read<uint32_t>());
+        in.Read<uint32_t>();
+        EXPECT_EQ(withMemory, in.ReadUInt8());
+        ASSERT_EQ(2, in.Read<int32_t>());
+        EXPECT_EQ(kStandardVI, in.Read<int16_t>());
+        EXPECT_EQ("Worker.vi", ReadNames(in));
+        const Figures work = ReadFigures(in, withMemory);
+        EXPECT_EQ(4, work.count);
+        EXPECT_GE(work.seconds[kOwnTime], 4 * 0.003);
+        EXPECT_GE(work.seconds[kShortestCall], 0.003);
+        EXPECT_EQ(0, work.seconds[kCalledTime]);
+        EXPECT_DOUBLE_EQ(work.seconds[kOwnTime] / 4, work.average);
+        EXPECT_EQ(withMemory, work.bytes != 0);
+        EXPECT_EQ(0, in.Read<int32_t>());
+        EXPECT_EQ(kStandardVI, in.Read<int16_t>());
+        EXPECT_EQ("Top.vi", ReadNames(in));
+        const Figures all = ReadFigures(in, withMemory);
+        EXPECT_EQ(2, all.count);
+        EXPECT_DOUBLE_EQ(work.seconds[kWholeTime], all.seconds[kCalledTime]);
+        EXPECT_LT(all.seconds[kOwnTime], work.seconds[kOwnTime]);
+        ASSERT_EQ(1, in.Read<int32_t>());
+        EXPECT_EQ(0, in.Read<int16_t>());
+        EXPECT_EQ(4, ReadFigures(in, withMemory).count);
+        EXPECT_EQ("Worker.vi", ReadNames(in));
+        EXPECT_EQ(0, in.Read<int32_t>());
+        EXPECT_EQ(0u, buffer.BytesLeft());
+        EXPECT_EQ(0, in.Status());
+    }
+    for (LoadedVI* const one : {&worker, &top}) TestSetRemove(one->vi);
+}
+
+}  // namespace
