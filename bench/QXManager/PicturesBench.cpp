@@ -4,6 +4,8 @@
 
 #include "../graphs/PixmapPort.h"
 #include "Bench.h"
+#include "QXManager/Fades.h"
+#include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
@@ -65,5 +67,43 @@ BENCH(AlphaFrame, "1920 by 1080 pixels with alpha over others") {
         XFreeGC(gDisplay, context);
         XDestroyImage(image);
         XSync(gDisplay, 0);
+    });
+}
+
+BENCH(FadeRect, "512 by 512 pixels under a color that lets them through") {
+    const PixmapPort port(512, 512);
+    if (!port) return;
+    static const Rect all = {0, 0, 512, 512};
+    bench.Ours([] {
+        DFadeRect(&all, 0x204060, 0.4f);
+        XSync(gDisplay, 0);
+    });
+    bench.Against("reading and writing them", [] {
+        XImage* const image = XGetImage(gDisplay, gPort.drawable, 0, 0, 512, 512, AllPlanes, ZPixmap);
+        const GC context = XCreateGC(gDisplay, gPort.drawable, 0, nullptr);
+        XPutImage(gDisplay, gPort.drawable, context, image, 0, 0, 0, 0, 512, 512);
+        XFreeGC(gDisplay, context);
+        XDestroyImage(image);
+        XSync(gDisplay, 0);
+    });
+}
+
+BENCH(ScaledFont, "the font of a text that is drawn 200 times as high") {
+    const PixmapPort port(100, 100);
+    if (!port) return;
+    static const auto* const text = reinterpret_cast<const uint8_t*>("Some text");
+    bench.Ours([] {
+        constexpr Rect kFrom = {0, 0, 20, 100}, kTo = {0, 0, 4000, 12000};
+        TDisposeFont(TScaleFont(gStandardFonts.application, &kFrom, &kTo, text, 9));
+    });
+    bench.Against("one such font, measured once", [] {
+        uint8_t name[256];
+        int16_t size, weight;
+        uint16_t style;
+        TGetFontInfo(gStandardFonts.application, name, &size, &style, &weight);
+        const int32_t font = TNewFont(name, int16_t(size * 120), style, weight);
+        Point32 extent;
+        TMeasureText(text, 9, font, &extent);
+        TDisposeFont(font);
     });
 }

@@ -5,12 +5,28 @@
 #ifndef QXRT_DIALOGS_H
 #define QXRT_DIALOGS_H
 
+#include "qxrt/Strings.h"
 #include "qxrt/Windows.h"
 
 #ifdef __cplusplus
 class ObjectHeap;
 #else
 typedef struct ObjectHeap ObjectHeap;
+QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* 0: the selection stays */
+/* The texts stand behind each other, each with its length in front; null: none. */
+QX_EXPORT MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts);
+QX_EXPORT int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags);
+QX_EXPORT MgErr DlgMCListChangeGlyphs(ObjectHeap* dialog, int32_t item, int32_t first, int32_t count,
+                                      const int32_t* symbols, int32_t column);
+QX_EXPORT void DlgSetListMultiSelect(ObjectHeap* dialog, int32_t item, uint32_t on);
+/* The first selected row and its text; 0 for none. Outputs may be null. */
+QX_EXPORT int32_t DlgGetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t* row, LStrHandle text);
+QX_EXPORT int32_t DlgGetSelectedListItemText(ObjectHeap* dialog, int32_t item, int32_t* row, PStr text);
+QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, const int32_t* rows,
+                                        uint32_t select);
+QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
+QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
+
 #endif
 
 /* What the user did to an item, in the event's data. */
@@ -48,8 +64,16 @@ QX_EXPORT void DlgMove(ObjectHeap* dialog, int32_t h, int32_t v);
 QX_EXPORT void DlgSize(ObjectHeap* dialog, const Rect* content); /* null: so that all items have room */
 QX_EXPORT void DlgGetItemRect(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector); /* in the window */
 QX_EXPORT void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r);
+QX_EXPORT void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r);
 QX_EXPORT void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset);
 QX_EXPORT void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out);
+/* An item and those from first to last, so that they lie in the middle of a rectangle of the window. */
+QX_EXPORT void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r);
+/* What holds an item's value on the panel, and back. Null and 0 for none. */
+QX_EXPORT void* DItemToDCOId(ObjectHeap* dialog, uint32_t item);
+QX_EXPORT int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller);
+QX_EXPORT int32_t ZPlaneIndexToDItem(ObjectHeap* dialog, uint32_t index); /* the frontmost is 0 */
+QX_EXPORT uint32_t DlgCreate(void);                                       /* 0: dialogs come from the resource file */
 
 /* Values. The code says what the value is: 33 a byte for true or false, 48 a string, 50 a path, 52 a text that a zero
  * byte ends, 53 one with its length in front, 56 a string that a pointer leads to, 64 an array of i32, and those of
@@ -72,8 +96,13 @@ QX_EXPORT void DlgSetRadioGroup(ObjectHeap* dialog, int32_t first, int32_t last,
 QX_EXPORT void DlgShowControl(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgHideControl(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state); /* 1: disabled, 2: and gray */
+QX_EXPORT void DlgGrayControlElement(ObjectHeap* dialog, int32_t item, int32_t button, int32_t state); /* from 0 */
 QX_EXPORT void DlgRefresh(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable);
+/* Of a string: only where its text is larger than its place. */
+QX_EXPORT void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t vertical, uint32_t horizontal);
+QX_EXPORT void DlgSetTextVScrollbar(ObjectHeap* dialog, int32_t item);
+QX_EXPORT void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disable);
 
 /* Rings. An index beyond the last one appends. */
 QX_EXPORT MgErr DlgClearRingItems(ObjectHeap* dialog, int32_t item);
@@ -109,5 +138,19 @@ QX_EXPORT int32_t DlgGetSelectedMultiListItem(ObjectHeap* dialog, int32_t item, 
 QX_EXPORT int32_t DlgGetNumSelectedListItems(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgSetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t scroll); /* -1: none */
 QX_EXPORT int32_t DlgGetDoubleClickListItem(ObjectHeap* dialog, int32_t item, int32_t* row); /* once for each; or 0 */
+QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* 0: the selection stays */
+/* The texts stand behind each other, each with its length in front; null: none. */
+QX_EXPORT MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts);
+QX_EXPORT int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags);
+QX_EXPORT MgErr DlgMCListChangeGlyphs(ObjectHeap* dialog, int32_t item, int32_t first, int32_t count,
+                                      const int32_t* symbols, int32_t column);
+QX_EXPORT void DlgSetListMultiSelect(ObjectHeap* dialog, int32_t item, uint32_t on);
+/* The first selected row and its text; 0 for none. Outputs may be null. */
+QX_EXPORT int32_t DlgGetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t* row, LStrHandle text);
+QX_EXPORT int32_t DlgGetSelectedListItemText(ObjectHeap* dialog, int32_t item, int32_t* row, PStr text);
+QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, const int32_t* rows,
+                                        uint32_t select);
+QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
+QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
 
 #endif

@@ -14,6 +14,7 @@
 #define QXRT_TEXTFUNCTIONS_H
 
 #include "qxrt/Arrays.h"
+#include "qxrt/Time.h"
 
 /* A value of a node: its type by its index, and where it lies. */
 typedef struct {
@@ -58,6 +59,9 @@ QX_EXPORT MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typ
 /* A time as the locale, or a format such as "%H:%M %x", writes it. typeCode: 84 for a time stamp, else a number's. */
 QX_EXPORT MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, const void* value, int32_t utc,
                                      LStrHandle* output);
+/* The other way, in local time, from *offset on, which moves behind what was read. The time keeps what the text lacks.
+ * 1 when there is no such time in the text. */
+QX_EXPORT MgErr TextToAbsTimeFromG(LStrHandle format, LStrHandle text, int32_t* offset, ATime128* time);
 
 /* Arrays as lines of text with a delimiter, a tab when there is none, and back. "type" names the array's type. Of
  * several delimiters, in an array of strings, the longest that fits counts. Fields that are no value of the type get

@@ -109,6 +109,24 @@ void DFadeRect(const Rect* r, uint32_t color, float kept) {
     });
 }
 
+void DFadeTowards(const Rect& r, uint32_t color, bool toRight) {
+    if (DEmptyRect(&r) || gPort.recording || gPort.kind == kPrintPageImage) return;
+    DResolveColor(&color);
+    const int32_t steps = (RectWidth(&r) + 1) / 2;  // two pixels have the same
+    Blend(r, [&](const Rect& piece, std::vector<uint8_t>& pixels) {
+        uint8_t* at = pixels.data();
+        for (int32_t row = 0; row < RectHeight(&piece); row++) {
+            for (int32_t h = piece.left; h < piece.right; h++, at += 4) {
+                const int32_t step = (toRight ? h - r.left : r.right - 1 - h) / 2;
+                at[0] = static_cast<uint8_t>(color >> 16);
+                at[1] = static_cast<uint8_t>(color >> 8);
+                at[2] = static_cast<uint8_t>(color);
+                at[3] = static_cast<uint8_t>(255 * step / steps);
+            }
+        }
+    });
+}
+
 // The image is drawn over a copy of what is there, since it may have holes, and the copy laid over the original.
 void DFadeImage(const Rect* r, int32_t image, float kept) {
     if (!r || DEmptyRect(r)) return;

@@ -3,6 +3,7 @@
 #include "QXManager/Rectangles.h"
 
 void DFadeRect(const Rect* r, uint32_t color, float kept);
+void DFadeTowards(const Rect& r, uint32_t color, bool toRight);  // which side has the color
 void DFadeImage(const Rect* r, int32_t image, float kept);  // scaled to the rectangle
 
 // What is disabled. Fades it, or paints every other pixel, as the setting grayOutMethod says: "fade", "stipple" or

@@ -3,6 +3,7 @@
 
 #include "QXManager/ColorPixels.h"
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Fades.h"
 #include "QXManager/FontsPriv.h"
 #include "QXManager/Pens.h"
 #include "QXManager/PostScriptPriv.h"
@@ -179,14 +180,22 @@ void DrawLines(TextRecord& r) {
     TToggleHilite(r);
 }
 
-// An arrow towards what cannot be seen.
+// The text fades towards what cannot be seen, and an arrow points there.
 void DrawOverflowMarks(TextRecord& r) {
     const int32_t sides = TOverflowSides(r);
     Rect outer;
     TGetOuterRect(&r, &outer);
     const int32_t middle = (outer.top + outer.bottom) / 2, size = std::min(4, RectHeight(&outer) / 2);
+    const uint32_t background = r.background == kNoColor ? 0xF3F5F6 : r.background;
     uint32_t color;
-    DBlendColor(r.style.color, r.background == kNoColor ? 0xF3F5F6 : r.background, &color, 0.5);
+    DBlendColor(r.style.color, background, &color, 0.5);
+    constexpr int32_t kFadedWidth = 30;
+    Rect strip = outer;
+    strip.right = int16_t(std::min<int32_t>(outer.left + kFadedWidth, outer.right));
+    if (sides & 1) DFadeTowards(strip, background, false);
+    strip = outer;
+    strip.left = int16_t(std::max<int32_t>(outer.right - kFadedWidth, outer.left));
+    if (sides & 2) DFadeTowards(strip, background, true);
     const PenScope pen;
     Select(color);
     const auto draw = [&](int32_t tip, int32_t base) {

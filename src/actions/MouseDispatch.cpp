@@ -1,7 +1,6 @@
 #include "actions/MouseDispatch.h"
 
 #include "actions/EventContexts.h"
-#include "actions/Grabbing.h"
 #include "actions/Requests.h"
 #include "actions/ShortcutMenus.h"
 #include "actions/Tracking.h"
@@ -125,8 +124,7 @@ static void DoClick(const Click& click) {
         case kColorAction:
             DoColorAction(click);
             break;
-        case kGrabAction:
-            GrabObjects(click.heap, click.path, click.record);
+        case kGrabAction:  // only who edits a panel moves its objects
             break;
         case kTrackAction:
             TrackControl(click.heap, click.path, click.record);

@@ -14,8 +14,10 @@
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -392,6 +394,14 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isBlink = action == kEventAction && record.event.input.virtualKey == vkFlashCaret;
     if (self && isInside && !isBlink) TellFacade(0);
     return reply;
+}
+uint32_t DIdereda::Property(PropCall& call) {
+    constexpr uint32_t kClassName = 0x6327803;
+    if (!instance || call.Id() != kClassName || !call.IsRead() || !call.prop->data) return StdSubPanel::Property(call);
+    const std::string& shown = instance->library.displayName;
+    std::string name = shown.empty() ? instance->library.GetIdentity().GetName() : shown;
+    PathStringStripExtension(&name);
+    return call.Fail(call.Value().SetString(name));
 }
 // Programs put nothing else there.
 uint32_t DIdereda::Method(MethodCall& call) {

@@ -37,6 +37,7 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;  // its class is named by its library
     uint32_t Method(MethodCall& call) override;
 
     void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes
@@ -48,8 +49,9 @@ public:
     // A property or a method that its library has, by the number under which it lists them.
     static bool HasInLibrary(const BasicObject* object, uint32_t id);
     // With pending the request goes on by itself: 55. Without it programs run meanwhile, which may do anything.
-    MgErr AskLibrary(uint32_t id, PropEntry* entries, int32_t count, bool isMethod, AsyncRef** pending,
-                     std::string* errorText);
+    // program: that asks, or null. 1000: it belongs to the library, and the control waits for it.
+    MgErr AskLibrary(const VirtualInstrument* program, uint32_t id, PropEntry* entries, int32_t count, bool isMethod,
+                     AsyncRef** pending, std::string* errorText);
 
 private:
     bool IsWithinItsOwn() const;

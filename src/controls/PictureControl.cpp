@@ -10,6 +10,7 @@
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/ExportImageDialog.h"
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
@@ -421,13 +422,18 @@ uint32_t StdPicture::Method(MethodCall& call) {
     return call.id == kExportImage ? HandleExportMethod(this, call) : DDO::Method(call);
 }
 uint32_t StdPicture::InternalPopUp(ActionRecord& record) {
-    constexpr int32_t kExportItem = 1179;
+    constexpr int32_t kExportItem = 1179, kSmoothItem = 159;
     record.popUp.section++;
     if (BuildsShortcutMenu(record)) {
+        const Part* const content = Content();
         AddShortcutSeparator(record);
         AddShortcutItem(record, kExportItem);
+        AddShortcutItem(record, kSmoothItem, content && content->objFlags & kCanBeCopied, objFlags & kMark10000);
     } else if (ChosenShortcutItem(record) == kExportItem) {
         ShowExportImageDialog(this);
+    } else if (ChosenShortcutItem(record) == kSmoothItem) {
+        objFlags ^= kMark10000;
+        SetHeapDocMod(heap, kPartRestyled);
     }
     return 0;
 }

@@ -9,8 +9,10 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "server/CallVI.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/TDFunction.h"
 #include "vi/VIKinds.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 
 XCtlInstance::~XCtlInstance() {
@@ -161,9 +163,17 @@ MgErr XCtlRequest::Run(const KeptObject& kept, bool* isSlow) {
 bool DIdereda::HasInLibrary(const BasicObject* object, uint32_t id) {
     return id > INT32_MAX && ObjClassId(object) == kDIderedaClass;
 }
-MgErr DIdereda::AskLibrary(uint32_t id, PropEntry* entries, int32_t count, bool isMethod, AsyncRef** pending,
-                           std::string* errorText) {
+static bool BelongsTo(const VirtualInstrument* vi, const LinkObj& library) {
+    const QualifiedName& whole = library.GetIdentity().GetQualifiedName();
+    if (!IsValidVI(vi) || vi->Identity().GetContext() != library.GetIdentity().GetContext()) return false;
+    const QualifiedName& names = vi->Identity().GetQualifiedName();
+    return names.Size() > whole.Size() && names.StartsWithSameNames(whole, whole.Size());
+}
+MgErr DIdereda::AskLibrary(const VirtualInstrument* program, uint32_t id, PropEntry* entries, int32_t count,
+                           bool isMethod, AsyncRef** pending, std::string* errorText) {
     if (!instance || instance->library.IsBroken()) return kPropUnknown;
+    if (instance->isCalled && BelongsTo(program, instance->library))
+        return kErrVIIsBusy;  // each would wait for the other
     const auto request = Held<XCtlRequest>::Adopt(new XCtlRequest(nullptr, id, entries, count, isMethod));
     if (pending) {
         instance->requests.push_back(request);

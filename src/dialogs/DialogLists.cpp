@@ -5,6 +5,8 @@
 #include "dialogs/DialogLists.h"
 #include "dialogs/Dialogs.h"
 #include "editor/DocMods.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/StringUtils.h"
 #include "panel/PanelQueries.h"
 #include "tables/Listbox.h"
 
@@ -107,6 +109,92 @@ int32_t DlgGetDoubleClickListItem(ObjectHeap* dialog, int32_t item, int32_t* row
     const int32_t clicked = std::exchange(list->Data().doubleClickedRow, kEveryIndex);
     if (row) *row = clicked;
     return clicked != kEveryIndex;
+}
+
+void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset) {
+    if (reset) return DlgDeleteList(dialog, item);
+    if (Listbox* const list = ListOf(dialog, item)) list->ReplaceItems({});
+}
+MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return kErrNone;
+    ItemTexts rows;
+    if (texts && (*texts)->cnt > 0) {
+        rows.Resize((*texts)->cnt, 1);
+        const uint8_t* next = (*texts)->str;
+        for (int32_t row = 0; row < (*texts)->cnt; row++, next += next[0] + 1) rows.At(row, 0) = Text(next);
+    }
+    list->ReplaceItems(std::move(rows));
+    return kErrNone;
+}
+int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags) {
+    constexpr int32_t kNone = -1, kNumber = 0xFFFFFF;
+    const int32_t symbol = DlgGetListItemGlyph(dialog, item, row);
+    if (symbol == kNone) return symbol;
+    DlgSetListItemGlyph(dialog, item, row, int32_t(flags << 24) | (symbol & kNumber));
+    return 0;
+}
+MgErr DlgMCListChangeGlyphs(ObjectHeap* dialog, int32_t item, int32_t first, int32_t count, const int32_t* symbols,
+                            int32_t column) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!symbols) {
+        DbgMsg(kDWarn) << "NULL glyphs passed to DlgMCListChangeGlyphs!";
+        return kErrBadArg;
+    }
+    if (!list || first < 0 || column < 0) return kErrNone;
+    for (int32_t i = 0; i < std::min(count, list->ItemCount() - first); i++)
+        list->SetSymbol({first + i, column}, symbols[i]);
+    oUpdate(list, 0);
+    return kErrNone;
+}
+
+void DlgSetListMultiSelect(ObjectHeap* dialog, int32_t item, uint32_t on) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return;
+    SetDialogListIsSingle(dialog, item, !on || !ObjGetTDR(list).IsArray());
+    oUpdate(list, 0);
+}
+static const std::string* SelectedText(ObjectHeap* dialog, int32_t item, int32_t* row) {
+    const Listbox* const list = ListOf(dialog, item);
+    const std::vector<int32_t> rows = list ? list->SelectedRows() : std::vector<int32_t>();
+    const int32_t selected = rows.empty() ? -1 : rows.front();
+    if (row) *row = selected;
+    return selected >= 0 && selected < list->ItemCount() ? list->ItemText(selected) : nullptr;
+}
+int32_t DlgGetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t* row, LStrHandle text) {
+    const std::string* const selected = SelectedText(dialog, item, row);
+    if (text) StdStringToLStrHandleSafe(selected ? *selected : std::string(), &text);
+    return selected != nullptr;
+}
+int32_t DlgGetSelectedListItemText(ObjectHeap* dialog, int32_t item, int32_t* row, PStr text) {
+    const std::string* const selected = SelectedText(dialog, item, row);
+    if (text) StdStringToPStr(selected ? *selected : std::string(), text);
+    return selected != nullptr;
+}
+MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, const int32_t* rows, uint32_t select) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!select) DbgMsg(kDWarn) << "bSelect not supported in DlgSelectMultiListItems -- ignored.";
+    if (!list || !(list->listboxFlags & BaseListbox::kSeveral)) return kErrBadArg;
+    std::vector<int32_t> selected;
+    for (int32_t i = 0; i < count; i++)
+        if (rows[i] >= 0 && rows[i] < list->ItemCount()) selected.push_back(rows[i]);
+    std::ranges::sort(selected);
+    selected.erase(std::unique(selected.begin(), selected.end()), selected.end());
+    list->Select(std::move(selected));
+    oUpdate(list, 0);
+    return kErrNone;
+}
+void DlgClearListSelection(ObjectHeap* dialog, int32_t item) {
+    DlgSetSelectedListItem(dialog, item, -1, 0);
+}
+MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return kErrBadArg;
+    const WindHandle window = HeapGetWindow(dialog);
+    if (!window || !WIsVisible(window)) return kErrNone;
+    oUpdate(list, 0);
+    WUpdate(window);
+    return kErrNone;
 }
 
 void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows) {

@@ -284,6 +284,27 @@ DDO* DialogItem(ObjectHeap* dialog, int32_t item) {
     DbgMsg(kDWarnInternal) << "Dialog item id out of range";
     return nullptr;
 }
+void* DItemToDCOId(ObjectHeap* dialog, uint32_t item) {
+    const DDO* const control = DialogItem(dialog, int32_t(item));
+    return control ? control->owner : nullptr;
+}
+int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    const ObjList* const items = root ? root->ddoList : nullptr;
+    for (int32_t i = 0; items && i < items->count; i++)
+        if (items->At(i) == controller) return i + 1;
+    return 0;
+}
+int32_t ZPlaneIndexToDItem(ObjectHeap* dialog, uint32_t index) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    const Pane* const pane = root ? root->GetPane() : nullptr;
+    const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
+    return objects && index < uint32_t(objects->count) ? DCOIdToDItem(dialog, objects->At(int32_t(index))) : -1;
+}
+uint32_t DlgCreate() {
+    DbgMsg(kDWarnInternal) << "Unsupported function";
+    return 0;
+}
 int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path) {
     const SuperCluster* const root = DialogRoot(const_cast<ObjectHeap*>(dialog));
     const ObjList* const items = root ? root->ddoList : nullptr;

@@ -95,6 +95,29 @@ void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset) {
     control->OffsetBy(UnpackPoint(offset));
     oUpdate(control, 0);
 }
+void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r) {
+    Rect now;
+    DlgGetItemRect(dialog, item, &now, 0);
+    DlgOffsetItem(dialog, item, PackPoint({int16_t(r->top - now.top), int16_t(r->left - now.left)}));
+    DlgSetItemRect(dialog, item, r);
+}
+
+void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r) {
+    Rect all;
+    DlgGetItemRect(dialog, item, &all, 0);
+    for (int32_t other = first; other <= last; other++) {
+        Rect its;
+        DlgGetItemRect(dialog, other, &its, 0);
+        DUnionRect(&its, &all);
+    }
+    if (RectWidth(&all) > RectWidth(r) || RectHeight(&all) > RectHeight(r))
+        DbgMsg(kDWarnInternal) << "Specified items do not fit within desiredWinRect.";
+    const Point way = {int16_t(r->top + (RectHeight(r) - RectHeight(&all)) / 2 - all.top),
+                       int16_t(r->left + (RectWidth(r) - RectWidth(&all)) / 2 - all.left)};
+    DlgOffsetItem(dialog, item, PackPoint(way));
+    for (int32_t other = first; other <= last; other++)
+        if (other != item) DlgOffsetItem(dialog, other, PackPoint(way));
+}
 
 void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
     const WindHandle window = WindowOf(dialog);

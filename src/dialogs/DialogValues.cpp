@@ -10,6 +10,7 @@
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -151,23 +152,59 @@ void DlgHideControl(ObjectHeap* dialog, int32_t item) {
     oUpdate(control, 0);
     control->objFlags |= kObjHidden;
 }
-void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state) {
+static bool SetGray(BasicObject* control, int32_t state) {  // whether it wasn't so
     constexpr uint32_t kGray = 0x80, kDisabled = 0x200, kStates[] = {0, kDisabled, kDisabled | kGray};
-    DDO* const control = DialogItem(dialog, item);
-    if (!control || state < 0 || state > 2 || (control->objFlags & kStates[2]) == kStates[state]) return;
+    if (!control || state < 0 || state > 2 || (control->objFlags & kStates[2]) == kStates[state]) return false;
     control->objFlags = (control->objFlags & ~kStates[2]) | kStates[state];
+    return true;
+}
+void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!SetGray(control, state)) return;
     if (state) LeaveItem(dialog, item);
+    UpdateAndInvalObj(control);
+}
+void DlgGrayControlElement(ObjectHeap* dialog, int32_t item, int32_t button, int32_t state) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!ObjIsKindOf(control, kRadioButtonsClass)) return;
+    const ObjList* const buttons = static_cast<StdCluster*>(control)->ddoList;
+    if (!buttons || button < 0 || button >= buttons->count || !SetGray(buttons->At(button), state)) return;
     UpdateAndInvalObj(control);
 }
 void DlgRefresh(ObjectHeap* dialog, int32_t item) {
     if (DDO* const control = DialogItem(dialog, item)) UpdateAndInvalObj(control);
 }
-void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
-    DDO* const control = DialogItem(dialog, item);
-    const Label* const text = ObjIsKindOf(control, kStringClass) ? TextOfBox(control) : nullptr;
+static void DisableSelection(const Label* text, bool disable) {
     if (!text || !text->textRec) return;
     const uint32_t flags = TGetFlags(text->textRec);
     TSetFlags(text->textRec, disable ? flags & ~uint32_t{kAnySelection} : flags | kEditable, false);
+}
+void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
+    DDO* const control = DialogItem(dialog, item);
+    if (ObjIsKindOf(control, kStringClass)) DisableSelection(TextOfBox(control), disable);
+}
+void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t vertical, uint32_t horizontal) {
+    DDO* const control = DialogItem(dialog, item);
+    const bool hasText = ObjIsKindOf(control, kStringClass) || ObjIsKindOf(control, kTagClass);
+    Label* const text = hasText ? TextOfBox(control) : nullptr;
+    if (!text || !text->textRec) {
+        DbgMsg(kDWarnInternal) << "Not a tag or a string";
+        return;
+    }
+    Rect content;
+    TGetTextBounds(text->textRec, nullptr, &content);
+    const Rect& view = text->bounds;
+    const bool isTaller = RectHeight(&content) > RectHeight(&view), isWider = RectWidth(&content) > RectWidth(&view);
+    if (vertical) SetTextVScrollbar(text, isTaller);
+    if (horizontal) SetTextHScrollbar(text, isWider);
+}
+void DlgSetTextVScrollbar(ObjectHeap* dialog, int32_t item) {
+    DlgSetTextScrollbars(dialog, item, 1, 0);
+}
+void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
+    const DDO* const control = DialogItem(dialog, item);
+    Part* const text = ObjIsKindOf(control, kNumericClass) ? FindPart(control, kNumberTextPart) : nullptr;
+    if (ObjIsKindOf(text, kLabelClass)) DisableSelection(static_cast<Label*>(text), disable);
 }
 
 // Rings.

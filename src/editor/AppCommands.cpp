@@ -9,6 +9,7 @@
 #include "editor/AppMenus.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/Documents.h"
+#include "editor/PlugIns.h"
 #include "editor/Quit.h"
 #include "editor/RecentFiles.h"
 #include "editor/WindowList.h"
@@ -34,6 +35,8 @@
 namespace {
 
 void Open(ObjectHeap*) {
+    int32_t result;
+    if (!RunPlugIn(PlugIn::kOpen, &result) && !result) return;
     constexpr int32_t kPrompts = 11501, kOpenPrompt = 22;
     FileDialogRequest request;
     request.prompt = GetAppIndString(kPrompts, kOpenPrompt);
@@ -64,7 +67,8 @@ void ShowProperties(ObjectHeap* heap) {
     ShowVIPropertiesDialog(HeapGetVI(heap));
 }
 void ShowAbout(ObjectHeap*) {
-    if (OpenOwnAboutVI()) return;
+    int32_t result;
+    if (!RunPlugIn(PlugIn::kAbout, &result) || OpenOwnAboutVI()) return;
     constexpr int32_t kAboutTexts = 12050, kAbout = 1;
     std::string text = GetAppIndString(kAboutTexts, kAbout);
     for (const char* const part : {MGApp()->GetProductName(), MGApp()->GetVersionString()}) {

@@ -9,6 +9,7 @@
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "context/UserProcTimer.h"
+#include "editor/PlugIns.h"
 #include "events/EventRecords.h"
 #include "execsys/CleanupProcs.h"
 #include "heapobjs/OHExtension.h"
@@ -120,8 +121,9 @@ void HandleQuitRequest() {
 }
 
 // 1. Who has installed a notification is told, and nothing else happens.
-// 2. Programs that handle the closing of the application are told of it; the end goes on when they have done so.
-// 3. All programs are stopped, and the main loop ends; the engine's end closes what they have.
+// 2. The installation's own program may refuse.
+// 3. Programs that handle the closing of the application are told of it; the end goes on when they have done so.
+// 4. All programs are stopped, and the main loop ends; the engine's end closes what they have.
 void QuitApplication(bool asks, bool force, bool keep) {
     const uint32_t before = GetAppQuitState();
     if (const std::vector<MagicCookie> told = ToldInstead(); !told.empty()) {
@@ -130,6 +132,11 @@ void QuitApplication(bool asks, bool force, bool keep) {
         SetAppQuitState(before);
         gWasAsked = false;
         return;
+    }
+    int32_t goesOn;
+    if (!force && !RunPlugIn(PlugIn::kQuit, &goesOn) && !goesOn) {
+        gWasAsked = false;
+        return FireRefused();
     }
     if (asks && !force && TellPrograms(keep)) return;
     if (IsInNestedRootLoop()) {  // within a call that has to return first

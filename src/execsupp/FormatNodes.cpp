@@ -103,3 +103,17 @@ MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, const void* valu
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
+
+MgErr TextToAbsTimeFromG(LStrHandle format, LStrHandle text, int32_t* offset, ATime128* time) try {
+    const std::string_view all = TextOf(text);
+    if (!offset || !time || *offset < 0 || size_t(*offset) > all.size()) return kErrBadArg;
+    std::string_view rest = all.substr(size_t(*offset));
+    ATime128 read = *time;
+    if (const MgErr err = TextToAbsTime(TextOf(format), &rest, &read, false, static_cast<char>(GetDecimalPointChar())))
+        return err;
+    *time = read;
+    *offset = static_cast<int32_t>(all.size() - rest.size());
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

@@ -150,6 +150,7 @@ void Label::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
     Cosmetic::Draw(data, mode);
     if (!textRec) return;
+    if (objFlags & kShowsLetter) HighlightLetters(textRec, objFlags & kShowsLetterB ? 'b' : 'a');
     TextRecord* copy = HyperlinkLabelCopy(this);
     if (mode == kDrawBlinkOn && !LabelIsEdited(this)) {
         const BlinkColors colors = GetBlinkColors();

@@ -54,6 +54,16 @@ LinkInText FindLink(std::string_view text, int32_t from) {
     return {};
 }
 
+void HighlightLetters(TextRecord* text, char letter) {
+    constexpr uint32_t kBlack = 0, kRed = 0xFF0000;
+    const std::string_view all = TextOf(TGetText(text));
+    if (all.empty()) return;
+    TSetRangeColor(text, &kBlack, 0, int32_t(all.size()));
+    for (size_t at = all.find(letter); at != all.npos; at = all.find(letter, at + 1))
+        TSetRangeColor(text, &kRed, int32_t(at), int32_t(at) + 1);
+    TSetRangeColor(text, &kBlack, int32_t(all.size()), int32_t(all.size()));  // what is typed there
+}
+
 bool OpenLinkAt(const Label* label, int32_t offset) {
     if (!TakesLinks(label) || !(label->objFlags & kOpensLinks) || !label->textRec) return false;
     const std::string_view text = TextOf(label->GetText());

@@ -22,5 +22,8 @@ LinkInText FindLink(std::string_view text, int32_t from);
 
 // A copy of the text with its links as they look, which the caller disposes of. Null when there are none to show.
 TextRecord* HyperlinkLabelCopy(const Label* label);
+// A label may have one letter shown in red, wherever it is: "a", or "b" with the second flag.
+constexpr uint32_t kShowsLetter = 0x2000000, kShowsLetterB = 0x4000000;  // of labels' flags
+void HighlightLetters(TextRecord* text, char letter);
 // Of a click. False when there is no link at that place.
 bool OpenLinkAt(const Label* label, int32_t offset);

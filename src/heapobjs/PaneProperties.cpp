@@ -38,12 +38,12 @@ void SetPaneOption(Pane* pane, PaneImageMode mode) {
     if (mode == GetPaneOption(pane)) return;
     pane->paneFlags = (pane->paneFlags & ~uint32_t{Pane::kImageMode}) | uint32_t(mode) << 15;
     SetHeapDocMod(pane->heap, kPartRestyled);
-    oUpdate(pane, 0);
+    oUpdate(pane, 2);
 }
 void SetPaneImage(Pane* pane, int32_t image) {
     QXDisposeImage(std::exchange(pane->image, image));
     SetHeapDocMod(pane->heap, kPartRestyled);
-    oUpdate(pane, 0);
+    oUpdate(pane, 2);
 }
 
 // Properties. Points and sizes have the horizontal part first.

@@ -9,10 +9,7 @@ static HeapClassRegistration<BasicObject> gBasicObjects[] = {
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
                                                              "COSM");
 static HeapClassRegistration<DDO> gDDOs[] = {
-    {97, "UserItem", 77, "DDO "},
-    {171, "OleVariant", 77, "DDO "},
     {233, "Base Table Control", 77, "DDO "},
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},
-    {241, "Stub DDO", 77, "DDO "},
 };

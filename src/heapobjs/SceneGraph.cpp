@@ -21,7 +21,6 @@
 #include "panel/PartProperties.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/ImageData.h"
-#include "qxrt/PanelData.h"
 #include "qxscene/SceneAppServer.h"
 #include "server/MethodParameters.h"
 #include "server/ObjectProperties.h"

@@ -96,10 +96,15 @@ MgErr RenameTemplates(uint64_t context) {
     }
     last++;
     MgErr result = kErrNone;
+    const auto unmark = [](VirtualInstrument& vi) {
+        vi.flags4 &= ~kIsNewTemplateCopy;
+        vi.flags7 &= ~kIsTemplateCopy;
+    };
     for (VirtualInstrument* const vi : copies) {
-        vi->flags4 &= ~kIsNewTemplateCopy;
-        vi->flags7 &= ~kIsTemplateCopy;
-        if (vi->IsClone()) continue;
+        if (vi->IsClone()) {
+            unmark(*vi);
+            continue;
+        }
         const std::string& old = vi->Identity().GetName();
         const std::string base = old.substr(0, std::min(old.rfind('.'), kLongest)) + " " + std::to_string(last);
         const std::string extension = vi->GetKind() == kControlVI ? ".ctl" : ".vi";
@@ -107,6 +112,11 @@ MgErr RenameTemplates(uint64_t context) {
         for (int32_t i = 1; !identity.IsNull() && IsIdentityInUse(identity); i++)
             identity = MakeNewNameIdentity(*vi, base + "-" + std::to_string(i) + extension, nullptr);
         const MgErr err = identity.IsNull() ? MgErr{kErrNoMemory} : ChangeVIName(*vi, identity);
+        if (!vi->Identity().SameRecord(identity)) {  // it still has the template's name, and stays a copy of it
+            if (!result) result = err ? err : MgErr{kErrGeneric};
+            continue;
+        }
+        unmark(*vi);
         if (!result) result = err;
     }
     return result;

@@ -3,6 +3,7 @@
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "debugger/MemoryReports.h"
+#include "execsys/RunQueue.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "protocols/RTTargets.h"
@@ -50,6 +51,11 @@ static constexpr struct {
      }},
     {'D', "the sizes of all programs' values, in a file",
      [] { DbgMsg(kDPrintf) << "Sizes of values are in " << WriteDSStatsFile().c_str(); }},
+    {'E', "check what the execution queues, or no longer",
+     [] {
+         SetCheckQElements(!ChecksQElements());
+         DbgMsg(kDPrintf) << "Checking of queued elements is " << OnOff(ChecksQElements());
+     }},
     {'M', "check the memory all the time, or no longer",
      [] { DbgMsg(kDPrintf) << "Memory checking is " << OnOff(ToggleMemoryChecking()); }},
     {'P', "this list", ListKeys},

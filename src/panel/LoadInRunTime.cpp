@@ -150,6 +150,16 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     return TellPrograms(vi);
 }
 
+// The panels of clones would cover each other, and the master's.
+static void PlaceBesideOthers(const VirtualInstrument& master, const VirtualInstrument& clone) {
+    constexpr int32_t kDown = 20, kRight = 60;
+    int32_t place = 1;
+    for (const VirtualInstrument* one = master.NextClone(); one && one != &clone; one = one->NextClone()) place++;
+    OHExtension& panel = *HeapExtension(clone.GetFPHeap());
+    panel.pRuntimeTop = int16_t(std::min(panel.pRuntimeTop + place * kDown, INT16_MAX));
+    panel.pRuntimeLeft = int16_t(std::min(panel.pRuntimeLeft + place * kRight, INT16_MAX));
+}
+
 static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     if (MgErr err = LoadPanelHeap(master)) return err;
     const AutoReserveScratch scratch(master.GetFPHeap(), kCloneScratch);
@@ -157,6 +167,7 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     if (MgErr err = CloneObjHeap(master.GetFPHeap(), &copy)) return err;
     ReleaseScratch(copy, kCloneScratch);
     if (MgErr err = clone.SetFPHeap(copy)) return err;
+    PlaceBesideOthers(master, clone);
     BindPanelLinks(clone);
     const OHExtension* const extension = HeapExtension(copy);
     const ObjList* const controllers = ObjIsKindOf(extension->root, kFrontPanelClass)

@@ -1,17 +1,23 @@
 #include "panel/PanelKeys.h"
 
+#include "editor/AppCommands.h"
+#include "editor/AppMenus.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "help/OnlineHelp.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/DebugKeys.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/Retrieval.h"
 #include "panel/WindowMenus.h"
 #include "vi/Above.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Windows.h"
 
 static struct {
     KeyboardHandlerProc handler;
@@ -51,6 +57,26 @@ static void ChooseEnterOrNewLine(WEvent* key) {
     if (!isEnter) input.character = '\n';
 }
 
+// What explains this panel's VI, or else the engine's own contents.
+static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
+    enum Command : uint32_t { kContextHelp = 793, kContents = 795, kOfVI = 799 };
+    if (key.virtualKey == vkHelp) return DoAppMenuCommand(kHelpMenu, 0, kContextHelp, heap);
+    if (key.virtualKey != vkF1 || key.modifiers || key.character || GetSetting("#35")) return false;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    OnlineHelp help;
+    const bool hasOwn = vi && vi->Execution().IsRunning() && FindOnlineHelp(*vi, &help);
+    return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);
+}
+
+// Shortcuts of menus belong to the document, also when one of its palettes is in front.
+static int32_t OfferToDocument(const WEvent& key) {
+    const bool isPalette = (WGetStyle(key.window) & (kFloaterStyle | kFloatingDocumentStyle)) == kFloaterStyle;
+    if (!isPalette || !(key.input.modifiers & kMenuModifier)) return 0;
+    WEvent offered = key;
+    offered.window = WActiveDocWind(0);
+    return offered.window && offered.window != key.window ? WSendEvent(&offered) : 0;
+}
+
 int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     const bool isNew = event->what != wePostFilterKeyActivateMenu;
@@ -60,6 +86,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     event->what = isNew ? CodeBeforeQuestion(event->what) : int32_t{weKey};
     if (event->what == weKey && !DebugKeysArmed() && TranslateMenuKey(event, heap, isNew))
         return panel ? HandleMenuSelection(*event, heap) : 1;
+    if (const int32_t answer = panel ? OfferToDocument(*event) : 0) return answer;
     if (!panel) return 0;
     if (gHook.handler && gHook.mode) {
         if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
@@ -72,5 +99,6 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     WEvent key = *event;
     if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
     if (operates && HandlePanelKey(key, heap)) return 1;
-    return gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
+    const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
+    return answer || !panel ? answer : OpensHelp(event->input, heap);
 }

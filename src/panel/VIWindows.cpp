@@ -9,6 +9,9 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/VILinkObj.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
 #include "panel/Above.h"
@@ -39,6 +42,15 @@ uint32_t EndDeferPanelEvents(VirtualInstrument* vi) {
 
 // Titles.
 
+// For those who run several engines side by side.
+static std::string AboutProgram(const VirtualInstrument& vi) {
+    const char* const path = MGGetAppPath();
+    const PathRef program(path ? path : "/", PathRefFormatUnix());
+    const QXContext* const context = QXContext::Find(ContextOfVI(&vi));
+    return "  " + program.Parent().ElementName() + "/" + program.ElementName() + "  " + MGApp()->GetVersionString() +
+           "  [" + (context ? context->GetName() : "") + "] " +
+           PathRef(vi.Identity().GetPath()).ToString(PathRefFormatUnix());
+}
 std::string BuildVIWindowTitle(const VirtualInstrument& vi) {
     constexpr size_t kLongest = 255;
     constexpr int32_t kVITexts = 301, kOfClone = 22;
@@ -48,8 +60,15 @@ std::string BuildVIWindowTitle(const VirtualInstrument& vi) {
         const std::string mark = " (" + GetAppIndString(kVITexts, kOfClone) + ")";
         if (title.size() + mark.size() <= kLongest) title += mark;
     }
-    constexpr int32_t kOfViewers = 27001, kControlledElsewhere = 14;
-    if (IsControlledElsewhere(&vi)) title += GetAppIndString(kOfViewers, kControlledElsewhere);
+    constexpr int32_t kOfViewers = 27001, kShowsAnother = 12, kControlsAnother = 13, kControlledElsewhere = 14;
+    if (vi.flags7 & vi7ShowsRemoteVI) {
+        title += GetAppIndString(kOfViewers, kShowsAnother);
+        if (VIHasRemoteFPObserver(&vi)) title += GetAppIndString(kOfViewers, kControlsAnother);
+    } else if (IsControlledElsewhere(&vi)) {
+        title += GetAppIndString(kOfViewers, kControlledElsewhere);
+    }
+    static LazyConfigValue_Bool32 tellsProgram("showExePathInWindowTitle", 0, 1);
+    if (tellsProgram.Get()) title += AboutProgram(vi);
     if (title.size() > kLongest) title.resize(kLongest);
     return title;
 }

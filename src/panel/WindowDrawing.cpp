@@ -1,5 +1,8 @@
 #include "panel/WindowDrawing.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "QXManager/Pens.h"
 #include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
@@ -10,6 +13,7 @@
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
+#include "vi/VI.h"
 #include "windows/Windows.h"
 
 static constexpr int32_t kArrow = -1;
@@ -26,7 +30,32 @@ static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     extension.root->Draw(nullptr, kDrawAll);
     WRestoreClip(&clip);
 }
+// Some panels take the same share of any screen. True: the window has another size now, and is drawn again.
+static bool FollowScreen(OHExtension* panel, WindHandle window) {
+    constexpr uint16_t kFollowsScreen = 0x400, kFillsScreen = 0x40;
+    if (!panel->vi || panel->heap->kind != kPanelHeap) return false;
+    if ((panel->vi->windowFlags & (kFollowsScreen | kFillsScreen)) != kFollowsScreen) return false;
+    Rect screen, r;
+    WGetScreenRect({0, 0}, &screen);
+    const Point before = std::exchange(panel->screenRes, Point{screen.bottom, screen.right});
+    if (before.v <= 0 || before.h <= 0 || (before.v == screen.bottom && before.h == screen.right)) return false;
+    WGetContentRect(window, &r);
+    const int32_t height = r.bottom - r.top, width = r.right - r.left;
+    const auto scale = [](int16_t* first, int16_t* last, int32_t now, int32_t then) {
+        const int32_t size = std::min((*last - *first) * now / then, now), middle = (*first + *last) / 2;
+        *first = int16_t(std::clamp(middle - size / 2, 0, now - size));
+        *last = int16_t(*first + size);
+    };
+    scale(&r.top, &r.bottom, screen.bottom, before.v);
+    scale(&r.left, &r.right, screen.right, before.h);
+    Rect now;
+    WSize(window, &r, 0, 0);
+    WGetContentRect(window, &now);
+    return now.bottom - now.top != height || now.right - now.left != width;
+}
+
 void DrawPanelWindow(const WEvent& event, ObjectHeap* heap) {
+    if (FollowScreen(HeapExtension(heap), event.window)) return;
     const OHExtension& extension = *HeapExtension(heap);
     const WSetupScope setup(event.window);
     const PenScope pen;

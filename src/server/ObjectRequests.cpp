@@ -208,7 +208,7 @@ MgErr AskLibrary(QXObjRef& ref, VectorRequest& request, int32_t index, bool* isA
     if (!*isAsked) return kErrNone;
     AsyncRef* answer = nullptr;
     const MgErr err = static_cast<DIdereda*>(object)->AskLibrary(
-        entry.id, &entry, 1, false, request.pending ? &answer : nullptr, &request.errorText);
+        request.program, entry.id, &entry, 1, false, request.pending ? &answer : nullptr, &request.errorText);
     if (err != kErrInProgress || !answer) return err;
     *request.pending = Held<RestOfVector>::Adopt(new RestOfVector(ref, request, index, answer)).get();
     return kErrInProgress;
@@ -305,8 +305,8 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     BasicObject* object;
     if (const MgErr err = FindObject(ref, &object)) return err;
     if (DIdereda::HasInLibrary(object, request.id))
-        return static_cast<DIdereda*>(object)->AskLibrary(request.id, request.parameters, request.count, true,
-                                                          request.pending, &request.errorText);
+        return static_cast<DIdereda*>(object)->AskLibrary(request.program, request.id, request.parameters,
+                                                          request.count, true, request.pending, &request.errorText);
     const PropRow* const row = QXObjClassMethodInfo(ref.GetClassId(), request.id);
     if (!row) return kPropUnknown;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;

@@ -123,11 +123,11 @@ MgErr CallObject(SceneObject& object, const SceneCall& call) {
             return TakeElement(call, GetSceneTextureOfRefnum, false,
                                [&](SceneTexture& texture) { return object.SetTexture(texture); });
         case 0x2D877421:
-            return GiveNode(call, object.GetChild(given.Number(1)));
+            return GiveNode(call, Ask([&] { return object.GetChild(given.Number(1)); }));
         case 0x2D87742A:
-            return GiveNode(call, object.GetLight(given.Number(1)));
+            return GiveNode(call, Ask([&] { return object.GetLight(given.Number(1)); }));
         case 0x2D87742B:
-            return GiveNode(call, object.GetClipPlane(given.Number(1)));
+            return GiveNode(call, Ask([&] { return object.GetClipPlane(given.Number(1)); }));
         case 0x2D877430:
             return GiveNode(call, ScnObjectFindByName(object, given.Text(1)));
         case 0x2D877433:

@@ -53,11 +53,9 @@ public:
     bool HasObject() const override { return m_element; }
     bool IsSameObject(const ProjRef& other) const override {
         const auto* const its = dynamic_cast<const SceneRef*>(&other);
+        const ScnLock hold;  // programs compare on any thread, also while one of the two is closed
         if (!its || m_element == its->m_element) return its;
-        if constexpr (kIsElement) {
-            const ScnLock hold;
-            return m_element && its->m_element && m_element->IsSame(*its->m_element);
-        }
+        if constexpr (kIsElement) return m_element && its->m_element && m_element->IsSame(*its->m_element);
         return false;
     }
     SceneElement* GetElement() const override {
@@ -65,7 +63,12 @@ public:
         return nullptr;
     }
     void Close() override {
-        if (Element* const element = std::exchange(m_element, nullptr)) Dispose(element);
+        Element* element;
+        {
+            const ScnLock hold;
+            element = std::exchange(m_element, nullptr);
+        }
+        if (element) Dispose(element);
     }
     MgErr AccessProperty(VectorRequest&, PropEntry& entry) override {
         return Call(*m_element, {*owner, &entry, nullptr});

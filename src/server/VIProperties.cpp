@@ -45,6 +45,7 @@
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
+#include "vi/VIKinds.h"
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
@@ -641,6 +642,39 @@ MgErr XWindowOf(const Access& at) {
     return at.Give(window ? uint32_t(WGetXWindow(window)) : 0u);
 }
 
+// What the terminals of an interface's method are to each other: a cluster of the output that stands alone, and an
+// array of pairs.
+constexpr uint32_t kMethodSignature = 0x69A74000;
+MgErr SignatureOfMethod(const Access& at) {
+    auto& method = static_cast<MethodVI&>(at.vi);
+    const QXDataPtr value = at.Value();
+    if (!value.type.IsCluster() || value.type.NumElts() != 2) return kErrBadArg;
+    QXDataPtr lone = value.Element(0), pairs = value.Element(1);
+    const TDImpPtr pair = pairs.type.IsArray() ? GetEltTDRFromContainer(pairs.type) : TDImpPtr();
+    if (!lone.type.IsNumeric() || !pair || !pair.IsCluster() || pair.NumElts() != 2) return kErrBadArg;
+    if (at.IsRead()) {
+        if (!method.signature) return kErrBadArg;
+        const std::vector<MethodSignature::Pair>& all = method.signature->pairs;
+        lone.SetInt32(method.signature->lone);
+        if (const MgErr err = pairs.SetArraySize(int32_t(all.size()))) return err;
+        for (size_t i = 0; i < all.size(); i++) {
+            const QXDataPtr one = pairs.Element(int32_t(i));
+            one.Element(0).SetInt32(all[i].input);
+            one.Element(1).SetInt32(all[i].output);
+        }
+        return kErrNone;
+    }
+    MethodSignature given;
+    given.lone = int16_t(lone.GetInt32());
+    for (int32_t i = 0; i < pairs.ArrayElementCount(); i++) {
+        const QXDataPtr one = pairs.Element(i);
+        given.pairs.push_back({int16_t(one.Element(0).GetInt32()), int16_t(one.Element(1).GetInt32())});
+    }
+    if (const MgErr err = given.Check(at.vi.Settings().conPaneType)) return err;
+    method.signature = std::make_unique<MethodSignature>(std::move(given));
+    return kErrNone;
+}
+
 // All others.
 
 struct Property {
@@ -775,6 +809,7 @@ MgErr AccessVIProperty(VIRef& ref, PropEntry& entry) {
     const Access at{{entry}, ref, *ref.TargetVI()};
     if (!entry.data) return kErrNone;
     const uint32_t id = entry.id;
+    if (id == kMethodSignature && at.vi.IsMethodVI()) return TryMgErr([&] { return SignatureOfMethod(at); });
     if (id < kFirst || id > kLast || std::binary_search(std::begin(kNoProperties), std::end(kNoProperties), id)) {
         DbgMsg(kDWarn) << (at.IsRead() ? "ViroGetAttribute" : "VISetAttribute") << ": bad selector: " << id;
         return kErrNoProperty;

@@ -19,6 +19,7 @@
 #include "panel/DataClipboard.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/ObjectImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
@@ -464,6 +465,12 @@ struct DigitalCell final : BasicCell {
         if (edges & kRight) line(bounds.top, end - 1, bottom, end - 1);
         if (edges & kBottom) line(bottom - 1, bounds.left, bottom - 1, end);
     }
+    Rect TextArea() const override {  // a digit has all of the room
+        Rect area = ContentRect();
+        area.top = bounds.top;
+        area.right = bounds.right;
+        return area;
+    }
     Rect ContentRect() const override {
         Rect content = BasicCell::ContentRect();
         if (isWide && index.row) content.right = int16_t(content.left + RectWidth(&bounds) / 2);
@@ -600,9 +607,11 @@ uint32_t DigitalTable::Property(PropCall& call) {
     return UseFormat(Format(call.TakeInt32()));
 }
 uint32_t DigitalTable::Method(MethodCall& call) {
-    constexpr uint32_t kToClipboard = 0x7494BC03, kToSpreadsheet = 0x7494BC04;
+    constexpr uint32_t kImage = 0x7494BC01, kImage2 = 0x7494BC02, kToClipboard = 0x7494BC03,
+                       kToSpreadsheet = 0x7494BC04;
     constexpr MgErr kNoSpreadsheet = 1568;
     if (call.id == kToSpreadsheet) return call.Fail(kNoSpreadsheet);
+    if (call.id == kImage || call.id == kImage2) return HandleExportMethod(this, call);
     if (call.id != kToClipboard) return BaseTable::Method(call);
     const MgErr err = CopyCellsAsText(*this);
     return err ? call.Fail(err) : 0;

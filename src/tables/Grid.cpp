@@ -300,7 +300,11 @@ void Grid::FitEditor() {
         return PutEditor({bounds.top, bounds.left, PinnedAdd16(bounds.top, 20), PinnedAdd16(bounds.left, 20)});
     }
     const uint32_t flags = TGetFlags(editor->textRec);
-    if (!(flags & (kAlignRight | kAlignCenter))) bounds.left = PinnedAdd16(bounds.left, 4);  // where the cell has it
+    BasicCell* const cell = owner->GetCellInfo(labelPosRow, labelPosCol);
+    if (cell && !(flags & (kAlignRight | kAlignCenter))) {
+        cell->bounds = bounds;
+        bounds.left = PinnedAdd16(cell->TextArea().left, -1);
+    }
     const LStr& text = **editor->GetText();
     const Point32 size = MeasureCellText(text.str, text.cnt, TGetFont(editor->textRec));
     const int32_t wider = std::max(size.h + kRoomForCaret - RectWidth(&bounds), 0);

@@ -173,7 +173,7 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
 // Also from one in the file of an application that was built without an image.
 TEST_F(BIMGLoaderThreadTest, VIsLoadFromZips) {
     SaveVI<TellsItsNumber>(folder, "tool.vi", 9);
-    const std::string zip = MakeZip(folder, "sub/tool.vi", folder.Read("tool.vi"));
+    const std::string zip = MakeZip(folder, {{"sub/tool.vi", folder.Read("tool.vi")}});
     std::filesystem::remove(folder / "tool.vi");
     folder.Write("p.zip", zip);
     WriteProgramWithZip(folder / "program", zip);

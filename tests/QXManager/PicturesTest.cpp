@@ -85,12 +85,18 @@ TEST_F(PicturesTest, KeepTheImagesThatTheyDraw) {
 TEST_F(PicturesTest, DisabledAreasFadeWhereThereAreColors) {
     const Rect r = {0, 0, 4, 4};
     DGrayOutRect(&r, 0x0000FF);
-    uint8_t pixels[8] = {};
+    uint8_t pixels[64] = {};
     const Rect pair = {0, 0, 1, 2};
     ASSERT_EQ(0, IMesaBuffer(&pair, pixels, kReadBuffer, 8, nullptr));
     EXPECT_NEAR(0x66, pixels[0], 1);
     EXPECT_EQ(0xFF, pixels[2]);
     EXPECT_EQ(pixels[0], pixels[4]);
+    Paint(r, 0xFFFFFF);
+    DFadeTowards(r, 0x0000FF, true);
+    ASSERT_EQ(0, IMesaBuffer(&r, pixels, kReadBuffer, 16, nullptr));
+    EXPECT_EQ(0xFF, pixels[4]);
+    EXPECT_NEAR(0x80, pixels[8], 1);
+    EXPECT_NEAR(0x80, pixels[12], 1);
     int32_t mask;
     ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &r, 1, &mask, 0));
     IPortSave save;

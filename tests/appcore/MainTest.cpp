@@ -249,7 +249,16 @@ TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {
     program = folder / "bench";
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    WriteProgramWithZip(program, MakeZip(folder, "sub/a.vi", folder.Read("a.vi")));
+    SavedMore more;
+    more.links = 1;
+    more.addLinks = [&](SavedLinks& links) {
+        links.AddBasic("VILB", "Lab.qxlib", 0, (program + "/sub/Lab.qxlib").c_str());
+    };
+    more.owner = "Lab.qxlib";
+    SaveVI<CountsItsRuns>(folder, "own.vi", 1, nullptr, 0, true, true, more);
+    const std::string library = "<Library QXVersion=\"22308000\"><Item Name=\"own.vi\" Type=\"VI\" URL=\"../own.vi\"/>";
+    WriteProgramWithZip(
+        program, MakeZip(folder, {{"sub/own.vi", folder.Read("own.vi")}, {"sub/Lab.qxlib", library + "</Library>"}}));
     StopEngineCore();
     std::thread user([] {
         while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();

@@ -2,18 +2,25 @@
 #pragma once
 #include <minizip/zip.h>
 
+#include <string>
+#include <utility>
+#include <vector>
+
 #include "TempFolder.h"
 #include "archives/QXZip.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 
-// Of one file, with its folders. Those with a comment begin the program.
-inline std::string MakeZip(const TempFolder& folder, const char* name, const std::string& bytes) {
+// With their folders. The one with a comment begins the program.
+inline std::string MakeZip(const TempFolder& folder, const std::vector<std::pair<const char*, std::string>>& files) {
     void* zip = nullptr;
     EXPECT_EQ(0, ZipOpen(&zip, P(folder / "made.zip"), kZipCreate));
-    EXPECT_EQ(0, zipOpenNewFileInZip(zip, name, nullptr, nullptr, 0, nullptr, 0, "first", Z_DEFLATED, 6));
-    EXPECT_EQ(0, zipWriteInFileInZip(zip, bytes.data(), static_cast<unsigned>(bytes.size())));
-    EXPECT_EQ(0, zipCloseFileInZip(zip));
+    for (const auto& [name, bytes] : files) {
+        const char* const comment = name == files[0].first ? "first" : nullptr;
+        EXPECT_EQ(0, zipOpenNewFileInZip(zip, name, nullptr, nullptr, 0, nullptr, 0, comment, Z_DEFLATED, 6));
+        EXPECT_EQ(0, zipWriteInFileInZip(zip, bytes.data(), static_cast<unsigned>(bytes.size())));
+        EXPECT_EQ(0, zipCloseFileInZip(zip));
+    }
     EXPECT_EQ(0, ZipCloseWriter(zip));
     return folder.Read("made.zip");
 }

@@ -1,6 +1,7 @@
 #include "controls/DIdereda.h"
 
 #include "TempFolder.h"
+#include "Texts.h"
 #include "abilities/AbilityTypes.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
@@ -256,7 +257,28 @@ TEST_F(DIderedaThreadTest, ItsLibraryMayGoWhileItIsToldOfTheEnd) {
 }
 
 // Its limit is the control's state.
+std::atomic<uint32_t> gAsksItself{0};
 int64_t ReadLimit(DSHeader* program, QE*, int64_t) {
+    if (const uint32_t refnum = gAsksItself.exchange(0)) {
+        EXPECT_EQ(1000, CallOnUIThread([&]() -> MgErr {
+                      const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+                      int32_t limit = 0;
+                      PropEntry entry;
+                      entry.id = 0x80000000;
+                      entry.flags = PropEntry::kRead;
+                      entry.type = GetInt32TDR();
+                      entry.data = &limit;
+                      AsyncRef* pending = nullptr;
+                      VectorRequest request;
+                      request.program = program->vi;
+                      request.pending = &pending;
+                      request.entries = &entry;
+                      request.count = 1;
+                      const MgErr err = ref->owner->ObjAttrVector(*ref, request);
+                      return err ? err : request.error;
+                  }))
+            << "it waits for this answer already";
+    }
     Param<int32_t>(program, 2) = Param<int32_t>(program, 3) = Param<int32_t>(program, 0);
     return kEndOfDiagram;
 }
@@ -335,6 +357,7 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
         };
         ASSERT_TRUE(WindowsFixture::PumpUntil([] { return ended != -1; }));
     };
+    gAsksItself = refnum;
     ask(3);  // its panel is closed
     EXPECT_EQ(0, ended);
     EXPECT_EQ(100, limits[0]) << "a new one";
@@ -364,6 +387,15 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     EXPECT_LE(13, limits[0]);
     request.id = kFirst + 1;
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request));
+    LongText name;
+    entries[0].id = 0x6327803;
+    entries[0].type = GetStringTDR();
+    entries[0].data = name.Var();
+    VectorRequest own;
+    own.entries = entries;
+    own.count = 1;
+    EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, own));
+    EXPECT_EQ("Knob", name.Str());
     control->SetLibrary(nullptr);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !VIHasReferences(read.vi); }));
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request)) << "it keeps only its place";

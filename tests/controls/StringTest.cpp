@@ -84,6 +84,18 @@ TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {
     EXPECT_EQ(nullptr, HeapExtension(vi->GetFPHeap())->keyFocus);
 }
 
+TEST_F(StringThreadTest, ProgramsAskForItsValueByItsOwnNumber) {
+    constexpr uint32_t kValue = 0x6345800;
+    PropRequest text(GetStringTDR());
+    text.value.SetString("new");
+    text.Write(strings[0], {kValue});
+    EXPECT_EQ(0, text.error);
+    EXPECT_EQ("new", Shown());
+    text.value.SetString("");
+    text.Read(strings[0], {kValue});
+    EXPECT_EQ("new", TextAt(text.value.data));
+}
+
 TEST_F(StringThreadTest, FlagsSayWhatReturnDoesAndWhenTheValueChanges) {
     texts[0]->objFlags |= kReturnEnds;
     texts[1]->objFlags |= kUpdatesAtOnce;

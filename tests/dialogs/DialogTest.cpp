@@ -165,6 +165,43 @@ TEST_F(DialogThreadTest, ItemsHaveValues) {
     EXPECT_EQ("b", DialogItemText(dialog, kName));
 }
 
+TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
+    constexpr int32_t kFiles = 1;
+    ObjectHeap* const files = LoadEngineDialog(1700, nullptr, nullptr);
+    ASSERT_TRUE(files);
+    const UHandle names = DSNewHClr(4 + 8);
+    std::memcpy(*names, "\3\0\0\0\1a\2bc\2de", 12);
+    EXPECT_EQ(0, DlgReplaceList(files, kFiles, reinterpret_cast<CPStrHandle>(names)));
+    DSDisposeHandle(names);
+    EXPECT_EQ(3, DlgGetListRowCount(files, kFiles));
+    const int32_t wanted[] = {2, 1, 7, 2}, symbols[] = {5, 6};
+    EXPECT_EQ(0, DlgSelectMultiListItems(files, kFiles, 4, wanted, 1));
+    EXPECT_EQ(2, DlgGetNumSelectedListItems(files, kFiles)) << "there is no row 7";
+    int32_t row = 0;
+    uint8_t text[256] = {};
+    EXPECT_EQ(1, DlgGetSelectedListItemText(files, kFiles, &row, text));
+    EXPECT_EQ(row, 1);
+    EXPECT_STREQ("\2bc", reinterpret_cast<const char*>(text));
+    EXPECT_EQ(0, DlgMCListChangeGlyphs(files, kFiles, 2, 2, symbols, 0));
+    EXPECT_EQ(5, DlgGetListItemGlyph(files, kFiles, 2));
+    DlgSetListItemGlyphFlags(files, kFiles, 2, 1);
+    EXPECT_EQ(0x1000005, DlgGetListItemGlyph(files, kFiles, 2));
+    DlgClearListSelection(files, kFiles);
+    EXPECT_EQ(0, DlgGetSelectedListItemText(files, kFiles, &row, text));
+    EXPECT_EQ(row, -1);
+    EXPECT_EQ(0, text[0]);
+
+    EXPECT_EQ(2, DCOIdToDItem(files, DItemToDCOId(files, 2)));
+    Rect name, before;
+    DlgGetItemRect(files, 2, &before, 0);
+    const Rect middle = {0, 0, 300, 500};
+    DlgCenterItemsInRect(files, 2, 2, 2, &middle);
+    DlgGetItemRect(files, 2, &name, 0);
+    EXPECT_EQ(RectWidth(&name), RectWidth(&before));
+    EXPECT_NEAR(name.left, 500 - name.right, 1);
+    DlgUnload(files);
+}
+
 TEST_F(DialogThreadTest, PropertiesOfAVI) {
     Answer([](WindHandle window) {
         auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));

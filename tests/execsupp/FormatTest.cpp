@@ -224,6 +224,16 @@ TEST(FormatTest, SingleValues) {
     LongText timeFormat("%Y-%m-%d%2u");
     EXPECT_EQ(0, FormatDateTimeString(timeFormat.Get(), kTCFloat64, &epoch, 1, out.Var()));
     EXPECT_EQ("1904-01-01.00", out.Str());
+    ATime128 time = {};
+    int32_t offset = 3;
+    const LongText day("on 1999-12-31.25!"), night("on");
+    EXPECT_EQ(0, TextToAbsTimeFromG(timeFormat.Get(), day.Get(), &offset, &time));
+    EXPECT_EQ(16, offset);
+    EXPECT_EQ(0, FormatDateTimeString(timeFormat.Get(), 84, &time, 0, out.Var()));
+    EXPECT_EQ("1999-12-31.25", out.Str());
+    EXPECT_EQ(1, TextToAbsTimeFromG(timeFormat.Get(), day.Get(), &offset, &time));
+    EXPECT_EQ(1, TextToAbsTimeFromG(timeFormat.Get(), night.Get(), &offset, &time));
+    EXPECT_EQ(16, offset);
     const double none = NAN;
     EXPECT_EQ(0, FormatDateTimeString(timeFormat.Get(), kTCFloat64, &none, 1, out.Var()));
     EXPECT_EQ("NaN", out.Str());

@@ -2,6 +2,7 @@
 #include "archives/SpecialDirs.h"
 #include "context/QXContext.h"
 #include "dialogs/DialogUser.h"
+#include "editor/InstalledVI.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
 #include "execsys/CleanupProcs.h"
@@ -100,36 +101,21 @@ int64_t TellsAndStops(DSHeader* program, QE*, int64_t) {
     return kEndOfDiagram;
 }
 TEST_F(UnhandledErrorsThreadTest, TheInstallationMayHaveAProgramThatTells) {
-    const auto named = [](const TDImpPtr& type, const char* name) {
-        const TDImpPtr copy = type.StrippedCopy();
-        EXPECT_EQ(0, copy.SetName(name));
-        return copy.Canonical();
-    };
     const TDImpPtr cluster = (MakeClusterTD() << GetBooleanTDR() << GetInt32TDR() << GetStringTDR()).Canonical();
     PathRef path;
     ASSERT_EQ(0, FGetSpecialDir(kSpecialDirVILib, &path));
     path.Append("Utility").Append("error.vpk").Append("General Error Handler CORE.vi");
-    LoadedVI teller(TellsAndStops,
-                    {{named(cluster, "error in (no error)"), false},
-                     {named(GetInt32TDR(), "type of dialog (OK msg:1)"), false},
-                     {named(GetBooleanTDR(), "stop event propagated"), true}},
-                    {}, {}, "General Error Handler CORE.vi", context->GetNumber());
-    teller.vi.SetIdentity(
-        LinkId("General Error Handler CORE.vi", context->GetNumber(), path.ToString(PathRefFormatUnix()).c_str()));
-    teller.Init();
-    EXPECT_EQ(0, TestSetInsert(teller.vi));
-    MgErr err = -1;
-    CreateVILinkObj(&err, teller.vi, kVILink, teller.vi.Identity(), nullptr);
-    EXPECT_EQ(0, err);
-    SetPurgeability(teller.vi, false);
+    const InstalledVI teller(TellsAndStops,
+                             {{NamedTD(cluster, "error in (no error)"), false},
+                              {NamedTD(GetInt32TDR(), "type of dialog (OK msg:1)"), false},
+                              {NamedTD(GetBooleanTDR(), "stop event propagated"), true}},
+                             path, context->GetNumber());
     TestSetInsert(program->vi, TestSetChange::kMembership);
     DebugCapture messages;
     gGoesOnForever = true;
     EXPECT_EQ(0, Runs());
     gGoesOnForever = false;
     EXPECT_EQ(7, gToldCode);
-    RemoveLinkObjsOf(teller.vi);
-    TestSetRemove(teller.vi);
 }
 
 TEST_F(UnhandledErrorsThreadTest, AnAbortEndsTheWait) {

@@ -7,7 +7,6 @@
 #include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
 #include "dialogs/Dialogs.h"
-#include "dialogs/FileDialog.h"
 #include "editor/AppMenus.h"
 #include "editor/AppMenusPriv.h"
 #include "graphs/Annotations.h"
@@ -101,19 +100,16 @@ TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
 TEST_F(GraphMenusThreadTest, ItsImageIsSavedWhereTheUserSays) {
     constexpr int32_t kImage = 1179;
     const TempFolder folder;
-    ASSERT_EQ(0, SetDefaultDialogDirectory(PathRef(folder.Path(), PathRefFormatUnix())));
+    static std::string file;
+    file = folder / "g.bmp";
     const auto answer = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        constexpr int32_t kFile = 6;
-        const WindHandle window = WActiveDocWind(0);
-        Rect place;
-        DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kFile, &place, 0);
-        ::Click(window, place.left + 6, (place.top + place.bottom) / 2);
-        PostUserProcEvent(
-            [](uint64_t, uint64_t, uint64_t, uint64_t) {
-                for (const KeySym key : {KeySym(XK_g), KeySym(XK_Return)}) ::SendKey(WActiveDocWind(0), key);
-            },
-            0, 0, 0, 0);
-        ::SendKey(window, XK_Return);
+        enum Item : int32_t { kClipboard = 5, kFile, kPath };
+        auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(WActiveDocWind(0)));
+        const AutoPath path(PathRef(file, PathRefFormatUnix()));
+        Path its = path;
+        DlgSetRadioGroup(dialog, kClipboard, kFile, kFile);
+        DlgSetCtrlVal(dialog, kPath, kPathValue, &its);
+        ::SendKey(WActiveDocWind(0), XK_Return);
     };
     PostUserProcEvent(answer, 0, 0, 0, 0);
     Choose(kImage);

@@ -4,6 +4,7 @@
 
 #include "QXManager/TextFixture.h"
 #include "Texts.h"
+#include "heapobjs/LabelLinks.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/loaddata.h"
@@ -61,6 +62,20 @@ TEST_F(LabelTest, DrawsItsTextUnlessItIsHidden) {
     label->objFlags &= ~kObjHidden;
     label->Draw(nullptr, 4);
     EXPECT_NE(std::string::npos, Shown(label->bounds).find('#'));
+}
+
+TEST_F(LabelTest, OneLetterMayStandOut) {
+    label->objFlags |= kShowsLetter;
+    ASSERT_EQ(0, label->SetText(Bytes("banana"), 6));
+    label->Draw(nullptr, 4);
+    std::string colors;
+    for (int32_t i = 0; i < TGetRunCount(label->textRec); i++) {
+        uint32_t color = 0;
+        int32_t start = 0, end = 0;
+        TGetRun(label->textRec, i, nullptr, &color, &start, &end);
+        colors.append(size_t(end - start), color ? 'R' : '.');
+    }
+    EXPECT_EQ(".R.R.R", colors);
 }
 
 TEST_F(LabelTest, ACopyHasItsOwnText) {

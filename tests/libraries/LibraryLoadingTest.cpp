@@ -97,7 +97,7 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
 
 TEST_F(LibraryLoadingTest, LibrariesOfApplicationsLieInAZip) {
     const StartTypes types;
-    MakeZip(folder, "Lab/L.qxlib", Lib(VI("a.vi")));
+    MakeZip(folder, {{"Lab/L.qxlib", Lib(VI("a.vi"))}});
     QXLibrary* const library = Load("L.qxlib", "made.zip/Lab/L.qxlib");
     ASSERT_TRUE(library);
     EXPECT_EQ(1u, library->root.GetChildren().size());

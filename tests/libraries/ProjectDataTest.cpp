@@ -302,7 +302,7 @@ TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
     const PathRef old = P(folder.Write("old.qxproj", "<Project QXVersion='8208000'/>"));
     EXPECT_EQ(1126, LoadDomFromURL(old, true, 0, &document));
     EXPECT_EQ(0, LoadDomFromURL(old, true, kAcceptOlderDocument, &document));
-    MakeZip(folder, "Lib/b.qxproj", "<Project/>");
+    MakeZip(folder, {{"Lib/b.qxproj", "<Project/>"}});
     EXPECT_EQ(0, LoadDomFromURL(P(folder / "made.zip/Lib/b.qxproj"), true, 0, &document));
     ASSERT_EQ(0, LoadDomFromURL(P(name), true, kAcceptNewerDocument, &document));
     EXPECT_EQ(kHResultBadArg, document->RemoveObserver(&observer));

@@ -9,6 +9,7 @@
 #include "actions/PanelClick.h"
 #include "controls/TypeDef.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
 #include "linker/Above.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
@@ -97,6 +98,23 @@ TEST_F(PanelDrawingTest, AControlWhoseTypeDefinitionIsBrokenLooksGreyedAndSoDoTh
     oUpdate(defined, 0);
     EXPECT_GE(50, blackPixels());
     RemoveLinkObjsOf(definition);
+}
+
+TEST_F(PanelDrawingTest, PanelsThatFollowTheScreenAreDrawnAfterwards) {
+    constexpr uint16_t kFollowsScreen = 0x400;
+    vi->windowFlags |= kFollowsScreen;
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    OHExtension& extension = *HeapExtension(vi->GetFPHeap());
+    for (const int16_t more : {-300, -1, 0, 1, 300}) {
+        extension.screenRes = {int16_t(screen.bottom + more), int16_t(screen.right + more)};
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        Pump();
+        const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+        EXPECT_EQ(0u, PixelAt(window, 15, 15)) << more;
+        ClosePanel(vi->GetFPHeap());
+        Pump();
+    }
 }
 
 TEST_F(PanelDrawingTest, OnlyWhatLiesInTheUpdateIsDrawn) {

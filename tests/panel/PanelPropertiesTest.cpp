@@ -68,6 +68,7 @@ TEST_F(PanelPropertiesTest, APaneHasAPictureBehindItsObjects) {
     EXPECT_EQ(kReplyRedrawn, picture.Write(pane, {kPicture}));
     ASSERT_EQ(0, picture.error);
     WindowsFixture::Pump();
+    EXPECT_EQ(0xFF0000u, WindowsFixture::PixelAt(window, 100, 50));
     picture.Read(pane, {kPicture});
     EXPECT_EQ(0, picture.error);
     EXPECT_EQ(18, picture.value.Element(2).ArrayElementCount());

@@ -39,6 +39,21 @@ TEST_F(PanelWindowThreadTest, APanelFillsItsWindow) {
     EndProgram();
 }
 
+TEST_F(PanelWindowThreadTest, APanelMayFollowTheSizeOfTheScreen) {
+    Rect screen, now;
+    WGetScreenRect({0, 0}, &screen);
+    Resize(window, 60, 100);
+    ObjectHeap* const heap = HeapFromWindow(window);
+    HeapGetVI(heap)->windowFlags |= 0x400;
+    HeapExtension(heap)->screenRes = {int16_t(screen.bottom / 2), int16_t(screen.right / 2)};
+    WInvalRect(window, nullptr);
+    WindowsFixture::Pump();
+    WGetContentRect(window, &now);
+    EXPECT_NEAR(120, RectHeight(&now), 2);
+    EXPECT_NEAR(200, RectWidth(&now), 2);
+    EndProgram();
+}
+
 // One waits for its program, the other one doesn't.
 TEST_F(PanelWindowThreadTest, PanelsSideBySideTakeInputOfTheirOwn) {
     LoadedVI other([](DSHeader*, QE*, int64_t) { return int64_t{kEndOfDiagram}; }, {{GetBooleanTDR(), false}});

@@ -7,16 +7,20 @@
 #include "dataformats/JSONTree.h"
 #include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
+#include "linker/LinkIds.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
 #include "server/ObjectTagMethods.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/Values.h"
 #include "typedesc/TypeText.h"
 #include "vi/Above.h"
 #include "vi/ObjectTags.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -316,6 +320,41 @@ TEST_F(VIMethodsThreadTest, PropertiesAnswerAndSayWhatTheyCannot) {
     EXPECT_EQ(1028, access(519, GetUInt32TDR(), &number, false));
     EXPECT_EQ(1043, access(503, GetUInt32TDR(), &number, false));
     EXPECT_EQ(1029, access(557, GetUInt32TDR(), &number, true));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+TEST_F(VIMethodsThreadTest, MethodsOfInterfacesHaveASignature) {
+    CalledVI method(ShowTwice, *context, {}, "Method.vi", Named(),
+                    new MethodVI(LinkId("Method.vi", *context, nullptr)));
+    const uint32_t refnum = Open(method, 0);
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    const TDImpPtr pair = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR()).Canonical();
+    QXLocalValue value((MakeClusterTD() << GetInt16TDR() << MakeArrayTD(1, pair)).Canonical());
+    const auto access = [&](uint32_t flags) {
+        PropEntry entry;
+        entry.flags = flags;
+        entry.id = 0x69A74000;
+        entry.type = value.type;
+        entry.data = value.data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, ref->owner->VIAttrVector(*ref, request));
+        return request.error;
+    };
+    EXPECT_EQ(1, access(PropEntry::kRead)) << "it has none yet";
+    QXDataPtr pairs = value.Element(1);
+    EXPECT_EQ(0, pairs.SetArraySize(1));
+    value.Element(0).SetInt32(-1);
+    pairs.Element(0).Element(0).SetInt32(0);
+    pairs.Element(0).Element(1).SetInt32(1);
+    EXPECT_EQ(0, access(0));
+    pairs.Element(0).Element(0).SetInt32(1);
+    EXPECT_EQ(1, access(0)) << "an output is no input";
+    EXPECT_EQ(0, access(PropEntry::kRead));
+    EXPECT_EQ(-1, value.Element(0).GetInt32());
+    ASSERT_EQ(1, value.Element(1).ArrayElementCount());
+    EXPECT_EQ(0, value.Element(1).Element(0).Element(0).GetInt32());
     EXPECT_EQ(0, VIRefRelease(refnum));
 }
 

@@ -1,0 +1,26 @@
+#include "editor/PlugIns.h"
+
+#include "context/QXContext.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "qxrt/Files.h"
+#include "server/CallVI.h"
+#include "tdcore/SharedTDs.h"
+
+MgErr RunPlugIn(PlugIn which, int32_t* result) {
+    constexpr int32_t kPrograms = 18400, kTerminals = 18401, kResult = 2;
+    *result = 0;
+    PathRef program;
+    const std::string name = GetAppIndString(kPrograms, static_cast<int32_t>(which));
+    if (name.empty() || FResDir(&program)) return kErrNoMemory;
+    program.Append("plugins").Append(name);
+    const QXContext* const context = QXContext::FindByName("ZD.QX.PlugIN");
+    const VICallParams values =
+        VICallParams().Output(GetAppIndString(kTerminals, kResult).c_str(), GetInt32TDR(), result);
+    const MgErr err = CallVIByPath(AutoPath(program), 0, values,
+                                   context ? QXContextGetThisAppRefnum(context->GetNumber()) : UINT32_MAX);
+    if (err && err != kErrNotFound) DbgMsg(kDWarn) << program << " can't be called: " << err;
+    return err;
+}

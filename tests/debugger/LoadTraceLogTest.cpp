@@ -1,0 +1,27 @@
+#include "debugger/LoadTraceLog.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+
+#include "ConfigFixture.h"
+
+TEST_F(ConfigTest, LoadsAreLoggedWhenTheSettingSaysSo) {
+    const std::string user = "of" + std::to_string(getpid()), log = "/tmp/LoadTrace.txt." + user;
+    setenv("USER", user.c_str(), 1);
+    for (const int32_t isOn : {0, 1}) {
+        ASSERT_EQ(0, Config().Write(FourCC("Bool"), "dumpLoadLog", &isOn, true));
+        ASSERT_EQ(0, GetLoadTracerService()->Acquire());
+        LoadTraceLogPhase("StartLoad", "a.vi");
+        GetLoadTracerService()->Release();
+        LoadTraceLogPhase("Done Load", "a.vi");
+        EXPECT_EQ(isOn != 0, !access(log.c_str(), F_OK));
+    }
+    std::ifstream file(log);
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    EXPECT_TRUE(text.starts_with("File:\ta.vi\tPhase:\tStartLoad\tTimestamp:\t")) << text;
+    EXPECT_EQ(text.size() - 1, text.find('\n')) << "one line";
+    unlink(log.c_str());
+}
