@@ -53,6 +53,8 @@ public:
     bool IsTargetSide() const override { return false; }
     uint32_t PlatformCode() const { return m_platform; }
 
+    bool isInUse = false;  // by its context: that goes off line with it
+
     MgErr Download(VirtualInstrument& vi);   // and shows its panel as it is there
     MgErr ShowPanel(VirtualInstrument& vi);  // which the target holds: from now on it has the values of that one
     bool Holds(const VirtualInstrument& vi) const;
