@@ -32,6 +32,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "protocols/RTTargets.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
 #include "windows/LaunchDocuments.h"
@@ -145,8 +146,9 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gOwnError) ErrDialog(gOwnError, &file);
 }
 
-// All documents have been opened: without any there is nothing to do.
+// All documents have been opened: without any there is nothing to do, but for a target, which waits for its host.
 static void EndLaunch(uint64_t, uint64_t, uint64_t, uint64_t) {
+    if (IsRTTarget()) return;
     SetEndsWithLastPanel(true);
     for (const QXContext* const context : QXContext::All())
         if (context->firstVI) return;

@@ -51,6 +51,7 @@ public:
     // Waits for the target.
     static Held<RTHostConnection> Make(const NCAddr& peer, const std::string& peerName, uint64_t context, MgErr* err);
     bool IsTargetSide() const override { return false; }
+    bool HasPanels(const FPClientConnection& line) const { return m_panels.get() == &line; }
     uint32_t PlatformCode() const { return m_platform; }
 
     bool isInUse = false;  // by its context: that goes off line with it
