@@ -18,6 +18,7 @@
 #include "debugger/VIDebugger.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "mgcore/StringUtils.h"
 #include "network/connect.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
