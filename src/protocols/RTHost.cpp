@@ -361,6 +361,7 @@ bool RTHostConnection::Holds(const VirtualInstrument& vi) const {
     return object && object->ServerRef() && m_panels && object->HasObserver(&m_panels->Channel());
 }
 MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
+    const Held<RTHostConnection> held(this);
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
     if (!object || !debugger || !m_panels) return kErrNotThere;
@@ -370,7 +371,7 @@ MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
     question.words[RTMessage::kVI] = object->ServerRef();
     question.data = FlatDebuggerState(*debugger);
     if (const MgErr err = Ask(std::move(question), &answer)) return err;
-    if (!m_panels) return kNCClosed;
+    if (!m_panels || !IsValidVI(&vi)) return kNCClosed;
     bool isOther = false;
     debugger->state.SetServer(false);
     debugger->SetServerRef(answer.words[RTMessage::kFirst]);
@@ -378,14 +379,19 @@ MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
     return debugger->AddObserver(&channel);
 }
 MgErr RTHostConnection::Command(const VirtualInstrument& vi, RTCommand command) {
+    const Held<RTHostConnection> held(this);
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
-    if (!object || !object->ServerRef()) return kErrNotThere;
+    RTMessage question(kOpCommand, command), answer;
+    question.words[RTMessage::kVI] = object ? object->ServerRef() : 0;
+    if (!question.words[RTMessage::kVI]) return kErrNotThere;
     // The program finds the values that the panel has now.
     if (command != kRTAbort && m_panels)
         if (const MgErr err = m_panels->Sync()) return err;
-    RTMessage question(kOpCommand, command), answer;
-    question.words[RTMessage::kVI] = object->ServerRef();
     const MgErr err = Ask(std::move(question), &answer);
-    if (err == kErrNotThere && IsValidVI(&vi)) ForgetRemoteVIObj(vi);  // something newer is there
+    if (err != kErrNotThere || !IsValidVI(&vi)) return err;
+    // Something newer is there.
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
+    if (debugger && m_panels && !debugger->RemoveObserver(&m_panels->Channel())) debugger->state.SetServer(true);
+    ForgetRemoteVIObj(vi);
     return err;
 }

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
 #include <thread>
 
 #include "BIMG/SavedImage.h"
@@ -306,6 +307,18 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(1, gRuns);
+}
+
+TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {
+    std::thread* fails = nullptr;
+    const auto fail = [&] {
+        fails = new std::thread([] {
+            while (!gRuns) std::this_thread::yield();
+            throw std::logic_error("of a host");
+        });
+        Main({folder / "a.vi"});
+    };
+    EXPECT_DEATH(fail(), "Terminate was called!");
 }
 
 TEST_F(MainThreadTest, WithoutADocumentThereIsNothingToDo) {
