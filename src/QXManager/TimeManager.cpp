@@ -152,7 +152,8 @@ std::string ATimeFractionToText(uint64_t fraction, int32_t digits, char decimalP
 MgErr ATime128ToQXDateRec(const ATime128* t, int32_t utc, QXDateRec* date) {
     constexpr uint64_t kAlmostWhole = 0 - uint64_t{9216};
     if (!t || !date) return kErrBadArg;
-    const ATime128 time = t->fraction > kAlmostWhole ? ATime128{0, t->seconds + 1} : *t;
+    const bool isAlmostWhole = t->fraction > kAlmostWhole && t->seconds < INT64_MAX;
+    const ATime128 time = isAlmostWhole ? ATime128{0, t->seconds + 1} : *t;
     tm fields;
     if (const MgErr err = ATime128ToBrokenDownTime(time, &fields, utc != 0)) return err;
     const DateRec whole = ShortDate(fields);

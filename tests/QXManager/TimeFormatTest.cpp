@@ -50,7 +50,7 @@ TEST(TimeManager, DatesFrom1600To9999) {
     EXPECT_EQ(1, QXDateRecToATime128(&none, 0, &time));
     QXDateRec never;
     for (const int64_t seconds : {INT64_MAX, INT64_MIN}) {  // no date has them
-        const ATime128 far = {0, seconds};
+        const ATime128 far = {~uint64_t{0}, seconds};
         EXPECT_NE(0, ATime128ToQXDateRec(&far, 1, &never)) << seconds;
     }
     const ATime128 almost = {~uint64_t{0} - 100, 12};
