@@ -303,10 +303,10 @@ TEST_F(ViewedPanelsThreadTest, WebPagesGetPictures) {
     EXPECT_EQ(nullptr, get("other.vi", kPNG));
     EXPECT_EQ(nullptr, get(std::string(256, 'x').c_str(), kPNG));
     EXPECT_EQ(nullptr, get("loop.vi", kPNG, &kNoDepth));
+    void* const fresh = get("loop.vi", kPNG);
+    EXPECT_NE(first, fresh) << "that one is too old";
     for (void* const one : others) SnapshotRelease(one);
     SnapshotRelease(again);
-    void* const fresh = get("loop.vi", kPNG);
-    EXPECT_NE(first, fresh);
     SnapshotRelease(first);
     SnapshotRelease(fresh);
 }
