@@ -119,7 +119,13 @@ Connection::Handled RTConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
     }
     m_lastReceiveMs = MilliSecs();
     RTMessage message = std::exchange(m_header, RTMessage());
-    if (const uint32_t size = message.words[RTMessage::kDataSize]) message.data.assign(*body, *body + size);
+    if (const uint32_t size = message.words[RTMessage::kDataSize]) {
+        err = TryMgErr([&] { message.data.assign(*body, *body + size); });
+        if (err) {
+            CloseNow(err);
+            return Handled::kLater;
+        }
+    }
     body.Reset();
     if (const uint32_t question = message.words[RTMessage::kQuestion]) {
         const auto waits = m_questions.find(question);

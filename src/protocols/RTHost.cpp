@@ -79,10 +79,14 @@ public:
         if (!peer.ip) return kNCBadAddress;
         MgErr err = kErrNone;
         m_link = RTHostConnection::Make(peer, target->GetName(), m_context, &err);
+        if (m_link) m_link->isInUse = true;
         return err;
     }
     MgErr Uninit() override {
-        if (const Held<RTHostConnection> link = std::exchange(m_link, Held<RTHostConnection>())) link->Close();
+        if (const Held<RTHostConnection> link = std::exchange(m_link, Held<RTHostConnection>())) {
+            link->isInUse = false;
+            link->Close();
+        }
         return kErrNone;
     }
 
@@ -293,7 +297,7 @@ void RTHostConnection::CloseSelf(MgErr error) {
         panels->CloseNow(error ? error : MgErr{kNCClosed});
     }
     QXContext* const its = QXContext::Find(context);
-    if (!its || its->IsClosing() || !its->Parts().binding || its->Parts().binding->GetState() != kCntxtHostSide) return;
+    if (!isInUse || !its || its->IsClosing()) return;
     DbgMsg(kDWarn) << "The target " << peerName.c_str() << " has gone: " << error;
     SetTargetExecBehavior(*its, std::make_unique<VirtualTargetExecBehavior>());
 }
@@ -357,6 +361,7 @@ bool RTHostConnection::Holds(const VirtualInstrument& vi) const {
     return object && object->ServerRef() && m_panels && object->HasObserver(&m_panels->Channel());
 }
 MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
+    const Held<RTHostConnection> held(this);
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
     if (!object || !debugger || !m_panels) return kErrNotThere;
@@ -366,7 +371,7 @@ MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
     question.words[RTMessage::kVI] = object->ServerRef();
     question.data = FlatDebuggerState(*debugger);
     if (const MgErr err = Ask(std::move(question), &answer)) return err;
-    if (!m_panels) return kNCClosed;
+    if (!m_panels || !IsValidVI(&vi)) return kNCClosed;
     bool isOther = false;
     debugger->state.SetServer(false);
     debugger->SetServerRef(answer.words[RTMessage::kFirst]);
@@ -374,14 +379,19 @@ MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
     return debugger->AddObserver(&channel);
 }
 MgErr RTHostConnection::Command(const VirtualInstrument& vi, RTCommand command) {
+    const Held<RTHostConnection> held(this);
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
-    if (!object || !object->ServerRef()) return kErrNotThere;
+    RTMessage question(kOpCommand, command), answer;
+    question.words[RTMessage::kVI] = object ? object->ServerRef() : 0;
+    if (!question.words[RTMessage::kVI]) return kErrNotThere;
     // The program finds the values that the panel has now.
     if (command != kRTAbort && m_panels)
         if (const MgErr err = m_panels->Sync()) return err;
-    RTMessage question(kOpCommand, command), answer;
-    question.words[RTMessage::kVI] = object->ServerRef();
     const MgErr err = Ask(std::move(question), &answer);
-    if (err == kErrNotThere && IsValidVI(&vi)) ForgetRemoteVIObj(vi);  // something newer is there
+    if (err != kErrNotThere || !IsValidVI(&vi)) return err;
+    // Something newer is there.
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
+    if (debugger && m_panels && !debugger->RemoveObserver(&m_panels->Channel())) debugger->state.SetServer(true);
+    ForgetRemoteVIObj(vi);
     return err;
 }

@@ -51,7 +51,10 @@ public:
     // Waits for the target.
     static Held<RTHostConnection> Make(const NCAddr& peer, const std::string& peerName, uint64_t context, MgErr* err);
     bool IsTargetSide() const override { return false; }
+    bool HasPanels(const FPClientConnection& line) const { return m_panels.get() == &line; }
     uint32_t PlatformCode() const { return m_platform; }
+
+    bool isInUse = false;  // by its context: that goes off line with it
 
     MgErr Download(VirtualInstrument& vi);   // and shows its panel as it is there
     MgErr ShowPanel(VirtualInstrument& vi);  // which the target holds: from now on it has the values of that one

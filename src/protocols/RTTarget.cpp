@@ -17,8 +17,8 @@
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
 #include "mgcore/BinData.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "network/connect.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/PanelConnection.h"
@@ -37,9 +37,10 @@
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
-static LazyConfigValue_Bool32 gIsTarget("RTMode", 0, 1);
 bool IsRTTarget() {
-    return gIsTarget.Get();
+    int32_t isTarget = 0;
+    CfgGetDefault(FourCC("Bool"), "RTMode", &isTarget);
+    return isTarget;
 }
 
 namespace {
@@ -79,7 +80,8 @@ struct Newcomer {
             return;
         }
         const Held<RTEmbConnection> host = FindHost();
-        if (!isKnown || greeting.OpCode() != kOpPanelLine || !host || !host->HasKey(&greeting.words[10])) {
+        if (!isKnown || greeting.OpCode() != kOpPanelLine || !host || host->panels ||
+            !host->HasKey(&greeting.words[10])) {
             DbgMsg(kDWarn) << "RTTarget: a line without a greeting, " << err;
             NCClose(socket);
             return;
@@ -109,7 +111,9 @@ void TakeNewcomer(uint32_t listener, uint32_t socket, const NCAddr& peer) {
             const MgErr err = NCRead2(own->socket, own->header, &count, kGreetingMs, hasRead, its, kNCReadStandard);
             if (err != kNCInProgress) own->TakeIn(err);
         };
-        if (PostUserProcEvent(greet, refcon, allowed, 0, 0)) delete reinterpret_cast<Newcomer*>(refcon);
+        if (!PostUserProcEvent(greet, refcon, allowed, 0, 0)) return;
+        const std::unique_ptr<const Newcomer> own(reinterpret_cast<const Newcomer*>(refcon));
+        NCClose(own->socket);
     };
     CheckTCPAccess(BuildTCPAccessList(config->tcpAccess), peer.ip, config->isStrict, isChecked,
                    reinterpret_cast<uint64_t>(client));
@@ -234,7 +238,7 @@ void RTEmbConnection::UnloadAll() {
 void RTEmbConnection::TakeItem(const RTMessage& message) {
     const uint32_t index = message.words[RTMessage::kFirst];
     if (index >= m_offered.size()) return;
-    const DownloadItem& item = m_offered[index];
+    const DownloadItem item = std::move(m_offered[index]);  // each comes once
     const PathRef path = m_folder.Locate(item.path);
     // Another form of what is in memory: the programs that use the old one have to go.
     if (path.IsAPath() && path.Exists()) UnloadAll();

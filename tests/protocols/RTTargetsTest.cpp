@@ -18,6 +18,7 @@
 #include "debugger/VIDebugger.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "mgcore/StringUtils.h"
 #include "network/connect.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
@@ -130,9 +131,11 @@ TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
     EXPECT_TRUE(GetRTLink(target->GetNumber()));
     EXPECT_NE(std::string::npos, FindTargetOf(target->GetNumber())->GetDescription(target->GetNumber()).find("kB"));
     EXPECT_EQ(55, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "it is so";
-    EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
-    EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
-    EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "once more";
+    for (int i = 0; i < 5; i++) {
+        EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
+        EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
+        EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "at once";
+    }
     KillTarget();
     EXPECT_TRUE(PumpFor([&] { return BindingState() == kCntxtOffline; }));
     EXPECT_EQ(nullptr, GetRTLink(target->GetNumber()));
@@ -142,6 +145,12 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     SaveVI<LoadedVI::Run>(folder, "part.vi", 1, nullptr, 0, true);
     SaveVI<Counts>(folder, "count.vi", 1, "part.vi", 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
+    // It has one host: whoever else asks is sent away, and that is all.
+    NCAddr address = {};
+    ASSERT_EQ(0, StrToNCAddrWithPort(AsPStr("127.0.0.1"), port, &address));
+    MgErr refusal = 0;
+    EXPECT_FALSE(RTHostConnection::Make(address, "again", QXContextGetDefault(), &refusal));
+    EXPECT_EQ(1443, refusal);
     OpenRequest request;
     request.open = kOpenTrusted;
     ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
