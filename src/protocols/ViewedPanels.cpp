@@ -546,7 +546,8 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     return Handled::kYes;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
-    if (const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr); target)
+    if (const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
+        target && target->Has(*this))
         target->CloseNow(kNCClosed);  // it is nothing without its panels
     std::string closed;
     for (const auto& one : shown)
