@@ -60,6 +60,8 @@ QX_EXPORT MgErr ArchiveExtractResourceHandle(uint32_t archive, ConstPStr name,
 QX_EXPORT MgErr ArchiveAddMemoryFile(uint32_t archive, UHandle contents, uint32_t modDate, uint32_t creationDate,
                                      ConstPStr name, uint32_t type, uint32_t version, int32_t* id, int32_t noPalette,
                                      uint32_t flags);
+/* The record of a file in the archive's directory, or null; it stands there until files are added or removed. */
+QX_EXPORT uint8_t* GetADEntryForName(uint32_t archive, ConstPStr name);
 QX_EXPORT MgErr ArchiveRemoveFile(uint32_t archive, ConstPStr name);
 QX_EXPORT MgErr ClearAllDatesFromVPK(Path archive);
 

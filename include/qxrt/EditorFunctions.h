@@ -16,6 +16,10 @@ QX_EXPORT MgErr QXSetDefaultPrinter(uint64_t, uint64_t, uint64_t);
 QX_EXPORT MgErr QXImageToGIF(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
 QX_EXPORT MgErr CopyGlobalWhoInvokedIconEditorToDiagram(void);
 QX_EXPORT MgErr UnitConversionFromG(void);
+QX_EXPORT MgErr InstallFDFilter(void);
+QX_EXPORT MgErr VIPrintPanelToPrinter(void);
+QX_EXPORT MgErr RecompileDialogs(void);
+QX_EXPORT MgErr SaveDialogAsVIExternal(void);
 QX_EXPORT MgErr SCNewStateTunCompanion(void); /* 1043, like the next three */
 QX_EXPORT MgErr SCDelStateTunCompanion(void);
 QX_EXPORT MgErr SCFindStateTunCompanion(void);
@@ -26,6 +30,8 @@ QX_EXPORT int32_t ImplementerExists(void); /* 0: there is none */
 QX_EXPORT MgErr PlugInDDOGenCodeCallBack(void);
 
 /* Left over from tools; they do nothing. */
+QX_EXPORT int32_t DumpDialogsToDirectory(void);
+QX_EXPORT int32_t* LogFileHasBeenSaved(void); /* a flag that nobody reads; it is set */
 QX_EXPORT int32_t DbgPrintf(const char* format, ...);
 QX_EXPORT int32_t DbgPrintfv(const char* format, void* arguments);
 QX_EXPORT void FpgaRegisterQElementForWaitOnOcc(void);

@@ -7,6 +7,7 @@
 #ifdef __cplusplus
 struct CProcs;
 struct DSHeader;
+struct EContext;
 struct QE;
 struct UnitAccessRecord;
 struct VIEntry;
@@ -14,6 +15,7 @@ class VirtualInstrument;
 #else
 typedef struct CProcs CProcs;
 typedef struct DSHeader DSHeader;
+typedef struct EContext EContext;
 typedef struct QE QE;
 typedef struct UnitAccessRecord UnitAccessRecord;
 typedef struct VirtualInstrument VirtualInstrument;
@@ -83,6 +85,11 @@ typedef void (*CleanupProc)(void* argument);
 QX_EXPORT int32_t RTSetCleanupProc(CleanupProc procedure, void* argument, int32_t mode);
 QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VirtualInstrument* vi), void* argument,
                                          int32_t mode);
+
+/* Compiled code has found a fault of its own. */
+QX_EXPORT void VICodeFailure(const DSHeader* program, int32_t procedure);
+/* Stands still until the time has come, which only time-critical threads may do: 0 for others. Spinning is more exact. */
+QX_EXPORT int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins);
 
 /* For tests of programs: of the calling thread, or -1 when it runs no programs. */
 QX_EXPORT int32_t Test_GetCurrentESystemIndex(void);

@@ -21,6 +21,9 @@ QX_EXPORT MgErr LoadExternalLib(const char* name, ExtLib_t** library, PStr error
 QX_EXPORT MgErr LoadExternalLibByPath(Path path, ExtLib_t** library, PStr errorText);
 QX_EXPORT MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function);
 QX_EXPORT void UnloadExternalLib(ExtLib_t* library);
+QX_EXPORT MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library); /* one of the engine's own */
+QX_EXPORT MgErr InitExtCode(void); /* these two do nothing: the engine looks after itself */
+QX_EXPORT void UninitExtCode(void);
 /* The functions of a library: their names for people, and as the loader knows them. 53 for a file of another platform. */
 QX_EXPORT MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHandle* symbols);
 

@@ -155,6 +155,9 @@ QX_EXPORT MgErr LStrArrayToCPStr(const LStrArrayHandle* var, int32_t n, CPStrHan
  * Positions (n$) go from 1 to 10; either all conversions have one or none. Lengths don't count the terminator. */
 QX_EXPORT int32_t SPrintf(char* buffer, const char* format, ...);
 QX_EXPORT int32_t SPrintfp(char* buffer, ConstPStr format, ...);
+/* Into a handle of just that size, a new one for null; the terminator is in it. Null when memory runs out, or the handle
+ * as it was. */
+QX_EXPORT UHandle HPrintf(UHandle text, const char* format, ...);
 QX_EXPORT int32_t SPrintfN(char* buffer, int32_t size, const char* format, ...); /* cuts the text, always terminated */
 /* No terminator. Size -1 has no limit; a null buffer only counts. */
 QX_EXPORT int32_t SPrintfv(char* buffer, int32_t size, const char* format, int32_t formatLength, va_list args);

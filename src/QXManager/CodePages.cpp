@@ -56,7 +56,7 @@ MgErr Convert(const std::string& from, const std::string& to, bool isUTF8, std::
     } const close{converter};
     char* in = text.data();
     size_t left = text.size();
-    char mark = '?';  // goes through the converter, too: UTF-16 has it in two bytes
+    char mark = '?';  // other encodings may have it in more bytes
     for (bool isDone = false; !isDone;) {
         char buffer[1024];
         char* end = buffer;
@@ -74,7 +74,10 @@ MgErr Convert(const std::string& from, const std::string& to, bool isUTF8, std::
                 end = buffer;
                 room = sizeof buffer;
             }
-            if (iconv(converter, &question, &one, &end, &room) == static_cast<size_t>(-1)) return kErrNotConverted;
+            if (!isUTF8)
+                *end++ = mark;
+            else if (iconv(converter, &question, &one, &end, &room) == static_cast<size_t>(-1))
+                return kErrNotConverted;
             isDone = !left;
         } else if (!isDone && error != E2BIG) {
             return kErrNotConverted;

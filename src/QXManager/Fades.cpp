@@ -9,6 +9,7 @@
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pens.h"
 #include "QXManager/RenderBuffers.h"
+#include "QXManager/SmoothLines.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -39,6 +40,15 @@ void Blend(const Rect& r, Fill fill) {
             IMesaBuffer(&piece, pixels.data(), kWriteBlended, RectWidth(&piece) * 4, nullptr);
         }
     }
+}
+
+void Cover(const Rect& r, uint32_t color, uint8_t alpha) {
+    if (DrawTransparentRect(r, color, alpha)) return;
+    const uint8_t pixel[] = {static_cast<uint8_t>(color >> 16), static_cast<uint8_t>(color >> 8),
+                             static_cast<uint8_t>(color), alpha};
+    Blend(r, [&](const Rect&, std::vector<uint8_t>& pixels) {
+        for (size_t i = 0; i < pixels.size(); i++) pixels[i] = pixel[i % 4];
+    });
 }
 
 constexpr float kKeptOfGrayed = 0.4f;
@@ -102,29 +112,25 @@ void DFadeRect(const Rect* r, uint32_t color, float kept) {
     if (gPort.recording) return IRecord(kOpFadeRect, r, color, double{kept});
     if (gPort.kind == kPrintPageImage) return DGrayOutRect(r, color);
     DResolveColor(&color);
-    const uint8_t pixel[] = {static_cast<uint8_t>(color >> 16), static_cast<uint8_t>(color >> 8),
-                             static_cast<uint8_t>(color), AlphaOf(kept)};
-    Blend(*r, [&](const Rect&, std::vector<uint8_t>& pixels) {
-        for (size_t i = 0; i < pixels.size(); i++) pixels[i] = pixel[i % 4];
-    });
+    Cover(*r, color, AlphaOf(kept));
 }
 
 void DFadeTowards(const Rect& r, uint32_t color, bool toRight) {
     if (DEmptyRect(&r) || gPort.recording || gPort.kind == kPrintPageImage) return;
     DResolveColor(&color);
-    const int32_t steps = (RectWidth(&r) + 1) / 2;  // two pixels have the same
-    Blend(r, [&](const Rect& piece, std::vector<uint8_t>& pixels) {
-        uint8_t* at = pixels.data();
-        for (int32_t row = 0; row < RectHeight(&piece); row++) {
-            for (int32_t h = piece.left; h < piece.right; h++, at += 4) {
-                const int32_t step = (toRight ? h - r.left : r.right - 1 - h) / 2;
-                at[0] = static_cast<uint8_t>(color >> 16);
-                at[1] = static_cast<uint8_t>(color >> 8);
-                at[2] = static_cast<uint8_t>(color);
-                at[3] = static_cast<uint8_t>(255 * step / steps);
-            }
+    constexpr int32_t kStep = 2;  // pixels
+    const int32_t steps = (RectWidth(&r) + kStep - 1) / kStep;
+    for (int32_t i = 1; i < steps; i++) {
+        Rect strip = r;
+        if (toRight) {
+            strip.left = static_cast<int16_t>(r.left + i * kStep);
+            strip.right = std::min(static_cast<int16_t>(strip.left + kStep), r.right);
+        } else {
+            strip.right = static_cast<int16_t>(r.right - i * kStep);
+            strip.left = std::max(static_cast<int16_t>(strip.right - kStep), r.left);
         }
-    });
+        Cover(strip, color, static_cast<uint8_t>(255 * i / steps));
+    }
 }
 
 // The image is drawn over a copy of what is there, since it may have holes, and the copy laid over the original.

@@ -437,19 +437,15 @@ int32_t TScaleFont(int32_t font, const Rect* from, const Rect* to, const uint8_t
         width = float(scaled.h);
         return made;
     };
-    // The largest size that fits. Each one that is tried opens a font, so the second is guessed from the first.
-    int32_t best = make(newSize);
-    if (newSize < 3 || width <= widest) return best;
-    const int32_t largest = newSize - 1;
-    newSize = std::clamp(int32_t(float(newSize) * widest / width), 2, largest);
-    TDisposeFont(best);
-    best = make(newSize);
-    const bool shrinks = width > widest;
+    // The largest size that fits. Each one that is tried opens a font, so the next is guessed from the last.
+    int32_t best = make(newSize), largest = newSize;
     while (newSize >= 3 && width > widest) {
         TDisposeFont(best);
-        best = make(--newSize);
+        largest = newSize - 1;
+        newSize = std::clamp(int32_t(float(newSize) * widest / width), 2, largest);
+        best = make(newSize);
     }
-    while (!shrinks && newSize < largest) {
+    while (newSize < largest) {
         const int32_t larger = make(newSize + 1);
         const bool fits = width <= widest;
         TDisposeFont(fits ? best : larger);

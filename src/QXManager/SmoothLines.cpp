@@ -21,6 +21,7 @@ namespace {
     F(XRenderSetPictureClipRegion) \
     F(XRenderCreateSolidFill)      \
     F(XRenderCompositeTriangles)   \
+    F(XRenderFillRectangle)        \
     F(XRenderFreePicture)
 struct RenderLibrary {
 #define F(name) decltype(&::name) name;
@@ -43,6 +44,40 @@ const RenderLibrary* Library() {
     return complete ? &functions : nullptr;
 }
 
+// What can be drawn on as the display has it; null for others, and without the extension.
+const RenderLibrary* LibraryForPort() {
+    int event, error;
+    const bool isUsual = gPort.depth >= 24 && gPort.depth == DefaultDepth(gDisplay, DefaultScreen(gDisplay));
+    const RenderLibrary* const render = isUsual ? Library() : nullptr;
+    return render && render->XRenderQueryExtension(gDisplay, &event, &error) ? render : nullptr;
+}
+
+class PortPicture {  // the current port, and what of it may be drawn on
+public:
+    explicit PortPicture(const RenderLibrary& render) : m_render(render) {
+        const int screen = DefaultScreen(gDisplay);
+        const XRenderPictFormat* format = render.XRenderFindVisualFormat(gDisplay, DefaultVisual(gDisplay, screen));
+        if (!format) return;
+        m_picture = render.XRenderCreatePicture(gDisplay, gPort.drawable, format, 0, nullptr);
+        if (gPort.kind == kWindowImage) {
+            if (gPort.windowClip) render.XRenderSetPictureClipRegion(gDisplay, m_picture, gPort.windowClip);
+        } else if (Region clip = gPort.clipRegion ? DMapRegionToOS(gPort.clipRegion) : nullptr) {
+            render.XRenderSetPictureClipRegion(gDisplay, m_picture, clip);
+            DDestroyRgn(clip);
+        }
+    }
+    ~PortPicture() {
+        if (m_picture) m_render.XRenderFreePicture(gDisplay, m_picture);
+    }
+    PortPicture(const PortPicture&) = delete;
+    PortPicture& operator=(const PortPicture&) = delete;
+    Picture Get() const { return m_picture; }  // 0 for none
+
+private:
+    const RenderLibrary& m_render;
+    Picture m_picture = 0;
+};
+
 void AddLine(std::vector<XTriangle>* out, Point32 from, Point32 to, double width) {
     const double dh = double(to.h) - from.h, dv = double(to.v) - from.v, length = std::hypot(dh, dv);
     if (length == 0) return;
@@ -61,19 +96,16 @@ void AddLine(std::vector<XTriangle>* out, Point32 from, Point32 to, double width
 bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
     constexpr int32_t kFarthest = 30000;  // of the coordinates that it takes
     XGCValues values;
-    const int screen = DefaultScreen(gDisplay);
-    if (gPort.depth < 24 || gPort.depth != DefaultDepth(gDisplay, screen) ||
+    const RenderLibrary* const render = LibraryForPort();
+    if (!render ||
         !XGetGCValues(gDisplay, gc, GCForeground | GCFunction | GCFillStyle | GCLineStyle | GCLineWidth, &values) ||
         values.function != GXcopy || values.fill_style != FillSolid || values.line_style != LineSolid ||
         std::any_of(points, points + last + 1,
                     [](Point32 p) { return std::abs(p.h) > kFarthest || std::abs(p.v) > kFarthest; }))
         return false;
-    const RenderLibrary* render = Library();
-    int event, error;
-    if (!render || !render->XRenderQueryExtension(gDisplay, &event, &error)) return false;
-    XRenderPictFormat* format = render->XRenderFindVisualFormat(gDisplay, DefaultVisual(gDisplay, screen));
-    XRenderPictFormat* coverage = render->XRenderFindStandardFormat(gDisplay, PictStandardA8);
-    if (!format || !coverage) return false;
+    const PortPicture picture(*render);
+    const XRenderPictFormat* const coverage = render->XRenderFindStandardFormat(gDisplay, PictStandardA8);
+    if (!picture.Get() || !coverage) return false;
 
     std::vector<XTriangle> triangles;
     for (int32_t i = 0; i < last; i++) {
@@ -85,22 +117,30 @@ bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
         }
     }
     if (triangles.empty()) return true;
-    const Picture picture = render->XRenderCreatePicture(gDisplay, gPort.drawable, format, 0, nullptr);
-    if (gPort.kind == kWindowImage) {
-        if (gPort.windowClip) render->XRenderSetPictureClipRegion(gDisplay, picture, gPort.windowClip);
-    } else if (Region clip = gPort.clipRegion ? DMapRegionToOS(gPort.clipRegion) : nullptr) {
-        render->XRenderSetPictureClipRegion(gDisplay, picture, clip);
-        DDestroyRgn(clip);
-    }
     const auto channel = [&](const int which) {
         const int shift = gVisualFormat.redLow ? 8 * which : 16 - 8 * which;
         return static_cast<unsigned short>((values.foreground >> shift & 0xFF) * 0x101);
     };
     const XRenderColor color = {channel(0), channel(1), channel(2), 0xFFFF};
     const Picture ink = render->XRenderCreateSolidFill(gDisplay, &color);
-    render->XRenderCompositeTriangles(gDisplay, PictOpOver, ink, picture, coverage, 0, 0, triangles.data(),
+    render->XRenderCompositeTriangles(gDisplay, PictOpOver, ink, picture.Get(), coverage, 0, 0, triangles.data(),
                                       int(triangles.size()));
     render->XRenderFreePicture(gDisplay, ink);
-    render->XRenderFreePicture(gDisplay, picture);
+    return true;
+}
+
+bool DrawTransparentRect(const Rect& r, uint32_t color, uint8_t alpha) {
+    const RenderLibrary* const render = gDisplay && gPort.drawable ? LibraryForPort() : nullptr;
+    if (!render) return false;
+    const PortPicture picture(*render);
+    if (!picture.Get()) return false;
+    const auto part = [alpha](uint32_t channel) {
+        return static_cast<unsigned short>((channel & 0xFF) * 0x101 * alpha / 255);
+    };
+    const XRenderColor ink = {part(color >> 16), part(color >> 8), part(color),
+                              static_cast<unsigned short>(alpha * 0x101)};
+    const Rect mapped = DMapRectToOS(&r);
+    render->XRenderFillRectangle(gDisplay, PictOpOver, picture.Get(), &ink, mapped.left, mapped.top,
+                                 unsigned(RectWidth(&mapped)), unsigned(RectHeight(&mapped)));
     return true;
 }

@@ -14,6 +14,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/ObjectManager.h"
+#include "objmgr/RefnumPredicates.h"
 #include "tdcore/TDUDClassInst.h"
 #include "windows/EventQueue.h"
 
@@ -124,6 +125,11 @@ MgErr OMUDClassMgr::Initialise() {
     return kErrNone;
 }
 
+// Objects are values.
+static const RefnumTest gTest({kRefnumUDClassInst}, [](int64_t, int64_t, int64_t) -> int64_t {
+    DbgMsg(kDWarn) << "Should not be passing UDClass to FPIsARefnum ";
+    return 0;
+});
 bool OMUDClassMgr::AcceptsKind(uint16_t kind) const {
     return kind == kRefnumUDClassInst;
 }

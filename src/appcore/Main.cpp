@@ -1,7 +1,9 @@
 #include "appcore/Main.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
+#include <exception>
 #include <filesystem>
 #include <string>
 #include <utility>
@@ -30,6 +32,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "protocols/RTTargets.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
 #include "windows/LaunchDocuments.h"
@@ -143,8 +146,9 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gOwnError) ErrDialog(gOwnError, &file);
 }
 
-// All documents have been opened: without any there is nothing to do.
+// All documents have been opened: without any there is nothing to do, but for a target, which waits for its host.
 static void EndLaunch(uint64_t, uint64_t, uint64_t, uint64_t) {
+    if (IsRTTarget()) return;
     SetEndsWithLastPanel(true);
     for (const QXContext* const context : QXContext::All())
         if (context->firstVI) return;
@@ -213,8 +217,28 @@ static std::string NameOf(const char* program) {
     return slash ? slash + 1 : program;
 }
 
+// An exception that nobody catches is in the log, at least.
+class TerminateScope {
+public:
+    TerminateScope() : m_previous(std::set_terminate(Report)) {}
+    ~TerminateScope() {
+        if (std::get_terminate() == Report) std::set_terminate(m_previous);
+    }
+    TerminateScope(const TerminateScope&) = delete;
+    TerminateScope& operator=(const TerminateScope&) = delete;
+
+private:
+    [[noreturn]] static void Report() {
+        std::set_terminate(std::abort);  // reports may throw, too
+        DbgMsg(kDAbort) << "Terminate was called!";
+        std::abort();
+    }
+    const std::terminate_handler m_previous;
+};
+
 int32_t QXRTMain(const char* program, int32_t count, char** words) {
     if (gState != EngineState::kAbsent) return kErrGeneric;  // it goes on as whoever runs it has said
+    const TerminateScope terminates;
     std::vector<char*> own(words, words + (words && count > 0 ? count : 0));
     gDebugSwitches.unattended = 0;
     for (size_t i = 1; i < own.size(); i++) {

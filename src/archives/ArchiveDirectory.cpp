@@ -128,6 +128,10 @@ MgErr RemoveEntryResources(uint32_t archive, int32_t id, bool fileStays) {
     return kErrNone;
 }
 
+uint8_t* GetADEntryForName(uint32_t archive, ConstPStr name) {
+    const ArchiveLock lock;
+    return ArchiveDirectory(archive).Find(name).Record();
+}
 MgErr GetADEntryInfo(uint32_t archive, ConstPStr name, uint32_t* type, int32_t* id, uint32_t* version) {
     const ArchiveLock lock;
     if (id) *id = -1;

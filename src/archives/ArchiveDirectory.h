@@ -4,6 +4,8 @@
 #include "mgcore/Endianizer.h"
 #include "qxrt/Resources.h"
 
+constexpr uint32_t kShownFlag = 0x10;  // of an entry: menus and palettes show it; lists of the archive have it, too
+
 // One entry: a record within the directory's data, valid until those change their size.
 class ArchiveEntry {
 public:

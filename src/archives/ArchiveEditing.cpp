@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr uint32_t kShownFlag = 0x10, kHelpFlag = 0x80, kHasHelp = 0x40000000;
+constexpr uint32_t kHelpFlag = 0x80, kHasHelp = 0x40000000;
 
 // What can go wrong for the user; numbers of the texts.
 enum Message : int32_t {

@@ -17,7 +17,6 @@
 namespace {
 
 constexpr MgErr kErrCannotOpenArchive = 1059;
-constexpr uint32_t kShownFlag = 16;
 
 // The two parts of a path into an archive.
 struct ArchivedPath {

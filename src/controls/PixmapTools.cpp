@@ -13,6 +13,7 @@
 #include "controls/Pixmap.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
@@ -152,7 +153,9 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
         oUpdate(area, 0);
         return 0;
     }
+    const ObjWatcher self(this);
     if (!tracksOn) SetKeyFocus(heap, this, 0, nullptr);
+    if (!self) return 0;  // who had the keys has told a program, which has closed the panel
     const Point step = {int16_t(at.v - gFloating.last.v), int16_t(at.h - gFloating.last.h)};
     if (!step.v && !step.h) return tracksOn;
     gFloating.last = at;

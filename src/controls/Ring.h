@@ -56,6 +56,7 @@ public:
     MgErr SetRingItems(CPStrHandle texts, UHandle values);
     MgErr SyncRingItemCount();  // one flag for each text or picture
     uint32_t RefreshItems();    // after they have changed
+    uint32_t StringsProperty(PropCall& call);
 
 protected:
     void DrawValueParts(const void* value, int32_t state, bool full) override;
@@ -66,7 +67,6 @@ private:
     bool ShowItemText(const void* value);
     uint32_t OpenMenu(int32_t partID);
     uint32_t EditOtherValue();
-    uint32_t StringsProperty(PropCall& call);
     uint32_t ValuesProperty(PropCall& call);
     uint32_t StringsAndValuesProperty(PropCall& call);
     uint32_t DisabledItemsProperty(PropCall& call);

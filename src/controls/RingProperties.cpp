@@ -10,6 +10,7 @@
 #include "controls/Ring.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "graphs/Scale.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/MemoryManager.h"
@@ -81,7 +82,10 @@ static uint32_t ItemsHaveChanged(StdRing* ring, PropCall& call) {
     constexpr uint32_t kEnumChanged = 0x80000004;
     SetHeapDocMod(ring->heap, SingleNumberType(ring).HasEnum() ? kEnumChanged : uint32_t{kLooksChanged});
     call.partID = ring->partID;
-    return ring->RefreshItems();
+    const uint32_t reply = ring->RefreshItems();
+    // The display of a slide may have its items along the scale.
+    const bool isOfSlide = ring->partID == kValueDisplayPart && ObjIsKindOf(ring->owner, kSlideClass);
+    return isOfSlide ? reply | FitSlideScaleToRingItems(static_cast<DDO*>(ring->owner)) : reply;
 }
 
 // Nothing of a ring changes when it fails.

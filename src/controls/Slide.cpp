@@ -92,11 +92,19 @@ bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* tex
     if (!(objFlags & kShowsItems) || scale->partID != kScalePart) return false;
     if (marker < 0 || !text || !value) return true;
     const Part* const display = FindPart(this, kValueDisplayPart);
-    const MultiLabel* const items =
-        ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display)->ItemText() : nullptr;
+    const StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display) : nullptr;
+    const MultiLabel* const items = ring ? ring->ItemText() : nullptr;
+    if (!items) return true;
     const double step = scale->map.increment > 0 ? scale->map.increment : 1;
-    const double item = std::round((*value - scale->map.LowerEnd()) / step);
-    if (!items || !(item >= 0 && item < items->TextCount())) return true;
+    double item = std::round((*value - scale->map.LowerEnd()) / step);
+    if (ring->itemValues) {
+        const TDImpPtr type = SingleNumberType(ring);
+        alignas(16) uint8_t number[32] = {};
+        if (!type || type.DataSize() > sizeof number) return true;
+        StoreNumber(type, *value, number);
+        item = ring->RingValueIndex(number);
+    }
+    if (!(item >= 0 && item < items->TextCount())) return true;
     const uint8_t* const found = CPStrIndex(items->buf, int32_t(item));
     text->assign(reinterpret_cast<const char*>(found) + 1, found[0]);
     return true;

@@ -1,12 +1,14 @@
 // What programs can ask of slides and knobs, and change in them.
 #include <algorithm>
 
+#include "controls/Ring.h"
 #include "controls/Slide.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Cosmetic.h"
+#include "panel/ObjectRefArrays.h"
 #include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"
 
@@ -19,7 +21,8 @@ constexpr PropRow kRows[] = {
     {0x633F800, 0x633F800, kPropAnyType, kPropLookFlags}, {0x633F801, 0x633F802, kPropU32, kPropLookFlags},
     {0x633F803, 0x633F803, kPropI32, kPropStateFlags},    {0x633F804, 0x633F804, kPropAnyType, kPropLookFlags},
     {0x633F805, 0x633F806, kPropU32, kPropLookFlags},     {0x633F808, 0x633F808, kPropU32, kPropLookFlags},
-    {0x633F809, 0x633F809, kPropBool, kPropLookFlags},    {0x633F80C, 0x633F80D, kPropAnyType, kPropLookFlags},
+    {0x633F809, 0x633F809, kPropBool, kPropLookFlags},    {0x633F80A, 0x633F80A, kPropAnyType, kPropLookFlags},
+    {0x633F80B, 0x633F80B, kPropAnyType, kPropRefFlags},  {0x633F80C, 0x633F80D, kPropAnyType, kPropLookFlags},
     {0x633F80E, 0x633F80F, kPropU32, kPropLookFlags},     {0x633F810, 0x633F810, kPropBool, kPropLookFlags},
 };
 constexpr PropRow kSlideRows[] = {{0x6340401, 0x6340401, kPropI32, kPropLookFlags},
@@ -74,12 +77,43 @@ uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
     return reply;
 }
 
+// The texts along the scale.
+uint32_t ItemsProperty(StdSlide* slide, PropCall& call) {
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(slide, call)) return call.Fail(kPropInStrictTypeDef);
+    Part* const display = FindPart(slide, kValueDisplayPart);
+    StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
+    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kPropNoPart);
+    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    return ring->StringsProperty(call);
+}
+uint32_t DisplaysProperty(const StdSlide* slide, PropCall& call) {
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    std::vector<BasicObject*> displays;
+    for (int32_t i = 0; i < slide->ThumbCount(); i++)
+        if (Part* const display = FindPart(slide, kValueDisplayPart, i)) displays.push_back(display);
+    return GiveObjRefs(displays, call);
+}
+
 }  // namespace
 
 uint32_t StdSlide::SlideProperty(PropCall& call) {
     enum Id : uint32_t {
-        kSize = 0x633F800, kWidth, kHeight, kActiveThumb, kThumbColors, kThumbFore, kThumbBack,
-        kThumbCount = 0x633F808, kHasItems, kScaleSettings = 0x633F80C, kHousingColors, kHousingFore, kHousingBack, kTip,
+        kSize = 0x633F800,
+        kWidth,
+        kHeight,
+        kActiveThumb,
+        kThumbColors,
+        kThumbFore,
+        kThumbBack,
+        kThumbCount = 0x633F808,
+        kHasItems,
+        kItems,
+        kDisplays,
+        kScaleSettings,
+        kHousingColors,
+        kHousingFore,
+        kHousingBack,
+        kTip,
     };
     const uint32_t id = call.Id();
     switch (id) {
@@ -104,6 +138,10 @@ uint32_t StdSlide::SlideProperty(PropCall& call) {
             return call.IsRead() ? call.Give(ThumbCount()) : call.Fail(kPropReadOnly);
         case kHasItems:
             return call.IsRead() ? call.Give((objFlags & kShowsItems) != 0) : call.Fail(kPropNoPart);
+        case kItems:
+            return ItemsProperty(this, call);
+        case kDisplays:
+            return DisplaysProperty(this, call);
         case kScaleSettings: {
             Scale* const scale = GetScale();
             if (!scale) return call.Fail(kPropNoPart);

@@ -183,11 +183,6 @@ MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSiz
     return kErrNone;
 }
 
-StripChartRec* HistoryOfControl(DSHeader* program, int32_t control, uint32_t place) {
-    const std::span<const HistoryPlace> all = HistoriesOf(program, control);
-    return place < all.size() ? RecordAt(program, all[place]) : nullptr;
-}
-
 MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes, size_t size, uint32_t version) {
     FPDCOData* const shown = program->vi->FPData().GetDCORecord(control);
     if (!shown || !GetFPDCOInfo(program, control)) return kErrBadArg;

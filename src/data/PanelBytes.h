@@ -39,9 +39,6 @@ struct DisplayPayload {
 MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSize, bool withHistory,
                           std::vector<uint32_t>* since, DisplayPayload* payload);
 
-// The record of a chart, of those that the control has; null behind the last one.
-StripChartRec* HistoryOfControl(DSHeader* program, int32_t control, uint32_t place);
-
 // A value from another machine, for panel and program. On an error both keep the old one.
 MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes, size_t size, uint32_t version);
 // The panel's value becomes what the program has written since. False: there was nothing, or nobody is to see it.

@@ -8,6 +8,11 @@
 #include <sstream>
 #include <unordered_set>
 
+#include "archives/ArchiveDirectory.h"
+#include "archives/PseudoPaths.h"
+#include "context/AddOns.h"
+#include "context/ContextService.h"
+#include "context/QXContext.h"
 #include "dialogs/FolderList.h"
 #include "editor/AppMenus.h"
 #include "editor/MenuTrees.h"
@@ -137,6 +142,7 @@ public:
 private:
     std::vector<Entry> List(const PathRef& folder) {
         constexpr size_t kLongestOrder = 1 << 20;
+        const bool isBundle = IsHelpBundle(folder);
         const Order order(ReadText(WithExtension(folder, false), kLongestOrder));
         std::vector<FolderItem> found;
         std::vector<Entry> entries;
@@ -151,6 +157,11 @@ private:
             Entry entry;
             entry.path = folder;
             if (entry.path.AppendName(item.name)) continue;
+            if (item.type == kArchive) {
+                ListArchive(entry.path, order, &entries);
+                continue;
+            }
+            if (isBundle && item.type != kVI && (item.flags & kDirEntryNoFolder)) continue;
             const std::string text = item.name.substr(0, item.name.rfind('.')) + ".txt";
             const bool hasText = texts.contains(text);
             if (!Describe(item, hasText, &entry)) continue;
@@ -158,6 +169,32 @@ private:
             entries.push_back(std::move(entry));
         }
         return entries;
+    }
+    // What an archive shows stands beside what lies next to it.
+    static void ListArchive(const PathRef& archive, const Order& order, std::vector<Entry>* entries) {
+        std::vector<FolderItem> items;
+        if (ListFolder(archive, &items)) return;
+        for (const FolderItem& item : items) {
+            Entry entry;
+            entry.path = archive;
+            if (!(item.flags & kShownFlag) || entry.path.AppendName(item.name)) continue;
+            const std::string title = TitleOf(entry.path);
+            entry.title = Opening(title.empty() ? item.name : title);
+            entry.rank = order.Find(item.name, &entry.hasSeparator);
+            entries->push_back(std::move(entry));
+        }
+    }
+    static std::string TitleOf(const PathRef& vi) {
+        uint8_t title[256] = {};
+        VIDocumentation documentation;
+        documentation.title = title;
+        return ReadVIDocumentation(AutoPath(vi), documentation) ? std::string() : PStrToStdString(title);
+    }
+    // The pages in the folder "guide.x" belong together when "guide_attributes.xml" lies beside it.
+    static bool IsHelpBundle(const PathRef& folder) {
+        const std::string name = folder.ElementName();
+        const size_t dot = name.rfind('.');
+        return dot != name.npos && folder.Parent().Append(name.substr(0, dot) + "_attributes.xml").IsFile();
     }
     bool IsExcluded(const std::string& name) const {
         return std::any_of(m_options.excluded.begin(), m_options.excluded.end(),
@@ -169,16 +206,12 @@ private:
         const bool isFolder = !(item.flags & kDirEntryNoFolder);
         std::string title = hasText ? ReadText(WithExtension(entry->path, !isFolder), kLongestTitle) : std::string();
         while (!title.empty() && uint8_t(title.back()) <= ' ') title.pop_back();
-        if (isFolder || item.type == kArchive) {
+        if (isFolder) {
             entry->title = title.empty() ? item.name : title;
             return (entry->submenu = MenuOf(entry->path)) != nullptr;
         }
         if (item.type == kVI) {
-            uint8_t own[256] = {};
-            VIDocumentation documentation;
-            documentation.title = own;
-            if (title.empty() && !ReadVIDocumentation(AutoPath(entry->path), documentation))
-                title = PStrToStdString(own);
+            if (title.empty()) title = TitleOf(entry->path);
         } else if (!m_options.helpDocuments ||
                    (title.empty() && !EndsWith(item.name, ".hlp") && !EndsWith(item.name, ".chm"))) {
             return false;
@@ -213,18 +246,28 @@ PathRef SpecialFolder(int32_t number) {
     AutoPath folder(none);
     return FGetSpecialDir(number, folder) ? none : PathRef(folder);
 }
+// Add-ons have such folders, too.
+std::vector<PathRef> AllFolders(int32_t number, const PathRef& symbolic) {
+    const PathRef own = SpecialFolder(number);
+    if (!own.IsAPath()) return {};
+    if (!UsesAddOns()) return {own};
+    const QXContext* const context = GetMainContext();
+    return ResolvePseudoFolder(symbolic, context ? context->GetNumber() : 0);
+}
 std::vector<std::string> TextsOf(int32_t list) {
     std::vector<std::string> texts;
     for (std::string text; !(text = GetAppIndString(list, int32_t(texts.size()) + 1)).empty();) texts.push_back(text);
     return texts;
 }
 // In the place of an item, or when there is nothing instead of it.
-void Replace(int32_t menuID, uint64_t item, const PathRef& folder, const DocumentMenuOptions& options, int32_t tag) {
+void Replace(int32_t menuID, uint64_t item, const std::vector<PathRef>& folders, const DocumentMenuOptions& options,
+             int32_t tag) {
     BaseMenu* const menu = MenuMgrGetMenu(menuID);
     const int32_t position = MenuFindItem(menu, item);
     if (!position) return;
     MenuDeleteItem(menu, position);
-    const int32_t count = folder.IsAPath() ? InsertDocuments(folder, menu, position - 1, options) : 0;
+    int32_t count = 0;
+    for (const PathRef& folder : folders) count += InsertDocuments(folder, menu, position - 1, options);
     if (count) MenuGroupItems(menu, position, count, AsPStr(GetRTMReservedTag(tag)));
 }
 
@@ -244,6 +287,7 @@ void MakeDocumentMenus() {
     constexpr int32_t kSkipsDocuments = 133, kProjectFolder = 4, kHelpFolder = 3;
     constexpr int32_t kNoProjectDocuments = 30002, kNoHelpDocuments = 30000;
     const bool skips = IsOn(kSkipsDocuments);
+    const std::vector<PathRef> none;
     const PathRef help = SpecialFolder(kHelpFolder);
     DocumentMenuOptions options;
     BaseMenu* const file = MenuMgrGetMenu(kFileMenu);
@@ -252,8 +296,10 @@ void MakeDocumentMenus() {
         skips || !help.IsAPath() ? 0 : InsertDocuments(help.Parent().Append("wizard"), file, open, options);
     if (wizards) MenuGroupItems(file, open + 1, wizards, AsPStr(GetRTMReservedTag(kWizardsTag)));
     options.excluded = TextsOf(kNoProjectDocuments);
-    Replace(36, 874, skips ? PathRef() : SpecialFolder(kProjectFolder), options, kProjectDocumentsTag);
+    Replace(36, 874, skips ? none : AllFolders(kProjectFolder, CreatePseudoPath(kPseudoLibDir, "project")), options,
+            kProjectDocumentsTag);
     options.excluded = TextsOf(kNoHelpDocuments);
     options.helpDocuments = true;
-    Replace(kHelpMenu, 876, skips ? PathRef() : help, options, kHelpDocumentsTag);
+    Replace(kHelpMenu, 876, skips ? none : AllFolders(kHelpFolder, CreatePseudoPath(kPseudoHelpDir)), options,
+            kHelpDocumentsTag);
 }

@@ -8,7 +8,9 @@
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
+#include "objmgr/RefnumPredicates.h"
 #include "qxrt/Strings.h"
+#include "tdcore/TDOMIdImp.h"
 #include "windows/Input.h"
 
 namespace {
@@ -108,6 +110,9 @@ void DisposeMenuRefs() {
 bool IsMenuRef(uint32_t ref) {
     return ref && gRefs.IsValid() && gRefs.IsACookie(ref);
 }
+static const RefnumTest gMenuTest({kRefnumMenu}, [](int64_t, int64_t ref, int64_t) -> int64_t {
+    return IsMenuRef(static_cast<uint32_t>(ref));
+});
 MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap*, BasicObject*, uint32_t* ref) {
     *ref = 0;
     return menu ? NewMenuRef(std::make_unique<PopUpRef>(menu, appItemSection), ref) : MgErr{kErrBadArg};

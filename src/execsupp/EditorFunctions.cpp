@@ -31,6 +31,27 @@ MgErr CopyGlobalWhoInvokedIconEditorToDiagram() {
     return kErrNotSupported;
 }
 
+MgErr InstallFDFilter() {
+    return kErrNotSupported;
+}
+MgErr VIPrintPanelToPrinter() {
+    return kErrNotSupported;
+}
+MgErr RecompileDialogs() {
+    return kErrNotSupported;
+}
+MgErr SaveDialogAsVIExternal() {
+    return kErrNotSupported;
+}
+int32_t DumpDialogsToDirectory() {
+    return 0;
+}
+int32_t* LogFileHasBeenSaved() {
+    static int32_t saved;
+    saved = 1;
+    return &saved;
+}
+
 MgErr UnitConversionFromG() {
     return kErrNotSupported;
 }

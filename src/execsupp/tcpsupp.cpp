@@ -13,11 +13,17 @@
 #include "network/SplitTimer.h"
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
+#include "objmgr/RefnumPredicates.h"
+#include "tdcore/TDOMIdImp.h"
 
 static void TCPUDPCleanup(void* connection) {
     NCClose(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(connection)));
 }
 static const LeakKind kConnectionKind(TCPUDPCleanup, 4, "TCP/IP Reference");
+static const RefnumTest gTest({kRefnumTCPNetConn, kRefnumUDPNetConn, kRefnumIrdaNetConn, kRefnumBlueTooth},
+                              [](int64_t, int64_t refnum, int64_t) -> int64_t {
+                                  return NCIsConnection(static_cast<uint32_t>(refnum));
+                              });
 // Outside of programs nobody closes for the caller.
 static int32_t SetCleanup(uint32_t connection, int32_t mode) {
     if (!GetCurrentQE()) return 0;

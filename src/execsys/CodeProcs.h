@@ -40,9 +40,5 @@ void UpdatePanelService(DSHeader* program);  // whether calls have to ask for su
 // Which of the ways to enter a program its callers take. 0 and 2: as a clone, 4: in a shared clone; the even ones and
 // the odd one before them differ in being a subroutine.
 uint8_t RunCategory(const DSHeader* program);
-// Compiled code has found a fault of its own.
-void VICodeFailure(const DSHeader* program, int32_t procedure);
-// Stands still until the time has come, which only time-critical threads may do: 0 for others. Spinning is more exact.
-int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins);
 // The program's values are to give back memory after its run. Whether it is a subroutine; then its caller sees to it.
 bool FlagAnxiousDeallocVarProc(DSHeader* program);

@@ -178,6 +178,10 @@ static Path OwnFile(const char* fileName) {
     return path;
 }
 
+MgErr InitExtCode() {
+    return kErrNone;
+}
+void UninitExtCode() {}
 MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library) {
     *library = nullptr;
     Path path = OwnFile(fileName);

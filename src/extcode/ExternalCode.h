@@ -9,6 +9,5 @@ IServiceObject* GetExternalCodeService();  // for "Qarnix"
 
 // *opened gets the name under which it was found; it may be null.
 MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, std::string* opened);
-MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library);  // one of the engine's own
 MgErr FindExternalLibFile(const char* fileName);                    // 0 or 7: whether the loader would find it
 MgErr InitCode(void* code, size_t size);                            // makes it executable

@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr size_t kParseStep = 4096;
+constexpr size_t kParseStep = 4096, kLargeText = 1 << 20;
 constexpr uint32_t kMostNested = 256;  // real files have about 20
 constexpr int32_t kNewestCompatible = 5;
 
@@ -177,7 +177,13 @@ struct BitfileParser::Callbacks {
         });
     }
     static void Text(void* data, const char* text, int length) {
-        Run(data, [&](BitfileParser& parser) { parser.m_current->text.append(text, static_cast<size_t>(length)); });
+        Run(data, [&](BitfileParser& parser) {
+            std::string& its = parser.m_current->text;
+            const auto count = static_cast<size_t>(length);
+            if (its.size() > kLargeText && its.capacity() - its.size() < count)  // the bitstream, mostly
+                its.reserve(its.size() + std::max(count, std::min(parser.BytesLeft(), 7 * its.size())));
+            its.append(text, count);
+        });
     }
     static void Doctype(void* data, const char*, const char*, const char*, int) {
         Run(data, [](BitfileParser& parser) { parser.Fail(); });
@@ -199,6 +205,13 @@ BitfileParser::~BitfileParser() {
 void BitfileParser::Fail() {
     m_failed = true;
     XML_StopParser(static_cast<XML_Parser>(m_parser), XML_FALSE);
+}
+
+size_t BitfileParser::BytesLeft() const {
+    struct stat info;
+    if (m_file < 0) return m_memory.size() - m_parsed;
+    const off_t at = lseek(m_file, 0, SEEK_CUR);
+    return fstat(m_file, &info) || at > info.st_size ? 0 : static_cast<size_t>(info.st_size - at) + kParseStep;
 }
 
 // The next few KB. After an error every further step fails.

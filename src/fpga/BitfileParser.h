@@ -47,6 +47,7 @@ public:
 private:
     struct Callbacks;
     void ParseMore();
+    size_t BytesLeft() const;  // at most
     void Fail();
     void ReadDocument(int32_t majorVersion);
     void UpgradeTo4(int32_t majorVersion);

@@ -90,16 +90,11 @@ uint32_t ZScaleRefProperty(StdGraph* graph, PropCall& call) {
 
 // Whether the range is independent of the markers, and the table of colours counts.
 uint32_t UsesTableProperty(StdGraph* graph, Scale* z, PropCall& call) {
-    const bool uses = z->objFlags & Scale::kUsesColorTable;
-    if (call.IsRead()) return call.Give(uses);
-    if (call.TakeBool() == uses) return 0;
-    z->objFlags ^= Scale::kUsesColorTable;
-    if (!uses) return kReplyLookChanged;
-    const ScaleMarkerArrayHandle markers = z->map.markers;
-    if (markers && *markers && (*markers)->count > 1)
-        SetScaleRange(z, kExactRange, (*markers)->markers[0].value, (*markers)->markers[(*markers)->count - 1].value);
-    BuildColorTable(graph);
-    oUpdate(z, 0);
+    const bool used = z->objFlags & Scale::kUsesColorTable;
+    if (call.IsRead()) return call.Give(used);
+    if (call.TakeBool() == used) return 0;
+    UseOwnColorTable(graph, !used);
+    if (!used) return kReplyLookChanged;
     return RedrawWhole(graph);
 }
 

@@ -1,4 +1,5 @@
 #include "graphs/GraphClearing.h"
+#include "graphs/Above.h"
 
 #include <algorithm>
 
@@ -70,6 +71,9 @@ MgErr ClearGraphData(StdGraph* graph, void* data) {
 }
 
 MgErr ClearChart(StdGraph* chart) {
+    return chart->IsChart() && ClearChartElsewhere(chart) ? MgErr{kErrNone} : ClearChartHere(chart);
+}
+MgErr ClearChartHere(StdGraph* chart) {
     constexpr int32_t kHistoryBackup = -1007;
     if (!chart->IsChart()) return kErrNone;
     if (!chart->graphData) {

@@ -6,6 +6,7 @@ class StdGraph;
 
 MgErr ClearGraphData(StdGraph* graph, void* data);  // of a graph the value becomes empty; of a chart its history
 MgErr ClearChart(StdGraph* chart);                  // its x scale begins at 0 again
+MgErr ClearChartHere(StdGraph* chart);              // as it has been cleared where its program is
 
 // The items of a chart's menu.
 enum ChartUpdateMode : int32_t { kStripMode = 1, kScopeMode = 2, kSweepMode = 3 };

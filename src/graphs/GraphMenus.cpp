@@ -362,8 +362,12 @@ private:
     uint32_t ToggleZ(uint32_t flag) const {
         Scale* const z = FindScale(m_graph, kZScalePart);
         if (!z) return 0;
-        z->objFlags ^= flag;
-        if (!(z->objFlags & Scale::kUsesColorTable) && BuildColorTable(m_graph)) return kReplyFailed;
+        if (flag == Scale::kUsesColorTable) {
+            UseOwnColorTable(m_graph, !(z->objFlags & flag));
+        } else {
+            z->objFlags ^= flag;
+            if (!(z->objFlags & Scale::kUsesColorTable) && BuildColorTable(m_graph)) return kReplyFailed;
+        }
         m_graph->objFlags |= kGraphRedrawAll;
         oUpdate(m_graph, 0);
         return kReplyRedrawn;

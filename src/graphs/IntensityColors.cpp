@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "QXManager/Colors.h"
+#include "editor/osupport.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/Scale.h"
@@ -49,6 +50,18 @@ MgErr BuildColorTable(StdGraph* graph) {
     const double lower = scale->map.LowerEnd(), step = (scale->map.UpperEnd() - lower) / (kLast - kFirst);
     for (int32_t i = kFirst; i < kLast; i++) colors[i] = ColorRampColorAt(scale, lower + (i - kFirst) * step);
     return kErrNone;
+}
+
+void UseOwnColorTable(StdGraph* graph, bool uses) {
+    Scale* const z = FindScale(graph, kZScalePart);
+    if (!z || uses == bool(z->objFlags & Scale::kUsesColorTable)) return;
+    z->objFlags ^= Scale::kUsesColorTable;
+    if (uses) return;
+    const ScaleMarkerArrayHandle markers = z->map.markers;
+    if (markers && *markers && (*markers)->count > 1)
+        SetScaleRange(z, kExactRange, (*markers)->markers[0].value, (*markers)->markers[(*markers)->count - 1].value);
+    BuildColorTable(graph);
+    oUpdate(z, 0);
 }
 
 bool SetColorTable(StdGraph* graph, const uint32_t* colors, int32_t count) {

@@ -230,21 +230,20 @@ uint32_t SetLogMarker(Scale* scale, int32_t marker, double value) {
     return reply;
 }
 
-struct ItemRange {
-    double least, most;
-    int32_t count;
-};
-ItemRange RangeOfItems(const StdRing& ring) {  // their places, unless they have values of their own
-    const TDImpPtr type = ObjGetTDR(&ring);
-    const int32_t count = std::min(ring.RingItemCount(), kMostItemMarkers);
-    ItemRange range = {0, double(std::max(count - 1, 0)), count};
-    for (int32_t i = 0; i < count; i++) {
-        const void* const own = ring.RingItemValue(i);
-        const double value = own ? static_cast<double>(NumberAt(type, own)) : i;
-        range.least = i ? std::min(range.least, value) : value;
-        range.most = i ? std::max(range.most, value) : value;
+const StdRing* RingAlong(const BasicObject* slide) {  // its digital display
+    const Part* const display = slide->IsKindOf(kSlideClass) ? FindPart(slide, kValueDisplayPart) : nullptr;
+    return ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display) : nullptr;
+}
+std::vector<double> ValuesOfItems(const StdRing& ring) {  // their places, unless they have values of their own
+    const TDImpPtr type = SingleNumberType(&ring);
+    std::vector<double> values(size_t(std::min(ring.RingItemCount(), kMostItemMarkers)));
+    for (size_t i = 0; i < values.size(); i++) {
+        const void* const own = ring.RingItemValue(int32_t(i));
+        values[i] = own ? static_cast<double>(NumberAt(type, own)) : double(i);
     }
-    return range;
+    std::erase_if(values, [](double value) { return !std::isfinite(value); });
+    std::sort(values.begin(), values.end());
+    return values;
 }
 
 bool TakeMarkersOfItems(Scale* scale) {
@@ -252,10 +251,12 @@ bool TakeMarkersOfItems(Scale* scale) {
     ScaleMap& map = scale->map;
     map.start = GraphOfScale(scale) ? std::max(1.0, std::ceil(map.LowerEnd())) : 0;
     map.increment = 1;
-    if (StdRing* ring = nullptr; FindItemRing(scale->owner, &ring)) {
-        const ItemRange items = RangeOfItems(*ring);
-        map.start = items.least;
-        if (items.most > items.least) map.increment = (items.most - items.least) / (items.count - 1);
+    if (const StdRing* const ring = RingAlong(scale->owner); ring && ring->itemValues) {
+        const std::vector<double> items = ValuesOfItems(*ring);
+        if (items.size() > 1) {
+            map.start = items.front();
+            map.increment = (items.back() - items.front()) / double(items.size() - 1);
+        }
     }
     map.mappingMode = kLinearMapping;
     map.multiplier = 1;
@@ -281,15 +282,40 @@ double ScaleStartOffset(const Scale* scale) {
     return std::fabs(offset) > map.increment && map.increment > 0 ? std::fmod(offset, map.increment) : offset;
 }
 
+// Markers of their own have items that don't count from 0, and those of a scale with colours.
+static MgErr MarkItems(Scale* scale, const std::vector<double>& items, bool haveValues) {
+    constexpr uint32_t kFirstColor = 0x00FF00, kLastColor = 0xFF0000;
+    ScaleMap& map = scale->map;
+    scale->objFlags &= ~uint32_t{Scale::kHasMarkers};
+    if (!haveValues && !FindPart(scale, kColorRampPart)) return map.markers ? ScaleMarkerArrayResize(map, 0) : kErrNone;
+    const int32_t old = map.markers ? (*map.markers)->count : 0;
+    const uint32_t first = old ? (*map.markers)->markers[0].colour : kFirstColor;
+    const uint32_t last = old ? (*map.markers)->markers[old - 1].colour : kLastColor;
+    if (const MgErr err = ScaleMarkerArrayResize(map, int32_t(items.size()))) return err;
+    for (size_t i = 0; i < items.size(); i++) {
+        ScaleMarker& marker = (*map.markers)->markers[i];
+        marker.value = items[i];
+        if (old != int32_t(items.size()))
+            marker.colour = ColorInterpolate(first, last, items.front(), items.back(), items[i]);
+    }
+    if (haveValues) scale->objFlags |= Scale::kHasMarkers;
+    return kErrNone;
+}
 uint32_t FitSlideScaleToRingItems(DDO* slide) {
     constexpr uint32_t kShowsItems = 0x100000;
+    constexpr int32_t kMarkersBackup = -1004;
     auto* const scale = static_cast<Scale*>(PartOfKind(slide, kScalePart, kScaleClass));
-    StdRing* ring = nullptr;
     if (!scale || !slide->IsKindOf(kSlideClass) || !(slide->objFlags & kShowsItems)) return 0;
-    const bool hasRing = FindItemRing(slide, &ring) && ring->RingItemCount() > 1;
-    const ItemRange items = hasRing ? RangeOfItems(*ring) : ItemRange{0, 1, 2};
-    if (SetScaleRange(scale, kExactRange | kForceMarkers, items.least, items.most)) return kReplyFailed;
+    const StdRing* const ring = RingAlong(slide);
+    std::vector<double> items = ring ? ValuesOfItems(*ring) : std::vector<double>();
+    const bool haveValues = items.size() > 1 && ring->itemValues;
+    if (items.size() < 2) items = {0, 1};
+    if (oPrivateDataBackup(scale, kMarkersBackup, 0)) return kReplyFailed;
+    scale->objFlags &= ~uint32_t{Scale::kHasMarkers};  // which would follow the range
+    if (SetScaleRange(scale, kExactRange | kForceMarkers, items.front(), items.back())) return kReplyFailed;
+    if (MarkItems(scale, items, haveValues)) return kReplyFailed;
     slide->Size(nullptr, 0);
+    oUpdate(slide, 0);
     return kReplyResized;
 }
 

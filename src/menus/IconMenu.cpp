@@ -196,24 +196,18 @@ bool IconMenu::ShowsLastItemEnabled() const {
     return CanChoose(lastItem);
 }
 
-// The next one in that direction; behind the last cell of a row or column the next one follows.
+// The next one in that direction, round in its row or column. Only when that has none, the next one is looked through.
 int32_t IconMenu::Search(int32_t position, int32_t rowStep, int32_t columnStep) const {
-    const int32_t rows = Rows(), columns = Columns();
-    int32_t row = std::max(position - 1, 0) / columns, column = std::max(position - 1, 0) % columns;
     if (!position && CanChoose(1)) return 1;
-    for (int32_t i = 0; i < rows * columns; i++) {
-        row += rowStep;
-        column += columnStep;
-        if (row < 0 || row >= rows) {
-            row = (row + rows) % rows;
-            column = (column + 1) % columns;
+    const int32_t rows = Rows(), columns = Columns(), cell = std::max(position - 1, 0);
+    const int32_t cells = rowStep ? rows : columns, lines = rowStep ? columns : rows;
+    for (int32_t line = 0; line < lines; line++)
+        for (int32_t i = line ? 0 : 1; i < cells + (line ? 0 : 1); i++) {
+            const int32_t row = cell / columns + (rowStep ? rowStep * i : line),
+                          column = cell % columns + (rowStep ? line : columnStep * i);
+            const int32_t found = (row + rows) % rows * columns + (column + columns) % columns + 1;
+            if (CanChoose(found)) return found;
         }
-        if (column < 0 || column >= columns) {
-            column = (column + columns) % columns;
-            row = (row + 1) % rows;
-        }
-        if (CanChoose(row * columns + column + 1)) return row * columns + column + 1;
-    }
     return position;
 }
 int32_t IconMenu::NextItemPosFromKey(int32_t position, uint16_t key) {
@@ -228,9 +222,13 @@ int32_t IconMenu::NextItemPosFromKey(int32_t position, uint16_t key) {
         case vkRight:
             return Search(position, 0, 1);
         case vkHome:
-            return CanChoose(1) ? 1 : Search(1, 0, 1);
+            for (int32_t i = 1; i <= Count(); i++)
+                if (CanChoose(i)) return i;
+            return position;
         case vkEnd:
-            return CanChoose(Count()) ? Count() : Search(Count(), 0, -1);
+            for (int32_t i = Count(); i >= 1; i--)
+                if (CanChoose(i)) return i;
+            return position;
         default:
             return position;
     }
@@ -246,6 +244,7 @@ int32_t IconMenu::HandleWindowEvent(WEvent* event) {
 }
 void IconMenu::Track(MenuTrackEvent* event) {
     int32_t now = PosAtPoint(event->where);
+    if (event->inSubMenu) MenuFindSubMenuItemPos(this, subTrack, &now);  // whose item stays highlighted
     BaseMenuItem* const item = At(now);
     if (now != event->item) {
         m_arrivedMs = MilliSecs();

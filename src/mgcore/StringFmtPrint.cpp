@@ -509,3 +509,23 @@ static MgErr FormatIntoLStr(LStrHandle h, const char* format, va_list args) {
     return kErrNone;
 }
 MgErr LStrPrintf(LStrHandle h, const char* format, ...) { WITH_ARGS(format, FormatIntoLStr(h, format, args)); }
+
+static UHandle FormatIntoHandle(UHandle text, const char* format, va_list args) {
+    const int32_t formatLength = static_cast<int32_t>(StrLen(format));
+    const size_t length = FormatText(nullptr, SIZE_MAX, format, formatLength, args);
+    if (!text)
+        text = DSNewHandle(length + 1);
+    else if (DSSetHandleSize(text, length + 1))
+        return text;
+    if (!text) return nullptr;
+    const size_t written = FormatText(reinterpret_cast<char*>(*text), length, format, formatLength, args);
+    (*text)[std::min(written, length)] = 0;
+    return text;
+}
+UHandle HPrintf(UHandle text, const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    text = FormatIntoHandle(text, format, args);
+    va_end(args);
+    return text;
+}

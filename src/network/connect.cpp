@@ -483,6 +483,11 @@ MgErr NCSetConnCleanUpCallBack(uint32_t connection, void (*callback)(uint64_t ar
     return kErrNone;
 }
 
+bool NCIsConnection(uint32_t connection) {
+    if (!gNet) return false;
+    const ThMutexScope lock(gNet->mutex);
+    return connection && gNet->state == ConnectionManager::kReady && gNet->connections.IsACookie(connection);
+}
 MgErr NCGetRawNetObject(uint32_t connection, int32_t* descriptor) {
     *descriptor = -1;
     if (!gNet) return kErrBadArg;

@@ -6,6 +6,7 @@
 class QXSocket;
 
 // A connected socket becomes a connection, which owns it from then on, also when this fails.
+bool NCIsConnection(uint32_t connection);  // or a listener, that is open
 MgErr NCAcceptConn(QXSocket* socket, uint32_t* connection);
 // As NCCreateListener2; reuse takes an address that was in use a moment ago.
 MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut,

@@ -5,6 +5,8 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Occurrences.h"
+#include "tdcore/TDOMIdImp.h"
 
 static std::mutex gMutex;  // guards the functions, and is free while one runs
 static std::map<int32_t, IsARefnumFunction>& Functions() {
@@ -20,6 +22,15 @@ MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFunction function) {
     const std::lock_guard hold(gMutex);
     return TryMgErr([&] { Functions()[kind] = function; });
 }
+
+static const RefnumTest gOccurrences({kRefnumOccurrence}, [](int64_t, int64_t refnum, int64_t) -> int64_t {
+    return refnum && OccurIsValid(static_cast<MagicCookie>(refnum));
+});
+// Automation isn't there on this system; instruments of this kind have no list of their numbers.
+static const RefnumTest gAutomation({kRefnumAuto, kRefnumDotNet},
+                                    [](int64_t, int64_t, int64_t) -> int64_t { return 0; });
+static const RefnumTest gTevrin({kRefnumTevrin},
+                                [](int64_t, int64_t refnum, int64_t) -> int64_t { return refnum != 0; });
 
 int64_t CallIsARefnumFunction(int32_t kind, int64_t first, int64_t refnum, int64_t third) {
     IsARefnumFunction function = nullptr;

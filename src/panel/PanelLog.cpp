@@ -17,6 +17,7 @@
 #include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Files.h"
+#include "qxrt/PanelData.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Time.h"
 #include "tdcore/QXDataPtr.h"

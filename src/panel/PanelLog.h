@@ -35,7 +35,3 @@ void CloseLog(VirtualInstrument& vi);
 // user is asked for it, or told; 1 when there still is none.
 MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk);
 
-// Reads a record for a running program; below 0 they count from the end. The outputs, and the number for record 0, may
-// be null; when it fails they get default values, and *invalid 1.
-extern "C" void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, void* values,
-                                uint8_t* invalid);

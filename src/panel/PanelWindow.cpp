@@ -25,6 +25,7 @@
 #include "panel/WindowDrawing.h"
 #include "panel/WindowMenus.h"
 #include "server/AppServices.h"
+#include "tracing/VIProfiler.h"
 #include "vi/Above.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -232,8 +233,10 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
     switch (event->what) {
         case weMouseDown:
         case weMouseDownRepost:
-        case wePopupClick:
+        case wePopupClick: {
+            const ProfilePanelTime measured(HeapGetVI(heap), kHandlingMouse);
             return (*event->window)->flags & kClicksDisabled ? 1 : HandleClick(event, heap);
+        }
         case weMouseWheel:
             if (IsControlledElsewhere(HeapGetVI(heap))) return 1;
             [[fallthrough]];

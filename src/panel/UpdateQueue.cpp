@@ -29,6 +29,7 @@
 #include "panel/TrackedObject.h"
 #include "panel/VIPrinting.h"
 #include "tdutils/tdprint/TDPrint.h"
+#include "tracing/VIProfiler.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
@@ -468,6 +469,7 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
         DbgMsg(kDWarn) << "No FPDCOTable Entry";
         return;
     }
+    const ProfilePanelTime measured(vi, kShowingValues);
     const bool keepsOld = notify && KeepsOldValues() && !data->old.CopyFrom(data->operate);
     if (const MgErr err = TakeProgramsValue(program, *control, data->operate)) {
         DbgMsg(kDWarn) << "the value of a program can't be shown: " << err;

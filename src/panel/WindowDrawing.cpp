@@ -13,6 +13,7 @@
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
+#include "tracing/VIProfiler.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
 
@@ -55,6 +56,7 @@ static bool FollowScreen(OHExtension* panel, WindHandle window) {
 }
 
 void DrawPanelWindow(const WEvent& event, ObjectHeap* heap) {
+    const ProfilePanelTime measured(HeapGetVI(heap), kDrawingPanel);
     if (FollowScreen(HeapExtension(heap), event.window)) return;
     const OHExtension& extension = *HeapExtension(heap);
     const WSetupScope setup(event.window);

@@ -57,13 +57,13 @@ void RemoveIf(VirtualInstrument& vi, Is is) {
     NoteViewers(vi);
 }
 
-bool ShowsAnother(const VirtualInstrument& vi) {  // its observers don't view what runs here
-    return vi.flags7 & vi7ShowsRemoteVI || vi.flags3 & vi3IsDebuggedElsewhere;
-}
-
 constexpr uint32_t kKindsWithPanel = 0x7CDC;  // standard ones, globals, controls and those like them
 
 }  // namespace
+
+bool ShowsAnother(const VirtualInstrument& vi) {
+    return vi.flags7 & vi7ShowsRemoteVI || vi.flags3 & vi3IsDebuggedElsewhere;
+}
 
 uint32_t MonotonicSeconds() {
     return static_cast<uint32_t>(MonotonicMs() / 1000) + 1;  // never 0

@@ -107,6 +107,7 @@ RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInst
 
 bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // it shows a VI of another machine, and has its control
 uint32_t CountViewers(const VirtualInstrument& vi);
+bool ShowsAnother(const VirtualInstrument& vi);  // its observers don't view what runs here
 bool HasActiveObserver(const VirtualInstrument* vi);
 
 struct VIRemoteStatus {

@@ -1,6 +1,7 @@
 #include "protocols/PanelCharts.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "controls/Cluster.h"
 #include "data/Above.h"
@@ -21,21 +22,20 @@
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
-static DSHeader* ProgramOf(const VirtualInstrument& vi) {
-    DataSpace* const space = vi.Execution().DataBlock();
-    return space ? space->Header() : nullptr;
+// Viewers haven't the code that says which chart is which: they lie on the panel in that order.
+static std::vector<StdGraph*> ChartsOfControl(const VirtualInstrument& vi, int32_t control) {
+    std::vector<StdGraph*> charts;
+    if (!vi.GetFPHeap()) return charts;
+    BroadcastCall(vi.GetFPHeap(), [&](BasicObject* object) {
+        auto* const graph = ObjIsKindOf(object, kGraphClass) ? static_cast<StdGraph*>(object) : nullptr;
+        const BasicObject* const controller = graph && graph->IsChart() ? GetOwningFPDCO(graph) : nullptr;
+        if (controller && static_cast<const FPDCO*>(controller)->GetDCOIndex() == control) charts.push_back(graph);
+    });
+    return charts;
 }
-
 StdGraph* FindChartOfControl(const VirtualInstrument& vi, int32_t control, uint32_t chart) {
-    DSHeader* const program = ProgramOf(vi);
-    const StripChartRec* const record = program ? HistoryOfControl(program, control, chart) : nullptr;
-    StdGraph* found = nullptr;
-    if (record && vi.GetFPHeap())
-        BroadcastCall(vi.GetFPHeap(), [&](BasicObject* object) {
-            auto* const graph = ObjIsKindOf(object, kGraphClass) ? static_cast<StdGraph*>(object) : nullptr;
-            if (graph && graph->IsChart() && FindChartRecord(graph) == record) found = graph;
-        });
-    return found;
+    const std::vector<StdGraph*> charts = ChartsOfControl(vi, control);
+    return chart < charts.size() ? charts[chart] : nullptr;
 }
 void TakeOverChartPoints(const VirtualInstrument& vi, int32_t control) {
     for (uint32_t place = 0; const StdGraph* const chart = FindChartOfControl(vi, control, place); place++)
@@ -43,14 +43,13 @@ void TakeOverChartPoints(const VirtualInstrument& vi, int32_t control) {
 }
 bool FPGetChartOfDDO(const StdGraph* chart, int32_t* control, uint32_t* place) {
     const VirtualInstrument* const vi = HeapGetVI(chart->heap);
-    DSHeader* const program = vi ? ProgramOf(*vi) : nullptr;
-    const BasicObject* const controller = GetOwningFPDCO(chart);
-    const StripChartRec* const record = program && controller ? FindChartRecord(chart) : nullptr;
-    if (!record) return false;
+    const BasicObject* const controller = vi ? GetOwningFPDCO(chart) : nullptr;
+    if (!controller) return false;
     *control = static_cast<const FPDCO*>(controller)->GetDCOIndex();
-    for (*place = 0; const StripChartRec* const one = HistoryOfControl(program, *control, *place); ++*place)
-        if (one == record) return true;
-    return false;
+    const std::vector<StdGraph*> charts = ChartsOfControl(*vi, *control);
+    const auto found = std::find(charts.begin(), charts.end(), chart);
+    *place = uint32_t(found - charts.begin());
+    return found != charts.end();
 }
 
 void FPClearChartHistoryOfDDO(const VirtualInstrument& vi, int32_t control, uint32_t chart) {
@@ -60,7 +59,7 @@ void FPClearChartHistoryOfDDO(const VirtualInstrument& vi, int32_t control, uint
         return;
     }
     const ObjOperationScope operation(vi.GetFPHeap());
-    ClearChart(its);
+    ShowsAnother(vi) ? ClearChartHere(its) : ClearChart(its);
 }
 void FPClearRemoteChartHistory(const VirtualInstrument& vi, int32_t control, uint32_t chart) {
     for (const auto& one : ObserversOf(vi)) {
@@ -73,18 +72,10 @@ void FPClearRemoteChartHistory(const VirtualInstrument& vi, int32_t control, uin
     }
 }
 
-// The program's code says which chart is which, and isn't here: they lie on the panel in that order.
 void ShowSentPoints(const VirtualInstrument& vi, int32_t control, uint32_t histories, const uint8_t* descriptors,
                     const uint8_t* points, size_t size) {
-    if (!histories || !vi.GetFPHeap()) return;
-    std::vector<StdGraph*> charts;
-    BroadcastCall(vi.GetFPHeap(), [&](BasicObject* object) {
-        const BasicObject* const controller =
-            ObjIsKindOf(object, kGraphClass) && static_cast<StdGraph*>(object)->IsChart() ? GetOwningFPDCO(object)
-                                                                                          : nullptr;
-        if (controller && static_cast<const FPDCO*>(controller)->GetDCOIndex() == control)
-            charts.push_back(static_cast<StdGraph*>(object));
-    });
+    if (!histories) return;
+    const std::vector<StdGraph*> charts = ChartsOfControl(vi, control);
     constexpr size_t kDescriptorSize = 12;
     for (uint32_t i = 0; i < std::min<size_t>(histories, charts.size()); i++) {
         uint32_t bytes;

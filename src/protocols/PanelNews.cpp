@@ -4,6 +4,7 @@
 
 #include "editor/Above.h"
 #include "editor/MenuPrimitives.h"
+#include "graphs/Above.h"
 #include "graphs/Graph.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
@@ -113,7 +114,7 @@ private:
 void FollowViewedPanels(bool on) {
     static constexpr NotificationKind kKinds[] = {
         kVIExecStateIsChanged, kVIExecStateReserved, kVIExecStateClearReserved, kVIExecStateIsFreeRun,
-        kVIExecStateSetVIIdle, kDCOExecValueChanged, kDCOOperateValueChanged, kVIPaused};
+        kVIExecStateSetVIIdle, kDCOExecValueChanged, kDCOOperateValueChanged,   kVIPaused};
     static MagicCookie notifier;
     if (on == (notifier != 0)) return;
     if (on)
@@ -169,6 +170,20 @@ MgErr HQXInitDisposeProtectedStripChartRec(const VirtualInstrument& vi, uint32_t
     chart->control = static_cast<uint32_t>(control);
     chart->value = value;
     return SendToViewers(vi, kFPServerInitDisposeProtectedStripChartRec, chart);
+}
+
+bool ClearChartElsewhere(const StdGraph* chart) {
+    const VirtualInstrument* const vi = HeapGetVI(chart->heap);
+    const bool isFromElsewhere = vi && ShowsAnother(*vi);
+    if (!isFromElsewhere && !HasActiveObserver(vi)) return false;
+    auto message = std::make_shared<FPChart>();
+    int32_t control = 0;
+    if (!FPGetChartOfDDO(chart, &control, &message->chart)) return false;
+    message->control = static_cast<uint32_t>(control);
+    if (isFromElsewhere) return !SendFromViewer(FirstWithConnection(*vi), kFPOpClearChartHistory, message);
+    SendToViewers(*vi, kFPOpClearChartHistory, message);
+    FPSendScheduleUpdateDCODisplay(*vi, control);
+    return false;
 }
 
 MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPControlStatus& status) {

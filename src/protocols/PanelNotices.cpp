@@ -42,7 +42,7 @@ std::string StatusText(int32_t entry, std::initializer_list<std::string> argumen
 
 // Who has the panel's notice: for one from elsewhere its connection, for one of here its own window.
 FPObserver* NoticeHolder(const VirtualInstrument& vi) {
-    const bool isFromElsewhere = vi.flags7 & vi7ShowsRemoteVI || vi.flags3 & vi3IsDebuggedElsewhere;
+    const bool isFromElsewhere = ShowsAnother(vi);
     for (const auto& one : ObserversOf(vi))
         if (isFromElsewhere ? one->IsActive() : one->IsOwnPanel()) return one.get();
     return nullptr;
@@ -196,7 +196,7 @@ std::string GetRemotePanelStatusText(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (!vi) return {};
     const FPObservers& its = ObserversOf(*vi);
-    if (vi->flags7 & vi7ShowsRemoteVI || vi->flags3 & vi3IsDebuggedElsewhere) {
+    if (ShowsAnother(*vi)) {
         if (its.empty()) return {};
         const FPObserver& first = *its.front();
         const int32_t entry = first.GetState() == kControls ? 1 : first.GetState() == kViews ? 2 : 3;

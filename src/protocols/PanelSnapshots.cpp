@@ -55,6 +55,10 @@ ImageCache& TheCache() {
     return cache;
 }
 
+bool IsOld(const ImageSpec& image) {
+    return image.state == ImageSpec::kIsThere &&
+           MillisecCmp(MilliSecs(), image.madeMs) > GetWebServerSettings()->snapshotTimeoutMs;
+}
 bool MayBeShown(ImageSpec& image) {
     const VIAccessList now = PanelVIAccess();
     if (image.allowedBy == now) return true;
@@ -94,7 +98,7 @@ Held<ImageSpec> Get(const Held<ImageSpec>& wanted) {
     ImageCache& cache = TheCache();
     std::unique_lock lock(cache.mutex);
     const auto found = std::find_if(cache.images.begin(), cache.images.end(),
-                                    [&](const Held<ImageSpec>& one) { return one->Equals(*wanted); });
+                                    [&](const Held<ImageSpec>& one) { return one->Equals(*wanted) && !IsOld(*one); });
     if (found != cache.images.end() && ((*found)->state == ImageSpec::kIsThere || !IsUIThreadContext())) {
         const Held<ImageSpec> image = *found;
         cache.images.splice(cache.images.begin(), cache.images, found);
@@ -146,14 +150,12 @@ uint32_t SnapshotGetData(void* snapshot, const void** bytes) {
 }
 void SnapshotRelease(void* snapshot) {
     if (snapshot) static_cast<const ImageSpec*>(snapshot)->Release();
-    const int32_t longest = GetWebServerSettings()->snapshotTimeoutMs;
     ImageCache& cache = TheCache();
     std::list<Held<ImageSpec>> old;  // freed without the lock
     const std::lock_guard lock(cache.mutex);
     for (auto one = cache.images.begin(); one != cache.images.end();) {
         const auto next = std::next(one);
-        const bool isOld = (*one)->state == ImageSpec::kIsThere && MillisecCmp(MilliSecs(), (*one)->madeMs) > longest;
-        if (isOld) old.splice(old.end(), cache.images, one);
+        if (IsOld(**one)) old.splice(old.end(), cache.images, one);
         one = next;
     }
 }

@@ -356,9 +356,6 @@ MgErr RTHostConnection::Mirror(const RTMessage& answer) {
     return in.Status();
 }
 
-bool RTHostConnection::Has(const FPClientConnection& panels) const {
-    return m_panels.get() == &panels;
-}
 bool RTHostConnection::Holds(const VirtualInstrument& vi) const {
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
     return object && object->ServerRef() && m_panels && object->HasObserver(&m_panels->Channel());

@@ -51,6 +51,7 @@ public:
     // Waits for the target.
     static Held<RTHostConnection> Make(const NCAddr& peer, const std::string& peerName, uint64_t context, MgErr* err);
     bool IsTargetSide() const override { return false; }
+    bool HasPanels(const FPClientConnection& line) const { return m_panels.get() == &line; }
     uint32_t PlatformCode() const { return m_platform; }
 
     bool isInUse = false;  // by its context: that goes off line with it
@@ -58,7 +59,6 @@ public:
     MgErr Download(VirtualInstrument& vi);   // and shows its panel as it is there
     MgErr ShowPanel(VirtualInstrument& vi);  // which the target holds: from now on it has the values of that one
     bool Holds(const VirtualInstrument& vi) const;
-    bool Has(const FPClientConnection& panels) const;  // as its other line
     MgErr Command(const VirtualInstrument& vi, RTCommand command);
     MgErr ShareDebugger(VirtualInstrument& vi);  // from now on both do the same: stops, steps, probes, highlighting
 

@@ -17,8 +17,8 @@
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
 #include "mgcore/BinData.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "network/connect.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/PanelConnection.h"
@@ -37,9 +37,10 @@
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
-static LazyConfigValue_Bool32 gIsTarget("RTMode", 0, 1);
 bool IsRTTarget() {
-    return gIsTarget.Get();
+    int32_t isTarget = 0;
+    CfgGetDefault(FourCC("Bool"), "RTMode", &isTarget);
+    return isTarget;
 }
 
 namespace {

@@ -546,9 +546,8 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     return Handled::kYes;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
-    if (const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
-        target && target->Has(*this))
-        target->CloseNow(kNCClosed);  // it is nothing without its panels
+    const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
+    if (target && target->HasPanels(*this)) target->CloseNow(kNCClosed);  // it is nothing without them
     std::string closed;
     for (const auto& one : shown)
         if (one->vi && !one->subPanel.Uid()) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);

@@ -7,11 +7,14 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "archives/ArchiveReading.h"
 #include "archives/SpecialDirs.h"
 #include "linker/FileLocator.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
@@ -21,6 +24,8 @@
 #include "tdcore/QXData.h"
 
 namespace {
+
+std::optional<PathRef> gInstallation;
 
 constexpr MgErr kErrNoObject = 1580, kErrDatabase = 42, kErrDamagedDatabase = 1588;
 
@@ -164,18 +169,53 @@ std::map<std::string, std::unique_ptr<Database>>& Databases() {
     return all;
 }
 
-// "VIObjCache/22.3.0r0/objFileDB.vidb" in the folder that the setting names, or in that of the user.
+PathRef FolderOfVersion(PathRef root) {
+    return root.Append("VIObjCache").Append(VersionToString(kRunningVersion, kVersionComplete));
+}
+// Beside the folder of the program, in the one that the setting names, or in that of the user.
 MgErr FindDatabase(PathRef* file) {
-    const AutoPath set(PathRef(PathRef::kNotAPath));
+    const AutoPath set(PathRef(PathRef::kNotAPath)), program(PathRef(PathRef::kNotAPath));
+    AutoPath user(PathRef(PathRef::kAbsolute));
     PathRef folder;
-    if (!CfgGetDefault(FourCC("Path"), "CompiledObjCacheRoot", set.Get())) folder = PathRef(set.Get());
-    if (!folder.IsAPath() || !folder.Depth()) {
-        AutoPath data(PathRef(PathRef::kAbsolute));
-        if (const MgErr err = FGetSpecialDir(kSpecialDirUserData, data)) return err;
-        folder = PathRef(data.Get()).Append("VIObjCache");
-    }
-    *file = folder.Append(VersionToString(kRunningVersion, kVersionComplete)).Append("objFileDB.vidb");
+    int32_t isBeside = 0;
+    CfgGetDefault(FourCC("Bool"), "ObjCacheNextToDist", &isBeside);
+    if (isBeside && !FAppExePath(program))
+        folder = FolderOfVersion(PathRef(program.Get()).Parent().Parent());
+    else if (!CfgGetDefault(FourCC("Path"), "CompiledObjCacheRoot", set.Get()) && set.Get()->Depth())
+        folder = PathRef(set.Get()).Append(VersionToString(kRunningVersion, kVersionComplete));
+    else if (const MgErr err = FGetSpecialDir(kSpecialDirUserData, user))
+        return err;
+    else
+        folder = FolderOfVersion(PathRef(user.Get()));
+    *file = folder.Append("objFileDB.vidb");
     return kErrNone;
+}
+
+// Where the VIs lie that were installed with their code. A text file beside the user's database says it.
+const PathRef& Installation() {
+    if (gInstallation) return *gInstallation;
+    gInstallation.emplace(PathRef::kNotAPath);
+    AutoPath user(PathRef(PathRef::kAbsolute));
+    AutoDSHandle<> bytes;
+    if (FGetSpecialDir(kSpecialDirUserData, user) ||
+        ReadWholeFile(AutoPath(FolderOfVersion(PathRef(user.Get())).Append("qxDistPath.txt")), bytes.Var()))
+        return *gInstallation;
+    std::string text(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())));
+    if (!text.empty()) text.pop_back();  // the end of the line
+    const MgErr err = TryMgErr([&] { gInstallation.emplace(text, PathRefFormatDisplay()); });
+    if (err) DbgMsg(kDWarn) << "qxDistPath.txt names no folder: " << text.c_str();
+    return *gInstallation;
+}
+
+MgErr FindIn(const PathRef& database, const PathRef& vi, CompiledObject* out) {
+    const std::string file = database.ToString(PathRefFormatUnix());
+    std::unique_ptr<Database>& its = Databases()[file];
+    if (!its) {
+        auto opened = std::make_unique<Database>();
+        if (const MgErr err = opened->Open(file)) return err;
+        its = std::move(opened);
+    }
+    return its->Find(vi.ToString(PathRefFormatCommandLine()), out);
 }
 
 // Dates of files come in steps of some seconds on some systems.
@@ -189,26 +229,25 @@ bool StampsMatch(uint32_t dateA, uint64_t sizeA, uint32_t dateB, uint64_t sizeB)
 MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out) {
     *out = {};
     return TryMgErr([&]() -> MgErr {
-        PathRef file, path = RealPath(vi);
-        if (database) {
-            file = *database;
-            path = file.Parent().GetRelativePathFromThisToThat(path, PathRef::kExact);
-        } else if (const MgErr err = FindDatabase(&file)) {
-            return err;
+        const PathRef path = RealPath(vi);
+        const auto below = [&](const PathRef& folder) {
+            return folder.GetRelativePathFromThisToThat(path, PathRef::kExact);
+        };
+        if (database) return FindIn(*database, below(database->Parent()), out);
+        PathRef file;
+        if (const PathRef& installed = Installation(); installed.Depth() && path.IsWithin(installed)) {
+            file = FolderOfVersion(installed).Append("objFileDB.vidb");
+            const MgErr err = file.IsFile() ? FindIn(file, below(installed), out) : MgErr{kErrNoObject};
+            if (err != kErrNoObject) return err;
         }
-        if (!database && !file.Parent().IsFolder()) return kErrNoObject;
-        std::unique_ptr<Database>& its = Databases()[file.ToString(PathRefFormatUnix())];
-        if (!its) {
-            auto opened = std::make_unique<Database>();
-            if (const MgErr err = opened->Open(file.ToString(PathRefFormatUnix()))) return err;
-            its = std::move(opened);
-        }
-        return its->Find(path.ToString(PathRefFormatCommandLine()), out);
+        if (const MgErr err = FindDatabase(&file)) return err;
+        return file.Parent().IsFolder() ? FindIn(file, path, out) : MgErr{kErrNoObject};
     });
 }
 
 void CloseVIObjCache() {
     Databases().clear();
+    gInstallation.reset();
 }
 
 bool KeepsCodeApart() {

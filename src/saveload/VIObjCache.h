@@ -1,5 +1,6 @@
-// Compiled code that is kept apart from the VIs, in a database of the user. The engine only reads it, and only when the
-// setting "RTEHasObjCacheAccess" is on. A damaged database is made anew: it is a cache. For the thread that loads.
+// Compiled code that is kept apart from the VIs, in a database of the user; VIs that were installed have theirs in one
+// of the installation. The engine only reads it, and only when the setting "RTEHasObjCacheAccess" is on. A damaged
+// database is made anew: it is a cache. For the thread that loads.
 //
 //     viInfo: a row for each VI, with the date and size that its file had and the names of the symbols that its code
 //             depends on
@@ -18,6 +19,6 @@ struct CompiledObject {
     uint32_t containerModDate = 0;  // of the archive around it; 0 without one
     uint64_t containerSize = 0;
 };
-// 1580: there is none; 7: it is damaged. database: null for that of the user.
+// 1580: there is none; 7: it is damaged. database: null for that of the user, or of the installation.
 MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out);
 void CloseVIObjCache();  // the databases; they open again when somebody asks

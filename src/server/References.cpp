@@ -8,11 +8,13 @@
 #include "events/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "objmgr/RefnumPredicates.h"
 #include "server/AppServices.h"
 #include "server/Application.h"
 #include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
+#include "tdcore/TDOMIdImp.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 
@@ -91,6 +93,14 @@ Held<AppRefCore> ResolveQXAppRef(uint32_t refnum) {
     const QXContext* const main = GetMainContext();
     return main ? ApplicationOf(main->GetNumber()) : Held<AppRefCore>();
 }
+// Applications, VIs, objects, machines and projects: no two of them have the same number.
+static const RefnumTest gTest({kRefnumQXObj}, [](int64_t, int64_t refnum, int64_t) -> int64_t {
+    if (!refnum) return 0;
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const Held<ServerRef> found = its.FindLocked(static_cast<uint32_t>(refnum));
+    return found && (found->kind != ServerRef::Kind::kVI || static_cast<const VIRef*>(found.get())->IsOpen());
+});
 Held<VIRef> ResolveVIRef(uint32_t refnum) {
     return Resolve<VIRef>(refnum, ServerRef::Kind::kVI, "ResolveVIRef");
 }

@@ -9,6 +9,7 @@
 #include "actions/ShortcutMenus.h"
 #include "controls/TextBoxes.h"
 #include "data/DigitalText.h"
+#include "dialogs/ExportImageDialog.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
@@ -538,6 +539,7 @@ uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
         kInsertColumns,
         kDeleteRows,
         kDeleteColumns,
+        kImage = 1179,
         kDataToClipboard = 1501,
     };
     record.popUp.section++;
@@ -556,7 +558,7 @@ uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
             for (const int32_t item : {kInsertRows, kInsertColumns, kDeleteRows, kDeleteColumns})
                 AddShortcutItem(record, item, item == kInsertRows || item == kDeleteRows ? isRow : isColumn);
         }
-        AddShortcutItem(record, kDataToClipboard);
+        for (const int32_t item : {kDataToClipboard, kImage}) AddShortcutItem(record, item);
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
@@ -566,6 +568,7 @@ uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
     }
     const auto* const format = std::find(std::begin(kFormats), std::end(kFormats), item);
     if (format != std::end(kFormats)) return UseFormat(Format(format - kFormats));
+    if (item == kImage) return ShowExportImageDialog(this), 0;
     if (!item || !PartIsOperable(this)) return 0;
     const ObjWatcher self(this);
     const uint32_t reply = EndCellEdit();

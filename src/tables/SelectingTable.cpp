@@ -160,7 +160,7 @@ uint32_t SelectingTable::TrackCells(ActionRecord& record) {
 SelectingTable::Block SelectingTable::Selected() const {
     const auto range = [](int32_t first, int32_t last, int32_t count, int32_t* from, int32_t* length) {
         *from = first == kEveryIndex ? 0 : std::clamp(first, 0, count);
-        const int32_t end = first == kEveryIndex ? count : last == kNoIndex ? *from : std::min(last, count - 1) + 1;
+        const int32_t end = first == kEveryIndex ? count : last < 0 ? *from : std::min(last, count - 1) + 1;
         *length = std::max(end - *from, 0);
     };
     Block out;

@@ -7,6 +7,7 @@
 #include "actions/ShortcutMenus.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
+#include "dialogs/ExportImageDialog.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
@@ -343,6 +344,7 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
         kInsertColumn,
         kDeleteRow,
         kDeleteColumn,
+        kImage = 1179,
         kDataToClipboard = 1501,
     };
     record.popUp.section++;
@@ -366,11 +368,12 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
             AddShortcutItem(record, kEmptyTable, rows || cols);
             for (const auto& change : changes) AddShortcutItem(record, change.item, change.isPossible);
         }
-        AddShortcutItem(record, kDataToClipboard);
+        for (const int32_t item : {kDataToClipboard, kImage}) AddShortcutItem(record, item);
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
     if (item == kDataToClipboard) return CopySelectedText() ? uint32_t{kReplyFailed} : 0;
+    if (item == kImage) return ShowExportImageDialog(this), 0;
     if (!item || !PartIsOperable(this)) return 0;
     const ObjWatcher self(this);
     uint32_t reply = EndCellEdit();

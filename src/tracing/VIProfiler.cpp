@@ -20,9 +20,10 @@
 #include "vi/VISettings.h"
 
 struct DSProfile {
-    std::atomic<int64_t> running{0}, called{0};  // ns of the call under way
-    std::atomic<DSHeader*> caller{nullptr};      // of that call
-    std::mutex mutex;                            // guards the rest
+    std::atomic<int64_t> running{0}, called{0};           // ns of the call under way
+    std::atomic<int64_t> panel[kHandlingMouse + 1] = {};  // by slot, since the last call
+    std::atomic<DSHeader*> caller{nullptr};               // of that call
+    std::mutex mutex;                                     // guards the rest
     ProfileStats stats;
     struct Callee {
         VirtualInstrument* vi;  // a master
@@ -214,6 +215,8 @@ void ProfileVIExit(DSHeader* program) {
     ProfileStats call;
     call.count = 1;
     call.ns[kOwnCode] = call.ns[kOwnTime] = own->running.exchange(0);
+    for (uint32_t slot = kShowingValues; slot <= kHandlingMouse; slot++)
+        call.ns[kOwnTime] += call.ns[slot] = own->panel[slot].exchange(0);
     call.ns[kCalledTime] = own->called.exchange(0);
     call.ns[kWholeTime] = call.ns[kOwnTime] + call.ns[kCalledTime];
     call.ns[kShortestCall] = call.ns[kLongestCall] = call.ns[kOwnTime];
@@ -234,6 +237,14 @@ void ProfileVIExit(DSHeader* program) {
     const std::lock_guard hold(its->mutex);
     for (DSProfile::Callee& callee : its->callees)
         if (callee.vi == program->vi->GetMasterVI()) MergeProfileStats(call, &callee.stats, withMemory, false);
+}
+
+void ProfilePanelTime::Begin() {
+    m_since = Now();
+}
+void ProfilePanelTime::End() {
+    const DataSpace* const space = IsValidVI(m_vi) ? m_vi->Execution().DataBlock() : nullptr;
+    if (DSProfile* const its = space ? space->Header()->profile.load() : nullptr) its->panel[m_slot] += Now() - m_since;
 }
 
 // --- On and off

@@ -14,8 +14,11 @@
 #include "execsys/DSHeader.h"
 
 enum ProfileSlot : uint32_t {
-    kOwnCode = 0,  // what its diagram ran; the next four are those of its panel and of waiting, which nobody measures
-    kOwnTime = 5,  // of the VI itself
+    kOwnCode = 0,  // what its diagram ran
+    kShowingValues = 1,
+    kDrawingPanel = 2,
+    kHandlingMouse = 3,
+    kOwnTime = 5,  // of the VI itself: all of these
     kCalledTime = 6,
     kWholeTime = 7,
     kShortestCall = 8,
@@ -41,3 +44,24 @@ void ProfileStart(const QE* element);                     // it runs here from n
 void ProfileVICall(DSHeader* program, DSHeader* caller);  // which stays until the call has ended; null for none
 void ProfileVIExit(DSHeader* program);                    // the call ends here
 void FreeDSProfile(DSHeader* program);
+
+// The time that the panel of a VI takes, until the end of the scope. On the UI thread.
+class ProfilePanelTime {
+public:
+    ProfilePanelTime(const VirtualInstrument* vi, ProfileSlot slot)
+        : m_vi(IsProfilerOn() ? vi : nullptr), m_slot(slot) {
+        if (m_vi) Begin();
+    }
+    ~ProfilePanelTime() {
+        if (m_vi) End();
+    }
+    ProfilePanelTime(const ProfilePanelTime&) = delete;
+    ProfilePanelTime& operator=(const ProfilePanelTime&) = delete;
+
+private:
+    void Begin();
+    void End();  // the VI may have gone
+    const VirtualInstrument* const m_vi;
+    const ProfileSlot m_slot;
+    int64_t m_since = 0;
+};

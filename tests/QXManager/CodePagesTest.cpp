@@ -33,6 +33,10 @@ TEST(CodePagesTest, ConvertsWhatItCan) {
         EXPECT_EQ(0, ConvertCodePageStringToUTF8(other.Get(), back.Var(), c.page));
         EXPECT_EQ(c.back, back.Str()) << c.page;
     }
+    const LongText halfCharacter("A\0B"s);
+    LongText utf8;
+    EXPECT_EQ(0, ConvertCodePageStringToUTF8(halfCharacter.Get(), utf8.Var(), 1200));
+    EXPECT_EQ("A?", utf8.Str());
     LongText out("old");
     EXPECT_EQ(0, ConvertUTF8StringToSystem(nullptr, out.Var()));
     EXPECT_EQ(nullptr, out.Get());

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
 #include <thread>
 
 #include "BIMG/SavedImage.h"
@@ -16,6 +17,7 @@
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "editor/AppCommands.h"
+#include "editor/Quit.h"
 #include "execsys/LoadedVI.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
@@ -76,6 +78,25 @@ TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
     user.join();
     EXPECT_EQ(1, gRuns);
     EXPECT_EQ(EngineState::kAbsent, GetEngineState());
+}
+
+TEST_F(MainThreadTest, ARealTimeTargetWaitsForItsHost) {
+    folder.Write("my.conf", "[bench]\nRTMode=True\n");  // its port may be in use: no matter here
+    static std::atomic<int32_t> turns;
+    turns = 0;
+    static UserProc turn = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        if (++turns < 5)
+            PostUserProcEvent(turn, 0, 0, 0, 0);
+        else
+            PostQuitRequest();
+    };
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(turn, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(5, turns) << "without programs others end at once";
 }
 
 TEST_F(MainThreadTest, VIsInArchivesAreDocuments) {
@@ -286,6 +307,18 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(1, gRuns);
+}
+
+TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {
+    std::thread* fails = nullptr;
+    const auto fail = [&] {
+        fails = new std::thread([] {
+            while (!gRuns) std::this_thread::yield();
+            throw std::logic_error("of a host");
+        });
+        Main({folder / "a.vi"});
+    };
+    EXPECT_DEATH(fail(), "Terminate was called!");
 }
 
 TEST_F(MainThreadTest, WithoutADocumentThereIsNothingToDo) {

@@ -193,6 +193,10 @@ TEST_F(ArchivesTest, KeepsFiles) {
     EXPECT_LT(3000000000u, info.modDate) << "that of the archive";
 
     archive = Open(kOpenArchiveToWrite);
+    const uint8_t* const record = GetADEntryForName(archive, ShortText("a.x"));
+    ASSERT_NE(nullptr, record);
+    EXPECT_EQ(0, std::memcmp(record + 32, "\3a.x", 4));
+    EXPECT_EQ(nullptr, GetADEntryForName(archive, ShortText("A.x")));
     for (const char* name : {"b", "C", "a.x"}) EXPECT_EQ(0, ArchiveRemoveFile(archive, ShortText(name)));
     EXPECT_EQ(1, Add(archive, "new", ""));
     EXPECT_EQ(0, CloseArchive(archive, 0));

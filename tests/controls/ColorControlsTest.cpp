@@ -7,6 +7,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"
+#include "panel/Leaver.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
@@ -204,6 +205,23 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     EXPECT_NE(0u, ink) << "the letter is drawn into the image";
     press(vkDelete);
     for (int32_t i = 0; i < 32; i++) EXPECT_EQ(0, row(i)) << i;
+}
+
+TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {
+    auto* const pixmap =
+        AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});
+    pixmap->zoom = 2;
+    AddSwatch(pixmap, kSelectToolPart, {12, 70, 22, 80});
+    AddSwatch(pixmap, kContentPart, {0, 0, 64, 64});
+    auto* const leaver = AddControl<Leaver>(panel, kLeaverClass, GetStringTDR(), {70, 10, 80, 20});
+    Open();
+    ClickAt(75, 17);
+    EXPECT_EQ(0, SetKeyFocus(panel->heap, leaver, 0, nullptr));
+    gOnLeave = [this] { vi.reset(); };
+    SendButton(window, ButtonPress, 2, 2);
+    SendButton(window, ButtonRelease, 20, 20);
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, vi);
 }
 
 }  // namespace

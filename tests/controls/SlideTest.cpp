@@ -2,9 +2,11 @@
 
 #include <numbers>
 
+#include "controls/Ring.h"
 #include "controls/String.h"
 #include "editor/osupport.h"
 #include "graphs/ScaleOnPanel.h"
+#include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DataRanges.h"
@@ -113,6 +115,48 @@ TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
     EXPECT_EQ(1, slide->activeThumb);
     Key(XK_Tab, ShiftMask);
     EXPECT_EQ(displays[0], focus());
+}
+
+// They are those of the ring that is its digital display.
+TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
+    constexpr uint32_t kItems = 0x633F80A, kValues = 0x633E001;
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    slide->objFlags |= StdSlide::kShowsItems;
+    const Rect place = {110, 0, 126, 60};
+    auto* const display = AddPart<StdRing>(slide, kRingClass, kValueDisplayPart, place);
+    display->typeDesc = slide->typeDesc;
+    AddText(display, kRingTextPart, place, kWrapWords, kMultiLabelClass);
+    Open();
+    PropRequest items(MakeArrayTD(1, GetStringTDR()));
+    ASSERT_EQ(0, items.value.SetArraySize(3));
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(0, items.value.Element(i).SetString(std::string(1, char('a' + i))));
+    items.Write(slide, {kItems});
+    EXPECT_EQ(0, items.error);
+    const Scale* const scale = slide->GetScale();
+    EXPECT_EQ(0, scale->map.minimum);
+    EXPECT_EQ(2, scale->map.maximum);
+    const auto textAt = [&](double value) {
+        std::string text;
+        slide->HasItemScale(scale, 0, &text, &value);
+        return text;
+    };
+    EXPECT_EQ("b", textAt(1));
+
+    PropRequest values(MakeArrayTD(1, GetFloat64TDR()));
+    const double own[] = {10, 11, 40};
+    ASSERT_EQ(0, values.value.SetNumericArray(kTCFloat64, own, 3));
+    values.Write(display, {kValues});
+    EXPECT_EQ(0, values.error);
+    EXPECT_EQ(10, scale->map.minimum);
+    EXPECT_EQ(40, scale->map.maximum);
+    EXPECT_EQ("b", textAt(11));
+    WindowsFixture::Pump();
+    ASSERT_TRUE(scale->map.markers);
+    EXPECT_EQ(11, (*scale->map.markers)->markers[1].value);
+
+    ASSERT_EQ(0, items.value.SetArraySize(1));
+    items.Write(slide, {kItems});
+    EXPECT_EQ(kPropBadValue, items.error);
 }
 
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {

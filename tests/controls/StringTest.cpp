@@ -2,12 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "DebugCapture.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"
+#include "panel/Leaver.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelState.h"
 #include "panel/TextOnPanel.h"
@@ -16,18 +15,6 @@
 #include "windows/TipStrips.h"
 
 namespace {
-
-// Does something when it loses the keys, as a program that hears of a new value.
-constexpr int32_t kLeaverClass = 405;
-std::function<void()> gOnLeave;
-class Leaver final : public DDO {
-public:
-    uint32_t Doit(DoitStep, uint32_t, ActionRecord& record) override {
-        if (record.event.input.virtualKey == vkFinish && gOnLeave) std::exchange(gOnLeave, nullptr)();
-        return 0;
-    }
-};
-const HeapClassRegistration<Leaver> gLeaverClass(kLeaverClass, "Leaver", kDDOClass, "DDO ");
 
 // Closes its panel, which stays loaded, when the mouse has pressed its text.
 constexpr int32_t kCloserClass = 392;

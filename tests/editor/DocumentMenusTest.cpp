@@ -5,10 +5,16 @@
 
 #include "../AppTexts.h"
 #include "../Texts.h"
+#include "../mgcore/ResFiles.h"
 #include "../windows/WindowsFixture.h"
+#include "archives/ArchiveDirectory.h"
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/RecentFiles.h"
 #include "menus/BaseMenu.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 
 namespace {
@@ -68,6 +74,34 @@ TEST_F(DocumentMenusTest, FoldersBecomeMenus) {
     EXPECT_EQ("The _Plan...,-,guide...,Sub(more...)", List(true));
     EXPECT_EQ("guide.chm", MenuItemPath(MenuMgrGetMenu(60), 3).ElementName());
     EXPECT_FALSE(MenuItemPath(MenuMgrGetMenu(60), 2).IsAPath());
+}
+
+TEST_F(DocumentMenusTest, ArchivesShowTheirPrograms) {
+    const AutoPath path(PathRef(m_folder + "/docs/tools.vpk", PathRefFormatUnix()));
+    SetExtensionLists(HandleOf(std::string("\1\0\0\0QXARvpk\0\0\0\0\0", 16)), nullptr);
+    uint32_t archive = 0;
+    ASSERT_EQ(0, CreateArchive(path, false));
+    ASSERT_EQ(0, OpenArchive(path, &archive, kOpenArchiveToWrite));
+    for (const char* const name : {"Show.vi", "Part.vi"}) {
+        const std::string vi = name;
+        EXPECT_EQ(0, ArchiveAddMemoryFile(archive, DSNewHClr(4), 5, 4, AsPStr(vi), FourCC("QXIN"), 0x22308000, nullptr,
+                                          0, 0));
+    }
+    const std::string shown = "Show.vi";
+    EXPECT_EQ(0, SetADEntryFlags(archive, AsPStr(shown), kShownFlag, 0));
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    EXPECT_EQ("Show...", List(false));
+    EXPECT_EQ("Show.vi", MenuItemPath(MenuMgrGetMenu(60), 1).ElementName());
+    DisposeExtensionLists();
+}
+
+TEST_F(DocumentMenusTest, PagesThatBelongTogetherAreNotListed) {
+    Write("docs/page.hlp");
+    std::filesystem::create_directories(m_folder + "/docs/guide.help");
+    Write("docs/guide.help/first.hlp");
+    EXPECT_EQ("guide.help(first...),page...", List(true));
+    Write("docs/guide_attributes.xml");
+    EXPECT_EQ("page...", List(true));
 }
 
 TEST_F(DocumentMenusTest, FoldersThatLinkToEachOtherAreListedOnce) {

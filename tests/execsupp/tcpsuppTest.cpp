@@ -12,6 +12,8 @@
 #include "execsys/Programs.h"
 #include "network/NetFixture.h"
 #include "network/svcloc_interface.h"
+#include "objmgr/RefnumPredicates.h"
+#include "tdcore/TDOMIdImp.h"
 
 namespace {
 
@@ -87,6 +89,8 @@ TEST_F(NetworkNodesThreadTest, ProgramsThatWaitForEachOther) {
     uint32_t listener = 0;
     uint16_t port = 0;
     ASSERT_EQ(0, TCPCreateListenCover(&listen, 0, 0, nullptr, &kLoopback, &listener, &port));
+    EXPECT_EQ(1, CallIsARefnumFunction(kRefnumTCPNetConn, 0, listener, 0));
+    EXPECT_EQ(0, CallIsARefnumFunction(kRefnumTCPNetConn, 0, 0, 0));
     constexpr int32_t kPairs = 20;
     std::vector<std::unique_ptr<Peer>> peers;
     for (int32_t i = 0; i < kPairs; i++) {

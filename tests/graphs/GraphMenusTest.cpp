@@ -10,6 +10,7 @@
 #include "editor/AppMenus.h"
 #include "editor/AppMenusPriv.h"
 #include "graphs/Annotations.h"
+#include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/MarkMenus.h"
@@ -95,6 +96,25 @@ TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
     ASSERT_EQ(0, AddAnnotation(graph, {}));
     Choose(kDeleteAnnotations);
     EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+TEST_F(GraphMenusThreadTest, TheRangeEndsWithTheMarkersWhenTheColorTableGoes) {
+    constexpr int32_t kColorTableItem = 210;
+    Scale* const z =
+        AddScale(graph, {0, 251, 120, 268}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+    graph->graphType = kIntensityGraph;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ASSERT_EQ(0, EnsureIntensityData(graph));
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+    (*z->map.markers)->markers[0] = {20, 0xFF};
+    (*z->map.markers)->markers[1] = {60, 0xFF00};
+    Choose(kColorTableItem);
+    EXPECT_TRUE(z->objFlags & Scale::kUsesColorTable);
+    z->map.maximum = 500;
+    Choose(kColorTableItem);
+    EXPECT_FALSE(z->objFlags & Scale::kUsesColorTable);
+    EXPECT_EQ(20, z->map.minimum);
+    EXPECT_EQ(60, z->map.maximum);
 }
 
 TEST_F(GraphMenusThreadTest, ItsImageIsSavedWhereTheUserSays) {

@@ -43,9 +43,10 @@ TEST_F(IconMenuTest, KeysGoRoundAndLeaveOutWhatCannotBeChosen) {
         uint16_t key;
         int32_t to;
     } kCases[] = {
-        {"oooooo", 1, vkRight, 2}, {"oooooo", 3, vkRight, 4}, {"oooooo", 1, vkLeft, 6}, {"oooooo", 5, vkDown, 3},
-        {"o-oooo", 1, vkRight, 3}, {"ooo-oo", 1, vkDown, 2},  {"o  o  ", 4, vkDown, 1}, {"------", 2, vkUp, 2},
-        {"-oooo-", 3, vkHome, 2},  {"-oooo-", 3, vkEnd, 5},
+        {"oooooo", 1, vkRight, 2}, {"oooooo", 3, vkRight, 1}, {"oooooo", 1, vkLeft, 3}, {"oooooo", 5, vkDown, 2},
+        {"o-oooo", 1, vkRight, 3}, {"ooo-oo", 1, vkDown, 1},  {"o  o  ", 4, vkDown, 1}, {"------", 2, vkUp, 2},
+        {"-o--o-", 1, vkDown, 2},  {"---oo-", 2, vkRight, 5}, {"o--oo-", 3, vkUp, 1},   {"-oooo-", 3, vkHome, 2},
+        {"-oooo-", 3, vkEnd, 5},
     };
     for (const auto& c : kCases)
         EXPECT_EQ(c.to, Grid(3, c.cells)->NextItemPosFromKey(c.from, c.key)) << c.cells << " " << c.key;

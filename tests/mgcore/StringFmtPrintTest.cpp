@@ -115,6 +115,16 @@ TEST(FormatterTest, RefusesWrongFormats) {
     }
 }
 
+TEST(FormatterTest, SizesHandles) {
+    UHandle text = HPrintf(nullptr, "%s %ld", "abc", 5);
+    ASSERT_NE(nullptr, text);
+    EXPECT_EQ(6u, DSGetHandleSize(text));
+    EXPECT_STREQ("abc 5", reinterpret_cast<const char*>(*text));
+    EXPECT_EQ(text, HPrintf(text, "x"));
+    EXPECT_EQ(2u, DSGetHandleSize(text));
+    DSDisposeHandle(text);
+}
+
 TEST(FormatterTest, CutsWhatDoesNotFit) {
     char buffer[8] = "-------";
     EXPECT_EQ(3, SPrintfN(buffer, 3, "abcdef"));

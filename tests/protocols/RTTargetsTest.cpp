@@ -18,6 +18,7 @@
 #include "debugger/VIDebugger.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "mgcore/StringUtils.h"
 #include "network/connect.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
@@ -130,9 +131,11 @@ TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
     EXPECT_TRUE(GetRTLink(target->GetNumber()));
     EXPECT_NE(std::string::npos, FindTargetOf(target->GetNumber())->GetDescription(target->GetNumber()).find("kB"));
     EXPECT_EQ(55, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "it is so";
-    EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
-    EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
-    EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "once more";
+    for (int i = 0; i < 5; i++) {
+        EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
+        EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
+        EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "at once";
+    }
     KillTarget();
     EXPECT_TRUE(PumpFor([&] { return BindingState() == kCntxtOffline; }));
     EXPECT_EQ(nullptr, GetRTLink(target->GetNumber()));

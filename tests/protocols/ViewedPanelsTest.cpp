@@ -16,6 +16,9 @@
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphClearing.h"
+#include "graphs/Scale.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
@@ -300,10 +303,10 @@ TEST_F(ViewedPanelsThreadTest, WebPagesGetPictures) {
     EXPECT_EQ(nullptr, get("other.vi", kPNG));
     EXPECT_EQ(nullptr, get(std::string(256, 'x').c_str(), kPNG));
     EXPECT_EQ(nullptr, get("loop.vi", kPNG, &kNoDepth));
+    void* const fresh = get("loop.vi", kPNG);
+    EXPECT_NE(first, fresh) << "that one is too old";
     for (void* const one : others) SnapshotRelease(one);
     SnapshotRelease(again);
-    void* const fresh = get("loop.vi", kPNG);
-    EXPECT_NE(first, fresh);
     SnapshotRelease(first);
     SnapshotRelease(fresh);
 }
@@ -368,6 +371,30 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
     EXPECT_TRUE(PumpFor([&] { return control->IsHidden(); }));
     ReleaseServerRef(controlRef);
+}
+
+TEST_F(ViewedPanelsThreadTest, ChartsAreClearedOnBothPanels) {
+    Show();
+    ASSERT_TRUE(own);
+    const OpenTable table;
+    StdGraph* charts[2];
+    Scale* scales[2];
+    for (int32_t i = 0; i < 2; i++) {
+        ObjectHeap* const heap = (i ? program : shown)->GetFPHeap();
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension(heap)->root);
+        charts[i] = AddControl<StdGraph>(panel, kGraphClass, GetFloat64TDR(), {10, 10, 90, 190});
+        charts[i]->graphType = kStripChart;
+        ASSERT_EQ(0, EnsureGraphData(charts[i]));
+        scales[i] = AddPart<Scale>(charts[i], kScaleClass, kXScalePart, {70, 10, 90, 190});
+    }
+    for (StdGraph* const chart : charts) {  // by a user here, and by the program there
+        for (Scale* const scale : scales) {
+            scale->map.minimum = 40;
+            scale->map.maximum = 140;
+        }
+        EXPECT_EQ(0, ClearChart(chart));
+        EXPECT_TRUE(PumpFor([&] { return scales[0]->map.maximum == 100 && scales[1]->map.maximum == 100; }));
+    }
 }
 
 TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {

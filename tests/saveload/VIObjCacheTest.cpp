@@ -4,49 +4,55 @@
 #include <sqlite3.h>
 #include <zlib.h>
 
-#include "TempFolder.h"
-#include "TestApp.h"
+#include <filesystem>
+#include <fstream>
+
+#include "ConfigFixture.h"
+#include "archives/DefaultPaths.h"
 #include "linker/LinkIds.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
+#include "mgcore/Settings.h"
 
 namespace {
 
-class VIObjCacheTest : public testing::Test {
+void Execute(const std::string& file, const std::string& statement) {
+    sqlite3* database = nullptr;
+    EXPECT_EQ(SQLITE_OK, sqlite3_open(file.c_str(), &database));
+    EXPECT_EQ(SQLITE_OK, sqlite3_exec(database, statement.c_str(), nullptr, nullptr, nullptr)) << statement;
+    sqlite3_close(database);
+}
+void AddCode(const std::string& file, int row, const std::string& path, const char* symbols, const char* values,
+             uint32_t checksum) {
+    const std::string number = std::to_string(row);
+    Execute(file, "INSERT INTO viInfo (rowid, path, ccSymbols, modDate, fileSize) VALUES (" + number + ", '" + path +
+                      "', '" + symbols + "', 77, 5)");
+    Execute(file, "INSERT INTO objCache VALUES (" + number + ", 'ux64', 259, '" + values + "', x'636F6465', " +
+                      std::to_string(checksum) + ", -1, 0)");
+}
+const auto kRight = static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>("code"), 4));
+
+class VIObjCacheTest : public ConfigTest {
 protected:
     ~VIObjCacheTest() override { CloseVIObjCache(); }
-    MgErr Find(const char* name, std::string* bytes) {
-        const PathRef database = P(folder / "objFileDB.vidb");
+    MgErr Find(const std::string& name, std::string* bytes, bool inOwn = true) {
+        const PathRef own = P(database);
         CompiledObject found;
-        const MgErr err = OpenVIObjAsHandle(LinkId(name, 1, (folder / name).c_str()), &database, &found);
+        const MgErr err =
+            OpenVIObjAsHandle(LinkId(name.c_str(), 1, (folder / name).c_str()), inOwn ? &own : nullptr, &found);
         const AutoDSHandle<> owned(found.bytes);
         if (found.bytes) *bytes = BytesOf(found.bytes) + " " + std::to_string(found.modDate);
         return err;
     }
-    void Execute(const std::string& statement) {
-        sqlite3* database = nullptr;
-        EXPECT_EQ(SQLITE_OK, sqlite3_open((folder / "objFileDB.vidb").c_str(), &database));
-        EXPECT_EQ(SQLITE_OK, sqlite3_exec(database, statement.c_str(), nullptr, nullptr, nullptr)) << statement;
-        sqlite3_close(database);
-    }
-    TestApp app;
-    TempFolder folder;
+    const std::string database = folder / "objFileDB.vidb";
 };
 
 TEST_F(VIObjCacheTest, CodeIsFoundByTheVIAndItsSymbols) {
     std::string bytes;
     EXPECT_EQ(1580, Find("a.vi", &bytes)) << "and the database is there now";
-    const auto add = [&](int row, const char* path, const char* symbols, const char* values, uint32_t checksum) {
-        const std::string number = std::to_string(row);
-        Execute("INSERT INTO viInfo (rowid, path, ccSymbols, modDate, fileSize) VALUES (" + number + ", '" + path +
-                "', '" + symbols + "', 77, 5)");
-        Execute("INSERT INTO objCache VALUES (" + number + ", 'ux64', 259, '" + values + "', x'636F6465', " +
-                std::to_string(checksum) + ", -1, 0)");
-    };
-    const auto right = static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>("code"), 4));
-    add(1, "a.vi", "", "", right);
-    add(2, "it''s \"b\".vi", "DEBUG,SITE", ",,", right);
-    add(3, "c.vi", "", "", right + 1);
+    AddCode(database, 1, "a.vi", "", "", kRight);
+    AddCode(database, 2, "it''s \"b\".vi", "DEBUG,SITE", ",,", kRight);
+    AddCode(database, 3, "c.vi", "", "", kRight + 1);
     EXPECT_EQ(0, Find("a.vi", &bytes));
     EXPECT_EQ("code 77", bytes);
     bytes.clear();
@@ -60,7 +66,30 @@ TEST_F(VIObjCacheTest, ADamagedDatabaseIsMadeAnew) {
     folder.Write("objFileDB.vidb", std::string(5000, 'x'));
     std::string bytes;
     EXPECT_EQ(1580, Find("a.vi", &bytes));
-    Execute("SELECT * FROM viInfo");
+    Execute(database, "SELECT * FROM viInfo");
+}
+
+TEST_F(VIObjCacheTest, VIsOfTheInstallationHaveTheirCodeThere) {
+    const std::string version = "VIObjCache/22.3.0r0/", user = folder / "user/" + version,
+                      installed = folder / "installed/" + version;
+    for (const std::string& one : {user, installed}) {
+        std::filesystem::create_directories(one);
+        std::string bytes;
+        const PathRef file = P(one + "objFileDB.vidb");
+        CompiledObject none;
+        EXPECT_EQ(1580, OpenVIObjAsHandle(LinkId("a.vi", 1, "/a.vi"), &file, &none));
+    }
+    std::ofstream(user + "qxDistPath.txt") << (folder / "installed") << "\n";
+    AddCode(installed + "objFileDB.vidb", 1, "vi.lib/a.vi", "", "", kRight);
+    AddCode(user + "objFileDB.vidb", 1, folder / "installed/b.vi", "", "", kRight);
+    CloseVIObjCache();
+    Put("[testRT]\n" + GetConfigTokenName(357) + "=" + (folder / "user") + "\n");
+    ASSERT_EQ(0, InitDefaultPaths());
+    std::string bytes;
+    EXPECT_EQ(0, Find("installed/vi.lib/a.vi", &bytes, false));
+    EXPECT_EQ(0, Find("installed/b.vi", &bytes, false)) << "the user has compiled it";
+    EXPECT_EQ(1580, Find("installed/c.vi", &bytes, false));
+    ForgetDefaultPaths();
 }
 
 }  // namespace

@@ -3,7 +3,10 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "objmgr/RefnumPredicates.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDOMIdImp.h"
+#include "tdcore/Values.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -11,6 +14,7 @@ namespace {
 class VIReferencesThreadTest : public CallsThreadTest {};
 
 TEST_F(VIReferencesThreadTest, AreOpenedOnlyAsTheVIAllows) {
+    const StartTypes types;
     CalledVI plain(Twice, *context);
     CalledVI clones(Twice, *context, viHasClones, "Clones.vi");
     const TDImpPtr own = plain.vi.Settings().conPaneType;
@@ -99,8 +103,10 @@ TEST_F(VIReferencesThreadTest, AVIKnowsItselfByOneReference) {
     EXPECT_TRUE(ResolveVIRef(a)) << "the VI keeps it";
     const uint32_t other = Open(program, kOpenAnyVI);
     EXPECT_TRUE(CompareVIRefs(a, other));
+    EXPECT_EQ(1, CallIsARefnumFunction(kRefnumQXObj, 0, other, 0));
     EXPECT_EQ(0, VIRefRelease(other));
     EXPECT_FALSE(CompareVIRefs(a, other));
+    EXPECT_EQ(0, CallIsARefnumFunction(kRefnumQXObj, 0, other, 0));
 }
 
 }  // namespace

@@ -59,6 +59,10 @@ TEST_F(VIProfilerThreadTest, TellsWhereTheTimeGoes) {
     for (const bool withMemory : {false, true}) {
         ASSERT_EQ(0, SetProfilingState(context, true, withMemory));
         RunUntilIdle(top);
+        {
+            const ProfilePanelTime draws(&top.vi, kDrawingPanel);
+            Works(nullptr, nullptr, 0);
+        }
         RunUntilIdle(top);
         ASSERT_EQ(0, GatherSnapshotData(context, &snapshot));
         EXPECT_EQ(0, SetProfilingState(context, false, false));
@@ -85,6 +89,8 @@ TEST_F(VIProfilerThreadTest, TellsWhereTheTimeGoes) {
         const Figures all = ReadFigures(in, withMemory);
         EXPECT_EQ(2, all.count);
         EXPECT_DOUBLE_EQ(work.seconds[kWholeTime], all.seconds[kCalledTime]);
+        EXPECT_GE(all.seconds[kDrawingPanel], 0.003);
+        EXPECT_GE(all.seconds[kOwnTime], all.seconds[kDrawingPanel]);
         EXPECT_LT(all.seconds[kOwnTime], work.seconds[kOwnTime]);
         ASSERT_EQ(1, in.Read<int32_t>());
         EXPECT_EQ(0, in.Read<int16_t>());
