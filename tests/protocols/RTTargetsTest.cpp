@@ -147,8 +147,7 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     ASSERT_NO_FATAL_FAILURE(GoOnline());
     // It has one host: whoever else asks is sent away, and that is all.
     NCAddr address = {};
-    address.ip = FindTargetOf(target->GetNumber())->GetIPAddress();
-    address.port = port;
+    ASSERT_EQ(0, StrToNCAddrWithPort(AsPStr("127.0.0.1"), port, &address));
     MgErr refusal = 0;
     EXPECT_FALSE(RTHostConnection::Make(address, "again", QXContextGetDefault(), &refusal));
     EXPECT_EQ(1443, refusal);
