@@ -37,10 +37,14 @@ static const char* NameOfType(uint16_t code) {
 static void Print(const FPGAQxRegister* reg) {
     const int32_t length = *(const int32_t*)*reg->flattenedType;
     QxVariant* type = NULL;
+    LStrHandle name = NULL;
+    GVariantTypedef definition = {NULL, 0};
     uint16_t code = 0;
     if (length > 0 && !QxVariantUnFlattenExp(&type, *reg->flattenedType + 4, length, 0x22308000, 0))
-        GVariantTDR_GetInfo(&type, &code, NULL, NULL);
+        GVariantTDR_GetInfo(&type, &code, &name, &definition);
     QxVariantDestroy(type);
+    DSDisposeHandle((UHandle)name);
+    DSDisposeHandle((UHandle)definition.name);
     printf("%-9s 0x%05x %4u bits  %-18s %.*s\n", reg->indicator ? "indicator" : "control", reg->offset, reg->sizeInBits,
            NameOfType(code), (int)(*reg->name)->cnt, (const char*)(*reg->name)->str);
 }
