@@ -51,8 +51,8 @@ static void Print(const FPGAQxRegister* reg) {
 
 int main(int count, char** arguments) {
     if (count != 2) {
-        fprintf(stderr, "usage: %s BITFILE\n", arguments[0]);
-        return 2;
+        printf("usage: %s BITFILE\n", arguments[0]);
+        return 0;
     }
     QXClientRef client = NULL;
     MgErr err = InitQXClient(&client, kGenericClient, NULL);
