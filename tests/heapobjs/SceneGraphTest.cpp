@@ -16,7 +16,7 @@
 
 namespace {
 
-class SceneGraphThreadTest : public TextOnPanelTest {
+class SceneGraphTest : public TextOnPanelTest {
 protected:
     static constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00;  // of a view without a scene, and with one
 
@@ -48,7 +48,7 @@ protected:
     SceneGraphDisplayPart* display = nullptr;
 };
 
-TEST_F(SceneGraphThreadTest, ShowsTheSceneOfItsValueAndLetsTheMouseTurnIt) {
+TEST_F(SceneGraphTest, ShowsTheSceneOfItsValueAndLetsTheMouseTurnIt) {
     SceneGraph* const control = AddScene();
     Open();
     EXPECT_EQ(kRed, At(50, 30));
@@ -76,7 +76,7 @@ TEST_F(SceneGraphThreadTest, ShowsTheSceneOfItsValueAndLetsTheMouseTurnIt) {
     EXPECT_STREQ(takeLog(), "mouse 0 0 20 10\nmouse 2 0 20 10\n");
 }
 
-TEST_F(SceneGraphThreadTest, AnswersForItsViewAndItsArea) {
+TEST_F(SceneGraphTest, AnswersForItsViewAndItsArea) {
     SceneGraph* const control = AddScene({20, 30, 80, 130});
     Open();
     PropRequest number(GetInt32TDR());
@@ -114,7 +114,7 @@ TEST_F(SceneGraphThreadTest, AnswersForItsViewAndItsArea) {
     EXPECT_NE(std::string(takeLog()).find("200 100"), std::string::npos);
 }
 
-TEST_F(SceneGraphThreadTest, KeepsTheViewOfItsFile) {
+TEST_F(SceneGraphTest, KeepsTheViewOfItsFile) {
     HeapStream out;
     out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
     out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 10).Object(SaveTag("ddo"), 305, 11);

@@ -279,15 +279,15 @@ TEST_F(ViewedPanelsThreadTest, WebPagesGetPictures) {
         "\x89"
         "PNG",
         bytes(first).substr(0, 4));
-    void* others[4] = {};
+    std::atomic<void*> others[4] = {};
     std::vector<std::thread> askers;  // the UI thread makes them while it works
-    for (void*& one : others) askers.emplace_back([&] { one = get("loop.vi", kJPEG); });
+    for (std::atomic<void*>& one : others) askers.emplace_back([&] { one = get("loop.vi", kJPEG); });
     EXPECT_TRUE(PumpFor([&] {
         return std::all_of(std::begin(others), std::end(others),
-                           [](void*& one) { return __atomic_load_n(&one, __ATOMIC_ACQUIRE) != nullptr; });
+                           [](const std::atomic<void*>& one) { return one.load() != nullptr; });
     }));
     for (std::thread& one : askers) one.join();
-    for (void* const one : others) EXPECT_EQ(others[0], one);
+    for (void* const one : others) EXPECT_EQ(others[0].load(), one);
     EXPECT_EQ("\xFF\xD8", bytes(others[0]).substr(0, 2));
     void* const again = get("loop.vi", kPNG);
     EXPECT_EQ(first, again);
