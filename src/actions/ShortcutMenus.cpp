@@ -88,8 +88,9 @@ struct MenuClick {
     const KeptPath path;
     const Point where;  // in the window
     const int32_t level;
-    EventSource target;            // the control or the panel that the click was for
-    std::vector<EventSource> ask;  // the next one last
+    EventSource target;               // the control or the panel that the click was for
+    std::vector<EventSource> ask;     // the next one last
+    std::vector<EventSource> around;  // controls made of VIs, in whose facades the target lies: the innermost first
     BaseMenu* menu = nullptr;
     std::vector<BaseMenu*> submenus;  // of the control's own menu
 };
@@ -135,11 +136,14 @@ private:
 };
 
 uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen);
+uint32_t TellOfOwnItem(const MenuClick& click, const ChosenItem& chosen);
 
 class HeldChoice final : public FilterEventData {
 public:
     HeldChoice(MenuClickPtr click, ChosenItem chosen) : m_click(std::move(click)), m_chosen(std::move(chosen)) {}
-    void CarryOut(EventD&) override { DoChosen(*m_click, m_chosen); }
+    void CarryOut(EventD&) override {
+        m_chosen.itemID ? DoChosen(*m_click, m_chosen) : TellOfOwnItem(*m_click, m_chosen);
+    }
 
 private:
     const MenuClickPtr m_click;
@@ -149,8 +153,7 @@ private:
 EventText TextOf(const std::string& text) {
     return {text.data(), text.size()};
 }
-void TellOfChoice(const MenuClick& click, const ChosenItem& chosen, uint32_t type) {
-    const EventSource& source = click.target;
+void TellOfChoice(const MenuClick& click, const EventSource& source, const ChosenItem& chosen, uint32_t type) {
     if (IsThere(source) && FPHeapHasEventHandling(source.heap) && IsEventRegistered(source, type))
         RaiseEvent<PopUpSelectedD>(source, type, 0u, TextOf(chosen.tag), TextOf(chosen.path),
                                    PointForSource(source, click.where), RefOf(source));
@@ -182,8 +185,22 @@ uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen) {
     NewDoEventContext context;
     if (!click.panel.Get() || !click.path.Restore(context.First())) return 0;
     const uint32_t reply = DoChosenAt(context.First(), click, chosen);
-    TellOfChoice(click, chosen, kAppShortcutMenuSelectionEvent);
+    TellOfChoice(click, click.target, chosen, kAppShortcutMenuSelectionEvent);
     return reply;
+}
+// Of an item that a program has put into the menu. For those around a facade it is an item of their control.
+uint32_t TellOfOwnItem(const MenuClick& click, const ChosenItem& chosen) {
+    TellOfChoice(click, click.target, chosen, kUserShortcutMenuSelectionEvent);
+    for (const EventSource& control : click.around)
+        TellOfChoice(click, control, chosen, kAppShortcutMenuSelectionEvent);
+    return 0;
+}
+// False: nobody has to be asked.
+bool AskAboutChoice(const MenuClickPtr& click, const EventSource& source, const ChosenItem& chosen) {
+    if (chosen.tag.empty() || !IsThere(source) || !FPHeapHasEventHandling(source.heap)) return false;
+    const auto hold = [&] { return std::make_unique<HeldChoice>(click, chosen); };
+    return RaiseQuestion<PopUpSelectedD>(source, kShortcutMenuSelectionQuestion, hold, 0u, TextOf(chosen.tag),
+                                         TextOf(chosen.path), PointForSource(source, click->where), RefOf(source));
 }
 
 // Of an item in the menu or below it: adds the tags on the way, and finds whose section it is in.
@@ -229,17 +246,11 @@ uint32_t OpenMenu(const MenuClickPtr& click) {
         return 0;
     }
     if (!click->panel.Get()) return 0;
-    if (!chosen.itemID) {
-        TellOfChoice(*click, chosen, kUserShortcutMenuSelectionEvent);
-        return 0;
-    }
-    const EventSource& target = click->target;
-    if (!chosen.tag.empty() && IsThere(target) && FPHeapHasEventHandling(target.heap)) {
-        const auto hold = [&] { return std::make_unique<HeldChoice>(click, chosen); };
-        if (RaiseQuestion<PopUpSelectedD>(target, kShortcutMenuSelectionQuestion, hold, 0u, TextOf(chosen.tag),
-                                          TextOf(chosen.path), PointForSource(target, click->where), RefOf(target)))
-            return 0;
-    }
+    if (!chosen.itemID)
+        return !click->around.empty() && AskAboutChoice(click, click->around[0], chosen)
+                   ? 0
+                   : TellOfOwnItem(*click, chosen);
+    if (AskAboutChoice(click, click->target, chosen)) return 0;
     return DoChosen(*click, chosen);
 }
 
@@ -265,8 +276,7 @@ static bool LoadOwnMenu(const BasicObject* control, ProgramMenu* items) {
     const Annex* const annex = control && control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
     const VirtualInstrument* const vi = control ? HeapGetVI(control->heap) : nullptr;
     if (!annex || !vi) return false;
-    if (const PathRef file = annex->MenuFile(); file.IsAPath())
-        return !LoadRTMenuData(file, items) && !items->empty();
+    if (const PathRef file = annex->MenuFile(); file.IsAPath()) return !LoadRTMenuData(file, items) && !items->empty();
     const int32_t count = annex->rtPopupString && annex->rtPopupVersion ? (*annex->rtPopupString)->cnt : 0;
     std::string bytes;
     for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));
@@ -338,6 +348,8 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     if (OffersNothing(last->object)) MenuDeleteAllItems(click->menu);
     AddRemoteMenu(heap, *click);
     click->target = control ? EventsOfControl(control) : EventsOfPanel(innermost);
+    for (const BasicObject* host = HeapGetHost(innermost); host; host = HeapGetHost(host->heap))
+        if (ObjClassId(host) == kDIderedaClass) click->around.push_back(EventsOfControl(host));
     const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;
     if (!isPartOfGroup) {
         const std::vector<EventSource> within = EventSourcesOnPath(path);

@@ -40,10 +40,11 @@ void Open(ObjectHeap*) {
     constexpr int32_t kPrompts = 11501, kOpenPrompt = 22;
     FileDialogRequest request;
     request.prompt = GetAppIndString(kPrompts, kOpenPrompt);
-    request.options = FileDialogFlagsForCode(FileDialogModeCode(0));
-    PathRef chosen;
-    if (FileDialogSinglePath(request, &chosen) || PostOpenDocument(chosen, 0)) return;
-    GetRecentFiles(kRecentFiles).Add(chosen);
+    request.options = FileDialogFlagsForCode(FileDialogModeCode(0)) & ~uint32_t{kChoosesOne};
+    std::vector<PathRef> chosen;
+    if (FileDialog(request, &chosen)) return;
+    for (const PathRef& document : chosen)
+        if (!PostOpenDocument(document, 0)) GetRecentFiles(kRecentFiles).Add(document);
     RecentFilesHaveChanged();
 }
 void CloseWindow(WindHandle window) {

@@ -1,10 +1,16 @@
 #include "controls/DIdereda.h"
 
+#include <X11/keysym.h>
+
+#include "AppTexts.h"
 #include "TempFolder.h"
 #include "Texts.h"
 #include "abilities/AbilityTypes.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
+#include "editor/AppMenusPriv.h"
+#include "editor/MenuRefs.h"
+#include "editor/RunTimeMenus.h"
 #include "events/PanelEvents.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
@@ -12,6 +18,7 @@
 #include "libraries/LibraryLoading.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
+#include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
 #include "server/ObjectRefs.h"
@@ -208,6 +215,54 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     vi->SetExecState(kVIRuns);
     vi->Execution().SetVIIdle();
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider + 1; })) << "a run has ended";
+}
+
+// Its facade's program has put the item there.
+TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
+    const AppTexts texts;
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    uint32_t ofFacade = 0, ofPanel = 0;
+    ASSERT_EQ(0, AllocEventQueue(0, &ofFacade));
+    ASSERT_EQ(0, AllocEventQueue(0, &ofPanel));
+    const EventSource shown = EventsOfPanel(SubPanelGetVI(control)->GetFPHeap());
+    const EventRegistration registrations[] = {
+        {ofFacade, InterfaceEvent(shown, kShortcutMenuActivationQuestion), true},
+        {ofPanel, InterfaceEvent(EventsOfControl(control), kAppShortcutMenuSelectionEvent), true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(registrations));
+    const auto next = [](uint32_t queue) {
+        const EventD* event = nullptr;
+        WindowsFixture::PumpUntil([&] { return (event = FindEventQueue(queue)->Look(true).data) != nullptr; });
+        return event;
+    };
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    vi->SetExecState(kVIRuns);
+    Click(window, 50, 30, 3);
+    const auto* const asked = static_cast<const PopUpActivationD*>(next(ofFacade));
+    ASSERT_TRUE(asked);
+    MenuRef* const menu = ResolveMenuRef(asked->menu);
+    ASSERT_TRUE(menu);
+    MenuTags tags(menu->GetMenu(true));
+    ProgramMenuItem item = {0, "Start again", "START", kItemEnabled};
+    int32_t behind = 0;
+    EXPECT_EQ(0, menu->Insert(menu->GetMenu(true), &tags, &item, &behind));
+    const auto choose = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        for (const KeySym key : {XK_Home, XK_Return}) SendKey(reinterpret_cast<WindHandle>(its), key);
+    };
+    PostUserProcEvent(choose, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    FindEventQueue(ofFacade)->Done(false, true);
+    const auto* const told = static_cast<const PopUpSelectedD*>(next(ofPanel));
+    ASSERT_TRUE(told);
+    EXPECT_EQ("START", StrOf(told->tag.Get()));
+    vi->SetExecState(kVIIsIdle);
+    DestroyEventQueue(ofPanel);
+    DestroyEventQueue(ofFacade);
+    CleanUpRTMenus();
+    ShutDownQXMenuMgr();
 }
 
 TEST_F(DIderedaThreadTest, ItWorksOnAPanelInASubPanel) {
