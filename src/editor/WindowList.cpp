@@ -13,6 +13,7 @@
 #include "panel/VIWindows.h"
 #include "qxrt/Strings.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -93,12 +94,16 @@ MgErr SetWindowInputSuspended(WindHandle window, bool suspend, ObjectHeap* heap)
     return kErrNone;
 }
 AutoSuspendAllNonModalInput::AutoSuspendAllNonModalInput() {
-    for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window))
-        if (!(WGetStyle(window) & kModalStyle) && !SetWindowInputSuspended(window, true, nullptr))
-            m_suspended.push_back(window);
+    for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
+        VirtualInstrument* const vi = WGetStyle(window) & kModalStyle ? nullptr : VIOf(window);
+        if (!vi || !IsValidVI(vi)) continue;
+        m_suspended.push_back(vi);
+        DeferPanelEvents(vi);
+    }
 }
 AutoSuspendAllNonModalInput::~AutoSuspendAllNonModalInput() {
-    for (const WindHandle window : m_suspended) SetWindowInputSuspended(window, false, nullptr);
+    for (VirtualInstrument* const vi : m_suspended)
+        if (IsValidVI(vi)) EndDeferPanelEvents(vi);
 }
 
 // The menu.

@@ -7,6 +7,7 @@
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
+class VirtualInstrument;
 
 struct WindowFilter {
     std::span<const uint32_t> kinds;  // none: all
@@ -43,7 +44,7 @@ public:
     AutoSuspendAllNonModalInput& operator=(const AutoSuspendAllNonModalInput&) = delete;
 
 private:
-    std::vector<WindHandle> m_suspended;
+    std::vector<VirtualInstrument*> m_suspended;  // their windows may be closed meanwhile
 };
 
 // The panels at the end of the application's menu "Window".
