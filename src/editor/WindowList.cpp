@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr MgErr kNoWindow = 26;
-
 VirtualInstrument* VIOf(WindHandle window) {
     ObjectHeap* const heap = WIsWindow(window) ? HeapFromWindow(window) : nullptr;
     return heap ? HeapGetVI(heap) : nullptr;
@@ -86,13 +84,6 @@ bool QXWindowList::Sort(Key primary, Key secondary, Key tertiary, bool reverse) 
     return true;
 }
 
-MgErr SetWindowInputSuspended(WindHandle window, bool suspend, ObjectHeap* heap) {
-    if (!window || !WIsWindow(window)) return kNoWindow;
-    VirtualInstrument* const vi = heap ? HeapGetVI(heap) : VIOf(window);
-    if (!vi) return kNoWindow;
-    suspend ? DeferPanelEvents(vi) : void(EndDeferPanelEvents(vi));
-    return kErrNone;
-}
 AutoSuspendAllNonModalInput::AutoSuspendAllNonModalInput() {
     for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
         VirtualInstrument* const vi = WGetStyle(window) & kModalStyle ? nullptr : VIOf(window);

@@ -6,7 +6,6 @@
 
 #include "qxrt/Windows.h"
 
-class ObjectHeap;
 class VirtualInstrument;
 
 struct WindowFilter {
@@ -32,11 +31,7 @@ private:
     std::vector<Window> m_windows;
 };
 
-// Until it is allowed again, the window's events wait. 26: there is no such window. heap: whose events in the programs'
-// queues go or come with it, or null.
-MgErr SetWindowInputSuspended(WindHandle window, bool suspend, ObjectHeap* heap);
-
-class AutoSuspendAllNonModalInput {  // while something else is modal
+class AutoSuspendAllNonModalInput {  // of panels, whose events wait while something else is modal
 public:
     AutoSuspendAllNonModalInput();
     ~AutoSuspendAllNonModalInput();
