@@ -169,7 +169,9 @@ void GPIBBoardRecord::ApplyLocked(Device& device, const GpibSettings& settings) 
         GpibConfigure(device.descriptor, option, wanted);
         *last = wanted;
     };
-    apply(kOptionTimeout, TimeoutIndex(settings.timeoutMs), &device.timeout);
+    // Longer than any limit there is: devices have none then, and a board keeps its own.
+    const int32_t timeout = TimeoutIndex(settings.timeoutMs);
+    apply(kOptionTimeout, &device == &m_board ? timeout : std::max(timeout, 0), &device.timeout);
     apply(kOptionEOS, settings.eos, &device.eos);
     apply(kOptionEOT, settings.eot, &device.eot);
 }

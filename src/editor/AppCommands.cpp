@@ -14,12 +14,14 @@
 #include "editor/RecentFiles.h"
 #include "editor/WindowList.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "help/ContextHelp.h"
 #include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
 #include "panel/VIPrinting.h"
@@ -93,6 +95,9 @@ void Print(ObjectHeap* heap) {
 }
 constexpr MgErr kCancelled = 43;
 void LogNow(ObjectHeap* heap) {
+    const ObjWatcher panel(HeapExtension(heap));
+    FinishKeyFocusEdit(heap);  // the record has what was typed
+    if (!panel) return;
     if (const MgErr err = LogFrontPanelData(*HeapGetVI(heap), false); err != kCancelled) ErrDialog(err);
 }
 void Retrieve(ObjectHeap* heap) {

@@ -13,11 +13,10 @@
 #include "panel/VIWindows.h"
 #include "qxrt/Strings.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/Windows.h"
 
 namespace {
-
-constexpr MgErr kNoWindow = 26;
 
 VirtualInstrument* VIOf(WindHandle window) {
     ObjectHeap* const heap = WIsWindow(window) ? HeapFromWindow(window) : nullptr;
@@ -85,20 +84,17 @@ bool QXWindowList::Sort(Key primary, Key secondary, Key tertiary, bool reverse) 
     return true;
 }
 
-MgErr SetWindowInputSuspended(WindHandle window, bool suspend, ObjectHeap* heap) {
-    if (!window || !WIsWindow(window)) return kNoWindow;
-    VirtualInstrument* const vi = heap ? HeapGetVI(heap) : VIOf(window);
-    if (!vi) return kNoWindow;
-    suspend ? DeferPanelEvents(vi) : void(EndDeferPanelEvents(vi));
-    return kErrNone;
-}
 AutoSuspendAllNonModalInput::AutoSuspendAllNonModalInput() {
-    for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window))
-        if (!(WGetStyle(window) & kModalStyle) && !SetWindowInputSuspended(window, true, nullptr))
-            m_suspended.push_back(window);
+    for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
+        VirtualInstrument* const vi = WGetStyle(window) & kModalStyle ? nullptr : VIOf(window);
+        if (!vi || !IsValidVI(vi)) continue;
+        m_suspended.push_back(vi);
+        DeferPanelEvents(vi);
+    }
 }
 AutoSuspendAllNonModalInput::~AutoSuspendAllNonModalInput() {
-    for (const WindHandle window : m_suspended) SetWindowInputSuspended(window, false, nullptr);
+    for (VirtualInstrument* const vi : m_suspended)
+        if (IsValidVI(vi)) EndDeferPanelEvents(vi);
 }
 
 // The menu.

@@ -6,7 +6,7 @@
 
 #include "qxrt/Windows.h"
 
-class ObjectHeap;
+class VirtualInstrument;
 
 struct WindowFilter {
     std::span<const uint32_t> kinds;  // none: all
@@ -31,11 +31,7 @@ private:
     std::vector<Window> m_windows;
 };
 
-// Until it is allowed again, the window's events wait. 26: there is no such window. heap: whose events in the programs'
-// queues go or come with it, or null.
-MgErr SetWindowInputSuspended(WindHandle window, bool suspend, ObjectHeap* heap);
-
-class AutoSuspendAllNonModalInput {  // while something else is modal
+class AutoSuspendAllNonModalInput {  // of panels, whose events wait while something else is modal
 public:
     AutoSuspendAllNonModalInput();
     ~AutoSuspendAllNonModalInput();
@@ -43,7 +39,7 @@ public:
     AutoSuspendAllNonModalInput& operator=(const AutoSuspendAllNonModalInput&) = delete;
 
 private:
-    std::vector<WindHandle> m_suspended;
+    std::vector<VirtualInstrument*> m_suspended;  // their windows may be closed meanwhile
 };
 
 // The panels at the end of the application's menu "Window".

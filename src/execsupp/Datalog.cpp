@@ -48,7 +48,9 @@ MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     TDImpPtr back;
     if (const MgErr err = FlattenOneType(persist, type, saved.Var())) return err;
     if (const MgErr err = UnFlattenOneType(persist, saved.Get(), &back)) return err;
-    *survives = !back.CmpTD(type, kCompareStored);
+    // Records are written in the running version, and have to look the same to who reads them in the log's.
+    *survives = !back.CmpTD(type, kCompareStored) &&
+                FlatDataSizeFor(type, nullptr, version) == FlatDataSizeFor(type, nullptr, GetRunningVersion());
     return kErrNone;
 }
 

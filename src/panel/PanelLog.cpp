@@ -170,6 +170,11 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
     return err ? err : use(record.Element(0), record.Element(1));
 }
 
+// A log can only be made in a folder that is there.
+bool HasFolder(const PathRef& log) {
+    return log.IsAPath() && log.Parent().IsFolder();
+}
+
 constexpr int32_t kLogTexts = 701;
 enum LogText : int32_t {
     kCannotLog = 5,
@@ -210,7 +215,11 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     FileDialogRequest request;
     request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
     request.prompt = GetAppIndString(kLogTexts, kChooseFile);
-    request.name = GetVIDisplayName(&vi) + ".log";
+    AutoPath bound;
+    if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
+    const PathRef old(bound);
+    request.name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
+    if (HasFolder(old)) request.start = old.Parent();
     PathRef chosen;
     const AskedVI asked(vi);
     const MgErr err = FileDialogSinglePath(request, &chosen);
@@ -223,7 +232,7 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const AskedVI asked(vi);
-    if (!FIsAPath(bound))
+    if (!HasFolder(PathRef(bound)))
         if (const MgErr err = ChooseLogFile(vi)) return err;
     const PanelValues values(vi);  // not those from before the dialog: the program may have been unloaded
     PanelLog& log = LogOf(vi);
@@ -255,7 +264,7 @@ static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef file(bound);
-    if (file.IsAPath() && file.Parent().IsFolder()) return kErrNone;
+    if (HasFolder(file)) return kErrNone;
     if (mayAsk && !ChooseLogFile(vi)) return kErrNone;
     if (mayAsk) {
         std::string text = FillText(GetAppIndString(kLogTexts, kHasNoFile), {GetVIDisplayName(&vi)});

@@ -18,6 +18,7 @@
 #include "panel/Retrieval.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -38,16 +39,17 @@ struct Target {
     WindHandle window;
 };
 
-bool Always(const Target&) {
-    return true;
-}
 bool HasRun(const VirtualInstrument& vi) {
     const VITypes kind = vi.GetKind();
     return kind != kGlobalVI && kind != kControlVI;
 }
+// They are neither a viewer's, who controls the panel, nor those of a record in its log.
+bool MayChangeValues(const Target& target) {
+    return !IsRetrieving(*target.vi) && !IsControlledElsewhere(target.vi);
+}
 bool MayRun(const Target& target) {
     const uint32_t state = target.vi->GetExecState();
-    return HasRun(*target.vi) && (state == kVIIsIdle || state == kVIRunsTopLevel) && !IsRetrieving(*target.vi);
+    return HasRun(*target.vi) && (state == kVIIsIdle || state == kVIRunsTopLevel) && MayChangeValues(target);
 }
 bool MayStop(const Target& target) {
     return HasRun(*target.vi) && target.vi->Execution().IsRunning();
@@ -105,10 +107,14 @@ constexpr struct MenuCommand {
     void (*carryOut)(const Target& target);
     bool (*isChecked)(const Target& target) = nullptr;
 } kCommands[] = {
-    {667, EditsText, Cut},      {668, EditsText, Copy},
-    {669, EditsText, Paste},    {670, EditsText, Delete},
-    {735, MayRun, Run},         {737, MayStop, Stop},
-    {743, Always, ResetValues}, {791, MayMaximize, Maximize, IsMaximized},
+    {667, EditsText, Cut},
+    {668, EditsText, Copy},
+    {669, EditsText, Paste},
+    {670, EditsText, Delete},
+    {735, MayRun, Run},
+    {737, MayStop, Stop},
+    {743, MayChangeValues, ResetValues},
+    {791, MayMaximize, Maximize, IsMaximized},
 };
 
 bool FindTarget(ObjectHeap* heap, Target* out) {

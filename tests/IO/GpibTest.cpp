@@ -168,6 +168,12 @@ TEST_F(GpibTest, TimeoutsAreThoseOfTheDriver) {
     EXPECT_EQ(3, SetGPIBTimeout(-1));
     EXPECT_EQ(3, SetGPIBTimeout(2000000));
     EXPECT_EQ(1000000, SetGPIBTimeout(10000));
+
+    const LongText text("x");
+    TradGPIBWrite(0, 5, text.Get(), 1000, 0, nullptr, &record);
+    Call("GpibClearLog");
+    TradGPIBWrite(0, 5, text.Get(), 2000000, 0, nullptr, &record);
+    EXPECT_NE(std::string::npos, Log().find(" 3=0\n")) << Log();  // no limit rather than the last one
 }
 
 TEST_F(GpibTest, ListenersAreFoundWithinTheirRoom) {

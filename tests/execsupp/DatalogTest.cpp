@@ -5,7 +5,10 @@
 #include "DebugCapture.h"
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDExtData.h"
 
 using namespace std::string_literals;
 
@@ -228,6 +231,25 @@ TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
         }
         EXPECT_EQ(0, RTFPClose(refnum));
     }
+}
+
+// Values whose saved form has changed since the oldest format.
+TEST_F(Datalog, RecordsAreReadAsTheyWereWritten) {
+    const TDImpPtr record =
+        (MakeClusterTD() << MakeExtDataTD(TDExtDataImp::kOleVariant).Canonical() << GetStringTDR()).Canonical();
+    const uint32_t type = AddType(m_map, record), log = AddType(m_map, MakeDataLogRefnumTD(record));
+    MagicCookie refnum;
+    ASSERT_EQ(0, RTFPOpen(At("log"), kFileCreate, kOpenReadWrite, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+    Value written(record), read(record);
+    QXDataPtr{record, written.Data()}.Element(1).SetString("behind it");
+    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, written.Data(), 0));
+    int64_t start = 0;
+    EXPECT_EQ(0, Seek(refnum, 0, &start));
+    EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, read.Data(), &m_map, type, -1, log, 0, nullptr));
+    std::string text;
+    EXPECT_EQ(0, (QXDataPtr{record, read.Data()}.Element(1).GetString(&text)));
+    EXPECT_EQ("behind it", text);
+    EXPECT_EQ(0, RTFPClose(refnum));
 }
 
 // A log of two numbers as programs of version 5 wrote it.

@@ -6,12 +6,14 @@
 #include "context/Contexts.h"
 #include "controls/String.h"
 #include "debugger/VIDebugger.h"
+#include "editor/WindowList.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/SuspendingVI.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelImages.h"
+#include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
@@ -79,6 +81,16 @@ protected:
         WindowsFixture::Pump();  // what nobody has followed
     }
 };
+
+TEST_F(WindowStateThreadTest, APanelClosedDuringAModalCallTakesInputAgain) {
+    Open();
+    {
+        const AutoSuspendAllNonModalInput suspended;
+        EXPECT_EQ(1u, program->vi.GetPanelUse());
+        ClosePanel(Heap());
+    }
+    EXPECT_EQ(0u, program->vi.GetPanelUse());
+}
 
 TEST_F(WindowStateThreadTest, AProgramsWindowGoesWhereItWasToldTo) {
     OHExtension& panel = *HeapExtension(Heap());
