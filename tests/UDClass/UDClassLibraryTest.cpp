@@ -85,6 +85,9 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
     SaveClass(folder, "B", {});
     SaveClass(folder, "I", {.methods = {{.name = "Draw.vi", .mustOverride = true}}, .isInterface = true});
     SaveClass(folder, "J", {.methods = {{.name = "Draw.vi"}}, .isInterface = true});
+    SaveClass(folder, "BelowJ", {.parents = {"J.qxclass"}, .isInterface = true});
+    SaveClass(folder, "K", {.methods = {{.name = "Draw.vi"}}, .isInterface = true});
+    SaveClass(folder, "BelowK", {.parents = {"K.qxclass"}, .isInterface = true});
     const struct {
         const char* rule;
         SavedClass udClass;
@@ -94,6 +97,7 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
         {"child inherits from multiple parent classes", {.parents = {"A.qxclass", "B.qxclass"}}},
         {"interface inherits from a class", {.parents = {"A.qxclass"}, .isInterface = true}},
         {"parent has must overrides that aren't overriden on ", {.parents = {"I.qxclass"}}, true},
+        {"class has ambiguous implementation for a method ", {.parents = {"BelowJ.qxclass", "BelowK.qxclass"}}, true},
         {"missing parent on ", {.parents = {"Case.qxclass"}}},
         {"missing ref on", {.more = "<Item Name=\"Gone.vi\" Type=\"VI\" URL=\"../Gone.vi\"/>"}, true},
     };
