@@ -58,9 +58,17 @@ public:
             for (const LibraryToItemRef* const demand : m_library.GetMissingOverrides())
                 return Break("parent has must overrides that aren't overriden on ",
                              "method we don't override is " + demand->GetIdentity().GetDisplayString());
+        // Only interfaces leave it open, however far above.
         std::set<std::string> names;
-        for (const UDClassLibrary* const parent : m_library.GetParents())
-            for (const ClassMethod& method : parent->GetMethods()) names.insert(method.name);
+        std::vector<const UDClassLibrary*> above{&m_library};
+        std::set<const UDClassLibrary*> seen;
+        for (size_t i = 0; i < above.size(); i++)
+            for (const UDClassLibrary* const parent : above[i]->GetParents()) {
+                if (!seen.insert(parent).second) continue;
+                above.push_back(parent);
+                if (!parent->IsInterface()) continue;
+                for (const ClassMethod& method : parent->GetMethods()) names.insert(method.name);
+            }
         for (const std::string& name : names)
             if (!m_library.FindInheritedMemberVILinkRef(name))
                 return Break("class has ambiguous implementation for a method ", "method file name is " + name);

@@ -66,6 +66,8 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
         return kErrInconsistent;
     }
     if (const LStrHandle kept = inst ? GetPlaceholderFlatData(*inst) : nullptr) {
+        // Nobody knows which of the bytes are numbers.
+        if (!writer.GetEndianizer()->IsSwapping()) return kErrNotInstantiable;
         writer.WriteBytes((*kept)->str, size_t((*kept)->cnt));
         return writer.Status();
     }

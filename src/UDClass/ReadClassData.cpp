@@ -9,6 +9,7 @@
 #include "UDClass/UDClassInst.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
@@ -21,6 +22,10 @@ namespace {
 class OwnValue : public QXDataPtr {
 public:
     explicit OwnValue(const TDImpPtr& itsType) : QXDataPtr{itsType, nullptr} {}
+    MgErr Copy(const void* value) {
+        data = DSNewPClr(type.DataSize());
+        return data ? type.CopyData(value, data) : MgErr{kErrNoMemory};
+    }
     ~OwnValue() { Dispose(); }
     OwnValue(const OwnValue&) = delete;
     OwnValue& operator=(const OwnValue&) = delete;
@@ -229,7 +234,7 @@ private:
         auto old = std::make_unique<OwnValue>(record->type);
         bool isThere = false;
         MgErr err = ReadNext(record->type, &isThere, [&](void** data) {
-            const MgErr none = old->Allocate();
+            const MgErr none = old->Copy(record->defaults.data);  // text says only what is different
             *data = old->data;
             return none;
         });

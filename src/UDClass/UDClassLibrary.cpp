@@ -9,11 +9,13 @@
 #include "UDClass/ClassTypes.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassAPILinkObj.h"
+#include "archives/QXLibp.h"
 #include "data/DataManager.h"
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/Above.h"
+#include "linker/LinkSaveInfo.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -301,6 +303,17 @@ std::vector<UDClassMemberVI> UDClassLibrary::GetMembers() const {
 
 // Its file.
 
+// Its path begins at the class's own file.
+static MgErr ReadParent(const std::string& bytes, const QXLibrary& library, LinkIdentity* parent) {
+    const LinkIdentity& own = library.GetIdentity();
+    MemInputBuf in(bytes.data(), bytes.size());
+    QXDataReader reader(&in, library.fileVersion, own.GetContext(), GetSwappingEndianizer());
+    if (const MgErr err = LinkIdentity::Unflatten(reader, own, 0, parent)) return err;
+    if (!FIsAPath(parent->GetPath())) return kErrNone;
+    *parent = parent->WithPath(AutoPath(MakePathAbsolute(PathRef(parent->GetPath()), library)));
+    return parent->IsNull() ? MgErr{kErrNoMemory} : QXLibpQualifyIdentity(parent);
+}
+
 MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataProperty& value, bool* isKnown) {
     *isKnown = name.starts_with("ZD.QXClass.");
     const bool on = value.GetInteger() != 0;
@@ -315,10 +328,8 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
         m_savedDefaults = bytes;
     } else if (name == "ZD.QXClass.ParentClassLinkInfo") {
         if (bytes.empty()) return kErrNone;
-        MemInputBuf in(bytes.data(), bytes.size());
-        QXDataReader reader(&in, fileVersion, GetIdentity().GetContext(), GetSwappingEndianizer());
         LinkIdentity parent;
-        const MgErr err = LinkIdentity::Unflatten(reader, GetIdentity(), 0, &parent);
+        const MgErr err = ReadParent(bytes, *this, &parent);
         return err ? err : AddParent(parent);
     } else if (name == "ZD.QXClass.DataValRefToSelfLimitedLibFlag") {
         isLimitedToSelf = on && !m_isInterface;

@@ -11,6 +11,7 @@ struct SavedRecord {
     uint8_t nameKey = 0, parentNameKey = 0;
     uint16_t levelsAdded = 0, levelsRemoved = 0;
     const char* parent = "Qarnix Object";
+    void (*setDefaults)(void* level) = nullptr;
 };
 inline std::string SavedHistory(const LinkIdentity& udClass, const std::vector<SavedRecord>& records) {
     HandleOutputBuf out(64);
@@ -19,7 +20,8 @@ inline std::string SavedHistory(const LinkIdentity& udClass, const std::vector<S
     writer.Align(4);
     writer.WriteInt32(static_cast<int32_t>(records.size()));
     for (const SavedRecord& record : records) {
-        const Value defaults(record.type);
+        Value defaults(record.type);
+        if (record.setDefaults) record.setDefaults(defaults.Data());
         writer.Align(4);
         for (const uint16_t part :
              {record.version.major, record.version.minor, record.version.fix, record.version.build})
@@ -29,7 +31,7 @@ inline std::string SavedHistory(const LinkIdentity& udClass, const std::vector<S
         writer.WriteInt32(static_cast<int32_t>(record.map.size()));
         for (const uint32_t entry : record.map) writer.WriteUInt32(entry);
         MgErr err = 0;
-        record.type.WriteData(writer, const_cast<Value&>(defaults).Data(), 1, &err);
+        record.type.WriteData(writer, defaults.Data(), 1, &err);
         EXPECT_EQ(0, err);
         EXPECT_EQ(0, LinkId(record.parent, 0, nullptr).Flatten(writer, udClass));
         writer.WriteUInt8(0);

@@ -240,6 +240,30 @@ TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {
     EXPECT_EQ(1401, Load(b->InstanceTD(), saved, &of));
 }
 
+// XML leaves out what was as the class had it by default then.
+TEST_F(UDClassInstTest, DefaultsOfEarlierVersionsAreKnown) {
+    const auto seven = [](void* level) { *static_cast<int64_t*>(level) = 7; };
+    const TDImpPtr today = (MakeClusterTD() << GetStringTDR() << GetInt64TDR()).Canonical();
+    constexpr ClassVersion kThen{1, 0, 0, 0}, kNow{2, 0, 0, 0};
+    AutoDSHandle<LStrHandle> xml;
+    {
+        MadeClass a("A.qxclass", {.data = Number(), .setDefaults = seven}),
+            b("B.qxclass", {.parents = {&a}, .data = Number()});
+        Inst value(*b);
+        value.At<int64_t>(8) = 258;
+        EXPECT_EQ(0, FlattenToXML(xml.Var(), b->InstanceTD(), &value, 0, false));
+    }
+    const std::string history =
+        SavedHistory(LinkId("A.qxclass"),
+                     {{kThen, Number(), {}, 0, 0, 0, 0, "Qarnix Object", seven}, {kNow, today, {0xFFFFFFFF, 0}}});
+    MadeClass a("A.qxclass", {.data = today, .version = kNow, .genealogy = history}),
+        b("B.qxclass", {.parents = {&a}, .data = Number()});
+    Inst value(*b);
+    ASSERT_EQ(0, UnFlattenFromXML(xml.Get(), b->InstanceTD(), &value, nullptr, 0));
+    EXPECT_EQ(7, value.At<int64_t>(8));
+    EXPECT_EQ(258, value.At<int64_t>(16));
+}
+
 // Then:  Base 1 {number} <- Gone {text} <- C 1 {number}
 // Today: Base 2, which had another name then, {text, number} <- New {number} <- C 2 {number}
 TEST_F(UDClassInstTest, ClassesMayHaveComeAndGoneAboveIt) {

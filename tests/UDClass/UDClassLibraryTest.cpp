@@ -67,6 +67,24 @@ TEST_F(UDClassLibraryTest, AClassComesWithItsParents) {
     EXPECT_EQ(0, dog->CheckInstantiable());
 }
 
+// As a class without interfaces has it: the way from its own file.
+TEST_F(UDClassLibraryTest, AParentMayLieInAnotherFolder) {
+    SaveClass(folder, "Animal", {.data = Number()});
+    std::filesystem::create_directory(folder / "farm");
+    std::filesystem::rename(folder / "Animal.qxclass", folder / "farm/Animal.qxclass");
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    EXPECT_EQ(0, Id("Animal.qxclass", "farm/Animal.qxclass").Flatten(writer, Id("Dog.qxclass", "Dog.qxclass")));
+    const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    const std::string parent = BytesOf(bytes.Get());
+    EXPECT_EQ(std::string::npos, parent.find(std::filesystem::path(folder / "").parent_path().filename().string()));
+    SaveClass(folder, "Dog", {.data = Number(), .more = SavedBytes("ZD.QXClass.ParentClassLinkInfo", parent)});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    EXPECT_FALSE(dog->IsBad());
+    EXPECT_EQ(8, dog->GetClassObject()->LevelOffset());
+}
+
 TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
     SaveClass(folder, "Animal", {.data = Number(), .hasControl = false});
     SaveClass(folder, "Dog",
@@ -85,6 +103,9 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
     SaveClass(folder, "B", {});
     SaveClass(folder, "I", {.methods = {{.name = "Draw.vi", .mustOverride = true}}, .isInterface = true});
     SaveClass(folder, "J", {.methods = {{.name = "Draw.vi"}}, .isInterface = true});
+    SaveClass(folder, "BelowJ", {.parents = {"J.qxclass"}, .isInterface = true});
+    SaveClass(folder, "K", {.methods = {{.name = "Draw.vi"}}, .isInterface = true});
+    SaveClass(folder, "BelowK", {.parents = {"K.qxclass"}, .isInterface = true});
     const struct {
         const char* rule;
         SavedClass udClass;
@@ -94,6 +115,7 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
         {"child inherits from multiple parent classes", {.parents = {"A.qxclass", "B.qxclass"}}},
         {"interface inherits from a class", {.parents = {"A.qxclass"}, .isInterface = true}},
         {"parent has must overrides that aren't overriden on ", {.parents = {"I.qxclass"}}, true},
+        {"class has ambiguous implementation for a method ", {.parents = {"BelowJ.qxclass", "BelowK.qxclass"}}, true},
         {"missing parent on ", {.parents = {"Case.qxclass"}}},
         {"missing ref on", {.more = "<Item Name=\"Gone.vi\" Type=\"VI\" URL=\"../Gone.vi\"/>"}, true},
     };
