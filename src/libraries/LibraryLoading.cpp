@@ -43,9 +43,10 @@ SignedText SplitSignature(std::string_view text) {
         if (text.size() < size || !text.ends_with(end)) continue;
         const std::string_view trailer = text.substr(text.size() - size);
         const std::string digits(trailer.substr(kBegin.size(), kDigits));
-        if (!trailer.starts_with(kBegin) || digits.find_first_not_of("0123456789abcdefABCDEF") != digits.npos) continue;
-        MD5Bytes signature;
-        for (size_t i = 0; i < signature.size(); i++)
+        if (!trailer.starts_with(kBegin)) continue;
+        MD5Bytes signature = {};  // no text has it, nor those that aren't digits
+        const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
+        for (size_t i = 0; isNumber && i < signature.size(); i++)
             signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
         return {text.substr(0, text.size() - size), signature};
     }
@@ -226,12 +227,21 @@ MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library)
     return kErrNone;
 }
 
+// Or of the one that the library belongs to.
+static bool IsFileOf(const QXLibrary& library, const PathRef& path) {
+    const LinkRef* const owner = library.GetOwnerRef();
+    return path.IsAPath() && (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact) ||
+                              (owner && path.Compare(PathRef(owner->GetIdentity().GetPath()), PathRef::kExact)));
+}
+
 MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
     const QXGuidType type = GetItemTypeFromName(from.GetType());
-    const MgErr failed = library.AddItem(to, type, from.GetLabel(), IdentityOf(from, library), &made);
+    const LinkIdentity identity = IdentityOf(from, library);
+    if (IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
+    const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
     LibraryItem& item = *made;
     for (const auto& [name, value] : from.GetProperties())

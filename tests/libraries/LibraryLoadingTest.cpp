@@ -199,6 +199,8 @@ TEST_F(LibraryLoadingTest, DamagedAndChangedFilesAreRefused) {
         {"too new", Lib("", "99308000"), 1125},
         {"too old", Lib("", "08008000"), 1452},
         {"a wrong signature", Lib(Text("ZD.Lib.Locked", digits)) + "<?sig " + digits + "?>", 89},
+        {"a signature of other letters", Lib("") + "<?sig " + std::string(32, 'z') + "?>", 89},
+        {"itself as a member", Lib("<Item Name=\"L.qxlib\" Type=\"Library\" URL=\"../L.qxlib\"/>"), 74},
         {"no signature", Lib(Text("ZD.Lib.Locked", digits)), 89},
         {"a signature without a password", Lib(Text("ZD.Lib.Locked", "locked")) + "<?sig " + digits + ">", 89},
     };

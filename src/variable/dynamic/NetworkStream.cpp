@@ -194,6 +194,7 @@ void NetworkStream::Close(Status* status) {
     const bool wasOpen = m_stream;
     m_stream = m_canRead = m_canWrite = 0;
     ResetOpenState(status);
+    if (!wasOpen) MergeStatusError(status, own.code, own.IsError(), QX_SOURCE_NAME, __LINE__);
     if (!stream) return;
     Entry last;
     {

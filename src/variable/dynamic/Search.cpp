@@ -133,7 +133,10 @@ std::vector<std::string> SearchDescendants(const IObject& container, const Searc
         if (child->IsContainer()) {
             enter(*child, "");
         } else if (const IVBXVariable* const variable = child->AsVBXVariable()) {
-            if (const IObject::Ptr view = variable->AsContainerView(status)) enter(*view, "");
+            const IObject::Ptr view = variable->AsContainerView(status);
+            if (!view) continue;
+            if (!isWanted && passes.Passes(*view, url, status)) found.push_back(std::move(url));
+            enter(*view, "");
         }
     }
     return found;

@@ -129,7 +129,7 @@ void ResolveWithoutScheme(const URL& url, const std::string& requested, const Br
     for (const char* const scheme : {"zd.var.io", "zd.var.vbx"}) {
         Status own;
         resolve(scheme, &own);
-        if (!own.code) return;
+        if (!own.IsError()) return status->SetWarning(own.code);
         if (!first.IsError()) first = own;
     }
     *status = first;
@@ -154,10 +154,13 @@ void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Ge
     for (int32_t i = 0; i < count; i++) {
         VariableAttributeRequest& request = requests[i];
         request.result = Try([&](Status* own) {
-            if (request.operation == 0)
+            enum Operation : int32_t { kGet, kSet };
+            if (request.operation == kGet)
                 get(request.attribute, request.data, own);
-            else
+            else if (request.operation == kSet)
                 set(request.attribute, request.data, own);
+            else
+                Fail(own, kErrBadArg, __LINE__);
             MergeStatusError(status, own->code, own->IsError(), QX_SOURCE_NAME, __LINE__);
         });
         if (status->IsError() && !goesOn) return;
@@ -234,27 +237,30 @@ MgErr zd_variable_dynamic_FileVariable_TagSet(uint32_t, int32_t, const void*) {
     return kErrBadArg;
 }
 
+// Without an object each request that runs says so.
+template <class T, class Get, class Set>
+static MgErr Batch(const ObjectRefnums<T>& refnums, uint32_t refnum, VariableAttributeRequest* requests, int32_t count,
+                   bool goesOn, Get get, Set set) {
+    return Try([&](Status* status) {
+        const auto object = refnums.Find(refnum);
+        const auto with = [&object](auto access) {
+            return [&object, access](int32_t attribute, auto* data, Status* own) {
+                if (!object) return Fail(own, kErrBadArg, __LINE__);
+                access(*object.Get(), attribute, data, own);
+            };
+        };
+        RunBatch(requests, count, goesOn, with(get), with(set), status);
+        if (!object) Fail(status, kErrBadArg, __LINE__);
+    });
+}
 MgErr zd_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint64_t, int32_t goesOn, uint64_t, int32_t count,
                                                   VariableAttributeRequest* requests) {
-    return With(gObjects, refnum, kErrBadArg, [&](IObject& object, Status* status) {
-        const auto get = [&](int32_t attribute, void* data, Status* own) {
-            GetObjectAttribute(object, attribute, data, own);
-        };
-        const auto refuse = [](int32_t, const void*, Status* own) { Fail(own, kErrBadArg, __LINE__); };
-        RunBatch(requests, count, goesOn != 0, get, refuse, status);
-    });
+    const auto refuse = [](IObject&, int32_t, const void*, Status* own) { Fail(own, kErrBadArg, __LINE__); };
+    return Batch(gObjects, refnum, requests, count, goesOn != 0, GetObjectAttribute, refuse);
 }
 MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint64_t, int32_t goesOn, uint64_t, int32_t count,
                                                   VariableAttributeRequest* requests) {
-    return With(gEngines, refnum, kErrBadArg, [&](IEngine& engine, Status* status) {
-        const auto get = [&](int32_t attribute, void* data, Status* own) {
-            GetEngineAttribute(engine, attribute, data, own);
-        };
-        const auto set = [&](int32_t attribute, const void* data, Status* own) {
-            SetEngineAttribute(engine, attribute, data, own);
-        };
-        RunBatch(requests, count, goesOn != 0, get, set, status);
-    });
+    return Batch(gEngines, refnum, requests, count, goesOn != 0, GetEngineAttribute, SetEngineAttribute);
 }
 
 // ---- URLs

@@ -12,7 +12,8 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-constexpr const char kContainer[] = "VBXVariableContainer", kVariable[] = "VBXVariable";
+constexpr const char kContainer[] = "VBXVariableContainer", kVariable[] = "VBXVariable",
+                     kEngineName[] = "VBX Variable Engine";
 constexpr int32_t kNotConnected = VariableError(0x61), kNotReadable = VariableError(0x67),
                   kBufferOfOne = VariableError(0x68), kClosed = VariableError(0x6A);
 
@@ -31,7 +32,9 @@ public:
 
 protected:
     VBXObject(URL::Ptr url, const char* className)
-        : IObject(url->Clone(), NarrowString(url->GetLastSegment()).CStr(), className), m_path(std::move(url)) {}
+        : IObject(url->Clone(), url->GetSegmentCount() ? NarrowString(url->GetLastSegment()).CStr() : kEngineName,
+                  className),
+          m_path(std::move(url)) {}
     const VBX_URL& Path() const { return static_cast<const VBX_URL&>(*m_path); }
 
 private:
@@ -84,6 +87,7 @@ public:
         *wait = {m_connection.getOccurrence(access), kWaitMs};
         m_pending |= access & kReadWrite;
         Connect(access, readsTime, status);
+        if (status->IsError()) m_pending &= ~access;  // nobody raises the occurrence
     }
     bool WouldOpenBlock(uint32_t access, OpenWait* wait, Status* status) override {
         const uint32_t shared = status->IsError() ? 0 : access & m_pending;

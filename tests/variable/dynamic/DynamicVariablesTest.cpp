@@ -154,6 +154,9 @@ TEST_F(DynamicVariablesThreadTest, AProgramReadsAndWritesTheFilesOfAFolder) {
         EXPECT_EQ(1, zd_variable_dynamic_VariableObject_TagClose(refnum));
     }
     EXPECT_EQ("(1055)", Read(log));
+    batch[2].result = 0;
+    EXPECT_EQ(1, zd_variable_dynamic_VariableObject_TagBatch(log, 0, 1, 0, 3, batch));
+    EXPECT_EQ(1, batch[2].result);
     LStrArraySetSize(&found, 0);
 }
 
@@ -205,7 +208,18 @@ TEST_F(DynamicVariablesThreadTest, AProgramBrowsesAndUsesTheNetwork) {
     const std::string root = "zd.var.vbx://localhost/Plant";
     EXPECT_EQ((std::vector<std::string>{root + "/Line", root + "/Line/Speed", root + "/Name", root + "/Temp"}),
               Texts(found));
+    const LongText containers("VariableContainer");  // one that has a value, too
+    LStrHandle wanted = containers.Get();
+    const VariableDescendantsRequest ofContainers = {&found, &wanted, &error};
+    EXPECT_EQ(0, zd_variable_dynamic_FindDescendants(plant, 0, &ofContainers));
+    EXPECT_EQ(std::vector<std::string>{root + "/Line"}, Texts(found));
     LStrArraySetSize(&found, 0);
+    uint32_t machine = 0;
+    LongText name;
+    ASSERT_EQ(0, Open("zd.var.vbx://localhost", "VariableObject", &machine));
+    EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagGet(machine, 1, name.Var()));
+    EXPECT_EQ("VBX Variable Engine", name.Str());
+    EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(machine));
 
     ASSERT_EQ(0, Open("//localhost/Plant/Name", "VBXVariable", &temperature));
     ASSERT_EQ(0, Open(root + "/Temp", "Variable", &writer));
