@@ -1,14 +1,12 @@
 #include "IO/DirectWindows.h"
 
-#include <linux/membarrier.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <mutex>
 #include <new>
 #include <set>
 #include <thread>
+
+#include "mgcore/UseMarks.h"
 
 static std::mutex gMutex;  // guards the set
 static std::set<DirectWindowUser*>& Users() {
@@ -17,19 +15,14 @@ static std::set<DirectWindowUser*>& Users() {
 }
 static std::atomic<uint32_t> gChanges = 1;
 
-// A thread only writes to itself here. That others see it in time is for them to see to: the system brings all threads
-// in order when a window goes, which is rare.
-static bool CanOrderThreads() {
-    static const bool can = !syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0);
-    return can;
-}
-
+// A thread only writes to itself here. That others see it in time is for them to see to: who takes a window away, which
+// is rare, fences all threads.
 struct DirectWindowUser {
     DirectWindowUser() {
         const std::lock_guard hold(gMutex);
         try {
             Users().insert(this);
-            isKnown = CanOrderThreads();
+            isKnown = CanFenceThreads();
         } catch (const std::bad_alloc&) {
         }
     }
@@ -68,8 +61,8 @@ void RememberDirectWindow(const void* refnum, const DirectWindow& window) {
 
 void ForgetDirectWindows() {
     gChanges++;
-    if (!CanOrderThreads()) return;  // nobody has remembered one
-    syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0);
+    if (!CanFenceThreads()) return;  // nobody has remembered one
+    FenceThreads();
     const std::lock_guard hold(gMutex);
     for (const DirectWindowUser* user : Users())
         while (user->isWithin.load(std::memory_order_acquire)) std::this_thread::yield();

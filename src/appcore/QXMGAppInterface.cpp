@@ -71,7 +71,8 @@ public:
     uint32_t GetAppResFile() override { return gAppResFile; }
     void* GetAppSettingsWord() override { return nullptr; }
 
-    // Nothing queues work for the user interface or the network yet.
+    // Nothing waits here: work for the user interface comes as events and tasks (windows/UITasks.h), and connections
+    // have threads of their own.
     void SendPendingRTMessages() override {}
     bool HasPendingRTWork() override { return false; }
     void RunUIExecQueue(int32_t) override {}

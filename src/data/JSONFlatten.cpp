@@ -13,6 +13,7 @@
 #include "mgcore/NumToText.h"
 #include "mgcore/X87.h"
 #include "qxrt/DataCopy.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "typedesc/DSTM.h"
@@ -82,12 +83,6 @@ public:
     }
 
 private:
-    template <class T>
-    static T Load(const void* data) {
-        T value;
-        std::memcpy(&value, data, sizeof value);
-        return value;
-    }
     static void Check(int32_t status) {
         if (status) throw JSONException(kJSONFailed);
     }

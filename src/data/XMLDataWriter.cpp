@@ -19,6 +19,7 @@
 #include "mgcore/Strings.h"
 #include "qxrt/Paths.h"
 #include "tdcore/GCollection.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -89,13 +90,6 @@ int32_t RealFormat(const void* value, uint16_t typeCode) {
 }
 
 const void* Behind(const void* data, size_t offset) { return data ? static_cast<const uint8_t*>(data) + offset : nullptr; }
-
-template <class T>
-T Load(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
 
 // Through an iterator of a set or a map.
 template <class Collection, class Visit>

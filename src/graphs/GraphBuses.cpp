@@ -19,6 +19,7 @@
 #include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
@@ -30,10 +31,6 @@
 bool HasTreeLegend(const StdGraph* graph) {
     return graph->graphType == kMixedSignalGraph ||
            (graph->graphType == kDigitalGraph && graph->objFlags & kGraphTreeLegend);
-}
-static Tree* TreeOf(const StdGraph* graph, int32_t plotArea) {
-    Part* const part = FindPart(graph, kTreeLegendPart, plotArea);
-    return ObjIsKindOf(part, kTreeClass) ? static_cast<Tree*>(part) : nullptr;
 }
 
 // Buses.
@@ -249,7 +246,7 @@ MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
 void SyncLegendTrees(StdGraph* graph) {
     const GraphPrivateData& data = *graph->graphData;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
-    for (int32_t area = 0; Tree* const tree = TreeOf(graph, area); area++) {
+    for (int32_t area = 0; Tree* const tree = TreeLegendOf(graph, area); area++) {
         std::vector<LegendRow> rows;
         for (const BusRow& at : RowsOfPlotArea(graph, area, false)) {
             LegendRow row;
@@ -284,7 +281,7 @@ void OpenUnlistedBuses(StdGraph* graph) {
     CountScalesByKind(graph, nullptr, &scales, nullptr);
     FindPlotAttrEntry(graph, kYScalePart, scales - 1, &last);
     if (graph->objFlags & kGraphShowsBuses || (last && last->flags & ScaleAttrEntry::kLinesApart)) return;
-    if (Tree* const tree = TreeOf(graph, 0)) tree->SetAllOpen(true);
+    if (Tree* const tree = TreeLegendOf(graph, 0)) tree->SetAllOpen(true);
 }
 void UseBusList(StdGraph* graph, bool uses) {
     graph->objFlags = uses ? graph->objFlags | kGraphShowsBuses : graph->objFlags & ~uint32_t{kGraphShowsBuses};
@@ -413,10 +410,11 @@ void LayoutMixedSignalLegend(StdGraph* graph) {
     if (frame) Resize(legend, InsetRect(frame->bounds, kInset));
     const Rect r = legend->bounds;
     const int32_t barHeight = bar ? RectHeight(&bar->bounds) : 0;
-    if (Tree* const tree = graph->graphType == kMixedSignalGraph ? nullptr : TreeOf(graph, 0))
+    if (Tree* const tree = graph->graphType == kMixedSignalGraph ? nullptr : TreeLegendOf(graph, 0))
         Resize(tree, {int16_t(r.top + kAbove), int16_t(r.left + kBeside), int16_t(r.bottom - barHeight - 1),
                       int16_t(r.right - kBeside)});
-    for (int32_t i = 0; Tree* const tree = graph->graphType == kMixedSignalGraph ? TreeOf(graph, i) : nullptr; i++) {
+    for (int32_t i = 0; Tree* const tree = graph->graphType == kMixedSignalGraph ? TreeLegendOf(graph, i) : nullptr;
+         i++) {
         const Part* const area = FindPart(graph, kContentPart, i);
         if (area)
             Resize(tree,
@@ -430,7 +428,7 @@ void LayoutMixedSignalLegend(StdGraph* graph) {
 void FitLegendTrees(StdGraph* graph, bool widen) {
     constexpr int32_t kMargin = 16, kSampleWidth = 16;
     int32_t widest = 0, narrowest = INT32_MAX;
-    for (int32_t i = 0; const Tree* const tree = TreeOf(graph, i); i++) {
+    for (int32_t i = 0; const Tree* const tree = TreeLegendOf(graph, i); i++) {
         narrowest = std::min<int32_t>(narrowest, RectWidth(&tree->bounds));
         for (int32_t item = 0; item < tree->Items().Count(); item++) {
             const std::string& text = tree->Data().texts.At(item, 0);
@@ -444,7 +442,7 @@ void FitLegendTrees(StdGraph* graph, bool widen) {
     column.cells = {kEveryIndex, 0};
     column.attributes = kCellWidth;
     column.width = std::max(widest + 2, narrowest);
-    for (int32_t i = 0; Tree* const tree = TreeOf(graph, i); i++) tree->SetCellLook(column);
+    for (int32_t i = 0; Tree* const tree = TreeLegendOf(graph, i); i++) tree->SetCellLook(column);
     Part *const legend = FindPart(graph, kLegendAreaPart), *const bar = FindPart(graph, kLegendHorizontalBarPart);
     if (widen && legend && widest + kMargin >= RectWidth(&legend->bounds))
         MoveLegendEdge(graph, widest + kMargin + 1 - RectWidth(&legend->bounds));

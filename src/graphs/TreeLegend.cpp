@@ -36,7 +36,7 @@
 #include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
 
-static Tree* TreeOf(const StdGraph* graph, int32_t plotArea) {
+Tree* TreeLegendOf(const StdGraph* graph, int32_t plotArea) {
     Part* const part = FindPart(graph, kTreeLegendPart, plotArea);
     return ObjIsKindOf(part, kTreeClass) ? static_cast<Tree*>(part) : nullptr;
 }
@@ -192,7 +192,7 @@ TreeLegendEdit::TreeLegendEdit(StdGraph* graph, const Part* part) : m_graph(grap
     m_rows = tree->Items().RowCount();
 }
 Tree* TreeLegendEdit::FindTree() const {
-    return TreeOf(m_graph, m_plotArea);
+    return TreeLegendOf(m_graph, m_plotArea);
 }
 std::vector<TreeLegendEdit::Item> TreeLegendEdit::Items(const Tree& tree) const {
     std::vector<Item> items;

@@ -12,7 +12,8 @@ class Part;
 class StdGraph;
 class Tree;
 
-Rect TreeLegendArea(const StdGraph* graph);  // of the legend, where the trees show
+Tree* TreeLegendOf(const StdGraph* graph, int32_t plotArea);  // null without one
+Rect TreeLegendArea(const StdGraph* graph);                   // of the legend, where the trees show
 void DrawTreeLegendSamples(StdGraph* graph, Part* tree);
 
 // Whose row is there: a plot, or from -2 down a bus; kNoPlot for neither. onSample: on its picture.

@@ -15,6 +15,8 @@
 #include "panel/PanelState.h"
 
 static HeapClassRegistration<MultiLabel> gMultiClass(kMultiLabelClass, "MultiLabel", kLabelClass, "COSM");
+// Files tell a place and colors for each of its texts, too, but it looks like the others.
+static HeapClassRegistration<MultiLabel> gBigMultiClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass, "COSM");
 static HeapClassRegistration<NumericLabel> gNumericClass(kNumericLabelClass, "Numeric Label", kLabelClass, "COSM");
 static HeapClassRegistration<SelectLabel> gSelectClass(kSelectLabelClass, "SelLabel", kLabelClass, "COSM");
 

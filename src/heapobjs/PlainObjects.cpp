@@ -2,7 +2,11 @@
 #include "heapobjs/BasicObject.h"
 
 static HeapClassRegistration<BasicObject> gClasses[] = {
-    {3, "PrNodeList", -1, "None"},      {4, "PrFrameList", -1, "None"},
-    {6, "GenericObject", -1, "GNRC"},   {8, "DataObject", -1, "GNRC"},
-    {131, "TypeDescriptor", 8, "GNRC"}, {267, "UDClass IUse Link Information", 312, "GNRC"},
+    {3, "PrNodeList", -1, "None"},
+    {4, "PrFrameList", -1, "None"},
+    {5, "PrVIPartList", -1, "None"},
+    {6, "GenericObject", -1, "GNRC"},
+    {8, "DataObject", -1, "GNRC"},
+    {131, "TypeDescriptor", 8, "GNRC"},
+    {267, "UDClass IUse Link Information", 312, "GNRC"},
 };

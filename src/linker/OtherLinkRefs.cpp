@@ -1,6 +1,5 @@
-// References to what this engine has no classes for yet, such as interfaces. They are read, and find what
-// they name when that is in memory; but nothing is missed without it. Whoever builds such a component takes its row
-// away and registers the type itself.
+// References to what this engine has no objects for, such as .NET assemblies. They are read, and find what they name
+// when that is in memory; but nothing is missed without it.
 #include <string>
 
 #include "linker/FileLocator.h"

@@ -21,18 +21,13 @@
 #include "panel/DisplayFields.h"
 #include "panel/DisplayText.h"
 #include "panel/DisplayUnit.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/TDNumeric.h"
 #include "undo/Backups.h"
 #include "windows/Input.h"
 
 namespace {
 
-template <class T>
-T Load(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
 template <class T>
 void Store(const T& value, void* data) {
     std::memcpy(data, &value, sizeof value);

@@ -284,7 +284,7 @@ private:
     }
 };
 
-// Null for what has no cells. Tables of digital data are of the class, too, but have none of these yet.
+// Null for what has no texts of its own in cells: those of digital tables are their data.
 BaseTable* AsTable(BasicObject* control) {
     const bool hasCells = ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kListboxControlClass) ||
                           ObjIsKindOf(control, kTreeClass);

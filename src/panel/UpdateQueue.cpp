@@ -380,7 +380,7 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t index, TransferBuff
     if (isTold && QueueUpdate(program, static_cast<uint32_t>(index), 0, kUQValueChanged))
         AskForNextValue(program, *control);
 }
-// Programs read their input when they get to it. Who watches panels from other machines is told here one day.
+// There is nobody to wake: programs read their input when they get to it.
 void SignalFPActivity(DSHeader*) {}
 
 void PanelUpdatesAreDue() {

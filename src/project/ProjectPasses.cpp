@@ -57,7 +57,7 @@ bool CProject::ValidateItemTree(CProjectItem& item) {
     return true;
 }
 
-// Special dependencies. None are added yet, and nothing waits for the last end.
+// Whoever fills a library of a project says so: the project does not close meanwhile.
 namespace {
 class ProjectImpl final : public IProject {
     uint32_t DeferSpecialDependencies(void* object, bool begin, bool) override {

@@ -35,7 +35,7 @@ using Call = AppCall;
 MgErr DoNothing(const Call&) {
     return kErrNone;
 }
-MgErr NotYet(const Call&) {
+MgErr NotSupported(const Call&) {
     return kErrNotSupported;
 }
 
@@ -204,7 +204,7 @@ struct Method {
     uint16_t id;
     MgErr (*run)(const Call& call);
 };
-// In their order. What stands nowhere here is for editors, or not built yet.
+// In their order. What stands nowhere here is for editors.
 constexpr Method kMethods[] = {
     {2014, BringToFront},
     {2019, DoNothing},
@@ -242,7 +242,7 @@ constexpr Method kMethods[] = {
     {2355, DoNothing},
     {2358, ConvertVariant},
     {2399, DoNothing},
-    {2409, NotYet},
+    {2409, NotSupported},
     {2418, DoNothing},
     {2419, GiveNothing},
     {2420, OpenVIByName},

@@ -27,6 +27,14 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 
+// Objects are of classes that derive from these.
+static const HeapClass kBaseClasses[] = {
+    {kBaseTableClass, "Base Table Control", kDDOClass, sizeof(BaseTable), FourCC("DDO "), nullptr, nullptr},
+    {kBaseListboxClass, "Base Listbox Control", kBaseTableClass, sizeof(BaseTable), FourCC("DDO "), nullptr, nullptr},
+};
+[[maybe_unused]] static const bool gBaseClassesAreKnown =
+    (RegisterHeapClass(&kBaseClasses[0]), RegisterHeapClass(&kBaseClasses[1]), true);
+
 // Fields.
 
 static const SaveField kFields[] = {

@@ -9,6 +9,7 @@
 #include "mgcore/Numerics.h"
 #include "mgcore/PinnedInteger.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
@@ -27,13 +28,6 @@ struct {
     int32_t wordLength = 1, integerWordLength = 0;
     bool isSigned = false;
 } gDefault;
-
-template <class T>
-T LoadAs(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
 
 const TDFixedPointImp& FixedPoint(const TDImp& type) { return static_cast<const TDFixedPointImp&>(type); }
 
@@ -69,7 +63,7 @@ FXP ReadFXP(TDDataReader& reader) {
 bool ToFXP(const TDImpPtr& type, const void* data, FXP* value) {
     if (type.IsFixedPoint()) {
         if (type.IsComplex()) return false;
-        *value = FixedPoint(*type).ValueOf(LoadAs<uint64_t>(data));
+        *value = FixedPoint(*type).ValueOf(Load<uint64_t>(data));
         return true;
     }
     if (!type.IsBasicNumeric()) return false;
@@ -296,7 +290,7 @@ uint64_t TDFixedPointImp::Coerce(uint64_t word) const {
 MgErr TDFixedPointImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator) const {
     const MgErr err = TDImp::InflateDefData(data, initialised, clear, allocator);
     if (err || initialised) return err;
-    const uint64_t word = Coerce(clear ? 0 : LoadAs<uint64_t>(data));
+    const uint64_t word = Coerce(clear ? 0 : Load<uint64_t>(data));
     std::memcpy(data, &word, sizeof word);
     return kErrNone;
 }
@@ -342,7 +336,7 @@ size_t TDFixedPointImp::WriteData(QXDataWriter& writer, const void* data, size_t
     const bool hasStatus = IncludesOverflow() && writer.GetVersion() >= kFirstWithOverflow;
     const auto* values = static_cast<const uint8_t*>(data);
     for (size_t i = 0; i < count && !writer.Status(); i++, values += values ? size : 0) {
-        const uint64_t word = values ? LoadAs<uint64_t>(values) : 0;
+        const uint64_t word = values ? Load<uint64_t>(values) : 0;
         if (writer.GetVersion() < kFirstWithFixedPoint)
             writer.WriteFloat64(ValueOf(word).ToDouble());
         else
@@ -358,14 +352,14 @@ int32_t TDFixedPointImp::CompareValues(const void* a, const void* b) const {
         const auto status = [](const void* value) { return static_cast<const uint8_t*>(value)[kStatusOffset] & 1; };
         if (status(a) != status(b)) return status(a) ? 1 : -1;
     }
-    const uint64_t first = LoadAs<uint64_t>(a), second = LoadAs<uint64_t>(b);
+    const uint64_t first = Load<uint64_t>(a), second = Load<uint64_t>(b);
     if (first == second) return 0;
     const bool less = IsSigned() ? static_cast<int64_t>(first) < static_cast<int64_t>(second) : first < second;
     return less ? -1 : 1;
 }
 
 int32_t TDFixedPointImp::DecimalExponent(const void* data) const {
-    const double value = data ? ValueOf(LoadAs<uint64_t>(data)).ToDouble() : 0;
+    const double value = data ? ValueOf(Load<uint64_t>(data)).ToDouble() : 0;
     return value == 0 ? 0 : static_cast<int32_t>(std::floor(std::log10(std::fabs(value))));
 }
 uint32_t TDFixedPointImp::SignificantDigits() const {
@@ -389,7 +383,7 @@ bool TDFixedPointImp::Store(const FXP& value, bool overflowed, uint32_t options,
 
 bool TDFixedPointImp::ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t options) const {
     if (m_scale != 0 && sourceType.BasicNumericCode() == kTCFloat64) {
-        const double scaled = LoadAs<double>(source) * m_scale;
+        const double scaled = Load<double>(source) * m_scale;
         if (scaled == scaled) {
             const double lowest = static_cast<double>(static_cast<int64_t>(m_lowest));
             const double highest = static_cast<double>(static_cast<int64_t>(m_highest));
@@ -411,7 +405,7 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
                FixedPoint(*destinationType).ConvertFrom(TDImpPtr(const_cast<TDFixedPointImp*>(this)), source, destination, options);
     if (!destinationType.IsBasicNumeric()) return false;
     const uint16_t code = PlainNumericCode(destinationType.TypeCode());
-    const FXP value = ValueOf(LoadAs<uint64_t>(source));
+    const FXP value = ValueOf(Load<uint64_t>(source));
     if (destinationType->IsInteger()) {
         const auto bits = static_cast<int32_t>(destinationType.NumBits());
         const uint64_t word =
@@ -553,7 +547,7 @@ MgErr TDComplexFixedPointImp::InflateDefData(void* data, bool initialised, bool 
     const MgErr err = TDFixedPointImp::InflateDefData(data, initialised, clear, allocator);
     if (err || initialised) return err;
     uint8_t* imaginary = static_cast<uint8_t*>(data) + ImaginaryOffset(nullptr);
-    const uint64_t word = Coerce(LoadAs<uint64_t>(imaginary));
+    const uint64_t word = Coerce(Load<uint64_t>(imaginary));
     std::memcpy(imaginary, &word, sizeof word);
     return kErrNone;
 }

@@ -4,6 +4,7 @@
 #include "../tdcore/TestClasses.h"
 #include "DebugCapture.h"
 #include "mgcore/LazyConfigValue.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
@@ -71,14 +72,7 @@ private:
     LStrArrayHandle m_array = nullptr;
 };
 
-class GVariantTypeDataTest : public XMLTest {
-protected:
-    static TDImpPtr Named(const TDImpPtr& type, const char* name) {
-        const TDImpPtr copy = type.StrippedCopy();
-        copy.SetName(name);
-        return copy;
-    }
-};
+class GVariantTypeDataTest : public XMLTest {};
 
 TEST_F(GVariantTypeDataTest, NamesAndTypeDefinitions) {
     uint16_t code = 9;

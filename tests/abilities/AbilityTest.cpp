@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "abilities/AbilityTypes.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/InstrTypes.h"
@@ -23,11 +24,6 @@ protected:
     void TearDown() override {
         vi.reset();
         DisposeTypeManager();
-    }
-    static TDImpPtr Named(const TDImpPtr& type, const char* name) {
-        const TDImpPtr copy = type.StrippedCopy();
-        copy.SetName(name);
-        return copy;
     }
     struct Terminal {
         const char* name;

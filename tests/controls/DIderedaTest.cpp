@@ -22,18 +22,13 @@
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
 #include "server/ObjectRefs.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 
 namespace {
-
-TDImpPtr Labelled(const TDImpPtr& type, const char* name) {
-    const TDImpPtr copy = type.StrippedCopy();
-    EXPECT_EQ(0, copy.SetName(name));
-    return copy.Canonical();
-}
 
 std::atomic<int32_t> gCalls, gSeen, gState;
 
@@ -88,25 +83,25 @@ protected:
         const TDImpPtr number = GetInt32TDR();
         facade = std::make_unique<CalledVI>(
             UpTo10, *context, viCallsRunInClones, "Knob.qxxc:Facade.vit",
-            std::vector<Terminal>{{Labelled(number, "Display State In"), false},
-                                  {Labelled(number, "Data In"), false},
-                                  {Labelled(GetAbilityTDR("entry 457"), "Container State"), false},
-                                  {Labelled(number, "Display State Out"), true},
-                                  {Labelled(number, "Data Out"), true},
-                                  {Labelled(GetAbilityTDR("entry 474"), "Action"), true}});
+            std::vector<Terminal>{{Named(number, "Display State In"), false},
+                                  {Named(number, "Data In"), false},
+                                  {Named(GetAbilityTDR("entry 457"), "Container State"), false},
+                                  {Named(number, "Display State Out"), true},
+                                  {Named(number, "Data Out"), true},
+                                  {Named(GetAbilityTDR("entry 474"), "Action"), true}});
         SuperCluster* const its = MakeFullPanel(facade->vi, {0, 0, 40, 60});
         for (const TDImpPtr& type : facade->vi.Settings().conPaneType.AsMultiContainer()->Elts())
             AddControl<DDO>(its, kDDOClass, type, {});
         init = std::make_unique<CalledVI>(
             BeginAt100, *context, VIFlags(), "Knob.qxxc:Init.vit",
-            std::vector<Terminal>{{Labelled(GetAbilityTDR("entry 916"), "Previous Version"), false},
-                                  {Labelled(GetVariantTDR(), "Previous State"), false},
-                                  {Labelled(GetAbilityTDR("entry 457"), "Container State"), false},
-                                  {Labelled(number, "Current State"), true}});
+            std::vector<Terminal>{{Named(GetAbilityTDR("entry 916"), "Previous Version"), false},
+                                  {Named(GetVariantTDR(), "Previous State"), false},
+                                  {Named(GetAbilityTDR("entry 457"), "Container State"), false},
+                                  {Named(number, "Current State"), true}});
         uninit = std::make_unique<CalledVI>(
             NoteLast, *context, VIFlags(), "Knob.qxxc:UnInit.vit",
-            std::vector<Terminal>{{Labelled(number, "Display State"), false},
-                                  {Labelled(GetAbilityTDR("entry 457"), "Container State"), false}});
+            std::vector<Terminal>{{Named(number, "Display State"), false},
+                                  {Named(GetAbilityTDR("entry 457"), "Container State"), false}});
         vi.reset(CreateVI(kStandardVI, LinkId("User.vi", *context), nullptr));
         vi->Settings().savedVersion = kRunningVersion;
         panel = MakeFullPanel(*vi);
@@ -355,9 +350,9 @@ int64_t Raise(DSHeader* program, QE*, int64_t) {  // by a number, which it doubl
 }
 
 TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
-    const TDImpPtr number = GetInt32TDR(), container = Labelled(GetAbilityTDR("entry 457"), "Container State"),
-                   error = Labelled(GetAbilityTDR("error IO"), "error out"), in = Labelled(number, "Display State In"),
-                   out = Labelled(number, "Display State Out"), value = Labelled(number, "Value");
+    const TDImpPtr number = GetInt32TDR(), container = Named(GetAbilityTDR("entry 457"), "Container State"),
+                   error = Named(GetAbilityTDR("error IO"), "error out"), in = Named(number, "Display State In"),
+                   out = Named(number, "Display State Out"), value = Named(number, "Value");
     CalledVI read(ReadLimit, *context, {}, "Knob.qxxc:Read.vi",
                   {{in, false}, {container, false}, {value, true}, {out, true}, {error, true}});
     CalledVI write(

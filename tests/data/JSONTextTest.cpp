@@ -10,6 +10,7 @@
 #include "dataformats/JSONGenerator.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "qxrt/Strings.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "typedesc/DSTM.h"
@@ -58,11 +59,6 @@ protected:
         generator.AllowExtendedValues(true);
         JSONWriteValue(true, generator, type, value.Data());
         return std::string(generator.Text());
-    }
-    static TDImpPtr Named(const TDImpPtr& type, const char* name) {
-        const TDImpPtr copy = type.StrippedCopy();
-        copy.SetName(name);
-        return copy;
     }
     static TDImpPtr Pair(const char* first, const char* second) {
         return (MakeClusterTD() << Named(GetInt32TDR(), first) << Named(GetStringTDR(), second)).Canonical();

@@ -10,6 +10,7 @@
 #include "qxrt/Strings.h"
 #include "qxrt/TypedData.h"
 #include "tdcore/GCollection.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -338,12 +339,7 @@ TEST_F(XMLDataReaderTest, OldWaveformsBecomeNewOnes) {
 }
 
 TEST_F(XMLDataReaderTest, ClustersOfOtherVersionsMatchByName) {
-    const auto named = [](const TDImpPtr& type, const char* name) {
-        const TDImpPtr copy = type.StrippedCopy();
-        copy.SetName(name);
-        return copy;
-    };
-    const TDImpPtr type = (MakeClusterTD() << named(GetStringTDR(), "b") << named(GetFloat64TDR(), "c") << named(GetInt32TDR(), "a")).Canonical();
+    const TDImpPtr type = (MakeClusterTD() << Named(GetStringTDR(), "b") << Named(GetFloat64TDR(), "c") << Named(GetInt32TDR(), "a")).Canonical();
     Value value(type);
     const auto read = [&](const std::string& text) {
         XMLDataReader reader(text.data(), text.size(), kRunningVersion, 0);

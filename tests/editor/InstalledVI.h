@@ -31,9 +31,3 @@ public:
 private:
     LoadedVI m_program;
 };
-
-inline TDImpPtr NamedTD(const TDImpPtr& type, const char* name) {
-    const TDImpPtr copy = type.StrippedCopy();
-    EXPECT_EQ(0, copy.SetName(name));
-    return copy.Canonical();
-}

@@ -9,6 +9,7 @@
 #include "execsys/CleanupProcs.h"
 #include "qxrt/Files.h"
 #include "qxrt/Main.h"
+#include "tdcore/NamedTypes.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ TEST_F(PlugInsThreadTest, TheInstallationMayKeepTheApplication) {
     {
         PathRef path;
         ASSERT_EQ(0, FResDir(&path));
-        const InstalledVI program(Answers, {{NamedTD(GetInt32TDR(), "result"), true}},
+        const InstalledVI program(Answers, {{Named(GetInt32TDR(), "result"), true}},
                                   path.Append("plugins").Append("Quit.vi"), context->GetNumber());
         gAnswer = 5;
         EXPECT_EQ(0, RunPlugIn(PlugIn::kQuit, &result));

@@ -9,6 +9,7 @@
 #include "linker/LinkIds.h"
 #include "linker/VILinkObj.h"
 #include "panel/VIWindows.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/TDContainer.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -106,9 +107,9 @@ TEST_F(UnhandledErrorsThreadTest, TheInstallationMayHaveAProgramThatTells) {
     ASSERT_EQ(0, FGetSpecialDir(kSpecialDirVILib, &path));
     path.Append("Utility").Append("error.vpk").Append("General Error Handler CORE.vi");
     const InstalledVI teller(TellsAndStops,
-                             {{NamedTD(cluster, "error in (no error)"), false},
-                              {NamedTD(GetInt32TDR(), "type of dialog (OK msg:1)"), false},
-                              {NamedTD(GetBooleanTDR(), "stop event propagated"), true}},
+                             {{Named(cluster, "error in (no error)"), false},
+                              {Named(GetInt32TDR(), "type of dialog (OK msg:1)"), false},
+                              {Named(GetBooleanTDR(), "stop event propagated"), true}},
                              path, context->GetNumber());
     TestSetInsert(program->vi, TestSetChange::kMembership);
     DebugCapture messages;

@@ -3,13 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "DebugCapture.h"
+#include "heapobjs/RectText.h"
 
 namespace {
-
-std::string Text(const Rect& r) {
-    return std::to_string(r.top) + " " + std::to_string(r.left) + " " + std::to_string(r.bottom) + " " +
-           std::to_string(r.right);
-}
 
 TEST(GrowRecordTest, AnObjectGrowsAsFarAsItsRecordAllows) {
     const struct {

@@ -6,6 +6,7 @@
 #include "TestApp.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/RectText.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 
@@ -28,10 +29,6 @@ protected:
         if (!owner->partsList) owner->partsList = NewObjList(heap, 0);
         EXPECT_EQ(0, ObjListInsert(&owner->partsList, part, ObjList::kAtEnd));
         return part;
-    }
-    static std::string Text(const Rect& r) {
-        return std::to_string(r.top) + " " + std::to_string(r.left) + " " + std::to_string(r.bottom) + " " +
-               std::to_string(r.right);
     }
     ObjectHeap* heap = NewObjHeap(kPrintHeap, 0, 0);
 };

@@ -5,15 +5,11 @@
 #include <memory>
 
 #include "actions/PanelClick.h"
+#include "heapobjs/RectText.h"
 #include "panel/PanelState.h"
 #include "vi/VIFactory.h"
 
 namespace {
-
-std::string TextOf(const Rect& r) {
-    return std::to_string(r.top) + " " + std::to_string(r.left) + " " + std::to_string(r.bottom) + " " +
-           std::to_string(r.right);
-}
 
 TEST(ResizePartsTest, PartsFollowTheEdgesThatTheirFlagsName) {
     constexpr Rect kOld = {100, 100, 140, 180};
@@ -35,9 +31,9 @@ TEST(ResizePartsTest, PartsFollowTheEdgesThatTheirFlagsName) {
     };
     for (const auto& c : cases) {
         Rect out;
-        EXPECT_EQ(TextOf(c.part) != TextOf(c.expected), AdjustRectForResize(kOld, c.reference, c.part, &out, c.howGrow))
+        EXPECT_EQ(Text(c.part) != Text(c.expected), AdjustRectForResize(kOld, c.reference, c.part, &out, c.howGrow))
             << c.what;
-        EXPECT_EQ(TextOf(c.expected), TextOf(out)) << c.what;
+        EXPECT_EQ(Text(c.expected), Text(out)) << c.what;
     }
 }
 
@@ -68,11 +64,11 @@ TEST_F(ResizedControlTest, AControlTakesItsPartsAlong) {
     const Rect larger = {0, 0, 60, 100};
     EXPECT_EQ(0u, ResizeDDOParts(control, &larger, 0));
     EXPECT_EQ(0u, ResizeDDOParts(control, nullptr, kFramePart));
-    EXPECT_EQ("10 0 60 80", TextOf(frame->bounds));
-    EXPECT_EQ("12 2 58 78", TextOf(text->bounds));
-    EXPECT_EQ("10 80 40 100", TextOf(button->bounds));
-    EXPECT_EQ("0 0 10 30", TextOf(label->bounds));
-    EXPECT_EQ("0 0 60 100", TextOf(control->bounds));
+    EXPECT_EQ("10 0 60 80", Text(frame->bounds));
+    EXPECT_EQ("12 2 58 78", Text(text->bounds));
+    EXPECT_EQ("10 80 40 100", Text(button->bounds));
+    EXPECT_EQ("0 0 10 30", Text(label->bounds));
+    EXPECT_EQ("0 0 60 100", Text(control->bounds));
 }
 
 // A file can say that.
@@ -83,7 +79,7 @@ TEST_F(ResizedControlTest, PartsThatFollowEachOtherInACircleAreDoneOnce) {
     gPanelState.lastRect = a->bounds;
     a->bounds.right += 5;
     EXPECT_EQ(0u, ResizeDDOParts(control, nullptr, kFramePart));
-    EXPECT_EQ("0 15 10 25", TextOf(b->bounds));
+    EXPECT_EQ("0 15 10 25", Text(b->bounds));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "heapobjs/PropCall.h"
 #include "panel/PanelOfVI.h"
 #include "qxrt/Images.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDFunction.h"
 
@@ -12,11 +13,6 @@ namespace {
 
 class ConnectorPictureThreadTest : public PanelProgramsTest {
 protected:
-    static TDImpPtr Named(const TDImpPtr& type, const char* name) {
-        const TDImpPtr copy = type.StrippedCopy();
-        copy.SetName(name);
-        return copy.Canonical();
-    }
     void Load(const std::vector<Terminal>& terminals) {
         program = std::make_unique<LoadedVI>([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; }, terminals);
     }

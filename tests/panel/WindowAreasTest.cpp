@@ -5,15 +5,11 @@
 #include <memory>
 
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/RectText.h"
 #include "vi/VI.h"
 #include "vi/VIFactory.h"
 
 namespace {
-
-std::string Text(const Rect& r) {
-    return std::to_string(r.top) + " " + std::to_string(r.left) + " " + std::to_string(r.bottom) + " " +
-           std::to_string(r.right);
-}
 
 // Without fonts the titles of a menu bar are 6 pixels high.
 struct WindowAreasTest : testing::Test {

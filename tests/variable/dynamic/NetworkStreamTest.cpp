@@ -15,6 +15,7 @@
 #include "typedesc/DSTM.h"
 #include "variable/StreamConverters.h"
 #include "variable/VariableManager.h"
+#include "variable/dynamic/StreamBuffer.h"
 #include "variable/dynamic/Streams.h"
 
 namespace {
@@ -23,17 +24,8 @@ using namespace zd::variable;
 using namespace zd::variable::dynamic;
 using namespace zd::nwstreams;
 
-class Buffer final : public ElementBuffer {
-public:
-    uint32_t GetSize() const override { return static_cast<uint32_t>(bytes.size()); }
-    MgErr Resize(uint32_t size) override {
-        bytes.resize(size);
-        return kErrNone;
-    }
-    uint8_t* GetWritableData() override { return reinterpret_cast<uint8_t*>(bytes.data()); }
-    const uint8_t* GetData() const override { return reinterpret_cast<const uint8_t*>(bytes.data()); }
-    std::string bytes;
-};
+using Buffer = StreamBuffer<std::string>;
+
 class Sequence final : public ReadingSequence {
 public:
     ElementBuffer* Next() override { return &buffers[at++]; }

@@ -1,9 +1,5 @@
 // Programs configure the I/O of another controller, whose web service is played here.
-#include <dlfcn.h>
-
-#include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <functional>
 
 #include "AppTexts.h"
@@ -29,6 +25,7 @@
 #include "variable/dynamic/IOProxy.h"
 #include "variable/dynamic/RemoteConfiguration.h"
 #include "wuq_shared/zd/pemso/HttpClient.h"
+#include "wuq_shared/zd/pemso/HttpLibraries.h"
 #include "wuq_shared/zd/pemso/TextEncoding.h"
 
 namespace {
@@ -36,24 +33,9 @@ namespace {
 using namespace zd::variable;
 using namespace zd::variable::dynamic;
 
-constexpr char kTls[] = R"(
-    int context;
-    void* ZDSSLINIT_Init(void) { return &context; }
-    void ZDSSLINIT_Uninit(void* context) {}
-)";
 // Keeps the options, by their numbers without the kind, and lets the test answer.
-constexpr char kHttp[] = R"(
-    #include <stdarg.h>
+const std::string kHttpCode = std::string(kUnusedHttpCode) + R"(
     #include <string.h>
-    #define E(name) void name(void) {}
-    E(curl_easy_pause) E(curl_easy_strerror) E(curl_easy_escape) E(curl_easy_unescape) E(zdcurl_formadd) E(curl_formfree)
-    E(curl_free) E(curl_getdate) E(curl_global_init_mem) E(curl_version) E(curl_version_info) E(curl_easy_duphandle)
-    E(curl_easy_reset) E(curl_easy_recv) E(curl_easy_send) E(curl_global_init) E(curl_global_cleanup) E(curl_multi_init)
-    E(curl_multi_add_handle) E(curl_multi_remove_handle) E(curl_multi_fdset) E(curl_multi_wait) E(curl_multi_perform)
-    E(curl_multi_cleanup) E(curl_multi_info_read) E(curl_multi_strerror) E(curl_multi_socket) E(curl_multi_socket_action)
-    E(curl_multi_socket_all) E(curl_multi_timeout) E(zdcurl_multi_setopt) E(curl_multi_assign) E(curl_share_init)
-    E(zdcurl_share_setopt) E(curl_share_cleanup) E(curl_share_strerror) E(curl_url) E(curl_url_cleanup) E(curl_url_dup)
-    E(curl_url_get) E(curl_url_set)
     void* options[256];
     long status;
     int (*serve)(void** options, long* status);
@@ -109,9 +91,7 @@ protected:
         EXPECT_EQ(0, GetThThreadService()->Acquire());
         EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
         EXPECT_EQ(0, GetVariableService()->Acquire());
-        m_tls = Load("libzdsslinit.so.13", kTls);
-        m_http = Load("libcurlimpl.so.13", kHttp);
-        *static_cast<int (**)(void**, long*)>(dlsym(m_http, "serve")) = Serve;
+        m_http.Variable<int (*)(void**, long*)>("serve") = Serve;
         gServe = [this](const Request& request) { return Answer(request); };
     }
     ~RemoteControllersThreadTest() override {
@@ -119,15 +99,7 @@ protected:
         GetOccurrenceManagerService()->Release();
         GetThThreadService()->Release();
         zd::pemso::UnloadHttpClientLibrary();
-        dlclose(m_http);
-        dlclose(m_tls);
         gServe = nullptr;
-    }
-    void* Load(const std::string& name, const char* code) {
-        const std::string source = folder / "source.c", file = folder / name;
-        std::ofstream(source) << code;
-        EXPECT_EQ(0, std::system(("cc -w -shared -fPIC -Wl,-soname," + name + " -o " + file + " " + source).c_str()));
-        return dlopen(file.c_str(), RTLD_NOW);
     }
 
     // A controller whose service is at port 8080, and knows one variable.
@@ -154,7 +126,7 @@ protected:
     StartWaveforms m_waveforms;
     std::string log, properties, method;
     Request last;
-    void *m_tls, *m_http;
+    const BuiltLibrary m_tls{folder, kTlsLibrary, kTlsCode}, m_http{folder, kHttpLibrary, kHttpCode};
 };
 
 struct ObjectClasses {

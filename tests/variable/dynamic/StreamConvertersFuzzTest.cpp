@@ -10,23 +10,15 @@
 #include "variable/Status.h"
 #include "variable/StreamConverters.h"
 #include "variable/URL.h"
+#include "variable/dynamic/StreamBuffer.h"
 
 namespace {
 
 using namespace zd::variable;
 using namespace zd::nwstreams;
 
-class Buffer final : public ElementBuffer {
-public:
-    uint32_t GetSize() const override { return static_cast<uint32_t>(bytes.size()); }
-    MgErr Resize(uint32_t size) override {
-        bytes.resize(size);
-        return kErrNone;
-    }
-    uint8_t* GetWritableData() override { return reinterpret_cast<uint8_t*>(bytes.data()); }
-    const uint8_t* GetData() const override { return reinterpret_cast<const uint8_t*>(bytes.data()); }
-    std::vector<char> bytes;
-};
+using Buffer = StreamBuffer<std::vector<char>>;
+
 class Twice final : public ReadingSequence {  // the same element
 public:
     explicit Twice(Buffer* buffer) : m_buffer(buffer) {}
