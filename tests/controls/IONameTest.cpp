@@ -1,5 +1,6 @@
 #include "controls/IOName.h"
 
+#include "AppTexts.h"
 #include "IO/TagService.h"
 #include "context/Contexts.h"
 #include "menus/Menus.h"
@@ -38,7 +39,7 @@ protected:
             SetNameEntryAttributes(&entries[0], *LongText("dev1"), 0, 0);
             SetNameEntryAttributes(&entries[1], *LongText("dev2"), 0, 0);
             SetNameEntryAttributes(&entries[2], nullptr, 0, -1);
-            return SetNameEntryAttributes(&entries[3], nullptr, 0, 3);
+            return SetNameEntryAttributes(&entries[3], nullptr, 0, command);
         }
         MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
         MgErr DoAction(const NameQuery&, uint32_t, int32_t, const QxVariant*, QxVariant**) override {
@@ -51,17 +52,26 @@ protected:
         }
         std::function<void()> onAsked, onAction, onMenu;  // once
         int searches = 0;
+        int32_t command = 3;
     } provider;
 
-    // Opens the list, and presses the keys there.
-    void Choose(const std::vector<KeySym>& keys) {
+    // Opens the list, and presses the keys there, and then others in the dialog that comes.
+    void Choose(const std::vector<KeySym>& keys, const std::vector<KeySym>& inDialog = {}) {
+        bool isChosen = false;
         SendButton(window, ButtonPress, 120, 15);
         SendButton(window, ButtonRelease, 120, 15);
         const WindHandle clock = WCreateEx(kEventHandlerStyle, nullptr, WindowsFixture::Handle, nullptr, 0, 0, 'c', 0);
         WindowsFixture::s_onEvent = [&](WEvent* event) {
             if (event->what != weTimer) return 0;
-            if (!IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
+            const WindHandle front = WActiveDocWind(0);
+            if (isChosen ? front == window : !IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
+            if (isChosen) {
+                for (const KeySym key : inDialog) ::SendKey(front, key);
+                return 1;
+            }
             for (const KeySym key : keys) SendKey(key);
+            isChosen = true;
+            if (!inDialog.empty()) WStartTimer(clock, 10, 1);
             return 1;
         };
         WStartTimer(clock, 10, 1);
@@ -104,6 +114,15 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     Type(", d");
     Key(XK_KP_Enter);
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
+}
+
+TEST_F(IONameThreadTest, NamesAreBrowsedInADialog) {
+    const AppTexts texts;
+    provider.command = 2;
+    Choose({XK_Down, XK_Return});
+    EXPECT_EQ("dev1", TextIn(control));
+    Choose({XK_End, XK_Return}, {XK_Down, XK_Return});
+    EXPECT_EQ("dev2", TextIn(control));
 }
 
 // Programs that know the names may do anything before they answer.
