@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "IO/TagService.h"
 #include "context/Contexts.h"
+#include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/TextOnPanel.h"
@@ -123,6 +124,34 @@ TEST_F(IONameThreadTest, NamesAreBrowsedInADialog) {
     EXPECT_EQ("dev1", TextIn(control));
     Choose({XK_End, XK_Return}, {XK_Down, XK_Return});
     EXPECT_EQ("dev2", TextIn(control));
+}
+
+// Names of some kinds of instruments call the same things by other ids.
+TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
+    constexpr uint32_t kClass = 0x6346404, kDevice = 0x6346406, kSecondBit = 0x6346408, kFilter = 0x634640A,
+                       kThirdBit = 0x2F3FC02, kDevice2 = 0x2F3FC07, kField = 0x2F3FC0F;
+    PropRequest on(GetBooleanTDR()), number(GetInt32TDR()), text(GetStringTDR());
+    const auto read = [&](uint32_t id) {
+        number.Read(control, {id});
+        EXPECT_EQ(0, number.error);
+        return number.value.GetInt32();
+    };
+    *static_cast<uint8_t*>(on.value.data) = true;
+    on.Write(control, {kSecondBit});
+    EXPECT_EQ(2, read(kFilter));
+    number.value.SetInt32(0x85);
+    number.Write(control, {kField});
+    EXPECT_EQ(0x5002, read(kFilter)) << "it has 7 bits";
+    EXPECT_EQ(5, read(kField));
+    on.Read(control, {kThirdBit});
+    EXPECT_FALSE(*static_cast<uint8_t*>(on.value.data));
+    EXPECT_EQ(0, text.value.SetString("rack"));
+    text.Write(control, {kDevice});
+    EXPECT_EQ(0, text.value.SetString(""));
+    text.Read(control, {kDevice2});
+    EXPECT_EQ("rack", LStrHandleToStdString(*static_cast<LStrHandle*>(text.value.data)));
+    text.Write(control, {kClass});
+    EXPECT_EQ(kPropReadOnly, text.error);
 }
 
 // Programs that know the names may do anything before they answer.
