@@ -89,6 +89,77 @@ uint32_t StdTag::ShowBrowsePart(bool show) {
 static constexpr PropRow kRows[] = {{0x6346403, 0x6346403, kPropTextRef, kPropRefFlags}};
 static const PropRows gProperties(28, kRows);
 
+// What the attributes and the options say. Names of some kinds of instruments have ids of their own for them.
+namespace {
+enum class Says { kOption, kFilterBit, kFilterField, kText, kClassText };
+struct NameProperty {
+    uint32_t id;
+    Says says;
+    uint32_t mask;
+    const char* attribute = nullptr;
+};
+constexpr const char* kFilter = "displayFilter";
+constexpr NameProperty kNameProperties[] = {
+    {0x6346404, Says::kClassText, 0, "typeClass"},
+    {0x6346405, Says::kText, 0, "subTypeClass"},
+    {0x6346406, Says::kText, 0, "device"},
+    {0x6346407, Says::kFilterBit, 0x1},
+    {0x6346408, Says::kFilterBit, 0x2},
+    {0x6346409, Says::kFilterBit, 0x4},
+    {0x634640A, Says::kFilterField, UINT32_MAX},
+    {0x6346416, Says::kFilterBit, 0x8},
+    {0x6346417, Says::kOption, 0x400},
+    {0x634641E, Says::kOption, 0x2000},
+    {0xB55EAC00, Says::kOption, StdTag::kAllowsOtherNames},
+    {0xD76C3000, Says::kOption, StdTag::kAllowsOtherNames},
+    {0xD76C3001, Says::kOption, StdTag::kHoldsList},
+    {0xE354B000, Says::kOption, StdTag::kAllowsOtherNames},
+    {0xE67CB800, Says::kOption, StdTag::kAllowsOtherNames},
+    {0x2F3FC00, Says::kOption, StdTag::kHoldsList},
+    {0x2F3FC01, Says::kOption, StdTag::kAllowsOtherNames},
+    {0x2F3FC02, Says::kFilterBit, 0x4},
+    {0x2F3FC07, Says::kText, 0, "device"},
+    {0x2F3FC09, Says::kFilterBit, 0x8},
+    {0x2F3FC0A, Says::kOption, 0x400},
+    {0x2F3FC0F, Says::kFilterField, 0x7F000},
+    {0x2F3FC10, Says::kFilterField, 0x1FF000},
+    {0x2F3FC11, Says::kFilterBit, 0x1000},
+    {0x2F3FC12, Says::kFilterBit, 0x2000},
+    {0x2F3FC13, Says::kFilterBit, 0x1000},
+    {0x2F3FC14, Says::kFilterBit, 0x2000},
+    {0x2F3FC15, Says::kFilterBit, 0x1000},
+    {0x2F3FC16, Says::kFilterBit, 0x2000},
+    {0x2F3FC17, Says::kFilterBit, 0x4000},
+    {0x2F3FC18, Says::kFilterBit, 0x2000000},
+    {0x2F3FC19, Says::kFilterBit, 0x4000000},
+    {0x2F3FC1A, Says::kFilterBit, 0x8000000},
+    {0x2F3FC1B, Says::kFilterBit, 0x4000},
+};
+
+uint32_t AttributeProperty(StdTag& control, const NameProperty& property, PropCall& call) {
+    if (property.says == Says::kFilterBit) {
+        if (call.IsRead()) return call.Give(TestTagFilterBits(control, property.mask));
+        SetTagFilterBits(control, property.mask, call.TakeBool());
+        return 0;
+    }
+    if (property.says == Says::kFilterField) {
+        const uint32_t unit = property.mask & -property.mask, filter = GetTagUI32Attr(control, kFilter);
+        if (call.IsRead()) return call.Give(int32_t((filter & property.mask) / unit));
+        const uint32_t value = uint32_t(call.TakeInt32()) * unit;
+        SetTagUI32Attr(control, kFilter, (filter & ~property.mask) | (value & property.mask));
+        return 0;
+    }
+    if (call.IsRead()) {
+        const AutoDSHandle<LStrHandle> text(GetTagStringAttr(control, property.attribute));
+        const MgErr err = call.Give(text ? *text.Get() : nullptr);
+        return err ? call.Fail(err) : 0;
+    }
+    if (property.says == Says::kClassText) return call.Fail(kPropReadOnly);
+    if (const LStrHandle* const text = call.String()) SetTagStringAttr(control, property.attribute, *text);
+    return 0;
+}
+}  // namespace
+
 uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
     if (call.IsRead()) return call.Give((selLabFlags & option) != 0);
     selLabFlags = call.TakeBool() ? selLabFlags | option : selLabFlags & ~option;
@@ -124,11 +195,18 @@ uint32_t StdTag::Property(PropCall& call) {
     const auto asGeneral = [&](uint32_t id) {
         const uint32_t own = call.Id();
         call.SetId(id);
-        const uint32_t reply = StdString::Property(call);
+        const uint32_t reply = refnum ? refnum->DDO::Property(call) : StdString::Property(call);
         call.SetId(own);
         return reply;
     };
     const uint32_t id = call.Id();
+    for (const NameProperty& property : kNameProperties)
+        if (property.id == id)
+            return property.says == Says::kOption ? OptionProperty(property.mask, call)
+                                                  : AttributeProperty(*this, property, call);
+    constexpr uint32_t kGeneral[] = {0x6332012, 0x6332013, 0x6332024};
+    for (const uint32_t first : {0xB55EAC01u, 0xD76C3002u, 0xE354B001u, 0xE67CB801u})
+        if (id - first < std::size(kGeneral)) return asGeneral(kGeneral[id - first]);
     switch (id) {
         case kTextSize:
         case kTextWidth:

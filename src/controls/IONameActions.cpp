@@ -8,6 +8,7 @@
 #include "actions/EventContexts.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/IOName.h"
+#include "controls/NameDialogs.h"
 #include "controls/ObjectState.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
@@ -41,6 +42,7 @@
 enum Command : int32_t {  // of those who know the names
     kBrowse = 2,
     kRefresh = 3,
+    kFilter = 4,
     kAllowOthers = 5,
     kAllowOthers2 = 6,
     kAllowSeveral = 7,
@@ -314,6 +316,18 @@ uint32_t StdTag::DoCommand(int32_t command) {
         if (self) oUpdate(this, 0);
         return 0;
     }
+    if (command == kBrowse) {
+        if (BrowseNamesByVI(ControlRefnum(this), tagType, Query().tagClass) != kErrNotFound || !self) return 0;
+        const std::string chosen = BrowseNames(GetNameItems(), text);
+        return !self || chosen.empty() ? 0 : TakeName(chosen);
+    }
+    if (command == kFilter) {
+        if (tagType == kTagVISA)
+            FilterNamesByVI(ControlRefnum(this));
+        else
+            DbgMsg(kDWarnInternal) << "miFilteringDotDotDot on unsupported tag type!!!";
+        return 0;
+    }
     const uint32_t option = command == kAllowSeveral                              ? uint32_t{kHoldsList}
                             : command == kAllowOthers || command == kAllowOthers2 ? uint32_t{kAllowsOtherNames}
                                                                                   : 0;
@@ -394,12 +408,13 @@ uint32_t StdTag::MenuOptions(const ActionRecord& record) const {
            (objFlags & kObjIndicator ? uint32_t{NameProvider::kMenuOfIndicator} : 0);
 }
 uint32_t StdTag::InternalPopUp(ActionRecord& record) {
-    enum Item : int32_t { kSeveralNames = 345, kUndefinedNames = 347 };
+    enum Item : int32_t { kSeveralNames = 345, kUndefinedNames = 347, kFiltering = 562 };
     record.popUp.section++;
     if (!BuildsShortcutMenu(record)) {
         const int32_t chosen = ChosenShortcutItem(record);
         return chosen == kSeveralNames     ? DoCommand(kAllowSeveral)
                : chosen == kUndefinedNames ? DoCommand(kAllowOthers)
+               : chosen == kFiltering      ? DoCommand(kFilter)
                                            : 0;
     }
     VariantArrayHandle items = nullptr;
@@ -408,6 +423,7 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
     for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
         uint32_t command = 0;
         QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);
+        if (command == kFilter) AddShortcutItem(record, kFiltering, true, false);
         if (command == kAllowSeveral) AddShortcutItem(record, kSeveralNames, true, (options & kHoldsList) != 0);
         if (command == kAllowOthers || command == kAllowOthers2)
             AddShortcutItem(record, kUndefinedNames, true, (options & kAllowsOtherNames) != 0);

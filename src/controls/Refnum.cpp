@@ -262,6 +262,10 @@ uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 static constexpr PropRow kTypedRows[] = {{0x6335000, 0x6335000, kPropControlRef, kPropRefFlags}};
 static const PropRows gTypedProperties(44, kTypedRows);
 
+static bool IsOfNamesOfAKind(uint32_t property) {
+    constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800, 0x2F3FC00};
+    return std::find(std::begin(kFirst), std::end(kFirst), property & ~uint32_t{0x1F}) != std::end(kFirst);
+}
 uint32_t StdRefNum::Property(PropCall& call) {
     constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401,
                        kIsStrictVI = 0x699BE400, kClassName = 0x590A2800, kClassName2 = 0x67D22C00,
@@ -289,7 +293,7 @@ uint32_t StdRefNum::Property(PropCall& call) {
         case kData:
             return call.Fail(kErrNotSupported);
         default:
-            if (id < kFirstIOName || id > kLastIOName) return DDO::Property(call);
+            if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return DDO::Property(call);
             return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
     }
 }

@@ -62,22 +62,8 @@ public:
     }
 };
 
-// Whoever has made the dialog draws and operates it; panels of programs have none.
-class UserItem final : public DDO {
-public:
-    BasicObject* Init(Point, int16_t) override {
-        DbgMsg(kDWarnInternal) << "user items are not made on this system";
-        return nullptr;
-    }
-    uint32_t DisplayVal(const void*, const void*, int32_t) override {
-        DbgMsg(kDWarn) << "UserItem::DisplayVal: This shouldn't have happened";
-        return 0;
-    }
-};
-
 }  // namespace
 
 static HeapClassRegistration<OleVariant> gOleVariantClass(171, "OleVariant", kDDOClass, "DDO ");
 static HeapClassRegistration<DDO> gPlugInClass(238, "Plug-in Control", kDDOClass, "DDO ");
 static HeapClassRegistration<StubDDO> gStubClass(241, "Stub DDO", kDDOClass, "DDO ");
-static HeapClassRegistration<UserItem> gUserItemClass(97, "UserItem", kDDOClass, "DDO ");

@@ -232,16 +232,29 @@ bool ItemHasChanged(const WEvent& event) {
     return event.what == weDlgDoit && ItemEventOf(event).reply & kReplyValueChanged;
 }
 
-static int32_t Tell(ObjectHeap* dialog, int32_t what, const DialogItemEvent& item) {
+// The procedure may change the item's event.
+static int32_t Ask(ObjectHeap* dialog, int32_t what, DialogItemEvent* item) {
     const DialogState* const state = StateOf(dialog);
     const WindHandle window = state && state->procedure ? HeapGetWindow(dialog) : nullptr;
     if (!window) return 0;
     WEvent event = {};
     event.what = what;
     event.window = window;
-    static_assert(sizeof item <= sizeof event.data);
-    std::memcpy(event.data, &item, sizeof item);
-    return WSendEvent(&event);
+    static_assert(sizeof *item <= sizeof event.data);
+    std::memcpy(event.data, item, sizeof *item);
+    const int32_t answer = WSendEvent(&event);
+    *item = ItemEventOf(event);
+    return answer;
+}
+static int32_t Tell(ObjectHeap* dialog, int32_t what, DialogItemEvent item) {
+    return Ask(dialog, what, &item);
+}
+bool AskDialogOfItem(int32_t what, const BasicObject* control, DialogItemEvent* event) {
+    ObjectHeap* const dialog = control->heap;
+    if (!StateOf(dialog)) return false;
+    event->item = DCOIdToDItem(dialog, control->owner);
+    Ask(dialog, what, event);
+    return true;
 }
 
 bool PanelFocusOnClick(const ObjectHeap* heap) {

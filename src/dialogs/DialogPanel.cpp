@@ -274,6 +274,9 @@ void PanelMaker::AddItem(const DialogItemText& item) {
         case Kind::kSeveralList:
             control = AddList(item);
             break;
+        case Kind::kUser:
+            control = NewControl<DDO>(kUserItemClass, GetInt32TDR(), item.place);
+            break;
         default:
             control = AddString(item);
             break;

@@ -17,6 +17,7 @@ constexpr Kind kKinds[] = {
     {"color", DialogItemKind::kColor},       {"number", DialogItemKind::kNumber},
     {"path", DialogItemKind::kPath},         {"ring", DialogItemKind::kRing},
     {"list", DialogItemKind::kList},         {"several", DialogItemKind::kSeveralList},
+    {"user", DialogItemKind::kUser},
 };
 
 class Line {

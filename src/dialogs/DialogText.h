@@ -28,7 +28,8 @@ enum class DialogItemKind {
     kPath,
     kRing,
     kList,
-    kSeveralList
+    kSeveralList,
+    kUser  // its dialog draws and operates it
 };
 struct DialogItemText {
     DialogItemKind kind;

@@ -135,6 +135,7 @@ constexpr struct Palette {
     {191, "Thick Line", 5830, 4, 4, DrawThickLine},
 };
 std::vector<int32_t> gPictures;
+constexpr int32_t kPictureTag = FourCC("PlPl");  // the table of images may end before the menus, and begin anew
 
 // The key has the palette in its upper half and the item in its lower one.
 int32_t DrawPicture(uint32_t request, ProcImageState* state, ProcImageParams* params) {
@@ -157,6 +158,7 @@ int32_t DrawPicture(uint32_t request, ProcImageState* state, ProcImageParams* pa
 int32_t MakePicture(size_t palette, int32_t item) {  // 0: none, without a display
     int32_t image = 0;
     if (ICreateProcImage(DrawPicture, uint32_t(palette << 16) | uint32_t(item), &image)) return 0;
+    ISetImageTag(image, kPictureTag);
     gPictures.push_back(image);
     return image;
 }
@@ -178,6 +180,7 @@ void MakePlotPalettes() {
     }
 }
 void ReleasePlotPalettes() {
-    for (const int32_t picture : gPictures) IRelease(picture);
+    for (const int32_t picture : gPictures)
+        if (IIsImageInUse(picture) && IGetImageTag(picture) == kPictureTag) IRelease(picture);
     gPictures.clear();
 }

@@ -1,7 +1,9 @@
 #include "controls/IOName.h"
 
+#include "AppTexts.h"
 #include "IO/TagService.h"
 #include "context/Contexts.h"
+#include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/TextOnPanel.h"
@@ -38,7 +40,7 @@ protected:
             SetNameEntryAttributes(&entries[0], *LongText("dev1"), 0, 0);
             SetNameEntryAttributes(&entries[1], *LongText("dev2"), 0, 0);
             SetNameEntryAttributes(&entries[2], nullptr, 0, -1);
-            return SetNameEntryAttributes(&entries[3], nullptr, 0, 3);
+            return SetNameEntryAttributes(&entries[3], nullptr, 0, command);
         }
         MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
         MgErr DoAction(const NameQuery&, uint32_t, int32_t, const QxVariant*, QxVariant**) override {
@@ -51,17 +53,26 @@ protected:
         }
         std::function<void()> onAsked, onAction, onMenu;  // once
         int searches = 0;
+        int32_t command = 3;
     } provider;
 
-    // Opens the list, and presses the keys there.
-    void Choose(const std::vector<KeySym>& keys) {
+    // Opens the list, and presses the keys there, and then others in the dialog that comes.
+    void Choose(const std::vector<KeySym>& keys, const std::vector<KeySym>& inDialog = {}) {
+        bool isChosen = false;
         SendButton(window, ButtonPress, 120, 15);
         SendButton(window, ButtonRelease, 120, 15);
         const WindHandle clock = WCreateEx(kEventHandlerStyle, nullptr, WindowsFixture::Handle, nullptr, 0, 0, 'c', 0);
         WindowsFixture::s_onEvent = [&](WEvent* event) {
             if (event->what != weTimer) return 0;
-            if (!IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
+            const WindHandle front = WActiveDocWind(0);
+            if (isChosen ? front == window : !IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
+            if (isChosen) {
+                for (const KeySym key : inDialog) ::SendKey(front, key);
+                return 1;
+            }
             for (const KeySym key : keys) SendKey(key);
+            isChosen = true;
+            if (!inDialog.empty()) WStartTimer(clock, 10, 1);
             return 1;
         };
         WStartTimer(clock, 10, 1);
@@ -104,6 +115,43 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     Type(", d");
     Key(XK_KP_Enter);
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
+}
+
+TEST_F(IONameThreadTest, NamesAreBrowsedInADialog) {
+    const AppTexts texts;
+    provider.command = 2;
+    Choose({XK_Down, XK_Return});
+    EXPECT_EQ("dev1", TextIn(control));
+    Choose({XK_End, XK_Return}, {XK_Down, XK_Return});
+    EXPECT_EQ("dev2", TextIn(control));
+}
+
+// Names of some kinds of instruments call the same things by other ids.
+TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
+    constexpr uint32_t kClass = 0x6346404, kDevice = 0x6346406, kSecondBit = 0x6346408, kFilter = 0x634640A,
+                       kThirdBit = 0x2F3FC02, kDevice2 = 0x2F3FC07, kField = 0x2F3FC0F;
+    PropRequest on(GetBooleanTDR()), number(GetInt32TDR()), text(GetStringTDR());
+    const auto read = [&](uint32_t id) {
+        number.Read(control, {id});
+        EXPECT_EQ(0, number.error);
+        return number.value.GetInt32();
+    };
+    *static_cast<uint8_t*>(on.value.data) = true;
+    on.Write(control, {kSecondBit});
+    EXPECT_EQ(2, read(kFilter));
+    number.value.SetInt32(0x85);
+    number.Write(control, {kField});
+    EXPECT_EQ(0x5002, read(kFilter)) << "it has 7 bits";
+    EXPECT_EQ(5, read(kField));
+    on.Read(control, {kThirdBit});
+    EXPECT_FALSE(*static_cast<uint8_t*>(on.value.data));
+    EXPECT_EQ(0, text.value.SetString("rack"));
+    text.Write(control, {kDevice});
+    EXPECT_EQ(0, text.value.SetString(""));
+    text.Read(control, {kDevice2});
+    EXPECT_EQ("rack", LStrHandleToStdString(*static_cast<LStrHandle*>(text.value.data)));
+    text.Write(control, {kClass});
+    EXPECT_EQ(kPropReadOnly, text.error);
 }
 
 // Programs that know the names may do anything before they answer.

@@ -1,5 +1,7 @@
 #include "dialogs/Dialogs.h"
 
+#include <set>
+
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "dialogs/DialogUser.h"
@@ -200,6 +202,38 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     EXPECT_EQ(RectWidth(&name), RectWidth(&before));
     EXPECT_NEAR(name.left, 500 - name.right, 1);
     DlgUnload(files);
+}
+
+TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
+    constexpr std::string_view kText = "dialog 5 \"Own\"\nbutton 10 60 60 20 \"OK\"\nuser 10 10 60 40\n";
+    static constexpr int32_t kOwn = 2;
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateMemFile(&file, 0, 0));
+    const UHandle data = DSNewHandle(kText.size());
+    std::memcpy(*data, kText.data(), kText.size());
+    ASSERT_EQ(0, RAdd(data, file, FourCC("DLG3"), 5, nullptr));
+    std::set<int32_t> seen;
+    const DialogProc operate = [](WEvent* event, ObjectHeap*, void* seen) {
+        if (event->what < weDlgUserMouse || event->what > weDlgUserDraw) return 0;
+        static_cast<std::set<int32_t>*>(seen)->insert(event->what);
+        DialogItemEvent item = ItemEventOf(*event);
+        EXPECT_EQ(kOwn, item.item);
+        const bool isPress =
+            event->what == weDlgUserMouse && static_cast<const ToolRecord*>(item.record)->kind == kPressTool;
+        item.reply = isPress ? uint32_t{kButtonAction} : 0;
+        std::memcpy(event->data, &item, sizeof item);
+        return 1;
+    };
+    ObjectHeap* const own = DlgLoad(file, 5, nullptr, kModalStyle | kDecoratedStyle, operate, &seen);
+    ASSERT_TRUE(own);
+    DlgShow(own, true);
+    WindowsFixture::Pump();
+    EXPECT_EQ(std::set<int32_t>{weDlgUserDraw}, seen);
+    Click(HeapGetWindow(own), 30, 30);
+    WindowsFixture::Pump();
+    EXPECT_EQ((std::set<int32_t>{weDlgUserMouse, weDlgUserDoit, weDlgUserDraw}), seen);
+    DlgUnload(own);
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 TEST_F(DialogThreadTest, PropertiesOfAVI) {

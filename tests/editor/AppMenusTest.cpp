@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../Texts.h"
+#include "QXManager/Images.h"
 #include "editor/MenuItemText.h"
 #include "editor/MenuTexts.h"
 #include "menus/BaseMenu.h"
@@ -43,6 +44,18 @@ TEST_F(AppMenusTest, TheBarShowsWhatRunningProgramsOffer) {
     const int32_t quit = MenuFindItemByID(MenuMgrGetMenu(kDefaultMenuBar), 649, true, &menu);
     ASSERT_TRUE(quit);
     EXPECT_EQ('Q', menu->At(quit)->GetShortcut()->character);
+}
+
+// The images of a display end with it, and the next one has the same numbers.
+TEST_F(AppMenusTest, PicturesOfMenusGoWithTheirDisplay) {
+    ASSERT_TRUE(MenuMgrGetMenu(kDefaultMenuBar));
+    WindowsFixture::TearDown();
+    WindowsFixture::SetUp();
+    ASSERT_TRUE(WStartUserInterface());
+    std::vector<int32_t> others(200);
+    for (int32_t& image : others) ASSERT_EQ(0, ICreateWindowImage(&image, nullptr));
+    ShutDownQXMenuMgr();
+    for (const int32_t image : others) EXPECT_TRUE(IIsImageInUse(image)) << image;
 }
 
 TEST_F(AppMenusTest, TextsOfItemsNameTagAndKey) {

@@ -1,0 +1,123 @@
+#include "controls/NameDialogs.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+
+#include "IO/TagVariants.h"
+#include "archives/PseudoPaths.h"
+#include "archives/SpecialDirs.h"
+#include "dialogs/Dialogs.h"
+#include "heapobjs/BasicObject.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Archives.h"
+#include "qxrt/FileIO.h"
+#include "server/CallVI.h"
+#include "server/ObjectRefs.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/ObjectClasses.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static bool IsInstalled(const PathRef& path) {
+    return path.Depth() && FExistsUseContainer(AutoPath(path), nullptr, 0) == 1;
+}
+
+// Drivers have a folder for each version of the engine that they know: its own, or else the last one before.
+static PathRef FindInVersionFolder(const PathRef& versions, const char* archive, const char* program) {
+    constexpr std::pair kOwn{22, 3};
+    std::pair best{0, 0};
+    std::string folder;
+    std::error_code failed;
+    std::filesystem::directory_iterator entry(versions.ToString(PathRefFormatUnix()), failed);
+    for (; !failed && entry != std::filesystem::directory_iterator(); entry.increment(failed)) {
+        const std::string name = entry->path().filename();
+        std::pair version{0, 0};
+        int end = 0;
+        if (sscanf(name.c_str(), "%d.%d%n", &version.first, &version.second, &end) != 2 || size_t(end) != name.size() ||
+            version > kOwn || version <= best)
+            continue;
+        best = version;
+        folder = name;
+    }
+    return folder.empty() ? PathRef() : PathRef(versions).Append(folder).Append(archive).Append(program);
+}
+static PathRef InDialogFolder(const char* folder, const char* name, const char* more = nullptr) {
+    PathRef path = CreatePseudoPath(kPseudoResource, "dialog", folder, name);
+    if (more) path.Append(more);
+    return ResolvePseudoPath(path, 0);
+}
+
+static PathRef FindBrowser(int32_t tagType, const std::string& tagClass) {
+    if (tagType >= int32_t{kTagFirstPlivex} && tagType <= int32_t{kTagLastPlivex}) {
+        constexpr const char* kProgram = "plivexseldlg.vi";
+        const PathRef versions("/usr/local/zuldix/share/zddaq/Qarnix", PathRefFormatUnix());
+        for (const PathRef& path :
+             {FindInVersionFolder(versions, "QXPlivex.rsc", kProgram), InDialogFolder("zddaqio", kProgram)})
+            if (IsInstalled(path)) return path;
+    }
+    PathRef path;
+    const bool isVariable = tagType == kTagOfClass && tagClass == "Variable";
+    constexpr const char* kVariables = "Variable_Browse_Main.vi";
+    if (!GetRunTimeDialogVIPath(isVariable ? kVariables : "seldialog.vi", &path)) return path;
+    return isVariable ? InDialogFolder("variable", "dynamic-api", kVariables) : PathRef();
+}
+static PathRef FindFilter() {
+    constexpr const char* kProgram = "VisaQxFilter.vi";
+    AutoPath shared{PathRef(PathRef::kAbsolute)};
+    if (!FGetZDSharedDir(0, shared)) {
+        const PathRef versions = PathRef{Path(shared)}.Append("ZD-VISA").Append("Qarnix");
+        PathRef path = FindInVersionFolder(versions, "VisaQxFilter.rsc", kProgram);
+        if (IsInstalled(path)) return path;
+    }
+    return InDialogFolder("VisaQxFilter.vpk", kProgram);
+}
+
+static MgErr RunDialogVI(const PathRef& path, uint32_t control) {
+    const BasicObject* const object = ObjectOfRefnum(control);
+    if (!object || !IsInstalled(path)) return kErrNotFound;
+    uint8_t isChosen = 0;  // the VI has changed the control then
+    VICallParams params;
+    params.Input("Ref In", QXObjClassType(QXObjClassTableIndex(GetQXObjClass(object))), &control);
+    params.Output("okout", GetBooleanTDR(), &isChosen);
+    const MgErr err = CallVIByPath(AutoPath(path), kCallAsDialog | kCallIsModal, params);
+    if (err) DbgMsg(kDWarn) << path << " can't be called: " << err;
+    return err;
+}
+MgErr BrowseNamesByVI(uint32_t control, int32_t tagType, const std::string& tagClass) {
+    return TryMgErr([&] { return RunDialogVI(FindBrowser(tagType, tagClass), control); });
+}
+MgErr FilterNamesByVI(uint32_t control) {
+    return TryMgErr([&] { return RunDialogVI(FindFilter(), control); });
+}
+
+std::string BrowseNames(const std::vector<TextItem>& names, const std::string& current) {
+    enum Item : int32_t { kNames = 1, kOK = 2, kCancel = 3 };
+    constexpr uint32_t kDialog = 9760;
+    const DialogProc handle = [](WEvent* event, ObjectHeap* dialog, void*) {
+        const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
+        int32_t row = 0;
+        if (event->what == weDlgCancel || item == kCancel) DlgQuit(dialog, false);
+        if (item == kOK || (item == kNames && DlgGetDoubleClickListItem(dialog, kNames, &row))) DlgQuit(dialog, true);
+        return 0;
+    };
+    ObjectHeap* const dialog = LoadEngineDialog(kDialog, handle, nullptr);
+    if (!dialog) return {};
+    std::vector<std::string> rows;
+    for (const TextItem& item : names) {
+        if (item.command || !item.IsChoice()) continue;
+        DlgInsertListItem(dialog, kNames, int32_t(rows.size()), AsPStr(item.name), 0);
+        rows.push_back(item.name);
+    }
+    const auto shown = std::find(rows.begin(), rows.end(), current);
+    DlgSetSelectedListItem(dialog, kNames, shown == rows.end() ? -1 : int32_t(shown - rows.begin()), true);
+    const DialogKey returnKey = {vkReturn, 0, 0};
+    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    DlgSetKbdFocus(dialog, kNames, 0, 0);
+    int32_t row = -1;
+    const bool isChosen = DlgBoxLoop(dialog) && DlgGetSelectedListItem(dialog, kNames, &row, nullptr);
+    DlgUnload(dialog);
+    return isChosen && row >= 0 && size_t(row) < rows.size() ? rows[size_t(row)] : std::string();
+}
