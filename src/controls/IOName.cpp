@@ -154,7 +154,7 @@ uint32_t AttributeProperty(StdTag& control, const NameProperty& property, PropCa
         const MgErr err = call.Give(text ? *text.Get() : nullptr);
         return err ? call.Fail(err) : 0;
     }
-    if (property.says == Says::kClassText) return call.Fail(kPropReadOnly);
+    if (property.says == Says::kClassText) return call.Fail(kPropNotReadable);
     if (const LStrHandle* const text = call.String()) SetTagStringAttr(control, property.attribute, *text);
     return 0;
 }

@@ -151,7 +151,7 @@ TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
     text.Read(control, {kDevice2});
     EXPECT_EQ("rack", LStrHandleToStdString(*static_cast<LStrHandle*>(text.value.data)));
     text.Write(control, {kClass});
-    EXPECT_EQ(kPropReadOnly, text.error);
+    EXPECT_EQ(1043, text.error);
 }
 
 // Programs that know the names may do anything before they answer.
