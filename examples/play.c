@@ -2,6 +2,7 @@
  *
  * Without a display the VI is called instead, as other programs would do it, ten times with all its buttons pressed,
  * and its numbers are printed. */
+#include <limits.h>
 #include <stdio.h>
 #include <stdlib.h>
 
@@ -29,13 +30,17 @@ static void PressButtons(const QXHostFunctions* qx, QXHostType pane, QXHostParam
     }
 }
 
-static int Call(const char* path) {
+static int Call(const char* name) {
     const QXHostFunctions* const qx = GetCInterfaceFunctionTable();
     QXClientRef client = NULL;
     uint32_t vi = 0;
     QXHostParameter* values = NULL;
     QXHostType pane = NULL;
-    char text[256] = "";
+    char text[256] = "", path[PATH_MAX];
+    if (!realpath(name, path)) {
+        perror(name);
+        return 1;
+    }
     MgErr err = qx->InitQXClient(&client, kGenericClient, NULL);
     if (!err) err = qx->OpenVIRef(0, path, 0, 0, &vi, &values, &pane, text);
     for (int call = 0; call < 10 && !err; call++) {
