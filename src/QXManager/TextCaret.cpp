@@ -91,6 +91,7 @@ void TToggleHilite(TextRecord& r) {
         DbgMsg(kDWarnInternal) << "Why do we not have a sysTE?";
         return;
     }
+    TXCalText(r);  // the text may be another one since
     r.Set(kHighlightDrawn, !r.Is(kHighlightDrawn));
     HiliteSelection(r);
 }

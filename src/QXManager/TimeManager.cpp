@@ -1,6 +1,7 @@
 #include "QXManager/TimeManager.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 #include "mgcore/ATime128.h"
@@ -22,8 +23,9 @@ bool IsLeapYear(int64_t year) {
 }
 
 MgErr BreakDownUTC(int64_t seconds, tm* fields) {
+    constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;  // years that the fields can hold
+    if (seconds < -kFromDayZero || seconds > kLatest) return kErrBadArg;
     const int64_t sinceDayZero = seconds + kFromDayZero;
-    if (sinceDayZero < 0) return kErrBadArg;
     const int64_t julian = sinceDayZero / kDay;
     const int64_t a = 4 * julian + 128179, century = a / 146097, b = (a % 146097) | 3, c = b % 1461 / 4 * 5 + 2;
     int64_t month = c / 153 + 3, year = 100 * century + b / 1461 - 4800;
@@ -150,7 +152,8 @@ std::string ATimeFractionToText(uint64_t fraction, int32_t digits, char decimalP
 MgErr ATime128ToQXDateRec(const ATime128* t, int32_t utc, QXDateRec* date) {
     constexpr uint64_t kAlmostWhole = 0 - uint64_t{9216};
     if (!t || !date) return kErrBadArg;
-    const ATime128 time = t->fraction > kAlmostWhole ? ATime128{0, t->seconds + 1} : *t;
+    const bool isAlmostWhole = t->fraction > kAlmostWhole && t->seconds < INT64_MAX;
+    const ATime128 time = isAlmostWhole ? ATime128{0, t->seconds + 1} : *t;
     tm fields;
     if (const MgErr err = ATime128ToBrokenDownTime(time, &fields, utc != 0)) return err;
     const DateRec whole = ShortDate(fields);

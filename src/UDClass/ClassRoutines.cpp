@@ -18,6 +18,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Archives.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -206,6 +207,12 @@ MgErr QXClassMyMutationHistoryFromG(UDClassInst* const*, UHandle*) {
     return kErrNotSupported;
 }
 
+static MgErr GiveDefaultInstance(OMUDClass& udClass, UDClassInst** value) {
+    constexpr MgErr kErrClassIsBroken = 1498;
+    if (udClass.CheckInstantiable()) return kErrClassIsBroken;
+    if (value) SetToClassDefault(value, udClass);
+    return kErrNone;
+}
 MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDClassInst** value) {
     if (!OMUDClassMgr::Get()) return kErrNotSupported;
     if (!name || !(*name)->cnt) return kErrBadArg;
@@ -216,9 +223,7 @@ MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDCl
     OMUDClassRef udClass;
     const MgErr err = OMUDClassMgr::Get()->FindUDClassByName(wanted, context, IUDClassMgr::kLoaded, &udClass);
     if (err) return err == kErrNotFound ? kErrClassNotFound : err;
-    if (const MgErr refused = udClass->CheckInstantiable()) return refused;
-    if (value) SetToClassDefault(value, *udClass);
-    return kErrNone;
+    return GiveDefaultInstance(*udClass, value);
 }
 
 MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
@@ -228,20 +233,15 @@ MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t o
     return TryMgErr([&]() -> MgErr {
         const PathRef file(path);
         if (!file.IsAPath() || !file.Depth()) return kErrNotFound;
-        const PathRef real = RealPath(file);
-        if (!real.IsFile()) return kErrNoClassFile;
-        const AutoPath found(real);
+        const AutoPath found(RealPath(file));
+        if (FExistsUseContainer(found, nullptr, 0) != 1) return kErrNoClassFile;
         const LoadStateScope load(LinkIdentity::InitFromPath(found, context), options);
         MgErr err;
         const UDClassLibrary* const library = AsClassLibrary(LoadQXLibraryFromPath(&err, found, context, load.Get()));
         if (err) return err;
         OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
-        if (!udClass) {
-            CloseUnusedLibraries();
-            return library ? kErrClassNotFound : kErrNoClassFile;
-        }
-        if (const MgErr refused = udClass->CheckInstantiable()) return refused;
-        if (value) SetToClassDefault(value, *udClass);
-        return kErrNone;
+        err = udClass ? GiveDefaultInstance(*udClass, value) : library ? kErrClassNotFound : kErrNoClassFile;
+        if (err) CloseUnusedLibraries();
+        return err;
     });
 }

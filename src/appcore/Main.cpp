@@ -19,6 +19,7 @@
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/FileDialog.h"
 #include "editor/AppEvents.h"
 #include "editor/BuiltApplication.h"
 #include "editor/Documents.h"
@@ -172,6 +173,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         RunMainLoop();
         DeliverWhatIsPosted();
         SaveSettings();
+        SaveRecentFolders();
         err = TakeDocumentError();
         if (!err) err = std::exchange(gOwnError, kErrNone);
         SetEndsWithLastPanel(false);

@@ -7,6 +7,7 @@
 #include "archives/ArchiveReading.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXLibp.h"
+#include "context/BoundFile.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
@@ -107,6 +108,9 @@ MgErr FGetInfoUseContainer(const PathRef& path, ArchivedFileInfo* info) {
 
 MgErr ReadFileUseContainer(const PathRef& path, uint64_t context, UHandle* bytes) {
     *bytes = nullptr;
+    PathRef inner;  // of the application that runs; its image doesn't list all that it has
+    const std::shared_ptr<IBoundFile> application = FindBoundFile(path, &inner);
+    if (application && !application->ExtractItemToHandle(inner, bytes)) return kErrNone;
     const AutoPath file(path);
     uint32_t holder = kNoContainer;
     if (FExistsUseContainer(file, &holder, 0) != 1) return kErrNotFound;

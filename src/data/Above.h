@@ -3,13 +3,11 @@
 #include "mgcore/MgTypes.h"
 
 class QXEditor;
-class RTProtocolInterface;
 class RemotePanelInterface;
 class TDImpPtr;
 
 QXEditor* GetQXEditor();
 RemotePanelInterface* GetRemotePanelInterface();
-RTProtocolInterface* GetRTProtocolInterface();
 
 // Of the data of a panel's object. 1055 when the reference is none, 1 for an object without data.
 MgErr TypeOfControlRef(uint32_t control, TDImpPtr* type);

@@ -7,7 +7,6 @@
 #include "data/ArrayRoutines.h"
 #include "data/DataComponent.h"
 #include "data/QXEditor.h"
-#include "data/RTProtocolInterface.h"
 #include "data/RemotePanelInterface.h"
 #include "execsys/DSHeader.h"
 #include "mdt/MeasurementData.h"
@@ -77,7 +76,6 @@ void chart::ResetChartHistory(ChartHistoryRing* ring, const ChartReferences& ref
     const auto& [vi, chart, dataSpace, terminal, object] = references;
     const DataComponentWiring& others = GetDataComponentWiring();
     if (others.mi_remotePanelInterface) others.mi_remotePanelInterface->ChartHistoryReset(dataSpace, terminal, object);
-    if (others.mi_rtProtocolInterface) others.mi_rtProtocolInterface->ChartHistoryReset(dataSpace, terminal, object);
     if (others.mi_editorInterface) others.mi_editorInterface->ClearChartHistory(vi, chart);
 }
 

@@ -9,7 +9,6 @@ class IMeasurementData;
 class OleInterface;
 class IXMLData;  // data/IXMLData.h
 class RemotePanelInterface;
-class RTProtocolInterface;
 class QXEditor;
 
 struct DataComponentWiring {  // null: that component is missing
@@ -19,7 +18,6 @@ struct DataComponentWiring {  // null: that component is missing
     OleInterface* mi_Ole = nullptr;
     IXMLData* mi_XMLData = nullptr;
     RemotePanelInterface* mi_remotePanelInterface = nullptr;
-    RTProtocolInterface* mi_rtProtocolInterface = nullptr;
     QXEditor* mi_editorInterface = nullptr;
 };
 DataComponentWiring& GetDataComponentWiring();

@@ -90,7 +90,6 @@ DataComponentWiring DataComponents() {
     components.mi_TypeDesc = GetTypeDescInterface();
     components.mi_XMLData = GetXMLDataInterface();
     components.mi_remotePanelInterface = GetRemotePanelInterface();
-    components.mi_rtProtocolInterface = GetRTProtocolInterface();
     components.mi_editorInterface = GetQXEditor();
     return components;
 }

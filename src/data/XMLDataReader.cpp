@@ -12,7 +12,6 @@
 #include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataWriter.h"
-#include "linker/LinkOwner.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
@@ -35,6 +34,7 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDStringBaseImp.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 using std::string_view;
 
@@ -719,5 +719,5 @@ MgErr UnFlattenFromXML(LStrHandle text, const TDImpPtr& type, void* data, const 
 }
 
 MgErr UnFlattenQXXMLDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, const void* prototype, const void* owner) {
-    return UnFlattenFromXML(text, DSTMGetTD(*types, index)->type, data, prototype, LinkOwnerContext(owner));
+    return UnFlattenFromXML(text, DSTMGetTD(*types, index)->type, data, prototype, ContextOfVI(static_cast<const VirtualInstrument*>(owner)));
 }

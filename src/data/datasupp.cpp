@@ -52,7 +52,6 @@ MgErr CheckDataComponentInterfaces(const DataComponentWiring& interfaces) {
     REQUIRE(mi_Ole)
     REQUIRE(mi_XMLData)
     REQUIRE(mi_remotePanelInterface)
-    REQUIRE(mi_rtProtocolInterface)
     REQUIRE(mi_editorInterface)
 #undef REQUIRE
     return err;

@@ -23,10 +23,10 @@ static constexpr int32_t kTexts = 11500;
 namespace {
 
 struct Remembered {
-    PathRef folder;
     RecentFolders recent;
+    PathRef folder = {};
 };
-Remembered gRemembered[2];  // see kInSecondFolder
+Remembered gRemembered[] = {{RecentFolders(92)}, {RecentFolders(93)}};  // see kInSecondFolder
 int32_t gLastRemembered;
 bool gIsOpen;
 
@@ -35,6 +35,7 @@ public:
     explicit FileChooser(const FileDialogRequest& request)
         : m_request(request), m_remembered(gRemembered[Has(kInSecondFolder)]) {
         gIsOpen = true;
+        m_remembered.recent.Load();
         gLastRemembered = Has(kInSecondFolder);
     }
     ~FileChooser() {
@@ -534,4 +535,8 @@ MgErr SetDefaultDialogDirectory(const PathRef& folder) {
     for (Remembered& one : gRemembered) one.folder = folder;
     gLastRemembered = 0;
     return kErrNone;
+}
+void SaveRecentFolders() {
+    for (Remembered& one : gRemembered)
+        if (const MgErr err = one.recent.Save()) DbgMsg(kDWarn) << "Recent folders can't be saved: " << err;
 }

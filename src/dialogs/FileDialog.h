@@ -38,3 +38,4 @@ bool FileDialogIsOpen();
 // Where it begins when nobody says so.
 PathRef GetDefaultDialogDirectory();
 MgErr SetDefaultDialogDirectory(const PathRef& folder);  // 7 when it does not exist
+void SaveRecentFolders();                                // in the settings; when the engine ends

@@ -2,9 +2,15 @@
 
 #include <algorithm>
 #include <cstring>
+#include <list>
+#include <utility>
 
 #include "archives/QXFileContainer.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Files.h"
 
@@ -78,6 +84,26 @@ bool FitsPatterns(const std::string& name, const std::string& patterns) {
     return false;
 }
 
+void RecentFolders::Load() {
+    if (std::exchange(m_isLoaded, true)) return;
+    std::list<PathRef> kept;
+    const MgErr err = CfgGetDefault(FourCC("PRfL"), GetConfigTokenName(m_setting).c_str(), &kept);
+    if (err && err != kCfgNotFound) DbgMsg(kDWarn) << "Recent folders can't be read: " << err;
+    for (const PathRef& folder : kept)
+        if (KindOfFile(folder) & (kFolderKind | kArchiveKind)) Add(folder);
+    m_isChanged = false;
+}
+MgErr RecentFolders::Save() {
+    const std::list<PathRef> folders(m_folders.begin(), m_folders.end());
+    m_folders.clear();
+    m_isLoaded = false;
+    if (!std::exchange(m_isChanged, false)) return kErrNone;
+    uint8_t name[256];
+    StdStringToPStr(GetConfigTokenName(m_setting), name);
+    if (!folders.empty()) return CfgWrite(FourCC("PRfL"), name, &folders);
+    const MgErr err = CfgRemove(FourCC("PRfL"), name);
+    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+}
 void RecentFolders::Add(const PathRef& folder) {
     constexpr size_t kMost = 7;
     if (!folder.Depth()) return;
@@ -85,7 +111,10 @@ void RecentFolders::Add(const PathRef& folder) {
         if (known.Compare(folder, PathRef::kExact)) return;
     if (m_folders.size() == kMost) m_folders.erase(m_folders.begin());
     m_folders.push_back(folder);
+    m_isChanged = true;
 }
 void RecentFolders::Remove(const PathRef& folder) {
-    std::erase_if(m_folders, [&](const PathRef& known) { return known.Compare(folder, PathRef::kExact); });
+    const PathRef removed = folder;  // it may be in the list
+    if (std::erase_if(m_folders, [&](const PathRef& known) { return known.Compare(removed, PathRef::kExact); }))
+        m_isChanged = true;
 }

@@ -19,12 +19,17 @@ MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items);  // by 
 uint32_t KindOfFile(const PathRef& path);
 bool FitsPatterns(const std::string& name, const std::string& patterns);  // one of them, between semicolons
 
-class RecentFolders {  // of one list
+class RecentFolders {  // of one list, which the settings keep
 public:
+    explicit RecentFolders(int32_t setting) : m_setting(setting) {}
+    void Load();  // unless it has been since the last Save
+    MgErr Save();
     void Add(const PathRef& folder);
     void Remove(const PathRef& folder);
     const std::vector<PathRef>& List() const { return m_folders; }  // the oldest first
 
 private:
+    const int32_t m_setting;
+    bool m_isLoaded = false, m_isChanged = false;
     std::vector<PathRef> m_folders;
 };

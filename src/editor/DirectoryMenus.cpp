@@ -16,6 +16,7 @@
 #include "dialogs/FolderList.h"
 #include "editor/AppMenus.h"
 #include "editor/MenuTrees.h"
+#include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"
 #include "mgcore/ConfigManager.h"
@@ -142,7 +143,7 @@ public:
 private:
     std::vector<Entry> List(const PathRef& folder) {
         constexpr size_t kLongestOrder = 1 << 20;
-        const bool isBundle = IsHelpBundle(folder);
+        const bool isBundle = IsHelpBook(folder);
         const Order order(ReadText(WithExtension(folder, false), kLongestOrder));
         std::vector<FolderItem> found;
         std::vector<Entry> entries;
@@ -189,12 +190,6 @@ private:
         VIDocumentation documentation;
         documentation.title = title;
         return ReadVIDocumentation(AutoPath(vi), documentation) ? std::string() : PStrToStdString(title);
-    }
-    // The pages in the folder "guide.x" belong together when "guide_attributes.xml" lies beside it.
-    static bool IsHelpBundle(const PathRef& folder) {
-        const std::string name = folder.ElementName();
-        const size_t dot = name.rfind('.');
-        return dot != name.npos && folder.Parent().Append(name.substr(0, dot) + "_attributes.xml").IsFile();
     }
     bool IsExcluded(const std::string& name) const {
         return std::any_of(m_options.excluded.begin(), m_options.excluded.end(),

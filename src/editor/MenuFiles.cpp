@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "archives/ArchiveReading.h"
-#include "archives/QXLibp.h"
-#include "context/BoundFile.h"
+#include "archives/QXFileContainer.h"
 #include "editor/AppMenus.h"
 #include "editor/MenuTrees.h"
 #include "menus/MenuItems.h"
@@ -57,19 +55,6 @@ void CloseGaps(ProgramMenu* menu) {
     }
 }
 
-MgErr FileBytes(const PathRef& path, AutoDSHandle<UHandle>* bytes) {
-    uint32_t type = 0;
-    UHandle found = nullptr;
-    PathRef inner;
-    const AutoPath file(path);
-    const std::shared_ptr<IBoundFile> application = FindBoundFile(path, &inner);
-    MgErr err = application ? application->ExtractItemToHandle(inner, &found) : MgErr{kErrNotFound};
-    if (err && QXLibpPathInQXLibp(path)) err = QXLibpExtractItemToHandle(path, 0, &found);
-    if (err) err = ExtractArchivedFileToHandle(file, &found, &type);
-    if (err) err = ReadWholeFile(file, &found);
-    *bytes = AutoDSHandle<UHandle>(found);
-    return err;
-}
 std::string_view View(UHandle bytes) {
     return bytes ? std::string_view(reinterpret_cast<const char*>(*bytes), DSGetHandleSize(bytes)) : std::string_view();
 }
@@ -171,13 +156,13 @@ std::string FlattenRTMenuData(const ProgramMenu& menu) {
 
 bool IsRTMFile(const PathRef& path) {
     AutoDSHandle<UHandle> bytes;
-    if (FileBytes(path, &bytes)) return false;
+    if (ReadFileUseContainer(path, 0, bytes.Var())) return false;
     std::string_view view = View(bytes.Get());
     return !Unsigned(&view) && view.size() >= kVersionSize;
 }
 MgErr LoadRTMenuData(const PathRef& path, ProgramMenu* menu) {
     AutoDSHandle<UHandle> bytes;
-    MgErr err = FileBytes(path, &bytes);
+    MgErr err = ReadFileUseContainer(path, 0, bytes.Var());
     std::string_view view = View(bytes.Get());
     if (!err) err = Unsigned(&view);
     if (!err) err = ReadVersioned(view, menu);

@@ -127,6 +127,7 @@ MgErr FlattenTypeToBytes(const TDImpPtr& type, BitfileBytes* bytes) {
 }
 
 TypedefRef ResolveTypedefRef(const std::string& path, const std::string& relativePath, const std::string& bitfile) {
+    if (path.empty() && relativePath.empty()) return {};
     const auto toPath = [](std::string_view text) {
         AutoPath made;
         if (const MgErr err = FTextToPath(text.data(), static_cast<int32_t>(text.size()), made.Var()))

@@ -218,6 +218,7 @@ uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
 }
 
 uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher lives(this);
     const DoitStep next = at ? at.Peek() : DoitStep();
     if (next && at->part == kObjectItself && graphData) {
         const uint32_t kind = next->kind;
@@ -230,6 +231,7 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (kind == kCursorRowStep)
             return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record.where) : 0;
         if (IsMarkStep(kind) && action == kTrackAction && PhaseOf(record) == TrackPhase::Begin) TakeFocusAfterClick();
+        if (!lives) return 0;  // who had the keys has told a program, which has closed the panel
         if (IsMarkStep(kind)) return DoitMark(this, GraphStep(kind), int32_t(next->index), action, record);
     }
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
@@ -241,7 +243,6 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             return kReplyTrackOn;
         }
     }
-    const ObjWatcher lives(this);
     std::optional<ScaleRangeEvents> ranges;  // an end may be typed
     std::optional<CursorLegendEdit> cursors;
     const Part* const part = next && at->part == kPartByIndex && graphData ? PartAt(this, at->index) : nullptr;

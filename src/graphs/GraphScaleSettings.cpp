@@ -5,6 +5,7 @@
 #include "controls/ObjectState.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
@@ -62,6 +63,7 @@ uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, do
     map.multiplier = multiplier;
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
+    for (const MarkType type : {kCursorMarks, kAnnotationMarks}) UpdateFreeMarkValues(graph, type);
     if (deferDrawing) return kReplyRedrawn | kReplyResized;
     graph->objFlags |= kGraphRedrawAll;
     oUpdate(graph, 1);

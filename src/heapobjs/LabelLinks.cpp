@@ -59,7 +59,8 @@ void HighlightLetters(TextRecord* text, char letter) {
     const std::string_view all = TextOf(TGetText(text));
     if (all.empty()) return;
     TSetRangeColor(text, &kBlack, 0, int32_t(all.size()));
-    for (size_t at = all.find(letter); at != all.npos; at = all.find(letter, at + 1))
+    int32_t left = 1000;  // each one takes longer than the one before, and this is done whenever the label is drawn
+    for (size_t at = all.find(letter); at != all.npos && left--; at = all.find(letter, at + 1))
         TSetRangeColor(text, &kRed, int32_t(at), int32_t(at) + 1);
     TSetRangeColor(text, &kBlack, int32_t(all.size()), int32_t(all.size()));  // what is typed there
 }

@@ -77,13 +77,15 @@ std::string UrlOfFile(const PathRef& file) {
 PathRef IndexPageFor(const PathRef& document) {
     constexpr size_t kLongestName = 255;
     const PathRef folder = document.Parent();
+    constexpr const char* kRunTimeIndex = "rt_index.htm";
     PathRef list = folder;
     if (list.AppendName("index.txt")) return {};
     if (!list.IsFile()) {
+        if (IsHelpBook(folder)) return InHelpFolder({"html", kRunTimeIndex});
         for (const HelpList books : {HelpList::kRunTime, HelpList::kUsual})
             for (int32_t i = 0; i < 102; i++)
                 if (GetHelpPath(i, books).IsAPath() && !GetHelpPath(i, books).Ordering(folder, PathRef::kExact))
-                    return InHelpFolder({"html", books == HelpList::kRunTime ? "rt_index.htm" : "index.htm"});
+                    return InHelpFolder({"html", books == HelpList::kRunTime ? kRunTimeIndex : "index.htm"});
         return {};
     }
     std::string name(kLongestName, 0);
@@ -155,6 +157,11 @@ PathRef GetHelpPath(int32_t number, HelpList list) {
     const std::string name = GetAppIndString(int32_t(list), number + 1);
     return name.empty() ? PathRef() : InHelpFolder({"html", name.c_str()});
 }
+bool IsHelpBook(const PathRef& folder) {
+    const std::string name = folder.ElementName();
+    const size_t dot = name.find('.');
+    return dot != name.npos && folder.Parent().Append(name.substr(0, dot) + "_attributes.xml").IsFile();
+}
 bool HelpDocumentExists(int32_t number) {
     return GetHelpPath(number).IsAPath();
 }
@@ -215,6 +222,7 @@ MgErr GetAltHelpTagFromRsc(std::string* tag, int32_t id, HelpTopics kind) {
 
 // The topic is a page in a folder of the help folder.
 static bool FindPageOfBook(const std::string& book, OnlineHelp* help) {
+    if (!IsPage(help->topic.substr(0, help->topic.find('#')))) return false;
     const PathRef page(help->topic, PathRefFormatUnix());
     if (!page.IsOfRootKind(PathRef::kRelative)) return false;
     help->document = ResolvePseudoPath(CreatePseudoPath(kPseudoHelpDir, "html", book.c_str()), 0);
@@ -245,7 +253,6 @@ bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help) {
     const PathRef named(its.helpPath);
     help->document = named;
     if (ResolveHelpPath(&help->document, PathRef(vi.Identity().GetPath()))) return true;
-    if (!IsPage(help->topic) && !IsPage(help->topic.substr(0, help->topic.find('#')))) return false;
     return FindPageOfBook(named.ElementName(), help);
 }
 
@@ -261,14 +268,17 @@ int32_t GetRsrcIDFromName() {
 MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base) {
     enum Command : int32_t { kOpen = 0, kOpenTopic = 1, kOpenOther = 2 };
     constexpr size_t kLongestTopic = 255;
-    if (command < kOpen || command > kOpenOther || !path) return kErrBadArg;
+    if (command < kOpen || command > kOpenOther) return kErrBadArg;
     return CallOnUIThread([&]() -> MgErr {
         return TryMgErr([&]() -> MgErr {
-            OnlineHelp help{PathRef(path), topic && command == kOpenTopic ? LStrHandleToStdString(*topic) : "", ""};
+            constexpr int32_t kUsualDocument = 1;
+            OnlineHelp help{path ? PathRef(path) : GetHelpPath(kUsualDocument),
+                            topic && command == kOpenTopic ? LStrHandleToStdString(*topic) : "", ""};
             help.topic.resize(std::min(help.topic.size(), kLongestTopic));
             const std::string text = help.document.ToString(PathRefFormatUnix());
             if (text.starts_with(kLauncher)) return OpenWithDesktop(WithTopic(text, help.topic));
-            ResolveHelpPath(&help.document, base ? PathRef(base) : PathRef());
+            const std::string book = help.document.ElementName();
+            if (!ResolveHelpPath(&help.document, base ? PathRef(base) : PathRef())) FindPageOfBook(book, &help);
             return HelpOpenDocument(help.document, help.topic);
         });
     });

@@ -73,7 +73,7 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         CleanUPFPPConnections(GetFPProtocolGlobals());
         for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kNCClosed);
         for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kNCClosed);
-        DeliverWhatIsPosted();
+        for (int32_t i = 0; i < 3; i++) DeliverWhatIsPosted();  // the end of a line may be that of another one
         return kErrNone;
     }
 };

@@ -160,7 +160,7 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
 void StopRTTarget() {
     if (const uint32_t socket = std::exchange(gListener, Listener()).socket) NCClose(socket);
     for (const Held<Connection>& one : Connection::All())
-        if (dynamic_cast<const RTEmbConnection*>(one.get())) one->CloseNow(kNCClosed);
+        if (dynamic_cast<const RTConnection*>(one.get())) one->CloseNow(kNCClosed);
 }
 bool HasRTHostConnection(uint64_t context) {
     const Held<RTEmbConnection> host = FindHost();

@@ -21,7 +21,7 @@ class VirtualInstrument;
 bool IsRTTarget();  // RTMode: this machine runs what its host sends
 // Port 0: any. 60: somebody listens there already.
 MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse = nullptr);
-void StopRTTarget();
+void StopRTTarget();                          // and all lines between targets and hosts
 bool HasRTHostConnection(uint64_t context);   // its host is there
 void ShowPanelToHost(VirtualInstrument& vi);  // who debugs it sees where it stands
 

@@ -20,6 +20,7 @@
 #include "protocols/RemoteDebugging.h"
 #include "protocols/TSConnection.h"
 #include "server/AccessLists.h"
+#include "server/SerialRequests.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -285,6 +286,7 @@ class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Servi
             if (dynamic_cast<const ConnInfo*>(one.get())) one->Close(kNCClosed);
         ForgetRemoteApps();
         DeliverWhatIsPosted();
+        ReportLeftRequests();
         return SwitchTSLogFile(false, "Stopping server");
     }
 };

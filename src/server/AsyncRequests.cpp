@@ -3,8 +3,9 @@
 #include <set>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/Time.h"
-#include "server/References.h"
+#include "server/SerialRequests.h"
 
 namespace {
 
@@ -17,17 +18,36 @@ Tracker& TheTracker() {
     return tracker;
 }
 
+LazyConfigValue_Bool32 gIsTold("AsyncRefs.Debug", 0, 1);
+void Tell(const char* what, const AsyncRef* request, size_t count) {
+    if (gIsTold.Get()) DbgMsg(kDPrintf) << "AsyncRefTracker::" << what << DbgFmtPtr(request) << "; size=" << count;
+}
+
 }  // namespace
 
 AsyncRef::AsyncRef(AppRefCore* itsOwner) : owner(itsOwner), startMs(MilliSecs()) {
     Tracker& tracker = TheTracker();
     const std::lock_guard lock(tracker.mutex);
     tracker.live.insert(this);
+    Tell("Insert: ", this, tracker.live.size());
 }
 AsyncRef::~AsyncRef() {
     Tracker& tracker = TheTracker();
     const std::lock_guard lock(tracker.mutex);
     tracker.live.erase(this);
+    Tell("Remove: ", this, tracker.live.size());
+}
+void ReportLeftRequests() {
+    std::vector<Held<const AsyncRef>> left;
+    {
+        Tracker& tracker = TheTracker();
+        const std::lock_guard lock(tracker.mutex);
+        for (const AsyncRef* const one : tracker.live)
+            if (one->AddRefIfHeld()) left.push_back(Held<const AsyncRef>::Adopt(one));
+    }
+    if (left.empty()) return;
+    DbgMsg(kDWarn) << "AsyncRefTracker::Uninit: there are still " << left.size() << " AsyncRefs left!";
+    for (size_t i = 0; i < left.size(); i++) left[i]->Dump(("[" + std::to_string(i) + "]").c_str());
 }
 
 Held<AsyncRef> AsyncRef::Find(const AsyncRef* request) {

@@ -13,3 +13,5 @@ MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
 MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
                 const std::function<MgErr(VectorRequest& request)>& run);
 size_t CountWaitingRequests();
+
+void ReportLeftRequests();  // of any kind; at the end, when none should live. Any thread

@@ -36,6 +36,7 @@ namespace {
 
 std::atomic<uint32_t> gContextsProfiled{0};
 std::atomic<bool> gWithMemory{false};
+std::mutex gProfiledMutex;  // guards the next one: programs get their memory on any thread
 std::set<uint64_t>& Profiled() {
     static auto& contexts = *new std::set<uint64_t>;
     return contexts;
@@ -267,6 +268,7 @@ void InitAllocProfStats(DSHeader* program) {
 }
 
 bool IsProfiling(uint64_t context) {
+    const std::lock_guard hold(gProfiledMutex);
     return Profiled().count(context);
 }
 // Records stay with their programs, whose threads may be at work on them; the next profile begins with new figures.
@@ -274,7 +276,10 @@ MgErr SetProfilingState(uint64_t context, bool on, bool withMemory) {
     if (on) gWithMemory = withMemory;
     if (on == IsProfiling(context)) return kErrNone;
     if (!on) {
-        Profiled().erase(context);
+        {
+            const std::lock_guard hold(gProfiledMutex);
+            Profiled().erase(context);
+        }
         gContextsProfiled--;
         if (!IsProfilerOn()) TraceObserver::Instance().Detach(TraceObserver::kProfiler);
         return kErrNone;
@@ -292,7 +297,10 @@ MgErr SetProfilingState(uint64_t context, bool on, bool withMemory) {
             err = AllocDSProfile(program);
         }
     });
-    if (!err) err = TryMgErr([&] { Profiled().insert(context); });
+    if (!err) {
+        const std::lock_guard hold(gProfiledMutex);
+        err = TryMgErr([&] { Profiled().insert(context); });
+    }
     if (err) {
         if (!IsProfilerOn()) TraceObserver::Instance().Detach(TraceObserver::kProfiler);
         return err;

@@ -101,7 +101,8 @@ class ManagerInterface final : public IQXManagerMinimal {
         return ThEventWaitWithProc(
             event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
     }
-    bool HasWindowEvent() override { return LoopsMustEnd() || WEventAvail(); }
+    // Timers show what programs write: those on this thread let them.
+    bool HasWindowEvent() override { return LoopsMustEnd() || MsToNextTimer() == 0 || WEventAvail(); }
     void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
 

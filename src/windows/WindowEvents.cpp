@@ -282,7 +282,7 @@ bool HasXEvent() {
 int32_t WEventAvail() {
     OccServiceCurrentThread();  // whose handlers may post events
     const bool hasWork = HasUITasks() || (MGApp() && MGApp()->HasPendingNetworkWork());
-    if (CanDeliverQueuedEvent() || hasWork || TrackerHasEvents()) return 1;
+    if (CanDeliverQueuedEvent() || hasWork || TrackerHasEvents() || !MsToNextTimer()) return 1;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if ((*at)->visible && (*at)->updateRegion) return 1;
     return HasXEvent();

@@ -400,6 +400,18 @@ TEST_F(TextRecordTest, LeavesNothingOfASelection) {
     EXPECT_EQ(before, Shown(all));
 }
 
+TEST_F(TextRecordTest, KeysComeAfterTheTextWasReplaced) {
+    for (const size_t before : {4000, 400, 40}) {
+        Make(std::string(before, ' ') + "x", kWrapWords | kEdit, {10, 10, 110, 90});
+        DDrawTextRecPlain(m_text);
+        TActivate(m_text, true);
+        Select(int32_t(before) - 3, int32_t(before));
+        TSetText(m_text, Bytes("0"), 1);
+        TKey(m_text, vkRight, 0, 0, true);
+        EXPECT_EQ("1-1", Selected(*m_text));
+    }
+}
+
 TEST_F(TextRecordTest, ScrollsAsFarAsThereIsText) {
     std::string text;
     for (int i = 0; i < 20; i++) text += "line\n";

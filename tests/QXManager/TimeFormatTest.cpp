@@ -48,6 +48,11 @@ TEST(TimeManager, DatesFrom1600To9999) {
     const QXDateRec none = {0, 0, 0, 0, 1, 13, 2000, 0, 0, -1};
     ATime128 time;
     EXPECT_EQ(1, QXDateRecToATime128(&none, 0, &time));
+    QXDateRec never;
+    for (const int64_t seconds : {INT64_MAX, INT64_MIN}) {  // no date has them
+        const ATime128 far = {~uint64_t{0}, seconds};
+        EXPECT_NE(0, ATime128ToQXDateRec(&far, 1, &never)) << seconds;
+    }
     const ATime128 almost = {~uint64_t{0} - 100, 12};
     QXDateRec date;
     ATime128ToQXDateRec(&almost, 1, &date);
@@ -93,9 +98,9 @@ TEST(TimeFormat, ReadsTimeStamps) {
         const char* text;
         const char* result;  // from 2024-03-05 10:00:00
     } kCases[] = {
-        {"%H:%M", "13:05", "2024-03-05 13:05:00"},        {"%I:%M %p", "12:30 AM", "2024-03-05 00:30:00"},
-        {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},   {"%H:%M", "25:00", "2024-03-05 23:00:00"},
-        {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},  {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
+        {"%H:%M", "13:05", "2024-03-05 13:05:00"},         {"%I:%M %p", "12:30 AM", "2024-03-05 00:30:00"},
+        {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},    {"%H:%M", "25:00", "2024-03-05 23:00:00"},
+        {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},   {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
         {"%d/%m/%Y", "DD/MM/YYYY", "2024-03-05 10:00:00"}, {"%B %d", "july 4", "2024-07-04 10:00:00"},
         {"%x", "12/31/1600", "1600-12-31 10:00:00"},
     };
@@ -120,9 +125,14 @@ TEST(TimeFormat, Durations) {
         const char* format;
         const char* text;
     } kCases[] = {
-        {3725, "%H:%M:%S", "01:02:05"}, {3725, "%M:%S", "62:05"},     {3725, "%#H:%M:%S", "1:02:05"},
-        {-90.25, "%M:%S%2u", "-01:30.25"}, {0.5, "%S", "00"},         {90000, "%H:%M:%S", "25:00:00"},
-        {1296000, "%W weeks, %#D day", "02 weeks, 1 day"},            {59.9996, "%S%3u", "59.999"},
+        {3725, "%H:%M:%S", "01:02:05"},
+        {3725, "%M:%S", "62:05"},
+        {3725, "%#H:%M:%S", "1:02:05"},
+        {-90.25, "%M:%S%2u", "-01:30.25"},
+        {0.5, "%S", "00"},
+        {90000, "%H:%M:%S", "25:00:00"},
+        {1296000, "%W weeks, %#D day", "02 weeks, 1 day"},
+        {59.9996, "%S%3u", "59.999"},
     };
     for (const auto& test : kCases) {
         std::string text;

@@ -2,6 +2,7 @@
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassLibrary.h"
 #include "archives/OpenArchives.h"
+#include "archives/ProgramZip.h"
 #include "context/Contexts.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
@@ -12,6 +13,7 @@
 #include "mgcore/ResourceManager.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/Time.h"
+#include "server/References.h"
 #include "tdcore/TDUDClassInst.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -154,6 +156,24 @@ int64_t Listens(DSHeader* program, QE* element, int64_t state) {
     if (method) gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
+TEST_F(ClassProgramsThreadTest, ValuesOfClassesComeFromTheirFilesWhereverTheseLie) {
+    SaveClass(folder, "Animal", {.data = (MakeClusterTD() << GetInt64TDR()).Canonical()});
+    MakeZip(folder, {{"Zoo/Animal.qxclass", folder.Read("Animal.qxclass")}, {"Zoo/Lab.qxlib", "<Library/>"}});
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    ASSERT_TRUE(application);
+    UDClassInst* value = nullptr;
+    const auto get = [&](const char* file) {
+        const AutoPath path(P(folder / "made.zip/Zoo/" + file));
+        return QXClassDefaultInstanceFromPath(path, application->selfRefnum, kLoadSearchesNot, &value);
+    };
+    EXPECT_EQ(1059, get("None.qxclass"));
+    EXPECT_EQ(1059, get("Lab.qxlib"));
+    EXPECT_FALSE(value);
+    EXPECT_EQ(0, get("Animal.qxclass"));
+    ASSERT_TRUE(value);
+    ReleaseUDClassInst(&value);
+}
+
 TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     const TempFolder folder;
     SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", DynamicPane(), 11);

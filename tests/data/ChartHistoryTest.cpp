@@ -7,7 +7,6 @@
 #include "DebugCapture.h"
 #include "data/DataComponent.h"
 #include "data/QXEditor.h"
-#include "data/RTProtocolInterface.h"
 #include "data/RemotePanelInterface.h"
 #include "mdt/MeasurementData.h"
 #include "tdcore/TDArray.h"
@@ -30,7 +29,6 @@ protected:
         DataComponentWiring& wiring = GetDataComponentWiring();
         wiring.mi_editorInterface = this;
         wiring.mi_remotePanelInterface = this;
-        wiring.mi_rtProtocolInterface = &m_host;
     }
     ~ChartHistoryTest() override {
         GetDataComponentWiring() = DataComponentWiring();
@@ -47,11 +45,6 @@ protected:
     void ChartHistoryReset(const void*, int32_t terminal, int32_t object) override {
         m_remote += terminal == 3 && object == 4;
     }
-
-    struct Host final : RTProtocolInterface {
-        MgErr ChartHistoryReset(const void*, int32_t, int32_t) override { return ++told, kErrNotSupported; }
-        int told = 0;
-    } m_host;
 
     StartTypes m_started;
     TDImpPtr m_chartType;
@@ -117,7 +110,7 @@ TEST_F(ChartHistoryTest, StartsAnewBeforeTheTotalOverflows) {
     EXPECT_EQ(0, AppendChartHistory(4, 4, &number, 1, ring.Get(), m_references));
     EXPECT_EQ((Numbers{1, 1, 1}), ring.Counters());
     EXPECT_EQ((Numbers{7, 0, 0, 0}), ring.Slots());
-    EXPECT_EQ((Numbers{1, 1, 1}), (Numbers{m_cleared, m_remote, m_host.told}));
+    EXPECT_EQ(std::pair(1, 1), std::pair(m_cleared, m_remote));
 }
 
 // Waveforms of ones with this start, in seconds, and number of samples, one per second.

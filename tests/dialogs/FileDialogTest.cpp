@@ -1,6 +1,7 @@
 #include "dialogs/FileDialog.h"
 
 #include "AppTexts.h"
+#include "ConfigFixture.h"
 #include "TempFolder.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/FolderList.h"
@@ -102,6 +103,29 @@ TEST_F(FileDialogThreadTest, PatternsStandBetweenSemicolons) {
     EXPECT_TRUE(FitsPatterns("a.txt", "*.log;;*.txt"));
     EXPECT_FALSE(FitsPatterns("a.vi", "*.log;;*.txt"));
     EXPECT_FALSE(FitsPatterns("a.vi", ""));
+}
+
+using RecentFoldersTest = ConfigTest;
+
+TEST_F(RecentFoldersTest, SettingsKeepThem) {
+    const auto made = [&](const std::string& name) {
+        std::filesystem::create_directory(folder / name);
+        return PathRef(folder / name, PathRefFormatUnix());
+    };
+    Put("[testRT]\n");
+    RecentFolders folders(92);
+    folders.Load();
+    for (const char* name : {"old", "a:b", "c", "d", "e", "f", "gone", "new"}) folders.Add(made(name));
+    EXPECT_EQ(0, folders.Save());
+    std::filesystem::remove(folder / "gone");
+    folders.Load();
+    ASSERT_EQ(6u, folders.List().size());
+    EXPECT_EQ("a:b", folders.List().front().ElementName());
+    EXPECT_EQ("new", folders.List().back().ElementName());
+
+    while (!folders.List().empty()) folders.Remove(folders.List().front());
+    EXPECT_EQ(0, folders.Save());
+    EXPECT_EQ(std::string::npos, Text().find("token92"));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphRecords.h"
+#include "graphs/GraphScaleSettings.h"
 #include "graphs/MarkTracking.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
@@ -122,6 +123,22 @@ TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
 }
 
 // The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
+// Its place on the screen is what the user has chosen.
+TEST_F(CursorsThreadTest, AFreeCursorStaysWhenItsScaleCountsInOtherUnits) {
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    Cursor().x = 1;
+    UpdateMarkPixels(graph, &Cursor());
+    const Point32 before = Cursor().loc32;
+    double multiplier = 2;
+    MgErr err = kErrNone;
+    SetGraphScaleAttr(x, int32_t(GraphScaleAttr::Multiplier), {GetFloat64TDR(), &multiplier}, false, &err);
+    EXPECT_EQ(0, err);
+    EXPECT_NEAR(2, Cursor().x, 0.05);
+    Display();
+    EXPECT_EQ(before.h, Cursor().loc32.h);
+}
+
 TEST_F(CursorsThreadTest, DigitalPlotsAreGroupedAsTheirData) {
     const TDImpPtr waveform = MakeDigitalWaveformTD();
     AddGraph(kDigitalGraph, MakeArrayTD(1, waveform));

@@ -109,6 +109,7 @@ TEST_F(ContextHelpThreadTest, VIsHaveDocuments) {
     EXPECT_EQ(53, HelpOpenDocument(notes, ""));
     EXPECT_EQ(7, HelpOpenDocument(P(folder / "none.html"), ""));
     EXPECT_EQ(1, ControlOnlineHelp(&page, nullptr, 3, nullptr));
+    EXPECT_EQ(1, ControlOnlineHelp(nullptr, nullptr, 0, nullptr)) << "there is no usual document here";
 
     // A book of the engine's own, which another program shows.
     EXPECT_EQ(0, HelpOpenDocument(P(folder / "QXGraphs.chm"), "Strings.html#Tables"));

@@ -85,9 +85,10 @@ protected:
         EXPECT_EQ(ssize_t{sizeof port}, read(toParent[0], &port, sizeof port));
     }
     ~RTTargetsTest() override {
-        if (target) target->ReleaseRef();
+        if (target && !endsOnline) target->ReleaseRef();
         PumpFor([turns = 0]() mutable { return ++turns > 3; });
         GetFPProtocolService()->Release();
+        if (target && endsOnline) target->ReleaseRef();
         GetConnectionManagerService()->Release();
         PumpFor([turns = 0]() mutable { return ++turns > 3; });
         GetContextService()->Release();
@@ -124,6 +125,7 @@ protected:
     StartTypes types;
     uint16_t port = 0;
     QXContext* target = nullptr;
+    bool endsOnline = false;
 };
 
 TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
@@ -203,6 +205,18 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(1, ends);
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+TEST_F(RTTargetsTest, TheHostMayEndWhileProgramsRunThere) {
+    SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
+    EXPECT_EQ(0, request.ref->VI()->Execution().Go());
+    EXPECT_TRUE(request.ref->VI()->GetExecState() & kVIRuns);
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    endsOnline = true;
 }
 
 }  // namespace

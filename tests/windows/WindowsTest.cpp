@@ -398,6 +398,8 @@ TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     WStartTimer(kApplicationWindow, 1, 5);
     ASSERT_TRUE(PumpUntil([&] { return fired.size() >= 6; }));
     EXPECT_EQ("5 5 5 ", fired) << "a handler starts it again";
+    WStartTimer(kApplicationWindow, 0, 6);
+    EXPECT_EQ(1, WEventAvail()) << "programs on this thread have to let it fire";
 }
 
 TEST_F(WindowsTest, NoWindowHearsAnythingWhileTheApplicationEnds) {
