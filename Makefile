@@ -5,7 +5,7 @@ PREFIX ?= /usr/local
 NINJA_FLAGS ?=
 
 run: build
-	build/release/examples/tour
+	build/release/examples/play build/release/examples/counter.vi
 
 build: build/release/build.ninja
 	ninja -C build/release $(NINJA_FLAGS)

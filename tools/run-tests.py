@@ -2,7 +2,7 @@
 """Runs everything that tests the engine and ends with one line, "N passed, N failed".
 
 The C++ tests run under AddressSanitizer and UBSan, those whose suite has "Thread" in its name under ThreadSanitizer
-too, the C programs of tests/hosts against the finished library, and last the checks of tools/checks.py.
+too, the C programs of tests/hosts and examples against the finished library, and last the checks of tools/checks.py.
 """
 import argparse
 import os
@@ -71,8 +71,10 @@ def main():
     if "thread-sanitized" in wanted:
         jobs += [(run_shard, build / "thread-sanitized/qxrt_tests", "*Thread*", n, cores) for n in range(cores)]
     if "hosts" in wanted:
-        hosts = sorted((ROOT / "tests/hosts").glob("*.c")) + sorted((ROOT / "examples").glob("*.c"))
-        jobs += [(run_program, [build / "release" / host.parent.relative_to(ROOT) / host.stem]) for host in hosts]
+        hosts, examples = build / "release/tests/hosts", build / "release/examples"
+        jobs += [(run_program, [hosts / host.stem]) for host in sorted((ROOT / "tests/hosts").glob("*.c"))]
+        jobs += [(run_program, [examples / "tour"]),
+                 (run_program, ["env", "-u", "DISPLAY", examples / "play", examples / "counter.vi"])]
     if "checks" in wanted:
         jobs += [(run_program, [sys.executable, ROOT / "tools/checks.py", name])
                  for name in ("private-headers", "floors", "exports")]

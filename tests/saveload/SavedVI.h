@@ -41,6 +41,10 @@ struct SavedMore {
     std::string panel = {};    // its objects, in place of the usual ones; only with controls
     std::function<void(SavedLinks& links)> addPanelLink = {};  // what they refer to: one item
     char kind = kStandardVI;
+    std::vector<Terminal> terminals = {};  // of a VI with controls, in place of the usual ones
+    // Its block of machine code, in place of the diagram's function; the types tell where its values lie.
+    std::function<std::string(DSTM& types)> code = {};
+    uint8_t windowKind = 0, windowFlags = 0;
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -63,18 +67,12 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     std::string record("\x22\x30\x80\0", 4);
     record.resize(160);
     record[6] = runsWhenOpened ? 0x40 : 0;
+    record[19] = static_cast<char>(more.windowKind);
+    record[21] = static_cast<char>(more.windowFlags);
     record[31] = kVIIsIdle;
     record[33] = 1;  // its priority
     record[35] = more.kind;
     add("QXSR", HandleOf(record));
-
-    void (*const init)(CProcs**) = [](CProcs** holder) {
-        VINormalInitCProcsHelper(holder, 1);
-        (*holder)->runProcs[0] = diagram;
-    };
-    std::string code = Block("\x48\xB8" + Raw(init) + "\xFF\xE0", {"own"});
-    code[13] = 1;  // for desktop targets
-    add("VCDD", HandleOf(code));
 
     TMTypeList own, map;
     TMTypeList& all = gSavedFor && gSavedFor->types ? *gSavedFor->types : own;
@@ -85,7 +83,11 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
         flags.push_back(isSaved);
         return static_cast<uint32_t>(map.Count() - 1);
     };
-    const uint32_t n = controls ? 2 : 0;
+    std::vector<Terminal> terminals;
+    if (controls)  // usually a number that comes in and a text that goes out
+        terminals = !more.terminals.empty() ? more.terminals
+                                            : std::vector<Terminal>{{GetInt32TDR(), false}, {GetStringTDR(), true}};
+    const auto n = static_cast<uint32_t>(terminals.size());
     value(GetDataSpaceHeaderTDR());
     value(MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), true);
     value(GetInt32TDR(), true);
@@ -97,30 +99,47 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     info[14] = table;
     std::string defaults = std::string(3, '\0') + static_cast<char>(number);
     TDImpPtr pane = MakeEmptyFunctionTD();
-    if (controls) {  // a number that comes in and a text that goes out
-        const TDImpPtr types[] = {GetInt32TDR(), GetStringTDR()};
+    if (controls) {
         info[6] = info[12] = n;
         info[8] = value(MakeAlignedBlockTD(n * sizeof(FPDCOInfo), 8), true);
         info[20] = value(MakeAlignedBlockTD(4 * n, 4), true);
-        info[23] = info[28] = 1;
         const TDImpPtr state = (MakeClusterTD() << GetUInt64TDR() << GetUInt64TDR() << GetUInt64TDR()).Canonical();
-        FPDCOInfo described[2] = {};
+        std::string goOut, comeIn;
         for (uint32_t i = 0; i < n; i++) {
-            described[i].index = static_cast<int16_t>(i);
-            described[i].conNum = static_cast<int8_t>(i);
-            described[i].bufItem = value((MakeClusterTD() << state << types[i]).Canonical());
-            described[i].dataItem = value(types[i]);
-            described[i].secondItem = value((MakeClusterTD() << types[i] << GetUInt64TDR()).Canonical());
+            const auto& [type, isOutput] = terminals[i];
+            FPDCOInfo described = {};
+            described.index = static_cast<int16_t>(i);
+            described.conNum = static_cast<int8_t>(i);
+            described.bufItem = value((MakeClusterTD() << state << type).Canonical());
+            described.dataItem = value(type);
+            described.secondItem = value((MakeClusterTD() << type << GetUInt64TDR()).Canonical());
             const uint32_t slot = value(GetUInt64TDR());
             DSTM layout;
-            for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
-            described[i].paramSlot = layout.Offset(slot);
-            EXPECT_EQ(0, pane.AppendEltTD(types[i]));
-            EXPECT_EQ(0, AppendFunctionPtabEntry(pane, i ? uint32_t{kPtabOutput} : 0));
+            for (const TDImpPtr& one : map) EXPECT_EQ(0, layout.AddTD(one, 0, nullptr));
+            described.paramSlot = layout.Offset(slot);
+            EXPECT_EQ(0, pane.AppendEltTD(type));
+            EXPECT_EQ(0, AppendFunctionPtabEntry(pane, isOutput ? uint32_t{kPtabOutput} : 0));
+            defaults += Raw(described);
+            info[isOutput ? 23 : 28]++;
+            (isOutput ? goOut : comeIn) += Raw(i);
         }
-        defaults += Raw(described[0]) + Raw(described[1]) + Raw(1u) + Raw(0u);  // first those that go out
+        defaults += goOut + comeIn;
     }
     value(GetVoidTDR());  // ends the list
+    std::string code;
+    if (more.code) {
+        DSTM layout;
+        for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
+        code = more.code(layout);
+    } else {
+        void (*const init)(CProcs**) = [](CProcs** holder) {
+            VINormalInitCProcsHelper(holder, 1);
+            (*holder)->runProcs[0] = diagram;
+        };
+        code = Block("\x48\xB8" + Raw(init) + "\xFF\xE0", {"own"});
+    }
+    code[13] = 1;  // for desktop targets
+    add("VCDD", HandleOf(code));
     pane = pane.Canonical();
     flags.insert(flags.end(), 2, 0);
     UHandle flat = nullptr;
@@ -151,8 +170,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     }
 
     TMTypeList ofPanel;
-    if (controls)
-        for (const TDImpPtr& type : {GetInt32TDR(), GetStringTDR()}) ofPanel.Append(type);
+    for (const Terminal& terminal : terminals) ofPanel.Append(terminal.type);
     EXPECT_EQ(0, FlattenListOfTypes(persist, ofPanel, nullptr, &flat, false));
     add("DTHP", flat);
 
@@ -171,9 +189,9 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
                                                   : "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>" +
                                                std::to_string(number) + "</objFlags></SL__rootObject>";
     const std::string stream = HeapStream::Number(static_cast<int32_t>(panel.size())) + panel;
-    if (controls)
-        add("FPHb", HandleOf(Packed(stream)));
-    else
+    if (panel[0] == '<')
         add("FPHX", HandleOf(stream));
+    else
+        add("FPHb", HandleOf(Packed(stream)));
     EXPECT_EQ(0, RCloseFile(file));
 }

@@ -1,0 +1,148 @@
+// The compiled code of a VI around its diagram: how it enters and leaves a run, step by step. It is linked for no
+// address, and calls the engine through a table that is filled when the VI is loaded.
+#include "program.h"
+
+#include "data/ChartHistory.h"
+#include "execsys/Clumps.h"
+#include "execsys/CodeProcs.h"
+#include "execsys/PanelTransfer.h"
+#include "execsys/Parameters.h"
+#include "execsys/VIRuns.h"
+#include "panel/UpdateQueue.h"
+#include "qxrt/Charts.h"
+#include "qxrt/MemoryManager.h"
+
+// What it calls: the routine's module, and its place there.
+#define ROUTINES(X)                             \
+    X(EnQRunQ, 1, 27)                           \
+    X(WriteDCOTransferData, 1, 29)              \
+    X(VINormalInitCProcsHelper, 1, 40)          \
+    X(NormalVIInitProc, 1, 46)                  \
+    X(NormalVIDisposeProc, 1, 47)               \
+    X(WriteVectStripChartHistoryDataUID, 1, 54) \
+    X(ReadDCOTransferData, 1, 55)               \
+    X(LatchedBoolTxDataHasBeenRead, 1, 56)      \
+    X(InitDisposeProtectedStripChartRec, 1, 57) \
+    X(NormalVIRunProc, 1, 60)                   \
+    X(EnterDS, 1, 408)                          \
+    X(ReleaseDS, 1, 409)                        \
+    X(AllocOccur, 15, 1)                        \
+    X(DeallocOccur, 15, 2)                      \
+    X(AllocOccurHdlr, 15, 3)                    \
+    X(DeallocOccurHdlr, 15, 4)                  \
+    X(OnOccurrenceWithTimeoutForExec, 15, 10)   \
+    X(DSNewHClr, 17, 2)
+#define PLACE(name, module, place) k##name,
+#define NUMBER(name, module, place) module << 16 | place,
+enum Routine { ROUTINES(PLACE) };
+
+extern "C" {
+volatile uint64_t gRoutines[] = {ROUTINES(NUMBER) 0};  // in the file; their addresses when it has been loaded
+volatile int32_t gChart = 0;                           // where the VI has the chart's history
+void InitCode(CProcs** code);
+}
+#define ENGINE(routine) reinterpret_cast<decltype(&(routine))>(gRoutines[k##routine])
+
+static const FPDCOInfo& Info(DSHeader* program, int32_t terminal) {
+    return reinterpret_cast<const FPDCOInfo*>(DSOffsetToPtr(program, program->dcoTableOffset))[terminal];
+}
+static void*& Slot(DSHeader* program, int32_t terminal) {
+    return *reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(program) + Info(program, terminal).paramSlot);
+}
+void* Value(DSHeader* program, int32_t terminal) {
+    return Slot(program, terminal);
+}
+void ShowValue(DSHeader* program, int32_t terminal) {
+    ENGINE(WriteDCOTransferData)
+    (program, terminal, Value(program, terminal), kWriteFromDiagram, nullptr, nullptr, 0);
+}
+void TakeValue(DSHeader* program, int32_t terminal) {
+    if (program->caller != &program->topQE) return;  // a call has its caller's values
+    ENGINE(ReadDCOTransferData)(program, terminal, Value(program, terminal), kReadForDiagram, nullptr, nullptr);
+}
+void TakeButton(DSHeader* program, int32_t terminal) {
+    TakeValue(program, terminal);
+    auto* const buffer =
+        reinterpret_cast<TransferBuffer*>(reinterpret_cast<uint8_t*>(program) + Info(program, terminal).bufOffset);
+    const uint8_t value = *static_cast<uint8_t*>(Value(program, terminal));
+    if (value && program->caller == &program->topQE)
+        ENGINE(LatchedBoolTxDataHasBeenRead)(program, terminal, buffer, nullptr, 0, 1, 0);
+}
+void AddToChart(DSHeader* program, double value) {
+    ENGINE(WriteVectStripChartHistoryDataUID)(program, &value, 1, gChart, 0, nullptr, 0, 0);
+}
+
+// The caller's values, or the program's own.
+static void TakeParameters(DSHeader* program) {
+    const auto* const table = reinterpret_cast<const ParamTable*>(program->caller.load()->callSite);
+    for (int32_t i = 0; i < program->nDCOs; i++) {
+        void* const given =
+            table && i < table->count ? reinterpret_cast<const ParamTable::Entry*>(table + 1)[i].data : nullptr;
+        Slot(program, i) = given ? given : reinterpret_cast<uint8_t*>(program) + Info(program, i).dataOffset;
+    }
+}
+
+static MagicCookie gClock, gAlarm;
+static int64_t WaitForNextTurn(QE* element, int64_t state) {
+    element->resumeState = state;
+    return ENGINE(OnOccurrenceWithTimeoutForExec)(gAlarm, 1, kTurnMs, element) ? -state : 0;
+}
+
+enum State : int64_t { kIsCalled = 1, kComesBack = 2, kEntry = 3, kEnd = 4, kRelease = 5, kDiagram = 10, kNextTurn };
+static int64_t Run(DSHeader* program, QE* element, int64_t state) {
+    switch (state) {
+        case kIsCalled:
+            element->resumeState = element->savedState;
+            element->codeOwner = element->owner;
+            return ENGINE(EnterDS)(program, element) ? int64_t{kEntry} : 0;
+        case kComesBack: {
+            const bool isInCall = element->stage >= kCallOptions;
+            const int64_t next = ENGINE(NormalVIRunProc)(program, element);
+            return !isInCall || !next ? next : next == kGoesOn ? int64_t{kDiagram} : int64_t{kRelease};
+        }
+        case kEntry:
+            TakeParameters(program);
+            return kDiagram;
+        case kDiagram:
+            gClock = ENGINE(AllocOccur)();
+            gAlarm = ENGINE(AllocOccurHdlr)(gClock, reinterpret_cast<OccurProc>(gRoutines[kEnQRunQ]), element);
+            return kNextTurn;
+        case kNextTurn:
+            if (!element->rAction && Turn(program)) return WaitForNextTurn(element, kNextTurn);
+            ENGINE(DeallocOccurHdlr)(gAlarm);
+            ENGINE(DeallocOccur)(gClock);
+            return kEnd;
+        default: {
+            const int64_t next = ENGINE(ReleaseDS)(program);
+            if (next == kNextCallRuns) return kEntry;
+            return next == kCallerIsQueued ? 0 : reinterpret_cast<const QE*>(next)->resumeState;
+        }
+    }
+}
+
+static MgErr InitProgram(DSHeader* program) {
+    constexpr int32_t kPoints = 1024, kHeader = 8;
+    auto* const chart = reinterpret_cast<StripChartRec*>(DSOffsetToPtr(program, gChart));
+    if (!chart->added.buffer) {
+        chart->added.buffer = ENGINE(DSNewHClr)(kHeader + kPoints * sizeof(double));
+        if (!chart->added.buffer) return kErrNoMemory;
+        *reinterpret_cast<int32_t*>(*chart->added.buffer) = kPoints;
+    }
+    chart->elementSize = sizeof(double);
+    chart->dimensions = 1;
+    chart->dataOffset = kHeader;
+    const MgErr err = ENGINE(InitDisposeProtectedStripChartRec)(program, gChart, 1);
+    return err ? err : ENGINE(NormalVIInitProc)(program);
+}
+static void DisposeProgram(DSHeader* program) {
+    ENGINE(NormalVIDisposeProc)(program);
+    ENGINE(InitDisposeProtectedStripChartRec)(program, gChart, 0);
+}
+
+void InitCode(CProcs** code) {
+    ENGINE(VINormalInitCProcsHelper)(code, 1);
+    if (!*code) return;
+    (*code)->operations[kInitCode] = reinterpret_cast<void*>(InitProgram);
+    (*code)->operations[kDisposeCode] = reinterpret_cast<void*>(DisposeProgram);
+    (*code)->runProcs[0] = Run;
+}
