@@ -13,6 +13,7 @@
 #include "appcore/EngineCore.h"
 #include "archives/ArchiveEditing.h"
 #include "execsys/ProxyCaller.h"
+#include "mgcore/CommandLine.h"
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/CoreServices.h"
