@@ -170,12 +170,13 @@ TEST_F(PanelConnectionThreadTest, ProgramsLearnWhoSeesTheirPanels) {
 TEST_F(PanelConnectionThreadTest, ItAsksWhetherAnybodyIsThere) {
     FPProtocolGlobals& globals = GetFPProtocolGlobals();
     globals.keepAlivePeriodMs = 50;
-    globals.keepAliveLimitMs = 150;
+    globals.keepAliveLimitMs = 20000;
     PanelViewer viewer(PumpFor);
     viewer.Greet();
     EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
     EXPECT_EQ(kFPServerSaysAreYouThere, viewer.Read().opCode);
     viewer.Send(kFPClientSaysIAmHere);
+    globals.keepAliveLimitMs = 150;
     FPMsgInfo last;
     do last = viewer.Read();
     while (last.opCode == kFPServerSaysAreYouThere);
