@@ -11,6 +11,7 @@
 #include "Bench.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "appcore/QXMGAppInterface.h"
 #include "archives/ArchiveEditing.h"
 #include "execsys/ProxyCaller.h"
 #include "mgcore/CommandLine.h"
@@ -153,6 +154,7 @@ BENCH(SettingsOfFile, "all settings out of a file of 500 lines") {
     folder.Write("my.conf", lines);
     SetPrefFilePath((folder / "my.conf").c_str());
     StopServices();
+    MGSetApp(GetQXMGAppInterface());
     StartCoreServices();
     GetConfigManagerService()->Acquire();
     GetConfigCoreTypesService()->Acquire();

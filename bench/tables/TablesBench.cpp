@@ -5,6 +5,7 @@
 #include "Bench.h"
 #include "PanelApp.h"
 #include "editor/osupport.h"
+#include "mdt/StartWaveforms.h"
 #include "tables/DigitalTable.h"
 #include "tdcore/TDMeasureData.h"
 
@@ -76,6 +77,7 @@ BENCH(TableEnd, "the end of a table of 100,000 rows, one of them higher, is draw
 BENCH(TableDigital, "a digital table of a million rows is drawn a hundred times") {
     const PanelApp app;
     if (!app) return;
+    const StartWaveforms types;
     const States many(1000000), few(100);
     many.Open();
     few.Open();
