@@ -250,10 +250,10 @@ TEST(EnduranceThreadTest, ManyProgramsAndAUser) {
     gFolder = folder.Path();
     static User user;
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    SaveVI<IsCalled>(folder, "callee.vi", 1);
     SavedMore more;
     more.value = GetUInt64TDR();
     more.terminals = {{GetInt32TDR(), true}, {GetInt32TDR(), false}};
+    SaveVI<IsCalled>(folder, "callee.vi", 1, nullptr, 0, true, false, more);
     std::vector<std::string> words = {"/opt/lab/bench", "-pref", folder / "my.conf"};
     for (int32_t i = 0; i < 20; i++) {
         const std::string name = "program" + std::to_string(i) + ".vi";
