@@ -29,6 +29,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/Windows.h"
 
 int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled, bool checked) {
     BaseMenu* const menu = record.popUp.menus[0];
@@ -220,11 +221,11 @@ bool Describe(const BaseMenu* menu, const BaseMenu* owner, const BaseMenuItem* i
 }
 // False: nothing was chosen.
 bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
-    const WindHandle window = HeapGetWindow(click.panel.Get());
-    Point where = click.where;
-    WLocalToGlobal(window, &where);
     int32_t position = 0;
-    if (!MenuPopUp(click.menu, where, &chosen->menuID, &position)) return false;
+    {
+        const WSetupScope port(HeapGetWindow(click.panel.Get()));
+        if (!MenuPopUp(click.menu, click.where, &chosen->menuID, &position)) return false;
+    }
     const bool isAtTop = chosen->menuID == MenuGetID(click.menu);
     const BaseMenu* const owner = isAtTop ? click.menu : MenuFindSubMenuByID(click.menu, chosen->menuID, true);
     const BaseMenuItem* const item = owner ? MenuGetItem(owner, position) : nullptr;

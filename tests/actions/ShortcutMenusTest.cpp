@@ -59,6 +59,23 @@ private:
     }
 };
 
+TEST_F(ShortcutMenusThreadTest, MenusOpenAtTheMouse) {
+    WMove(window, 40, 30);
+    WindowsFixture::Pump();
+    static Rect menu;
+    menu = {};
+    const auto look = [](uint64_t, uint64_t, uint64_t, uint64_t) { WGetContentRect(WFirstWindow(), &menu); };
+    PostUserProcEvent(look, 0, 0, 0, 0, false, [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    CloseIt();
+    RightClick(25, 15);
+    WindowsFixture::Pump();
+    Point mouse = {15, 25};
+    WLocalToGlobal(window, &mouse);
+    EXPECT_NEAR(mouse.v, menu.top, 3);
+    EXPECT_NEAR(mouse.h, menu.left, 3);
+    EndProgram();
+}
+
 TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutTheMenuAndTheChoice) {
     EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0},
                                      {2, 0, kShortcutMenuActivationQuestion, kOfControl, boolean->uid},
