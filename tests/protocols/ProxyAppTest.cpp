@@ -14,6 +14,7 @@
 #include "server/ProjectRefs.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
@@ -53,6 +54,7 @@ protected:
         request.pending = &pending;
         request.type = type;
         request.open = kOpenDirect;
+        request.application = application;
         const MgErr err = ResolveQXAppRef(application)->OpenVIRefByName(qualified, request);
         const uint32_t refnum = request.ref ? request.ref->refnum : 0;
         EXPECT_EQ(expected, Await(err, pending));
@@ -98,9 +100,59 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     Connect(1, kNCRefused);
 }
 
+TEST_F(ProxyAppThreadTest, WhoNeverGreetsIsNotWaitedForForEver) {
+    const int silent = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, bind(silent, reinterpret_cast<const sockaddr*>(&address), size));
+    ASSERT_EQ(0, listen(silent, 1));
+    ASSERT_EQ(0, getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size));
+    uint32_t refnum = 0;
+    AsyncRef* pending = nullptr;
+    const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 200, &refnum, &pending);
+    EXPECT_EQ(kNCTimeout, Await(err, pending));
+    close(silent);
+}
+
+// One connection leads to all contexts of the engine there.
+TEST_F(ProxyAppThreadTest, ProgramsOpenVIsInAnotherApplicationThere) {
+    constexpr uint32_t kAll = 104;
+    const TestContext other;
+    CalledVI elsewhere(Twice, other, {}, "Elsewhere.vi");
+    const uint32_t application = Connect(Port());
+    OpenThere(application, "Elsewhere.vi", {}, 1004);
+    const TDImpPtr ofApplications = MakeQXObjRefnumTDWithType(1, {}, "").Canonical();
+    QXLocalValue all(MakeArrayTD(1, ofApplications).Canonical());
+    PropEntry entry;
+    entry.id = kAll;
+    entry.flags = PropEntry::kRead;
+    entry.type = all.type;
+    entry.data = all.data;
+    AsyncRef* pending = nullptr;
+    VectorRequest request;
+    request.entries = &entry;
+    request.count = 1;
+    request.pending = &pending;
+    const MgErr err = ResolveQXAppRef(application)->AppAttrVector(application, request);
+    ASSERT_EQ(0, Await(err, pending));
+    const std::vector<QXContext*>& contexts = QXContext::All();
+    ASSERT_EQ(int64_t(contexts.size()), all.ArrayElementCount());
+    for (size_t i = 0; i < contexts.size(); i++) {
+        const auto its = static_cast<uint32_t>(all.Element(int32_t(i)).GetInt32());
+        const bool isIt = contexts[i]->GetNumber() == other;
+        const uint32_t vi = OpenThere(its, "Elsewhere.vi", {}, isIt ? 0 : 1004);
+        EXPECT_EQ(isIt ? 0 : 1026, VIRefRelease(vi));
+        EXPECT_EQ(0, QXAppRefRelease(its));
+    }
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(elsewhere.vi); }));
+}
+
 TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
-    constexpr uint32_t kValue = 0x6332012, kLabel = 0x6332005;
-    constexpr int32_t kControlClassId = 6, kBooleanClassId = 8;
+    constexpr uint32_t kValue = 0x6332012, kLabel = 0x6332005, kOwner = 0x6327801, kOwningVI = 0x6327802;
+    constexpr int32_t kGenericClassId = 3, kControlClassId = 6, kBooleanClassId = 8;
     const OpenTable table;
     ASSERT_EQ(0, table.Error());
     GetObjInfoTableIdx();
@@ -148,10 +200,39 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
     EXPECT_EQ(0, ask(kValue, PropEntry::kRead, number));
     EXPECT_EQ(42, number.GetInt32());
     EXPECT_NE(0, ask(kLabel, PropEntry::kRead, text)) << "a reference is no text";
+
+    // Two programs get the same references, and close them.
+    const auto get = [&](uint32_t id, int32_t classId) {
+        QXLocalValue ref(MakeQXObjRefnumTDWithType(classId, {}, "").Canonical());
+        EXPECT_EQ(0, ask(id, PropEntry::kRead, ref));
+        return static_cast<uint32_t>(ref.GetInt32());
+    };
+    const uint32_t owner = get(kOwner, kGenericClassId), sameOwner = get(kOwner, kGenericClassId);
+    ASSERT_NE(0u, owner);
+    EXPECT_EQ(0, QXObjRefRelease(owner));
+    const Held<QXObjRef> stillThere = ResolveQXObjRef(sameOwner);
+    ASSERT_TRUE(stillThere);
+    const uint32_t itsVI = get(kOwningVI, 2), itsVIAgain = get(kOwningVI, 2);
+    EXPECT_EQ(0, VIRefRelease(itsVI));
+    const Held<VIRef> again = ResolveVIRef(itsVIAgain);
+    ASSERT_TRUE(again);
+    PropEntry name;
+    name.id = 500;
+    name.flags = PropEntry::kRead;
+    name.type = text.type;
+    name.data = text.data;
+    VectorRequest ofVI;
+    ofVI.entries = &name;
+    ofVI.count = 1;
+    ofVI.pending = &pending;
+    const MgErr asked = again->owner->VIAttrVector(*again, ofVI);
+    EXPECT_EQ(0, Await(asked, pending));
+    EXPECT_EQ(0, VIRefRelease(itsVIAgain));
     EXPECT_EQ(0, QXObjRefRelease(control->refnum));
     EXPECT_EQ(0, VIRefRelease(vi->refnum));
     EXPECT_EQ(0, QXAppRefRelease(application));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+    EXPECT_TRUE(PumpUntil([&] { return !ResolveQXObjRef(owner); })) << "they go with the connection";
 }
 
 // Between a client and its server: it damages what the server answers, and hangs up soon after that.
