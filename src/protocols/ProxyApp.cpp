@@ -345,7 +345,7 @@ void ProxyApp::EndRequest(uint32_t uID, MgErr err, const std::string& text, Auto
 void ProxyApp::Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body) {
     const auto size = static_cast<size_t>(DSGetHandleSize(body.Get()));
     TCPPacketInflateHelper reply(body ? *body : nullptr, size, PeerVersion(), context);
-    const bool isWanted = request->callback || request->EndsAnywhere();
+    const bool isWanted = request->IsWanted();
     if (!err && (isWanted || request->IsReference())) err = TryMgErr([&] { return request->TakeReply(reply); });
     if (!err) err = reply.Status();
     if (err || !isWanted) request->GiveUp();

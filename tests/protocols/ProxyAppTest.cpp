@@ -384,6 +384,34 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
 }
 
+// What has been aborted here still ends there, while the next call waits.
+TEST_F(ProxyAppThreadTest, AVIThereIsCalledAgainRightAfterAnAbort) {
+    CalledVI twice(WaitsAndDoubles, *context);
+    LoadedVI caller(CallsThere, {}, {nullptr}, {}, "Caller.vi", here);
+    caller.Init();
+    const uint32_t application = Connect(Port());
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(2, twice.vi.Settings().conPaneType, "").Canonical();
+    const uint32_t vi = OpenThere(application, "Called.vi", type);
+    for (int32_t i = 0; i < 40; i++) {
+        const bool isAborted = i % 2 == 0;
+        gMayEnd = !isAborted;
+        gIsInside = false;
+        gResult = 0;
+        DataSpace* target = nullptr;
+        ASSERT_EQ(0, VIRefPrepNativeCall(vi, &target));
+        SubVICallsOf(caller.Get()).first[0].dataSpace = target;
+        EXPECT_EQ(0, caller.vi.Execution().Go());
+        ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); })) << i;
+        if (isAborted) caller.vi.Execution().Abort();
+        ASSERT_TRUE(PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(isAborted ? 1039 : 0, VIRefFinishNativeCall(vi)) << i;
+        EXPECT_TRUE(isAborted || gResult == 42) << i;
+    }
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+}
+
 // References travel as the other machine knows them; what it doesn't know stays here.
 int64_t TellsWhetherItIsIt(DSHeader* program, QE*, int64_t) {
     const Held<VIRef> ref = ResolveVIRef(Param<uint32_t>(program, 0));
@@ -428,6 +456,39 @@ TEST_F(ProxyAppThreadTest, CallsTakeReferencesThere) {
     EXPECT_EQ(0, VIRefRelease(vi));
     EXPECT_EQ(0, QXAppRefRelease(application));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(tells.vi); }));
+}
+
+int64_t GivesItself(DSHeader* program, QE*, int64_t) {
+    EXPECT_EQ(0, QXObjGetThisVIRef(program->vi, &Param<uint32_t>(program, 1)));
+    return kEndOfDiagram;
+}
+int64_t TakesAReference(DSHeader* program, QE* element, int64_t state) {
+    if (state == kDiagram) return Call(program, element, 0, kDiagram + 1);
+    gGiven = Wire<uint32_t>(program, 0, 1);
+    return kEndOfDiagram;
+}
+TEST_F(ProxyAppThreadTest, CallsBringReferencesFromThere) {
+    const TDImpPtr ofVIs = MakeQXObjRefnumTDWithType(2, {}, "").Canonical();
+    CalledVI gives(GivesItself, *context, {}, "Gives.vi", {{GetInt32TDR(), false}, {ofVIs, true}});
+    LoadedVI caller(TakesAReference, {}, {nullptr}, {}, "Caller.vi", here);
+    caller.Init();
+    const uint32_t application = Connect(Port());
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(2, gives.vi.Settings().conPaneType, "").Canonical();
+    const uint32_t vi = OpenThere(application, "Gives.vi", type);
+    DataSpace* target = nullptr;
+    ASSERT_EQ(0, VIRefPrepNativeCall(vi, &target));
+    SubVICallsOf(caller.Get()).first[0].dataSpace = target;
+    gGiven = 0;
+    EXPECT_EQ(0, caller.vi.Execution().Go());
+    ASSERT_TRUE(PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefFinishNativeCall(vi));
+    const Held<VIRef> given = ResolveVIRef(gGiven);
+    ASSERT_TRUE(given);
+    EXPECT_FALSE(given->owner->IsLocal());
+    EXPECT_EQ(0, VIRefRelease(gGiven));
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(gives.vi); }));
 }
 
 // Projects and machines there: they are asked there, and the server says whether it has given them to this client.
