@@ -11,6 +11,7 @@
 #include "mgcore/Time.h"
 #include "network/connect.h"
 #include "protocols/TSListener.h"
+#include "server/MethodParameters.h"
 #include "server/ProjectRefs.h"
 #include "server/TargetRefs.h"
 #include "server/VisitRefnums.h"
@@ -370,7 +371,7 @@ void ProxyApp::HasBeenGreeted() {
         for (const auto& [uID, request] : m_waiting) all.push_back(uID);
     }
     for (const uint32_t uID : all) EndRequest(uID, kErrNone, {}, AutoDSHandle<>());
-    Post<ProxyApp, &ProxyApp::CheckPeer>(*this);
+    Post<ProxyApp, &ProxyApp::BeginChecks>(*this);
 }
 void ProxyApp::ConnectionIsLost(MgErr err) {
     {
@@ -390,7 +391,11 @@ void ProxyApp::HasHeard() {
     m_lastHeardMs = MilliSecs();
     m_hasPinged = m_isSilent = false;
 }
-void ProxyApp::CheckPeer() {
+void ProxyApp::BeginChecks() {
+    CheckPeer(++m_checks);
+}
+void ProxyApp::CheckPeer(uint64_t checks) {
+    if (checks != m_checks) return;  // others have begun
     bool pings = false, isSilent = false;
     Held<ConnInfo> its;
     uint32_t intervalMs;
@@ -407,10 +412,10 @@ void ProxyApp::CheckPeer() {
     }
     if (pings && its) its->SendHeader(kTSPingSend, 0);
     if (isSilent) EndRequests(kErrSilent);
-    const auto again = [](uint64_t application, uint64_t, uint64_t, uint64_t) {
-        if (const Held<ProxyApp> its = FindKnown(application)) its->CheckPeer();
+    const auto again = [](uint64_t application, uint64_t its, uint64_t, uint64_t) {
+        if (const Held<ProxyApp> known = FindKnown(application)) known->CheckPeer(its);
     };
-    PostUserProcAfterDelay(std::max(intervalMs, 100u), again, reinterpret_cast<uint64_t>(this));
+    PostUserProcAfterDelay(std::max(intervalMs, 100u), again, reinterpret_cast<uint64_t>(this), checks);
 }
 
 // What programs ask.
@@ -548,17 +553,18 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
         return request.pending ? WaitForSign(0, m_answerMs, request.pending) : MgErr{kErrNotSupported};
     }
     if (request.id == kSetConnectionCheck) {
+        const MethodParameters given(request);  // each is followed by a place for the one before
+        const int32_t before[] = {m_checkMs, m_answerMs};
         {
             const std::lock_guard lock(m_mutex);
-            const auto number = [&](int32_t index, int32_t usual) {
-                const bool has = index < request.count && request.parameters[index].data;
-                return has ? QXDataPtr{request.parameters[index].type, request.parameters[index].data}.GetInt32()
-                           : usual;
-            };
-            m_checkMs = number(1, m_checkMs);
-            m_answerMs = number(2, m_answerMs);
+            m_checkMs = given.Number(1, m_checkMs);
+            m_answerMs = given.Number(3, m_answerMs);
         }
-        return Check();
+        given.Give(2, before[0]);
+        given.Give(4, before[1]);
+        const MgErr err = Check();
+        if (err != kNCClosed) BeginChecks();
+        return err;
     }
     return SendMethod(kTSAppDoMethodSend, refnum, kApplicationClass, request);
 }

@@ -93,7 +93,8 @@ private:
     void EndRequests(MgErr err);
     void Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body);
     Held<RemoteRequest> TakeRequest(uint32_t uID);
-    void CheckPeer();
+    void BeginChecks();
+    void CheckPeer(uint64_t checks);
     Held<ConnInfo> Its() const;
     MgErr OpenVIRef(const QualifiedName* name, Path path, OpenRequest& request);
     Held<VIRef> NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err);
@@ -118,6 +119,7 @@ private:
     int32_t m_checkMs = 10000,
             m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
     uint32_t m_lastHeardMs = 0;
+    uint64_t m_checks = 0;  // of the UI thread: which of them go on
     bool m_hasPinged = false, m_isSilent = false, m_isLost = false;
 };
 void ForgetRemoteApps();  // when the engine ends

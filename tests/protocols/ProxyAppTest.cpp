@@ -11,6 +11,7 @@
 #include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
+#include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
@@ -100,20 +101,54 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     Connect(1, kNCRefused);
 }
 
-TEST_F(ProxyAppThreadTest, WhoNeverGreetsIsNotWaitedForForEver) {
-    const int silent = socket(AF_INET, SOCK_STREAM, 0);
+// Something listens there, and at some time says no more.
+TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
+    constexpr uint32_t kSetCheck = 2040;
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
-    ASSERT_EQ(0, bind(silent, reinterpret_cast<const sockaddr*>(&address), size));
-    ASSERT_EQ(0, listen(silent, 1));
-    ASSERT_EQ(0, getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size));
+    ASSERT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
+    ASSERT_EQ(0, listen(listener, 2));
+    ASSERT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
     uint32_t refnum = 0;
     AsyncRef* pending = nullptr;
-    const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 200, &refnum, &pending);
+    MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 200, &refnum, &pending);
     EXPECT_EQ(kNCTimeout, Await(err, pending));
-    close(silent);
+    close(accept(listener, nullptr, nullptr));
+
+    err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 20000, &refnum, &pending);
+    Pump();
+    PumpedSocket server(accept(listener, nullptr, nullptr), PumpFor);
+    uint8_t header[TSHeader::kSize];
+    ASSERT_TRUE(server.Read(header, sizeof header));
+    TSHeader{0, kTSServerSaysHeaveno, kTSOwnVersion, 0}.Write(header);
+    server.Write(header, sizeof header);
+    ASSERT_EQ(0, Await(err, pending));
+    const Held<AppRefCore> application = ResolveQXAppRef(refnum);
+    int32_t checkMs = 50, answerMs = 50, before[2] = {};
+    CalledMethod set(kSetCheck, {{},
+                                 {GetInt32TDR(), &checkMs},
+                                 {GetInt32TDR(), &before[0]},
+                                 {GetInt32TDR(), &answerMs},
+                                 {GetInt32TDR(), &before[1]}});
+    EXPECT_EQ(0, application->AppDoMethod(refnum, set));
+    EXPECT_EQ(60000, before[1]);
+    QXLocalValue name(GetStringTDR());
+    PropEntry entry;
+    entry.type = name.type;
+    entry.data = name.data;
+    VectorRequest request;
+    request.entries = &entry;
+    request.count = 1;
+    request.pending = &pending;
+    err = application->AppAttrVector(refnum, request);
+    EXPECT_EQ(1130, Await(err, pending));
+    EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
+    EXPECT_EQ(0, QXAppRefRelease(refnum));
+    server.Close();
+    close(listener);
 }
 
 // One connection leads to all contexts of the engine there.
