@@ -110,6 +110,8 @@ MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     request.ref = {};
     const uint32_t options = request.open;
+    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
+        return err;
     if (const MgErr err = CheckOptions(vi, options)) return err;
     if (options & kOpenOwnRef) {
         request.ref = VIRefs::OwnRef(&vi);
@@ -139,8 +141,6 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
 }
 
 static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
-    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
-        return err;
     if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7NeedsAnyVIOption) return kErrNotOpenable;
     return OpenVIRefCore(vi, request);
 }
