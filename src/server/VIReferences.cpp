@@ -215,6 +215,13 @@ bool VIRefs::BeginOwnCall(VIRef& ref) {
     ref.m_callCount++;
     return calls->isInCall = true;
 }
+bool VIRefs::TakeForRequest(const VIRef& ref, uint32_t* stage) {
+    const RefLock lock(TheRefs().mutex);
+    uint32_t idle = ProxyCallerAsyncRef::kIdle;
+    return ref.m_calls && !ref.m_calls->isInCall &&
+           __atomic_compare_exchange_n(stage, &idle, uint32_t{ProxyCallerAsyncRef::kRunning}, false, __ATOMIC_ACQ_REL,
+                                       __ATOMIC_ACQUIRE);
+}
 void VIRefs::EndOwnCall(VIRef& ref) {
     {
         const RefLock lock(TheRefs().mutex);
@@ -324,6 +331,12 @@ void FreeStandInVIRef(VIRef& ref) {
     VIRefs::Forget(ref);
 }
 
+static bool IsRunByReference(const VirtualInstrument& vi) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(&vi);
+    return found != its.vis.end() && found->second.isRunByOne;
+}
 static bool NeedsPanel(const VirtualInstrument& vi) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
@@ -345,8 +358,11 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         return kErrNone;
     }
     const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef), hadPanel = ref.GetFlags() & VIRef::kLoadedPanel;
+    const bool wasRun = IsRunByReference(*vi);
     {
         const VIHold hold(*vi);
+        // Who started a run and waits for its end has nothing to stop it by any more.
+        if (ref.GetFlags() & VIRef::kStartedRun && !ref.GetReservation()) ref.TargetVI()->Execution().Abort();
         GiveUp(ref);
         Free(ref);
     }
@@ -356,6 +372,8 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
             PostCloseVI(*vi);
         else
             CloseVI(*vi);
+    } else if (mayClose && wasRun && RunsForNobody(*vi)) {
+        AbortAndCloseVI(*vi);  // nobody sees it, or can end it
     } else if (hadPanel && !NeedsPanel(*vi)) {
         vi->flags6 &= ~vi6PanelIsReferred;
         DisposeHeapIfIdle(*vi);
@@ -369,6 +387,7 @@ MgErr VIRefRelease(uint32_t refnum) {
     if (ref->GetFlags() & (VIRef::kIsOwnRef | VIRef::kKeptByEngine)) return kErrNone;
     const MgErr err = VIRefs::CloseRef(*ref);
     if (err) return err;
+    DontCloseWithProgram(VIRefRelease, refnum);
     if (VIRefs::CountCalls(*ref)) {
         if (!(ref->Options() & kOpenCallAndCollect)) return kErrNone;
         const UserProc abort = [](uint64_t closing, uint64_t, uint64_t, uint64_t) {

@@ -9,6 +9,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/References.h"
 #include "server/CallRequest.h"
+#include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
 #include "server/VIMethodsPriv.h"
@@ -21,7 +22,11 @@ constexpr MgErr kErrBroken = 1003, kErrRunsNoMore = 1198, kErrNoAccess = 1390, k
 // A run that somebody waits for, or with which the reference ends.
 class VIRun final : public AsyncRef {
 public:
-    VIRun(const VIRef& ref, bool closesRef) : AsyncRef(ref.owner.get()), refnum(ref.refnum), m_closesRef(closesRef) {}
+    VIRun(const VIRef& ref, bool closesRef)
+        : AsyncRef(ref.owner.get()),
+          refnum(ref.refnum),
+          m_name(GetVIDisplayName(ref.TargetVI())),
+          m_closesRef(closesRef) {}
     const char* GetClassName() const override { return "ThisAppVIMethAsyncRef"; }
 
     MgErr Start(VirtualInstrument& vi) {
@@ -39,6 +44,7 @@ public:
     const uint32_t refnum;
     void UserCancel() override {  // who waited doesn't any more, and the program needn't go on
         const Held<VIRun> own(this);
+        if (m_hasEnded) return;  // the VI may run again, for somebody else
         if (std::exchange(callback, nullptr)) Release();
         const Held<VIRef> ref = ResolveVIRef(refnum);
         if (ref && ref->VI() && !(ref->Options() & kOpenForCalls)) ref->TargetVI()->Execution().Abort();
@@ -48,16 +54,18 @@ private:
     static void WasAborted(void* self) { static_cast<VIRun*>(self)->m_wasAborted = true; }
     static void HasEnded(void* self) {
         const auto its = Held<VIRun>::Adopt(static_cast<VIRun*>(self));
+        its->m_hasEnded = true;
         std::string text;
         const Held<VIRef> ref = ResolveVIRef(its->refnum);
         if (ref) ref->ClearFlags(VIRef::kStartedRun);
         SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);  // also when the reference was closed meanwhile
-        if (its->m_wasAborted && ref && ref->VI()) AddServerText(&text, kTextAborted, GetVIDisplayName(ref->VI()));
+        if (its->m_wasAborted) AddServerText(&text, kTextAborted, its->m_name);
         its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
         if (its->m_closesRef) PostVIRefRelease(its->refnum);
     }
+    const std::string m_name;
     const bool m_closesRef;
-    bool m_wasAborted = false;
+    bool m_wasAborted = false, m_hasEnded = false;
 };
 
 // Each VI once: those that call each other are reserved by one pass.
@@ -95,11 +103,19 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     if (GetSetting("numStatusItemsToLog"))
         DbgMsg(kDPrintf) << "kVIMRunInstrument -- Running: " << GetVIDisplayName(&vi).c_str();
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        its.vis[ref.VI()].isRunByOne = true;
+    }
     if (!waits && !closesRef) return fail(vi.Execution().Go());
     if (waits && !request.pending) return kErrBadArg;  // nobody would hear of the end
     const auto run = Held<VIRun>::Adopt(new VIRun(ref, closesRef));
     if (const MgErr err = run->Start(vi)) return fail(err);
-    if (!waits) return kErrNone;
+    if (!waits) {
+        DontCloseWithProgram(VIRefRelease, ref.refnum);  // the VI may run longer than who started it
+        return kErrNone;
+    }
     ref.SetFlags(VIRef::kStartedRun);
     run->AddRef();  // for who waits
     *request.pending = run.get();
@@ -112,6 +128,10 @@ MgErr AbortVI(VIRef& ref, MethodRequest&) {
     if (ProxyCallerAsyncRef* const call = ref.CallOfCaller();
         call && call->GetStage() == ProxyCallerAsyncRef::kRunning) {
         call->UserCancel();
+        return kErrNone;
+    }
+    if (VIRefs::IsInOwnCall(ref)) {
+        AbortVIRefCall(ref);
         return kErrNone;
     }
     const Held<AsyncCallPool> pool = VIRefs::PoolOf(ref);
