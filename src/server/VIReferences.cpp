@@ -184,6 +184,9 @@ MgErr VIRefs::GiveUp(VIRef& ref) {
     return kErrNone;
 }
 
+static void AbortStartedRun(const VIRef& ref) {
+    if (ref.GetFlags() & VIRef::kStartedRun && ref.VI()) ref.TargetVI()->Execution().Abort();
+}
 void EndCallsByReference(VirtualInstrument& vi) {
     std::vector<Held<VIRef>> refs;
     {
@@ -197,6 +200,7 @@ void EndCallsByReference(VirtualInstrument& vi) {
     for (const Held<VIRef>& ref : refs) {
         if (ProxyCallerAsyncRef* const call = ref->CallOfCaller()) call->UserCancel();
         AbortVIRefCall(*ref);
+        AbortStartedRun(*ref);
         if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*ref)) pool->AbortAll();
         VIRefs::GiveUp(*ref);
     }
@@ -362,7 +366,7 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
     {
         const VIHold hold(*vi);
         // Who started a run and waits for its end has nothing to stop it by any more.
-        if (ref.GetFlags() & VIRef::kStartedRun && !ref.GetReservation()) ref.TargetVI()->Execution().Abort();
+        AbortStartedRun(ref);
         GiveUp(ref);
         Free(ref);
     }
@@ -389,11 +393,13 @@ MgErr VIRefRelease(uint32_t refnum) {
     if (err) return err;
     DontCloseWithProgram(VIRefRelease, refnum);
     if (VIRefs::CountCalls(*ref)) {
-        if (!(ref->Options() & kOpenCallAndCollect)) return kErrNone;
+        if (!(ref->Options() & kOpenCallAndCollect) && !(ref->GetFlags() & VIRef::kStartedRun)) return kErrNone;
         const UserProc abort = [](uint64_t closing, uint64_t, uint64_t, uint64_t) {
             const Held<VIRef> its = ResolveVIRef(static_cast<uint32_t>(closing));
             if (!its) return;
-            if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*its)) pool->AbortAll();
+            AbortStartedRun(*its);
+            const Held<AsyncCallPool> pool = VIRefs::PoolOf(*its);
+            if (pool && pool->collects) pool->AbortAll();
         };
         PostUserProcEvent(abort, refnum, 0, 0, 0);
         return kErrNone;

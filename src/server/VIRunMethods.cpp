@@ -19,25 +19,29 @@ namespace {
 
 constexpr MgErr kErrBroken = 1003, kErrRunsNoMore = 1198, kErrNoAccess = 1390, kErrRestricted = 1559;
 
-// A run that somebody waits for, or with which the reference ends.
+// A run that somebody waits for, or with which the reference ends; or one in memory that the reference has reserved for
+// its calls: it counts as one.
 class VIRun final : public AsyncRef {
 public:
     VIRun(const VIRef& ref, bool closesRef)
         : AsyncRef(ref.owner.get()),
           refnum(ref.refnum),
           m_name(GetVIDisplayName(ref.TargetVI())),
+          m_isInOwnMemory(ref.TargetVI() != ref.VI()),
           m_closesRef(closesRef) {}
     const char* GetClassName() const override { return "ThisAppVIMethAsyncRef"; }
 
-    MgErr Start(VirtualInstrument& vi) {
+    MgErr Start(VIRef& ref, VirtualInstrument& vi) {
         // Before it starts: it may end at once.
         AddRef();
+        if (m_isInOwnMemory) VIRefs::CountCall(ref);
         MgErr err = SetCleanupProcForVI(&vi, HasEnded, this, kCleanOnIdle);
         if (!err) err = SetCleanupProcForVI(&vi, WasAborted, this, kCleanOnReset);
         if (!err) err = vi.Execution().Go();
         if (!err) return kErrNone;
         SetCleanupProcForVI(&vi, HasEnded, this, kCleanRemove);
         SetCleanupProcForVI(&vi, WasAborted, this, kCleanRemove);
+        if (m_isInOwnMemory) VIRefs::EndCall(refnum);
         Release();
         return err;
     }
@@ -60,10 +64,12 @@ private:
         if (ref) ref->ClearFlags(VIRef::kStartedRun);
         SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);  // also when the reference was closed meanwhile
         if (its->m_wasAborted) AddServerText(&text, kTextAborted, its->m_name);
+        if (its->m_isInOwnMemory) VIRefs::EndCall(its->refnum);
         its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
         if (its->m_closesRef) PostVIRefRelease(its->refnum);
     }
     const std::string m_name;
+    const bool m_isInOwnMemory;
     const bool m_closesRef;
     bool m_wasAborted = false, m_hasEnded = false;
 };
@@ -108,15 +114,14 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
         const RefLock lock(its.mutex);
         its.vis[ref.VI()].isRunByOne = true;
     }
-    if (!waits && !closesRef) return fail(vi.Execution().Go());
+    const bool isInOwnMemory = &vi != ref.VI();
+    if (!waits && !closesRef && !isInOwnMemory) return fail(vi.Execution().Go());
     if (waits && !request.pending) return kErrBadArg;  // nobody would hear of the end
     const auto run = Held<VIRun>::Adopt(new VIRun(ref, closesRef));
-    if (const MgErr err = run->Start(vi)) return fail(err);
-    if (!waits) {
-        DontCloseWithProgram(VIRefRelease, ref.refnum);  // the VI may run longer than who started it
-        return kErrNone;
-    }
-    ref.SetFlags(VIRef::kStartedRun);
+    if (const MgErr err = run->Start(ref, vi)) return fail(err);
+    if (waits || isInOwnMemory) ref.SetFlags(VIRef::kStartedRun);
+    if (!waits && closesRef) DontCloseWithProgram(VIRefRelease, ref.refnum);  // the VI may run longer than its caller
+    if (!waits) return kErrNone;
     run->AddRef();  // for who waits
     *request.pending = run.get();
     return kErrInProgress;
@@ -124,7 +129,8 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
 
 MgErr AbortVI(VIRef& ref, MethodRequest&) {
     const bool hasOwnMemory = ref.Options() & kOpenForCalls;
-    if (!(hasOwnMemory ? ref.TargetVI() : ref.VI())->Execution().Abort()) return kErrNone;
+    if (!ref.TargetVI()->Execution().Abort()) return kErrNone;
+    if (!hasOwnMemory && !ref.VI()->Execution().Abort()) return kErrNone;
     if (ProxyCallerAsyncRef* const call = ref.CallOfCaller();
         call && call->GetStage() == ProxyCallerAsyncRef::kRunning) {
         call->UserCancel();

@@ -5,6 +5,7 @@
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
+#include "vi/Above.h"
 
 namespace {
 
@@ -89,6 +90,27 @@ TEST_F(VIRunMethodsThreadTest, WhoWaitsHearsThatTheReferenceWasClosed) {
     EXPECT_TRUE(PumpUntil([&] { return error; }));
     EXPECT_EQ(1039, error);
     EXPECT_EQ(0, VIRefRelease(other));
+}
+
+int64_t WaitsInClone(DSHeader*, QE*, int64_t state) {
+    gDone++;
+    ThSleep(1);
+    return gGoesOn ? kEndOfDiagram : -state;
+}
+using RunsOfClonesThreadTest = CallsThreadTest;
+TEST_F(RunsOfClonesThreadTest, MemoryOfAReferenceStaysUntilItsRunHasEnded) {
+    gGoesOn = false;
+    CalledVI endless(WaitsInClone, *context, viHasClones);
+    ASSERT_EQ(0, MakeEmptyPanel(endless.vi, 0));
+    const uint32_t refnum = Open(endless, kOpenForCalls);
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    uint8_t waits = false;
+    CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
+    ASSERT_EQ(0, ref->owner->VIDoMethod(*ref, run));
+    EXPECT_TRUE(PumpUntil([] { return gDone > 0; }));
+    EXPECT_EQ(1027, ref->SetReservation(VIRef::kNotReserved));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); })) << "the run is aborted";
 }
 
 TEST_F(VIRunMethodsThreadTest, AnotherFileOfTheSameNameIsNotTakenForIt) {
