@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "context/Above.h"
+#include "controls/ArrayOnPanel.h"
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
@@ -59,6 +60,23 @@ TEST_F(PanelEventsThreadTest, AClusterTellsWhichElementsHaveChanged) {
     EXPECT_EQ(6, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
     events.Done();
     for (const int32_t expected : {3, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    EndProgram();
+}
+
+// The user enters the first element.
+TEST_F(PanelEventsThreadTest, AnArrayTellsThatItWasShorter) {
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    IndexArray* const array = AddNumberArray(panel, 1, 1, 1);
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, array->uid}});
+    void* const element = array->DataPtr(array->element, 0);
+    ASSERT_EQ(0, BkUpDSObject(Panel(), array->element, 0));
+    *static_cast<int32_t*>(element) = 5;
+    EXPECT_TRUE(RaiseValueChange(array));
+    ASSERT_EQ(1, events.Take());
+    const auto& change = events.Event<ValueChangedD>();
+    EXPECT_EQ(0u, (QXDataPtr{change.valueType, change.oldValue}).ArrayElementCount());
+    EXPECT_EQ(5, (QXDataPtr{change.valueType, change.newValue}).Element(0).GetInt32());
+    events.Done();
     EndProgram();
 }
 
