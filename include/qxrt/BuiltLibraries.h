@@ -2,7 +2,8 @@
  * (kLibraryClient) and these arguments. Each call takes a record with the values of the program's terminals, which
  * stays the caller's until it is released; any number of threads may call at the same time.
  *
- * 1018 stands for a client that is none, an entry that there is not, and a record without a program. */
+ * 1018 stands for a client that is none, an entry that there is not, and a record without a program or
+ * one that has been released. */
 #ifndef QXRT_BUILTLIBRARIES_H
 #define QXRT_BUILTLIBRARIES_H
 
