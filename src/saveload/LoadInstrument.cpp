@@ -330,6 +330,7 @@ private:
             m_vi->flags2 |= MakeVIFlags2(0x400);
         else if (isKnown)
             m_vi->flags7 |= MakeVIFlags7(0x20);
+        if (m_vi->flags2 & MakeVIFlags2(0x400)) RefuseWithoutCode();
         UHandle data;
         if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
             QXGuidType signature;
@@ -351,6 +352,17 @@ private:
                 return MgErr{kErrNone};
             });
         }
+    }
+
+    // Its code was never put into the file, and nobody here can make it.
+    void RefuseWithoutCode() const {
+        constexpr MgErr kErrNoCodeInFile = 1574;
+        constexpr VIFlags2 kIsStrictControl = MakeVIFlags2(0x8000000);
+        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & kIsStrictControl);
+        if (needsNone || m_source.HasObjFile() || RTEHasObjCacheAccess()) return;
+        if (m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode)) return;
+        if (!m_source.ResourceExists(FourCC("VCDD"), 0) && !m_source.ResourceExists(FourCC("VICD"), 0))
+            Check(kErrNoCodeInFile, kLoadLacksCode);
     }
 
     TypeMapOptions GetTypeMapOptions() {
@@ -487,6 +499,22 @@ private:
     const std::shared_ptr<ObjectConsolidatorReader> m_consolidated;
 };
 
+// Some VIs want their panels to open wherever they are loaded from. Whoever opens one with its panel does that himself.
+void ShowWhenAllIsLoaded(const VirtualInstrument& vi, const LoadState& load) {
+    constexpr VIFlags kShowsPanelWhenLoaded = MakeVIFlags(0x400);
+    constexpr uint64_t kWithoutPanel =
+        kLoadOpensPanel | kLoadWithoutLinks | kLoadWithoutCode | kLoadWithoutSubVIs | kLoadWithoutAll;
+    struct Showing final : DeferredAction {
+        explicit Showing(const VirtualInstrument& its) : vi(&its) {}
+        void Run() override {
+            if (IsValidVI(vi)) ShowPanelOfLoaded(const_cast<VirtualInstrument&>(*vi));
+        }
+        const VirtualInstrument* const vi;
+    };
+    if (vi.flags & kShowsPanelWhenLoaded && IsStandardLikeVI(vi.GetKind()) && !(load.flags & kWithoutPanel))
+        TryMgErr([&] { QueueDeferredAction(new Showing(vi)); });
+}
+
 struct OneOfMany {
     LinkIdentity identity;
     uint32_t index;
@@ -582,6 +610,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     for (OneOfMany& one : all) {
         if (one.error) continue;
         VirtualInstrument* const vi = one.loader->Take();
+        ShowWhenAllIsLoaded(*vi, load);
         if (&one == &all[0]) first = vi;
         scope.RegisterLoadedVI(vi);
     }
@@ -600,6 +629,7 @@ VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, Load
     const uint32_t savedVersion = loader->SavedVersion();
     VirtualInstrument* const vi = error ? nullptr : loader->Take();
     if (error) loader.reset();
+    if (vi) ShowWhenAllIsLoaded(*vi, load);
     LoadTraceLogPhase("Done Load", name.c_str());
     if (error) {
         ReportLoadFailure(identity, error, load, savedVersion);

@@ -23,6 +23,7 @@
 #include "saveload/SavedVI.h"
 #include "saveload/VIFromMemory.h"
 #include "vi/Clones.h"
+#include "vi/TagDataTable.h"
 
 using namespace std::string_literals;
 
@@ -193,6 +194,14 @@ TEST_F(LoadInstrumentThreadTest, APanelComesWhenItIsNeeded) {
     EXPECT_TRUE(vi->GetFPHeap());
 }
 
+void Add(const std::string& path, uint32_t type, int32_t id, const std::string& bytes) {
+    uint32_t file = 0;
+    PathRef ref = P(path);
+    EXPECT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, id, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+}
+
 TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     constexpr struct {
         char without[5];
@@ -209,6 +218,18 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     const VirtualInstrument* const vi = Load("a.vi");
     ASSERT_TRUE(vi);
     EXPECT_EQ(0u, vi->GetExecState()) << "it has to be compiled";
+    CleanUpTestSet(*context);
+    TagDataTable tags;
+    QxVariant isApart;
+    const uint8_t yes = 1;
+    ASSERT_EQ(0, isApart.SetContents(&yes, GetBooleanTDR()));
+    ASSERT_EQ(0, tags.Set("ZD.QX.All.SourceOnly", isApart));
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    ASSERT_EQ(0, tags.Write(writer));
+    AutoDSHandle<> saved(out.ReleaseHandle(true));
+    Add(folder / "a.vi", FourCC("VITS"), 0, BytesOf(saved.Get()));
+    Load("a.vi", 1574);
     Load("none.vi", 7);
 }
 
@@ -232,14 +253,6 @@ std::string TakeOut(const std::string& path, std::initializer_list<const char*> 
     EXPECT_EQ(0, RCloseFile(from));
     return BytesOf(image.Get());
 }
-void Add(const std::string& path, uint32_t type, int32_t id, const std::string& bytes) {
-    uint32_t file = 0;
-    PathRef ref = P(path);
-    EXPECT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
-    EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, id, nullptr));
-    EXPECT_EQ(0, RCloseFile(file));
-}
-
 TEST_F(LoadInstrumentThreadTest, CodeMayBeCompressedWithAllThatBelongsToIt) {
     Save("a.vi", 42);
     const std::string path = folder / "a.vi";
