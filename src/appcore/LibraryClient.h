@@ -30,7 +30,7 @@ public:
 private:
     struct Programs;
     MgErr OpenEntry(const std::string& name, const std::string& library);
-    Parameters* ParametersOf(ProxyCaller* caller);
+    Parameters& ParametersOf(ProxyCaller* caller, uint32_t entry);
 
     std::vector<std::string> m_names;  // of the entries, and the library's path
     std::string m_errorText;

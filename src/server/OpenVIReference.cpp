@@ -150,7 +150,7 @@ static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
 static MgErr FindVIByName(uint64_t context, const QualifiedName& name, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::Intern(name, context, nullptr);
     VirtualInstrument* const vi = identity.IsNull() ? nullptr : FindVIByIdentity(identity);
-    if (!vi || vi->flags3 & vi3DisposingVI) return kErrVINotInMemory;
+    if (!vi || vi->flags3 & vi3DisposingVI || vi->flags6 & vi6IsBeingLoaded) return kErrVINotInMemory;
     return OpenInMemory(*vi, request);
 }
 MgErr ThisApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) {
