@@ -76,6 +76,22 @@ TEST_F(ShortcutMenusThreadTest, MenusOpenAtTheMouse) {
     EndProgram();
 }
 
+TEST_F(ShortcutMenusThreadTest, BesideControlsThereIsNone) {
+    static bool opened;
+    opened = false;
+    const auto note = [](uint64_t, uint64_t, uint64_t, uint64_t) { opened = true; };
+    const auto isClosed = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); };
+    PostUserProcEvent(note, 0, 0, 0, 0, false, isClosed);
+    CloseIt();
+    RightClick(150, 80);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(opened);
+    RightClick(25, 15);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(opened);
+    EndProgram();
+}
+
 TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutTheMenuAndTheChoice) {
     EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0},
                                      {2, 0, kShortcutMenuActivationQuestion, kOfControl, boolean->uid},
