@@ -1,6 +1,17 @@
 /* Dialogs: panels that the user answers before he does anything else. The application's resource file has them, under
  * numbers; their controls are items, counted from 1 in the order of the panel. For the UI thread.
  *
+ *     int32_t OnItem(WEvent* event, ObjectHeap* dialog, void* data) {
+ *         if (event->what == 33) DlgQuit(dialog, 1); // the user has operated an item
+ *         return 0;
+ *     }
+ *     ObjectHeap* const dialog = DlgLoad(refnum, 128, NULL, 1, OnItem, NULL); // of the resource file with that number
+ *     if (dialog) {
+ *         DlgShow(dialog, 1);
+ *         if (DlgBoxLoop(dialog) == 1) puts("answered");
+ *         DlgUnload(dialog);
+ *     }
+ *
  * Items and dialogs that there are not: a message to the log, and nothing happens. */
 #ifndef QXRT_DIALOGS_H
 #define QXRT_DIALOGS_H
