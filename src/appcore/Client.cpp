@@ -23,7 +23,9 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Time.h"
 #include "qxrt/Main.h"
+#include "qxrt/Threads.h"
 #include "saveload/VersionCompatibility.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
@@ -31,21 +33,25 @@
 static std::atomic<int32_t> gClientsInUse;  // also by calls under way, when they have been released
 struct CQXClient {
     CQXClient() { gClientsInUse++; }
-    ~CQXClient() { gClientsInUse--; }
+    ~CQXClient() {
+        library.reset();  // the engine's end waits for what this posts
+        gClientsInUse -= !hasEnded;
+    }
     CQXClient(const CQXClient&) = delete;
     CQXClient& operator=(const CQXClient&) = delete;
 
     uint32_t kind = 0;
     std::unique_ptr<LibraryClient> library;  // of the kinds with programs of their own
-    bool isReady = false;                    // guarded by gMutex, as the next two
+    bool isReady = false;                    // guarded by gMutex, as the next ones
     bool isReleased = false;
+    bool hasEnded = false;  // with the engine; its host may hold it still, and nobody else gets its address
     MgErr status = kErrNone;
 };
 using ClientPtr = std::shared_ptr<CQXClient>;
 
 namespace {
 
-constexpr auto kLongestWait = std::chrono::seconds(10);
+constexpr std::chrono::milliseconds kLongestWait(10000);
 constexpr MgErr kErrNoClient = 1018, kErrShutsDown = 43;
 
 enum class Life { kAbsent, kStarting, kRuns, kEnding };
@@ -72,7 +78,8 @@ std::vector<std::weak_ptr<CQXClient>>& Released() {  // those whose calls may st
 }
 
 bool IsOwnThread() {  // on which waiting for the engine would last for ever
-    return gLife == Life::kAbsent ? IsUIThreadContext() : gLife == Life::kRuns && pthread_equal(gThread, pthread_self());
+    return gLife == Life::kAbsent ? IsUIThreadContext()
+                                  : gLife == Life::kRuns && pthread_equal(gThread, pthread_self());
 }
 bool IsRunning() {  // for hosts, or as an application of its own
     const bool runs = gLife == Life::kRuns || (gLife == Life::kAbsent && GetEngineState() == EngineState::kRuns);
@@ -203,21 +210,15 @@ static void SetReady(const ClientPtr& client, MgErr status) {
 }
 
 // A library loads its programs on the UI thread, when no dialog is open there.
-static MgErr PostInitialize(const ClientPtr& client) {
-    const auto initialize = [](uint64_t held, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<ClientPtr> owned(reinterpret_cast<ClientPtr*>(held));
-        CQXClient& client = **owned;
-        {
-            const std::lock_guard hold(gMutex);
-            if (client.isReleased) return;
-        }
-        SetReady(*owned, client.library->Initialize());
-    };
-    auto held = std::make_unique<ClientPtr>(client);
-    const MgErr err =
-        PostUserProcEvent(initialize, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr, LoopKind::kRoot);
-    if (!err) (void)held.release();
-    return err;
+static void InitializeLibrary(uint64_t ref, uint64_t, uint64_t, uint64_t) {
+    ClientPtr client;
+    {
+        const std::lock_guard hold(gMutex);
+        const auto found = Clients().find(reinterpret_cast<QXClientRef>(ref));
+        if (found != Clients().end()) client = found->second;
+        if (!client || client->hasEnded || client->isReady || !client->library) return;
+    }
+    SetReady(client, client->library->Initialize());
 }
 
 static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* arguments) {
@@ -240,20 +241,21 @@ static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* argumen
     return TryMgErr([&]() -> MgErr {
         const auto client = std::make_shared<CQXClient>();
         client->kind = kind;
-        if (kind == kLibraryClient) {
+        if (kind == kLibraryClient)
             client->library = std::make_unique<LibraryClient>(static_cast<const QXLibraryArguments*>(arguments));
-            if (const MgErr err = PostInitialize(client)) return err;
-        } else {
-            client->isReady = true;
-        }
+        client->isReady = !client->library;
         const std::lock_guard hold(gMutex);
-        if (!IsRunning()) {
-            client->isReleased = true;
-            return kErrShutsDown;
-        }
+        if (!IsRunning()) return kErrShutsDown;
         Clients()[client.get()] = client;
-        *out = client.get();
-        return kErrNone;
+        const auto ref = reinterpret_cast<uint64_t>(client.get());
+        const MgErr err = client->library
+                              ? PostUserProcEvent(InitializeLibrary, ref, 0, 0, 0, false, nullptr, LoopKind::kRoot)
+                              : MgErr{kErrNone};
+        if (err)
+            Clients().erase(client.get());
+        else
+            *out = client.get();
+        return err;
     });
 }
 
@@ -275,7 +277,7 @@ static ClientPtr FindReadyClient(QXClientRef ref, MgErr* err) {
     if (gIsForkedChild) return nullptr;
     std::unique_lock hold(gMutex);
     const auto found = Clients().find(ref);
-    if (found == Clients().end()) return nullptr;
+    if (found == Clients().end() || found->second->hasEnded) return nullptr;
     ClientPtr client = found->second;
     const bool servesUI = !client->isReady && IsOwnThread();
     while (!client->isReady && !client->isReleased && IsRunning()) {
@@ -317,6 +319,7 @@ static MgErr ReleaseClient(QXClientRef client, uint32_t delayMs) {
         if (found == Clients().end()) return kErrNone;
         owned = std::move(found->second);
         Clients().erase(found);
+        if (owned->hasEnded) return kErrNone;
         owned->isReleased = true;
         hasPrograms = owned->library && owned->isReady;
         std::erase_if(Released(), [](const auto& one) { return one.expired(); });
@@ -341,16 +344,22 @@ void EndClients() {
     {
         const std::lock_guard hold(gMutex);
         if (gLife == Life::kRuns) gLife = Life::kEnding;  // a program has ended it
-        gClientCount -= static_cast<int32_t>(Clients().size());
-        for (const auto& one : Clients()) left.push_back(one.second);
-        Clients().clear();
-        for (const ClientPtr& one : left) one->isReleased = true;
+        for (const auto& one : Clients()) {
+            if (std::exchange(one.second->hasEnded, true)) continue;
+            one.second->isReleased = true;
+            left.push_back(one.second);
+            gClientCount--;
+            gClientsInUse--;
+        }
         for (const auto& one : std::exchange(Released(), {}))
             if (const ClientPtr client = one.lock()) left.push_back(client);
         gChanged.notify_all();
     }
     for (const ClientPtr& one : left)
         if (one->library) one->library->End();
+    left.clear();
+    for (const int64_t start = MonotonicMs(); gClientsInUse && MonotonicMs() - start < kLongestWait.count(); ThSleep(1))
+        WMainLoop(0, 0);
 }
 
 int32_t WaitQXShuttingDown(int32_t timeoutMs) {

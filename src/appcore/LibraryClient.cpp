@@ -192,7 +192,7 @@ void LibraryClient::End() {
     m_uses |= kClosed;
     for (const int64_t start = MonotonicMs(); m_uses != kClosed && MonotonicMs() - start < kLongestMs; ThSleep(1)) {
         for (const auto& entry : m_programs->entries) entry->AbortCalls();
-        DeliverWhatIsPosted();  // they may wait for this thread
+        WMainLoop(0, 0);  // they may run on this thread, or wait for it
     }
     if (m_uses == kClosed)
         m_programs.reset();

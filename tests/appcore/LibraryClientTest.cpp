@@ -29,8 +29,11 @@ protected:
         SavedMore more;
         more.runsWhereCalled = true;
         SaveVI<CountsItsRuns>(folder, "a.vi", 1, nullptr, 0, true, false, more);
-        PathRef inside = P(library + "/a.vi"), vi = P(folder / "a.vi");
-        EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+        SaveVI<CountsItsRuns>(folder, "ui.vi", 1, nullptr, 0, true);
+        for (const char* const name : {"a.vi", "ui.vi"}) {
+            PathRef inside = P(library + "/" + name), vi = P(folder / name);
+            EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+        }
         StopEngineCore();
         std::ofstream(library, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
         gRuns = 0;
@@ -84,22 +87,23 @@ TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
     EXPECT_TRUE(WaitQXShuttingDown(0));
 }
 
-// A program ends the engine; its hosts learn of it, and may start it again while they hold what they had.
+// A program ends the engine; its hosts learn of it, and may start it again while they hold what they had. One of the
+// programs that they call runs on the thread that ends it.
 TEST_F(LibraryClientThreadTest, TheEngineEndsWhileHostsCall) {
-    const char* const strings[] = {"a.vi", library.c_str()};
-    QXLibraryArguments arguments = {2, strings, 0};
+    const char* const strings[] = {"a.vi", "ui.vi", library.c_str()};
+    QXLibraryArguments arguments = {3, strings, 0};
     QXClientRef client = nullptr, next = nullptr;
     ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
     ASSERT_EQ(0, WaitQXDLLReady(client, nullptr, 0));
     std::vector<std::thread> hosts;
-    for (int i = 0; i < 4; i++)
+    for (uint32_t i = 0; i < 4; i++)
         hosts.emplace_back([=] {
             QXCallRecord record;
             MgErr err = 0;
-            while (!(err = ReserveEPDS(0, client, &record))) {
-                err = CallVIFromDll(0, client, &record);
+            while (!(err = ReserveEPDS(i % 2, client, &record))) {
+                err = CallVIFromDll(i % 2, client, &record);
                 EXPECT_TRUE(!err || err == 1018 || err == 1039) << err;
-                ReleaseEPDS(0, client, &record);
+                ReleaseEPDS(i % 2, client, &record);
             }
             EXPECT_EQ(1018, err);
         });
