@@ -20,6 +20,7 @@
 #include "panel/WindowState.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
+#include "saveload/Above.h"
 #include "server/AppServices.h"
 #include "vi/Above.h"
 #include "vi/InUseMarks.h"
@@ -213,6 +214,9 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
 
 int32_t OpenSubWindow(VirtualInstrument* vi) {
     return OpenFrontPanel(vi, true);
+}
+void ShowPanelOfLoaded(VirtualInstrument& vi) {
+    OpenFrontPanel(&vi, true);
 }
 bool OpenFrontPanelHeld(VirtualInstrument* vi, bool show) {
     if (!IsValidVI(vi)) return false;
