@@ -329,7 +329,7 @@ void CloseHostVIs() {
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
-        DeliverWhatIsPosted();
+        WMainLoop(0, 0);  // they may run on this thread
     for (const auto& one : left) VIRefRelease(one.first);
 }
 
