@@ -267,8 +267,8 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
 // The panel of HearsItsUser, as its user has it here.
 struct HearingPanel {
     VirtualInstrument& vi;
-    ObjectHeap* const heap = vi.GetFPHeap();
-    const EventSource control{heap, kNumber, kOfControl};
+    ObjectHeap* Heap() const { return vi.GetFPHeap(); }  // null until the VI has run
+    EventSource Control() const { return {Heap(), kNumber, kOfControl}; }
 
     std::string Answer() const {
         std::string text;
@@ -279,7 +279,7 @@ struct HearingPanel {
         const uint8_t value[] = {0, 0, 0, uint8_t(now)};
         const int32_t before = vi.FPData().GetDCORecord(0)->operate.GetInt32();
         EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, value, 4, kRunningVersion));
-        EXPECT_TRUE(RaiseEvent<ValueChangedD>(control, kValueChangeEvent, &before, &now, GetInt32TDR()));
+        EXPECT_TRUE(RaiseEvent<ValueChangedD>(Control(), kValueChangeEvent, &before, &now, GetInt32TDR()));
     }
     // The program asks. The user presses Return; first is called when he sees the question, and true ends it all.
     void Finish(std::function<void()> first, std::function<bool()> isOver) const {
@@ -320,12 +320,12 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     VirtualInstrument& vi = *request.ref->VI();
     const HearingPanel panel{vi};
     ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
-    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.control, kMouseDownQuestion); }));
+    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kMouseDownQuestion); }));
     for (int32_t i = 1; i <= 5; i++) {
         panel.Change(i);
-        EXPECT_TRUE(IsPanelLocked(panel.heap));
+        EXPECT_TRUE(IsPanelLocked(panel.Heap()));
         EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "value " + std::to_string(i); })) << panel.Answer();
-        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.heap); }));
+        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.Heap()); }));
     }
 
     struct Click final : FilterEventData {
@@ -336,7 +336,7 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     int count = 0;
     for (const int16_t h : {int16_t{1}, int16_t{2}}) {  // the program refuses the first one
         EXPECT_TRUE(RaiseQuestion<MouseEventD>(
-            panel.control, kMouseDownQuestion, [&] { return std::make_unique<Click>(&count); }, Point{3, h}, 1u, 0u));
+            panel.Control(), kMouseDownQuestion, [&] { return std::make_unique<Click>(&count); }, Point{3, h}, 1u, 0u));
         EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "click " + std::to_string(h); })) << panel.Answer();
     }
     EXPECT_TRUE(PumpFor([&] { return count != 0; }));
@@ -360,24 +360,24 @@ TEST_F(RTTargetsTest, ATargetMayGoAtAnyTimeAndComeBack) {
     const HearingPanel panel{vi};
     QXTarget* const its = FindTargetOf(target->GetNumber());
     const auto hasEnded = [&] {
-        return vi.GetExecState() == kVIIsIdle && !IsPanelLocked(panel.heap) &&
-               !IsEventRegistered(panel.control, kValueChangeEvent);
+        return vi.GetExecState() == kVIIsIdle && !IsPanelLocked(panel.Heap()) &&
+               !IsEventRegistered(panel.Control(), kValueChangeEvent);
     };
     for (int i = 0; i < 2; i++) {
         ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
-        ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.control, kValueChangeEvent); }));
+        ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kValueChangeEvent); }));
         panel.Change(3 + i);
         EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "value " + std::to_string(3 + i); })) << panel.Answer();
-        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.heap); }));
+        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.Heap()); }));
         panel.Finish([&] { EXPECT_EQ(0, its->GoOffline(target->GetNumber())); }, hasEnded);
         EXPECT_TRUE(hasEnded()) << vi.GetExecState();
         ASSERT_EQ(0, its->GoOnline(target->GetNumber(), true));
     }
     ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
-    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.control, kValueChangeEvent); }));
+    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kValueChangeEvent); }));
     StopTarget();
     panel.Change(5);
-    EXPECT_TRUE(IsPanelLocked(panel.heap));
+    EXPECT_TRUE(IsPanelLocked(panel.Heap()));
     KillTarget();
     EXPECT_TRUE(PumpFor(hasEnded)) << vi.GetExecState();
     EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
