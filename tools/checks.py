@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Checks of the tree that no compiler makes: private-headers, floors and exports."""
+"""Checks of the tree that no compiler makes: private-headers, floors, exports and examples."""
 import re
 import subprocess
 import sys
@@ -78,8 +78,58 @@ def exports():
             yield f"{name} is exported without C linkage"
 
 
+# What the examples of headers don't declare: their caller has it.
+EXAMPLES_START = """#include <stdio.h>
+#include <string.h>
+#include "qxrt/Execution.h"
+#include "qxrt/Paths.h"
+#include "qxrt/Variant.h"
+extern Path path;
+extern LStrHandle text;
+extern uint32_t refnum;
+extern DSHeader* program;
+extern DSTM* types;
+"""
+
+
+def example(header):
+    """The code in the first comment of a header, which is indented: its functions, and what is no function as one."""
+    functions, statements, into = [], [], None
+    for number, line in enumerate(header.read_text().split("*/")[0].splitlines(), 1):
+        code = re.match(r" \*     (.*)", line)
+        if not code:
+            continue
+        begins = re.match(r"(?!if|for|while|switch|else|return)\w[\w ]*[ *]+\w+\(.*\) \{", code[1])
+        outside = code[1].startswith("#") or begins
+        (into or (functions if outside else statements)).extend([f'#line {number} "{header}"', code[1]])
+        if begins and not re.search(r"\}( //.*)?$", code[1]):
+            into = functions
+        elif code[1] == "}":
+            into = None
+    if statements:
+        functions += [f"void Example{header.stem}(void) {{", *statements, "}"]
+    return functions
+
+
+def examples():
+    """Each header for hosts begins with an example that compiles."""
+    source = EXAMPLES_START
+    for header in sorted((ROOT / "include/qxrt").glob("*.h")):
+        code = example(header)
+        if not code:
+            yield f"include/qxrt/{header.name} has no example"
+        only_cxx = header.name == "HostWindows.h"  # an interface of classes
+        condition = "#ifdef __cplusplus" if only_cxx else "#if 1"
+        source += "\n".join([f'#include "qxrt/{header.name}"', condition, *code, "#endif", ""])
+    for language in ["c11", "c++20"]:
+        command = ["cc", f"-std={language}", "-x", language[:-2], "-fsyntax-only", "-Wall", "-Wno-unused"]
+        compiled = subprocess.run([*command, f"-I{ROOT}/include", "-"], input=source, capture_output=True, text=True)
+        yield from compiled.stderr.splitlines()
+
+
 def main():
-    found = list({"private-headers": private_headers, "floors": floors, "exports": exports}[sys.argv[1]]())
+    checks = {"private-headers": private_headers, "floors": floors, "exports": exports, "examples": examples}
+    found = list(checks[sys.argv[1]]())
     print("\n".join(found))
     return 1 if found else 0
 

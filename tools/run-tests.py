@@ -73,11 +73,11 @@ def main():
     if "hosts" in wanted:
         hosts, examples = build / "release/tests/hosts", build / "release/examples"
         jobs += [(run_program, [hosts / host.stem]) for host in sorted((ROOT / "tests/hosts").glob("*.c"))]
-        jobs += [(run_program, [examples / "tour"]),
+        jobs += [(run_program, [examples / "tour"]), (run_program, [examples / "queue"]),
                  (run_program, ["env", "-u", "DISPLAY", examples / "play", examples / "counter.vi"])]
     if "checks" in wanted:
         jobs += [(run_program, [sys.executable, ROOT / "tools/checks.py", name])
-                 for name in ("private-headers", "floors", "exports")]
+                 for name in ("private-headers", "floors", "exports", "examples")]
 
     passed = failed = 0
     with ThreadPoolExecutor(cores) as pool:

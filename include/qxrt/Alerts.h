@@ -1,6 +1,8 @@
 /* Notices that the user has to confirm, and questions. For the user-interface thread; other events are handled
  * meanwhile, and programs may close panels.
  *
+ *     const int32_t stops = TwoButtonAlert(52, "Stop the pump?", (ConstPStr) "\4Stop", NULL, 2, 32767, 32767, NULL);
+ *
  * kind says what the message is: 48 an LStrHandle, of which it is the address; 52 a text that ends with 0; 53 a PStr. A
  * button of null has its usual text. The default one is pressed by Return. 32767 as a place: wherever it fits. */
 #ifndef QXRT_ALERTS_H

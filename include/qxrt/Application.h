@@ -1,4 +1,8 @@
-/* Questions about the application that the engine is part of. */
+/* Questions about the application that the engine is part of.
+ *
+ *     char version[32];
+ *     BuildVersionString(MGGetAppAPIVersion(NULL), kVersionFix, version, sizeof version); // "22.3.0"
+ */
 #ifndef QXRT_APPLICATION_H
 #define QXRT_APPLICATION_H
 

@@ -1,4 +1,12 @@
-/* VI archives: one file that holds many VIs. A path into an archive is the archive's path and the VI's name. */
+/* VI archives: one file that holds many VIs. A path into an archive is the archive's path and the VI's name.
+ *
+ *     uint32_t archive;
+ *     UHandle bytes = NULL; // of the VI's file
+ *     if (!OpenArchive(path, &archive, 1)) {
+ *         ArchiveExtractResourceHandle(archive, (ConstPStr) "\7Pump.vi", &bytes);
+ *         CloseArchive(archive, 0);
+ *     }
+ */
 #ifndef QXRT_ARCHIVES_H
 #define QXRT_ARCHIVES_H
 

@@ -1,6 +1,12 @@
 /* Arrays of running programs. An array is a handle; null is an empty one. Its block: the size of each dimension, the
  * outermost first; a gap up to the alignment of the elements, at most 8; the elements, the last dimension varying fastest.
  *
+ *     UHandle array = NULL; // of 100 doubles
+ *     if (!NumericArrayResize(10, 1, &array, 100)) {
+ *         *(int32_t*)*array = 100;
+ *         ((double*)(*array + 8))[99] = 1.5;
+ *     }
+ *
  * "array" is the address of the handle variable, which may hold null. headerSize is where the elements start. Types are
  * given by a map of types and an index in it, which names the element type unless a line says otherwise. What tells sizes
  * ("like") is a handle whose block begins with them, or for one dimension the address of a pointer to the number; null

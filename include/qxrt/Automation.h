@@ -1,4 +1,7 @@
-/* Automation of other programs, for compiled code. This platform has none, so that nothing can be opened. */
+/* Automation of other programs, for compiled code. This platform has none, so that nothing can be opened.
+ *
+ *     const MgErr err = AutoInvoke(); // 3001: there is no object that it could call
+ */
 #ifndef QXRT_AUTOMATION_H
 #define QXRT_AUTOMATION_H
 

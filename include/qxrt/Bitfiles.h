@@ -1,9 +1,10 @@
 /* What is in the bitfiles that hold compiled FPGA VIs: signatures, registers with their types, channels, the bitstream.
  *
  *     BitfileParser* parser;
- *     MgErr err = FPGABitfile_GetBitfileParser(&parser, "/home/me/Counter.bit");
+ *     UHandle registers = NULL; // FPGAQxRegister
+ *     MgErr err = FPGAQxBitfile_GetBitfileParser(&parser, "/home/me/Counter.bit");
  *     if (!err) err = FPGAQxBitfileGet_RegisterMapInfo(parser, &registers, 1);
- *     FPGABitfile_DeleteBitfileParser(parser);
+ *     FPGAQxBitfile_DeleteBitfileParser(parser);
  *
  * One thread at a time uses a parser. Results are error codes: 1 for a missing address or file, -61069 for a bitfile of
  * a later version, -61499 where something is missing or the file is damaged, -61070 for a bad value. */

@@ -1,5 +1,9 @@
 /* For modules that show panels in browsers. No browser loads such modules any more: what needs one isn't supported, and
- * the rest answers as it always has. */
+ * the rest answers as it always has.
+ *
+ *     uint32_t engine, oldest;
+ *     GetPluginCompatVers(&engine, &oldest); // packed versions: 0x22308000 is 22.3
+ */
 #ifndef QXRT_BROWSERPLUGIN_H
 #define QXRT_BROWSERPLUGIN_H
 

@@ -2,7 +2,20 @@
  * (kLibraryClient) and these arguments. Each call takes a record with the values of the program's terminals, which
  * stays the caller's until it is released; any number of threads may call at the same time.
  *
- * 1018 stands for a client that is none, an entry that there is not, and a record without a program. */
+ *     static const char* const strings[] = {"Twice.vi", "/opt/pump/libtwice.so"};
+ *     QXLibraryArguments arguments = {2, strings, 0};
+ *     QXClientRef client;
+ *     QXCallRecord record;
+ *     if (InitQXClient(&client, kLibraryClient, &arguments)) return;
+ *     if (!WaitQXDLLReady(client, NULL, 0) && !ReserveEPDS(0, client, &record)) {
+ *         *(int32_t*)record.parameters[0].value = 21;
+ *         if (!CallVIFromDll(0, client, &record)) printf("%d\n", *(int32_t*)record.parameters[1].value);
+ *         ReleaseEPDS(0, client, &record);
+ *     }
+ *     UninitQXClient(client);
+ *
+ * 1018 stands for a client that is none, an entry that there is not, and a record without a program or
+ * one that has been released. */
 #ifndef QXRT_BUILTLIBRARIES_H
 #define QXRT_BUILTLIBRARIES_H
 

@@ -1,6 +1,11 @@
 /* Values that programs write to charts. A program keeps the history of each chart in its data space, with a mutex that
  * the panel takes as well. Offsets are those of the history's record; object is the chart's number on the panel, or 0.
- * The last three arguments say how panels on other machines know the chart. */
+ * The last three arguments say how panels on other machines know the chart.
+ *
+ *     const double newest[2] = {1.5, 1.6};
+ *     const int32_t history = 0x340; // where the compiler has put the chart's record
+ *     WriteVectStripChartHistoryData(program, newest, 2, history, NULL, NULL, 0, 0);
+ */
 #ifndef QXRT_CHARTS_H
 #define QXRT_CHARTS_H
 

@@ -1,4 +1,7 @@
-/* Objects of the engine for the libraries that it loads. */
+/* Objects of the engine for the libraries that it loads.
+ *
+ *     void* const waveform = CreateQXClassInstance(3, 0, 0, 0, 0, 0); // a QXWaveform, see qxrt/Waveforms.h; release it
+ */
 #ifndef QXRT_CLASSINSTANCES_H
 #define QXRT_CLASSINSTANCES_H
 

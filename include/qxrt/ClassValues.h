@@ -1,6 +1,12 @@
 /* Values of classes that programs define, for compiled code and external functions. A value is a variable that holds
  * the address of an instance; the functions take the address of the variable. Null is no value. On any thread; one
- * thread at a time uses a variable. Results are error codes unless a line says otherwise. */
+ * thread at a time uses a variable. Results are error codes unless a line says otherwise.
+ *
+ *     void PrintClass(UDClassInst* const* value) {
+ *         LStrHandle name = NULL;
+ *         if (!QXClassNameFromInstance(value, &name)) printf("%.*s\n", (*name)->cnt, (*name)->str);
+ *     }
+ */
 #ifndef QXRT_CLASSVALUES_H
 #define QXRT_CLASSVALUES_H
 

@@ -2,6 +2,12 @@
  * client starts it, on a thread of its own, on which programs show their panels; some time after the last one has been
  * released the engine ends. A client that comes before that keeps it running. Any thread may call these functions.
  *
+ *     QXClientRef client;
+ *     if (!InitQXClient(&client, kGenericClient, NULL)) {
+ *         puts("The engine runs.");
+ *         UninitQXClient(client);
+ *     }
+ *
  * When the engine ends, all memory that it has given out goes with it, handles and pointers. A process that is forked
  * while there is a client can't use the engine (53); it may release its clients, or just end. */
 #ifndef QXRT_CLIENT_H

@@ -1,5 +1,8 @@
 /* Colour values: 0x00RRGGBB; 0x01000000 for no colour, in which drawing draws nothing; 0x01000000 + n, n from 1 to 64,
  * for a colour of the desktop's look. Anything else in the top byte is no colour. For the user-interface thread only.
+ *
+ *     uint32_t light, dark;
+ *     DCalcHiliteColor(0x808080, &light, &dark); // for the edges of something gray
  */
 #ifndef QXRT_COLORS_H
 #define QXRT_COLORS_H

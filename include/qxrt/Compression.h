@@ -1,4 +1,8 @@
-/* Compressed strings: the size of the text in 4 bytes, the highest first, then a zlib stream. */
+/* Compressed strings: the size of the text in 4 bytes, the highest first, then a zlib stream.
+ *
+ *     LStrHandle plain = NULL;
+ *     if (!ZUncompressLStr(text, &plain)) printf("%.*s\n", (*plain)->cnt, (*plain)->str);
+ */
 #ifndef QXRT_COMPRESSION_H
 #define QXRT_COMPRESSION_H
 

@@ -1,5 +1,11 @@
 /* The settings of the engine and its programs: names with typed values in a text file that people may edit. A type is
- * four characters, the first in the lowest byte. */
+ * four characters, the first in the lowest byte.
+ *
+ *     int32_t limit = 10; // unless the file says "limit = 12"
+ *     uint32_t type;
+ *     memcpy(&type, "I32 ", 4);
+ *     CfgGetDefault(type, (ConstPStr) "\5limit", &limit);
+ */
 #ifndef QXRT_CONFIGURATION_H
 #define QXRT_CONFIGURATION_H
 

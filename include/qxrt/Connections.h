@@ -1,5 +1,13 @@
 /* Values of other programs, which running programs read and write by URL, as in "kvtp://host/item". A library does the
- * work; without it every node answers 1143. */
+ * work; without it every node answers 1143.
+ *
+ *     double level;
+ *     KelvastNodeBlock block = {0};
+ *     block.data = &level;
+ *     block.types = types;
+ *     block.type = 1;
+ *     if (!RTVelkasRefRead(&text, kKelvastURL, 1000, 0, &block)) printf("%g\n", level);
+ */
 #ifndef QXRT_CONNECTIONS_H
 #define QXRT_CONNECTIONS_H
 

@@ -1,5 +1,10 @@
 /* Application contexts, and the machine that the programs of one run on. An application is told by its reference
- * number; 1424: it is none, or its context has gone. On the UI thread. */
+ * number; 1424: it is none, or its context has gone. On the UI thread.
+ *
+ *     LStrHandle address = NULL;
+ *     const uint32_t application = 0xFFFFFFFF; // this one
+ *     if (!TargetURL(application, &address)) printf("%.*s\n", (*address)->cnt, (*address)->str);
+ */
 #ifndef QXRT_CONTEXTS_H
 #define QXRT_CONTEXTS_H
 

@@ -1,5 +1,8 @@
 /* Controls of front panels, by their references, for external code that shows something in them. On any thread; they
  * wait for the UI thread. 53 (not supported): the reference is none of a control of a panel; 1: an address is missing.
+ *
+ *     int32_t width, height;
+ *     if (!GetObjSizeFromRef(refnum, &width, &height)) printf("%d by %d pixels\n", width, height);
  */
 #ifndef QXRT_CONTROLS_H
 #define QXRT_CONTROLS_H

@@ -1,5 +1,12 @@
 /* Magic cookies: 32-bit references to records that live in a jar. A cookie whose record is gone is refused, even when
- * its place in the jar holds another one. 0 is never a cookie. All functions may be called from any thread. */
+ * its place in the jar holds another one. 0 is never a cookie. All functions may be called from any thread.
+ *
+ *     const MagicCookieJar jar = MCNewJar();
+ *     int64_t record = 42, found = 0;
+ *     const MagicCookie cookie = MCNewCookie(jar, &record);
+ *     if (!MCGetCookieInfo(jar, cookie, &found)) printf("%d\n", (int)found);
+ *     MCDisposeJar(jar);
+ */
 #ifndef QXRT_COOKIEMANAGER_H
 #define QXRT_COOKIEMANAGER_H
 

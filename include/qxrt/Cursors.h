@@ -1,5 +1,12 @@
 /* Cursors that a program shows over its panel, in place of those that its controls have. VIs are named by references,
- * cursors by images. Answers 26 for a VI that is not open, or has no panel in a window. */
+ * cursors by images. Answers 26 for a VI that is not open, or has no panel in a window.
+ *
+ *     int32_t cursor;
+ *     if (!CreateSystemCursor(2, &cursor, NULL, &refnum)) { // the VI is busy
+ *         UserSetCursor(-1, NULL, &refnum);                 // and no longer
+ *         ReleaseCursor(cursor);
+ *     }
+ */
 #ifndef QXRT_CURSORS_H
 #define QXRT_CURSORS_H
 

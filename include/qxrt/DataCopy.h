@@ -1,5 +1,9 @@
 /* Copies of strings, arrays and paths as data spaces hold them. A destination is the address of the handle variable that
- * gets the copy; null handles are empty. Results are error codes unless a line says otherwise. */
+ * gets the copy; null handles are empty. Results are error codes unless a line says otherwise.
+ *
+ *     LStrHandle copy = NULL;
+ *     if (!CopyLStr(text, &copy)) printf("%.*s\n", (*copy)->cnt, (*copy)->str);
+ */
 #ifndef QXRT_DATACOPY_H
 #define QXRT_DATACOPY_H
 

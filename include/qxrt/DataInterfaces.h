@@ -1,7 +1,14 @@
 /* Values behind interfaces. An interface is an object that is called through its table of functions and counts its
  * references; it shows one value: a number, a Boolean, a string, an array or a cluster. Who gets one releases it.
  *
- * Results are error codes: 1 for arguments that cannot be, 2 when memory runs out, 42 for an interface of another kind. */
+ *     double First(IQXArray* array) {
+ *         double element = 0;
+ *         IndexArrayInterface(&array, 0, &element);
+ *         return element;
+ *     }
+ *
+ * Results are error codes: 1 for arguments that cannot be, 2 when memory runs out, 42 for an interface of another kind.
+ */
 #ifndef QXRT_DATAINTERFACES_H
 #define QXRT_DATAINTERFACES_H
 

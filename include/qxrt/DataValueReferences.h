@@ -1,5 +1,18 @@
 /* Arrays in memory of external code that programs work on in place. The code makes a reference while a program calls it,
- * fills in the reference's record and returns the refnum to the program. */
+ * fills in the reference's record and returns the refnum to the program.
+ *
+ *     uint32_t ShareSamples(void) {
+ *         static double samples[1000];
+ *         uint32_t refnum;
+ *         ExternalDataValueReferenceData* record;
+ *         if (EDVR_CreateReference(&refnum, &record)) return 0;
+ *         record->rank = 1;
+ *         record->data = samples;
+ *         record->dims[0].size = 1000;
+ *         record->dims[0].stride = sizeof *samples;
+ *         return refnum;
+ *     }
+ */
 #ifndef QXRT_DATAVALUEREFERENCES_H
 #define QXRT_DATAVALUEREFERENCES_H
 

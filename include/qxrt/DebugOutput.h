@@ -1,4 +1,10 @@
-/* What the engine reports about itself: leaked handles, damaged memory, broken files and its own faults. */
+/* What the engine reports about itself: leaked handles, damaged memory, broken files and its own faults.
+ *
+ *     void Print(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void* unused) {
+ *         if (severity >= 3) fprintf(stderr, "%s:%d: %s\n", file, line, text);
+ *     }
+ *     SetDebugOutputProc(Print);
+ */
 #ifndef QXRT_DEBUGOUTPUT_H
 #define QXRT_DEBUGOUTPUT_H
 

@@ -1,4 +1,7 @@
-/* What the user's desktop does for programs. */
+/* What the user's desktop does for programs.
+ *
+ *     if (WWWOpenURLInBrowser("https://example.com/pumps")) puts("There is no browser.");
+ */
 #ifndef QXRT_DESKTOP_H
 #define QXRT_DESKTOP_H
 

@@ -1,4 +1,7 @@
-/* MD5 digests of texts, for those who know the key. */
+/* MD5 digests of texts, for those who know the key.
+ *
+ *     MgErr Sign(LStrHandle text, LStrHandle key) { return GetMD5Digest(text, key); } // key is the digest then
+ */
 #ifndef QXRT_DIGESTS_H
 #define QXRT_DIGESTS_H
 

@@ -1,4 +1,7 @@
-/* The engine's connection to the X display; null without one. For the user-interface thread only. */
+/* The engine's connection to the X display; null without one. For the user-interface thread only.
+ *
+ *     if (!gDisplay) puts("There are no windows here.");
+ */
 #ifndef QXRT_DISPLAY_H
 #define QXRT_DISPLAY_H
 

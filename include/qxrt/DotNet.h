@@ -1,4 +1,7 @@
-/* .NET nodes of programs, for compiled code. This platform has no .NET: such programs run, and their nodes say so. */
+/* .NET nodes of programs, for compiled code. This platform has no .NET: such programs run, and their nodes say so.
+ *
+ *     const MgErr err = DotNetInvokeMethod(); // 53
+ */
 #ifndef QXRT_DOTNET_H
 #define QXRT_DOTNET_H
 

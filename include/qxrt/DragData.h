@@ -1,4 +1,11 @@
-/* What the user drags over a panel, for the programs that handle the events of it. */
+/* What the user drags over a panel, for the programs that handle the events of it.
+ *
+ *     void TakeRow(MagicCookie done) { // on which the program waits
+ *         static MgErr error;
+ *         static int32_t row;
+ *         GetDragDataGenCodeCallback(&text, types, 1, &row, done, &error);
+ *     }
+ */
 #ifndef QXRT_DRAGDATA_H
 #define QXRT_DRAGDATA_H
 

@@ -1,5 +1,11 @@
 /* Drawing, for the user-interface thread only. Callers draw in the coordinates of the current port, whose origin says
- * which of them the first pixel has. Results are 0 or 1 where they answer a question. */
+ * which of them the first pixel has. Results are 0 or 1 where they answer a question.
+ *
+ *     Rect box;
+ *     DSetRect(&box, 10, 10, 60, 40);
+ *     DSelectNormPen(0xFF0000, 0);
+ *     DPaintRect(&box);
+ */
 #ifndef QXRT_DRAWING_H
 #define QXRT_DRAWING_H
 

@@ -1,7 +1,12 @@
 /* Variables, containers and engines that programs reach by URL, such as zd.var.file:/data%3A/log.txt. A refnum is one
  * that is open. Results are error codes: 1 or 1055 for no such refnum, 1018 for a kind of variable that there is not,
  * 0x8BBB0060 for one of another class. Requests are the parameters of nodes that call libraries; the unnamed arguments
- * are theirs as well. */
+ * are theirs as well.
+ *
+ *     LStrHandle scheme = NULL, host = NULL, port = NULL;
+ *     LStrArrayHandle names = NULL; // "Pumps", "Level"
+ *     zd_variable_dynamic_SplitURL("zd.var.sp://localhost/Pumps/Level", &scheme, &host, &port, &names);
+ */
 #ifndef QXRT_DYNAMICVARIABLES_H
 #define QXRT_DYNAMICVARIABLES_H
 

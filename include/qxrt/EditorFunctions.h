@@ -1,5 +1,9 @@
 /* Functions of the development system that built programs may import. Here they are not supported: each says 53 in its
- * last argument, whatever the others are, or returns it. */
+ * last argument, whatever the others are, or returns it.
+ *
+ *     int32_t error;
+ *     QXLaunchExample(0, 0, 0, &error); // error is 53
+ */
 #ifndef QXRT_EDITORFUNCTIONS_H
 #define QXRT_EDITORFUNCTIONS_H
 

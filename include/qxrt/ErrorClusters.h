@@ -1,6 +1,9 @@
 /* What the nodes of running programs say of their errors. The source of an error is the node's name and the programs
  * that called each other, the innermost first, as in "Open File:  Read.vi->Main.vi"; a text may be appended to it.
  *
+ *     ErrorCluster error = {0};
+ *     SetErrorIOClust(&error, 1, 7, kSourceIsCStr, "Open Pump", program, 0);
+ *
  * Each function replaces what the cluster held. status: bit 0 is the status; the rest, like trace, is for observers.
  * dataSpace: the head of the calling program's, or null. Lists of names are string lists of the engine's resource file.
  */

@@ -1,5 +1,9 @@
 /* The texts of error codes, which are read from the error files of the engine and of other products. Codes come in
- * families, one for each product. Results are 1 for success and 0, but for MgErr. */
+ * families, one for each product. Results are 1 for success and 0, but for MgErr.
+ *
+ *     LStrHandle found = NULL;
+ *     if (GGetOneErrorCode(7, &found)) printf("%.*s\n", (*found)->cnt, (*found)->str);
+ */
 #ifndef QXRT_ERRORTEXTS_H
 #define QXRT_ERRORTEXTS_H
 

@@ -1,5 +1,8 @@
 /* The execution trace of real-time targets: the kernel records the switches of threads, and the engine and its programs
- * put events of their own between them. Elsewhere these functions do nothing. */
+ * put events of their own between them. Elsewhere these functions do nothing.
+ *
+ *     EventLoggingLogUserEvent(0x100, 2, 17, 4); // an event with the values 17 and 4
+ */
 #ifndef QXRT_EVENTLOG_H
 #define QXRT_EVENTLOG_H
 

@@ -1,5 +1,8 @@
 /* Events of applications, VIs and controls, and those that programs make themselves.
  *
+ *     double level = 1.5; // the event has this type
+ *     if (PostQXUserEvent(refnum, &level)) puts("The event has gone.");
+ *
  * A program's event structure waits on an occurrence that is raised for each event. It chooses a queue, takes its
  * event, runs a case, and says when it is done; until then the event stays where it is. */
 #ifndef QXRT_EVENTS_H

@@ -1,4 +1,9 @@
-/* The threads that run programs. Each execution system has a queue for each priority, and each queue its threads. */
+/* The threads that run programs. Each execution system has a queue for each priority, and each queue its threads.
+ *
+ *     void CloseLog(void* file) { fclose((FILE*)file); }
+ *     FILE* const file = fopen("pump.log", "a");
+ *     if (file) RTSetCleanupProc(CloseLog, file, kCleanOnIdle); // when the program has ended that calls this
+ */
 #ifndef QXRT_EXECUTION_H
 #define QXRT_EXECUTION_H
 

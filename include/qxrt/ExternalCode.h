@@ -1,5 +1,13 @@
 /* Libraries that are loaded while the engine runs. Names written for other platforms find the library of this one: "foo.dll"
- * opens "libfoo.so". "Qarnix" is the engine itself. */
+ * opens "libfoo.so". "Qarnix" is the engine itself.
+ *
+ *     ExtLib_t* library;
+ *     ExtProc start;
+ *     if (!LoadExternalLib("libpump.so", &library, NULL)) {
+ *         if (!LoadExternalFunc("StartPump", library, &start)) start();
+ *         UnloadExternalLib(library);
+ *     }
+ */
 #ifndef QXRT_EXTERNALCODE_H
 #define QXRT_EXTERNALCODE_H
 

@@ -2,6 +2,13 @@
  * error codes unless a line says otherwise; 1430 stands for a path that is not absolute or is empty. Types are given by
  * a map of types and an index in it, values by their address; dataSpace is that of the caller.
  *
+ *     MagicCookie file;
+ *     int64_t size;
+ *     if (!RTFPOpen(path, kFileOpen, kOpenReadOnly, kDenyNeither, NULL, 0, &file, 0, NULL)) {
+ *         if (!FPEOF(file, NULL, 0, 0, 0, NULL, &size)) printf("%d bytes\n", (int)size);
+ *         RTFPClose(file);
+ *     }
+ *
  * Functions with "file, isPath" take a refnum, or with isPath a Path, whose file they open themselves. They close it
  * too, unless refnum is given, which may be null: it then gets the refnum. */
 #ifndef QXRT_FILEIO_H

@@ -1,5 +1,12 @@
 /* Files and folders. Every function returns an MgErr, 0 for success, unless it says otherwise. Paths must be absolute
- * (1). Dates are seconds since 1904-01-01 UTC; permissions are the nine bits of the system, 0777. */
+ * (1). Dates are seconds since 1904-01-01 UTC; permissions are the nine bits of the system, 0777.
+ *
+ *     File file;
+ *     if (!FCreateAlways(&file, path, 0644, kOpenWriteOnly, kDenyNeither, NULL)) {
+ *         FPrintf(file, "Pump %d: %.1f bar\n", 3, 1.5);
+ *         FMClose(file);
+ *     }
+ */
 #ifndef QXRT_FILES_H
 #define QXRT_FILES_H
 

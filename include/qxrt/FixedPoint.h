@@ -1,5 +1,8 @@
 /* Fixed-point numbers for compiled code: what is too long to be done in place.
  *
+ *     uint32_t high, low;
+ *     RTFXPFloat64ToFXP(&high, &low, NULL, 16, 8, 1, 2, 3, 1.5); // low is 1.5 * 256: there are 8 bits behind the point
+ *
  * A number is an integer of 32 or 64 bits and the exponent of its lowest bit; 64 bits go as a high and a low word.
  * Quotients and roots are cut off at the exponent that is asked for. Rounding and overflow are up to the caller, who
  * gets overflow   not 0 when there are bits above the 64 of the result; rounding   0 when the result is exact; else

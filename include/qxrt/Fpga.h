@@ -1,5 +1,9 @@
 /* FPGAs that programs open by a bitfile whose name they learn only when they run. The library "libZdFpgaQx.so" works
- * with the devices; without it nothing can be opened. */
+ * with the devices; without it nothing can be opened.
+ *
+ *     uint32_t fpga = 0; // text: the name of the device
+ *     if (FPOpenDynamicBitfileReference(text, path, &fpga, NULL, -1, 1) > 32767) puts("It is open, with a warning.");
+ */
 #ifndef QXRT_FPGA_H
 #define QXRT_FPGA_H
 

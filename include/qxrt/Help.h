@@ -1,4 +1,8 @@
-/* Help for users, which running programs show. From any thread. */
+/* Help for users, which running programs show. From any thread.
+ *
+ *     const uint8_t show = 1;
+ *     ControlHelpWindow(NULL, &show);
+ */
 #ifndef QXRT_HELP_H
 #define QXRT_HELP_H
 

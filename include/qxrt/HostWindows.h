@@ -1,4 +1,11 @@
-/* Windows of a host in which the engine's live. */
+/* Windows of a host in which the engine's live.
+ *
+ *     I_QXAppServices* TakePanels(IAssimilatedWindowProvider* provider) { // a class of yours, which brings windows
+ *         I_QXAppServices* services = nullptr;
+ *         QXGetAppServices(0, provider, &services);
+ *         return services;
+ *     }
+ */
 #ifndef QXRT_HOSTWINDOWS_H
 #define QXRT_HOSTWINDOWS_H
 

@@ -6,6 +6,8 @@
  *     QXClientRef client;
  *     uint32_t vi;
  *     QXHostParameter* values;
+ *     QXHostType pane;
+ *     char text[256];
  *     qx->InitQXClient(&client, kGenericClient, NULL);
  *     if (!qx->OpenVIRef(0, "/home/me/Twice.vi", 0, 0, &vi, &values, &pane, text)) {
  *         *(int32_t*)values[0].value = 21;

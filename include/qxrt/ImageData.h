@@ -1,4 +1,13 @@
-/* Images as plain data: what the environment's image data cluster holds. For the user-interface thread only. */
+/* Images as plain data: what the environment's image data cluster holds. For the user-interface thread only.
+ *
+ *     int32_t image;
+ *     ImageData data = {0};
+ *     if (!IGetFile(path, &image, 0)) {
+ *         if (!IImageToImageData(image, 24, &data)) printf("%d pixels wide\n", data.right - data.left);
+ *         IDisposeImageData(&data);
+ *         IRelease(image);
+ *     }
+ */
 #ifndef QXRT_IMAGEDATA_H
 #define QXRT_IMAGEDATA_H
 

@@ -1,5 +1,8 @@
 /* PNG and JPEG files of plain image data, from any thread. Pixels by depth:
  *
+ *     static const uint8_t pixels[] = {255, 0, 0, 0, 255, 0}; // a red one and a green one
+ *     QXImageToPNG("/tmp/lamps.png", -1, 2, 1, 24, pixels, NULL, 0);
+ *
  *   1, 2, 4, 8   an index of the colours, the first pixel highest; rows end at a multiple of 2 bytes
  *   24           red, green, blue
  *   32           alpha, red, green, blue

@@ -1,6 +1,15 @@
 /* Images: icons, pixmaps, recorded pictures, and whatever else can be drawn or drawn on. Callers hold their numbers,
  * from 1; 0 is none. For the user-interface thread only.
  *
+ *     int32_t image;
+ *     Rect r;
+ *     const ColorPair colors = 0xFFFFFF00000000; // black on white
+ *     if (!IGetFile(path, &image, 0)) {
+ *         IGetRect(image, &r);
+ *         IDraw(image, NULL, &r, colors, colors);
+ *         IRelease(image);
+ *     }
+ *
  * A pair of colours has the foreground in its low half and the background in the high one. Where there are two pairs,
  * the second is for black-and-white displays. */
 #ifndef QXRT_IMAGES_H

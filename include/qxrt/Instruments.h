@@ -1,7 +1,12 @@
 /* Instruments, through the VISA library of the machine. Refnums stand for the resources that they name: an operation
  * opens the session when there is none. Types are given by a type map and an index. Answers are the library's status:
  * negative for an error, positive for a warning; 1, 2 and 15 are the engine's own: a bad argument, no memory, and a
- * function that the library lacks. */
+ * function that the library lacks.
+ *
+ *     LStrArrayHandle names = NULL;
+ *     uint32_t count;
+ *     if (!VisaFindRsrc(NULL, &names, &count, 0)) printf("%u instruments\n", count);
+ */
 #ifndef QXRT_INSTRUMENTS_H
 #define QXRT_INSTRUMENTS_H
 

@@ -1,6 +1,11 @@
 /* Mathematics for compiled programs: one function for each operation and precision, S single, D double, X extended.
  * Operands and results go by pointer; results may lie in the operands' place. Nothing fails: outside of a function's
- * domain the result is NaN or infinite. */
+ * domain the result is NaN or infinite.
+ *
+ *     const double x = 2;
+ *     double root;
+ *     RTfSqrtD(&x, &root);
+ */
 #ifndef QXRT_KERNELS_H
 #define QXRT_KERNELS_H
 

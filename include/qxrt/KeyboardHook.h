@@ -1,4 +1,8 @@
-/* Keys for external code, for the user-interface thread only. */
+/* Keys for external code, for the user-interface thread only.
+ *
+ *     int32_t OnKey(const KeyboardHookRecord* key, uint32_t reference) { return key->character == 'q'; }
+ *     SetKeyboardHandlerProc(1, OnKey, 1, 0); // panels get no "q" any more
+ */
 #ifndef QXRT_KEYBOARDHOOK_H
 #define QXRT_KEYBOARDHOOK_H
 

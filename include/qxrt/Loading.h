@@ -1,4 +1,9 @@
-/* VIs in memory, and how they are loaded. */
+/* VIs in memory, and how they are loaded.
+ *
+ *     Path file = path;
+ *     uint32_t kind;
+ *     if (!QXGetFileType(&file, &kind, NULL) && kind == 2) puts("It is a VI.");
+ */
 #ifndef QXRT_LOADING_H
 #define QXRT_LOADING_H
 

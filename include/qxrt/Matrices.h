@@ -1,6 +1,11 @@
 /* Matrices of running programs: arrays with two dimensions, rows first, of doubles (_Real) or complex doubles (_Complex).
  * A null handle is a matrix without rows and columns.
  *
+ *     UHandle matrix = NULL;
+ *     const int32_t size = 3;
+ *     const double one = 1;
+ *     if (!RTResizeMatrix_Real(&matrix, &size, &size)) RTSetMatrixDiagonalScalar_Real(&matrix, NULL, NULL, &one);
+ *
  * What changes a matrix takes the address of its handle variable, makes the matrix when there is none, and lets it grow
  * when places outside are written; new cells are 0. Cells that a source doesn't cover, and what is read outside, are NaN.
  * Indices and values by address may be null: the default that a line names, or the value 0. Results are error codes; after

@@ -1,6 +1,13 @@
 /* Measurement files: groups of channels with properties, in a format that the library "libkvrf.so" alone knows. Without it all
  * of these answer -2519. Refnums are the engine's, see KVSFileOpen.
  *
+ *     uint32_t file;
+ *     UHandle levels = NULL; // types has that of the array at 1, and of a string at 2
+ *     if (!KVSFileOpen(path, &file, 0, 0, 0, 0, 0)) {
+ *         KVSFileRead(file, &levels, types, 1, &text, NULL, NULL, NULL, 2, 0, NULL, NULL, NULL, 0);
+ *         KVSFileClose(file);
+ *     }
+ *
  * Values lie as their types say; types are given by a map of types and an index in it. Strings are given by the address of their
  * variable unless a line takes the handle itself. Inputs and outputs may be null where nothing else is said. Results are error
  * codes. Any thread may call; calls for one file wait for each other. */

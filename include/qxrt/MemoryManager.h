@@ -1,6 +1,10 @@
 /* Memory: relocatable handles and pointer blocks. Sizes are in bytes; functions may be called from any thread, one
  * handle being used by one thread at a time. The AZ functions at the end are other names of their DS twins.
  *
+ *     const UHandle h = DSNewHClr(100);
+ *     if (h && !DSSetHandleSize(h, 200)) (*h)[199] = 1;
+ *     DSDisposeHandle(h);
+ *
  * Environment variables, read when the library is loaded: QXGuardBytes = off, alloc or check puts guards around all
  * blocks, and with "check" looks at them whenever a block is used; QXGuardBytes_Handle, _Ptr and _NewDelete do so for one
  * kind. QXHandleCheck = all, resize or none says how many functions test their handle. */

@@ -1,4 +1,8 @@
-/* What external code asks of menus. For the user-interface thread, but for the menus of programs. */
+/* What external code asks of menus. For the user-interface thread, but for the menus of programs.
+ *
+ *     LStrHandle title = NULL;
+ *     if (!RTMGetMenuItemString(&refnum, text, 0, &title)) printf("%.*s\n", (*title)->cnt, (*title)->str);
+ */
 #ifndef QXRT_MENUS_H
 #define QXRT_MENUS_H
 

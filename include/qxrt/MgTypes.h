@@ -1,4 +1,8 @@
-/* Types that every function of the engine's C interface uses. Plain C and C++. */
+/* Types that every function of the engine's C interface uses. Plain C and C++.
+ *
+ *     int32_t IsSpeed(LStrHandle text) { return text && (*text)->cnt == 5 && !memcmp((*text)->str, "speed", 5); }
+ *     const ConstPStr name = (ConstPStr) "\5speed"; // the same as a short string
+ */
 #ifndef QXRT_MGTYPES_H
 #define QXRT_MGTYPES_H
 

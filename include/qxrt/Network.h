@@ -1,6 +1,15 @@
 /* Network connections over TCP and UDP. A connection is named by a cookie; 0 is none. Addresses are IPv4, as numbers in
  * host byte order, and so are ports.
  *
+ *     NCAddr server;
+ *     uint32_t connection, count = 6;
+ *     if (NCStrToAddr((ConstPStr) "\11localhost", &server)) return;
+ *     server.port = 3363;
+ *     if (!NCConnectSync(NULL, &server, 1000, &connection)) {
+ *         NCWriteSync(connection, "hello\n", &count, 1000);
+ *         NCClose(connection);
+ *     }
+ *
  * Nothing here holds up its caller but name look-ups and the ...Sync functions. What cannot be done at once answers 55
  * and goes on by itself; then the callback is called, exactly once. Every other answer is final, and the callback is not
  * called. Buffers must stay until then. Callbacks run without any lock and may use all functions that don't wait. For

@@ -1,5 +1,10 @@
 /* The routines behind the network nodes of programs, which programs in other languages may call too.
  *
+ *     static NetworkNode node; // of compiled code
+ *     uint32_t listener;
+ *     uint16_t port;
+ *     if (!TCPCreateListenCover(&node, 0, 0, NULL, NULL, &listener, &port)) printf("port %d\n", port);
+ *
  * A node has a record, which it clears first. A routine that answers 55 has not ended: the clump in the record is made
  * ready to run when it has, perhaps before the routine returns, so its resume state must be stored before the call. The
  * result stands in the record then. After opening a connection or waiting for one, TCPFinishWait follows. Outputs are

@@ -1,4 +1,9 @@
-/* Numbers whose type is known at run time only, and small integer arithmetic. */
+/* Numbers whose type is known at run time only, and small integer arithmetic.
+ *
+ *     const int32_t count = 3;
+ *     double x;
+ *     ConvertNum(kNumI32, &count, kNumDouble, &x);
+ */
 #ifndef QXRT_NUMERICS_H
 #define QXRT_NUMERICS_H
 

@@ -1,4 +1,8 @@
-/* References to the controls of panels and what else stands there, for compiled and external code. */
+/* References to the controls of panels and what else stands there, for compiled and external code.
+ *
+ *     uint32_t uid;
+ *     if (!ObjRefToUid(&refnum, &uid)) printf("object %u of its panel\n", uid);
+ */
 #ifndef QXRT_OBJECTREFERENCES_H
 #define QXRT_OBJECTREFERENCES_H
 

@@ -1,5 +1,14 @@
 /* Occurrences: signals named by cookies, and handlers that are told when one is raised.
  *
+ *     void Wake(void* awake) { *(int32_t*)awake = 1; }
+ *     int32_t awake = 0;
+ *     const MagicCookie ready = AllocOccur(), handler = AllocOccurHdlr(ready, Wake, &awake);
+ *     OnOccurrence(handler, 1);
+ *     Occur(ready);
+ *     OccServiceCurrentThread(); // calls Wake
+ *     DeallocOccurHdlr(handler);
+ *     DeallocOccur(ready);
+ *
  * A handler is bound to an occurrence and then armed. Raising the occurrence fires each armed handler once; it is idle
  * then until it is armed again. Callbacks never run inside Occur, but when a thread of the handler's group services its
  * group, or at once in the call that arms it, when the occurrence has been raised since the handler last looked.

@@ -2,6 +2,11 @@
  * its word length, a cluster its elements one after the other. The first bit is the highest one of the first word; what
  * has less than 32 bits stands at the low end of its word. Strings and arrays of variable size have no bits.
  *
+ *     QxVariant* value = NULL;
+ *     UHandle words = NULL;
+ *     if (!QxVariantAllocateIfNeeded(&value) && !QxVariantSetUI16(value, 7)) BitwiseFlattenTDR(0, &value, &words);
+ *     QxVariantDestroy(value);
+ *
  * The words are an array: a handle with their number, and them. The context means nothing. Results are error codes: 1
  * for a missing address or words that are too few, 2 without memory. */
 #ifndef QXRT_PACKEDBITS_H

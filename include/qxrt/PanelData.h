@@ -1,6 +1,10 @@
 /* Values between running programs and the controls on their panels. Each control has a buffer in the program's data
  * space that either side writes, and the other one reads when it gets to it. A control is given by its index; nothing
- * happens for an index that the program does not have. The observer arguments are for tools that watch programs. */
+ * happens for an index that the program does not have. The observer arguments are for tools that watch programs.
+ *
+ *     const double level = 1.5;
+ *     WriteFlatTransferData(program, 2, &level, NULL, NULL); // the panel shows it in control 2
+ */
 #ifndef QXRT_PANELDATA_H
 #define QXRT_PANELDATA_H
 

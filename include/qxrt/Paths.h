@@ -1,6 +1,11 @@
 /* Paths of files and folders. A Path belongs to whoever made it or had it made, and FDestroyPath frees it. It holds a
  * kind and a list of names; an empty name is an up-level step, "..". A null Path is no value: most functions answer 1.
  *
+ *     Path log = NULL;
+ *     if (!FFileSystemCStrToPath("/home/me", &log) && !FAppendName(log, (ConstPStr) "\7log.txt"))
+ *         printf("%d names\n", FDepth(log));
+ *     FDestroyPath(&log);
+ *
  * A function that takes a Path* stores into the variable's Path, or makes one when it holds null. A destination may be
  * the source. Text is in the platform's syntax and in the encoding of the file system. */
 #ifndef QXRT_PATHS_H

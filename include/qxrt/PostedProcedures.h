@@ -1,4 +1,9 @@
-/* Operations that only the UI thread can carry out, for compiled code on any thread: dialogs, menus, opening VIs. */
+/* Operations that only the UI thread can carry out, for compiled code on any thread: dialogs, menus, opening VIs.
+ *
+ *     int32_t IsDone(PostedProcBlock* block, int32_t procedure) { // else the program goes on later
+ *         return !ExecPostedProcRecPost(program, block, procedure, 0);
+ *     }
+ */
 #ifndef QXRT_POSTEDPROCEDURES_H
 #define QXRT_POSTEDPROCEDURES_H
 

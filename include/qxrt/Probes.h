@@ -1,4 +1,10 @@
-/* Values as texts, for the programs that show them as probes. */
+/* Values as texts, for the programs that show them as probes.
+ *
+ *     void PrintValue(const VirtualInstrument* probe, const double* value) {
+ *         LStrHandle shown = NULL;
+ *         if (!GetToProbeString(probe, types, 1, value, 200, &shown)) printf("%.*s\n", (*shown)->cnt, (*shown)->str);
+ *     }
+ */
 #ifndef QXRT_PROBES_H
 #define QXRT_PROBES_H
 

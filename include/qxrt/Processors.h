@@ -1,5 +1,9 @@
 /* The processors of this machine, as the library that knows them describes them. Results that are not wanted may be
- * null. */
+ * null.
+ *
+ *     uint32_t threads;
+ *     QXProcessorHierarchy(&threads, NULL, NULL, NULL);
+ */
 #ifndef QXRT_PROCESSORS_H
 #define QXRT_PROCESSORS_H
 

@@ -1,4 +1,8 @@
-/* For programs that look at how they run, and for those who test them. */
+/* For programs that look at how they run, and for those who test them.
+ *
+ *     LStrHandle caller = NULL;
+ *     if (!GetCurrentExecutingVIPath(&caller, 1)) puts((const char*)(*caller)->str);
+ */
 #ifndef QXRT_PROGRAMTOOLS_H
 #define QXRT_PROGRAMTOOLS_H
 

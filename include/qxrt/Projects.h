@@ -1,4 +1,8 @@
-/* Projects, for the modules that bring types of items. */
+/* Projects, for the modules that bring types of items.
+ *
+ *     LStrHandle digest = NULL;
+ *     if (!GetVISignatureString(&refnum, &digest)) printf("%.*s\n", (*digest)->cnt, (*digest)->str);
+ */
 #ifndef QXRT_PROJECTS_H
 #define QXRT_PROJECTS_H
 

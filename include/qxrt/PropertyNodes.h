@@ -1,5 +1,18 @@
 /* What compiled code hands to the engine when a program reads or writes properties, or calls a method. It posts one of
- * the records below with ExecPostedProcRecPost; the answers and the error are there when that is done. */
+ * the records below with ExecPostedProcRecPost; the answers and the error are there when that is done.
+ *
+ *     #include "qxrt/Types.h"
+ *     uint8_t visible = 0; // types has a Boolean at 1
+ *     NodeParameter hide = {0, 0x6332000, NULL, 0, NULL, &visible};
+ *     MakeTDRFromDSTM(types, 1, (TDImpPtr*)&hide.type);
+ *     static PropertyNode node;
+ *     node.classId = 6; // a control
+ *     node.refnum = refnum;
+ *     node.program = program;
+ *     node.count = 1;
+ *     node.properties = &hide;
+ *     if (!ExecPostedProcRecPost(program, &node.call.node.posted, kPropertyNodeProc, 0)) puts("It is hidden.");
+ */
 #ifndef QXRT_PROPERTYNODES_H
 #define QXRT_PROPERTYNODES_H
 

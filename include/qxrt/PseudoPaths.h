@@ -1,5 +1,8 @@
 /* Paths that begin with a symbolic folder, such as /<vilib>/Utility/x.vi. Saved references hold them, so that programs
- * and installations can move. The functions change the given path and answer 1 for yes, 0 for no. */
+ * and installations can move. The functions change the given path and answer 1 for yes, 0 for no.
+ *
+ *     if (PathIsPseudoPath(path, 1)) PseudoPathToPath(path, NULL);
+ */
 #ifndef QXRT_PSEUDO_PATHS_H
 #define QXRT_PSEUDO_PATHS_H
 

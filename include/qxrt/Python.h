@@ -1,5 +1,9 @@
 /* Python functions that programs call. A library runs Python; without it no session can be opened: 1661. Where a call
- * fails, more about the error is appended to the text. */
+ * fails, more about the error is appended to the text.
+ *
+ *     uint32_t session; // text: "3.11"
+ *     if (!OpenPythonSession(&session, text, path, NULL)) ClosePythonSession(session, 0, NULL);
+ */
 #ifndef QXRT_PYTHON_H
 #define QXRT_PYTHON_H
 

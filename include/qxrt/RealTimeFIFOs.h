@@ -1,6 +1,15 @@
 /* Real-time FIFOs: elements of one size whose memory is there from the start. A refnum is one use of a FIFO; those with a
  * name can be opened again by it. Errors: -2201 there is another FIFO of that name, -2202 and -2203 there is none, -2204 it
- * is of another kind, -2206 no such refnum, -2209 the library that keeps them is missing, -2211 it has other options. */
+ * is of another kind, -2206 no such refnum, -2209 the library that keeps them is missing, -2211 it has other options.
+ *
+ *     uint32_t fifo;
+ *     int32_t value = 7;
+ *     RTFIFOSysInit();
+ *     if (!RTFIFOCreate(program, 0, 100, 1, 0, NULL, 0, sizeof value, 0, 0, 1, NULL, &fifo, NULL)) {
+ *         RTFIFOWrite(&fifo, &value, 0, NULL, 0, 0, 0);
+ *         RTFIFODelete(&fifo, 0, 1);
+ *     }
+ */
 #ifndef QXRT_REALTIMEFIFOS_H
 #define QXRT_REALTIMEFIFOS_H
 

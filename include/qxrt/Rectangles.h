@@ -1,6 +1,11 @@
 /* Points and rectangles in pixels; v grows downwards, h to the right. A rectangle ends in front of its right and bottom edges,
  * and is empty when they do not lie behind the others. Nothing keeps edges in order.
  *
+ *     Rect a, b, both;
+ *     DSetRect(&a, 0, 0, 100, 50);
+ *     DSetRect(&b, 80, 20, 200, 100);
+ *     if (DSectRect(&a, &b, &both)) printf("%d by %d\n", RectWidth(&both), RectHeight(&both)); // 20 by 30
+ *
  * Points are passed by value as one 32-bit word: v in the low half, h in the high one. Results are 0 or 1 where they answer a
  * question. What leaves the 16 bits is pinned where a line says so, and wraps else. */
 #ifndef QXRT_RECTANGLES_H

@@ -1,5 +1,12 @@
 /* What compiled code hands to the engine when a program opens, casts or closes references. It posts one of the records
- * below with ExecPostedProcRecPost; the answers and the error are there when that is done. */
+ * below with ExecPostedProcRecPost; the answers and the error are there when that is done.
+ *
+ *     static OpenVINode node;
+ *     node.kind = kVIByPath;
+ *     node.vi = path;
+ *     node.application = 0xFFFFFFFF;
+ *     if (!ExecPostedProcRecPost(program, &node.call.posted, kOpenVINodeProc, 0)) printf("VI %u\n", node.refnum);
+ */
 #ifndef QXRT_REFERENCENODES_H
 #define QXRT_REFERENCENODES_H
 

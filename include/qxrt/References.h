@@ -1,6 +1,12 @@
 /* References to applications, VIs and the objects of panels, for programs. 0 is none; 0xFFFFFFFF stands for this
  * application. On any thread unless a line says otherwise. 1026: the VI reference is none, or closed; 1025 for
- * applications; 1055 for objects. */
+ * applications; 1055 for objects.
+ *
+ *     static const int16_t i32[] = {4, 3}; // the type: its size, and its code
+ *     int32_t x = 21, twice;
+ *     if (!CallInstrument(path, 0, 1, 1, (ConstPStr) "\1x", i32, &x, (ConstPStr) "\5twice", i32, &twice))
+ *         printf("%d\n", twice);
+ */
 #ifndef QXRT_REFERENCES_H
 #define QXRT_REFERENCES_H
 

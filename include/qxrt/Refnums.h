@@ -1,5 +1,9 @@
 /* Refnums of named I/O resources. Their values are addresses of refnum objects, or cookies of 8 bytes where a function
- * takes a RefObjCookie. A refnum whose object is gone has no name. */
+ * takes a RefObjCookie. A refnum whose object is gone has no name.
+ *
+ *     RefObject* refnum;
+ *     if (!FindRefObj(*text, &refnum, types, 1)) printf("%d\n", ResourceObjNameStrCmp(&refnum, &text, 1, 0)); // 0
+ */
 #ifndef QXRT_REFNUMS_H
 #define QXRT_REFNUMS_H
 

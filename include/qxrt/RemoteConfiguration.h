@@ -1,5 +1,15 @@
 /* How a controller's configuration travels between machines: values as hexadecimal text, of types that were registered
- * before. version: of the engine whose saved form it is. Nothing is thrown. */
+ * before. version: of the engine whose saved form it is. Nothing is thrown.
+ *
+ *     uint32_t SizeOfValue(const char* text, uint32_t length) { // a type as text, as other machines send it
+ *         uint32_t type, size = 0;
+ *         if (!registerTDR(text, length, 0x22308000, &type)) {
+ *             size = getDataSize(type);
+ *             unregisterTDR(type);
+ *         }
+ *         return size;
+ *     }
+ */
 #ifndef QXRT_REMOTECONFIGURATION_H
 #define QXRT_REMOTECONFIGURATION_H
 

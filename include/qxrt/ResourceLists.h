@@ -1,4 +1,8 @@
-/* All resources of a file as one list, for tools. */
+/* All resources of a file as one list, for tools.
+ *
+ *     ResListHandle list = NULL;
+ *     if (!REdLoadResFile(path, &list, 0)) printf("%u resources\n", (*list)->count);
+ */
 #ifndef QXRT_RESOURCELISTS_H
 #define QXRT_RESOURCELISTS_H
 

@@ -1,6 +1,14 @@
 /* Resource files: data of any size, each found by a type of four characters and an id, some also by a name. Types and
  * other four-character codes are numbers with the first character in the lowest byte. Every function returns an MgErr, 0
- * for success, unless it says otherwise. They may be called from any thread. */
+ * for success, unless it says otherwise. They may be called from any thread.
+ *
+ *     uint32_t file;
+ *     uint8_t title[256];
+ *     if (!ROpenFile(path, 1, &file, NULL, NULL)) {
+ *         if (!RGetStrResource(file, 128, title)) printf("%.*s\n", title[0], title + 1);
+ *         RCloseFile(file);
+ *     }
+ */
 #ifndef QXRT_RESOURCES_H
 #define QXRT_RESOURCES_H
 

@@ -1,6 +1,11 @@
 /* Scroll bars, for the user-interface thread only. Each call describes the bar anew: its rectangle, the first position
  * that is shown, how many are, and how many there are in all. colors: the first is that of frames and arrows; buttonColor:
- * of everything else; both may be null for the desktop's. */
+ * of everything else; both may be null for the desktop's.
+ *
+ *     Rect bar;
+ *     DSetRect(&bar, 0, 0, 16, 200);
+ *     DrawSBar(&bar, 10, 20, 100, NULL, NULL, 1, 0); // rows 10 to 29 of 100
+ */
 #ifndef QXRT_SCROLLBARS_H
 #define QXRT_SCROLLBARS_H
 

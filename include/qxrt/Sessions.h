@@ -1,6 +1,12 @@
 /* Sessions of kinds that libraries define: instruments, tasks, images and others. A library opens a session in its own
  * way and registers it under a name; programs then have a refnum for it.
  *
+ *     LStrHandle name = NULL, kind = NULL;
+ *     RefObject* refnum = NULL;
+ *     const uint64_t session = 7; // as your library knows it
+ *     if (!CToLHStr("Pump 1", &name) && !CToLHStr("Pump", &kind))
+ *         UDRegisterSesn(&name, session, &kind, &kind, &refnum, kSesnCleanupOfKind, NULL, 0, NULL, NULL);
+ *
  * A kind is known by a refnum kind (20, 21, 29 or 2000), a class name and a tag name, and knows its library's functions
  * by name. Texts may be null. A refnum is the address of an object; it may be null. A session is what the library says.
  *

@@ -1,4 +1,8 @@
-/* Sorting and searching arrays of any elements, and ordered lists of objects. */
+/* Sorting and searching arrays of any elements, and ordered lists of objects.
+ *
+ *     uint64_t serials[] = {7, 3, 5};
+ *     QSort(serials, 3, sizeof *serials, CompareU64);
+ */
 #ifndef QXRT_SORTING_H
 #define QXRT_SORTING_H
 

@@ -1,5 +1,11 @@
 /* What the code of statecharts calls while they are debugged on a target. A host that is connected learns which states
- * and regions are entered and left, and the chart's data; it may let the chart wait for it. */
+ * and regions are entered and left, and the chart's data; it may let the chart wait for it.
+ *
+ *     static const uint8_t chart[16] = {1};
+ *     uint32_t wait;
+ *     MagicCookie goesOn;
+ *     SCDbgNotify(&refnum, chart, 3, 1, &wait, &goesOn); // it enters state 3
+ */
 #ifndef QXRT_STATECHARTS_H
 #define QXRT_STATECHARTS_H
 

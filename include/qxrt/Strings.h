@@ -1,5 +1,8 @@
 /* Text: C strings, short strings (PStr), long strings in handles (LStrHandle), lists of them, and the formatter.
  *
+ *     char line[64];
+ *     SPrintfN(line, sizeof line, "%p: %d of %d", (ConstPStr) "\5pumps", 3, 7);
+ *
  * Text is bytes. Comparisons answer a negative number, zero or a positive one; bytes compare unsigned, and of two texts
  * that agree as far as the shorter one goes, the shorter sorts first. The Case forms fold with ToLower, which follows
  * the C library's current locale. */

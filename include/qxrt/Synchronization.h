@@ -2,6 +2,22 @@
  * another refnum for it, and the object lives as long as it has one. A refnum that nobody releases goes with its
  * program.
  *
+ *     #include "qxrt/Types.h"
+ *     DSTM* map = NULL;
+ *     QxVariant* number = NULL; // the queue's elements have its type
+ *     int32_t type;
+ *     uint32_t queue;
+ *     double level = 1.5;
+ *     uint8_t lost;
+ *     if (!QxVariantAllocateIfNeeded(&number) && !QxVariantSetDBL(number, 0) &&
+ *         !AddTDRToDSTM(&map, QxVariantGetType(number), &type) &&
+ *         !QueueObtain(NULL, &text, map, type, 1, NULL, &queue, -1, 0)) {
+ *         QueueLossyEnqueue(NULL, queue, &level, &lost, 0);
+ *         QueueRelease1(NULL, queue, 0, NULL, NULL, -1, NULL, 0);
+ *     }
+ *     DisposeDSTM(map);
+ *     QxVariantDestroy(number);
+ *
  * A clump that has to wait does not hold up its thread: the routine answers 0 and the clump ends for now; it is made
  * ready to run when there is something for it, when its time is over, or when the refnum is released, as its
  * RelaunchData then says. Its resume state must be stored before the call. 1170 means that nothing had to wait.

@@ -1,4 +1,10 @@
-/* Commands of the operating system, for running programs. */
+/* Commands of the operating system, for running programs.
+ *
+ *     LStrHandle output = NULL; // text: "ls /tmp"
+ *     int32_t exitCode;
+ *     if (!SystemExec_Unix(text, NULL, 0, NULL, &output, NULL, &exitCode, NULL, NULL) && output)
+ *         printf("%.*s", (*output)->cnt, (*output)->str);
+ */
 #ifndef QXRT_SYSTEMEXEC_H
 #define QXRT_SYSTEMEXEC_H
 

@@ -2,6 +2,11 @@
  * an empty one; a result goes into the variable whose address is given. Results are error codes unless a line says
  * otherwise.
  *
+ *     ATime128 now;
+ *     LStrHandle clock = NULL; // text: "%H:%M"
+ *     GetCurrentATime128(&now);
+ *     if (!FormatDateTimeString(text, 84, &now, 0, &clock)) printf("%.*s\n", (*clock)->cnt, (*clock)->str);
+ *
  * Formats are text with conversions %[n$][-+#^0][width][.precision][{unit}][<time format>]letter:
  *
  *   d u x o b    integers                          f e g p   reals: fixed, exponent, either, with a prefix as in "1.5k"

@@ -1,4 +1,8 @@
-/* Styled texts, for the user-interface thread only. */
+/* Styled texts, for the user-interface thread only.
+ *
+ *     int32_t size[2];
+ *     if (!GetTextRect(text, 1, NULL, 0, size)) printf("%d pixels wide\n", size[1]);
+ */
 #ifndef QXRT_TEXTS_H
 #define QXRT_TEXTS_H
 

@@ -1,5 +1,18 @@
 /* Threads, locks and events. Times are in milliseconds. What a Create function makes, its Destroy function ends; a
- * failed one answers 2 (no memory) and sets the variable to null. Names are for people who look at the process. */
+ * failed one answers 2 (no memory) and sets the variable to null. Names are for people who look at the process.
+ *
+ *     void* Work(void* done) {
+ *         ThEventSignal((ThEvent)done);
+ *         return NULL;
+ *     }
+ *     ThEvent done;
+ *     ThThread thread;
+ *     if (!ThEventCreate(&done, "done", 0) && !ThThreadCreate(&thread, Work, done, "worker")) {
+ *         ThEventWait(done);
+ *         ThThreadDestroy(thread);
+ *     }
+ *     ThEventDestroy(done);
+ */
 #ifndef QXRT_THREADS_H
 #define QXRT_THREADS_H
 

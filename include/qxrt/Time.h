@@ -1,4 +1,10 @@
-/* The engine's clocks: a millisecond tick, time stamps, and elapsed times for measuring. */
+/* The engine's clocks: a millisecond tick, time stamps, and elapsed times for measuring.
+ *
+ *     ATime128 now;
+ *     QXDateRec date;
+ *     GetCurrentATime128(&now);
+ *     if (!ATime128ToQXDateRec(&now, 0, &date)) printf("%d:%02d\n", date.hour, date.minute);
+ */
 #ifndef QXRT_TIME_H
 #define QXRT_TIME_H
 

@@ -1,5 +1,8 @@
 /* Traces of running programs: texts that programs add to them, and the event log of a real-time machine, which tells
- * when the parts of programs run. */
+ * when the parts of programs run.
+ *
+ *     KWT_TraceUserString(NULL, 1, &text, 0);
+ */
 #ifndef QXRT_TRACING_H
 #define QXRT_TRACING_H
 

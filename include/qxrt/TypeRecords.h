@@ -1,6 +1,12 @@
 /* Operations on values whose type is given by a type record: 16-bit words in memory that begin with the record's size in
  * bytes and its type code. Records are read anew by each call. Results are error codes unless a line says otherwise: 1 for a
- * missing argument, 2 when memory runs out, 42 for a record that describes no type. */
+ * missing argument, 2 when memory runs out, 42 for a record that describes no type.
+ *
+ *     static const int16_t i32[] = {4, 3}; // the record's size, and the type's code
+ *     const int32_t from = 21;
+ *     int32_t to;
+ *     CopyData(i32, &from, &to);
+ */
 #ifndef QXRT_TYPERECORDS_H
 #define QXRT_TYPERECORDS_H
 

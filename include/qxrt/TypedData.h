@@ -1,5 +1,10 @@
 /* Values of any type. A type is given by itself, or by a map of types and an index in it. "data" is the address of the
- * value. Results are error codes unless a line says otherwise: 1 for arguments that cannot be, 2 when memory runs out. */
+ * value. Results are error codes unless a line says otherwise: 1 for arguments that cannot be, 2 when memory runs out.
+ *
+ *     LStrHandle saved = NULL;
+ *     const double level = 1.5; // types has that of doubles at 1
+ *     if (!FlattenInLStrDSTM(&saved, types, 1, &level, 0x22308000, 0, NULL, 1, 0)) printf("%d bytes\n", (*saved)->cnt);
+ */
 #ifndef QXRT_TYPEDDATA_H
 #define QXRT_TYPEDDATA_H
 

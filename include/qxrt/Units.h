@@ -1,4 +1,9 @@
-/* Physical units as text, such as "km/h" or "* 12 in". */
+/* Physical units as text, such as "km/h" or "* 12 in".
+ *
+ *     double scale;
+ *     int8_t exponents[9];
+ *     if (!UnitCompileFromG("km/h", NULL, &scale, exponents)) printf("%g m/s\n", 100 * scale); // 27.7778
+ */
 #ifndef QXRT_UNITS_H
 #define QXRT_UNITS_H
 

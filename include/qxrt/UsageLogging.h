@@ -1,4 +1,7 @@
-/* Kept for libraries that report which features are used. Nothing is recorded, and no argument is looked at. */
+/* Kept for libraries that report which features are used. Nothing is recorded, and no argument is looked at.
+ *
+ *     CountUsage(); // does nothing
+ */
 #ifndef QXRT_USAGELOGGING_H
 #define QXRT_USAGELOGGING_H
 

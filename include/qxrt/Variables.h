@@ -1,6 +1,10 @@
 /* Shared variables as projects configure and deploy them. A variable is a handle with references: whoever makes one
  * holds the first. Results are error codes: 0x8ABC701C for a handle that isn't in use, 0x8ABC700A for a setting that
- * there is not. */
+ * there is not.
+ *
+ *     LStrHandle type = NULL;
+ *     if (!zd_variable_GetVarTypeName(refnum, &type)) printf("%.*s\n", (*type)->cnt, (*type)->str);
+ */
 #ifndef QXRT_VARIABLES_H
 #define QXRT_VARIABLES_H
 

@@ -1,7 +1,15 @@
 /* Variants: one value of any type with named attributes. A null variant is an empty one. A holder is the address of a
  * variant variable: functions that take one make the variant when needed and null the variable when it ends up empty.
  * Types are references that the engine hands out; values lie as their type says. Results are error codes unless a line
- * says otherwise: 90 no such attribute, 91 the value cannot be converted. */
+ * says otherwise: 90 no such attribute, 91 the value cannot be converted.
+ *
+ *     QxVariant* level = NULL;
+ *     if (!QxVariantAllocateIfNeeded(&level) && !QxVariantSetDBL(level, 1.5)) {
+ *         QxVariantCStrSetDoubleAttr(&level, "limit", 2);
+ *         printf("%g\n", *(double*)QxVariantGetDataPtr(level));
+ *     }
+ *     QxVariantDestroy(level);
+ */
 #ifndef QXRT_VARIANT_H
 #define QXRT_VARIANT_H
 

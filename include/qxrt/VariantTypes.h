@@ -1,6 +1,13 @@
 /* Types for external code. A type travels in a variant, whose value is the type's default one; an empty variant is the type
  * void. Get functions tell about the type of their first argument, Modify functions put a changed type in its place.
  *
+ *     uint16_t CodeOfType(QxVariant* value) {
+ *         uint16_t code = 0;
+ *         LStrHandle name = NULL;
+ *         GVariantTypedef definition = {NULL, 0};
+ *         return GVariantTDR_GetInfo(&value, &code, &name, &definition) ? 0 : code; // 10: a double
+ *     }
+ *
  * Results are error codes: 1 for a missing argument and for a type of another kind than the function is for; 1373 when a
  * class is not in memory. After a failure all outputs are empty: 0, "", the type void, arrays without elements; and a
  * variant that was to be modified is empty, too.

@@ -1,6 +1,15 @@
 /* A store of objects that programs share: each holds data, may have a name, and is locked by who changes it. Calls on
  * one store come one at a time; who waits for a lock does so on an occurrence, between calls.
  *
+ *     VuviStore* store;
+ *     const uint16_t open = kVuviOpen;
+ *     MagicCookie object = 0;
+ *     uint32_t flags = kVuviFind | kVuviCreate;
+ *     if (!VuviSupport_Init(&store)) {
+ *         VuviSupport_Run(&store, &open, &object, text, NULL, &flags, NULL, NULL, NULL, NULL); // text: its name
+ *         VuviSupport_Dispose(&store);
+ *     }
+ *
  * Strings are changed in place; a null one gets nothing. The error text is left alone when all goes well. */
 #ifndef QXRT_VUVISUPPORT_H
 #define QXRT_VUVISUPPORT_H

@@ -2,6 +2,11 @@
  * table of functions, all of which take the object first. The engine makes such objects, and takes those that clients
  * make. An object belongs to one thread at a time; only its references may be counted by any.
  *
+ *     void PrintWaveform(QXWaveform* wave) {
+ *         QXWaveformRecord record = {0};
+ *         if (!wave->operations->read(wave, 0, &record)) printf("%d samples, %g s apart\n", record.count, record.dt);
+ *     }
+ *
  * Results: 0, or 0x80070057 for what cannot be, 0x8007000E when memory runs out, 0x80004001 for what is not supported,
  * and 0x80004005 for other failures. */
 #ifndef QXRT_WAVEFORMS_H

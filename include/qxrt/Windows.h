@@ -1,5 +1,10 @@
 /* Windows, for the user-interface thread only.
  *
+ *     int32_t OnEvent(WEvent* event, uint64_t refCon, struct Wind_t* window) { return 0; } // drawing, keys, ...
+ *     Rect r;
+ *     DSetRect(&r, 100, 100, 400, 300);
+ *     const WindHandle window = WCreate(0, (ConstPStr) "\4Pump", OnEvent, &r, 0, 1, 0);
+ *
  * Where a function takes a window, it also takes one of the names below. A window has coordinates of its own: its first
  * pixel has those of its origin, which WSetOrigin changes to scroll. What is called global counts from the screen's
  * corner. */

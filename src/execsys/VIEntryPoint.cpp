@@ -87,6 +87,11 @@ void VIEntryPoint::Release(ProxyCaller* caller) {
     m_changed.notify_one();
 }
 
+void VIEntryPoint::AbortCalls() {
+    constexpr MgErr kErrCallAborted = 1039;
+    for (const auto& caller : m_callers) caller->Abort(kErrCallAborted);
+}
+
 void VIEntryPoint::Close() {
     {
         const std::lock_guard hold(m_mutex);

@@ -134,6 +134,7 @@ MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint
     if (!its) return kErrNoAppRef;
     OpenRequest request;
     request.open = kOpenTrusted;
+    request.application = application;
     if (const MgErr err = its->OpenVIRefByPath(path, request)) return err;
     const uint32_t refnum = request.ref->refnum;
     const MgErr err = CallVIRef(refnum, options, params);

@@ -112,6 +112,8 @@ MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     request.ref = {};
     const uint32_t options = request.open;
+    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
+        return err;
     if (const MgErr err = CheckOptions(vi, options)) return err;
     if (options & kOpenOwnRef) {
         request.ref = VIRefs::OwnRef(&vi);
@@ -141,8 +143,6 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
 }
 
 static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
-    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
-        return err;
     if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7NeedsAnyVIOption) return kErrNotOpenable;
     return OpenVIRefCore(vi, request);
 }
@@ -150,7 +150,7 @@ static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
 static MgErr FindVIByName(uint64_t context, const QualifiedName& name, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::Intern(name, context, nullptr);
     VirtualInstrument* const vi = identity.IsNull() ? nullptr : FindVIByIdentity(identity);
-    if (!vi || vi->flags3 & vi3DisposingVI) return kErrVINotInMemory;
+    if (!vi || vi->flags3 & vi3DisposingVI || vi->flags6 & vi6IsBeingLoaded) return kErrVINotInMemory;
     return OpenInMemory(*vi, request);
 }
 MgErr ThisApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) {

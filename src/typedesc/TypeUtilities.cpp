@@ -113,6 +113,20 @@ void MakeTDRFromDSTM(DSTM* map, int32_t index, TDImpPtr* type) {
 void ClearTDR(TDImpPtr* type) {
     if (type) *type = TDImpPtr();
 }
+MgErr AddTDRToDSTM(DSTM** map, const TDImpPtr* type, int32_t* index) {
+    if (!map || !type || !*type || !index) return kErrBadArg;
+    return TryMgErr([&] {
+        std::unique_ptr<DSTM> made(*map ? nullptr : new DSTM);
+        uint32_t position;
+        if (const MgErr err = (*map ? *map : made.get())->AddTD(*type, 0, &position)) return err;
+        if (made) *map = made.release();
+        *index = static_cast<int32_t>(position);
+        return MgErr{kErrNone};
+    });
+}
+void DisposeDSTM(DSTM* map) {
+    delete map;
+}
 uint32_t CompareTDRForCopy(const TDImpPtr* a, const TDImpPtr* b) {
     if (!a || !b) return a == b ? 0 : uint32_t{kTDDifferent};
     if (a->IsSame(*b)) return 0;
