@@ -498,6 +498,10 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
             return 1;
         }
     }
+    if (event->what == weMouseWheel) {  // wherever the keys go
+        ScrollDialogList(dialog, kList, event->input.wheelDelta > 0 ? -1 : 1);
+        return 1;
+    }
     self.FollowFocus();
     if (event->what != weDlgDoit) return 0;
     const DialogItemEvent hit = ItemEventOf(*event);
