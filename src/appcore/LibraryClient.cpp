@@ -1,6 +1,7 @@
 #include "appcore/LibraryClient.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "BIMG/BIMGBoundFile.h"
@@ -52,12 +53,33 @@ struct LibraryClient::Programs {
         if (QXContext* const its = QXContext::Find(context)) its->ReleaseRef();
     }
 };
-// The tables through which glue code finds the terminals of one caller.
+// The tables through which glue code finds the terminals of one caller. Each record that is made of them is one of the
+// uses; when it has been given back it counts no more, though others have the caller meanwhile.
 struct LibraryClient::Parameters {
-    ProxyCaller* caller;
+    struct Use {
+        Parameters* its;
+        bool IsOpen() const { return its->open == this; }
+    };
+    Parameters(ProxyCaller* ofEntry, uint32_t number) : caller(ofEntry), entry(number) {
+        for (Use& use : uses) use.its = this;
+        for (int32_t i = 0; i < caller->Terminals(); i++) {
+            types.push_back(&caller->Type(i));
+            values.push_back({caller->Value(i), 0});
+        }
+    }
+    const Use* Open() { return open = &uses[next++ % std::size(uses)]; }
+
+    ProxyCaller* const caller;
+    const uint32_t entry;
     std::vector<const void*> types;
     std::vector<QXParameter> values;
+    Use uses[64];
+    size_t next = 0;                        // only who has the caller opens one
+    std::atomic<const Use*> open{nullptr};  // null while nobody has the caller
 };
+static const LibraryClient::Parameters::Use& UseOf(const QXCallRecord& record) {
+    return *static_cast<const LibraryClient::Parameters::Use*>(record.program);
+}
 
 static constexpr uint32_t kClosed = 0x80000000;
 class LibraryClient::Use {
@@ -178,18 +200,11 @@ void LibraryClient::End() {
         (void)new std::shared_ptr<Programs>(m_programs);
 }
 
-LibraryClient::Parameters* LibraryClient::ParametersOf(ProxyCaller* caller) {
+LibraryClient::Parameters& LibraryClient::ParametersOf(ProxyCaller* caller, uint32_t entry) {
     const std::lock_guard hold(m_mutex);
     std::unique_ptr<Parameters>& its = m_parameters[caller];
-    if (!its) {
-        its = std::make_unique<Parameters>();
-        its->caller = caller;
-        for (int32_t i = 0; i < caller->Terminals(); i++) {
-            its->types.push_back(&caller->Type(i));
-            its->values.push_back({caller->Value(i), 0});
-        }
-    }
-    return its.get();
+    if (!its) its = std::make_unique<Parameters>(caller, entry);
+    return *its;
 }
 
 MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
@@ -199,24 +214,28 @@ MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
     ProxyCaller* caller = nullptr;
     if (const MgErr err = its.Reserve(&caller)) return err;
     const MgErr err = TryMgErr([&] {
-        Parameters* const parameters = ParametersOf(caller);
-        *record = {parameters->types.data(), parameters->values.data(), parameters};
+        Parameters& its = ParametersOf(caller, entry);
+        *record = {its.types.data(), its.values.data(), const_cast<Parameters::Use*>(its.Open())};
     });
     if (err) its.Release(caller);
     return err;
 }
 MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
-    const Use use(*this);
-    if (!use || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
-    ProxyCaller* const caller = static_cast<const Parameters*>(record.program)->caller;
+    const Use isHere(*this);
+    const Parameters::Use* use = &UseOf(record);
+    Parameters& its = *use->its;
+    // Of two threads that give it back one does.
+    if (!isHere || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrNoEntryPoint;
+    ProxyCaller* const caller = its.caller;
     for (int32_t i = 0; i < caller->Terminals(); i++) caller->SetGiven(i, true);
     m_programs->entries[entry]->Release(caller);
     return kErrNone;
 }
 MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
-    const Use use(*this);
-    if (!use || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
-    ProxyCaller* const caller = static_cast<const Parameters*>(record.program)->caller;
+    const Use isHere(*this);
+    const Parameters::Use& use = UseOf(record);
+    if (!isHere || entry != use.its->entry || !use.IsOpen()) return kErrNoEntryPoint;
+    ProxyCaller* const caller = use.its->caller;
     if (m_servesUI || !IsUIThreadContext()) return caller->Call();
     EContext* const context = GetCurrentEContext();
     const uint32_t served = std::exchange(context->handlesOS, 0);
@@ -260,8 +279,8 @@ MgErr CallVIFromDll(uint32_t entry, QXClientRef client, const QXCallRecord* reco
     return err ? err : library->Call(entry, *record);
 }
 MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal) {
-    if (!record || !record->program) return kErrNoEntryPoint;
-    ProxyCaller* const caller = static_cast<const LibraryClient::Parameters*>(record->program)->caller;
+    if (!record || !record->program || !UseOf(*record).IsOpen()) return kErrNoEntryPoint;
+    ProxyCaller* const caller = UseOf(*record).its->caller;
     if (terminal < 0 || terminal >= caller->Terminals() || !caller->Value(terminal)) return kErrNoEntryPoint;
     caller->SetGiven(terminal, false);
     return kErrNone;

@@ -32,7 +32,7 @@ private:
     struct Programs;
     class Use;
     MgErr OpenEntry(const std::string& name, const std::string& library);
-    Parameters* ParametersOf(ProxyCaller* caller);
+    Parameters& ParametersOf(ProxyCaller* caller, uint32_t entry);
 
     std::vector<std::string> m_names;  // of the entries, and the library's path
     bool m_servesUI = true;  // by calls on the thread of the user interface

@@ -107,6 +107,7 @@ MgErr GiveParameters(const VIRef& ref, const HostVIRequest& outputs) {
 MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t options, OpenRequest* open) {
     constexpr uint32_t kOfHosts = 0x801FF;
     open->open = (options & kOfHosts) | kOpenTrusted;
+    open->application = request.application;
     if (request.isName) {
         QualifiedName name;
         const MgErr err = name.SetFromString(request.text);

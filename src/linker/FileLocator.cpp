@@ -18,7 +18,7 @@
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 
-static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";  // in search paths
+static constexpr char kWithSubfolders[] = "*";  // in search paths
 
 PathRef RealPath(const PathRef& path, uint64_t context) {
     return ResolvePseudoPath(path, context);
@@ -137,6 +137,22 @@ MgErr FileLocator::AskUser() {
     }
 }
 
+// What an entry of the search paths stands for in this load.
+static std::vector<PathRef> FoldersOf(const PathRef& entry, const LoadState& load, uint64_t context) {
+    const int32_t symbol = GetPseudoPathType(entry);
+    if (symbol == kPseudoFoundVI) return load.GetFoundFolders();
+    if (symbol != kPseudoTopVI) {
+        std::vector<PathRef> folders = ResolvePseudoFolder(entry, context);
+        if (entry.ElementName() == kWithSubfolders)
+            for (PathRef& folder : folders) folder = folder.Parent();
+        return folders;
+    }
+    const LoadState* const first = LoadState::Outermost();
+    const PathRef top = RealPath((first ? first : &load)->root);
+    return top.IsOfRootKind(PathRef::kAbsolute) && top.Depth() ? std::vector<PathRef>{top.Parent()}
+                                                               : std::vector<PathRef>();
+}
+
 MgErr FileLocator::Search() {
     if (m_load.flags & (kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
     if (const PathRef sent = FindSentFile(m_wanted, true); sent.IsAPath()) return Try(sent, true);
@@ -152,11 +168,9 @@ MgErr FileLocator::Search() {
         }
     }
     for (const PathRef& entry : std::vector<PathRef>(m_load.GetSearchPaths())) {
-        const bool isFound = entry.Depth() && entry.ItemAt(0) == kFoundFolders;
-        for (PathRef folder : isFound ? m_load.GetFoundFolders() : ResolvePseudoFolder(entry, m_wanted.GetContext())) {
+        for (PathRef folder : FoldersOf(entry, m_load, m_wanted.GetContext())) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
-            const bool isDeep = entry.ElementName() == kWithSubfolders;
-            if (isDeep && !isFound) folder = folder.Parent();
+            const bool isDeep = entry.ElementName() == kWithSubfolders && !folder.IsFile();  // it may be an archive
             const MgErr err = isDeep ? SearchFolder(folder) : Try(folder.Append(m_wanted.GetName()), true);
             if (err != kErrNotFound) return err;
         }

@@ -68,6 +68,20 @@ TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
     QXCallRecord record;
     EXPECT_EQ(1018, ReserveEPDS(1, client, &record));
     EXPECT_EQ(1018, CallVIFromDll(0, client, &record)) << "it has no program";
+
+    QXCallRecord old, mine, other;
+    ASSERT_EQ(0, ReserveEPDS(0, client, &old));
+    EXPECT_EQ(1018, ReleaseEPDS(1, client, &old));
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &old));
+    ASSERT_EQ(0, ReserveEPDS(0, client, &mine));
+    EXPECT_EQ(old.parameters, mine.parameters) << "the caller is the same";
+    EXPECT_EQ(1018, ReleaseEPDS(0, client, &old)) << "somebody else has it now";
+    EXPECT_EQ(1018, CallVIFromDll(0, client, &old));
+    EXPECT_EQ(1018, CopyDefForQXDLL(&old, 0));
+    ASSERT_EQ(0, ReserveEPDS(0, client, &other));
+    EXPECT_NE(mine.parameters, other.parameters);
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &other));
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &mine));
     EXPECT_EQ(0, UninitQXClient(client));
     EXPECT_EQ(1018, ReserveEPDS(0, client, &record));
     EXPECT_TRUE(WaitQXShuttingDown(0));

@@ -55,6 +55,7 @@ private:
 TEST(TDComponentService, ProbesShowValuesOfAllTypes) {
     const TestApp app;
     const AppTexts texts;
+    MGSetAppPath((BuiltFolder() + "qxrt").c_str());
     ASSERT_EQ(0, GetTDComponentService()->Acquire());
     {
         const TDImpPtr type = TypeFromText("cluster { i32 \"x\", bool \"on\", string \"name\", dbl \"level\" }");
@@ -65,6 +66,7 @@ TEST(TDComponentService, ProbesShowValuesOfAllTypes) {
         EXPECT_EQ("{x => 7, on => False, name => \"\", level => 0.000E+0}", text);
     }
     EXPECT_EQ(0, GetTDComponentService()->Release());
+    MGSetAppPath(nullptr);
 }
 
 TEST_F(RunningTypes, QueuesBecomeText) {
