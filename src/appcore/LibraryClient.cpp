@@ -7,30 +7,36 @@
 #include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoader.h"
 #include "appcore/AppTrailer.h"
+#include "context/CompNode.h"
 #include "context/ContextConfig.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "editor/BuiltApplication.h"
 #include "execsys/CodeBlock.h"
+#include "execsys/EContext.h"
 #include "execsys/VIEntryPoint.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "mgcore/Time.h"
 #include "qxrt/Arrays.h"
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
+#include "qxrt/Threads.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDDataType.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
+#include "windows/MainLoop.h"
 
 // What belongs to the UI thread.
 struct LibraryClient::Programs {
@@ -75,12 +81,27 @@ static const LibraryClient::Parameters::Use& UseOf(const QXCallRecord& record) {
     return *static_cast<const LibraryClient::Parameters::Use*>(record.program);
 }
 
+static constexpr uint32_t kClosed = 0x80000000;
+class LibraryClient::Use {
+public:
+    explicit Use(LibraryClient& client) : m_uses(client.m_uses), m_isOne(!(m_uses++ & kClosed) && client.m_programs) {}
+    ~Use() { m_uses--; }
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+    explicit operator bool() const { return m_isOne; }
+
+private:
+    std::atomic<uint32_t>& m_uses;
+    const bool m_isOne;
+};
+
 LibraryClient::LibraryClient(const QXLibraryArguments* arguments) {
     for (uint32_t i = 0; arguments && arguments->strings && i < arguments->count; i++)
         m_names.emplace_back(arguments->strings[i] ? arguments->strings[i] : "");
+    if (arguments) m_servesUI = !arguments->waitsWithoutUI;
 }
 LibraryClient::~LibraryClient() {
-    if (!m_programs) return;
+    if (!m_programs || m_uses & kClosed) return;
     const auto close = [](uint64_t held, uint64_t, uint64_t, uint64_t) {
         delete reinterpret_cast<std::shared_ptr<Programs>*>(held);
     };
@@ -105,16 +126,37 @@ MgErr LibraryClient::OpenEntry(const std::string& name, const std::string& libra
     return err;
 }
 
+// The library has a settings file beside it, whose section has its name.
+static MgErr OpenSettings(const std::string& library, SettingsPtr* settings) {
+    std::string file(library.size() + 6, '\0');
+    CfgFileNameFromLibName(library.c_str(), file.data());
+    const PathRef path(file.c_str(), PathRefFormatUnix());
+    ConfigManager* manager = nullptr;
+    if (const MgErr err = CfgOpenConfigFile(AutoPath(path), &manager)) return err;
+    *settings = HoldSettings(manager);
+    if (!manager) return kErrNone;
+    manager->Release();
+    const std::string name = path.ElementName();
+    manager->SetSectionName(name.substr(0, name.rfind('.')));
+    return kErrNone;
+}
+static QXContext* OpenContextOf(const std::string& library, MgErr* err) {
+    ContextRequest request;
+    request.name = QXContext::FindByName(library) ? MakeUniqueContextName(library) : library;
+    request.flags = kPrivateContext | kApplyChanges_NoParticipation | kDebuggedWithoutRequest;
+    request.mustBeNew = true;
+    *err = OpenSettings(library, &request.settings);
+    return *err ? nullptr : GetLocalHost()->OpenQXContextObj(err, request);
+}
+
 MgErr LibraryClient::Initialize() {
     if (m_names.empty() || m_names.back().empty()) return kErrNoEntryPoint;
     const MgErr err = TryMgErr([&]() -> MgErr {
         const std::string& library = m_names.back();
         uint32_t flags = 0;
         if (const MgErr failed = ReadAppTrailer(library.c_str(), &flags)) return failed;
-        constexpr uint32_t kOfLibrary = kPrivateContext | kApplyChanges_NoParticipation | kDebuggedWithoutRequest;
         MgErr failed = kErrNone;
-        const std::string name = QXContext::FindByName(library) ? MakeUniqueContextName(library) : library;
-        QXContext* const context = QXContext::Open(&failed, name, kOfLibrary);
+        QXContext* const context = OpenContextOf(library, &failed);
         if (!context) return failed;
         m_programs = std::make_shared<Programs>();
         m_programs->context = context->GetNumber();
@@ -143,6 +185,20 @@ void LibraryClient::Close() {
     if (m_programs)
         for (const auto& entry : m_programs->entries) entry->Close();
 }
+void LibraryClient::End() {
+    constexpr int64_t kLongestMs = 10000;
+    if (!m_programs) return;
+    Close();
+    m_uses |= kClosed;
+    for (const int64_t start = MonotonicMs(); m_uses != kClosed && MonotonicMs() - start < kLongestMs; ThSleep(1)) {
+        for (const auto& entry : m_programs->entries) entry->AbortCalls();
+        WMainLoop(0, 0);  // they may run on this thread, or wait for it
+    }
+    if (m_uses == kClosed)
+        m_programs.reset();
+    else  // a call that doesn't come back has them for ever
+        (void)new std::shared_ptr<Programs>(m_programs);
+}
 
 LibraryClient::Parameters& LibraryClient::ParametersOf(ProxyCaller* caller, uint32_t entry) {
     const std::lock_guard hold(m_mutex);
@@ -152,7 +208,8 @@ LibraryClient::Parameters& LibraryClient::ParametersOf(ProxyCaller* caller, uint
 }
 
 MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
-    if (!m_programs || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
+    const Use use(*this);
+    if (!use || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
     VIEntryPoint& its = *m_programs->entries[entry];
     ProxyCaller* caller = nullptr;
     if (const MgErr err = its.Reserve(&caller)) return err;
@@ -164,19 +221,27 @@ MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
     return err;
 }
 MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
+    const Use isHere(*this);
     const Parameters::Use* use = &UseOf(record);
     Parameters& its = *use->its;
     // Of two threads that give it back one does.
-    if (!m_programs || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrNoEntryPoint;
+    if (!isHere || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrNoEntryPoint;
     ProxyCaller* const caller = its.caller;
     for (int32_t i = 0; i < caller->Terminals(); i++) caller->SetGiven(i, true);
     m_programs->entries[entry]->Release(caller);
     return kErrNone;
 }
 MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
+    const Use isHere(*this);
     const Parameters::Use& use = UseOf(record);
-    if (!m_programs || entry != use.its->entry || !use.IsOpen()) return kErrNoEntryPoint;
-    return use.its->caller->Call();
+    if (!isHere || entry != use.its->entry || !use.IsOpen()) return kErrNoEntryPoint;
+    ProxyCaller* const caller = use.its->caller;
+    if (m_servesUI || !IsUIThreadContext()) return caller->Call();
+    EContext* const context = GetCurrentEContext();
+    const uint32_t served = std::exchange(context->handlesOS, 0);
+    const MgErr err = caller->Call();
+    context->handlesOS = served;
+    return err;
 }
 
 // --- What the code around the functions calls

@@ -28,6 +28,7 @@
 #include "panel/loaddata.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/TDArray.h"
+#include "undo/Backups.h"
 #include "windows/ClipScope.h"
 
 static HeapClassRegistration<IndexArray> gClass(kArrayClass, "Array", kDDOClass, "DDO ");
@@ -206,7 +207,8 @@ void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
         positions[size_t(i)] = size;
         more[size_t(i)] = int32_t(std::max<int64_t>(missing, 0));
     }
-    if (AdjustArray(type, value, positions.data(), more.data(), DefaultElement())) return nullptr;
+    if (BkUpBeforeGrowth(this) || AdjustArray(type, value, positions.data(), more.data(), DefaultElement()))
+        return nullptr;
     objFlags |= kMark10000;
     return ElementInCell(array, cell);
 }

@@ -67,14 +67,18 @@ uint32_t ShowNewNumber(DDO* control) {
 uint32_t CommitNumberText(DDO* control) {
     NumericLabel* const text = NumberTextOf(control);
     const TDImpPtr type = SingleNumberType(control);
-    void* const data = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
-    if (!text || !type || !data) return kReplyFailed;
+    const void* const shown = ShownNumber(control);
+    if (!text || !type || !shown) return kReplyFailed;
     alignas(16) uint8_t typed[32] = {};
     if (type.DataSize() > sizeof typed) return kReplyFailed;
-    if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, data, typed, control))
-        return ShowNewNumber(control) & ~uint32_t{kReplyValueChanged};  // as it was
+    if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, shown, typed, control)) {
+        constexpr int32_t kIfThere = 3;  // no array grows for that
+        return control->owner->DataPtr(control, kIfThere) ? ShowNewNumber(control) & ~uint32_t{kReplyValueChanged}
+                                                          : DisplayObjNow(control, nullptr, shown, 0);
+    }
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
-    if (type.CopyData(typed, data)) return kReplyFailed;
+    void* const data = control->owner->DataPtr(control, 0);
+    if (!data || type.CopyData(typed, data)) return kReplyFailed;
     text->objFlags &= ~kStaysEmpty;
     return ShowNewNumber(control);
 }

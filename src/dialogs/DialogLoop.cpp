@@ -14,6 +14,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
+#include "help/OnlineHelp.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/DoitPaths.h"
@@ -23,6 +24,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelWindow.h"
 #include "qxrt/Resources.h"
+#include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
@@ -74,26 +76,42 @@ static bool ReadDialog(uint32_t file, uint32_t id, DialogText* dialog) {
     return isGood;
 }
 
-ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle, uint32_t style, DialogProc procedure, void* data) {
+ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, DialogProc procedure, void* data,
+                      WindHandle reused, uint64_t context) {
     DialogText text;
     if (!WStartUserInterface() || !ReadDialog(file, id, &text)) return nullptr;
-    std::unique_ptr<VirtualInstrument> vi(CreateVI(kDialogVI, {}, nullptr));
+    const LinkIdentity identity = context ? LinkIdentity::Intern({}, context, nullptr) : LinkIdentity();
+    std::unique_ptr<VirtualInstrument> vi(CreateVI(kDialogVI, identity, nullptr));
     if (!vi || MakeDialogPanel(*vi, text)) return nullptr;
     ObjectHeap* const dialog = vi->GetFPHeap();
-    uint8_t title[256];
-    CToPStr(text.title.c_str(), title);
-    const WindHandle window = WCreateEx(style, title, PanelWindowProc, &HeapExtension(dialog)->pBounds, 0, 0,
-                                        reinterpret_cast<uint64_t>(dialog), 0);
-    if (!window) return nullptr;
+    Rect place = HeapExtension(dialog)->pBounds;
+    WindHandle window = reused;
+    if (reused) {
+        if (!WIsWindow(reused)) return nullptr;
+        Rect old;
+        WGetRect(reused, &old);
+        DOffsetRect(&place, old.left - place.left, old.top - place.top);
+    } else {
+        uint8_t title[256];
+        CToPStr(text.title.c_str(), title);
+        window = WCreateEx(style, title, PanelWindowProc, &place, 0, 0, reinterpret_cast<uint64_t>(dialog), 0);
+        if (!window) return nullptr;
+    }
     if (!OpenFrontPanel(vi.get(), {.show = false, .window = window})) {
-        if (WIsWindow(window)) WDestroy(window);
+        if (!reused && WIsWindow(window)) WDestroy(window);
         return nullptr;
     }
     Dialogs().erase(dialog);  // one that others disposed of
     Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data);
     vi.release();  // with its panel
-    DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
+    if (reused && WIsVisible(window))
+        DlgSize(dialog, &place);
+    else
+        DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
     return dialog;
+}
+ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle parent, uint32_t style, DialogProc procedure, void* data) {
+    return DlgLoadEx(file, id, parent, style, procedure, data, nullptr, 0);
 }
 ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data) {
     constexpr uint32_t kStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
@@ -280,6 +298,21 @@ bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event,
 }
 bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key) {
     return StateOf(heap) && Tell(heap, weDlgKey, {DlgGetKbdFocus(heap), 0, const_cast<WEvent*>(&key), 0, nullptr});
+}
+
+// Help.
+
+int32_t DlgHandleHelpEvent(WEvent* event, ObjectHeap* dialog, int32_t helpItem) {
+    if (!StateOf(dialog)) return false;
+    const auto find = [dialog](OnlineHelp* help) { return FindOnlineHelp(*HeapGetVI(dialog), help); };
+    OnlineHelp help;
+    const bool isKey = event->what == weKey && event->input.virtualKey == vkF1;
+    if (isKey || (ItemHasChanged(*event) && ItemEventOf(*event).item == helpItem)) {
+        if (!find(&help) || OpenOnlineHelp(help)) WBeep();
+        return true;
+    }
+    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, find(&help) ? 0 : 2);
+    return false;
 }
 
 // Items.

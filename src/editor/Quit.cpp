@@ -33,7 +33,7 @@ struct {
 
 std::atomic<bool> gWasAsked{false};  // the programs have had their say: the next request doesn't ask them again
 std::atomic<bool> gEndsWithLastPanel{false};
-uint32_t gNewsNumber;  // of the news that programs are handling
+std::atomic<uint32_t> gNewsNumber;  // of the news that programs are handling
 
 std::vector<MagicCookie> ToldInstead() {
     const std::lock_guard hold(gNotifications.mutex);
@@ -49,11 +49,11 @@ void FireRefused() {
 }
 
 const EventSource kApplication;
-EventPtr MakeCloseEvent(uint32_t type, bool keep) {
-    auto event = std::make_shared<EventOf<AppCloseD>>(MakeEventD(kApplication, type), uint8_t{gWasAsked});
-    event->Get().options |= kAlsoOfMainApplication | kOfAnyApplication;
-    event->Get().force = keep;
-    return event;
+AppCloseD CloseRecord(uint32_t type, bool keep) {
+    AppCloseD record(MakeEventD(kApplication, type), uint8_t{gWasAsked});
+    record.options |= kAlsoOfMainApplication | kOfAnyApplication;
+    record.force = keep;
+    return record;
 }
 
 class CloseQuestion final : public FilterEventData {
@@ -65,27 +65,54 @@ class CloseQuestion final : public FilterEventData {
 };
 bool AskPrograms() {
     if (!IsEventRegistered(kApplication, kAppInstanceCloseQuestion)) return false;
-    const EventPtr event = MakeCloseEvent(kAppInstanceCloseQuestion, false);
+    const EventPtr event = std::make_shared<EventOf<AppCloseD>>(CloseRecord(kAppInstanceCloseQuestion, false));
     event->action = std::make_unique<CloseQuestion>();
     return OccurEvent(event);
 }
 
-// The news has been handled by all, or for too long.
+// The news has been handled by all, or nobody cares.
 void GoOnAfterNews(uint64_t number, uint64_t keep, uint64_t, uint64_t) {
     if (number != gNewsNumber) return;
     gNewsNumber++;
     QuitApplication(false, true, keep != 0);
 }
-bool TellPrograms(bool keep) {
-    constexpr uint32_t kMostMs = 10000;
-    if (!IsEventRegistered(kApplication, kAppInstanceCloseEvent)) return false;
-    const EventPtr event = MakeCloseEvent(kAppInstanceCloseEvent, keep);
-    event->Data().callbackArgument = reinterpret_cast<void*>(uintptr_t{++gNewsNumber});
-    event->Data().callback = [](void* number) {
-        PostUserProcEvent(GoOnAfterNews, reinterpret_cast<uint64_t>(number), 0, 0, 0, false, nullptr, LoopKind::kRoot);
+// Each program has an event of its own, or shares it. The last one that goes lets the application end.
+class CloseNews final : public Event {
+public:
+    struct End {
+        const uint32_t number;
+        const bool keep;
+        ~End() {
+            if (number == gNewsNumber)
+                PostUserProcEvent(GoOnAfterNews, number, keep, 0, 0, false, nullptr, LoopKind::kRoot);
+        }
     };
-    if (!OccurEvent(event)) return false;
-    PostUserProcAfterDelay(kMostMs, GoOnAfterNews, gNewsNumber, keep);
+    CloseNews(const AppCloseD& record, std::shared_ptr<End> end) : m_record(record), m_end(std::move(end)) {}
+    EventD& Data() override { return m_record; }
+    EventPtr Copy() const override { return std::make_shared<CloseNews>(m_record, m_end); }
+    int32_t Slot() const override { return AppCloseD::kSlot; }
+
+private:
+    AppCloseD m_record;
+    const std::shared_ptr<End> m_end;
+};
+// Who hasn't begun with it in time never will. Who has may have much to save.
+constexpr uint32_t kMostMs = 10000;
+void EndPatience(uint64_t number, uint64_t keep, uint64_t, uint64_t) {
+    if (number != gNewsNumber) return;
+    if (!IsEventHandled(kAppInstanceCloseEvent) || PostUserProcAfterDelay(kMostMs, EndPatience, number, keep))
+        GoOnAfterNews(number, keep, 0, 0);
+}
+bool TellPrograms(bool keep) {
+    if (!IsEventRegistered(kApplication, kAppInstanceCloseEvent)) return false;
+    const uint32_t number = ++gNewsNumber;
+    const auto event = std::make_shared<CloseNews>(CloseRecord(kAppInstanceCloseEvent, keep),
+                                                   std::make_shared<CloseNews::End>(number, keep));
+    if (!OccurEvent(event)) {
+        gNewsNumber++;
+        return false;
+    }
+    PostUserProcAfterDelay(kMostMs, EndPatience, number, keep);
     return true;
 }
 
@@ -133,8 +160,13 @@ void QuitApplication(bool asks, bool force, bool keep) {
         gWasAsked = false;
         return;
     }
+    static bool isAsking = false;  // events go on meanwhile
+    if (isAsking && !force) return;
+    isAsking = true;
     int32_t goesOn;
-    if (!force && !RunPlugIn(PlugIn::kQuit, &goesOn) && !goesOn) {
+    const bool stays = !force && !RunPlugIn(PlugIn::kQuit, &goesOn) && !goesOn;
+    isAsking = false;
+    if (stays) {
         gWasAsked = false;
         return FireRefused();
     }

@@ -45,7 +45,9 @@ struct Selection {
 };
 struct VIMenus {
     MenuLink bar;
-    bool isLoaded = false;  // also when there was nothing
+    bool isLoaded = false;     // also when there was nothing
+    bool isGiven = false;      // by the machine that has the program
+    bool isOfLastRun = false;  // the bar, with what the program changed then
     PathRef file;           // that a program has set
     std::deque<Selection> selections;
     std::deque<MagicCookie> waiting;
@@ -106,7 +108,7 @@ void UseMenu(VirtualInstrument* vi, MenuKind kind, const PathRef& file) {
     const MenuTreeLock lock;
     VIMenus& menus = All()[vi];
     DisposeRunTimeMenu(menus.bar);
-    menus.isLoaded = false;
+    menus.isLoaded = menus.isGiven = false;
     menus.file = file;
     vi->savedFlagsWord = (vi->savedFlagsWord & ~uint32_t{kMenuKind}) | kind;
     RedrawBar(vi->GetFPHeap());
@@ -125,10 +127,12 @@ public:
     BaseMenu* GetMenu(bool toChange) override {
         VIMenus* const menus = Find(m_vi);
         if (!menus) return nullptr;
+        if (toChange) GetVIRunTimeMenu(m_vi);
         if (!menus->bar && toChange) menus->bar = CopyMenuAsRunTimeMenu(MenuMgrGetMenu(kDefaultMenuBar));
         return menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
     }
     void Redraw() override { RedrawBar(m_vi->GetFPHeap()); }
+    bool MayChange(const BaseMenu* submenu) const override { return IsRunTimeMenu(submenu); }
     bool IsAppItem(const std::string& tag) const override { return IsRTMAppItemTag(tag); }
     MgErr Insert(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t* behind) override {
         return InsertRTMItem(menu, tags, item, *behind);
@@ -176,6 +180,7 @@ public:
         if (!menus || !runs) return;
         menus->selections.clear();
         menus->waiting.clear();
+        menus->isOfLastRun = !menus->isGiven;
         AllowTracking(event.vi);
     }
 };
@@ -261,6 +266,10 @@ BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
     const uint32_t kind = vi->savedFlagsWord & kMenuKind;
     const MenuTreeLock lock;
     VIMenus* menus = Find(vi);
+    if (menus && std::exchange(menus->isOfLastRun, false)) {
+        DisposeRunTimeMenu(menus->bar);
+        menus->isLoaded = false;
+    }
     if (menus && (menus->bar || menus->isLoaded)) return menus->bar;
     if (kind == kDefaultMenu) return nullptr;
     menus = &All()[vi];
@@ -299,7 +308,7 @@ MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size,
     const MenuTreeLock lock;
     VIMenus& menus = All()[vi];
     menus.bar = bar;
-    menus.isLoaded = true;
+    menus.isLoaded = menus.isGiven = true;
     AllowTracking(vi);
     return kErrNone;
 }
@@ -392,7 +401,7 @@ MgErr RTMGetCurVIsMenu(VirtualInstrument* vi, uint32_t* menu) {
     {
         const MenuTreeLock lock;
         const VIMenus* const menus = Find(vi);
-        if (menus && menus->ref) *menu = menus->ref;
+        if (menus && !menus->isOfLastRun) *menu = menus->ref;
     }
     if (*menu) return kErrNone;
     return CallOnUIThread([=] {
@@ -453,6 +462,11 @@ MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie hand
 MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_t* enabled, uint8_t* checked,
                          MenuKeyCluster* key, LStrArrayHandle* below) {
     const std::string wanted = LStrHandleToStdString(tag);
+    if (name && *name) (**name)->cnt = 0;
+    if (enabled) *enabled = 0;
+    if (checked) *checked = 0;
+    if (key) ShortcutToCluster({}, key);
+    if (below && *below) LStrArraySetSize(below, 0);
     std::string text;
     std::vector<std::string> tags;
     MenuShortcut shortcut = {};

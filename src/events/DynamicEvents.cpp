@@ -21,12 +21,17 @@
 #include "tdcore/TDOMIdImp.h"
 #include "tracing/DesktopTrace.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 namespace {
 
 constexpr MgErr kErrNoRegistration = 1055;
 
-CookieJar<DynEventRegInfo**> gRegistrations;
+struct Registration {
+    DynEventRegInfo** record;  // of the program that has registered; others only use the queue
+    uint32_t queue;
+};
+CookieJar<Registration> gRegistrations;
 
 void* ArgumentOf(uint32_t refnum) {
     return reinterpret_cast<void*>(uintptr_t{refnum});
@@ -95,7 +100,8 @@ public:
                                  (m_entry.options & kLocksPanel) != 0};
         MgErr err = m_entry.source == kSourceInterface ? FindSource(&change) : MgErr{kErrNone};
         if (!err && m_on) err = MakeCallback(&change.callback);
-        if (!err) list.push_back(std::move(change));
+        if (err && !m_on) change.kind = InterfaceEvent({nullptr, 0, m_entry.flags}, m_entry.type);
+        if (!err || !m_on) list.push_back(std::move(change));
         return err;
     }
     std::vector<EventRegistration> list;
@@ -118,7 +124,7 @@ private:
             if (!FindPanelObject(ref, &vi, &uid) || !uid) return kErrNoRegistration;
         } else if (m_entry.flags & kOfApplication) {
             if (ref == kThisOne)
-                change->ref = 0;
+                change->ref = QXContextGetThisAppRefnum(ContextOfVI(m_caller));
             else if (!ContextOfAppRefnum(ref))
                 return kErrNoApplication;
         }
@@ -219,10 +225,11 @@ void ForgetGiven(DynEventEntry& entry) {
 }
 
 MgErr Free(uint32_t refnum) {
-    DynEventRegInfo** record = nullptr;
+    Registration its = {};
     if (!refnum) return kErrNoRegistration;
     RTSetCleanupProc(FreeWithProgram, ArgumentOf(refnum), kCleanRemove);
-    if (gRegistrations.DisposeCookie(refnum, &record)) return kErrBadArg;
+    if (gRegistrations.DisposeCookie(refnum, &its)) return kErrBadArg;
+    DynEventRegInfo** const record = its.record;
     DestroyEventQueue((*record)->queue);  // with all that leads there
     for (int32_t i = 0; i < (*record)->count; i++) {
         DynEventEntry& entry = (*record)->entries[i];
@@ -276,18 +283,18 @@ void DisposeDynamicEventJar() {
 }
 
 EventQueue* QueueOfRegistration(uint32_t refnum, uint32_t* id, DynEventRegInfo*** record) {
-    DynEventRegInfo** found;
+    Registration found;
     if (gRegistrations.GetCookieInfo(refnum, &found)) return nullptr;
-    if (id) *id = (*found)->queue;
-    if (record) *record = found;
-    return FindEventQueue((*found)->queue);
+    if (id) *id = found.queue;
+    if (record) *record = found.record;
+    return FindEventQueue(found.queue);
 }
 
 DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_t* refnum) {
     constexpr int32_t kMostEntries = 1 << 20;
     if (!refnum || count < 0 || count > kMostEntries) return nullptr;
-    if (DynEventRegInfo * *existing; *refnum && !gRegistrations.GetCookieInfo(*refnum, &existing)) {
-        if (!creation) return (*existing)->count == count ? existing : nullptr;
+    if (Registration existing; *refnum && !gRegistrations.GetCookieInfo(*refnum, &existing)) {
+        if (!creation) return (*existing.record)->count == count ? existing.record : nullptr;
         Free(*refnum);
     }
     *refnum = 0;
@@ -300,7 +307,7 @@ DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_
         (*record)->queue = queue;
         (*record)->creation = creation;
         (*record)->count = count;
-        *refnum = gRegistrations.NewCookie(record);
+        *refnum = gRegistrations.NewCookie({record, queue});
         if (*refnum) {
             RTSetCleanupProc(FreeWithProgram, ArgumentOf(*refnum), kCleanOnIdle);
             return record;

@@ -160,7 +160,9 @@ MgErr EventCallback::Call(Event& event, uint64_t ref, bool* discard) {
         if (IsUIThreadContext()) loop.emplace();
         if (const MgErr err = caller->Call()) return err;
     }
-    if (const QXDataPtr changes = valueOf(kChanges); changes.data) TakeChanges(event, valueOf(kData), changes);
+    // Others may be reading an event that is no question.
+    if (const QXDataPtr changes = valueOf(kChanges); changes.data && IsQuestion(event.Data()))
+        TakeChanges(event, valueOf(kData), changes);
     const QXDataPtr answer = valueOf(kDiscards);
     *discard = answer.data && *static_cast<const uint8_t*>(answer.data);
     return kErrNone;

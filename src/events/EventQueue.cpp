@@ -46,16 +46,27 @@ void CountKind(const EventKind& kind, uint32_t change) {
 }
 
 // gone: callbacks go without the lock.
-void Unregister(EventOracle& oracle, uint32_t queue, const EventKind& kind, std::vector<EventRegistrant>* gone) {
-    const auto found = oracle.registrations.find(kind);
+void Unregister(EventOracle& oracle, const EventRegistration& change, std::vector<EventRegistrant>* gone) {
+    const EventKind& kind = change.kind;
+    auto found = oracle.registrations.find(kind);
+    // A control, or a VI, whose reference was closed meanwhile.
+    const bool isLost = kind.source == kSourceInterface && !kind.heap && !(kind.flags & kOfApplication);
+    const auto isIts = [&](const EventRegistrant& one) {
+        return one.queue == change.queue && (!isLost || one.ref == change.ref);
+    };
+    if (isLost)
+        found = std::find_if(oracle.registrations.begin(), oracle.registrations.end(), [&](const auto& one) {
+            return one.first.source == kind.source && one.first.type == kind.type && one.first.flags == kind.flags &&
+                   std::any_of(one.second.begin(), one.second.end(), isIts);
+        });
     if (found == oracle.registrations.end()) return;
     std::erase_if(found->second, [&](EventRegistrant& one) {
-        if (one.queue != queue) return false;
+        if (!isIts(one)) return false;
         if (one.callback) gone->push_back(std::move(one));
         return true;
     });
     if (!found->second.empty()) return;
-    CountKind(kind, -1u);
+    CountKind(found->first, -1u);
     oracle.registrations.erase(found);
 }
 
@@ -129,7 +140,8 @@ void CallBack(const CallbackDelivery& delivery) {
                                                    : 0);
         registrant.callback->Call(*event, registrant.ref, &discard);
     }
-    if (IsQuestion(event->Data()) && (discard || !OccurEvent(event))) PostAnswer({event, 0, 0, discard});
+    // Others are asked in any case: such an answer counts when it is the last one.
+    if (IsQuestion(event->Data()) && !OccurEvent(event)) PostAnswer({event, 0, 0, discard});
 }
 
 // Of a panel: its program is told of. Those that are raised are.
@@ -243,6 +255,7 @@ void EventQueue::End(Entries* dropped) {
         }
     if (!m_entries.empty()) dropped->all = std::exchange(m_entries, {});
     m_handlers = 0;
+    m_takers.clear();
     m_isHandled = m_isAnswered = m_isMissed = false;
     m_waiter = nullptr;
     m_state = kFree;
@@ -275,9 +288,28 @@ void EventQueue::GiveBack() {
     Leave(false, &dropped);
 }
 
-void EventQueue::Done(bool discard, bool isAnswer, QE** waiter) {
+void EventQueue::NoteTaker(const DSHeader* program) {
+    const std::lock_guard hold(m_mutex);
+    if (m_handlers) m_takers.push_back(program);
+}
+
+bool EventQueue::ForgetTaker(const DSHeader* program) {
+    const auto found = std::find(m_takers.begin(), m_takers.end(), program);
+    if (found == m_takers.end()) return false;
+    m_takers.erase(found);
+    return true;
+}
+
+void EventQueue::EndWithTaker(const DSHeader* program) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
+    while (ForgetTaker(program)) Leave(true, &dropped);
+}
+
+void EventQueue::Done(bool discard, bool isAnswer, QE** waiter, const DSHeader* program) {
+    Entries dropped;
+    const std::lock_guard hold(m_mutex);
+    ForgetTaker(program);
     if (m_handlers && !m_entries.empty()) {
         QueuedEventEntry& front = m_entries.front();
         front.isDiscarded |= discard;
@@ -307,6 +339,7 @@ void EventQueue::Leave(bool isHandled, Entries* dropped) {
     if (!m_handlers) return;
     m_isHandled |= isHandled;
     if (--m_handlers) return;
+    m_takers.clear();
     if (m_isHandled && !m_entries.empty()) {
         if (AreEventsWatched()) RecordEvent(m_id, m_entries.front());
         dropped->some.push_back(std::move(m_entries.front()));
@@ -389,11 +422,12 @@ void DestroyEventQueue(uint32_t id, bool isAborted) {
     EventOracle& oracle = TheEventOracle();
     const RegistrationNews news;
     std::vector<EventRegistrant> gone;  // callbacks go without the lock
+    const DSHeader* aborted = nullptr;
     {
         const std::unique_lock lock(oracle.mutex);
         if (id < oracle.ofPanels.size()) oracle.ofPanels[id] = nullptr;
-        if (isAborted && id < oracle.queues.size())
-            EventQueues::Reader(oracle.queues[id]) = {};  // whose program may be gone when somebody looks
+        if (isAborted && id < oracle.queues.size())  // whose program may be gone when somebody looks
+            aborted = std::exchange(EventQueues::Reader(oracle.queues[id]), {}).program;
         for (auto one = oracle.registrations.begin(); one != oracle.registrations.end();) {
             std::erase_if(one->second, [&](EventRegistrant& registrant) {
                 if (registrant.queue != id) return false;
@@ -405,6 +439,8 @@ void DestroyEventQueue(uint32_t id, bool isAborted) {
         }
     }
     if (EventQueue* const queue = FindEventQueue(id)) EventQueues::End(*queue, isAborted);
+    for (uint32_t other = 1; EventQueue* const queue = aborted ? FindEventQueue(other) : nullptr; other++)
+        queue->EndWithTaker(aborted);
 }
 
 std::vector<EventRegistration> EventRegistrationsOfPanel(const ObjectHeap* panel) {
@@ -429,7 +465,7 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
         if (change.on)
             Register(oracle, change);
         else
-            Unregister(oracle, change.queue, change.kind, &gone);
+            Unregister(oracle, change, &gone);
     }
     return kErrNone;
 } catch (const std::bad_alloc&) {
@@ -517,6 +553,18 @@ void UnregisterSession(uint64_t ref) {
         };
         entries.erase(std::remove_if(first, entries.end(), isIts), entries.end());
     }
+}
+
+bool IsEventHandled(uint32_t type) {
+    EventOracle& oracle = TheEventOracle();
+    const std::shared_lock lock(oracle.mutex);
+    return std::any_of(oracle.queues.begin(), oracle.queues.end(), [type](EventQueue& queue) {
+        const std::lock_guard hold(EventQueues::Mutex(queue));
+        const std::deque<QueuedEventEntry>& entries = EventQueues::Entries(queue);
+        if (!EventQueues::IsHandled(queue) || entries.empty()) return false;
+        const EventD& front = entries.front().event->Data();
+        return front.source == kSourceInterface && front.type == type;
+    });
 }
 
 void ForgetWaiter(QE** cell) {

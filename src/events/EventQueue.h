@@ -139,9 +139,12 @@ public:
     };
     Front Look(bool take);  // taking it means to handle it
     void GiveBack();        // takes back one taking; the event stays
+    // Whose program has taken the event of a registration: others may read that, too, and go on when it is aborted.
+    void NoteTaker(const DSHeader* program);
+    void EndWithTaker(const DSHeader* program);
     // The handled one goes. discard: the answer to a question, of which others are asked now, or which is carried out.
     // waiter: a cell of the program that may hold what goes on after that.
-    void Done(bool discard = false, bool isAnswer = false, QE** waiter = nullptr);
+    void Done(bool discard = false, bool isAnswer = false, QE** waiter = nullptr, const DSHeader* program = nullptr);
     void AnswerIsCarriedOut(uint32_t sequence);
     int32_t CountLikeFront();
     void MarkFront(bool isLeftOut);  // for whoever watches: the program leaves it out, or has no case for it
@@ -161,10 +164,12 @@ private:
     void DropFlushed(Entries* dropped);
     void End(Entries* dropped);
     void Leave(bool isHandled, Entries* dropped);  // one of those who handle the front
+    bool ForgetTaker(const DSHeader* program);
 
     std::mutex m_mutex;
     uint32_t m_id = 0;
     int32_t m_handlers = 0;
+    std::vector<const DSHeader*> m_takers;  // some of the handlers
     std::deque<QueuedEventEntry> m_entries;
     bool m_isHandled = false;   // somebody is done with the front: nobody starts with it any more
     bool m_isAnswered = false;  // all are, and what they have answered is on its way
@@ -231,7 +236,8 @@ MgErr RegisterLoadedPanel(const VirtualInstrument* vi);
 // Whether somebody got it: a queue or a callback. Callbacks run meanwhile, on this thread. A question goes to the first
 // who has registered and hasn't been asked yet.
 bool OccurEvent(const EventPtr& event);
-void ForgetWaiter(QE** cell);  // that EventQueue::Done was given: its program ends
+bool IsEventHandled(uint32_t type);  // whether a program is at work on one of the interface's events of this type
+void ForgetWaiter(QE** cell);        // that EventQueue::Done was given: its program ends
 
 // Asks about the events that wait in these queues, the newest first, but not about questions. What is answered true
 // goes.

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "context/Above.h"
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/EventInspector.h"
@@ -64,20 +65,28 @@ public:
         uint32_t word = 0;
         std::memcpy(&word, value, std::min<size_t>(type.DataSize(), sizeof word));
         if (const TDRCluster cluster(type); cluster) return IsInCluster(*cluster.Get(), value);
-        if (const TDRead<TDArrayImp> array(type); array) return IsInArray(*array.Get(), type, value);
+        if (const TDRead<TDArrayBaseImp> array(type); array && type.IsArrayOrSubArray())
+            return array->NumDims() == 1 && IsInArray(array->Elt(), type, value);
         if (type.TypeCode() == kTCRefnum) return word == m_ref;
         return type.IsInteger() && word == m_type;
     }
 
 private:
-    bool IsInArray(const TDArrayImp& array, const TDImpPtr& type, const void* value) const {
-        UHandle handle;
-        std::memcpy(&handle, value, sizeof handle);
-        if (!handle || array.NumDims() != 1) return false;
-        const int32_t count = *reinterpret_cast<const int32_t*>(*handle);
-        const uint8_t* element = ArrayElts(type, handle);
-        for (int32_t i = 0; i < count; i++, element += array.Elt().DataSize())
-            if (IsIn(array.Elt(), element)) return true;
+    bool IsInArray(const TDImpPtr& element, const TDImpPtr& type, const void* value) const {
+        struct {
+            const uint8_t* first = nullptr;
+            SubArrayDim dim = {};
+        } view;
+        if (type.IsSubArray()) {
+            std::memcpy(&view, value, sizeof view);
+        } else {
+            UHandle handle;
+            std::memcpy(&handle, value, sizeof handle);
+            if (handle)
+                view = {ArrayElts(type, handle), {*reinterpret_cast<const int32_t*>(*handle), element.DataSize()}};
+        }
+        for (int64_t i = 0; i < view.dim.size; i++)
+            if (IsIn(element, view.first + i * view.dim.stride)) return true;
         return false;
     }
     // With types and refnums in it, one of each must be right.
@@ -85,9 +94,10 @@ private:
         bool has[2] = {}, found[2] = {};
         for (uint32_t i = 0; i < cluster.NumElts(); i++) {
             const TDImpPtr& element = cluster.EltAt(i);
-            const TDRead<TDArrayImp> array(element);
-            const bool isRefnum = (array ? array->Elt() : element).TypeCode() == kTCRefnum;
-            has[isRefnum] = true;
+            const TDRead<TDArrayBaseImp> array(element);
+            const TDImpPtr& one = array ? array->Elt() : element;
+            const bool isRefnum = one.TypeCode() == kTCRefnum;
+            has[isRefnum] |= isRefnum || one.IsInteger();
             found[isRefnum] |= IsIn(element, ValueAt(value, cluster.EltOffset(i, nullptr)));
         }
         return has[0] && has[1] ? found[0] && found[1] : found[0] || found[1];
@@ -109,13 +119,15 @@ static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uin
     constexpr uint32_t kForRegistrations = 1, kLocksPanel = 1;
     EventsOfPanel ofPanel{queue, program ? program->vi : nullptr, {}};
     std::vector<EventRegistration> ofApplication;
+    const uint32_t application = program ? QXContextGetThisAppRefnum(ContextOfVI(program->vi)) : 0;
     for (int32_t i = 0; i < cases.count; i++) {
         const EventCase& one = cases.cases[i];
         if (one.type == kTimeoutEvent || one.referenceKind == kForRegistrations) continue;
         if (one.source != kSourceInterface) continue;
         const EventKind kind = InterfaceEvent({nullptr, UIDOf(one), one.flags}, one.type);
-        (one.flags & kOfApplication ? ofApplication : ofPanel.events)
-            .push_back({queue, kind, true, 0, (one.options & kLocksPanel) != 0});
+        const bool isOfApplication = one.flags & kOfApplication;
+        (isOfApplication ? ofApplication : ofPanel.events)
+            .push_back({queue, kind, true, isOfApplication ? application : 0, (one.options & kLocksPanel) != 0});
     }
     const MgErr err = ofApplication.empty() ? MgErr{kErrNone} : ChangeEventRegistrations(ofApplication);
     return err || !ofPanel.vi || ofPanel.events.empty() ? err : StartEventsOfPanel(std::move(ofPanel));
@@ -150,7 +162,7 @@ MgErr EventNodeRTInit(DSHeader* program, const EventNodeInfo* info, uint32_t* qu
     }
     if (processingQueue) {
         EventQueue* const processing = *processingQueue ? FindEventQueue(*processingQueue) : nullptr;
-        if (processing) processing->Done(true);
+        if (processing) processing->Done(true, false, nullptr, program);
         *processingQueue = 0;
     }
     if (IsEventQueueOf(*queue, program, info)) {
@@ -176,6 +188,10 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
         if (one && AreEventsWatched()) NoteReaderOfQueue(id, own);
         const EventQueue::Front front = one ? one->Look(true) : EventQueue::Front();
         if (!front.data) continue;
+        if (QueueOfRegistration(refnums[i]) != one) {  // another program has just ended it: the queue may be anybody's
+            one->GiveBack();
+            continue;
+        }
         const bool isAhead = front.data->options & kAheadOfOthers;
         const bool wins = !first.data || (isAhead != ((first.data->options & kAheadOfOthers) != 0)
                                               ? isAhead
@@ -209,6 +225,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
     timeout.type = kTimeoutEvent;
     const EventD& event = front.data ? *front.data : timeout;
     record->event = front.data;
+    if (dynamic && front.data && program) queue->NoteTaker(program);
     const void* const panel = program && program->vi ? program->vi->GetFPHeap() : nullptr;
     for (int32_t i = 0; i < (*info->cases)->count; i++) {
         const EventCase& one = (*info->cases)->cases[i];
@@ -243,7 +260,7 @@ int32_t EventNodeDoneProcessing(uint32_t id, void* event, int32_t* state, uint32
     if (!queue) return 0;
     if (!skipProcedure && data->callback) data->callback(data->callbackArgument);
     if (waiter && program) RTSetCleanupProc(ForgetWaiterOfProgram, reinterpret_cast<void*>(waiter), kCleanOnIdle);
-    queue->Done(discard != 0, program && IsQuestion(*data), reinterpret_cast<QE**>(waiter));
+    queue->Done(discard != 0, program && IsQuestion(*data), reinterpret_cast<QE**>(waiter), program);
     return 0;
 }
 

@@ -153,6 +153,7 @@ MgErr ExtFuncParamSizeWrapper(UHandle source, UHandle* destination, int32_t leas
     if (const MgErr err = DSSetHSzOrNewHClr(destination, end + (flags & kExtGuard ? GuardSize(size) : 0))) return err;
     uint8_t* const elements = **destination + destinationOffset;
     *reinterpret_cast<int32_t*>(**destination) = static_cast<int32_t>(count);
+    if (!given) std::memset(elements, 0, count * static_cast<size_t>(size));  // what the last call has left there
     if (isText) StoreText(text, kind, elements);
     if (isCompacted && !isInPlace && given) Compact(*source + sourceOffset, elements, given);
     if (flags & kExtGuard) std::memset(**destination + end, kGuardByte, GuardSize(size));

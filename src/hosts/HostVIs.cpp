@@ -107,6 +107,7 @@ MgErr GiveParameters(const VIRef& ref, const HostVIRequest& outputs) {
 MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t options, OpenRequest* open) {
     constexpr uint32_t kOfHosts = 0x801FF;
     open->open = (options & kOfHosts) | kOpenTrusted;
+    open->application = request.application;
     if (request.isName) {
         QualifiedName name;
         const MgErr err = name.SetFromString(request.text);
@@ -328,7 +329,7 @@ void CloseHostVIs() {
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
-        DeliverWhatIsPosted();
+        WMainLoop(0, 0);  // they may run on this thread
     for (const auto& one : left) VIRefRelease(one.first);
 }
 

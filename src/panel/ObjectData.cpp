@@ -129,12 +129,14 @@ MgErr Fill(const ArrayShape& shape, uint8_t* first, int64_t size, const void* fi
 // Makes them what can be done. Whether something is to be inserted (1) or removed (-1), or neither.
 int32_t Settle(const ArrayShape& shape, const int32_t* sizes, int32_t* positions, int32_t* deltas) {
     int32_t mode = 0;
+    bool isAny = false;
     for (uint32_t i = 0; i < shape.nDims; i++) {
         if (!mode && deltas[i]) mode = deltas[i] > 0 ? 1 : -1;
         positions[i] = std::clamp(positions[i], 0, sizes[i]);
         deltas[i] = mode < 0 ? std::clamp(deltas[i], positions[i] - sizes[i], 0) : std::max(deltas[i], 0);
+        isAny |= deltas[i] != 0;
     }
-    return mode;
+    return isAny ? mode : 0;
 }
 
 MgErr Replace(const ArrayShape& shape, const int32_t* sizes, const int32_t* sourceSizes, const int32_t* positions,

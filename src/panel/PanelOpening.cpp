@@ -32,7 +32,7 @@
 
 namespace {
 
-constexpr uint32_t kPanelStyle = kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
+constexpr uint32_t kPanelStyle = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
 constexpr int32_t kSmallest = 64;  // of windows; a file can say any size
 
 int32_t gOpenPanels;
@@ -80,10 +80,11 @@ void FitGoldenRatio(const Rect& place, Rect* panel) {
 }
 
 Rect SavedPlace(const OHExtension& extension, Rect place) {
-    if (extension.pUseStoredPos) {
-        place.left = extension.pRuntimeLeft;
-        place.top = extension.pRuntimeTop;
-    }
+    if (!extension.pUseStoredPos) return place;
+    Rect shell = {};  // a program's place for its runs is that of the frame
+    if (extension.pRuntimeType == kRunAtPlace) WGetShellRect(ComputeWindowLook(extension.heap).style, &shell);
+    place.left = int16_t(std::min(extension.pRuntimeLeft + shell.left, INT16_MAX));
+    place.top = int16_t(std::min(extension.pRuntimeTop + shell.top, INT16_MAX));
     return place;
 }
 

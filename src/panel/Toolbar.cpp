@@ -271,20 +271,25 @@ void InvalidateToolbar(ObjectHeap* heap) {
     if (window && GetStatePanelRect(HeapGetTop(heap), &toolbar)) WInvalRect(window, &toolbar);
 }
 
-void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
-    const Button button = ButtonAt(heap, event.input.where);
-    if (gHovered.heap == heap && gHovered.button == button) return;
-    const bool hadTip = gHovered.heap == heap && WTipStripOwner() == event.window;
+static void Hover(ObjectHeap* heap, WindHandle window, Button button) {
+    if (gHovered.heap == heap ? gHovered.button == button : button == kNone) return;
+    const bool hadTip = gHovered.heap == heap && WTipStripOwner() == window;
     if (hadTip) WMenuBarState();
     gHovered = {heap, button};
     InvalidateToolbar(heap);
-    WKillTimer(event.window, kToolbarTipTimer);
+    WKillTimer(window, kToolbarTipTimer);
     if (button == kNone)
         gHovered.heap = nullptr;
     else if (hadTip)
         ShowToolbarTip(heap);
     else
-        WStartTimer(event.window, kTipDelayMs, kToolbarTipTimer);
+        WStartTimer(window, kTipDelayMs, kToolbarTipTimer);
+}
+void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
+    Hover(heap, event.window, ButtonAt(heap, event.input.where));
+}
+void ToolbarLeave(ObjectHeap* heap, const WEvent& event) {
+    if (gHovered.heap == heap) Hover(heap, event.window, kNone);
 }
 void ShowToolbarTip(ObjectHeap* heap) {
     constexpr int32_t kButtonTexts = 11114;

@@ -440,7 +440,6 @@ private:
     // Other panels are loaded when somebody needs them.
     void LoadPanel() {
         if (!(m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem))) return;
-        if (m_load.flags & kLoadOpensPanel) WStartUserInterface();  // texts are loaded with their fonts
         Check(LoadPanelHeap(*m_vi, m_source.GetReader(), 0), kLoadPanel);
     }
 

@@ -90,14 +90,24 @@ static MgErr BackUp(FPDCO* controller, int32_t data) {
     return kErrNone;
 }
 
+static const FPDCOData* gGrown;  // only compared; whose next change is the reason for its growth
+
 // Programs are told of the change with the value before it.
 MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
     FPDCO* const controller = ControllerOf(object);
     if (!controller || !controller->ddo || !controller->data) return kErrNone;
     if (MgErr err = BackUp(controller, data)) return err;
+    if (std::exchange(gGrown, nullptr) == controller->data && controller->data->hasOld) return kErrNone;
     if (data || !FPHeapHasEventHandling(controller->heap) || !IsValueChangeRegistered(controller->ddo)) return kErrNone;
     const MgErr err = controller->data->old.CopyFrom(controller->data->operate);
     controller->data->hasOld = !err;
+    return err;
+}
+
+MgErr BkUpBeforeGrowth(BasicObject* array) {
+    const MgErr err = BkUpDSObject(array->heap, array, 0);
+    const FPDCO* const controller = ControllerOf(array);
+    gGrown = controller ? controller->data : nullptr;
     return err;
 }
 

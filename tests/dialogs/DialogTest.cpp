@@ -142,29 +142,29 @@ TEST_F(DialogThreadTest, DialogsHaveHelp) {
 }
 
 TEST_F(DialogThreadTest, ItemsHaveValues) {
-    SetDialogItemText(dialog, kName, "a name");
+    DlgSetCtrlValText(dialog, kName, "a name");
     uint8_t text[256] = {};
     EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
     EXPECT_STREQ("\6a name", reinterpret_cast<const char*>(text));
     const int32_t number = 3;
     EXPECT_EQ(16, DlgSetCtrlVal(dialog, kFolder, kCTextValue, "x")) << "a button has no text for a value";
     EXPECT_EQ(16, DlgSetCtrlVal(dialog, 9, 3, &number)) << "there is no such item";
-    SetDialogItemText(dialog, kName, std::string(300, 'x'));
+    DlgSetCtrlValText(dialog, kName, std::string(300, 'x'));
     EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
     EXPECT_EQ(255, text[0]);
 
     // What the user is typing counts, and who can't have the keys any more gives them away.
     DlgShow(dialog, true);
-    SetDialogItemText(dialog, kName, "");
+    DlgSetCtrlValText(dialog, kName, "");
     DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
     EXPECT_EQ(kName, DlgGetKbdFocus(dialog));
     SendKey(HeapGetWindow(dialog), XK_b);
     WindowsFixture::Pump();
-    EXPECT_EQ("b", DialogItemText(dialog, kName));
+    EXPECT_EQ("b", DlgGetCtrlValText(dialog, kName));
     DlgSetKbdFocus(dialog, kFolder, 0, INT_MAX);
     DlgGrayControl(dialog, kFolder, 2);
     EXPECT_EQ(kName, DlgGetKbdFocus(dialog));
-    EXPECT_EQ("b", DialogItemText(dialog, kName));
+    EXPECT_EQ("b", DlgGetCtrlValText(dialog, kName));
 }
 
 TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
@@ -242,9 +242,9 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
 TEST_F(DialogThreadTest, PropertiesOfAVI) {
     Answer([](WindHandle window) {
         auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
-        EXPECT_EQ("Test.vi", DialogItemText(shown, 1));
-        EXPECT_EQ("-", DialogItemText(shown, 3)) << "it has no file";
-        EXPECT_NE("-", DialogItemText(shown, 6));
+        EXPECT_EQ("Test.vi", DlgGetCtrlValText(shown, 1));
+        EXPECT_EQ("-", DlgGetCtrlValText(shown, 3)) << "it has no file";
+        EXPECT_NE("-", DlgGetCtrlValText(shown, 6));
         SendKey(window, XK_Return);
     });
     LoadedVI program(nullptr);

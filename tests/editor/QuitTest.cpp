@@ -74,15 +74,25 @@ TEST_F(QuitThreadTest, ProgramsMayRefuse) {
     DeallocOccur(other);
 }
 
+// All of them, and for as long as it takes.
 TEST_F(QuitThreadTest, ProgramsThatAreToldComeToAnEndFirst) {
     Register(kAppInstanceCloseEvent);
+    uint32_t other = 0;
+    EXPECT_EQ(0, AllocEventQueue(0, &other));
+    const EventRegistration one{other, InterfaceEvent(EventSource{}, kAppInstanceCloseEvent), true, 12345};
+    EXPECT_EQ(0, ChangeEventRegistrations({&one, 1}));
     PostQuitRequest();
     EXPECT_FALSE(Quits());
-    ASSERT_EQ(uint32_t{kAppInstanceCloseEvent}, Front());
-    const EventD* const event = Queue().Look(true).data;
-    event->callback(event->callbackArgument);  // as the node does that has handled it
-    Queue().Done();
+    for (EventQueue* const queue : {&Queue(), FindEventQueue(other)}) {
+        EXPECT_FALSE(IsEventHandled(kAppInstanceCloseEvent));
+        const EventD* const event = queue->Look(true).data;
+        ASSERT_TRUE(event && event->type == kAppInstanceCloseEvent);
+        EXPECT_TRUE(IsEventHandled(kAppInstanceCloseEvent));
+        EXPECT_FALSE(Quits());
+        queue->Done();
+    }
     EXPECT_TRUE(Quits());
+    DestroyEventQueue(other);
 }
 
 TEST_F(QuitThreadTest, WhoIsToldInsteadKeepsTheApplication) {

@@ -185,20 +185,36 @@ TEST_F(EventsThreadTest, AreFlushed) {
     const auto post = [&] {
         for (int i = 1; i <= 6; i++) Post(i % 2 ? a : b, i);
     };
-    const auto flush = [&](const uint32_t* only, int32_t keep) {
+    const auto flush = [&](const void* only, int32_t keep, uint32_t type) {
         uint32_t count = 0;
-        EXPECT_EQ(0, FlushEventQueue(0, 2, ofBoth, 0, only, 0, &types, refnum, 0, keep, &count));
+        EXPECT_EQ(0, FlushEventQueue(0, 2, ofBoth, 0, only, 0, &types, type, 0, keep, &count));
         return count;
     };
     post();
     uint32_t handled;
     EXPECT_EQ(1, node.Take({ofBoth[0], ofBoth[1]}, nullptr, &handled));
-    EXPECT_EQ(3u, flush(nullptr, 2)) << "not the one that is handled";
+    EXPECT_EQ(3u, flush(nullptr, 2, 0)) << "not the one that is handled";
     EventNodeDoneProcessing(handled, node.record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
     for (const int32_t expected : {5, 6, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
     post();
-    EXPECT_EQ(3u, flush(&a, 0));
+    EXPECT_EQ(3u, flush(&a, 0, refnum));
     for (const int32_t expected : {2, 4, 6, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
+    // Other values beside the refnum don't matter. An array may be a view of another.
+    post();
+    struct {
+        LStrHandle name;
+        uint32_t event;
+    } named = {nullptr, b};
+    struct {
+        const uint32_t* first;
+        SubArrayDim dim;
+    } const view = {&a, {1, 4}};
+    uint32_t type = 0;
+    types.AddTD((MakeClusterTD() << GetStringTDR() << MakeUserEventRefnumTD(GetInt32TDR())).Canonical(), 0, &type);
+    EXPECT_EQ(3u, flush(&named, 0, type));
+    types.AddTD(MakeSubArrayTD(1, MakeUserEventRefnumTD(GetInt32TDR())), 0, &type);
+    EXPECT_EQ(2u, flush(&view, 1, type));
+    for (const int32_t expected : {5, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
     const uint32_t none = 12345;
     uint32_t count = 0;
     EXPECT_EQ(1055, FlushEventQueue(0, 1, &none, node.queue, nullptr, 0, nullptr, 0, 0, 0, &count));
@@ -274,6 +290,30 @@ TEST_F(EventsThreadTest, ComeFromManyThreads) {
         last[static_cast<size_t>(value / kEach)] = value % kEach;
     }
     for (std::thread& thread : threads) thread.join();
+}
+
+// A program may free a registration while another one, which shares it, looks for events there.
+TEST_F(EventsThreadTest, ARegistrationMayEndWhileOthersLook) {
+    const uint32_t event = Make();
+    std::atomic<uint32_t> shared{0};
+    std::atomic<bool> ends{false};
+    std::thread other([&] {
+        while (!ends) {
+            const uint32_t registration = shared;
+            DynEventRegInfo** its;
+            uint32_t queue = 0, type, source, flags;
+            uint64_t ref;
+            if (GetPendingEventRTInfo(&queue, 1, &registration, &its, &type, &source, &flags, &ref))
+                FindEventQueue(queue)->Done();
+        }
+    });
+    for (int32_t i = 0; i < 500; i++) {
+        shared = Register(event);
+        EXPECT_EQ(0, Post(event, i));
+        EXPECT_EQ(0, Free(shared));
+    }
+    ends = true;
+    other.join();
 }
 
 // Event structures may wait for what is sent through a notifier.

@@ -52,6 +52,10 @@ TEST(ExternalCallsTest, BuffersHaveGuards) {
     EXPECT_EQ(0, size(kExtPStr, 0));
     EXPECT_EQ("abc", StrOf(*buffer.Get() + 4));
 
+    // Without a value it is empty, whatever the last call has left in it.
+    EXPECT_EQ(0, ExtFuncParamSizeWrapper(nullptr, buffer.Var(), 3, 4, 4, 1, kExtArray, 0));
+    EXPECT_EQ(std::string(3, 0), std::string(reinterpret_cast<char*>(*buffer.Get()) + 4, 3));
+
     // Pointer-sized elements are half as wide for the call, and come back whole.
     AutoDSHandle<UHandle> numbers(DSNewHClr(8 + 3 * 8));
     *reinterpret_cast<int32_t*>(*numbers.Get()) = 3;

@@ -2,12 +2,16 @@
 
 #include <thread>
 
+#include "context/Above.h"
+#include "controls/ArrayOnPanel.h"
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
 #include "execsupp/TextResults.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "qxrt/References.h"
+#include "server/References.h"
 #include "undo/Backups.h"
 #include "windows/TrackingLoop.h"
 
@@ -56,6 +60,23 @@ TEST_F(PanelEventsThreadTest, AClusterTellsWhichElementsHaveChanged) {
     EXPECT_EQ(6, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
     events.Done();
     for (const int32_t expected : {3, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    EndProgram();
+}
+
+// The user enters the first element.
+TEST_F(PanelEventsThreadTest, AnArrayTellsThatItWasShorter) {
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    IndexArray* const array = AddNumberArray(panel, 1, 1, 1);
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, array->uid}});
+    void* const element = array->DataPtr(array->element, 0);
+    ASSERT_EQ(0, BkUpDSObject(Panel(), array->element, 0));
+    *static_cast<int32_t*>(element) = 5;
+    EXPECT_TRUE(RaiseValueChange(array));
+    ASSERT_EQ(1, events.Take());
+    const auto& change = events.Event<ValueChangedD>();
+    EXPECT_EQ(0u, (QXDataPtr{change.valueType, change.oldValue}).ArrayElementCount());
+    EXPECT_EQ(5, (QXDataPtr{change.valueType, change.newValue}).Element(0).GetInt32());
+    events.Done();
     EndProgram();
 }
 
@@ -294,11 +315,13 @@ protected:
         EXPECT_EQ(0, GetEventService()->Release());
         EventPanelTest::TearDown();
     }
-    uint32_t Register(uint32_t ref, uint32_t type, uint32_t flags, MgErr expected = 0, uint32_t callback = 0) {
+    uint32_t Register(uint32_t ref, uint32_t type, uint32_t flags, MgErr expected = 0, uint32_t callback = 0,
+                      uint32_t source = kSourceInterface) {
         uint32_t registration = 0;
         DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
         DynEventEntry& entry = (*record)->entries[0];
         entry.type = type;
+        entry.source = source;
         entry.flags = flags;
         entry.parameterType = -1;
         entry.callback = callback;
@@ -333,6 +356,44 @@ TEST_F(PanelRegistrationsThreadTest, LeadToControlsAndVIs) {
     Register(control, kValueChangeEvent, kOfControl, 1027);
 }
 
+// A program may have closed its reference by the time when it registers for something else.
+TEST_F(PanelRegistrationsThreadTest, EndWithReferencesThatAreClosed) {
+    OpenRequest open;
+    ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+    uint32_t registration = Register(open.ref->refnum, kKeyDownEvent, kOfVI);
+    DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+    DynEventEntry& entry = (*record)->entries[0];
+    EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
+    EXPECT_TRUE(IsEventRegistered(EventsOfPanel(Panel()), kKeyDownEvent));
+    entry.previous = std::exchange(entry.value, nullptr);
+    EXPECT_EQ(0, DynEventRegister(Header(), registration, record, 1, 0));
+    EXPECT_FALSE(IsEventRegistered(EventsOfPanel(Panel()), kKeyDownEvent));
+    Free(registration);
+    EndProgram();
+}
+
+// Events of an application are for the programs in it.
+TEST_F(PanelRegistrationsThreadTest, LeadToTheirApplication) {
+    const uint32_t own = QXContextGetThisAppRefnum(ContextOfVI(&program->vi));
+    constexpr uint32_t kThisApplication = 0xFFFFFFFF;
+    const uint32_t registration = Register(kThisApplication, kAppInstanceCloseEvent, kOfApplication);
+    EventStructure events(Header(), {{3, 0, kAppInstanceCloseEvent, kOfApplication, 0}});
+    const auto raise = [](uint32_t application) {
+        const auto event =
+            std::make_shared<EventOf<AppCloseD>>(MakeEventD(EventSource(), kAppInstanceCloseEvent), uint8_t{0});
+        event->Data().ref = application;
+        return OccurEvent(event);
+    };
+    EXPECT_FALSE(raise(12345));
+    EXPECT_TRUE(raise(own));
+    ASSERT_EQ(3, events.Take());
+    EXPECT_EQ(own, events.Event<AppCloseD>().ref);
+    events.Done();
+    EXPECT_EQ(own, QueueOfRegistration(registration)->Look(false).ref);
+    Free(registration);
+    EndProgram();
+}
+
 // Several event structures may read one registration: each handles an event once, and a question has one answer.
 TEST_F(PanelRegistrationsThreadTest, AreShared) {
     const uint32_t registration = Register(0xFFFFFFFF, kPanelCloseQuestion, kOfVI);
@@ -351,6 +412,39 @@ TEST_F(PanelRegistrationsThreadTest, AreShared) {
         WindowsFixture::Pump();
         EXPECT_EQ(discards, WIsWindow(window));
     }
+    EndProgram();
+}
+
+// Others go on with what they share with a program that was aborted.
+int64_t RunOn(DSHeader*, QE*, int64_t state) {
+    return -state;
+}
+TEST_F(PanelRegistrationsThreadTest, AreLeftByProgramsThatAreAborted) {
+    DSTM types;
+    uint32_t number = 0;
+    types.AddTD(GetInt32TDR(), 0, &number);
+    const uint32_t event = UserEventCreate(nullptr, &types, number, 0);
+    const uint32_t registration = Register(event, kUserEventCode, 0, 0, 0, kSourceUserEvent);
+    const std::vector<KnownCase> cases = {{4, 0, kUserEventCode, 0, 0, kSourceUserEvent, 1}};
+    LoadedVI other(RunOn);
+    other.Init();
+    ASSERT_EQ(0, other.vi.Execution().Go());
+    EventStructure survives(Header(), cases);
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(0, PostQXUserEvent(event, &i));
+    {
+        EventStructure aborted(other.vi.Execution().DataBlock()->Header(), cases);
+        ASSERT_EQ(4, aborted.Take(registration));
+        DestroyEventQueue(aborted.queue, true);  // as at the end of its program
+        aborted.queue = 0;
+    }
+    for (int32_t i = 1; i < 3; i++) {
+        ASSERT_EQ(4, survives.Take(registration)) << i;
+        survives.Done();
+    }
+    other.vi.Execution().Abort();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return other.vi.GetExecState() == kVIIsIdle; }));
+    Free(registration);
+    UserEventDestroy(nullptr, event, 0);
     EndProgram();
 }
 
@@ -382,8 +476,10 @@ TEST_F(PanelRegistrationsThreadTest, CallVIs) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
     WindowsFixture::Pump();
     EXPECT_TRUE(Runs());
-    gDiscards = false;
+    // Somebody else is asked nevertheless, and has the last word.
+    EventStructure events(Header(), {{5, 0, kMouseDownQuestion, kOfControl, boolean->uid}});
     ::Click(window, 25, 15);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return events.TakeAndFinish() == 5; }));
     EXPECT_TRUE(Ends());
     EXPECT_EQ(2, gCalls);
     Free(registration);

@@ -28,6 +28,7 @@
 #include "typedesc/TDTable.h"
 #include "typedesc/Table.h"
 #include "vi/VISet.h"
+#include "windows/TipStrips.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -197,6 +198,30 @@ TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {
     EXPECT_TRUE(Runs()) << "there is no such button";
     program->vi.Execution().Abort();
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(WindowStateThreadTest, AButtonsTipGoesWithTheMouse) {
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    const auto send = [&](int32_t what, Point where) {
+        WEvent event = {};
+        event.what = what;
+        event.window = window;
+        event.input.where = where;
+        event.input.globalWhere = {230, 310};  // far from the tip
+        if (what == weTimer) event.timer = kToolbarTipTimer;
+        WSendEvent(&event);
+    };
+    const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)};
+    for (const int32_t leaves : {weMouseMove, weLeaveWindow}) {
+        send(weMouseMove, run);
+        send(weTimer, {});
+        EXPECT_EQ(window, WTipStripOwner());
+        send(leaves, {60, 60});
+        EXPECT_EQ(nullptr, WTipStripOwner()) << leaves;
+    }
 }
 
 TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {
