@@ -447,7 +447,7 @@ namespace {
 
 class QXErrorsService final : public RefcountedServiceObject_T<QXErrorsService> {
     const char* GetName() const override { return "QXErrors"; }
-    MgErr Initialize() override { return kErrNone; }
+    MgErr Initialize() override { return Uninitialize(); }  // somebody may have asked before, when there were none
     MgErr Uninitialize() override {
         const std::lock_guard hold(gErrorParseGuard);
         Texts().Clear();
