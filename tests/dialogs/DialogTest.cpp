@@ -99,6 +99,18 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     DlgUnload(outer);
 }
 
+TEST_F(DialogThreadTest, AnItemGetsTheKeysBackWithTheWindow) {
+    DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+    DlgShow(dialog, true);
+    WEvent event = {};
+    event.window = HeapGetWindow(dialog);
+    for (const int32_t what : {weKillFocus, weSetFocus}) {
+        event.what = what;
+        WSendEvent(&event);
+        EXPECT_EQ(what == weSetFocus ? kName : 0, DlgGetKbdFocus(dialog));
+    }
+}
+
 TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
     Answer([](WindHandle window) { WDestroy(window); });
     EXPECT_EQ(0u, DlgBoxLoop(dialog));
@@ -229,11 +241,8 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     DlgShow(own, true);
     WindowsFixture::Pump();
     EXPECT_EQ(std::set<int32_t>{weDlgUserDraw}, seen);
-    WEvent press = {};
-    press.what = weMouseDown;
-    press.window = HeapGetWindow(own);
-    press.input.where = {30, 30};
-    WSendEvent(&press);
+    Click(HeapGetWindow(own), 30, 30);
+    WindowsFixture::Pump();
     EXPECT_EQ((std::set<int32_t>{weDlgUserMouse, weDlgUserDoit, weDlgUserDraw}), seen);
     DlgUnload(own);
     EXPECT_EQ(0, RCloseFile(file));
