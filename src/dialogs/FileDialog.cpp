@@ -498,6 +498,10 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
             return 1;
         }
     }
+    if (event->what == weMouseWheel) {  // wherever the keys go
+        ScrollDialogList(dialog, kList, event->input.wheelDelta > 0 ? -1 : 1);
+        return 1;
+    }
     self.FollowFocus();
     if (event->what != weDlgDoit) return 0;
     const DialogItemEvent hit = ItemEventOf(*event);
@@ -556,9 +560,8 @@ MgErr FileChooser::Begin() {
     ObjectHeap* const dialog = LoadEngineDialog(1700, Handle, this);
     if (!dialog) return kErrNoMemory;
     m_dialog = dialog;
-    const std::string name = !m_request.name.empty() || KindOfFile(start) == kFolderKind || m_root.IsAPath()
-                                 ? m_request.name
-                                 : start.ElementName();
+    const bool isNamed = m_request.start.IsAPath() && KindOfFile(start) != kFolderKind && !m_root.IsAPath();
+    const std::string name = m_request.name.empty() && isNamed ? start.ElementName() : m_request.name;
     if (!m_request.prompt.empty()) DlgSetTitleStd(dialog, m_request.prompt);
     if (!Has(kChangesFolder)) DlgHideControl(dialog, kPlaces);
     if (!HasAny(kMakesFolders) || !Has(kChangesFolder)) DlgHideControl(dialog, kNewItem);

@@ -168,7 +168,7 @@ void ClonePool::ReportNoClone(QE* caller) const {
 bool ClonePool::EndWait(QE* caller) {
     {
         const ThMutexScope lock(m_mutex);
-        if (!std::erase(m_waiting, caller)) return false;
+        if (!caller->rAction || !std::erase(m_waiting, caller)) return false;
         m_waits = !m_waiting.empty();
     }
     GoOn(caller);

@@ -229,11 +229,8 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     DlgShow(own, true);
     WindowsFixture::Pump();
     EXPECT_EQ(std::set<int32_t>{weDlgUserDraw}, seen);
-    WEvent press = {};
-    press.what = weMouseDown;
-    press.window = HeapGetWindow(own);
-    press.input.where = {30, 30};
-    WSendEvent(&press);
+    Click(HeapGetWindow(own), 30, 30);
+    WindowsFixture::Pump();
     EXPECT_EQ((std::set<int32_t>{weDlgUserMouse, weDlgUserDoit, weDlgUserDraw}), seen);
     DlgUnload(own);
     EXPECT_EQ(0, RCloseFile(file));

@@ -190,6 +190,54 @@ TEST_F(VIRunsThreadTest, AnAbortEndsAllCalls) {
     }
 }
 
+// Two programs share what they call. It serves the second one as soon as the first one's call has been aborted, while
+// the abort still looks at what else that may have called.
+std::atomic<bool> gMayEnd;
+std::atomic<int32_t> gAnswer;
+int64_t TwiceWhenItMay(DSHeader* program, QE*, int64_t state) {
+    if (!Param<int32_t>(program, 0) || !gMayEnd) return -state;  // 0: until the abort
+    Param<int32_t>(program, 1) = 2 * Param<int32_t>(program, 0);
+    return kEndOfDiagram;
+}
+constexpr uint32_t kOtherCalls = 4000;
+int64_t PassesOn(DSHeader* program, QE* element, int64_t state) {
+    const int32_t value = Param<int32_t>(program, 0);
+    const uint32_t call = value ? kOtherCalls + 1 : 0;
+    if (state > kDiagram) return Param<int32_t>(program, 1) = Wire<int32_t>(program, call, 1), kEndOfDiagram;
+    Wire<int32_t>(program, call, 0) = value;
+    Wire<int32_t>(program, call, 1) = -1;
+    return Call(program, element, call, state + 1);
+}
+template <int32_t value>
+int64_t Asks(DSHeader* program, QE* element, int64_t state) {
+    if (state > kDiagram) return gAnswer = Wire<int32_t>(program, 0, 1), kEndOfDiagram;
+    Wire<int32_t>(program, 0, 0) = value;
+    return Call(program, element, 0, state + 1);
+}
+TEST_F(VIRunsThreadTest, AnAbortLeavesTheCallsOfOthersAlone) {
+    LoadedVI first(TwiceWhenItMay, kInAndOut), other(Twice, kInAndOut), last(TwiceWhenItMay, kInAndOut);
+    std::vector<LoadedVI*> callees(kOtherCalls + 2, &other);
+    callees.front() = &first;
+    callees.back() = &last;
+    LoadedVI shared(PassesOn, kInAndOut, callees);
+    LoadedVI aborted(Asks<0>, {}, {&shared}), program(Asks<7>, {}, {&shared});
+    for (LoadedVI* const one : {&first, &other, &last}) one->Init();
+    shared.Init({&first, &other, &last});
+    for (LoadedVI* const one : {&aborted, &program}) one->Init({&shared});
+    for (int32_t round = 0; round < 5; round++) {
+        gMayEnd = false;
+        ASSERT_EQ(0, aborted.vi.Execution().Go());
+        while (!first->caller) ThSleep(1);
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        while (!shared->waitingCount) ThSleep(1);
+        EXPECT_EQ(0, aborted.vi.Execution().Abort());
+        gMayEnd = true;
+        WaitUntilIdle(aborted);
+        WaitUntilIdle(program);
+        EXPECT_EQ(14, gAnswer);
+    }
+}
+
 TEST_F(VIRunsThreadTest, AContinuousRunGoesOnUntilItIsStopped) {
     LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
         if (++gDone == 5)

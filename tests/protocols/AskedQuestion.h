@@ -7,6 +7,7 @@
 #include "execsys/PostedProcedures.h"
 #include "execsys/Programs.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Occurrences.h"
 
 struct AskedQuestion {
     PostedProcBlock posted = {};
@@ -31,6 +32,11 @@ struct AskedQuestion {
         constexpr int32_t kTwoButtons = 2;
         posted.caller = element;
         element->resumeState = next;
-        return ExecPostedProcRecPost(program, &posted, kTwoButtons, 0) ? 0 : next;
+        // Its abort has it go on at once.
+        const auto goOn = [](void* handler) { FireOccurHdlr(MagicCookie(reinterpret_cast<uintptr_t>(handler))); };
+        RTSetCleanupProc(goOn, reinterpret_cast<void*>(uintptr_t{posted.waitHandler}), kCleanOnClumpAbort);
+        if (ExecPostedProcRecPost(program, &posted, kTwoButtons, 0)) return 0;
+        RTSetCleanupProc(nullptr, nullptr, kCleanOnClumpAbort);
+        return next;
     }
 };

@@ -174,6 +174,7 @@ protected:
         EXPECT_EQ(uint32_t{kCntxtHostSide}, BindingState());
     }
     uint32_t BindingState() const { return target->Parts().binding->GetState(); }
+    void StopTarget() const { kill(pid, SIGSTOP); }
     void KillTarget() { Kill(); }
 
     std::optional<AppTexts> texts;
@@ -263,6 +264,53 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
+// The panel of HearsItsUser, as its user has it here.
+struct HearingPanel {
+    VirtualInstrument& vi;
+    ObjectHeap* Heap() const { return vi.GetFPHeap(); }  // null until the VI has run
+    EventSource Control() const { return {Heap(), kNumber, kOfControl}; }
+
+    std::string Answer() const {
+        std::string text;
+        EXPECT_EQ(0, vi.FPData().GetDCORecord(1)->operate.GetString(&text));
+        return text;
+    }
+    void Change(int32_t now) const {
+        const uint8_t value[] = {0, 0, 0, uint8_t(now)};
+        const int32_t before = vi.FPData().GetDCORecord(0)->operate.GetInt32();
+        EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, value, 4, kRunningVersion));
+        EXPECT_TRUE(RaiseEvent<ValueChangedD>(Control(), kValueChangeEvent, &before, &now, GetInt32TDR()));
+    }
+    // The program asks. The user presses Return; first is called when he sees the question, and true ends it all.
+    void Finish(std::function<void()> first, std::function<bool()> isOver) const {
+        static struct {
+            WindHandle before;
+            std::function<void()> first;
+            std::function<bool()> isOver;
+            uint32_t start;
+        } its;
+        its = {WActiveDocWind(0), std::move(first), std::move(isOver), MilliSecs()};
+        struct User {
+            static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
+                const WindHandle window = WActiveDocWind(0);
+                const bool isAsked = window && window != its.before;
+                if ((!isAsked && its.isOver()) || MilliSecs() - its.start > 20000) return QuitMainLoop(1);
+                PostUserProcAfterDelay(20, Look, 0, 0);
+                if (!isAsked) return;
+                if (const auto now = std::exchange(its.first, nullptr)) return now();
+                WEvent event = {};
+                event.what = weKey;
+                event.window = window;
+                event.input.virtualKey = vkReturn;
+                WSendEvent(&event);
+            }
+        };
+        User::Look(0, 0, 0, 0);
+        Change(kStop);
+        RunMainLoop();
+    }
+};
+
 TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     SaveVI<HearsItsUser>(folder, "hears.vi", 1, nullptr, 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
@@ -270,26 +318,14 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     request.open = kOpenTrusted;
     ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "hears.vi")), request));
     VirtualInstrument& vi = *request.ref->VI();
+    const HearingPanel panel{vi};
     ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
-    const auto indicator = [&vi] {
-        std::string text;
-        EXPECT_EQ(0, vi.FPData().GetDCORecord(1)->operate.GetString(&text));
-        return text;
-    };
-    ObjectHeap* const panel = vi.GetFPHeap();
-    const EventSource source{panel, kNumber, kOfControl};
-    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(source, kMouseDownQuestion); }));
-    const auto change = [&](int32_t now) {
-        const uint8_t value[] = {0, 0, 0, uint8_t(now)};
-        const int32_t before = vi.FPData().GetDCORecord(0)->operate.GetInt32();
-        EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, value, 4, kRunningVersion));
-        EXPECT_TRUE(RaiseEvent<ValueChangedD>(source, kValueChangeEvent, &before, &now, GetInt32TDR()));
-    };
+    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kMouseDownQuestion); }));
     for (int32_t i = 1; i <= 5; i++) {
-        change(i);
-        EXPECT_TRUE(IsPanelLocked(panel));
-        EXPECT_TRUE(PumpFor([&] { return indicator() == "value " + std::to_string(i); })) << indicator();
-        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel); }));
+        panel.Change(i);
+        EXPECT_TRUE(IsPanelLocked(panel.Heap()));
+        EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "value " + std::to_string(i); })) << panel.Answer();
+        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.Heap()); }));
     }
 
     struct Click final : FilterEventData {
@@ -300,38 +336,51 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     int count = 0;
     for (const int16_t h : {int16_t{1}, int16_t{2}}) {  // the program refuses the first one
         EXPECT_TRUE(RaiseQuestion<MouseEventD>(
-            source, kMouseDownQuestion, [&] { return std::make_unique<Click>(&count); }, Point{3, h}, 1u, 0u));
-        EXPECT_TRUE(PumpFor([&] { return indicator() == "click " + std::to_string(h); })) << indicator();
+            panel.Control(), kMouseDownQuestion, [&] { return std::make_unique<Click>(&count); }, Point{3, h}, 1u, 0u));
+        EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "click " + std::to_string(h); })) << panel.Answer();
     }
     EXPECT_TRUE(PumpFor([&] { return count != 0; }));
     EXPECT_EQ(30, count) << "as the program has changed it";
 
-    // The main loop goes on until the program has its answer: whoever ends it closes the dialog.
-    static std::function<bool()> isOver;
-    static WindHandle before;
-    before = WActiveDocWind(0);
-    isOver = [&, start = MilliSecs()] {
-        return indicator().find(" to ") != std::string::npos || MilliSecs() - start > 20000;
-    };
-    struct User {  // presses Return as soon as something asks him
-        static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
-            const WindHandle window = WActiveDocWind(0);
-            if (isOver()) return QuitMainLoop(1);
-            PostUserProcAfterDelay(20, Look, 0, 0);
-            if (!window || window == before) return;
-            WEvent event = {};
-            event.what = weKey;
-            event.window = window;
-            event.input.virtualKey = vkReturn;
-            WSendEvent(&event);
-        }
-    };
-    User::Look(0, 0, 0, 0);
-    change(kStop);
-    RunMainLoop();
-    EXPECT_EQ(0u, indicator().find("yes to ")) << indicator();
-    EXPECT_NE("yes to " + std::to_string(getpid()), indicator());
+    panel.Finish(nullptr, [&] { return panel.Answer().find(" to ") != std::string::npos; });
+    EXPECT_EQ(0u, panel.Answer().find("yes to ")) << panel.Answer();
+    EXPECT_NE("yes to " + std::to_string(getpid()), panel.Answer());
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+// While the user has its question, or while it handles what he did.
+TEST_F(RTTargetsTest, ATargetMayGoAtAnyTimeAndComeBack) {
+    SaveVI<HearsItsUser>(folder, "hears.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "hears.vi")), request));
+    VirtualInstrument& vi = *request.ref->VI();
+    const HearingPanel panel{vi};
+    QXTarget* const its = FindTargetOf(target->GetNumber());
+    const auto hasEnded = [&] {
+        return vi.GetExecState() == kVIIsIdle && !IsPanelLocked(panel.Heap()) &&
+               !IsEventRegistered(panel.Control(), kValueChangeEvent);
+    };
+    for (int i = 0; i < 2; i++) {
+        ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+        ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kValueChangeEvent); }));
+        panel.Change(3 + i);
+        EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "value " + std::to_string(3 + i); })) << panel.Answer();
+        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.Heap()); }));
+        panel.Finish([&] { EXPECT_EQ(0, its->GoOffline(target->GetNumber())); }, hasEnded);
+        EXPECT_TRUE(hasEnded()) << vi.GetExecState();
+        ASSERT_EQ(0, its->GoOnline(target->GetNumber(), true));
+    }
+    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kValueChangeEvent); }));
+    StopTarget();
+    panel.Change(5);
+    EXPECT_TRUE(IsPanelLocked(panel.Heap()));
+    KillTarget();
+    EXPECT_TRUE(PumpFor(hasEnded)) << vi.GetExecState();
+    EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
