@@ -99,6 +99,18 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     DlgUnload(outer);
 }
 
+TEST_F(DialogThreadTest, AnItemGetsTheKeysBackWithTheWindow) {
+    DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+    DlgShow(dialog, true);
+    WEvent event = {};
+    event.window = HeapGetWindow(dialog);
+    for (const int32_t what : {weKillFocus, weSetFocus}) {
+        event.what = what;
+        WSendEvent(&event);
+        EXPECT_EQ(what == weSetFocus ? kName : 0, DlgGetKbdFocus(dialog));
+    }
+}
+
 TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
     Answer([](WindHandle window) { WDestroy(window); });
     EXPECT_EQ(0u, DlgBoxLoop(dialog));
