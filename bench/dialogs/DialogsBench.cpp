@@ -13,6 +13,7 @@
 #include "QXManager/Alerts.h"
 #include "controls/Numeric.h"
 #include "dialogs/FileDialog.h"
+#include "execsys/ExecServices.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelOpening.h"
@@ -21,8 +22,9 @@
 
 namespace {
 
-class DialogApp : public PanelApp {  // with the engine's own texts and dialogs
+class DialogApp {  // with the engine's own texts and dialogs
 public:
+    explicit operator bool() const { return bool(m_panels); }
     DialogApp() {
         GetResourceManagerService()->Acquire();
         PathRef path(std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "standins/qxapp.rsc",
@@ -34,6 +36,12 @@ public:
         RCloseFile(std::exchange(static_cast<TestApp&>(*MGApp()).resFile, 0));
         GetResourceManagerService()->Release();
     }
+    DialogApp(const DialogApp&) = delete;
+    DialogApp& operator=(const DialogApp&) = delete;
+
+private:
+    const ExecServices m_execution;
+    const PanelApp m_panels;
 };
 
 // The user sees what asks him, and presses Escape.

@@ -209,6 +209,22 @@ TEST_F(FileDialogThreadTest, PackedLibrariesOpenInADialogOfTheirOwn) {
     EXPECT_FALSE(FileDialogIsOpen());
 }
 
+TEST_F(FileDialogThreadTest, LibrariesOfProgramsAskForFiles) {
+    AutoPath path(request.start);
+    const auto ask = [&](KeySym key) {
+        Answer([=](WindHandle window) {
+            SendKey(window, key);
+            WindowsFixture::Pump();
+            if (WIsVisible(window)) Press(window, vkReturn, '\r');
+        });
+        return ExtFileDialog(AsPStr("Which?"), path, nullptr, AsPStr("*.txt"), request.options, -1, nullptr);
+    };
+    EXPECT_EQ(kFileDialogCancelled, ask(XK_Escape));
+    EXPECT_EQ(std::string(folder.Path()), PathRef(path).ToString());
+    EXPECT_EQ(0, ask(XK_c));
+    EXPECT_EQ("c.txt", PathRef(path).ElementName());
+}
+
 // The blocks that compiled code fills.
 TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
     ASSERT_EQ(0, GetDialogService()->Acquire());
