@@ -65,7 +65,8 @@ BENCH(FolderInDialog, "the file dialog shows a folder of 50,000 files") {
     const DialogApp app;
     if (!app) return;
     const TempFolder folder;
-    for (int i = 0; i < 50000; i++) std::ofstream(folder / ("measurement " + std::to_string(i * 7919 % 50000) + ".txt"));
+    for (int i = 0; i < 50000; i++)
+        std::ofstream(folder / ("measurement " + std::to_string(i * 7919 % 50000) + ".txt"));
     FileDialogRequest request;
     request.start = PathRef(folder.Path(), PathRefFormatUnix());
     bench.Ours([&] {
@@ -90,7 +91,8 @@ BENCH(AlertShown, "an alert opens, is drawn and ends") {
     Pane* const pane = MakeFullPanel(*vi, {0, 0, 200, 400})->GetPane();
     for (int16_t i = 0; i < 5; i++) {
         const Rect place = {int16_t(10 + 30 * i), 10, int16_t(30 + 30 * i), 120};
-        AddText(AddToPane<StdNumeric>(pane, kNumericClass, place), kNumberTextPart, place, kOneLine, kNumericLabelClass);
+        AddText(AddToPane<StdNumeric>(pane, kNumericClass, place), kNumberTextPart, place, kOneLine,
+                kNumericLabelClass);
     }
     bench.Ours([] {
         AnswerNext();
