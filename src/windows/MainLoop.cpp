@@ -1,5 +1,6 @@
 #include "windows/MainLoop.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -26,7 +27,25 @@ constexpr int32_t kIdleWait = 100, kPollWait = 5;  // ms
 
 // What ends the main loop's sleep: a descriptor, so that it can wait for the display as well. Who finds the flag set
 // need not write to it again.
-int gWakeFile = -1;  // while the service runs
+// It stays open when the service ends, since other threads may just be signalling.
+struct WakeFile {
+    std::atomic<int> number{-1};
+    ~WakeFile() {
+        if (const int open = number.exchange(-1); open >= 0) close(open);
+    }
+    // A forked process gets one of its own under the same number.
+    bool Open() {
+        const int made = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), old = number;
+        if (made < 0) return false;
+        if (old < 0) {
+            number = made;
+            return true;
+        }
+        const bool isOpen = dup3(made, old, O_CLOEXEC) >= 0;
+        close(made);
+        return isOpen;
+    }
+} gWakeFile;
 std::atomic<bool> gSignalled{false};
 
 void (*gDispatch)(const WEvent& event);
@@ -90,7 +109,7 @@ void ForgetSignals() {
     gWasSignalled = true;
     uint64_t count;
     gSignalled = false;
-    if (read(gWakeFile, &count, sizeof count) < 0) return;  // it was not written to yet; that ends the next wait
+    if (read(gWakeFile.number, &count, sizeof count) < 0) return;  // it was not written to yet; that ends the next wait
 }
 
 class ManagerInterface final : public IQXManagerMinimal {
@@ -110,8 +129,8 @@ class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service
     const char* GetName() const override { return "BGAppTaskControl"; }
     MgErr Initialize() override {
         static ManagerInterface manager;
-        gWakeFile = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-        const MgErr err = gWakeFile < 0 ? MgErr{kErrNoMemory} : InitEventQueue();
+        gSignalled = gQuitRequested = gQuitIsOver = false;  // whatever others have said since the last end
+        const MgErr err = gWakeFile.Open() ? InitEventQueue() : MgErr{kErrNoMemory};
         if (err)
             Uninitialize();
         else
@@ -121,9 +140,7 @@ class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service
     MgErr Uninitialize() override {
         SetExecInterfaces(nullptr);
         DisposeEventQueue();
-        if (gWakeFile >= 0) close(gWakeFile);
-        gWakeFile = -1;
-        gSignalled = gQuitRequested = gQuitIsOver = false;
+        gQuitRequested = gQuitIsOver = false;
         return kErrNone;
     }
 };
@@ -211,8 +228,9 @@ int32_t NestedRootLoops() {
 
 void SignalBGTask() {
     const uint64_t one = 1;
-    if (gWakeFile < 0 || gSignalled.exchange(true)) return;
-    if (write(gWakeFile, &one, sizeof one) < 0) return;  // only when there are too many already
+    const int file = gWakeFile.number;
+    if (file < 0 || gSignalled.exchange(true)) return;
+    if (write(file, &one, sizeof one) < 0) return;  // only when there are too many already
 }
 bool DoPostedWork() {
     if (gSignalled) ForgetSignals();
@@ -225,7 +243,7 @@ void WaitForWork(int32_t mostMs) {
     if (MGApp() && MGApp()->HasPendingNetworkWork()) return;
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
-    pollfd files[] = {{gWakeFile, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};
+    pollfd files[] = {{gWakeFile.number, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};
     if (poll(files, 2, mostMs) > 0 && files[0].revents) ForgetSignals();
 }
 void SetEventDispatcher(void (*dispatch)(const WEvent& event)) {
