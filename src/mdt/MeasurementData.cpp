@@ -45,7 +45,7 @@ public:
     MgErr InflateDefData(void* data, bool initialised) override { return m_cluster.InflateDefData(data, initialised, true); }
     bool IsDefaultData(const void* data) override {
         std::vector<uint8_t> value(m_cluster.DataSize());
-        m_cluster.InflateDefData(value.data(), false, true);
+        InflateDefData(value.data(), false);
         const bool same = !CompareDataTDR(m_cluster, value.data(), data, 0, 0);
         m_cluster.DeflateDataEx(value.data(), true);
         return same;

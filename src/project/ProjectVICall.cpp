@@ -47,8 +47,11 @@ public:
         return value.data ? Supplied(index, kErrNone) : kHResultBadArg;
     }
 
+    // Booleans, too, for which there is nothing else.
     HResult GetI8(uint32_t index, int32_t* out) override {
-        return Read(index, kTCInt8, kTCUInt8, out, [](const QXDataPtr& value) { return value.GetInt32(); });
+        const uint16_t code = Find(index).type.IsBoolean() ? kTCBoolean : kTCInt8;
+        return Read(index, code, kTCUInt8, out,
+                    [](const QXDataPtr& value) { return *static_cast<const int8_t*>(value.data); });
     }
     HResult GetU32(uint32_t index, uint32_t* out) override {
         return Read(index, kTCUInt32, kTCInt32, out,
@@ -164,7 +167,9 @@ private:
         return {caller->Type(static_cast<int32_t>(index)), caller->Value(static_cast<int32_t>(index))};
     }
     static bool IsOf(const TDImpPtr& type, uint16_t code, uint16_t other) {
-        return type.PlainCode() == code || type.PlainCode() == other;
+        const bool isReference = type.IsRefnum() && type.DataSize() == sizeof(uint32_t);  // it goes as its number
+        const uint16_t its = isReference ? uint16_t{kTCUInt32} : type.PlainCode();
+        return its == code || its == other;
     }
     static bool IsArrayOf(const QXDataPtr& value, uint16_t code, uint16_t other) {
         return value.data && value.type.IsArray() && ArrayNumDims(value.type) == 1 &&

@@ -69,6 +69,7 @@ TEST_F(DataManager, TellsDefaultValues) {
         {"empty absolute path", GetPathTDR(), true, [](Value& value) { FEmptyPath(value.As<Path>()); }},
         {"empty relative path", GetPathTDR(), false, [](Value& value) { FSetPathType(FEmptyPath(value.As<Path>()), kRelPathType); }},
         {"waveform", MakeFloat64WaveformTD(), true, {}},
+        {"old waveform", MakeMeasureDataTD(kMDTOldFloat64Waveform).Canonical(), true, {}},
         {"time stamp", GetTimestampTDR(), false, set(1.0)},
         {"data log file", MakeDataLogRefnumTD(GetInt32TDR()), false, set(1)},
         {"queue", MakeContainerRefnumTDW(kRefnumQueue, GetInt32TDR()), true, set(1)},
