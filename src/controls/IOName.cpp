@@ -349,7 +349,7 @@ uint32_t StdTag::Property(PropCall& call) {
             const Label* const text = TextPart();
             if (!call.IsRead()) {
                 const LStrHandle* const name = call.String();
-                return TakeName(name ? LStrHandleToStdString(*name) : std::string());
+                return TakeText(name ? LStrHandleToStdString(*name) : std::string());
             }
             const AutoDSHandle<LStrHandle> shown(
                 StdStringToLStrHandle(std::string(text ? TextOf(text->GetText()) : "")));

@@ -60,7 +60,8 @@ private:
     struct HeldQuery;
     HeldQuery Query();
     void TellChange(const std::string& from, const std::string& to);
-    uint32_t TakeName(const std::string& name);
+    uint32_t TakeName(const std::string& name);  // in a list only in the place of that at the caret
+    uint32_t TakeText(const std::string& whole);
     uint32_t DoCommand(int32_t command);
     void GreyUnknownName();
     uint32_t MenuOptions(const ActionRecord& record) const;

@@ -12,6 +12,7 @@
 #include "controls/ObjectState.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
+#include "editor/AppMenus.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/LabelEditing.h"
@@ -47,6 +48,20 @@ enum Command : int32_t {  // of those who know the names
     kAllowOthers2 = 6,
     kAllowSeveral = 7,
 };
+enum Item : int32_t { kSeveralNames = 345, kUndefinedNames = 347, kFiltering = 562 };  // of shortcut menus
+static int32_t ItemOfCommand(uint32_t command) {                                       // 0: none
+    return command == kFilter                                    ? int32_t{kFiltering}
+           : command == kAllowSeveral                            ? int32_t{kSeveralNames}
+           : command == kAllowOthers || command == kAllowOthers2 ? int32_t{kUndefinedNames}
+                                                                 : 0;
+}
+static std::string TextOfCommand(int32_t command) {
+    if (command == kBrowse || command == kRefresh) return GetAppIndString(command == kBrowse ? 3322 : 3323, 1);
+    uint8_t text[256];
+    GetAppMenuItemName(ItemOfCommand(uint32_t(command)), text);
+    ParseAppMenuItemText(text, text, nullptr);
+    return PStrToStdString(text);
+}
 
 // The attributes: what the panel was saved with, and what the type says.
 
@@ -231,8 +246,7 @@ std::vector<StdTag::NameEntry> StdTag::GetNameEntries() {
         if (name.empty() && command == -1) {
             items.push_back({{"-", true}});
         } else if (name.empty()) {
-            const int32_t list = command == kBrowse ? 3322 : command == kRefresh ? 3323 : command;
-            const std::string shown = GetAppIndString(list, 1);
+            const std::string shown = TextOfCommand(command);
             items.push_back({{shown, (flags & kDisabled) != 0 || shown.empty(), command}, value});
         } else {
             items.push_back({{std::string(name), (flags & kDisabled) != 0 || name == "-"}, value});
@@ -293,9 +307,11 @@ void StdTag::TellChange(const std::string& from, const std::string& to) {
 }
 
 uint32_t StdTag::TakeName(const std::string& name) {
+    return TakeText(TextPart() && selLabFlags & kHoldsList ? ReplaceToken(*TextPart(), name) : name);
+}
+uint32_t StdTag::TakeText(const std::string& whole) {
     Label* const label = TextPart();
     if (!label) return kReplyFailed;
-    const std::string whole = selLabFlags & kHoldsList ? ReplaceToken(*label, name) : name;
     const ObjWatcher self(this);
     TellChange(std::string(TextOf(label->GetText())), whole);
     if (!self || label != TextPart()) return 0;
@@ -412,7 +428,6 @@ uint32_t StdTag::MenuOptions(const ActionRecord& record) const {
            (objFlags & kObjIndicator ? uint32_t{NameProvider::kMenuOfIndicator} : 0);
 }
 uint32_t StdTag::InternalPopUp(ActionRecord& record) {
-    enum Item : int32_t { kSeveralNames = 345, kUndefinedNames = 347, kFiltering = 562 };
     record.popUp.section++;
     if (!BuildsShortcutMenu(record)) {
         const int32_t chosen = ChosenShortcutItem(record);
@@ -427,10 +442,11 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
     for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
         uint32_t command = 0;
         QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);
-        if (command == kFilter) AddShortcutItem(record, kFiltering, true, false);
-        if (command == kAllowSeveral) AddShortcutItem(record, kSeveralNames, true, (options & kHoldsList) != 0);
-        if (command == kAllowOthers || command == kAllowOthers2)
-            AddShortcutItem(record, kUndefinedNames, true, (options & kAllowsOtherNames) != 0);
+        const int32_t item = ItemOfCommand(command);
+        const uint32_t option = item == kSeveralNames     ? uint32_t{kHoldsList}
+                                : item == kUndefinedNames ? uint32_t{kAllowsOtherNames}
+                                                          : 0;
+        if (item) AddShortcutItem(record, item, true, (options & option) != 0);
     }
     VariantArraySetSize(&items, 0);
     return 0;

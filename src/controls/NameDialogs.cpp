@@ -11,7 +11,6 @@
 #include "dialogs/Dialogs.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjWatcher.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -23,6 +22,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -91,9 +91,8 @@ static MgErr RunDialogVI(const PathRef& path, uint32_t control) {
     VirtualInstrument* const vi = HeapGetVI(object->heap);
     const bool isFirst = vi && !(vi->flags3 & kAsksForNames);
     if (isFirst) vi->flags3 |= kAsksForNames;
-    const ObjWatcher panel(HeapExtension(object->heap));
     const MgErr err = CallVIByPath(AutoPath(path), kCallAsDialog | kCallIsModal, params);
-    if (isFirst && panel) vi->flags3 &= ~kAsksForNames;
+    if (isFirst && IsValidVI(vi)) vi->flags3 &= ~kAsksForNames;
     if (!err) return kErrNone;
     DbgMsg(kDWarn) << path << " can't be called: " << err;
     OneButtonAlertStd(GetAppIndString(14545, 22), {}, {});

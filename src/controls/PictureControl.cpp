@@ -205,8 +205,7 @@ BarState StdPicture::StateOfBar(bool vertical) const {
 // Where the picture ends it stops, wherever its program has put it.
 uint32_t StdPicture::ScrollBy(bool vertical, int32_t by) {
     const BarState at = StateOfBar(vertical);
-    const int64_t lowest = std::min(at.value, 0), highest = std::max(at.total - at.visible, at.value);
-    const auto wanted = int32_t(std::clamp<int64_t>(int64_t{at.value} + by, lowest, std::max(lowest, highest)));
+    const int32_t wanted = PinBarValue(int64_t{at.value} + by, at);
     if (wanted == at.value) return 0;
     int16_t& origin = vertical ? srcRect.top : srcRect.left;
     origin = PinnedAdd16(origin, wanted - at.value);

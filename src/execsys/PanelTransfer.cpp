@@ -5,6 +5,7 @@
 
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/TransferTypes.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ThMutex.h"
@@ -29,16 +30,10 @@ const TDImpPtr& BufferedType(const DSHeader* program, const FPDCOInfo& control) 
     return GetEltTDR(program->typeMap->Get(control.bufItem).type, 1);
 }
 
-// Values are copied between the diagram and the buffer as what the diagram has.
-bool ServesAs(const TDImpPtr& type, const TDImpPtr& buffered) {
-    if (!type.ShapeCode() && !buffered.ShapeCode()) return type.DataSize() == buffered.DataSize();
-    return type.CmpTD(buffered, kCmpLengthsMayDiffer) <= kTDServes && HasSameLayout(type, buffered);
-}
-
 bool IsCellOf(const TDImpPtr& type, const TDImpPtr& cell) {
     if (!cell.IsCluster() || cell.NumElts() != 2) return false;
     const TDImpPtr& address = GetEltTDR(cell, 1);
-    return ServesAs(type, GetEltTDR(cell, 0)) && !address.ShapeCode() && address.DataSize() == sizeof(void*);
+    return PassesFor(type, GetEltTDR(cell, 0)) && !address.ShapeCode() && address.DataSize() == sizeof(void*);
 }
 
 // False for one whose buffer is not in the data space.
@@ -60,10 +55,10 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     control->dataOffset = HasType(*types, control->dataItem) ? types->Offset(control->dataItem) : 0;
     control->secondOffset = HasType(*types, control->secondItem) ? types->Offset(control->secondItem) : 0;
     const TDImpPtr& type = DCOValueType(program, *control);
-    if (!ServesAs(type, value)) return false;
+    if (!PassesFor(type, value)) return false;
     if (control->secondOffset) {
         const TDImpPtr& second = types->Get(control->secondItem).type;
-        if (!IsCellOf(type, second) && !ServesAs(type, second)) return false;
+        if (!IsCellOf(type, second) && !PassesFor(type, second)) return false;
     }
     control->arrHdrSize = type.IsArray() ? static_cast<uint8_t>(static_cast<TDArrayImp*>(type.Get())->HeaderSize())
                           : type.IsStringBase() || type.IsTag() ? 4
@@ -127,6 +122,10 @@ IFrontPanelExec* GetFrontPanelExec() {
     return gPanels;
 }
 
+bool PassesFor(const TDImpPtr& type, const TDImpPtr& buffered) {
+    if (!type.ShapeCode() && !buffered.ShapeCode()) return type.DataSize() == buffered.DataSize();
+    return type.CmpTD(buffered, kCmpLengthsMayDiffer) <= kTDServes && HasSameLayout(type, buffered);
+}
 bool IsTransferBuffer(const TDImpPtr& type) {
     return type.IsCluster() && type.NumElts() >= 2 && GetEltTDR(type, 0).DataSize() == sizeof(TransferBuffer);
 }

@@ -3,6 +3,7 @@
 #include "controls/Cluster.h"
 #include "controls/Containers.h"
 #include "editor/osupport.h"
+#include "execsys/TransferTypes.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
@@ -90,10 +91,14 @@ MgErr FPDCO::ShareData() {
         return err || !data ? err : vi->FPData().AddDCO(index, data);
     }
     if (known == data) return kErrNone;
-    // A damaged file can say another type here than in the program, whose values the record takes.
-    if (GetTDR().CmpTD(known->Type(), kCmpIgnoreTypedefs)) {
+    // A damaged file can say another type here than in the program, whose values the record takes. Where neither could
+    // read the other's, the control has none.
+    if (const TDImpPtr type = GetTDR(); type.CmpTD(known->Type(), kCmpIgnoreTypedefs)) {
         DbgMsg(kDWarn) << FormatHeapObj(this) << " has another type than its value";
-        return AllocData();
+        if (!type || PassesFor(known->Type(), type)) return AllocData();
+        if (data) std::exchange(data, nullptr)->Release();
+        typeDesc = 0;
+        return kErrNone;
     }
     if (data) data->Release();
     data = known->Retain();
@@ -241,7 +246,7 @@ uint32_t FPDCO::DisplayVal(const void* old, const void* value, int32_t form) {
         DbgMsg(kDWarn) << "FPDCO::DisplayVal: no execute data";
         return kReplyFailed;
     }
-    return ObjIsKindOf(ddo, kDDOClass) ? ddo->DisplayVal(old, value, form) : 0;
+    return data && ObjIsKindOf(ddo, kDDOClass) ? ddo->DisplayVal(old, value, form) : 0;
 }
 void FPDCO::GetRect(Rect* out, int32_t selector) {
     if (ddo)

@@ -27,12 +27,15 @@ int32_t ScrollStep(int32_t code, const BarState& at, int32_t step, int32_t page)
             return 0;
     }
 }
+int32_t PinBarValue(int64_t value, const BarState& at) {
+    return int32_t(std::clamp<int64_t>(value, std::min(0, at.value), std::max({0, at.total - at.visible, at.value})));
+}
 bool FollowScrollBar(Part* bar, const BarState& at, bool vertical, int32_t step, int32_t page,
                      const ActionRecord& record, int32_t* wanted) {
     const ObjCoordSystemScope port(bar);
     const int32_t code = TrackSBarEvent(&bar->bounds, PackPoint(record.where), record.event.what, at.value, at.visible,
                                         at.total, nullptr, nullptr, vertical, 0, 1);
     const int64_t value = int64_t{at.value} + ScrollStep(code, at, step, page);
-    *wanted = int32_t(std::clamp<int64_t>(value, 0, std::max(at.total - at.visible, at.value)));
+    *wanted = PinBarValue(value, at);
     return code;
 }

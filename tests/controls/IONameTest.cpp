@@ -117,6 +117,23 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
 }
 
+TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
+    const AppTexts texts;
+    const struct {
+        int32_t command;
+        const char* name;
+    } cases[] = {{3, "Refresh"}, {4, "Filter..."}, {6, "Allow Undefined Names"}, {7, "Allow Multiple Names"}, {99, ""}};
+    for (const auto& c : cases) {
+        provider.command = c.command;
+        control->selLabFlags = StdTag::kSearchesAgain;
+        control->RequestNames(false);
+        const std::vector<TextItem> items = control->GetNameItems();
+        ASSERT_EQ(4u, items.size());
+        EXPECT_EQ(c.name, items[3].name);
+        EXPECT_EQ(items[3].name.empty(), items[3].isDisabled);
+    }
+}
+
 TEST_F(IONameThreadTest, NamesAreBrowsedInADialog) {
     const AppTexts texts;
     provider.command = 2;
@@ -152,6 +169,15 @@ TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
     EXPECT_EQ("rack", LStrHandleToStdString(*static_cast<LStrHandle*>(text.value.data)));
     text.Write(control, {kClass});
     EXPECT_EQ(1043, text.error);
+
+    constexpr uint32_t kNameText = 0x7C86E80A;
+    control->selLabFlags |= StdTag::kHoldsList;
+    for (const char* const names : {"dev1, dev2", "dev2"}) {
+        PropRequest whole(GetStringTDR());
+        EXPECT_EQ(0, whole.value.SetString(names));
+        whole.Write(control, {kNameText});
+        EXPECT_EQ(names, TextIn(control)) << "all of the list";
+    }
 }
 
 // Programs that know the names may do anything before they answer.

@@ -10,6 +10,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
+#include "panel/Replies.h"
 #include "panel/TrackedObject.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
@@ -194,6 +195,29 @@ TEST_F(UpdateQueueThreadTest, AValueThatIsMissedDoesNotHoldBackTheNext) {
         copy = good;
     }
     EXPECT_EQ(6, Shown());
+}
+
+// A damaged file: what the panel takes for a number, its program has as something longer, or as a text.
+TEST_F(UpdateQueueThreadTest, ValuesStayOnTheirSideWhenPanelAndProgramDisagreeAboutTheirType) {
+    const TDImpPtr row = (MakeClusterTD() << GetUInt64TDR() << GetUInt64TDR() << GetUInt64TDR()).Canonical();
+    for (const TDImpPtr& type : {row, GetStringTDR()}) {
+        program = std::make_unique<LoadedVI>(CountsTo, std::vector<Terminal>{{type, false}});
+        program->Init();
+        GetFPDCOInfo(program->Get(), 0)->copyProcIdx = type.IsString() ? 7 : 6;
+        SetPanelTypes(program->vi, {GetInt32TDR()});
+        EXPECT_EQ(0, program->vi.FPData().Init(program->vi));
+        ObjectHeap* const panel = LoadPanelOf(program->vi, 1);
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        auto* const controller = static_cast<FPDCO*>(HeapUIDToObj(panel, 10));
+        EXPECT_EQ(nullptr, controller->DataPtr(controller->ddo, 0));
+        TransferBuffer* const buffer = GetTransferBuffer(program->Get(), *GetFPDCOInfo(program->Get(), 0));
+        buffer->pendingForDiagram = 0;
+        DCOCheckReply(controller, kReplyValueChanged);
+        EXPECT_FALSE(buffer->pendingForDiagram);
+        DisplayOperateDataNow(program->vi, 0);
+        WindowsFixture::Pump();
+    }
 }
 
 std::atomic<int32_t> gPresses, gStays;
