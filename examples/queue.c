@@ -28,7 +28,10 @@ static MgErr UseQueue(const DSTM* types, int32_t number, int32_t numbers) {
     UHandle all = NULL;
     MgErr err = CToLHStr("levels", &name);
     if (!err) err = QueueObtain(NULL, &name, types, number, 1, NULL, &queue, -1, 0);
-    for (double level = 0.5; level < 3 && !err; level++) err = QueueLossyEnqueue(NULL, queue, &level, NULL, 0);
+    for (int32_t i = 0; i < 3 && !err; i++) {
+        double level = i + 0.5; /* which the queue takes: the variable holds something else then */
+        err = QueueLossyEnqueue(NULL, queue, &level, NULL, 0);
+    }
     if (!err) err = QueueFlush(NULL, queue, types, numbers, &all, 0);
     if (!err) {
         const double* const levels = (const double*)(*all + 8); /* behind the count */

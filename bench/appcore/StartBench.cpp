@@ -56,7 +56,9 @@ void CompareLibraryCalls(Bench& bench, int32_t threads) {
     const TempFolder folder;
     const std::string library = folder / "lab.so";
     MustBe(!StartEngineCore(0, nullptr, nullptr));
-    SaveVI<Next>(folder, "a.vi", 1, nullptr, 0, true);
+    SavedMore more;
+    more.runsWhereCalled = true;
+    SaveVI<Next>(folder, "a.vi", 1, nullptr, 0, true, false, more);
     PathRef inside = P(library + "/a.vi"), vi = P(folder / "a.vi");
     MustBe(!SaveFileIntoArchive(&inside, &vi, 0, nullptr));
     StopEngineCore();

@@ -14,7 +14,8 @@
  *     }
  *     UninitQXClient(client);
  *
- * 1018 stands for a client that is none, an entry that there is not, and a record without a program. */
+ * 1018 stands for a client that is none, an entry that there is not, and a record without a program or
+ * one that has been released. */
 #ifndef QXRT_BUILTLIBRARIES_H
 #define QXRT_BUILTLIBRARIES_H
 

@@ -1,6 +1,6 @@
 /* Objects of the engine for the libraries that it loads.
  *
- *     void* const waveform = CreateQXClassInstance(3, 0, 0, 0, 0, 0); // a QXWaveform of qxrt/Waveforms.h
+ *     void* const waveform = CreateQXClassInstance(3, 0, 0, 0, 0, 0); // a QXWaveform, see qxrt/Waveforms.h; release it
  */
 #ifndef QXRT_CLASSINSTANCES_H
 #define QXRT_CLASSINSTANCES_H

@@ -16,6 +16,7 @@
 #ifndef QXRT_DIALOGS_H
 #define QXRT_DIALOGS_H
 
+#include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 #include "qxrt/Windows.h"
 
@@ -23,21 +24,6 @@
 class ObjectHeap;
 #else
 typedef struct ObjectHeap ObjectHeap;
-QX_EXPORT void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset); /* 0: the selection stays */
-/* The texts stand behind each other, each with its length in front; null: none. */
-QX_EXPORT MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts);
-QX_EXPORT int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags);
-QX_EXPORT MgErr DlgMCListChangeGlyphs(ObjectHeap* dialog, int32_t item, int32_t first, int32_t count,
-                                      const int32_t* symbols, int32_t column);
-QX_EXPORT void DlgSetListMultiSelect(ObjectHeap* dialog, int32_t item, uint32_t on);
-/* The first selected row and its text; 0 for none. Outputs may be null. */
-QX_EXPORT int32_t DlgGetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t* row, LStrHandle text);
-QX_EXPORT int32_t DlgGetSelectedListItemText(ObjectHeap* dialog, int32_t item, int32_t* row, PStr text);
-QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, const int32_t* rows,
-                                        uint32_t select);
-QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
-QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
-
 #endif
 
 /* What the user did to an item, in the event's data. */
@@ -56,6 +42,9 @@ QX_EXPORT int32_t DlgDefaultProc(WEvent* event, ObjectHeap* dialog, void* data);
 /* Null when there is none with the number. It is hidden at first, in the middle of the screen. */
 QX_EXPORT ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle parent, uint32_t style, DialogProc procedure,
                               void* data);
+/* In a window that there is already, or null for a new one. Of an application context, or 0. */
+QX_EXPORT ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle parent, uint32_t style, DialogProc procedure,
+                                void* data, WindHandle window, uint64_t context);
 QX_EXPORT void DlgUnload(ObjectHeap* dialog);
 QX_EXPORT void* DlgGetData(ObjectHeap* dialog);
 QX_EXPORT void DlgSetData(ObjectHeap* dialog, void* data);
@@ -74,6 +63,7 @@ QX_EXPORT MgErr DlgSetTitle(ObjectHeap* dialog, ConstPStr title);
 QX_EXPORT void DlgMove(ObjectHeap* dialog, int32_t h, int32_t v);
 QX_EXPORT void DlgSize(ObjectHeap* dialog, const Rect* content); /* null: so that all items have room */
 QX_EXPORT void DlgGetItemRect(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector); /* in the window */
+QX_EXPORT void DlgGetItemBounds(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector); /* the same */
 QX_EXPORT void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r);
 QX_EXPORT void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r);
 QX_EXPORT void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset);
@@ -132,6 +122,9 @@ QX_EXPORT void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* k
 QX_EXPORT int32_t DlgFindHotKeyItem(ObjectHeap* dialog, const DialogKey* key); /* 0 for none */
 QX_EXPORT void DlgClearHotKeys(ObjectHeap* dialog);
 
+/* For procedures, which ask it first: the help button, and the key F1. 1: it was for the help. */
+QX_EXPORT int32_t DlgHandleHelpEvent(WEvent* event, ObjectHeap* dialog, int32_t helpItem);
+
 /* Lists. Rows count from 0. */
 QX_EXPORT int32_t DlgGetListRowCount(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgDeleteList(ObjectHeap* dialog, int32_t item);
@@ -163,5 +156,11 @@ QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_
                                         uint32_t select);
 QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
 QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
+
+/* The user chooses a file or folder, beginning at the path, which becomes the chosen one. Options: see FileDialogOptions
+ * in the engine's dialogs/FileDialog.h; a list of filters is one of the application's, or -1. Patterns stand between
+ * semicolons. Texts may be null. 43: cancelled; 6: another such dialog is open. The last argument isn't used any more. */
+QX_EXPORT MgErr ExtFileDialog(ConstPStr prompt, Path path, ConstPStr name, ConstPStr pattern, uint32_t options,
+                              int32_t filters, void* update);
 
 #endif

@@ -144,11 +144,17 @@ private:
     std::optional<DragResult> m_end;             // what a drop has done
 };
 
-// A program ends without an answer: nothing is accepted then.
+// When a program ends without an answer, the drag goes on without it.
 class Drag::Question final : public FilterEventData {
 public:
     Question(std::shared_ptr<Drag> drag, Asked asked) : m_drag(std::move(drag)), m_asked(asked) {}
+    ~Question() override {
+        if (m_isAnswered || m_drag->m_asked != m_asked) return;
+        m_drag->m_asked = Asked::kNobody;
+        if (m_asked == Asked::kDropTarget) m_drag->m_end = DragResult::kNothing;
+    }
     void CarryOut(EventD& answer) override {
+        m_isAnswered = true;
         if (m_drag->m_asked != m_asked) return;  // the drag was cancelled meanwhile
         switch (m_asked) {
             case Asked::kTarget:
@@ -164,6 +170,7 @@ public:
         m_drag->m_asked = Asked::kNobody;
     }
     void Refuse(EventD&) override {
+        m_isAnswered = true;
         if (m_drag->m_asked != m_asked) return;
         if (m_asked == Asked::kTarget) return m_drag->TargetAnswered(false);
         if (m_asked == Asked::kSource) return m_drag->SourceAnswered(0);
@@ -174,6 +181,7 @@ public:
 private:
     const std::shared_ptr<Drag> m_drag;
     const Asked m_asked;
+    bool m_isAnswered = false;
 };
 
 class Drag::StartQuestion final : public FilterEventData {

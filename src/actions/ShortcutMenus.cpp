@@ -9,6 +9,9 @@
 // Programs answer when they like. What is needed then is kept in a MenuClick, and looked up again.
 #include "actions/ShortcutMenus.h"
 
+#include <algorithm>
+#include <span>
+
 #include "actions/Above.h"
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
@@ -29,6 +32,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/Windows.h"
 
 int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled, bool checked) {
     BaseMenu* const menu = record.popUp.menus[0];
@@ -76,10 +80,13 @@ struct ChosenItem {
 
 struct MenuClick {
     MenuClick(ObjectHeap* heap, DoitStep way, const ActionRecord& record)
-        : panel(heap), path(way), where(record.event.input.where), level(record.popUp.level) {}
+        : panel(heap), path(way), where(record.event.input.where), level(record.popUp.level) {
+        count++;
+    }
     ~MenuClick() {
         DisposeMenu(menu);
         for (BaseMenu* const one : submenus) DisposeMenu(one);
+        if (!--count) ResetAllMenuBounds();
     }
     MenuClick(const MenuClick&) = delete;
     MenuClick& operator=(const MenuClick&) = delete;
@@ -93,6 +100,7 @@ struct MenuClick {
     std::vector<EventSource> around;  // controls made of VIs, in whose facades the target lies: the innermost first
     BaseMenu* menu = nullptr;
     std::vector<BaseMenu*> submenus;  // of the control's own menu
+    static inline int32_t count = 0;  // that are under way
 };
 using MenuClickPtr = std::shared_ptr<MenuClick>;
 
@@ -185,7 +193,7 @@ uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen) {
     NewDoEventContext context;
     if (!click.panel.Get() || !click.path.Restore(context.First())) return 0;
     const uint32_t reply = DoChosenAt(context.First(), click, chosen);
-    TellOfChoice(click, click.target, chosen, kAppShortcutMenuSelectionEvent);
+    if (!chosen.tag.empty()) TellOfChoice(click, click.target, chosen, kAppShortcutMenuSelectionEvent);
     return reply;
 }
 // Of an item that a program has put into the menu. For those around a facade it is an item of their control.
@@ -220,11 +228,11 @@ bool Describe(const BaseMenu* menu, const BaseMenu* owner, const BaseMenuItem* i
 }
 // False: nothing was chosen.
 bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
-    const WindHandle window = HeapGetWindow(click.panel.Get());
-    Point where = click.where;
-    WLocalToGlobal(window, &where);
     int32_t position = 0;
-    if (!MenuPopUp(click.menu, where, &chosen->menuID, &position)) return false;
+    {
+        const WSetupScope port(HeapGetWindow(click.panel.Get()));
+        if (!MenuPopUp(click.menu, click.where, &chosen->menuID, &position)) return false;
+    }
     const bool isAtTop = chosen->menuID == MenuGetID(click.menu);
     const BaseMenu* const owner = isAtTop ? click.menu : MenuFindSubMenuByID(click.menu, chosen->menuID, true);
     const BaseMenuItem* const item = owner ? MenuGetItem(owner, position) : nullptr;
@@ -282,12 +290,19 @@ static bool LoadOwnMenu(const BasicObject* control, ProgramMenu* items) {
     for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));
     return !bytes.empty() && !UnflattenRTMenuData(bytes, uint32_t(annex->rtPopupVersion), items) && !items->empty();
 }
+// Menus of files begin with an item for the whole, which doesn't show.
+static bool BeginsWithWhole(const ProgramMenu& items) {
+    return items[0].tag.empty() && std::all_of(items.begin() + 1, items.end(), [&](const ProgramMenuItem& item) {
+               return item.level > items[0].level;
+           });
+}
 static void UseOwnMenu(const ProgramMenu& items, MenuClick& click) {
     BaseMenu* own = nullptr;
     if (NewListMenu(&own, nullptr, MenuGetID(click.menu))) return;
     std::vector<BaseMenu*> open = {own};  // by their levels
-    const uint32_t top = items[0].level;
-    for (const ProgramMenuItem& wanted : items) {
+    const size_t first = BeginsWithWhole(items);
+    const uint32_t top = items[0].level + uint32_t(first);
+    for (const ProgramMenuItem& wanted : std::span(items).subspan(first)) {
         const size_t level = std::min(size_t(wanted.level > top ? wanted.level - top : 0), open.size());
         if (level == open.size()) {
             BaseMenu* submenu = nullptr;

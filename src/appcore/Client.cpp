@@ -5,7 +5,6 @@
 
 #include <dlfcn.h>
 #include <pthread.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -14,14 +13,19 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "appcore/LibraryClient.h"
 #include "appcore/Main.h"
 #include "context/UserProcTimer.h"
+#include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Time.h"
 #include "qxrt/Main.h"
+#include "qxrt/Threads.h"
 #include "saveload/VersionCompatibility.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
@@ -29,20 +33,25 @@
 static std::atomic<int32_t> gClientsInUse;  // also by calls under way, when they have been released
 struct CQXClient {
     CQXClient() { gClientsInUse++; }
-    ~CQXClient() { gClientsInUse--; }
+    ~CQXClient() {
+        library.reset();  // the engine's end waits for what this posts
+        gClientsInUse -= !hasEnded;
+    }
     CQXClient(const CQXClient&) = delete;
     CQXClient& operator=(const CQXClient&) = delete;
 
     uint32_t kind = 0;
     std::unique_ptr<LibraryClient> library;  // of the kinds with programs of their own
-    bool isReady = false;                    // guarded by gMutex, as the next
+    bool isReady = false;                    // guarded by gMutex, as the next ones
+    bool isReleased = false;
+    bool hasEnded = false;  // with the engine; its host may hold it still, and nobody else gets its address
     MgErr status = kErrNone;
 };
 using ClientPtr = std::shared_ptr<CQXClient>;
 
 namespace {
 
-constexpr auto kLongestWait = std::chrono::seconds(10);
+constexpr std::chrono::milliseconds kLongestWait(10000);
 constexpr MgErr kErrNoClient = 1018, kErrShutsDown = 43;
 
 enum class Life { kAbsent, kStarting, kRuns, kEnding };
@@ -54,21 +63,29 @@ MgErr gStartError;
 int32_t gClientCount;
 uint32_t gEndings;  // so many times the last client has gone
 std::string gPrefPath;
-pthread_t gThread;            // while the engine runs
-std::atomic<pid_t> gProcess;  // that runs the engine, or 0
+pthread_t gThread;      // while the engine runs
+pthread_t gLastThread;  // which ends the process, and alone may still start the engine
+bool gProcessEnds;
+
+// It has the engine's memory, but none of its threads; whoever held the mutex then never lets go of it here.
+std::atomic<bool> gIsForkedChild;
 
 std::map<QXClientRef, ClientPtr>& Clients() {
     static auto& clients = *new std::map<QXClientRef, ClientPtr>;
     return clients;
 }
-
-// It has the engine's memory, but none of its threads; whoever held the mutex then never lets go of it here.
-bool IsForkedChild() {
-    const pid_t process = gProcess;
-    return process && process != getpid();
+std::vector<std::weak_ptr<CQXClient>>& Released() {  // those whose calls may still be under way
+    static auto& released = *new std::vector<std::weak_ptr<CQXClient>>;
+    return released;
 }
+
 bool IsOwnThread() {  // on which waiting for the engine would last for ever
-    return gLife == Life::kRuns && pthread_equal(gThread, pthread_self());
+    return gLife == Life::kAbsent ? IsUIThreadContext()
+                                  : gLife == Life::kRuns && pthread_equal(gThread, pthread_self());
+}
+bool IsRunning() {  // for hosts, or as an application of its own
+    const bool runs = gLife == Life::kRuns || (gLife == Life::kAbsent && GetEngineState() == EngineState::kRuns);
+    return runs && !IsQuitRequested();
 }
 
 void EngineHasStarted(MgErr err) {
@@ -93,8 +110,10 @@ void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
 // A process that ends waits for the engine: programs must not outlive its static objects. What has registered last is
 // called first, and objects register when they are made; so this does it again whenever the engine has made more.
 void EndWithProcess() {
-    if (IsForkedChild()) return;
+    if (gIsForkedChild) return;
     std::unique_lock hold(gMutex);
+    gProcessEnds = true;
+    gLastThread = pthread_self();
     if (gLife == Life::kAbsent || IsOwnThread()) return;
     if (gLife == Life::kRuns) {
         gLife = Life::kEnding;
@@ -115,7 +134,6 @@ extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* 
     RunEngine(0, nullptr, prefPath.empty() ? nullptr : prefPath.c_str(), EngineHasStarted);
     const std::lock_guard hold(gMutex);
     gLife = Life::kAbsent;
-    gProcess = 0;
     gChanged.notify_all();
     return library;
 }
@@ -152,21 +170,23 @@ static MgErr StartThread() {
 }
 
 static MgErr AddClient(const char* prefPath) {
-    if (IsForkedChild()) return kErrNotSupported;
+    if (gIsForkedChild) return kErrNotSupported;
+    static const int atFork = pthread_atfork(nullptr, nullptr, [] { gIsForkedChild = gLife != Life::kAbsent; });
+    if (atFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);
-    if (gLife == Life::kAbsent && GetEngineState() == EngineState::kRuns) {  // an application of its own
+    if (gLife == Life::kAbsent && GetEngineState() != EngineState::kAbsent) {  // an application of its own
+        if (!IsRunning()) return kErrShutsDown;
         gClientCount++;
         return kErrNone;
     }
-    const auto isSettled = [] { return gLife == Life::kAbsent || gLife == Life::kRuns; };
+    const auto isSettled = [] { return gLife == Life::kAbsent || IsRunning(); };
     if (!gChanged.wait_for(hold, kLongestWait, isSettled)) return kErrShutsDown;
     if (gLife == Life::kAbsent) {
+        if (gProcessEnds && !pthread_equal(gLastThread, pthread_self())) return kErrShutsDown;
         gLife = Life::kStarting;
         gPrefPath = prefPath ? prefPath : "";
-        gProcess = getpid();
         if (const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread()) {
             gLife = Life::kAbsent;
-            gProcess = 0;
             return err;
         }
         gChanged.wait(hold, [] { return gLife != Life::kStarting; });
@@ -195,16 +215,15 @@ static void SetReady(const ClientPtr& client, MgErr status) {
 }
 
 // A library loads its programs on the UI thread, when no dialog is open there.
-static MgErr PostInitialize(const ClientPtr& client) {
-    const auto initialize = [](uint64_t held, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<ClientPtr> owned(reinterpret_cast<ClientPtr*>(held));
-        SetReady(*owned, (*owned)->library->Initialize());
-    };
-    auto held = std::make_unique<ClientPtr>(client);
-    const MgErr err =
-        PostUserProcEvent(initialize, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr, LoopKind::kRoot);
-    if (!err) (void)held.release();
-    return err;
+static void InitializeLibrary(uint64_t ref, uint64_t, uint64_t, uint64_t) {
+    ClientPtr client;
+    {
+        const std::lock_guard hold(gMutex);
+        const auto found = Clients().find(reinterpret_cast<QXClientRef>(ref));
+        if (found != Clients().end()) client = found->second;
+        if (!client || client->hasEnded || client->isReady || !client->library) return;
+    }
+    SetReady(client, client->library->Initialize());
 }
 
 static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* arguments) {
@@ -227,16 +246,21 @@ static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* argumen
     return TryMgErr([&]() -> MgErr {
         const auto client = std::make_shared<CQXClient>();
         client->kind = kind;
-        if (kind == kLibraryClient) {
+        if (kind == kLibraryClient)
             client->library = std::make_unique<LibraryClient>(static_cast<const QXLibraryArguments*>(arguments));
-            if (const MgErr err = PostInitialize(client)) return err;
-        } else {
-            client->isReady = true;
-        }
+        client->isReady = !client->library;
         const std::lock_guard hold(gMutex);
+        if (!IsRunning()) return kErrShutsDown;
         Clients()[client.get()] = client;
-        *out = client.get();
-        return kErrNone;
+        const auto ref = reinterpret_cast<uint64_t>(client.get());
+        const MgErr err = client->library
+                              ? PostUserProcEvent(InitializeLibrary, ref, 0, 0, 0, false, nullptr, LoopKind::kRoot)
+                              : MgErr{kErrNone};
+        if (err)
+            Clients().erase(client.get());
+        else
+            *out = client.get();
+        return err;
     });
 }
 
@@ -252,17 +276,16 @@ MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments
     return InitQXClient2(client, kindAndOptions, arguments, nullptr);
 }
 
-static ClientPtr FindClient(QXClientRef client) {
-    if (IsForkedChild()) return nullptr;
-    const std::lock_guard hold(gMutex);
-    const auto found = Clients().find(client);
-    return found == Clients().end() ? nullptr : found->second;
-}
-static MgErr WaitReady(const ClientPtr& client) {
-    if (!client) return kErrNoClient;
+// Null for none; else waits until it is ready. Every call of a built library comes here.
+static ClientPtr FindReadyClient(QXClientRef ref, MgErr* err) {
+    *err = kErrNoClient;
+    if (gIsForkedChild) return nullptr;
     std::unique_lock hold(gMutex);
-    const bool servesUI = IsOwnThread();
-    while (!client->isReady && gLife == Life::kRuns) {
+    const auto found = Clients().find(ref);
+    if (found == Clients().end() || found->second->hasEnded) return nullptr;
+    ClientPtr client = found->second;
+    const bool servesUI = !client->isReady && IsOwnThread();
+    while (!client->isReady && !client->isReleased && IsRunning()) {
         if (!servesUI) {
             gChanged.wait(hold);
             continue;
@@ -270,34 +293,45 @@ static MgErr WaitReady(const ClientPtr& client) {
         hold.unlock();
         if (!WIsAtRootLevel()) {
             DbgMsg(kDWarn) << "Waiting for a library inside of a dialog or program would last for ever.";
-            return kErrNoClient;
+            return client;
         }
         WMainLoop(0, 1);
         hold.lock();
     }
-    return client->isReady ? client->status : MgErr{kErrNoClient};
+    if (client->isReady) *err = client->status;
+    return client;
 }
 MgErr WaitQXClientReady(QXClientRef client) {
-    return WaitReady(FindClient(client));
+    MgErr err;
+    FindReadyClient(client, &err);
+    return err;
 }
 std::shared_ptr<LibraryClient> FindLibraryClient(QXClientRef client, MgErr* err) {
-    const ClientPtr found = FindClient(client);
-    *err = found && found->library ? WaitReady(found) : MgErr{kErrNoClient};
-    return found && found->library ? std::shared_ptr<LibraryClient>(found, found->library.get()) : nullptr;
+    ClientPtr found = FindReadyClient(client, err);
+    LibraryClient* const library = found ? found->library.get() : nullptr;
+    if (!library) *err = kErrNoClient;
+    return library ? std::shared_ptr<LibraryClient>(std::move(found), library) : nullptr;
 }
 
 // Calls that are under way keep their client. What a library has is closed on the UI thread.
 static MgErr ReleaseClient(QXClientRef client, uint32_t delayMs) {
-    if (IsForkedChild()) return kErrNone;
+    if (gIsForkedChild) return kErrNone;
     ClientPtr owned;
+    bool hasPrograms = false;
     if (client) {
         const std::lock_guard hold(gMutex);
         const auto found = Clients().find(client);
         if (found == Clients().end()) return kErrNone;
         owned = std::move(found->second);
         Clients().erase(found);
+        if (owned->hasEnded) return kErrNone;
+        owned->isReleased = true;
+        hasPrograms = owned->library && owned->isReady;
+        std::erase_if(Released(), [](const auto& one) { return one.expired(); });
+        if (hasPrograms) Released().push_back(owned);
+        gChanged.notify_all();  // who waits for it
     }
-    if (owned && owned->library) owned->library->Close();
+    if (hasPrograms) owned->library->Close();
     owned.reset();
     RemoveClient(delayMs);
     return kErrNone;
@@ -310,8 +344,31 @@ MgErr UninitQXClientNoDelay(QXClientRef client) {
     return ReleaseClient(client, 1);
 }
 
+void EndClients() {
+    std::vector<ClientPtr> left;
+    {
+        const std::lock_guard hold(gMutex);
+        if (gLife == Life::kRuns) gLife = Life::kEnding;  // a program has ended it
+        for (const auto& one : Clients()) {
+            if (std::exchange(one.second->hasEnded, true)) continue;
+            one.second->isReleased = true;
+            left.push_back(one.second);
+            gClientCount--;
+            gClientsInUse--;
+        }
+        for (const auto& one : std::exchange(Released(), {}))
+            if (const ClientPtr client = one.lock()) left.push_back(client);
+        gChanged.notify_all();
+    }
+    for (const ClientPtr& one : left)
+        if (one->library) one->library->End();
+    left.clear();
+    for (const int64_t start = MonotonicMs(); gClientsInUse && MonotonicMs() - start < kLongestWait.count(); ThSleep(1))
+        WMainLoop(0, 0);
+}
+
 int32_t WaitQXShuttingDown(int32_t timeoutMs) {
-    if (IsForkedChild()) return 1;
+    if (gIsForkedChild) return 1;
     std::unique_lock hold(gMutex);
     const auto hasEnded = [] { return gLife == Life::kAbsent; };
     if (IsOwnThread()) return hasEnded();

@@ -1,35 +1,42 @@
 #include "appcore/LibraryClient.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoader.h"
 #include "appcore/AppTrailer.h"
+#include "context/CompNode.h"
 #include "context/ContextConfig.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "editor/BuiltApplication.h"
 #include "execsys/CodeBlock.h"
+#include "execsys/EContext.h"
 #include "execsys/VIEntryPoint.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "mgcore/Time.h"
 #include "qxrt/Arrays.h"
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
+#include "qxrt/Threads.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDDataType.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
+#include "windows/MainLoop.h"
 
 // What belongs to the UI thread.
 struct LibraryClient::Programs {
@@ -46,19 +53,55 @@ struct LibraryClient::Programs {
         if (QXContext* const its = QXContext::Find(context)) its->ReleaseRef();
     }
 };
-// The tables through which glue code finds the terminals of one caller.
+// The tables through which glue code finds the terminals of one caller. Each record that is made of them is one of the
+// uses; when it has been given back it counts no more, though others have the caller meanwhile.
 struct LibraryClient::Parameters {
-    ProxyCaller* caller;
+    struct Use {
+        Parameters* its;
+        bool IsOpen() const { return its->open == this; }
+    };
+    Parameters(ProxyCaller* ofEntry, uint32_t number) : caller(ofEntry), entry(number) {
+        for (Use& use : uses) use.its = this;
+        for (int32_t i = 0; i < caller->Terminals(); i++) {
+            types.push_back(&caller->Type(i));
+            values.push_back({caller->Value(i), 0});
+        }
+    }
+    const Use* Open() { return open = &uses[next++ % std::size(uses)]; }
+
+    ProxyCaller* const caller;
+    const uint32_t entry;
     std::vector<const void*> types;
     std::vector<QXParameter> values;
+    Use uses[64];
+    size_t next = 0;                        // only who has the caller opens one
+    std::atomic<const Use*> open{nullptr};  // null while nobody has the caller
+};
+static const LibraryClient::Parameters::Use& UseOf(const QXCallRecord& record) {
+    return *static_cast<const LibraryClient::Parameters::Use*>(record.program);
+}
+
+static constexpr uint32_t kClosed = 0x80000000;
+class LibraryClient::Use {
+public:
+    explicit Use(LibraryClient& client) : m_uses(client.m_uses), m_isOne(!(m_uses++ & kClosed) && client.m_programs) {}
+    ~Use() { m_uses--; }
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+    explicit operator bool() const { return m_isOne; }
+
+private:
+    std::atomic<uint32_t>& m_uses;
+    const bool m_isOne;
 };
 
 LibraryClient::LibraryClient(const QXLibraryArguments* arguments) {
     for (uint32_t i = 0; arguments && arguments->strings && i < arguments->count; i++)
         m_names.emplace_back(arguments->strings[i] ? arguments->strings[i] : "");
+    if (arguments) m_servesUI = !arguments->waitsWithoutUI;
 }
 LibraryClient::~LibraryClient() {
-    if (!m_programs) return;
+    if (!m_programs || m_uses & kClosed) return;
     const auto close = [](uint64_t held, uint64_t, uint64_t, uint64_t) {
         delete reinterpret_cast<std::shared_ptr<Programs>*>(held);
     };
@@ -83,16 +126,37 @@ MgErr LibraryClient::OpenEntry(const std::string& name, const std::string& libra
     return err;
 }
 
+// The library has a settings file beside it, whose section has its name.
+static MgErr OpenSettings(const std::string& library, SettingsPtr* settings) {
+    std::string file(library.size() + 6, '\0');
+    CfgFileNameFromLibName(library.c_str(), file.data());
+    const PathRef path(file.c_str(), PathRefFormatUnix());
+    ConfigManager* manager = nullptr;
+    if (const MgErr err = CfgOpenConfigFile(AutoPath(path), &manager)) return err;
+    *settings = HoldSettings(manager);
+    if (!manager) return kErrNone;
+    manager->Release();
+    const std::string name = path.ElementName();
+    manager->SetSectionName(name.substr(0, name.rfind('.')));
+    return kErrNone;
+}
+static QXContext* OpenContextOf(const std::string& library, MgErr* err) {
+    ContextRequest request;
+    request.name = QXContext::FindByName(library) ? MakeUniqueContextName(library) : library;
+    request.flags = kPrivateContext | kApplyChanges_NoParticipation | kDebuggedWithoutRequest;
+    request.mustBeNew = true;
+    *err = OpenSettings(library, &request.settings);
+    return *err ? nullptr : GetLocalHost()->OpenQXContextObj(err, request);
+}
+
 MgErr LibraryClient::Initialize() {
     if (m_names.empty() || m_names.back().empty()) return kErrNoEntryPoint;
     const MgErr err = TryMgErr([&]() -> MgErr {
         const std::string& library = m_names.back();
         uint32_t flags = 0;
         if (const MgErr failed = ReadAppTrailer(library.c_str(), &flags)) return failed;
-        constexpr uint32_t kOfLibrary = kPrivateContext | kApplyChanges_NoParticipation | kDebuggedWithoutRequest;
         MgErr failed = kErrNone;
-        const std::string name = QXContext::FindByName(library) ? MakeUniqueContextName(library) : library;
-        QXContext* const context = QXContext::Open(&failed, name, kOfLibrary);
+        QXContext* const context = OpenContextOf(library, &failed);
         if (!context) return failed;
         m_programs = std::make_shared<Programs>();
         m_programs->context = context->GetNumber();
@@ -121,43 +185,63 @@ void LibraryClient::Close() {
     if (m_programs)
         for (const auto& entry : m_programs->entries) entry->Close();
 }
+void LibraryClient::End() {
+    constexpr int64_t kLongestMs = 10000;
+    if (!m_programs) return;
+    Close();
+    m_uses |= kClosed;
+    for (const int64_t start = MonotonicMs(); m_uses != kClosed && MonotonicMs() - start < kLongestMs; ThSleep(1)) {
+        for (const auto& entry : m_programs->entries) entry->AbortCalls();
+        WMainLoop(0, 0);  // they may run on this thread, or wait for it
+    }
+    if (m_uses == kClosed)
+        m_programs.reset();
+    else  // a call that doesn't come back has them for ever
+        (void)new std::shared_ptr<Programs>(m_programs);
+}
 
-LibraryClient::Parameters* LibraryClient::ParametersOf(ProxyCaller* caller) {
+LibraryClient::Parameters& LibraryClient::ParametersOf(ProxyCaller* caller, uint32_t entry) {
     const std::lock_guard hold(m_mutex);
     std::unique_ptr<Parameters>& its = m_parameters[caller];
-    if (!its) {
-        its = std::make_unique<Parameters>();
-        its->caller = caller;
-        for (int32_t i = 0; i < caller->Terminals(); i++) {
-            its->types.push_back(&caller->Type(i));
-            its->values.push_back({caller->Value(i), 0});
-        }
-    }
-    return its.get();
+    if (!its) its = std::make_unique<Parameters>(caller, entry);
+    return *its;
 }
 
 MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
-    if (!m_programs || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
+    const Use use(*this);
+    if (!use || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
     VIEntryPoint& its = *m_programs->entries[entry];
     ProxyCaller* caller = nullptr;
     if (const MgErr err = its.Reserve(&caller)) return err;
     const MgErr err = TryMgErr([&] {
-        Parameters* const parameters = ParametersOf(caller);
-        *record = {parameters->types.data(), parameters->values.data(), parameters};
+        Parameters& its = ParametersOf(caller, entry);
+        *record = {its.types.data(), its.values.data(), const_cast<Parameters::Use*>(its.Open())};
     });
     if (err) its.Release(caller);
     return err;
 }
 MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
-    if (!m_programs || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
-    ProxyCaller* const caller = static_cast<const Parameters*>(record.program)->caller;
+    const Use isHere(*this);
+    const Parameters::Use* use = &UseOf(record);
+    Parameters& its = *use->its;
+    // Of two threads that give it back one does.
+    if (!isHere || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrNoEntryPoint;
+    ProxyCaller* const caller = its.caller;
     for (int32_t i = 0; i < caller->Terminals(); i++) caller->SetGiven(i, true);
     m_programs->entries[entry]->Release(caller);
     return kErrNone;
 }
 MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
-    if (!m_programs || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
-    return static_cast<const Parameters*>(record.program)->caller->Call();
+    const Use isHere(*this);
+    const Parameters::Use& use = UseOf(record);
+    if (!isHere || entry != use.its->entry || !use.IsOpen()) return kErrNoEntryPoint;
+    ProxyCaller* const caller = use.its->caller;
+    if (m_servesUI || !IsUIThreadContext()) return caller->Call();
+    EContext* const context = GetCurrentEContext();
+    const uint32_t served = std::exchange(context->handlesOS, 0);
+    const MgErr err = caller->Call();
+    context->handlesOS = served;
+    return err;
 }
 
 // --- What the code around the functions calls
@@ -195,8 +279,8 @@ MgErr CallVIFromDll(uint32_t entry, QXClientRef client, const QXCallRecord* reco
     return err ? err : library->Call(entry, *record);
 }
 MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal) {
-    if (!record || !record->program) return kErrNoEntryPoint;
-    ProxyCaller* const caller = static_cast<const LibraryClient::Parameters*>(record->program)->caller;
+    if (!record || !record->program || !UseOf(*record).IsOpen()) return kErrNoEntryPoint;
+    ProxyCaller* const caller = UseOf(*record).its->caller;
     if (terminal < 0 || terminal >= caller->Terminals() || !caller->Value(terminal)) return kErrNoEntryPoint;
     caller->SetGiven(terminal, false);
     return kErrNone;

@@ -14,6 +14,7 @@
 #include "QXManager/Alerts.h"
 #include "appcore/AppTrailer.h"
 #include "appcore/EngineCore.h"
+#include "appcore/LibraryClient.h"
 #include "appcore/QXMGAppInterface.h"
 #include "context/AppState.h"
 #include "context/ContextConfig.h"
@@ -171,6 +172,8 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
         RunMainLoop();
+        gState = EngineState::kEnding;
+        EndClients();
         DeliverWhatIsPosted();
         SaveSettings();
         SaveRecentFolders();

@@ -6,6 +6,7 @@ enum class EngineState : int32_t {
     kAbsent = -1,
     kStarting = 0,
     kRuns = 2,  // the main loop does
+    kEnding = 3,
 };
 EngineState GetEngineState();  // any thread
 

@@ -9,6 +9,7 @@ class TargetExecBehavior;
 void ReleaseDVRStores(uint64_t context);           // all references to data of a context that closes
 void ForgetApplication(uint64_t context);          // its references, when it has gone
 void CloseServerOf(uint64_t context);              // nobody elsewhere reaches it any more
+bool ClosesAfterLoad(uint64_t context);            // VIs are just being loaded: it is closed, unless used, afterwards
 void StartDebugServerIfEnabled(uint64_t context);  // for debuggers on other machines, a little later
 uint32_t CountApplicationRefs(uint64_t context);   // that programs hold
 

@@ -5,6 +5,7 @@
 #include "QXManager/Alerts.h"
 #include "context/QXContext.h"
 #include "debugger/VIDebugger.h"
+#include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
@@ -172,6 +173,17 @@ MgErr VirtualTargetExecBehavior::CheckRunCommand(VirtualInstrument& vi) {
 MgErr VirtualTargetExecBehavior::Start(VirtualInstrument&) {
     TellOf(2);
     return kErrOffline;
+}
+void VirtualTargetExecBehavior::Reset(VirtualInstrument& vi, bool) {
+    EndRunElsewhere(vi);
+}
+
+void EndRunElsewhere(VirtualInstrument& vi) {
+    if (DataSpace* const space = vi.Execution().DataBlock()) {
+        CallResetCleanupProcs(space);
+        CallCleanupProcs(space);
+    }
+    if (IsValidVI(&vi)) vi.Execution().SetVIIdle();
 }
 
 static std::map<uint64_t, std::unique_ptr<TargetExecBehavior>>& Behaviors() {  // of contexts that have their own

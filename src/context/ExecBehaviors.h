@@ -78,10 +78,14 @@ public:
     MgErr CheckRunCommand(VirtualInstrument& vi) override;
     MgErr Start(VirtualInstrument& vi) override;
     MgErr Resume(VirtualInstrument&) override { return kErrNone; }
+    void Reset(VirtualInstrument& vi, bool waits) override;
     bool IsRTHostSide() const override { return true; }
     bool RunsLocally() const override { return false; }
     bool CanExecute() const override { return false; }
 };
+
+// Nobody hears any more how a run on another machine goes on: here it has ended. The VI may be gone afterwards.
+void EndRunElsewhere(VirtualInstrument& vi);
 
 TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi);  // that of its context; this machine's without one
 // Null: as on this machine. Programs that run have been ended then, or end a little later: 55. An error leaves the

@@ -52,7 +52,7 @@ uint32_t SearchKeyFor(uint32_t flags) {
 
 void CloseUnused(uint64_t number, uint64_t, uint64_t, uint64_t) {
     QXContext* const context = QXContext::Find(number);
-    if (context && !context->IsUsed()) context->CloseNow();
+    if (context && !context->IsUsed() && !ClosesAfterLoad(number)) context->CloseNow();
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Events.h"
 #include "sync/SyncRefnumText.h"
@@ -118,6 +119,17 @@ class AutomationManagerForTDCore final : public IAutomationManagerForTDCore {
     }
 };
 
+// How the typed-data printer writes what it doesn't know itself.
+MgErr StartPrinter() {
+    constexpr int32_t kBooleans = 14536;
+    if (const MgErr err = TDPrint::CreateSingletonInstance()) return err;
+    TDPrint& printer = *TDPrint::GetSingletonInstance();
+    const auto text = [](int32_t index) { return GetAppIndString(kBooleans, index); };
+    printer.SetBooleanTexts({.trueText = text(2), .falseText = text(1), .trueShort = text(4), .falseShort = text(3)});
+    printer.SetUnknownTDRHandler(&GetQXVariantStyleUnknownTDRHandler());
+    return kErrNone;
+}
+
 class TDComponentService final : public RefcountedServiceObject_T<TDComponentService> {
 public:
     const char* GetName() const override { return "TDComponent"; }
@@ -149,7 +161,7 @@ protected:
         if (!err) err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();
         if (!err) err = InitEventDataTDs();
-        if (!err) err = TDPrint::CreateSingletonInstance();
+        if (!err) err = StartPrinter();
         if (!err) err = RegisterSyncRefnumNodes();
         if (!err) err = RegisterUDClassNodes();
         SetFlexImageFlattener(&GetVisionHelper());

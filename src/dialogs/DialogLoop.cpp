@@ -14,6 +14,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
+#include "help/OnlineHelp.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/DoitPaths.h"
@@ -23,6 +24,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelWindow.h"
 #include "qxrt/Resources.h"
+#include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
@@ -44,6 +46,8 @@ struct DialogState {
     DialogProc procedure;  // null once the dialog has ended
     void* data;
     Answer* answer = nullptr;  // while its loop runs
+    int32_t focus = 0;         // the item that had the keys when the window lost them
+    bool hasTyped = false;     // the user, since it was loaded
     const ObjWatcher panel;    // others may dispose of it, as when the application ends
 };
 std::map<const ObjectHeap*, DialogState>& Dialogs() {
@@ -74,26 +78,42 @@ static bool ReadDialog(uint32_t file, uint32_t id, DialogText* dialog) {
     return isGood;
 }
 
-ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle, uint32_t style, DialogProc procedure, void* data) {
+ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, DialogProc procedure, void* data,
+                      WindHandle reused, uint64_t context) {
     DialogText text;
     if (!WStartUserInterface() || !ReadDialog(file, id, &text)) return nullptr;
-    std::unique_ptr<VirtualInstrument> vi(CreateVI(kDialogVI, {}, nullptr));
+    const LinkIdentity identity = context ? LinkIdentity::Intern({}, context, nullptr) : LinkIdentity();
+    std::unique_ptr<VirtualInstrument> vi(CreateVI(kDialogVI, identity, nullptr));
     if (!vi || MakeDialogPanel(*vi, text)) return nullptr;
     ObjectHeap* const dialog = vi->GetFPHeap();
-    uint8_t title[256];
-    CToPStr(text.title.c_str(), title);
-    const WindHandle window = WCreateEx(style, title, PanelWindowProc, &HeapExtension(dialog)->pBounds, 0, 0,
-                                        reinterpret_cast<uint64_t>(dialog), 0);
-    if (!window) return nullptr;
+    Rect place = HeapExtension(dialog)->pBounds;
+    WindHandle window = reused;
+    if (reused) {
+        if (!WIsWindow(reused)) return nullptr;
+        Rect old;
+        WGetRect(reused, &old);
+        DOffsetRect(&place, old.left - place.left, old.top - place.top);
+    } else {
+        uint8_t title[256];
+        CToPStr(text.title.c_str(), title);
+        window = WCreateEx(style, title, PanelWindowProc, &place, 0, 0, reinterpret_cast<uint64_t>(dialog), 0);
+        if (!window) return nullptr;
+    }
     if (!OpenFrontPanel(vi.get(), {.show = false, .window = window})) {
-        if (WIsWindow(window)) WDestroy(window);
+        if (!reused && WIsWindow(window)) WDestroy(window);
         return nullptr;
     }
     Dialogs().erase(dialog);  // one that others disposed of
     Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data);
     vi.release();  // with its panel
-    DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
+    if (reused && WIsVisible(window))
+        DlgSize(dialog, &place);
+    else
+        DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
     return dialog;
+}
+ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle parent, uint32_t style, DialogProc procedure, void* data) {
+    return DlgLoadEx(file, id, parent, style, procedure, data, nullptr, 0);
 }
 ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data) {
     constexpr uint32_t kStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
@@ -196,9 +216,24 @@ static void End(ObjectHeap* dialog, uint32_t result, bool unload) {
     if (unload) DlgUnload(dialog);
 }
 
+// Windows may lose the keys as soon as they show, when another one has just gone. The item gets them back with the
+// window.
+static void KeepFocus(const WEvent& event, ObjectHeap* dialog, DialogState& state) {
+    const bool loses = event.what == weKillFocus || event.what == weWindDeactivate;
+    const bool gets = event.what == weSetFocus || event.what == weWindActivate;
+    if (event.what == weKey) state.hasTyped = true;
+    if (!loses && !gets) return;
+    const int32_t focus = DlgGetKbdFocus(dialog);
+    if (loses && focus) state.focus = focus;
+    if (gets && !focus && state.focus) DlgSetKbdFocus(dialog, state.focus, state.hasTyped ? INT_MAX : 0, INT_MAX);
+}
+
 int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
     DialogState* state = StateOf(dialog);
     if (!state || !state->procedure) return 0;
+    KeepFocus(*event, dialog, *state);
+    state = StateOf(dialog);
+    if (!state || !state->procedure) return 1;
     if (event->what == weWindDestroy) {  // nobody can answer any more
         state->procedure = nullptr;
         if (state->answer) state->answer->loop.End();
@@ -282,6 +317,21 @@ bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key) {
     return StateOf(heap) && Tell(heap, weDlgKey, {DlgGetKbdFocus(heap), 0, const_cast<WEvent*>(&key), 0, nullptr});
 }
 
+// Help.
+
+int32_t DlgHandleHelpEvent(WEvent* event, ObjectHeap* dialog, int32_t helpItem) {
+    if (!StateOf(dialog)) return false;
+    const auto find = [dialog](OnlineHelp* help) { return FindOnlineHelp(*HeapGetVI(dialog), help); };
+    OnlineHelp help;
+    const bool isKey = event->what == weKey && event->input.virtualKey == vkF1;
+    if (isKey || (ItemHasChanged(*event) && ItemEventOf(*event).item == helpItem)) {
+        if (!find(&help) || OpenOnlineHelp(help)) WBeep();
+        return true;
+    }
+    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, find(&help) ? 0 : 2);
+    return false;
+}
+
 // Items.
 
 SuperCluster* DialogRoot(ObjectHeap* dialog) {
@@ -341,6 +391,8 @@ MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32
     if (!control) return kErrBadArg;
     if (DlgGetKbdFocus(dialog) == item) return kErrNone;
     const ObjWatcher lives(control);
+    const WindHandle window = HeapGetWindow(dialog);  // another dialog may be the one that is drawn in
+    const WSetupScope port(window);
     FinishKeyFocusEdit(dialog);
     NewDoEventContext context;
     if (!lives || !ObjBuildDoitPath(control, {})) return kErrBadArg;

@@ -6,6 +6,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "help/ContextHelp.h"
+#include "mgcore/StringUtils.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelQueries.h"
 #include "panel/WindowAreas.h"
@@ -30,6 +31,9 @@ MgErr DlgHide(ObjectHeap* dialog) {
 MgErr DlgSetTitle(ObjectHeap* dialog, ConstPStr title) {
     if (const WindHandle window = WindowOf(dialog)) WSetTitle(window, title);
     return kErrNone;
+}
+void DlgSetTitleStd(ObjectHeap* dialog, const std::string& title) {
+    DlgSetTitle(dialog, AsPStr(title));
 }
 
 // Also for what the desktop puts around the window. A third of the room lies above.
@@ -80,6 +84,9 @@ void DlgSize(ObjectHeap* dialog, const Rect* content) {
 void DlgGetItemRect(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector) {
     *out = {};
     if (DDO* const control = DialogItem(dialog, item)) control->GetRect(out, selector);
+}
+void DlgGetItemBounds(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector) {
+    DlgGetItemRect(dialog, item, out, selector);
 }
 void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r) {
     DDO* const control = DialogItem(dialog, item);

@@ -15,6 +15,9 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Files.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 
 namespace {
 
@@ -45,8 +48,33 @@ uint32_t AskQuestion(PostedProcBlock* posted) {
     return 0;
 }
 
+struct KnownQuestionBlock : PostedProcBlock {
+    void* reserved;
+    Path about;
+    uint32_t kind, answer;  // 1: yes
+};
+uint32_t AskKnownQuestion(PostedProcBlock* posted) {
+    auto* const block = static_cast<KnownQuestionBlock*>(posted);
+    PostedProcRecord* const record = posted->record;
+    constexpr uint32_t kConvertDatalog = 0;
+    if (block->kind != kConvertDatalog) {
+        DbgMsg(kDWarn) << "unknown dialog " << block->kind;
+        return 0;
+    }
+    DatalogConversion asked;
+    bool answer = false;
+    block->answer = 0;
+    if (GetDatalogConversionQuestion(PathRef(block->about), &asked, &answer)) {
+        auto* const to = reinterpret_cast<uint8_t*>(&block->answer);
+        if (AskViewer(*posted, {asked.question, asked.button, {}, true, to})) return 1;
+        answer = TwoButtonAlertStd(asked.question, asked.button, {}, 1, {});
+    }
+    if (PostedProcRecIsValid(record)) block->answer = answer;
+    return 0;
+}
+
 struct FileBlock : PostedProcBlock {
-    Path start, *chosen;
+    Path start, *chosen;  // several files: a PathListHandle in its place
     LStrHandle prompt, button;
     int32_t buttonIndex;  // in one of two lists of texts; 0 for none
     LStrHandle patternLabel, pattern, name;
@@ -80,6 +108,14 @@ MgErr OptionsOf(const FileBlock& block, uint32_t* options) {
     return kErrNone;
 }
 
+MgErr StorePaths(const std::vector<PathRef>& paths, void* list) {
+    QXDataPtr value{MakeArrayTD(1, GetPathTDR()), list};
+    if (const MgErr err = value.SetArraySize(int32_t(paths.size()))) return err;
+    for (size_t i = 0; i < paths.size(); i++)
+        if (const MgErr err = paths[i].CopyToPath(static_cast<Path*>(value.Element(int32_t(i)).data))) return err;
+    return kErrNone;
+}
+
 // When the program has gone meanwhile, its block has, too.
 uint32_t AskForFile(PostedProcBlock* posted) {
     auto* const block = static_cast<FileBlock*>(posted);
@@ -96,13 +132,19 @@ uint32_t AskForFile(PostedProcBlock* posted) {
         request.shows = [=](const PathRef& file) {
             return PostedProcRecIsValid(record) && IsDatalogOfType(AutoPath(file), block->logTypes, block->logType);
         };
-    PathRef chosen;
+    const bool isForSeveral = block->hasSelectMode && !(request.options & kChoosesOne);
+    if (!isForSeveral) request.options |= kChoosesOne;
+    std::vector<PathRef> chosen;
     const FileDialogOfProgram asks(*posted);
-    const MgErr err = asks.MayAsk() ? FileDialogSinglePath(request, &chosen) : MgErr{kFileDialogCancelled};
+    const MgErr err = asks.MayAsk() ? FileDialog(request, &chosen) : MgErr{kFileDialogCancelled};
     if (!PostedProcRecIsValid(record)) return 0;
     block->err = err;
     if (err) return 0;
-    block->err = chosen.CopyToPath(block->chosen);
+    if (isForSeveral) {
+        block->err = StorePaths(chosen, block->chosen);
+        return 0;
+    }
+    block->err = chosen[0].CopyToPath(block->chosen);
     block->exists = FExistsUseContainer(*block->chosen, nullptr, 0) != 0;
     return 0;
 }
@@ -139,7 +181,7 @@ class DialogService final : public RefcountedServiceObject_T<DialogService> {
     const char* GetName() const override { return "Dialog"; }
     MgErr Initialize() override {
         static constexpr std::pair<int32_t, ExecPostedProc> kProcedures[] = {
-            {0, AskForFile}, {1, ShowNotice}, {2, AskQuestion}, {13, FPFilePathUseDialogEventProc}};
+            {0, AskForFile}, {1, ShowNotice}, {2, AskQuestion}, {8, AskKnownQuestion}, {13, FPFilePathUseDialogEventProc}};
         for (const auto& [number, procedure] : kProcedures)
             if (const MgErr err = RegisterExecPostedProc(number, procedure)) return err;
         return kErrNone;

@@ -18,6 +18,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
@@ -25,13 +26,14 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
+#include "windows/Windows.h"
 
 static QXDataPtr ValueOf(DDO* control) {
     return {ObjGetTDR(control), control->owner->DataPtr(control, 0)};
 }
 
 // What the user is typing counts.
-std::string DialogItemText(ObjectHeap* dialog, int32_t item) {
+std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item) {
     DDO* const control = DialogItem(dialog, item);
     if (!control) return {};
     const Label* const box = ObjIsKindOf(control, kStringClass) ? TextOfBox(control) : nullptr;
@@ -41,12 +43,13 @@ std::string DialogItemText(ObjectHeap* dialog, int32_t item) {
     if (!value.type.IsPath()) return value.data && !value.GetString(&text) ? text : std::string();
     return PathRef(*static_cast<const Path*>(value.data)).ToString();
 }
-void SetDialogItemText(ObjectHeap* dialog, int32_t item, const std::string& text) {
+void DlgSetCtrlValText(ObjectHeap* dialog, int32_t item, const std::string& text) {
     DlgSetCtrlVal(dialog, item, kCTextValue, text.c_str());
 }
 
 static MgErr Show(DDO* control) {
     const QXDataPtr value = ValueOf(control);
+    const WSetupScope port(HeapGetWindow(control->heap));
     return HeapGetWindow(control->heap) && DisplayObjNow(control, nullptr, value.data, 0) & kReplyFailed
                ? MgErr{kErrGeneric}
                : MgErr{kErrNone};
@@ -106,7 +109,7 @@ MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value
         DbgMsg(kDWarn) << "Non string and non tag in string code";
         return kErrBadArg;
     }
-    const std::string text = DialogItemText(dialog, item);
+    const std::string text = DlgGetCtrlValText(dialog, item);
     if (code == kStringByAddressValue) return SetText(static_cast<LStrHandle*>(value), text);
     if (code == kCTextValue)
         std::memcpy(value, text.c_str(), text.size() + 1);
@@ -124,6 +127,9 @@ void DlgSetBoolText(ObjectHeap* dialog, int32_t item, ConstPStr text) {
     for (int32_t i = 0; i < label->TextCount(); i++) label->SetEntry(i, wanted);
     label->ReplaceText(std::max(label->index, 0));
     UpdateAndInvalObj(control);
+}
+void DlgSetBoolTextStd(ObjectHeap* dialog, int32_t item, const std::string& text) {
+    DlgSetBoolText(dialog, item, AsPStr(text));
 }
 void DlgSetRadioGroup(ObjectHeap* dialog, int32_t first, int32_t last, int32_t chosen) {
     if (chosen < first || chosen > last) return void(DbgMsg(kDWarnInternal) << "Master out of range");

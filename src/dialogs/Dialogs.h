@@ -30,5 +30,8 @@ SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what i
 DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't
 int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path);  // 0 for none
 
-std::string DialogItemText(ObjectHeap* dialog, int32_t item);
-void SetDialogItemText(ObjectHeap* dialog, int32_t item, const std::string& text);
+// Those of the public header for texts of this side.
+void DlgSetTitleStd(ObjectHeap* dialog, const std::string& title);
+void DlgSetBoolTextStd(ObjectHeap* dialog, int32_t item, const std::string& text);
+std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item);
+void DlgSetCtrlValText(ObjectHeap* dialog, int32_t item, const std::string& text);

@@ -35,7 +35,7 @@ public:
         DlgSetRadioGroup(m_dialog, kClipboard, kFile, item);
         DlgGrayControl(m_dialog, kPath, item == kFile ? 0 : 2);
         const std::string text = GetAppIndString(kButtonTexts, item == kFile ? 2 : 1);
-        DlgSetBoolText(m_dialog, kExport, AsPStr(text));
+        DlgSetBoolTextStd(m_dialog, kExport, text);
     }
     bool Do() const {  // false: the dialog stays open
         if (!m_lives) return true;

@@ -7,13 +7,18 @@
 #include "QXManager/Alerts.h"
 #include "archives/DefaultPaths.h"
 #include "archives/QXFileContainer.h"
+#include "archives/QXLibp.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogLists.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"
 #include "dialogs/NameDialog.h"
+#include "dialogs/PackedLibraryDialog.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Dialogs.h"
 #include "qxrt/Files.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -34,14 +39,10 @@ class FileChooser {
 public:
     explicit FileChooser(const FileDialogRequest& request)
         : m_request(request), m_remembered(gRemembered[Has(kInSecondFolder)]) {
-        gIsOpen = true;
         m_remembered.recent.Load();
         gLastRemembered = Has(kInSecondFolder);
     }
-    ~FileChooser() {
-        DlgUnload(m_dialog);
-        gIsOpen = false;
-    }
+    ~FileChooser() { DlgUnload(m_dialog); }
     FileChooser(const FileChooser&) = delete;
     FileChooser& operator=(const FileChooser&) = delete;
     MgErr Run(std::vector<PathRef>* chosen);
@@ -52,31 +53,35 @@ private:
         kName,
         kPlaces,
         kNewItem = 6,
-        kChooseCurrent,
+        kChoose,
         kOK,
         kCancel,
         kFilter,
         kPattern,
         kHelp,
     };
-    enum FilterEntry : int32_t { kAllFiles = 0, kByPattern = 1 };
 
     bool Has(uint32_t options) const { return (m_request.options & options) == options; }
     bool HasAny(uint32_t options) const { return m_request.options & options; }
     bool CanChoose(uint32_t kind) const;
     bool CanOpen(uint32_t kind) const;
-    bool HasChooseCurrent() const {
+    bool CanOpen(const FolderItem& item) const { return !item.IsHere() && CanOpen(item.Kind()); }
+    // Where what can be opened can be chosen as well, a button of its own chooses it, and OK opens it.
+    bool HasChooseButton() const {
         return Has(kChangesFolder | kChoosesFolders) || Has(kOpensArchives | kChoosesArchives);
     }
+    uint32_t WantedKind() const;
     PathRef Openable(PathRef path) const;  // or what it is in
 
     static int32_t Handle(WEvent* event, ObjectHeap* dialog, void* chooser);
     void Hit(int32_t item);
+    void FollowFocus();
     MgErr Begin();
-    void FillFilter();
+    MgErr FillFilter();
+    FileFilter ChosenFilter() const;
 
     void List(const PathRef& folder, const std::string& select = {});
-    bool Shows(const FolderItem& item, const std::string& patterns) const;
+    bool Shows(const FolderItem& item, const FileFilter& filter) const;
     bool IsEnabled(const FolderItem& item) const;
     void FillPlaces();
     void GoToPlace();
@@ -98,8 +103,9 @@ private:
     ObjectHeap* m_dialog = nullptr;
     PathRef m_folder, m_root;  // the root: where the user has to stay; not-a-path for anywhere
     std::vector<FolderItem> m_items;
+    std::vector<FileFilter> m_filters;  // the first shows all files, the last is the user's own pattern
     std::vector<PathRef> m_chosen;
-    int32_t m_focus = 0;
+    int32_t m_focus = 0, m_rowBeforeName = -1;
 };
 
 bool FileChooser::CanChoose(uint32_t kind) const {
@@ -120,6 +126,12 @@ bool FileChooser::CanOpen(uint32_t kind) const {
                : kind == kArchiveKind ? kOpensArchives
                                       : UINT32_MAX);
 }
+uint32_t FileChooser::WantedKind() const {  // of what isn't there yet
+    return Has(kChoosesFolders)    ? kFolderKind
+           : Has(kChoosesArchives) ? kArchiveKind
+           : Has(kChoosesZips)     ? kZipKind
+                                   : kFileKind;
+}
 PathRef FileChooser::Openable(PathRef path) const {
     while (path.Depth()) {
         const uint32_t kind = KindOfFile(path);
@@ -129,13 +141,28 @@ PathRef FileChooser::Openable(PathRef path) const {
     return path;
 }
 
+static void Tell(int32_t text, const PathRef& path) {
+    PathMessageAlertStd(kTexts, text, path, true, {}, {}, 1);
+}
+static void TellWrongKind(const PathRef& path, uint32_t kind) {
+    constexpr int32_t kMostShown = 200, kFile = 30, kFolder = 31, kLibrary = 32;
+    std::string text = GetAppIndString(kTexts, 24);
+    uint8_t name[256];
+    if (ShortenPathForDisplay(path, kMostShown, name)) name[0] = 0;
+    const std::string word =
+        GetAppIndString(kTexts, kind == kFileKind ? kFile : kind == kFolderKind ? kFolder : kLibrary);
+    if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, word);
+    if (const size_t at = text.find("%p"); at != text.npos) text.replace(at, 2, PStrToStdString(name));
+    OneButtonAlertStd(text, {}, {});
+}
+
 // What is in the folder.
 
-bool FileChooser::Shows(const FolderItem& item, const std::string& patterns) const {
-    const FileKind kind = item.Kind();
+bool FileChooser::Shows(const FolderItem& item, const FileFilter& filter) const {
     if (item.flags & kDirEntryHidden) return false;
-    if (kind == kFolderKind || CanOpen(kind)) return true;
-    if (!patterns.empty() && !FitsPatterns(item.name, patterns)) return false;
+    if (item.Kind() == kFolderKind || CanOpen(item.Kind())) return true;
+    if (item.type == kPackedLibraryType && Has(kOpensPackedLibraries)) return true;
+    if (!filter.Shows(item)) return false;
     PathRef file = m_folder;
     return !m_request.shows || (!file.AppendName(item.name) && m_request.shows(file));
 }
@@ -148,35 +175,33 @@ bool FileChooser::IsEnabled(const FolderItem& item) const {
 
 void FileChooser::List(const PathRef& wanted, const std::string& select) {
     PathRef folder = wanted;
-    if (m_root.IsAPath() && !folder.Compare(m_root, PathRef::kExact)) {
-        PathMessageAlertStd(kTexts, 26, m_root, true, {}, {}, 1);
-        return;
-    }
+    if (m_root.IsAPath() && !folder.Compare(m_root, PathRef::kExact)) return Tell(26, m_root);
     // Where nothing can be read, what it is in shows.
     for (MgErr err = ListFolder(folder, &m_items); err; err = ListFolder(folder, &m_items)) {
         constexpr MgErr kDamaged = 1438, kTooNew = 122;
-        PathMessageAlertStd(kTexts, err == kDamaged || err == kTooNew ? 42 : 25, folder, true, {}, {}, 1);
+        Tell(err == kDamaged || err == kTooNew ? 42 : 25, folder);
         if (!folder.Depth() || m_root.IsAPath()) break;
         folder = Openable(folder.Parent());
     }
     m_folder = folder;
-    int32_t filter = kAllFiles;
-    DlgGetCtrlVal(m_dialog, kFilter, kRowValue, &filter);
-    const std::string patterns = filter == kByPattern ? DialogItemText(m_dialog, kPattern) : std::string();
-    std::erase_if(m_items, [&](const FolderItem& item) { return !Shows(item, patterns); });
+    m_rowBeforeName = -1;
+    const FileFilter filter = ChosenFilter();
+    std::erase_if(m_items, [&](const FolderItem& item) { return !Shows(item, filter); });
+    const uint32_t kind = m_folder.Depth() ? KindOfFile(m_folder) : uint32_t{kFolderKind};
     if (Has(kChangesFolder)) {
-        const auto insert = [this](const char* name) { m_items.insert(m_items.begin(), {name, 0, 0}); };
-        if (CanChoose(kFolderKind)) insert(".");
-        if (m_folder.Depth()) insert("..");
+        const uint32_t isNoFolder = kind == kFolderKind ? 0 : uint32_t{kDirEntryNoFolder};
+        if (CanChoose(kind)) m_items.insert(m_items.begin(), {".", isNoFolder, isNoFolder ? HasRezExt(AutoPath(m_folder)) : 0});
+        if (m_folder.Depth()) m_items.insert(m_items.begin(), {"..", 0, 0});
     }
     std::vector<DialogRow> rows;
     rows.reserve(m_items.size());
     for (const FolderItem& item : m_items) rows.push_back({item.name, item.Symbol(), !IsEnabled(item)});
     SetDialogRows(m_dialog, kList, rows);
-    const std::string name = select.empty() ? DialogItemText(m_dialog, kName) : select;
+    const std::string name = select.empty() ? DlgGetCtrlValText(m_dialog, kName) : select;
     const auto found = std::find_if(m_items.begin(), m_items.end(),
                                     [&](const FolderItem& item) { return !name.empty() && item.name == name; });
     DlgSetSelectedListItem(m_dialog, kList, found == m_items.end() ? -1 : int32_t(found - m_items.begin()), true);
+    DlgGrayControl(m_dialog, kNewItem, kind == kArchiveKind ? 2 : 0);
     FillPlaces();
     UpdateButtons();
     DlgSetKbdFocus(m_dialog, kList, 0, INT_MAX);
@@ -211,8 +236,8 @@ void FileChooser::GoToPlace() {
         const std::vector<PathRef>& recent = m_remembered.recent.List();
         if (size_t(place - depth - 1) >= recent.size()) return;
         folder = recent[size_t(place - depth - 1)];
-        if (!KindOfFile(folder)) {
-            PathMessageAlertStd(kTexts, 9, folder, true, {}, {}, 1);
+        if (const uint32_t kind = KindOfFile(folder); kind != kFolderKind && !CanOpen(kind)) {
+            Tell(9, folder);
             m_remembered.recent.Remove(folder);
             return FillPlaces();
         }
@@ -228,7 +253,7 @@ void FileChooser::Open(int32_t row) {
     if (name == "..") return List(Openable(m_folder.Parent()), m_folder.ElementName());
     PathRef folder = m_folder;
     if (name == "." || folder.AppendName(name)) return;
-    if (DialogItemText(m_dialog, kName) == name) SetDialogItemText(m_dialog, kName, "");
+    if (DlgGetCtrlValText(m_dialog, kName) == name) DlgSetCtrlValText(m_dialog, kName, "");
     List(folder);
 }
 
@@ -242,32 +267,41 @@ std::vector<int32_t> FileChooser::SelectedRows() const {
 }
 void FileChooser::TakeNameFromList() {
     const std::vector<int32_t> rows = SelectedRows();
-    if (rows.size() > 1) SetDialogItemText(m_dialog, kName, "");
-    if (rows.size() == 1 && CanChoose(m_items[size_t(rows[0])].Kind()) && m_items[size_t(rows[0])].name[0] != '.')
-        SetDialogItemText(m_dialog, kName, m_items[size_t(rows[0])].name);
+    if (rows.size() > 1) DlgSetCtrlValText(m_dialog, kName, "");
+    if (rows.size() == 1) {
+        const FolderItem& item = m_items[size_t(rows[0])];
+        if (CanChoose(item.Kind()) && !item.IsHere() && !item.IsAbove())
+            DlgSetCtrlValText(m_dialog, kName, item.name);
+    }
     UpdateButtons();
 }
 
-// In dialogs for folders one button chooses, and the other one opens what is selected.
 void FileChooser::UpdateButtons() {
     const std::vector<int32_t> rows = SelectedRows();
-    uint32_t kind = Has(kChoosesFiles) ? kFileKind : kFolderKind;
+    const std::string name = DlgGetCtrlValText(m_dialog, kName);
+    uint32_t kind = 0;
+    bool opens = false;
     if (!rows.empty()) {
-        kind = m_items[size_t(rows[0])].Kind();
-    } else if (const std::string name = DialogItemText(m_dialog, kName); !name.empty()) {
-        PathRef path = m_folder;
-        if (!path.AppendName(name)) kind = KindOfFile(path);
-        if (!kind) kind = Has(kChoosesFolders) && !Has(kChoosesFiles) ? kFolderKind : kFileKind;
+        const FolderItem& item = m_items[size_t(rows[0])];
+        kind = item.Kind();
+        opens = rows.size() == 1 && CanOpen(item);
+    } else if (PathRef path = m_folder; !name.empty() && !path.AppendName(name)) {
+        kind = KindOfFile(path);
+        opens = kind && CanOpen(kind);
     }
-    const bool opens = CanOpen(kind) && (!rows.empty() || !HasChooseCurrent());
-    std::string text = GetAppIndString(kTexts, opens || HasChooseCurrent() ? 5 : 6);
-    if (!opens && !HasChooseCurrent() && !m_request.buttonText.empty()) text = m_request.buttonText;
-    DlgSetBoolText(m_dialog, kOK, AsPStr(text));
+    if (!kind) kind = WantedKind();
+    const bool hasChoose = HasChooseButton();
+    const std::string& wanted = m_request.buttonText;
+    const auto textOf = [&](bool isForOpening) {
+        return isForOpening ? GetAppIndString(kTexts, 5) : wanted.empty() ? GetAppIndString(kTexts, 6) : wanted;
+    };
+    DlgSetBoolTextStd(m_dialog, kOK, textOf(opens || hasChoose));
     const DialogKey returnKey = {vkReturn, 0, 0};
-    if (!HasChooseCurrent()) return DlgSetHotKey(m_dialog, kOK, &returnKey, -1);
-    DlgGrayControl(m_dialog, kChooseCurrent, CanChoose(kind) ? 0 : 2);
-    DlgGrayControl(m_dialog, kOK, opens || CanChoose(kFileKind) ? 0 : 2);
-    DlgSetHotKey(m_dialog, opens || CanChoose(kFileKind) ? kOK : kChooseCurrent, &returnKey, -1);
+    if (!hasChoose) return DlgSetHotKey(m_dialog, kOK, &returnKey, -1);
+    if (!wanted.empty()) DlgSetBoolTextStd(m_dialog, kChoose, wanted);
+    DlgGrayControl(m_dialog, kChoose, CanChoose(kind) ? 0 : 2);
+    DlgGrayControl(m_dialog, kOK, opens ? 0 : 2);
+    DlgSetHotKey(m_dialog, opens && !rows.empty() ? kOK : kChoose, &returnKey, -1);
 }
 void FileChooser::PressReturnItem() {
     const DialogKey returnKey = {vkReturn, 0, 0};
@@ -277,24 +311,35 @@ void FileChooser::PressReturnItem() {
 // Whether it may be what the user chooses; he is told why not.
 bool FileChooser::MayUse(const PathRef& path) const {
     const uint32_t kind = KindOfFile(path);
-    const auto tell = [&](int32_t text) {
-        PathMessageAlertStd(kTexts, text, path, true, {}, {}, 1);
+    if (!kind) {
+        if (Has(kMustExist)) Tell(9, path);
+        return !Has(kMustExist);
+    }
+    if (!CanChoose(kind)) {
+        TellWrongKind(path, kind);
         return false;
-    };
-    if (kind && !CanChoose(kind)) return tell(8);
-    if (!kind) return !Has(kMustExist) || tell(9);
+    }
     if (!Has(kForSaving)) return true;
-    return kind == kFileKind || CanChoose(kind) ? PathMessageAlertStd(kTexts, 7, path, false, {}, {}, 1) : tell(8);
+    if (kind == kFileKind || kind == kZipKind) return PathMessageAlertStd(kTexts, 7, path, false, {}, {}, 1);
+    Tell(8, path);
+    return false;
 }
 
 void FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
+    const FolderItem& first = m_items[size_t(rows[0])];
+    if (rows.size() == 1 && !CanChoose(first.Kind()) && CanOpen(first)) return Open(rows[0]);
     m_chosen.clear();
+    std::vector<PathRef> packed;
     for (const int32_t row : rows) {
         const FolderItem& item = m_items[size_t(row)];
-        PathRef path = item.name == ".." ? m_folder.Parent() : m_folder;
-        if (item.name[0] != '.' && path.AppendName(item.name)) continue;
-        if (CanChoose(item.Kind()) && MayUse(path)) m_chosen.push_back(path);
+        PathRef path = item.IsAbove() ? m_folder.Parent() : m_folder;
+        if (!item.IsAbove() && !item.IsHere() && path.AppendName(item.name)) continue;
+        if (rows.size() > 1 && !CanChoose(item.Kind())) continue;  // the others count
+        if (!MayUse(path)) continue;
+        const bool opensAlone = item.type == kPackedLibraryType && Has(kOpensPackedLibraries);
+        (opensAlone ? packed : m_chosen).push_back(path);
     }
+    if (m_chosen.empty() && !packed.empty()) m_chosen = {packed[0]};
     if (!m_chosen.empty()) DlgQuit(m_dialog, kErrNone);
 }
 
@@ -309,67 +354,73 @@ bool FileChooser::GoWithName(std::string* name) {
     const PathRef folder = isFolder ? path : path.Parent();
     *name = isFolder ? "" : path.ElementName();
     const uint32_t parent = KindOfFile(folder);
-    if (!path.IsAPath() || (parent != kFolderKind && !CanOpen(parent))) {
-        PathMessageAlertStd(kTexts, 10, path, true, {}, {}, 1);
+    if (!path.IsAPath() || (parent != kFolderKind && !CanOpen(parent)) || (!isFolder && typed.back() == '/')) {
+        Tell(10, path);
         return false;
     }
     if (!isFolder && folder.Compare(m_folder, PathRef::kExact)) return true;
-    SetDialogItemText(m_dialog, kName, *name);
+    DlgSetCtrlValText(m_dialog, kName, *name);
     List(folder);
     if (m_folder.Compare(folder, PathRef::kExact)) return true;
-    SetDialogItemText(m_dialog, kName, typed);  // another folder shows, where that name would be another file
+    DlgSetCtrlValText(m_dialog, kName, typed);  // another folder shows, where that name would be another file
     return false;
 }
 void FileChooser::AcceptName() {
-    std::string name = DialogItemText(m_dialog, kName);
+    std::string name = DlgGetCtrlValText(m_dialog, kName);
     const bool wasTyped = !name.empty();
     if (!GoWithName(&name)) return;
-    if (name.empty()) {
-        if (wasTyped && !HasChooseCurrent()) return;  // it was a folder, which shows now
-        if (!CanChoose(kFolderKind)) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
+    if (name.empty() || name == ".") {
+        if (wasTyped && !HasChooseButton()) return;  // it was a folder, which shows now
+        if (!CanChoose(KindOfFile(m_folder))) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
+        if (!MayUse(m_folder)) return;
         m_chosen = {m_folder};
         return void(DlgQuit(m_dialog, kErrNone));
     }
-    // The pattern gives a name the ending that it lacks.
-    int32_t filter = kAllFiles;
-    DlgGetCtrlVal(m_dialog, kFilter, kRowValue, &filter);
-    const std::string patterns = filter == kByPattern ? DialogItemText(m_dialog, kPattern) : std::string();
-    const std::string first = patterns.substr(0, patterns.find(';')), ending = first.substr(first.rfind('.') + 1);
-    if (Has(kForSaving) && !patterns.empty() && !FitsPatterns(name, patterns) && !ending.empty() &&
-        ending.find_first_of("*?\\") == ending.npos)
-        name += "." + ending;
     PathRef path = m_folder;
-    if (path.AppendName(name) || !MayUse(path)) return;
-    if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders))
-        return void(PathMessageAlertStd(kTexts, 22, m_folder, true, {}, {}, 1));
+    if (path.AppendName(name)) return;
+    const uint32_t kind = KindOfFile(path);
+    const bool isNewFile = kind != kFolderKind && Has(kChoosesFiles) && (!kind || Has(kForSaving));
+    if (isNewFile && !(Has(kChoosesFolders) && name.find('.') == name.npos)) {
+        path = m_folder;
+        if (path.AppendName(ChosenFilter().Complete(name))) return;
+    }
+    if (!MayUse(path)) return;
+    if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(22, m_folder);
     m_chosen = {path};
     DlgQuit(m_dialog, kErrNone);
 }
 void FileChooser::Accept() {
     const std::vector<int32_t> rows = SelectedRows();
-    const std::string name = DialogItemText(m_dialog, kName);
-    const bool isTyped = !name.empty() && (rows.size() != 1 || m_items[size_t(rows[0])].name != name);
-    if (rows.empty() || isTyped) return AcceptName();
-    if (rows.size() == 1 && !CanChoose(m_items[size_t(rows[0])].Kind())) return Open(rows[0]);
-    AcceptRows(rows);
+    rows.empty() ? AcceptName() : AcceptRows(rows);
 }
 
 void FileChooser::MakeFolder() {
     constexpr uint32_t kNewFolder = 1800;
+    if (!KindOfFile(m_folder)) {
+        Tell(23, m_folder);
+        return List(Openable(m_folder));
+    }
     std::string name = GetAppIndString(kTexts, 35);
-    if (!AskForName(kNewFolder, 4, &name)) return;
-    PathRef folder = m_folder;
-    constexpr uint32_t kUsualRights = 0777;
-    const bool isGood = !name.empty() && name.find('/') == name.npos && !folder.AppendName(name);
-    const MgErr err = !isGood                                       ? MgErr{kErrBadArg}
-                      : ContainerKindOfPath(folder) != kNoContainer ? CreateContainerDir(folder)
-                                                                    : FNewDir(AutoPath(folder), kUsualRights);
-    if (err) return void(PathMessageAlertStd(kTexts, 21, m_folder, true, {}, {}, 1));
-    List(folder);
+    while (AskForName(kNewFolder, 4, &name)) {
+        PathRef folder = m_folder;
+        const bool isGood = !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
+        if (!isGood || folder.AppendName(name)) {
+            std::string text = GetAppIndString(kTexts, name.empty() ? 20 : 15);
+            if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, name);
+            OneButtonAlertStd(text, {}, {});
+        } else if (KindOfFile(folder)) {
+            Tell(8, folder);
+        } else {
+            constexpr uint32_t kUsualRights = 0777;
+            const bool isOnDisk = ContainerKindOfPath(folder) == kNoContainer;
+            if (isOnDisk ? FNewDir(AutoPath(folder), kUsualRights) : CreateContainerDir(folder))
+                return Tell(21, m_folder);
+            return List(folder);
+        }
+    }
 }
 
 void FileChooser::Hit(int32_t item) {
-    int32_t row = -1;
     switch (item) {
         case kList:
             TakeNameFromList();
@@ -383,28 +434,31 @@ void FileChooser::Hit(int32_t item) {
         case kNewItem:
             MakeFolder();
             break;
-        case kChooseCurrent:
+        case kChoose:
             Accept();
             break;
         case kOK:
-            if (const std::vector<int32_t> rows = SelectedRows(); HasChooseCurrent() && rows.size() == 1) row = rows[0];
-            if (row >= 0 && CanOpen(m_items[size_t(row)].Kind()))
-                Open(row);
-            else
+            if (const std::vector<int32_t> rows = SelectedRows(); !HasChooseButton()) {
                 Accept();
+            } else if (!rows.empty()) {
+                if (CanOpen(m_items[size_t(rows[0])])) Open(rows[0]);
+            } else if (std::string name = DlgGetCtrlValText(m_dialog, kName); GoWithName(&name) && !name.empty()) {
+                PathRef path = m_folder;
+                if (!path.AppendName(name)) Tell(10, path);
+            }
             break;
         case kCancel:
             DlgQuit(m_dialog, kFileDialogCancelled);
             break;
         case kFilter: {
-            int32_t filter = kAllFiles;
+            int32_t filter = 0;
             DlgGetCtrlVal(m_dialog, kFilter, kRowValue, &filter);
-            (filter == kByPattern ? DlgShowControl : DlgHideControl)(m_dialog, kPattern);
+            (size_t(filter) + 1 == m_filters.size() ? DlgShowControl : DlgHideControl)(m_dialog, kPattern);
             List(m_folder);
             break;
         }
         case kPattern:
-            if (DialogItemText(m_dialog, kPattern).empty()) SetDialogItemText(m_dialog, kPattern, "*");
+            if (DlgGetCtrlValText(m_dialog, kPattern).empty()) DlgSetCtrlValText(m_dialog, kPattern, "*");
             List(m_folder);
             break;
         default:
@@ -412,9 +466,26 @@ void FileChooser::Hit(int32_t item) {
     }
 }
 
+// A name that is being typed is no choice from the list, which gets its own back with the keys.
+void FileChooser::FollowFocus() {
+    const int32_t focus = DlgGetKbdFocus(m_dialog);
+    if (focus == std::exchange(m_focus, focus)) return;
+    const std::vector<int32_t> rows = SelectedRows();
+    if (focus == kName && !rows.empty()) {
+        m_rowBeforeName = rows[0];
+        DlgSetSelectedListItem(m_dialog, kList, -1, false);
+    } else if (focus == kList && rows.empty() && m_rowBeforeName >= 0) {
+        DlgSetSelectedListItem(m_dialog, kList, std::exchange(m_rowBeforeName, -1), false);
+    } else {
+        return;
+    }
+    UpdateButtons();
+}
+
 int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
     auto& self = *static_cast<FileChooser*>(data);
     if (!self.m_dialog) return 0;  // it is being made
+    if (DlgHandleHelpEvent(event, dialog, kHelp)) return 1;
     if (event->what == weDlgCancel) self.Hit(kCancel);
     if (event->what == weKey && event->input.modifiers & kMenuModifier) {
         const std::vector<int32_t> rows = self.SelectedRows();
@@ -423,25 +494,22 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
             return 1;
         }
         if (event->input.virtualKey == vkDown && rows.size() == 1) {
-            if (self.CanOpen(self.m_items[size_t(rows[0])].Kind())) self.Open(rows[0]);
+            if (self.CanOpen(self.m_items[size_t(rows[0])])) self.Open(rows[0]);
             return 1;
         }
     }
-    // A name that is being typed is no choice from the list.
-    const int32_t focus = DlgGetKbdFocus(dialog);
-    if (focus != std::exchange(self.m_focus, focus) && focus == kName && self.SelectedRows().size() == 1)
-        DlgSetSelectedListItem(dialog, kList, -1, false);
+    if (event->what == weMouseWheel) {  // wherever the keys go
+        ScrollDialogList(dialog, kList, event->input.wheelDelta > 0 ? -1 : 1);
+        return 1;
+    }
+    self.FollowFocus();
     if (event->what != weDlgDoit) return 0;
     const DialogItemEvent hit = ItemEventOf(*event);
     int32_t row = -1;
     if (hit.item == kList && DlgGetDoubleClickListItem(dialog, kList, &row)) {
         if (size_t(row) >= self.m_items.size() || !self.IsEnabled(self.m_items[size_t(row)])) return 0;
-        if (self.CanOpen(self.m_items[size_t(row)].Kind())) {
-            self.Open(row);
-        } else {
-            self.TakeNameFromList();
-            self.PressReturnItem();
-        }
+        self.TakeNameFromList();
+        self.PressReturnItem();
     } else if (ItemHasChanged(*event)) {
         self.Hit(hit.item);
     }
@@ -450,15 +518,32 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
 
 // Its beginning and end.
 
-void FileChooser::FillFilter() {
+MgErr FileChooser::FillFilter() {
+    if (m_request.filters != kNoFileFilters)
+        if (const MgErr err = GetFileFilters(m_request.filters, &m_filters)) return err;
+    const bool hasFilters = !m_filters.empty();
+    m_filters.insert(m_filters.begin(), {.label = GetAppIndString(kTexts, 33), .usualType = PathStringTypeFromExtension(m_request.typeName)});
+    const std::string& label = m_request.patternLabel;
+    m_filters.push_back({.label = label.empty() ? GetAppIndString(kTexts, 34) : label});
     DlgClearRingItems(m_dialog, kFilter);
-    DlgInsertRingItem(m_dialog, kFilter, AsPStr(GetAppIndString(kTexts, 33)), INT_MAX, false);
-    const std::string label = m_request.patternLabel;
-    DlgInsertRingItem(m_dialog, kFilter, AsPStr(label.empty() ? GetAppIndString(kTexts, 34) : label), INT_MAX, false);
-    const int32_t entry = m_request.pattern.empty() ? kAllFiles : kByPattern;
+    for (const FileFilter& filter : m_filters)
+        if (const MgErr err = DlgInsertRingItem(m_dialog, kFilter, AsPStr(filter.label), INT_MAX, false)) return err;
+    const bool hasPattern = !m_request.pattern.empty();
+    constexpr uint32_t kAdaptingVI = FourCC("VIMA");
+    int32_t entry = hasPattern ? int32_t(m_filters.size()) - 1 : hasFilters;
+    if (m_request.filters == kNewVIFilters && PathStringTypeFromExtension(m_request.name) == kAdaptingVI) entry = 3;
     DlgSetCtrlVal(m_dialog, kFilter, kRowValue, &entry);
-    SetDialogItemText(m_dialog, kPattern, entry == kAllFiles ? "*" : m_request.pattern);
-    if (entry == kAllFiles) DlgHideControl(m_dialog, kPattern);
+    DlgSetCtrlValText(m_dialog, kPattern, hasPattern ? m_request.pattern : "*");
+    if (size_t(entry) + 1 != m_filters.size()) DlgHideControl(m_dialog, kPattern);
+    return kErrNone;
+}
+FileFilter FileChooser::ChosenFilter() const {
+    int32_t entry = 0;
+    DlgGetCtrlVal(m_dialog, kFilter, kRowValue, &entry);
+    if (size_t(entry) >= m_filters.size()) entry = 0;
+    FileFilter filter = m_filters[size_t(entry)];
+    if (size_t(entry) + 1 == m_filters.size()) filter.patterns = DlgGetCtrlValText(m_dialog, kPattern);
+    return filter;
 }
 
 MgErr FileChooser::Begin() {
@@ -467,7 +552,7 @@ MgErr FileChooser::Begin() {
     if (!Has(kChangesFolder)) {
         const uint32_t kind = KindOfFile(start);
         if (kind != kFolderKind && !CanOpen(kind)) {
-            PathMessageAlertStd(kTexts, 27, start, true, {}, {}, 1);
+            Tell(27, start);
             return kFileDialogCancelled;
         }
         m_root = start;
@@ -475,19 +560,20 @@ MgErr FileChooser::Begin() {
     ObjectHeap* const dialog = LoadEngineDialog(1700, Handle, this);
     if (!dialog) return kErrNoMemory;
     m_dialog = dialog;
-    const std::string name = !m_request.name.empty() || KindOfFile(start) == kFolderKind || m_root.IsAPath()
-                                 ? m_request.name
-                                 : start.ElementName();
-    if (!m_request.prompt.empty()) DlgSetTitle(dialog, AsPStr(m_request.prompt));
+    const bool isNamed = m_request.start.IsAPath() && KindOfFile(start) != kFolderKind && !m_root.IsAPath();
+    const std::string name = m_request.name.empty() && isNamed ? start.ElementName() : m_request.name;
+    if (!m_request.prompt.empty()) DlgSetTitleStd(dialog, m_request.prompt);
     if (!Has(kChangesFolder)) DlgHideControl(dialog, kPlaces);
     if (!HasAny(kMakesFolders) || !Has(kChangesFolder)) DlgHideControl(dialog, kNewItem);
-    if (!HasChooseCurrent()) DlgHideControl(dialog, kChooseCurrent);
+    if (!HasChooseButton()) DlgHideControl(dialog, kChoose);
     if (Has(kCannotCancel)) DlgHideControl(dialog, kCancel);
     SetDialogListIsSingle(dialog, kList, Has(kChoosesOne));
-    SetDialogItemText(dialog, kName, name);
-    FillFilter();
+    DlgSetCtrlValText(dialog, kName, name);
+    if (const MgErr err = FillFilter()) return err;
     List(m_root.IsAPath() ? m_root : Openable(start));
+    if (!Has(kMustExist)) DlgSetSelectedListItem(dialog, kList, -1, false);
     DlgSetKbdFocus(dialog, Has(kMustExist) ? kList : kName, 0, INT_MAX);
+    UpdateButtons();
     return kErrNone;
 }
 
@@ -497,9 +583,30 @@ MgErr FileChooser::Run(std::vector<PathRef>* chosen) {
     m_remembered.folder = Openable(m_folder);
     if (err) return err;
     if (m_chosen.empty()) return kFileDialogCancelled;  // the application is ending
+    // Who has chosen a folder finds it in the next dialog, and isn't in it.
+    const bool isInside = !Has(kChoosesFiles) && m_chosen[0].Compare(m_folder, PathRef::kExact);
+    if (isInside) m_remembered.folder = Openable(m_folder.Parent());
     m_remembered.recent.Add(m_remembered.folder);
     *chosen = m_chosen;
     return kErrNone;
+}
+
+// Packed libraries open in a dialog of their own, from where the user can go back.
+MgErr Choose(FileDialogRequest request, std::vector<PathRef>* chosen) {
+    const bool opensPacked = request.options & kOpensPackedLibraries;
+    PathRef library;
+    bool isInside = opensPacked && !QXLibpDivideQXLibpPath(request.start, &library, nullptr);
+    for (;;) {
+        if (isInside) {
+            const MgErr err = ChooseInPackedLibrary(library, request, chosen, &isInside);
+            if (err || isInside) return err;
+            request.start = chosen->empty() ? library : (*chosen)[0];
+        }
+        if (const MgErr err = FileChooser(request).Run(chosen)) return err;
+        isInside = opensPacked && chosen->size() == 1 && QXLibpPathNameIsPackedLibrary((*chosen)[0]);
+        if (!isInside) return kErrNone;
+        library = (*chosen)[0];
+    }
 }
 
 }  // namespace
@@ -513,7 +620,14 @@ MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen)
         DbgMsg(kDPrintf) << "FileDialog: nested call - returning fIOErr";
         return kErrIO;
     }
-    return FileChooser(request).Run(chosen);
+    const class Open {
+    public:
+        Open() { gIsOpen = true; }
+        ~Open() { gIsOpen = false; }
+        Open(const Open&) = delete;
+        Open& operator=(const Open&) = delete;
+    } open;
+    return Choose(request, chosen);
 }
 MgErr FileDialogSinglePath(const FileDialogRequest& given, PathRef* chosen) {
     FileDialogRequest request = given;
@@ -522,6 +636,27 @@ MgErr FileDialogSinglePath(const FileDialogRequest& given, PathRef* chosen) {
     if (const MgErr err = FileDialog(request, &paths)) return err;
     *chosen = paths[0];
     return kErrNone;
+}
+
+MgErr ExtFileDialog(ConstPStr prompt, Path path, ConstPStr name, ConstPStr pattern, uint32_t options, int32_t filters,
+                    void* update) {
+    constexpr uint32_t kHasUpdate = 0x1000;
+    if (!path) return kErrBadArg;
+    if (update && options & kHasUpdate)
+        DbgMsg(kDWarn) << "ExtFileDialog: the update callers return value is no longer supported.";
+    return TryMgErr([&] {
+        const auto textOf = [](ConstPStr text) { return text ? PStrToStdString(text) : std::string(); };
+        FileDialogRequest request;
+        request.options = options;
+        request.prompt = textOf(prompt);
+        request.name = textOf(name);
+        request.pattern = textOf(pattern);
+        request.filters = filters < 0 ? int32_t{kNoFileFilters} : filters;
+        request.start = PathRef(path);
+        PathRef chosen;
+        const MgErr err = FileDialogSinglePath(request, &chosen);
+        return err ? err : FPathCpy(path, AutoPath(chosen));
+    });
 }
 
 PathRef GetDefaultDialogDirectory() {

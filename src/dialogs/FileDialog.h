@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "dialogs/FileFilters.h"
 #include "mgcore/PathRef.h"
 
 enum FileDialogOptions : uint32_t {
@@ -22,11 +23,14 @@ enum FileDialogOptions : uint32_t {
     kKnownTypesOnly = 0x8000,
     kOpensZips = 0x10000,
     kChoosesZips = 0x20000,
+    kOpensPackedLibraries = 0x40000,  // in a dialog of their own, for what they export
 };
 struct FileDialogRequest {
     uint32_t options = kChoosesFiles | kChangesFolder | kMustExist | kChoosesOne;
-    // Patterns stand between semicolons; without a pattern all files show.
-    std::string prompt, pattern, patternLabel, buttonText, name;
+    // Patterns stand between semicolons. Without a pattern the first of the filters counts, or else all files show;
+    // then the name of another file gives typed names their ending.
+    std::string prompt, pattern, patternLabel, buttonText, name, typeName;
+    int32_t filters = kNoFileFilters;
     PathRef start;  // a folder, or something in one
     std::function<bool(const PathRef& file)> shows;
 };

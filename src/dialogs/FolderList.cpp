@@ -19,14 +19,15 @@ FileKind FolderItem::Kind() const {
     return type == kInArchive ? kArchiveKind : type == kInZip ? kZipKind : kFileKind;
 }
 int32_t FolderItem::Symbol() const {
-    constexpr int32_t kPlainFile = 13, kFolder = 14, kUp = 15;
+    constexpr int32_t kPlainFile = 13, kFolder = 14, kUp = 15, kArchiveItself = 27;
     static constexpr struct {
         uint32_t type;
         int32_t symbol;
     } kSymbols[] = {{FourCC("QXIN"), 21}, {FourCC("QXDL"), 22}, {FourCC("QXCC"), 23},
                     {FourCC("QXSB"), 24}, {kInArchive, 26},     {kInZip, 26},
                     {FourCC("sVIN"), 35}, {FourCC("sVCC"), 36}, {FourCC("VIMA"), 41}};
-    if (Kind() == kFolderKind) return name == ".." || name == "." ? kUp : kFolder;
+    if (Kind() == kFolderKind) return IsAbove() || IsHere() ? kUp : kFolder;
+    if (IsHere()) return kArchiveItself;
     for (const auto& one : kSymbols)
         if (one.type == type) return one.symbol;
     return kPlainFile;
@@ -72,16 +73,6 @@ uint32_t KindOfFile(const PathRef& path) {
     if (!exists) return 0;
     if (exists == 2) return kFolderKind;
     return FolderItem{path.ElementName(), kDirEntryNoFolder, HasRezExt(of)}.Kind();
-}
-
-bool FitsPatterns(const std::string& name, const std::string& patterns) {
-    for (size_t at = 0; at <= patterns.size();) {
-        const size_t end = std::min(patterns.find(';', at), patterns.size());
-        if (end > at && FStrFitsPat(patterns.data() + at, name.data(), int32_t(end - at), int32_t(name.size())))
-            return true;
-        at = end + 1;
-    }
-    return false;
 }
 
 void RecentFolders::Load() {

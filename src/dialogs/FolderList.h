@@ -12,12 +12,14 @@ struct FolderItem {
     uint32_t flags = 0, type = 0;  // as FListDir has them
     FileKind Kind() const;
     int32_t Symbol() const;  // of list boxes
+    bool IsHere() const { return name == "."; }
+    bool IsAbove() const { return name == ".."; }
 };
+constexpr uint32_t kPackedLibraryType = FourCC("LIBP");
 MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items);  // by their names
 
 // 0: nothing is there.
 uint32_t KindOfFile(const PathRef& path);
-bool FitsPatterns(const std::string& name, const std::string& patterns);  // one of them, between semicolons
 
 class RecentFolders {  // of one list, which the settings keep
 public:

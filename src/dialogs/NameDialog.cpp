@@ -17,11 +17,11 @@ bool AskForName(uint32_t dialog, int32_t cancelItem, std::string* name) {
     ObjectHeap* const asked = LoadEngineDialog(dialog, handle, &cancelItem);
     if (!asked) return false;
     const DialogKey returnKey = {vkReturn, 0, 0};
-    SetDialogItemText(asked, kName, *name);
+    DlgSetCtrlValText(asked, kName, *name);
     DlgSetHotKey(asked, kAccept, &returnKey, -1);
     DlgSetKbdFocus(asked, kName, 0, INT_MAX);
     const bool isWanted = DlgBoxLoop(asked);
-    *name = DialogItemText(asked, kName);
+    *name = DlgGetCtrlValText(asked, kName);
     DlgUnload(asked);
     return isWanted;
 }

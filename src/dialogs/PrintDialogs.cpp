@@ -144,12 +144,12 @@ int32_t RunPrintStyleDialog() {
     DlgSetRadioGroup(dialog, kPortrait, kLandscape, PGetOrientation() ? kLandscape : kPortrait);
     SetNumber(dialog, kPaper, PGetPageSize());
     auto& command = PrintConfig().command;
-    SetDialogItemText(dialog, kCommand, command.Value());
+    DlgSetCtrlValText(dialog, kCommand, command.Value());
     const bool accepted = RunDialog(dialog, kOK) != 0;
     if (accepted) {
         PSetOrientation(IsOn(dialog, kLandscape));
         PSetPageSize(static_cast<uint32_t>(Number(dialog, kPaper)));
-        const std::string text = DialogItemText(dialog, kCommand);
+        const std::string text = DlgGetCtrlValText(dialog, kCommand);
         command.SetValue(&text);
         command.Save(kCfgSaveUnlessDefault, nullptr);
     }

@@ -31,15 +31,15 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
     if (!dialog) return kErrNoMemory;
     const PathRef path(vi->Identity().GetPath());
     const bool hasFile = path.IsAPath() && path.Depth();
-    SetDialogItemText(dialog, kName, vi->Identity().GetDisplayString());
-    SetDialogItemText(dialog, kPlace, hasFile ? path.ToString() : GetAppIndString(kPlaceTexts, kNotSaved));
+    DlgSetCtrlValText(dialog, kName, vi->Identity().GetDisplayString());
+    DlgSetCtrlValText(dialog, kPlace, hasFile ? path.ToString() : GetAppIndString(kPlaceTexts, kNotSaved));
     const VIProgram* const program = vi->Program();
     const uint64_t sizes[] = {vi->GetFPHeap() ? ObjHeapSize(vi->GetFPHeap()) : 0,
                               program && program->block ? program->block->Size() : 0,
                               program && program->space ? program->space->Size() : 0};
-    SetDialogItemText(dialog, kFileSize, SizeText(hasFile && path.IsFile() ? path.Size(PathRef::kLogicalSize) : 0));
-    for (int32_t i = 0; i < 3; i++) SetDialogItemText(dialog, kPanelSize + i, SizeText(sizes[i]));
-    SetDialogItemText(dialog, kTotal, SizeText(sizes[0] + sizes[1] + sizes[2]));
+    DlgSetCtrlValText(dialog, kFileSize, SizeText(hasFile && path.IsFile() ? path.Size(PathRef::kLogicalSize) : 0));
+    for (int32_t i = 0; i < 3; i++) DlgSetCtrlValText(dialog, kPanelSize + i, SizeText(sizes[i]));
+    DlgSetCtrlValText(dialog, kTotal, SizeText(sizes[0] + sizes[1] + sizes[2]));
     const DialogKey returnKey = {vkReturn, 0, 0};
     DlgSetHotKey(dialog, kOK, &returnKey, -1);
     DlgBoxLoop(dialog);

@@ -142,7 +142,8 @@ void ToggleCompletion(ObjectHeap* heap) {
     SetVIFlagWord(vi, vi.GetInstrState() ^ CompletionBit(item), VIWord::kInstrState);
 }
 
-constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794;
+constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794,
+                   kHelpForVIItem = 799;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     UndoRedo(HeapGetVI(heap), mode);
@@ -170,7 +171,6 @@ void OpenHelpForVI(ObjectHeap* heap) {
 void ConnectToPanel(ObjectHeap*) {
     FPShowConnectionDialog();
 }
-constexpr int32_t kMainHelp = 0;
 void OpenContents(ObjectHeap*) {
     if (OpenHelpTopic(kMainHelp, nullptr)) WBeep();
 }
@@ -221,7 +221,7 @@ constexpr struct {
     {kContextHelpItem, Always, ToggleContextHelp},
     {kHelpLockItem, IsHelpShown, ToggleHelpLock},
     {795, HasContents, OpenContents},
-    {799, HasHelpForVI, OpenHelpForVI},
+    {kHelpForVIItem, HasHelpForVI, OpenHelpForVI},
     {805, Always, ShowNotices},
     {806, Always, ShowAbout},
     {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
@@ -248,10 +248,11 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     return 0;
 }
 
-// They say what will be taken back, or done again.
-static void NameUndoItems(ObjectHeap* heap, BaseMenu* bar) {
+// They say what will be taken back, or done again, and whose help it is.
+static void NameItems(ObjectHeap* heap, BaseMenu* bar) {
+    constexpr int32_t kThisVI = 12002;
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
-    for (const uint64_t number : {kUndoItem, kRedoItem}) {
+    for (const uint32_t number : {kUndoItem, kRedoItem, kHelpForVIItem}) {
         BaseMenu* menu = nullptr;
         const int32_t position = MenuFindItemByID(bar, number, true, &menu);
         if (!position) continue;
@@ -259,7 +260,11 @@ static void NameUndoItems(ObjectHeap* heap, BaseMenu* bar) {
         GetAppMenuItemName(int32_t(number), text);
         ParseAppMenuItemText(text, plain, nullptr);
         std::string name = PStrToStdString(plain), step;
-        if (vi && (number == kUndoItem ? GetUndoItemName(vi, &step) : GetRedoItemName(vi, &step))) name += ' ' + step;
+        if (const size_t place = name.find("%p"); place != name.npos)
+            name.replace(place, 2,
+                         vi && vi->GetKind() == kHierarchyVI ? BuildVIWindowTitle(*vi) : GetAppIndString(kThisVI, 1));
+        else if (vi && (number == kUndoItem ? GetUndoItemName(vi, &step) : GetRedoItemName(vi, &step)))
+            name += ' ' + step;
         MenuGetItem(menu, position)->SetName(AsPStr(name));
     }
 }
@@ -271,7 +276,7 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
         if (position) isOn ? MenuEnableItem(menu, position) : MenuDisableItem(menu, position);
     };
     for (const auto& command : kCommands) enable(command.number, command.isEnabled(heap));
-    NameUndoItems(heap, bar);
+    NameItems(heap, bar);
     const auto check = [bar](uint32_t number, bool isOn) {
         BaseMenu* menu = nullptr;
         const int32_t position = MenuFindItemByID(bar, number, true, &menu);

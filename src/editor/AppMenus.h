@@ -69,7 +69,7 @@ void AddHMenu(BaseMenu* submenu, BaseMenu* menu, int32_t position);
 // lives until ResetAllMenuBounds. Null: none.
 BaseMenu* AddObjHMenu(BaseMenu* submenu, BaseMenu* menu, int32_t position);
 BaseMenu* MakeObjHMenu(BaseMenu* menu, int32_t position, int32_t sourceID);  // an empty one
-// Before an object's menus are built anew: deletes all menus that were made for the last ones, and empties kObjectMenu,
+// When no object's menu is needed any more: deletes all menus that were made below them, and empties kObjectMenu,
 // kObjectMenu2 and kProgramMenu.
 void ResetAllMenuBounds();
 

@@ -144,7 +144,6 @@ void TrimWindowsMenu() {
     Delete(kWindowsMenu, {994});
 }
 void TrimHelpMenu(bool isLimited) {
-    constexpr int32_t kMainHelp = 17;
     if (!HelpDocumentExists(kMainHelp) || isLimited) Delete(kHelpMenu, {795, 991});
     if (isLimited) Delete(kHelpMenu, {799});
     Delete(kHelpMenu, {794, 630, 803, 800, 801, 802, 804, 991, 992, 881, 1279, 994});

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <type_traits>
 
 #include "editor/Above.h"
 #include "editor/MenuRefs.h"
 #include "menus/BaseMenu.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Strings.h"
@@ -29,7 +31,7 @@ LStrHandle TextAt(int32_t kind, UHandle texts, size_t i) {
 }
 const BaseMenu* TopOf(const BaseMenu* menu) {
     while (const BaseMenu* const above = MenuGetParentMenu(menu)) {
-        if (!IsRunTimeMenu(above)) break;
+        if (IsRunTimeMenu(menu) && !IsRunTimeMenu(above)) break;
         menu = above;
     }
     return menu;
@@ -44,7 +46,7 @@ MgErr FindTarget(MenuRef* ref, const std::string& tag, bool make, BaseMenu** tar
     BaseMenu* const owner = FindRTMItem(*target, tag, &position);
     if (!owner) return kNoSubMenu;
     *target = owner->At(position)->GetSubMenu();
-    if (*target) return kErrNone;
+    if (*target) return ref->MayChange(*target) ? MgErr{kErrNone} : kIsAppItem;
     return make ? ref->MakeSubMenu(owner, position, target) : MgErr{kNoSubMenu};
 }
 
@@ -53,16 +55,16 @@ MgErr SetTracking(MenuRef* ref, const MenuTrackingBlock& block) {
     return kErrNone;
 }
 
+// Behind which item; groups stay together.
 int32_t StartOf(const InsertMenuItemsBlock& block, BaseMenu* menu) {
-    const int32_t count = MenuCountItems(menu);
-    if (block.after == kAfterMenuPosition) {
-        const int32_t logical = block.place.position;
-        const int32_t position = LogicalItemPosition(menu, logical);
-        return logical < 0 ? 0 : position ? position : count;
-    }
     int32_t position = 0;
-    const std::string tag = Trimmed(block.place.tag);
-    return FindRTMItem(menu, tag, &position) == menu ? position : count;
+    if (block.after == kAfterMenuPosition) {
+        if (block.place.position < 0) return 0;
+        position = LogicalItemPosition(menu, block.place.position);
+    } else if (block.after == kAfterMenuTag && FindRTMItem(menu, Trimmed(block.place.tag), &position) != menu) {
+        position = 0;
+    }
+    return position ? position + std::max(menu->At(position)->GetGroupOffset() - 1, 0) : MenuCountItems(menu);
 }
 MgErr InsertItems(MenuRef* ref, const InsertMenuItemsBlock& block) {
     auto* const tagOut = static_cast<LStrHandle*>(block.tagsOut);
@@ -125,7 +127,6 @@ MgErr DeleteItems(MenuRef* ref, const DeleteMenuItemsBlock& block) {
     BaseMenu* menu = nullptr;
     MgErr err = FindTarget(ref, Trimmed(block.menuTag), false, &menu);
     if (err) return err;
-    if (IsApplicationMenu(menu)) return kIsAppItem;
     if (block.kind == kOneMenuItem && items.tag) {
         err = DeleteByTag(ref, menu, Trimmed(items.tag));
     } else if (block.kind == kMenuItemArray) {
@@ -179,18 +180,11 @@ void PutText(const std::string& text, std::string* to) {
 void PutNumber(int32_t number, std::string* to) {
     for (int32_t shift = 24; shift >= 0; shift -= 8) *to += static_cast<char>(number >> shift);
 }
-MenuChange Pack(const MenuTrackingBlock& block) {
-    MenuChange change{MenuChange::kTracking};
-    change.isBlocked = !block.enable;
-    return change;
-}
 MenuChange Pack(const InsertMenuItemsBlock& block) {
     MenuChange change{MenuChange::kInsertion, block.after};
     change.count = int32_t(std::min(Count(block.kind, block.names), Count(block.kind, block.tags)));
-    if (block.after == kAfterMenuPosition)
-        change.position = block.place.position;
-    else
-        PutText(Trimmed(block.place.tag), &change.items);
+    if (block.after == kAfterMenuPosition) change.position = block.place.position;
+    if (block.after == kAfterMenuTag) PutText(Trimmed(block.place.tag), &change.items);
     PutText(Trimmed(block.menuTag), &change.items);
     for (int32_t i = 0; i < change.count; i++) {
         PutText(Trimmed(TextAt(block.kind, block.names, size_t(i))), &change.items);
@@ -202,7 +196,7 @@ MenuChange Pack(const DeleteMenuItemsBlock& block) {
     MenuChange change{MenuChange::kDeletion, 1};
     PutText(Trimmed(block.menuTag), &change.items);
     const auto& items = block.items;
-    if (block.kind == kOneMenuItem || block.kind == kMenuItemArray) {
+    if ((block.kind == kOneMenuItem && items.tag) || block.kind == kMenuItemArray) {
         change.itemKind = kMenuItemArray;
         change.count = items.tags ? int32_t(Count(block.kind, reinterpret_cast<UHandle>(items.tags))) : 0;
         for (int32_t i = 0; i < change.count; i++)
@@ -234,14 +228,19 @@ MenuChange Pack(const MenuItemInfoBlock& block) {
     return change;
 }
 
-// Of what came from there, which may be damaged: then texts are empty and numbers 0.
+// Of what came from there, which may be damaged.
 class Unpacking {
 public:
     explicit Unpacking(const std::string& items) : m_left(items) {}
-    bool IsOver() const { return m_left.empty(); }
+    bool HasAll() const { return m_hasAll; }  // false: something was missing
     std::string Text() {
-        const size_t length = m_left.empty() ? 0 : static_cast<uint8_t>(Take(1)[0]);
-        return std::string(Take(length));
+        const std::string_view length = Take(1);
+        return std::string(Take(length.empty() ? 0 : static_cast<uint8_t>(length[0])));
+    }
+    std::vector<std::string> Texts(int32_t count) {
+        std::vector<std::string> texts;
+        for (int32_t i = 0; i < count && m_hasAll; i++) texts.push_back(Text());
+        return texts;
     }
     int32_t Number() {
         uint32_t number = 0;
@@ -249,6 +248,7 @@ public:
         return static_cast<int32_t>(number);
     }
     std::string_view Take(size_t count) {
+        m_hasAll &= count <= m_left.size();
         const std::string_view taken = m_left.substr(0, count);
         m_left.remove_prefix(taken.size());
         return taken;
@@ -256,6 +256,7 @@ public:
 
 private:
     std::string_view m_left;
+    bool m_hasAll = true;
 };
 struct TextHandle {
     explicit TextHandle(const std::string& text) { StdStringToLStrHandleSafe(text, &its); }
@@ -264,65 +265,90 @@ struct TextHandle {
     TextHandle& operator=(const TextHandle&) = delete;
     LStrHandle its = nullptr;
 };
+struct TextHandles {
+    explicit TextHandles(const std::vector<std::string>& texts) {
+        if (LStrArraySetSize(&its, int32_t(texts.size()))) return;
+        for (size_t i = 0; i < texts.size(); i++) StdStringToLStrHandleSafe(texts[i], &(*its)->elt[i]);
+    }
+    ~TextHandles() {
+        LStrArraySetSize(&its, 0);
+        DSDisposeHandle(reinterpret_cast<UHandle>(its));
+    }
+    TextHandles(const TextHandles&) = delete;
+    TextHandles& operator=(const TextHandles&) = delete;
+    LStrArrayHandle its = nullptr;
+};
 
-void ApplyInsertion(MenuRef* ref, const MenuChange& change) {
+// They change nothing when something is missing.
+
+MgErr ApplyInsertion(MenuRef* ref, const MenuChange& change) {
     Unpacking from(change.items);
-    const bool isAtPosition = change.itemKind == kAfterMenuPosition;
-    std::string previous = isAtPosition ? std::string() : from.Text();
+    const TextHandle place(change.itemKind == kAfterMenuTag ? from.Text() : std::string()), menu(from.Text());
+    std::vector<std::string> names, tags;
+    for (int32_t i = 0; i < change.count && from.HasAll(); i++) {
+        names.push_back(from.Text());
+        tags.push_back(from.Text());
+    }
+    if (!from.HasAll() || change.count < 1) return kErrBadArg;
+    const TextHandles allNames(names), allTags(tags);
+    InsertMenuItemsBlock block = {};
+    block.kind = kMenuItemArray;
+    block.names = reinterpret_cast<UHandle>(allNames.its);
+    block.tags = reinterpret_cast<UHandle>(allTags.its);
+    block.menuTag = menu.its;
+    block.after = change.itemKind;
+    if (block.after == kAfterMenuTag)
+        block.place.tag = place.its;
+    else
+        block.place.position = change.position;
+    return InsertItems(ref, block);
+}
+MgErr ApplyDeletion(MenuRef* ref, const MenuChange& change) {
+    Unpacking from(change.items);
     const TextHandle menu(from.Text());
-    for (int32_t i = 0; i < change.count && !from.IsOver(); i++) {
-        const TextHandle name(from.Text()), tag(from.Text()), place(previous);
-        previous = LStrHandleToStdString(tag.its);
-        InsertMenuItemsBlock block = {};
-        block.kind = kOneMenuItem;
-        block.names = reinterpret_cast<UHandle>(name.its);
-        block.tags = reinterpret_cast<UHandle>(tag.its);
-        block.menuTag = menu.its;
-        block.after = change.itemKind;
-        if (isAtPosition)
-            block.place.position = change.position < 0 ? change.position : change.position + i;
-        else
-            block.place.tag = place.its;
-        InsertItems(ref, block);
+    const bool isByTag = change.itemKind == kMenuItemArray, isByPosition = change.itemKind == kMenuPositionArray;
+    const TextHandles tags(from.Texts(isByTag ? change.count : 0));
+    std::vector<int32_t> positions;
+    for (int32_t i = 0; isByPosition && i < change.count && from.HasAll(); i++) positions.push_back(from.Number());
+    if (!from.HasAll()) return kErrBadArg;
+    DeleteMenuItemsBlock block = {};
+    block.kind = change.itemKind;
+    block.menuTag = menu.its;
+    if (!isByPosition) {
+        block.items.tags = isByTag ? tags.its : nullptr;
+        return DeleteItems(ref, block);
     }
+    AutoDSHandle<MenuPositions**> all(
+        reinterpret_cast<MenuPositions**>(DSNewHandle((positions.size() + 1) * sizeof(int32_t))));
+    if (!all.Get()) return kErrNoMemory;
+    (*all.Get())->count = int32_t(positions.size());
+    std::copy(positions.begin(), positions.end(), (*all.Get())->position);
+    block.items.positions = all.Get();
+    return DeleteItems(ref, block);
 }
-void ApplyDeletion(MenuRef* ref, const MenuChange& change) {
-    Unpacking from(change.items);
-    BaseMenu* menu = nullptr;
-    if (FindTarget(ref, from.Text(), false, &menu) || IsApplicationMenu(menu)) return;
-    if (change.itemKind == kMenuItemArray) {
-        while (!from.IsOver()) DeleteByTag(ref, menu, from.Text());
-    } else if (change.itemKind == kMenuPositionArray) {
-        std::vector<int32_t> positions;
-        while (!from.IsOver()) positions.push_back(from.Number());
-        DeletePositions(ref, menu, positions.data(), positions.size());
-    } else {
-        while (MenuCountItems(menu)) ref->Delete(menu, MenuCountItems(menu));
-    }
-    ref->Redraw();
-}
-void ApplyItemInfo(MenuRef* ref, const MenuChange& change) {
+MgErr ApplyItemInfo(MenuRef* ref, const MenuChange& change) {
     Unpacking from(change.items);
     const auto& [hasName, hasEnabled, hasChecked, hasKey] = change.isPresent;
     const TextHandle tag(from.Text()), name(hasName ? from.Text() : std::string());
     const auto flag = [&from](bool isThere) { return uint8_t(isThere && from.Take(1) != std::string_view("\0", 1)); };
     const uint8_t enabled = flag(hasEnabled), checked = flag(hasChecked);
+    uint32_t words[3] = {};
+    const std::string_view key = from.Take(hasKey ? sizeof words : 0);
+    if (!from.HasAll()) return kErrBadArg;
     MenuItemInfoBlock block = {};
     block.tag = tag.its;
     if (hasName) block.name = name.its;
     if (hasEnabled) block.enabled = &enabled;
     if (hasChecked) block.checked = &checked;
-    SetItemInfo(ref, block);
-    uint32_t words[3] = {};
-    const std::string_view key = from.Take(hasKey ? sizeof words : 0);
-    int32_t position = 0;
-    BaseMenu* const menu =
-        key.size() == sizeof words ? FindRTMItem(ref->GetMenu(true), Trimmed(tag.its), &position) : nullptr;
-    if (!menu) return;
+    const MgErr err = SetItemInfo(ref, block);
+    if (err || !hasKey) return err;
     std::memcpy(words, key.data(), sizeof words);
     MenuShortcut shortcut;
     MakeShortcut(&shortcut, static_cast<int16_t>(words[0]), words[1], words[2]);
+    int32_t position = 0;
+    BaseMenu* const menu = FindRTMItem(ref->GetMenu(true), Trimmed(tag.its), &position);
     MenuSetItemShortcut(menu, position, &shortcut);
+    return kErrNone;
 }
 
 template <class Block>
@@ -332,7 +358,8 @@ uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)
     MenuRef* const ref = ResolveMenuRef(block->menu);
     const VirtualInstrument* const vi = ref ? ref->GetVI() : nullptr;
     block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kNoMenu};
-    if (!block->err && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));
+    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>)  // which they have heard of
+        if (vi && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));  // also of what was before an error
     return 0;
 }
 
@@ -355,16 +382,12 @@ void ApplyMenuChange(VirtualInstrument& vi, const MenuChange& change) {
     if (RTMGetCurVIsMenu(&vi, &menu)) return;
     const MenuTreeLock lock;
     MenuRef* const ref = ResolveMenuRef(menu);
-    if (change.kind == MenuChange::kTracking)
-        SetVIMenuTrackingBlocked(&vi, change.isBlocked);
-    else if (!ref)
-        return;
-    else if (change.kind == MenuChange::kInsertion)
-        ApplyInsertion(ref, change);
-    else if (change.kind == MenuChange::kDeletion)
-        ApplyDeletion(ref, change);
-    else
-        ApplyItemInfo(ref, change);
+    if (change.kind == MenuChange::kTracking) return SetVIMenuTrackingBlocked(&vi, change.isBlocked);
+    if (!ref) return;
+    const auto apply = change.kind == MenuChange::kInsertion  ? ApplyInsertion
+                       : change.kind == MenuChange::kDeletion ? ApplyDeletion
+                                                              : ApplyItemInfo;
+    if (const MgErr err = apply(ref, change)) DbgMsg(kDPrintf) << "A change of a menu from elsewhere: error " << err;
 }
 void RegisterMenuPrimitives() {
     constexpr int32_t kFirst = 14;

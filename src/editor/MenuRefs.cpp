@@ -31,21 +31,21 @@ public:
 
     BaseMenu* GetMenu(bool) override { return m_menu; }
     bool TakesShortcuts() const override { return false; }
+    bool MayChange(const BaseMenu* submenu) const override { return !IsApplicationMenu(submenu); }
     bool IsAppItem(const std::string& tag) const override {
-        int32_t position = 0;
-        return RTMReservedTagIndex(tag) == kSeparatorTag || FindRTMItem(m_original, tag, &position);
+        return RTMReservedTagIndex(tag) == kSeparatorTag || Original(tag);
     }
     MgErr Insert(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t* behind) override {
         if (RTMReservedTagIndex(item->tag) == kSeparatorTag) return MenuInsertSeparator(menu, *behind);
         for (int32_t i = 1; !item->tag.empty() && i <= menu->Count(); i++) {
             if (!StdStringCaseEqual(TagAt(menu, i), item->tag)) continue;
             MenuDeleteItem(menu, i);  // it moves
+            tags->Remove(item->tag);
             *behind -= i <= *behind;
             break;
         }
-        int32_t position = 0;
-        const BaseMenu* const from = FindRTMItem(m_original, item->tag, &position);
-        return from ? InsertAppItem(menu, *from->At(position), *behind) : InsertOwnItem(menu, tags, item, *behind);
+        const BaseMenuItem* const from = Original(item->tag);
+        return from ? InsertAppItem(menu, *from, *behind) : InsertOwnItem(menu, tags, item, *behind);
     }
     void Delete(BaseMenu* menu, int32_t position) override { MenuDeleteItem(menu, position); }
     MgErr MakeSubMenu(BaseMenu* menu, int32_t position, BaseMenu** submenu) override {
@@ -54,6 +54,12 @@ public:
     }
 
 private:
+    const BaseMenuItem* Original(const std::string& tag) const {  // null: there was none, or a program has made it
+        int32_t position = 0;
+        const BaseMenu* const owner = FindRTMItem(m_original, tag, &position);
+        const BaseMenuItem* const item = owner ? owner->At(position) : nullptr;
+        return item && item->GetMenuID() != kProgramItems ? item : nullptr;
+    }
     MgErr InsertAppItem(BaseMenu* menu, const BaseMenuItem& from, int32_t behind) const {
         BaseMenuItem* const item = from.Clone();
         if (!item->GetCommand()) item->SetCommand(m_appItemSection);

@@ -15,6 +15,7 @@ public:
     virtual BaseMenu* GetMenu(bool toChange) = 0;
     virtual void Redraw() {}
     virtual bool TakesShortcuts() const { return true; }
+    virtual bool MayChange(const BaseMenu* submenu) const = 0;  // false: it is the application's
     virtual bool IsAppItem(const std::string& tag) const = 0;
     virtual MgErr Insert(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t* behind) = 0;
     virtual void Delete(BaseMenu* menu, int32_t position) = 0;

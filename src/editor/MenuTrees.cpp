@@ -66,7 +66,11 @@ MgErr InsertAppItem(BaseMenu* menu, MenuTags* tags, const std::string& tag, int3
     const int32_t reserved = RTMReservedTagIndex(tag);
     if (reserved == kSeparatorTag) return MenuInsertSeparator(menu, behind);
     if (tags->Has(tag)) return kTagInUse;
-    if (IsGroupTag(reserved)) return InsertAppGroup(menu, tag, behind);
+    if (IsGroupTag(reserved)) {
+        const MgErr err = InsertAppGroup(menu, tag, behind);
+        if (!err) tags->Add(tag);
+        return err;
+    }
     int32_t position = 0;
     BaseMenu* const source = FindAppItem(tag, &position);
     if (!source) return kNoAppItem;
@@ -191,7 +195,8 @@ MenuTags::MenuTags(const BaseMenu* root) {
         for (const auto& item : menu->items) {
             if (!item) continue;
             Add(TagOf(item.get()));
-            if (IsRunTimeMenu(item->GetSubMenu())) menus.push_back(item->GetSubMenu());
+            const BaseMenu* const submenu = item->GetSubMenu();
+            if (IsRunTimeMenu(root) ? IsRunTimeMenu(submenu) : !IsApplicationMenu(submenu)) menus.push_back(submenu);
         }
     }
 }
@@ -200,6 +205,9 @@ bool MenuTags::Has(const std::string& tag) const {
 }
 void MenuTags::Add(const std::string& tag) {
     if (!tag.empty()) m_used.insert(Upper(tag));
+}
+void MenuTags::Remove(const std::string& tag) {
+    m_used.erase(Upper(tag));
 }
 std::string MenuTags::MakeUnique(const std::string& tag) {
     std::string unique = tag.substr(0, kLongestText);

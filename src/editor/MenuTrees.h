@@ -39,6 +39,7 @@ public:
     explicit MenuTags(const BaseMenu* root = nullptr);
     bool Has(const std::string& tag) const;
     void Add(const std::string& tag);
+    void Remove(const std::string& tag);
     std::string MakeUnique(const std::string& tag);  // with a number behind it when it is taken; adds it
 
 private:

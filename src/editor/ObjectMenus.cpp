@@ -93,6 +93,7 @@ BaseMenu* MakeObjHMenu(BaseMenu* menu, int32_t position, int32_t sourceID) {
 }
 
 void ResetAllMenuBounds() {
+    if (!gMenuManager.GetMenuList()) return;
     for (int32_t id = kFirstDynamicMenu; id < MenuMgrCountMenus(); id++) {
         BaseMenu* const menu = GetMenuIDType(id) == kDynamicMenu ? MenuMgrGetMenu(id) : nullptr;
         if (menu && GetMenuIDType(MenuGetItemMenuID(menu)) != kKeptMenu) DisposeMenu(menu);

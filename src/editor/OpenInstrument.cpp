@@ -11,11 +11,14 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "panel/LoadInRunTime.h"
 #include "panel/PanelOpening.h"
+#include "panel/VIPrinting.h"
 #include "panel/loaddata.h"
 #include "qxrt/Resources.h"
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/BadVI.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -59,7 +62,8 @@ static void RunOpened(VirtualInstrument& vi, LoadState& load) {
     constexpr VIFlags kRunsWhenOpened = MakeVIFlags(0x4000);
     constexpr MgErr kErrNotExecutable = 1003;
     const uint64_t flags = load.flags;
-    if (flags & kOpenRunsNot || !(flags & kOpenRuns || vi.flags & kRunsWhenOpened)) return;
+    const bool runsByItself = vi.flags & kRunsWhenOpened && !(flags & kLoadPrints);
+    if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return;
     if (!vi.GetExecState()) return TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
     if (vi.GetExecState() != kVIIsIdle || vi.Execution().Go()) return;
     ObjectHeap* const heap = vi.GetFPHeap();
@@ -102,6 +106,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
         OpenFrontPanel(vi, options);
     }
     RunOpened(*vi, load.Get());
+    if (flags & kLoadPrints && !IsVIBad(*vi, kAnyBadReason) && !LoadPanelHeap(*vi)) PrintForUser(*vi);
     if (out) *out = vi;
     return kErrNone;
 }

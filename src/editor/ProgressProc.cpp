@@ -66,7 +66,7 @@ private:
         if (!MGApp() || !MGApp()->GetAppResFile()) return;
         m_dialog = DlgLoad(MGApp()->GetAppResFile(), kDialog, nullptr, kDecoratedStyle | kCloseBoxStyle, Handle, this);
         if (!m_dialog) return;
-        DlgSetTitle(m_dialog, AsPStr(m_title));
+        DlgSetTitleStd(m_dialog, m_title);
         DlgMove(m_dialog, 150, 150);
         DlgShow(m_dialog, true);
     }
@@ -79,13 +79,13 @@ private:
         const bool isNew = step != m_step;
         if (!isNew && now - m_shownMs < kIntervalMs) return;
         if (isNew) {
-            SetDialogItemText(m_dialog, kAction, Text(kActions, step));
+            DlgSetCtrlValText(m_dialog, kAction, Text(kActions, step));
             EnableSearchButtons(step == kSearchesFile);
         }
-        SetDialogItemText(m_dialog, kFile, m_item);
-        SetDialogItemText(m_dialog, kFolder, step == kSearchesFile ? text : std::string());
+        DlgSetCtrlValText(m_dialog, kFile, m_item);
+        DlgSetCtrlValText(m_dialog, kFolder, step == kSearchesFile ? text : std::string());
         const bool areItems = step == kLoadsProjectItem;
-        SetDialogItemText(m_dialog, kCounter,
+        DlgSetCtrlValText(m_dialog, kCounter,
                           Text(kTexts, areItems ? 13 : 7, std::to_string(areItems ? m_items : m_files)));
         m_step = step;
         m_shownMs = now;
@@ -122,7 +122,7 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
         DbgMsg(kDPrintf) << MonotonicMs() << (step == kSearchesFile ? "PROG::Searching(" : "PROG::Loading(")
                          << text.c_str() << ")";
     if (step == kSearchesFile && !m_dialog) Open();
-    if (!m_dialog) return kNothingStops;
+    if (!m_dialog) return step == kSearchesFile ? kNobodySees : kNothingStops;
     if (m_isHandling) return kNothingStops;  // a load within an event that came during this one
     Show(step, text);
     m_isHandling = true;
@@ -131,7 +131,7 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
     m_isHandling = false;
     m_stops = m_answer == kStopLoad || m_answer == kStopItem;
     if (m_stops) {
-        SetDialogItemText(m_dialog, kAction, Text(kTexts, 14));
+        DlgSetCtrlValText(m_dialog, kAction, Text(kTexts, 14));
         return m_answer;
     }
     const int32_t answer = std::exchange(m_answer, kNothingStops);

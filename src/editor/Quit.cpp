@@ -160,8 +160,13 @@ void QuitApplication(bool asks, bool force, bool keep) {
         gWasAsked = false;
         return;
     }
+    static bool isAsking = false;  // events go on meanwhile
+    if (isAsking && !force) return;
+    isAsking = true;
     int32_t goesOn;
-    if (!force && !RunPlugIn(PlugIn::kQuit, &goesOn) && !goesOn) {
+    const bool stays = !force && !RunPlugIn(PlugIn::kQuit, &goesOn) && !goesOn;
+    isAsking = false;
+    if (stays) {
         gWasAsked = false;
         return FireRefused();
     }

@@ -34,6 +34,7 @@ namespace {
 enum MenuFlags : uint32_t {
     kMenuKind = 0x3,
     kNeverResumes = 0x4,
+    kReadsMenus = 0x8,  // its program asks for choices, also in the application's menus
     kSavedMenuFlags = 0xFFFF,
     kTrackingBlocked = 0x10000,
     kResumesWhenAsked = 0x20000,
@@ -45,8 +46,10 @@ struct Selection {
 };
 struct VIMenus {
     MenuLink bar;
-    bool isLoaded = false;  // also when there was nothing
-    PathRef file;           // that a program has set
+    bool isLoaded = false;     // also when there was nothing
+    bool isOfLastRun = false;  // the bar, with what the program changed then
+    PathRef file;              // that a program has set
+    ProgramMenu given;         // in its place, by the machine that has the program
     std::deque<Selection> selections;
     std::deque<MagicCookie> waiting;
     uint32_t ref = 0;
@@ -61,10 +64,13 @@ VIMenus* Find(const VirtualInstrument* vi) {
     return found == All().end() ? nullptr : &found->second;
 }
 
-// While the VI has one of its own, menus can be opened again as soon as its program asks for a choice.
+// Programs that read choices open their menus with the first question. Who shows a panel of another machine hears of it.
 void AllowTracking(VirtualInstrument* vi) {
     vi->savedFlagsWord &= kSavedMenuFlags;
-    if (!(vi->savedFlagsWord & kNeverResumes)) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked;
+    const VIMenus* const menus = Find(vi);
+    const bool isElsewhere = menus && !menus->given.empty();
+    const bool reads = vi->savedFlagsWord & (kMenuKind | kReadsMenus) && !(vi->savedFlagsWord & kNeverResumes);
+    if (reads && !isElsewhere) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked;
 }
 
 PathRef MenuFileOf(VirtualInstrument* vi) {
@@ -108,7 +114,8 @@ void UseMenu(VirtualInstrument* vi, MenuKind kind, const PathRef& file) {
     DisposeRunTimeMenu(menus.bar);
     menus.isLoaded = false;
     menus.file = file;
-    vi->savedFlagsWord = (vi->savedFlagsWord & ~uint32_t{kMenuKind}) | kind;
+    menus.given.clear();
+    vi->savedFlagsWord = (vi->savedFlagsWord & kSavedMenuFlags & ~uint32_t{kMenuKind}) | kind;
     RedrawBar(vi->GetFPHeap());
 }
 
@@ -125,10 +132,12 @@ public:
     BaseMenu* GetMenu(bool toChange) override {
         VIMenus* const menus = Find(m_vi);
         if (!menus) return nullptr;
+        if (toChange) GetVIRunTimeMenu(m_vi);
         if (!menus->bar && toChange) menus->bar = CopyMenuAsRunTimeMenu(MenuMgrGetMenu(kDefaultMenuBar));
         return menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
     }
     void Redraw() override { RedrawBar(m_vi->GetFPHeap()); }
+    bool MayChange(const BaseMenu* submenu) const override { return IsRunTimeMenu(submenu); }
     bool IsAppItem(const std::string& tag) const override { return IsRTMAppItemTag(tag); }
     MgErr Insert(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t* behind) override {
         return InsertRTMItem(menu, tags, item, *behind);
@@ -176,6 +185,7 @@ public:
         if (!menus || !runs) return;
         menus->selections.clear();
         menus->waiting.clear();
+        menus->isOfLastRun = true;
         AllowTracking(event.vi);
     }
 };
@@ -261,12 +271,18 @@ BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
     const uint32_t kind = vi->savedFlagsWord & kMenuKind;
     const MenuTreeLock lock;
     VIMenus* menus = Find(vi);
+    if (menus && std::exchange(menus->isOfLastRun, false)) {
+        DisposeRunTimeMenu(menus->bar);
+        menus->isLoaded = false;
+    }
     if (menus && (menus->bar || menus->isLoaded)) return menus->bar;
     if (kind == kDefaultMenu) return nullptr;
     menus = &All()[vi];
     menus->isLoaded = true;
     BaseMenu* bar = nullptr;
-    if (!LoadBar(vi, kind, &bar) && bar) {
+    const ProgramMenu& given = menus->given;
+    const MgErr err = given.empty() ? LoadBar(vi, kind, &bar) : BuildRunTimeMenu(given, given[0].name, &bar);
+    if (!err && bar) {
         menus->bar = bar;
         AllowTracking(vi);
     }
@@ -300,6 +316,7 @@ MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size,
     VIMenus& menus = All()[vi];
     menus.bar = bar;
     menus.isLoaded = true;
+    menus.given = std::move(menu);
     AllowTracking(vi);
     return kErrNone;
 }
@@ -315,7 +332,12 @@ void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
 }
 
 void SetVIMenuTrackingBlocked(VirtualInstrument* vi, bool isBlocked) {
+    const bool was = vi->savedFlagsWord & kTrackingBlocked;
     vi->savedFlagsWord = isBlocked ? vi->savedFlagsWord | kTrackingBlocked : vi->savedFlagsWord & kSavedMenuFlags;
+    if (was == isBlocked || !VIHasRemoteClients(vi)) return;
+    MenuChange change{MenuChange::kTracking};
+    change.isBlocked = isBlocked;
+    TellViewersOfMenu(*vi, change);
 }
 bool IsVIMenuTrackingBlocked(VirtualInstrument* vi) {
     const MenuTreeLock lock;
@@ -340,7 +362,7 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
         BaseMenu* const bar = menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
         chosen.path = GetRTMTagPath(bar, chosen.tag);
         if (!tells) {
-            vi->savedFlagsWord |= kTrackingBlocked;
+            SetVIMenuTrackingBlocked(vi, true);
             menus->selections.push_back(chosen);
             WakeWaiting(menus);
             return true;
@@ -392,7 +414,7 @@ MgErr RTMGetCurVIsMenu(VirtualInstrument* vi, uint32_t* menu) {
     {
         const MenuTreeLock lock;
         const VIMenus* const menus = Find(vi);
-        if (menus && menus->ref) *menu = menus->ref;
+        if (menus && !menus->isOfLastRun) *menu = menus->ref;
     }
     if (*menu) return kErrNone;
     return CallOnUIThread([=] {
@@ -453,6 +475,11 @@ MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie hand
 MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_t* enabled, uint8_t* checked,
                          MenuKeyCluster* key, LStrArrayHandle* below) {
     const std::string wanted = LStrHandleToStdString(tag);
+    if (name && *name) (**name)->cnt = 0;
+    if (enabled) *enabled = 0;
+    if (checked) *checked = 0;
+    if (key) ShortcutToCluster({}, key);
+    if (below && *below) LStrArraySetSize(below, 0);
     std::string text;
     std::vector<std::string> tags;
     MenuShortcut shortcut = {};

@@ -190,16 +190,26 @@ MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& re
 }
 
 MgErr MayConvert(Path path) {
-    if (gSilentConversion.Get()) return kErrNone;
-    std::string prompt = GetAppIndString(kConversionTexts, kConversionPrompt);
-    if (const size_t place = prompt.find("%z"); place != prompt.npos) prompt.replace(place, 2, path->ToString());
-    const std::string button = GetAppIndString(kConversionTexts, kConversionButton);
-    const MgErr refused = CallOnUIThread(
-        [&] { return TwoButtonAlertStd(prompt, button, {}, 1, {}) ? MgErr{kErrNone} : MgErr{kErrRefused}; });
+    DatalogConversion asked;
+    bool answer = false;
+    if (!GetDatalogConversionQuestion(PathRef(path), &asked, &answer)) return answer ? MgErr{kErrNone} : kErrRefused;
+    const MgErr refused = CallOnUIThread([&] {
+        return TwoButtonAlertStd(asked.question, asked.button, {}, 1, {}) ? MgErr{kErrNone} : MgErr{kErrRefused};
+    });
     return refused ? kErrRefused : kErrNone;
 }
 
 }  // namespace
+
+bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer) {
+    *question = {GetAppIndString(kConversionTexts, kConversionPrompt),
+                 GetAppIndString(kConversionTexts, kConversionButton)};
+    *answer = gSilentConversion.Get();
+    if (*answer || question->question.empty() || question->button.empty()) return false;
+    const size_t place = question->question.find("%z");
+    if (place != std::string::npos) question->question.replace(place, 2, log.ToString());
+    return true;
+}
 
 // ---- Headers and types
 

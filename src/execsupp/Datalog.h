@@ -58,6 +58,12 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
                                 const void* dataSpace);
 
+struct DatalogConversion {
+    std::string question, button;
+};
+// What the user is asked, for others who ask him. False: he isn't; answer tells what holds.
+bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer);
+
 // Records. Those written are of the record type, or an array of it; they come to the end of the log.
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type);
 // One record for a null count, else an array; -1: all that follow. 4 when there are fewer.

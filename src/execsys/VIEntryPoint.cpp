@@ -1,6 +1,7 @@
 #include "execsys/VIEntryPoint.h"
 
 #include <new>
+#include <utility>
 
 #include "execsys/EContext.h"
 #include "windows/MainLoop.h"
@@ -26,7 +27,7 @@ void VIEntryPoint::Grow() {
 MgErr VIEntryPoint::GrowTo(int32_t count) {
     if (count > CountCallers()) Add(static_cast<size_t>(count - CountCallers()));
     const std::lock_guard hold(m_mutex);
-    return m_error;
+    return std::exchange(m_error, kErrNone);
 }
 void VIEntryPoint::Add(size_t count) {
     MgErr err = kErrNone;
@@ -71,7 +72,8 @@ MgErr VIEntryPoint::Reserve(ProxyCaller** caller) {
         }
         m_changed.wait(lock);
     }
-    if (m_isClosing || m_free.empty()) return m_isClosing ? kErrNoEntryPoint : m_error;
+    if (m_isClosing) return kErrNoEntryPoint;
+    if (m_free.empty()) return std::exchange(m_error, kErrNone);  // the next one tries again
     *caller = m_free.back();
     m_free.pop_back();
     return kErrNone;
@@ -83,6 +85,11 @@ void VIEntryPoint::Release(ProxyCaller* caller) {
         m_free.push_back(caller);
     }
     m_changed.notify_one();
+}
+
+void VIEntryPoint::AbortCalls() {
+    constexpr MgErr kErrCallAborted = 1039;
+    for (const auto& caller : m_callers) caller->Abort(kErrCallAborted);
 }
 
 void VIEntryPoint::Close() {

@@ -22,6 +22,7 @@ public:
     MgErr Reserve(ProxyCaller** caller);
     void Release(ProxyCaller* caller);
     void Close();  // nobody gets a caller any more; on any thread
+    void AbortCalls();  // those under way answer 1039; on the UI thread
     // On the UI thread, both: that there are at least so many, before they are needed.
     MgErr GrowTo(int32_t count);
     int32_t CountCallers() const { return static_cast<int32_t>(m_callers.size()); }

@@ -118,7 +118,7 @@ MgErr CreateAnnotationDialog(StdGraph* graph, Point where) {
     MgErr err = kErrNone;
     if (DlgBoxLoop(dialog) == kIsWanted && lives) {
         NewAnnotation annotation;
-        annotation.name = DialogItemText(dialog, kName);
+        annotation.name = DlgGetCtrlValText(dialog, kName);
         annotation.where = where;
         annotation.lock = RowOf(dialog, kLock);
         annotation.plot = RowOf(dialog, kPlot);

@@ -45,7 +45,7 @@ void ShowLimits(ObjectHeap* dialog) {
     const auto show = [&](int32_t item, double value) {
         char text[32];
         snprintf(text, sizeof text, "%.8g", value);
-        SetDialogItemText(dialog, item, text);
+        DlgSetCtrlValText(dialog, item, text);
     };
     show(kMinimum, limits.minimum);
     show(kMaximum, limits.maximum);

@@ -12,11 +12,10 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/HeapObjMap.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/ObjectRefArrays.h"
 #include "panel/WindowAreas.h"
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
-#include "server/ObjectRefs.h"
-#include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFunction.h"
@@ -281,18 +280,14 @@ ConnectorPane* FindConnectorPane(const ObjectHeap* panel) {
 // For programs.
 
 uint32_t ConnectorPane::GiveControls(PropCall& call) {
-    if (!call.prop->data) return 0;
-    if (call.prop->type && !call.prop->type.IsArray()) return call.Fail(kErrBadArg);
-    MgErr err = QXDataPtr{GetInt32ArrayTDR(), call.prop->data}.SetArraySize(nConnections);
     const HeapObjVector* const objects = ObjHeapObjMap(heap);
-    for (int32_t i = 0; !err && i < nConnections; i++) {
+    std::vector<BasicObject*> controls;
+    for (int32_t i = 0; i < nConnections; i++) {
         BasicObject* control = objects && cons[i].control ? objects->GetObjID(int32_t(cons[i].control)) : nullptr;
         if (ObjIsKindOf(control, kFPDCOClass)) control = static_cast<FPDCO*>(control)->ddo;
-        uint32_t refnum = 0;
-        if (control && control->heap == heap) err = GetObjRefnum(control, 0, -1, 0, call.objRef, &refnum);
-        (reinterpret_cast<uint32_t*>(**static_cast<UHandle*>(call.prop->data)) + 1)[i] = refnum;
+        controls.push_back(control && control->heap == heap ? control : nullptr);
     }
-    return err ? call.Fail(err) : 0;
+    return GiveObjRefs(controls, call);
 }
 uint32_t ConnectorPane::GiveCells(PropCall& call) const {
     if (!call.prop->data) return 0;

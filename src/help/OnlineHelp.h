@@ -23,6 +23,7 @@ MgErr HelpOpenDocument(const PathRef& document, const std::string& topic);
 // two lists of the application's texts, from 0, which is that of the menu. Not-a-path for what isn't there.
 enum class HelpList : int32_t { kUsual = 30001, kRunTime = 30004 };
 PathRef GetHelpPath(int32_t number, HelpList list = HelpList::kUsual);
+constexpr int32_t kMainHelp = 0;  // what the menu opens
 bool HelpDocumentExists(int32_t number);
 // The pages in "guide.x" are one book when "guide_attributes.xml" lies beside that folder.
 bool IsHelpBook(const PathRef& folder);

@@ -107,6 +107,7 @@ MgErr GiveParameters(const VIRef& ref, const HostVIRequest& outputs) {
 MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t options, OpenRequest* open) {
     constexpr uint32_t kOfHosts = 0x801FF;
     open->open = (options & kOfHosts) | kOpenTrusted;
+    open->application = request.application;
     if (request.isName) {
         QualifiedName name;
         const MgErr err = name.SetFromString(request.text);
@@ -307,9 +308,13 @@ MgErr CallHostVI(uint32_t vi, uint32_t options, const QXHostContext* thread, cha
 MgErr CloseHostVI(uint32_t* vi) {
     if (!vi || !*vi) return kErrBadArg;
     const uint32_t refnum = std::exchange(*vi, 0u);
-    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) { return VIRefRelease(refnum); });
+    bool isReleased = false;
+    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) {
+        isReleased = true;
+        return VIRefRelease(refnum);
+    });
     const std::lock_guard lock(TheVIs().mutex);
-    TheVIs().open.erase(refnum);
+    if (isReleased) TheVIs().open.erase(refnum);  // else the end of the engine does it
     return err;
 }
 
@@ -328,7 +333,7 @@ void CloseHostVIs() {
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
-        DeliverWhatIsPosted();
+        WMainLoop(0, 0);  // they may run on this thread
     for (const auto& one : left) VIRefRelease(one.first);
 }
 

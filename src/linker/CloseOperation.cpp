@@ -9,6 +9,7 @@
 #include "linker/Above.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThThread.h"
@@ -103,6 +104,7 @@ private:
             for (const Request& one : m_requests)
                 if (one.anyway == anyway) find(one.item, anyway ? isForced : isFound);
         const auto mayGo = [&](const Item& item) {
+            if (item.vi && item.vi->flags6 & vi6IsBeingLoaded) return false;
             if (item.Mark() == isForced) return !item.vi || runsWillEnd || !IsVIInUse(*item.vi);
             return item.vi ? CanPurgeVI(*item.vi) : item.object->IsPurgeable();
         };

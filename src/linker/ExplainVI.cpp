@@ -10,6 +10,7 @@
 #include "linker/VILinkRefs.h"
 #include "mgcore/ResourceManager.h"
 #include "vi/VI.h"
+#include "vi/VIHierarchy.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ enum Reason : int32_t {
     kMissingFunction = 7,
     kMissingInterface = 8,
     kBrokenInterface = 9,
+    kCallsItself = 10,
 };
 
 // What the lack of something means: 0 when nothing.
@@ -58,22 +60,30 @@ std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) 
     return lines;
 }
 
-int32_t OwnReason(const VirtualInstrument& vi) {
+int32_t OwnReason(VirtualInstrument& vi) {
     constexpr VIFlags kBrokenItself = MakeVIFlags(0x410007);
-    return vi.flags & viNotReservable ? kBrokenSubVI : vi.flags & kBrokenItself ? kIsBroken : kOtherReason;
+    if (vi.flags & viNotReservable) return kBrokenSubVI;
+    if (vi.flags & viCodeReleased && !vi.IsReentrant() && CallsLeadTo(vi, vi)) return kCallsItself;
+    return vi.flags & kBrokenItself ? kIsBroken : kOtherReason;
 }
 
 }  // namespace
 
-std::string ExplainWhyVINotRunnable(const VirtualInstrument& root) {
+std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
     std::vector<std::string> lines;
     const auto add = [&lines](const std::string& line) {
         if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
     };
-    std::vector<const VirtualInstrument*> open{&root};
+    const auto addOwnReason = [&add](VirtualInstrument& vi) {
+        const int32_t reason = OwnReason(vi);
+        char flags[16];
+        snprintf(flags, sizeof flags, "0x%x", vi.flags.GetBits());
+        add(Line(reason, {reason == kOtherReason ? flags : vi.Identity().GetDisplayString()}));
+    };
+    std::vector<VirtualInstrument*> open{&root};
     std::unordered_set<const VirtualInstrument*> seen{&root};
     for (size_t i = 0; i < open.size(); i++) {
-        const VirtualInstrument& vi = *open[i];
+        VirtualInstrument& vi = *open[i];
         if (vi.GetExecState()) continue;
         bool isExplained = false;
         const auto visit = [&](const LinkObj& refer) {
@@ -87,7 +97,7 @@ std::string ExplainWhyVINotRunnable(const VirtualInstrument& root) {
                     for (const std::string& line : FaultsOfInterface(*interface)) add(line);
                     isExplained = true;
                 } else if (ref.GetRefee()) {
-                    const VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
+                    VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
                     if (!ref.IsKindOf(FourCC("BSVB")) || !used || used->GetExecState()) continue;
                     if (seen.insert(used).second) open.push_back(used);
                     isExplained = true;
@@ -100,14 +110,12 @@ std::string ExplainWhyVINotRunnable(const VirtualInstrument& root) {
         if (vi.linkObj) visit(*vi.linkObj);
         const DataSpace* const space = vi.Execution().DataBlock();
         if (const LinkObj* const data = space ? FindDSLinkObj(*space) : nullptr) visit(*data);
-        if (isExplained) continue;
-        char flags[16];
-        snprintf(flags, sizeof flags, "0x%x", vi.flags.GetBits());
-        const int32_t reason = OwnReason(vi);
-        add(Line(reason, reason == kOtherReason
-                             ? std::initializer_list<std::string>{flags}
-                             : std::initializer_list<std::string>{vi.Identity().GetDisplayString()}));
+        if (!isExplained) addOwnReason(vi);
     }
+    if (lines.empty())  // each has been explained by the next, in a circle
+        for (VirtualInstrument* const vi : open)
+            if (!vi->GetExecState() && OwnReason(*vi) != kOtherReason) addOwnReason(*vi);
+    if (lines.empty() && !root.GetExecState()) addOwnReason(root);
     std::string text;
     for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
     return text;

@@ -12,13 +12,15 @@
 #include "linker/SearchIndex.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Files.h"
 #include "qxrt/Resources.h"
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 
-static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";  // in search paths
+static constexpr char kWithSubfolders[] = "*";  // in search paths
 
 PathRef RealPath(const PathRef& path, uint64_t context) {
     return ResolvePseudoPath(path, context);
@@ -93,7 +95,10 @@ MgErr FileLocator::LookForFile() {
 
 MgErr FileLocator::TellProgress(uint32_t step, const PathRef& path) {
     if (m_load.flags & kLoadWithoutProgress) return kErrNone;
-    const int32_t answer = PostLoadProgress(static_cast<LoadStep>(step), m_wanted, path);
+    return Heed(PostLoadProgress(static_cast<LoadStep>(step), m_wanted, path), step);
+}
+
+MgErr FileLocator::Heed(int32_t answer, uint32_t step) {
     const bool stops = answer == kStopLoad || answer == kStopItem;
     const bool isOfSearch = answer == kSkipSearch || answer == kBrowseForFile || answer == kSearchNoMore;
     if (!stops && !(isOfSearch && step == kSearchesFile)) return kErrNone;
@@ -124,17 +129,48 @@ MgErr FileLocator::Locate() {
     return isMoved || !m_found.Matches(m_wanted) ? m_load.AddReplacement(m_wanted, m_found) : kErrNone;
 }
 
+// Who misses many files is asked for each. In between the buttons of the progress window work for a moment: they end
+// all that.
+bool FileLocator::WantsToChooseAgain() {
+    constexpr int64_t kPauseMs = 2000;
+    m_browses = false;
+    if (m_load.flags & kLoadWithoutProgress) return false;
+    const PathRef folder = PathRef(m_wanted.GetPath()).Parent();
+    for (const int64_t start = MonotonicMs(); MonotonicMs() - start < kPauseMs; ThSleep(10)) {
+        const int32_t answer = PostLoadProgress(kSearchesFile, m_wanted, folder);
+        if (answer == kNobodySees || Heed(answer, kSearchesFile)) break;
+    }
+    return m_browses;
+}
+
 // 7 when nobody can be asked.
 MgErr FileLocator::AskUser() {
     if (!m_browses && m_load.flags & (kLoadQuietly | kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
     for (;;) {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
+        if (err == kErrLoadStopped && WantsToChooseAgain()) continue;
         if (err) return err;
         err = Try(chosen, false);
         if (!err) return kErrNone;
         if (!AsksAgainAfter(err, chosen)) return kErrLoadStopped;
     }
+}
+
+// What an entry of the search paths stands for in this load.
+static std::vector<PathRef> FoldersOf(const PathRef& entry, const LoadState& load, uint64_t context) {
+    const int32_t symbol = GetPseudoPathType(entry);
+    if (symbol == kPseudoFoundVI) return load.GetFoundFolders();
+    if (symbol != kPseudoTopVI) {
+        std::vector<PathRef> folders = ResolvePseudoFolder(entry, context);
+        if (entry.ElementName() == kWithSubfolders)
+            for (PathRef& folder : folders) folder = folder.Parent();
+        return folders;
+    }
+    const LoadState* const first = LoadState::Outermost();
+    const PathRef top = RealPath((first ? first : &load)->root);
+    return top.IsOfRootKind(PathRef::kAbsolute) && top.Depth() ? std::vector<PathRef>{top.Parent()}
+                                                               : std::vector<PathRef>();
 }
 
 MgErr FileLocator::Search() {
@@ -152,11 +188,9 @@ MgErr FileLocator::Search() {
         }
     }
     for (const PathRef& entry : std::vector<PathRef>(m_load.GetSearchPaths())) {
-        const bool isFound = entry.Depth() && entry.ItemAt(0) == kFoundFolders;
-        for (PathRef folder : isFound ? m_load.GetFoundFolders() : ResolvePseudoFolder(entry, m_wanted.GetContext())) {
+        for (PathRef folder : FoldersOf(entry, m_load, m_wanted.GetContext())) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
-            const bool isDeep = entry.ElementName() == kWithSubfolders;
-            if (isDeep && !isFound) folder = folder.Parent();
+            const bool isDeep = entry.ElementName() == kWithSubfolders && !folder.IsFile();  // it may be an archive
             const MgErr err = isDeep ? SearchFolder(folder) : Try(folder.Append(m_wanted.GetName()), true);
             if (err != kErrNotFound) return err;
         }

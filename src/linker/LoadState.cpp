@@ -5,9 +5,12 @@
 #include <map>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "archives/OpenArchives.h"
 #include "archives/PseudoPaths.h"
+#include "context/Above.h"
+#include "context/QXContext.h"
 #include "linker/Above.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
@@ -17,6 +20,7 @@
 #include "mgcore/Settings.h"
 
 static LoadState* gCurrent;
+static std::vector<uint64_t>& gClosingContexts = *new std::vector<uint64_t>;
 
 struct LoadState::Lists {
     struct ByText {
@@ -44,6 +48,12 @@ LoadState::~LoadState() {
     if (!m_parent) EndLoadProgress();
     if (!m_parent) EndArchiveCaching();
     delete m_lists;
+    if (!m_parent)
+        for (const uint64_t context : std::exchange(gClosingContexts, {})) PostPurgeContext(context);
+}
+bool ClosesAfterLoad(uint64_t context) {
+    if (gCurrent) TryMgErr([&] { gClosingContexts.push_back(context); });  // else it stays
+    return gCurrent;
 }
 
 LoadState* LoadState::Current() {

@@ -1,5 +1,7 @@
 #include "linker/VILoad.h"
 
+#include <optional>
+
 #include "BIMG/BIMGLoaderManager.h"
 #include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
@@ -14,6 +16,7 @@
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadScope.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 
 namespace {
@@ -63,10 +66,12 @@ bool IsBeingLoaded(const LinkIdentity& identity) {
 
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err, bool* wasInMemory,
                                     LoadInstrumentSource** source) {
+    constexpr MgErr kErrNotInThisState = 1000;
     VirtualInstrument* vi = FindMasterVIByIdentity(identity);
     if (wasInMemory) *wasInMemory = vi != nullptr;
-    *err = kErrNone;
-    if (vi) return vi;
+    const bool isHalf = vi ? bool(vi->flags6 & vi6IsBeingLoaded) : IsBeingLoaded(identity);
+    *err = isHalf ? kErrNotInThisState : kErrNone;
+    if (vi || isHalf) return isHalf ? nullptr : vi;
     *err = TryMgErr([&] {
         const LoadStateScope scope(identity, flags);
         const struct WithFlags {
@@ -118,12 +123,14 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     } else if ((*vi = FindMasterVIByIdentity(identity))) {  // under the name that its file says
         if ((*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
     } else if (!IsBeingLoaded(identity)) {  // else it finds those who wait for it in the end
+        std::optional<VIHold> hold;         // events are handled until all is done
         const RegisterLoadInProgress all(&load);
         LaterLoads later;
         {
             const BeingLoaded scope(identity);
             *vi = LoadInstrument(&err, identity, source, load);
         }
+        if (*vi) hold.emplace(**vi);
         later.Run(load);
         if (err) load.AddFailedPath(identity.GetPath(), err);
         if (*vi && load.flags & kLoadMarksVI6) (*vi)->flags6 &= ~MakeVIFlags6(0x2000000);

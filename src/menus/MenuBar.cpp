@@ -105,7 +105,7 @@ void MenuBar::GetItemRect(int32_t position, Rect* out) {
     GetTitlePositions(&positions);
     if (position < 1 || position >= static_cast<int32_t>(positions.size())) return;
     const auto i = static_cast<size_t>(position);
-    DSetRect(out, positions[i - 1], bounds.top + 1, positions[i], bounds.bottom - 1);
+    DSetRect(out, positions[i - 1], bounds.top + 1, positions[i], bounds.bottom - 2);  // above the bar's lower edge
 }
 void MenuBar::SetLayout(const Rect& r) {
     if (!TIsValidFont(font)) SetFont(MenuFont());

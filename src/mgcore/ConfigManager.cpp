@@ -242,7 +242,9 @@ MgErr CfgRemove(uint32_t type, ConstPStr name) {
 }
 
 void CfgFileNameFromLibName(const char* libraryName, char* out) {
-    const char* suffix = strstr(libraryName, ".so");
+    const char* const slash = strrchr(libraryName, '/');
+    const char* suffix = strstr(slash ? slash : libraryName, ".so");
+    while (suffix && suffix[3] && suffix[3] != '.') suffix = strstr(suffix + 1, ".so");
     const size_t length = suffix ? static_cast<size_t>(suffix - libraryName) : strlen(libraryName);
     memmove(out, libraryName, length);
     strcpy(out + length, ".conf");

@@ -60,7 +60,8 @@ ConfigManager* CfgGetConfigManager();  // borrowed; null while the service does 
 MgErr CfgGetConfigFilePath(Path* path);
 // A manager of another file, with one reference, which is the caller's; none, and 0, when file is not a path.
 MgErr CfgOpenConfigFile(Path file, ConfigManager** manager);
-// The settings file that belongs to a library: "libx.so.1" gives "libx.conf". out has room for the name and 6 bytes.
+// The settings file that belongs to a library: "/opt/my.software/libx.so.1" gives "/opt/my.software/libx.conf". out has
+// room for the name and 6 bytes.
 void CfgFileNameFromLibName(const char* libraryName, char* out);
 
 class IServiceObject;

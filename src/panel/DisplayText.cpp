@@ -240,8 +240,10 @@ MgErr TextToNumFormatCode(const FormatSegment& part, std::string_view text, size
         *at = text.size();
         return !ReadNumberWithUnit(rest, type, code, point, control, value);
     }
+    const size_t blanks = std::min(rest.find_first_not_of(' '), rest.size());  // that a width puts in front
+    rest.remove_prefix(blanks);
     rest = rest.substr(0, FindInvalidNumericChar(rest, type, part.display));
-    *at += rest.size();
+    *at += blanks + rest.size();
     return !ReadPlainNumber(rest, type, code, point, value);
 }
 

@@ -35,6 +35,7 @@
 #include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/Display.h"
 
 constexpr MgErr kErrTextTooEarly = 8;
 constexpr uint32_t kBinaryIsCompressed = 0x08006101, kFirstWithText = 0x08602004;
@@ -130,6 +131,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (MgErr err = in.Status()) return err;
     if (MgErr err = LoadGraphTypes(vi, file, id)) return err;
 
+    StartFonts();
     ObjectHeap* heap = NewObjHeap(kPanelHeap, kExtensionClass, ExpectedObjects(file, id));
     if (!heap) return kErrNoMemory;
     MgErr err = vi.SetFPHeap(heap);

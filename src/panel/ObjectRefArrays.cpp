@@ -56,7 +56,8 @@ uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, i
     MgErr err = array.type ? QXDataPtr(array).SetArraySize(int32_t(objects.size())) : MgErr{kErrBadArg};
     for (size_t i = 0; !err && i < objects.size(); i++) {
         auto* const refnums = reinterpret_cast<uint32_t*>(**static_cast<UHandle*>(call.prop->data)) + 1;
-        err = GetObjRefnum(objects[i], subType, index, 0, call.objRef, &refnums[i]);
+        refnums[i] = 0;
+        if (objects[i]) err = GetObjRefnum(objects[i], subType, index, 0, call.objRef, &refnums[i]);
     }
     if (!err) return 0;
     QXDataPtr(array).SetArraySize(0);

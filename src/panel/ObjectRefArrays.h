@@ -16,6 +16,7 @@ void CollectObjects(const ObjList* list, ListedObjects which, std::vector<BasicO
 // Of all panes of a panel.
 void CollectPanelObjects(const ObjectHeap* heap, ListedObjects which, std::vector<BasicObject*>* found);
 
-// Answers a read. subType and index: of all of them, see GetObjRefnum. When one fails the list is empty.
+// Answers a read; null objects have the reference 0. subType and index: of all of them, see GetObjRefnum. When one
+// fails the list is empty.
 uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, int32_t subType = 0, int32_t index = -1);
 uint32_t ListedObjectsProperty(const ObjList* list, ListedObjects which, PropCall& call);

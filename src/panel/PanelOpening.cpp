@@ -20,6 +20,7 @@
 #include "panel/WindowState.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
+#include "saveload/Above.h"
 #include "server/AppServices.h"
 #include "vi/Above.h"
 #include "vi/InUseMarks.h"
@@ -31,7 +32,7 @@
 
 namespace {
 
-constexpr uint32_t kPanelStyle = kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
+constexpr uint32_t kPanelStyle = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
 constexpr int32_t kSmallest = 64;  // of windows; a file can say any size
 
 int32_t gOpenPanels;
@@ -79,10 +80,11 @@ void FitGoldenRatio(const Rect& place, Rect* panel) {
 }
 
 Rect SavedPlace(const OHExtension& extension, Rect place) {
-    if (extension.pUseStoredPos) {
-        place.left = extension.pRuntimeLeft;
-        place.top = extension.pRuntimeTop;
-    }
+    if (!extension.pUseStoredPos) return place;
+    Rect shell = {};  // a program's place for its runs is that of the frame
+    if (extension.pRuntimeType == kRunAtPlace) WGetShellRect(ComputeWindowLook(extension.heap).style, &shell);
+    place.left = int16_t(std::min(extension.pRuntimeLeft + shell.left, INT16_MAX));
+    place.top = int16_t(std::min(extension.pRuntimeTop + shell.top, INT16_MAX));
     return place;
 }
 
@@ -212,6 +214,9 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
 
 int32_t OpenSubWindow(VirtualInstrument* vi) {
     return OpenFrontPanel(vi, true);
+}
+void ShowPanelOfLoaded(VirtualInstrument& vi) {
+    OpenFrontPanel(&vi, true);
 }
 bool OpenFrontPanelHeld(VirtualInstrument* vi, bool show) {
     if (!IsValidVI(vi)) return false;

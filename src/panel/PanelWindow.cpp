@@ -88,6 +88,7 @@ int32_t EnterOrLeave(const WEvent& event, ObjectHeap* heap) {
     if (IsTipStripEnterLeave(event)) return 0;
     const bool enters = event.what == weEnterWindow;
     const ObjWatcher panel(HeapExtension(heap));
+    if (!enters) ToolbarLeave(heap, event);
     RaiseWindowEnterLeave(heap, enters);
     if (panel && !enters && WGetManagerState() && WTipStripOwner() == event.window) WMenuBarState();
     return 0;

@@ -1,7 +1,9 @@
 #include "panel/Toolbar.h"
 
 #include <iterator>
+#include <string>
 
+#include "QXManager/Alerts.h"
 #include "QXManager/Colors.h"
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
@@ -9,6 +11,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "linker/ExplainVI.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
@@ -196,6 +199,11 @@ bool TrackButton(ObjectHeap* heap, Button button) {
     return isInside && event.what == weMouseUp;
 }
 
+void TellWhyItCannotRun(VirtualInstrument& vi) {
+    if (!ExecBehaviorOf(vi).RunsLocally()) return;  // the other machine knows
+    if (const std::string why = ExplainWhyVINotRunnable(vi); !why.empty()) OneButtonAlertStd(why, {}, {});
+}
+
 void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
     TargetExecBehavior& machine = ExecBehaviorOf(vi);
     if (button == kAbort) {
@@ -248,8 +256,12 @@ bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event) {
     const Button button = ButtonAt(heap, event.input.where);
     if (button == kNone) return false;
     const Look look = LookOf(*vi, button);
-    if (look == Look::kGrey || look == Look::kBroken || (look == Look::kOn && button == kRun)) return true;
-    if (TrackButton(heap, button)) Press(*vi, heap, button);
+    if (look == Look::kGrey || (look == Look::kOn && button == kRun)) return true;
+    if (!TrackButton(heap, button)) return true;
+    if (look == Look::kBroken)
+        TellWhyItCannotRun(*vi);
+    else
+        Press(*vi, heap, button);
     return true;
 }
 
@@ -259,20 +271,25 @@ void InvalidateToolbar(ObjectHeap* heap) {
     if (window && GetStatePanelRect(HeapGetTop(heap), &toolbar)) WInvalRect(window, &toolbar);
 }
 
-void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
-    const Button button = ButtonAt(heap, event.input.where);
-    if (gHovered.heap == heap && gHovered.button == button) return;
-    const bool hadTip = gHovered.heap == heap && WTipStripOwner() == event.window;
+static void Hover(ObjectHeap* heap, WindHandle window, Button button) {
+    if (gHovered.heap == heap ? gHovered.button == button : button == kNone) return;
+    const bool hadTip = gHovered.heap == heap && WTipStripOwner() == window;
     if (hadTip) WMenuBarState();
     gHovered = {heap, button};
     InvalidateToolbar(heap);
-    WKillTimer(event.window, kToolbarTipTimer);
+    WKillTimer(window, kToolbarTipTimer);
     if (button == kNone)
         gHovered.heap = nullptr;
     else if (hadTip)
         ShowToolbarTip(heap);
     else
-        WStartTimer(event.window, kTipDelayMs, kToolbarTipTimer);
+        WStartTimer(window, kTipDelayMs, kToolbarTipTimer);
+}
+void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
+    Hover(heap, event.window, ButtonAt(heap, event.input.where));
+}
+void ToolbarLeave(ObjectHeap* heap, const WEvent& event) {
+    if (gHovered.heap == heap) Hover(heap, event.window, kNone);
 }
 void ShowToolbarTip(ObjectHeap* heap) {
     constexpr int32_t kButtonTexts = 11114;

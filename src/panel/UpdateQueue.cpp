@@ -292,7 +292,7 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         VirtualInstrument& vi = *program->vi;
         const AskedVI asked(vi);
         if (options & kLogsAtCompletion) LogAtCompletion(vi);
-        if (options & kPrintsAtCompletion && asked) PrintAtCompletion(vi);
+        if (options & kPrintsAtCompletion && asked) PrintForUser(vi);
     }
 } gPanels;
 

@@ -474,7 +474,7 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
     return 0;
 }
 
-void PrintAtCompletion(VirtualInstrument& vi) {
+void PrintForUser(VirtualInstrument& vi) {
     const ObjectHeap* const heap = vi.GetFPHeap();
     const MgErr err =
         VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false);

@@ -45,7 +45,7 @@ private:
 // Prints the panel. job: a print job that goes on; null for one of its own. 43 when the user cancels the dialog.
 MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly, PrintRecordHandle job,
                   bool showDialog);
-void PrintAtCompletion(VirtualInstrument& vi);  // of its run; tells the user of an error
+void PrintForUser(VirtualInstrument& vi);  // without a dialog; he is told of an error
 MgErr PrintPanelToPostScriptFile(VirtualInstrument* vi, bool entirePanel, Path path, bool append);
 int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destination);  // for the user; 0
 MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window);                         // asks the user

@@ -87,6 +87,7 @@ static bool FindFrameAreaAt(ObjectHeap* heap, Point where, Rect* area) {
 void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
     Rect area;
     if (!FindFrameAreaAt(heap, event->input.where, &area)) {
+        ToolbarLeave(heap, *event);
         DoMouse(event, heap, false);
         return;
     }

@@ -95,10 +95,21 @@ void ResetPaneOrigins(ObjectHeap* heap) {
             ScrollPane(pane, pane->origin.v, pane->origin.h, kScrollAnywhere);
 }
 
+// It fills the screen on which it lies: that with the number, or else the first one.
+Rect OnScreen(int32_t monitor, Rect r) {
+    Rect from, to;
+    WGetScreenRect(MiddleOf(r), &from);
+    const bool isThere = monitor >= 1 && monitor <= WScreenCount();
+    if (!WGetScreenInfo(int16_t(isThere ? monitor : 1), &to, nullptr) && !DEqualRect(&from, &to))
+        DMapRect(&r, &from, &to);
+    return r;
+}
+
 // Where the window goes, on the screen; now: where it is, with the bands that it is to have.
 Rect PlaceForRun(const OHExtension& panel, const WindowLook& look, Rect now) {
     const auto type = static_cast<RunTimePosition>(panel.pRuntimeType);
-    if (type == kRunAsItIs || type == kRunMaximized || type == kRunMinimized) return now;
+    if (type == kRunAsItIs) return now;
+    if (type == kRunMaximized || type == kRunMinimized) return OnScreen(panel.pRuntimeMonitor, now);
     if (type != kRunCentered && type != kRunAtPlace) {
         DbgMsg(kDWarn) << "Invalid runtime position type.  Using last saved.";
         return now;

@@ -98,7 +98,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* data) {
     auto& login = *static_cast<Login*>(data);
     const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
     if (item == kOK) {
-        const std::string user = DialogItemText(dialog, kUser), password = DialogItemText(dialog, kPassword);
+        const std::string user = DlgGetCtrlValText(dialog, kUser), password = DlgGetCtrlValText(dialog, kPassword);
         const bool isRight = !login.sink || !login.sink->TakeCredentials(user.c_str(), password.c_str());
         login.answer = isRight ? LoginAnswer::kAccepted : LoginAnswer::kRefused;
         DlgQuit(dialog, 1);
@@ -118,7 +118,7 @@ LoginAnswer RunCredentialsDialog(CredentialsSink* sink) {
     ObjectHeap* const dialog =
         gDebugSwitches.unattended ? nullptr : LoadEngineDialog(kLoginDialog, HandleEvent, &login);
     if (!dialog) return LoginAnswer::kCancelled;
-    DlgSetTitle(dialog, AsPStr(GetAppIndString(kLoginTexts, 1)).bytes);
+    DlgSetTitleStd(dialog, GetAppIndString(kLoginTexts, 1));
     DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
     const DialogKey returnKey = {vkReturn, 0, 0};
     DlgSetHotKey(dialog, kOK, &returnKey, -1);

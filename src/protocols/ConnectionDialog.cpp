@@ -27,13 +27,13 @@ struct ConnectionRecord {
 } gRecord;
 
 void ShowStatus(const std::string& text) {
-    const std::string before = DialogItemText(gRecord.dialog, kStatus);
-    SetDialogItemText(gRecord.dialog, kStatus, before.empty() ? text : before + "\n\n" + text);
+    const std::string before = DlgGetCtrlValText(gRecord.dialog, kStatus);
+    DlgSetCtrlValText(gRecord.dialog, kStatus, before.empty() ? text : before + "\n\n" + text);
 }
 void ShowWhetherItWaits(bool waits) {
     constexpr int32_t kTexts = 27000, kConnectText = 27, kCancelText = 28;
     for (int32_t item = kServer; item <= kTakesControl; item++) DlgGrayControl(gRecord.dialog, item, waits ? 2 : 0);
-    DlgSetBoolText(gRecord.dialog, kConnect, AsPStr(GetAppIndString(kTexts, waits ? kCancelText : kConnectText)));
+    DlgSetBoolTextStd(gRecord.dialog, kConnect, GetAppIndString(kTexts, waits ? kCancelText : kConnectText));
 }
 
 void HasEnded(MgErr err) {
@@ -66,8 +66,8 @@ void Connect() {
     uint8_t takesControl = 0;
     DlgGetCtrlVal(gRecord.dialog, kPort, kNumberValue, &port);
     DlgGetCtrlVal(gRecord.dialog, kTakesControl, kBooleanValue, &takesControl);
-    gRecord.server = DialogItemText(gRecord.dialog, kServer);
-    gRecord.vi = DialogItemText(gRecord.dialog, kVI);
+    gRecord.server = DlgGetCtrlValText(gRecord.dialog, kServer);
+    gRecord.vi = DlgGetCtrlValText(gRecord.dialog, kVI);
     gRecord.port = static_cast<int32_t>(std::clamp(port, 0.0, 65535.0));
     gRecord.takesControl = takesControl;
     ShowWhetherItWaits(true);
@@ -80,7 +80,7 @@ void Connect() {
 void EnableConnecting(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (!gRecord.dialog) return;
     const bool isComplete =
-        !DialogItemText(gRecord.dialog, kServer).empty() && !DialogItemText(gRecord.dialog, kVI).empty();
+        !DlgGetCtrlValText(gRecord.dialog, kServer).empty() && !DlgGetCtrlValText(gRecord.dialog, kVI).empty();
     DlgGrayControl(gRecord.dialog, kConnect, isComplete ? 0 : 2);
 }
 int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
@@ -103,8 +103,8 @@ void FPShowConnectionDialog() {
     if (!dialog) return;
     const double port = gRecord.port;
     const uint8_t takesControl = gRecord.takesControl;
-    SetDialogItemText(dialog, kServer, gRecord.server);
-    SetDialogItemText(dialog, kVI, gRecord.vi);
+    DlgSetCtrlValText(dialog, kServer, gRecord.server);
+    DlgSetCtrlValText(dialog, kVI, gRecord.vi);
     DlgSetCtrlVal(dialog, kPort, kNumberValue, &port);
     DlgSetCtrlVal(dialog, kTakesControl, kBooleanValue, &takesControl);
     EnableConnecting(0, 0, 0, 0);

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <map>
 
+#include "events/EventQueue.h"
 #include "linker/LinkIdentity.h"
 #include "panel/KeptObjects.h"
 #include "protocols/Connection.h"
@@ -152,6 +153,7 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     VirtualInstrument* vi = nullptr;  // what has been made of it; forgotten before it goes
     KeptObject subPanel;              // that is to show it; none: a window does
     std::vector<Held<AsyncRef>> waiting;
+    std::vector<EventKind> wantedEvents;  // by programs there
 };
 class FPClientConnection final : public FPConnection {
 public:

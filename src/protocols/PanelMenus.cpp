@@ -16,6 +16,7 @@
 #include "protocols/RemoteDebugging.h"
 #include "protocols/ViewedPanels.h"
 #include "vi/Above.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -127,7 +128,10 @@ bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
     BaseMenu* const menu = viewer ? ClientMenu(heap, *viewer) : FPServerPanelMenu(heap);
     const KeptHeap kept(heap);
     int32_t menuID = 0, item = 0;
-    if (!menu || !MenuPopUp(menu, where, &menuID, &item)) return true;
+    {
+        const WSetupScope port(HeapGetWindow(heap));
+        if (!menu || !MenuPopUp(menu, where, &menuID, &item)) return true;
+    }
     const auto command = int32_t(MenuGetItem(menu, item)->GetItemID());
     if (kept.Get()) RemoteItemChosen(heap, command);
     return true;

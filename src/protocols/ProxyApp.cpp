@@ -11,6 +11,7 @@
 #include "mgcore/Time.h"
 #include "network/connect.h"
 #include "protocols/TSListener.h"
+#include "server/MethodParameters.h"
 #include "server/ProjectRefs.h"
 #include "server/TargetRefs.h"
 #include "server/VisitRefnums.h"
@@ -70,6 +71,7 @@ public:
         };
         uint32_t socket = 0;
         made->AddRef();
+        if (timeoutMs >= 0) made->AwaitGreeting(static_cast<uint32_t>(timeoutMs));
         const MgErr err = NCConnectLow(nullptr, &peer, connected, reinterpret_cast<uint64_t>(made.get()), timeoutMs,
                                        &socket, 0, nullptr, 1);
         if (err == kNCInProgress) return made;
@@ -82,6 +84,14 @@ private:
     ClientConnection(ProxyApp& application, const NCAddr& itsPeer)
         : ConnInfo(itsPeer, application.machine), m_application(&application) {}
 
+    // Whoever listens there may be something else, which never says a word.
+    void AwaitGreeting(uint32_t timeoutMs) {
+        const auto isLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+            const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
+            if (its && !its->IsGreeted()) its->CloseNow(kNCTimeout);
+        };
+        PostUserProcAfterDelay(timeoutMs, isLate, Cookie(), Serial());
+    }
     void HasFailed(MgErr err) {
         DbgMsg(kDPrintf) << "CliNCConnectCallback: callback reports error " << err;
         m_error = err;
@@ -128,6 +138,9 @@ private:
                 SendHeader(kTSPingReturn, m_header.uID);
                 break;
             case kTSSecCredentialsReturn:
+                break;
+            case kTSResetDownReturn:  // somebody there has ended the call
+                application->EndRequest(m_header.uID, kErrCallAborted, {}, AutoDSHandle<>());
                 break;
             default:
                 application->EndRequest(m_header.uID, kErrNone, {}, std::move(body));
@@ -333,7 +346,7 @@ void ProxyApp::EndRequest(uint32_t uID, MgErr err, const std::string& text, Auto
 void ProxyApp::Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body) {
     const auto size = static_cast<size_t>(DSGetHandleSize(body.Get()));
     TCPPacketInflateHelper reply(body ? *body : nullptr, size, PeerVersion(), context);
-    const bool isWanted = request->callback || request->EndsAnywhere();
+    const bool isWanted = request->IsWanted();
     if (!err && (isWanted || request->IsReference())) err = TryMgErr([&] { return request->TakeReply(reply); });
     if (!err) err = reply.Status();
     if (err || !isWanted) request->GiveUp();
@@ -358,7 +371,7 @@ void ProxyApp::HasBeenGreeted() {
         for (const auto& [uID, request] : m_waiting) all.push_back(uID);
     }
     for (const uint32_t uID : all) EndRequest(uID, kErrNone, {}, AutoDSHandle<>());
-    Post<ProxyApp, &ProxyApp::CheckPeer>(*this);
+    Post<ProxyApp, &ProxyApp::BeginChecks>(*this);
 }
 void ProxyApp::ConnectionIsLost(MgErr err) {
     {
@@ -367,6 +380,7 @@ void ProxyApp::ConnectionIsLost(MgErr err) {
         m_connection = {};
     }
     EndRequests(err ? err : MgErr{kNCClosed});
+    ForgetRefs();
     std::erase_if(KnownApps(), [this](const Held<ProxyApp>& one) { return one.get() == this; });
 }
 
@@ -377,7 +391,11 @@ void ProxyApp::HasHeard() {
     m_lastHeardMs = MilliSecs();
     m_hasPinged = m_isSilent = false;
 }
-void ProxyApp::CheckPeer() {
+void ProxyApp::BeginChecks() {
+    CheckPeer(++m_checks);
+}
+void ProxyApp::CheckPeer(uint64_t checks) {
+    if (checks != m_checks) return;  // others have begun
     bool pings = false, isSilent = false;
     Held<ConnInfo> its;
     uint32_t intervalMs;
@@ -394,10 +412,10 @@ void ProxyApp::CheckPeer() {
     }
     if (pings && its) its->SendHeader(kTSPingSend, 0);
     if (isSilent) EndRequests(kErrSilent);
-    const auto again = [](uint64_t application, uint64_t, uint64_t, uint64_t) {
-        if (const Held<ProxyApp> its = FindKnown(application)) its->CheckPeer();
+    const auto again = [](uint64_t application, uint64_t its, uint64_t, uint64_t) {
+        if (const Held<ProxyApp> known = FindKnown(application)) known->CheckPeer(its);
     };
-    PostUserProcAfterDelay(std::max(intervalMs, 100u), again, reinterpret_cast<uint64_t>(this));
+    PostUserProcAfterDelay(std::max(intervalMs, 100u), again, reinterpret_cast<uint64_t>(this), checks);
 }
 
 // What programs ask.
@@ -535,17 +553,18 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
         return request.pending ? WaitForSign(0, m_answerMs, request.pending) : MgErr{kErrNotSupported};
     }
     if (request.id == kSetConnectionCheck) {
+        const MethodParameters given(request);  // each is followed by a place for the one before
+        const int32_t before[] = {m_checkMs, m_answerMs};
         {
             const std::lock_guard lock(m_mutex);
-            const auto number = [&](int32_t index, int32_t usual) {
-                const bool has = index < request.count && request.parameters[index].data;
-                return has ? QXDataPtr{request.parameters[index].type, request.parameters[index].data}.GetInt32()
-                           : usual;
-            };
-            m_checkMs = number(1, m_checkMs);
-            m_answerMs = number(2, m_answerMs);
+            m_checkMs = given.Number(1, m_checkMs);
+            m_answerMs = given.Number(3, m_answerMs);
         }
-        return Check();
+        given.Give(2, before[0]);
+        given.Give(4, before[1]);
+        const MgErr err = Check();
+        if (err != kNCClosed) BeginChecks();
+        return err;
     }
     return SendMethod(kTSAppDoMethodSend, refnum, kApplicationClass, request);
 }
@@ -589,6 +608,8 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     request.ref = {};
     if (const MgErr err = Check()) return err;
     if (!request.pending) return kErrNotSupported;
+    const uint32_t there = ThereOf(request.application);
+    if (request.application && !there && !IsOwnRefnum(request.application)) return kErrNoAppRef;
     std::string text;
     if (name)
         name->ToString(&text);
@@ -603,7 +624,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(kTSGetVIRefSend, uID, PeerVersion());
     const bool isNew = packet.PeerVersion() >= kTSWithClasses;
-    if (packet.PeerVersion() >= kKnowsApplications) packet.PutLong(0);
+    if (packet.PeerVersion() >= kKnowsApplications) packet.PutLong(there);
     packet.PutLong(request.open & kOfPrograms);
     if (path)
         packet.PutPath(path);
@@ -633,7 +654,7 @@ Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, ui
     if (!*err) {
         SetRefOfRemoteVI(*vi, ref->refnum);
         const std::lock_guard lock(m_mutex);
-        m_vis++;
+        m_vis.insert(ref->refnum);
         return ref;
     }
     if (ref) FreeStandInVIRef(*ref);
@@ -648,7 +669,7 @@ MgErr ProxyApp::GetObjRef(FindObjRequest& request) {
     const uint32_t vi = request.vi ? ThereOf(request.vi->refnum) : 0;
     const uint32_t object = request.object ? ThereOf(request.object->refnum) : 0;
     if (!vi && !object) return kErrBadArg;
-    const uint32_t refnum = NewObjRef(request.type.OMIdKind());
+    const uint32_t refnum = NewObjRef(request.type.OMIdKind(), false);
     if (!refnum) return kErrNoMemory;
     const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, refnum));
     const uint32_t uID = Enter(made);
@@ -681,7 +702,9 @@ namespace {
 
 class ProxyQXObjRef final : public QXObjRef {
 public:
-    ProxyQXObjRef(AppRefCore* application, int32_t classId) : QXObjRef(application, nullptr, 0, classId) {}
+    ProxyQXObjRef(AppRefCore* application, int32_t classId, bool itIsKept)
+        : QXObjRef(application, nullptr, 0, classId), isKept(itIsKept) {}
+    const bool isKept;  // by its application, as the VI there keeps it: other programs have the same number
     ObjectHeap* GetHeap() const override { return nullptr; }
     BasicObject* GetObject() const override { return nullptr; }
 };
@@ -698,8 +721,8 @@ public:
 
 }  // namespace
 
-uint32_t ProxyApp::NewObjRef(int32_t classId) {
-    const auto made = Held<QXObjRef>::Adopt(new ProxyQXObjRef(this, classId));
+uint32_t ProxyApp::NewObjRef(int32_t classId, bool isKept) {
+    const auto made = Held<QXObjRef>::Adopt(new ProxyQXObjRef(this, classId, isKept));
     made->refnum = NewServerRefNumber(*made);
     return made->refnum;
 }
@@ -719,11 +742,11 @@ uint32_t ProxyApp::Unpair(uint32_t refnum) {
     if (found == m_there.end()) return 0;
     const uint32_t there = found->second;
     m_there.erase(found);
-    m_here.erase(there);
+    if (const auto here = m_here.find(there); here != m_here.end() && here->second == refnum) m_here.erase(here);
     return there;
 }
 uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
-    {
+    if (!QXObjClassIsA(type.OMIdKind(), kVIClass)) {
         const std::lock_guard lock(m_mutex);
         if (const auto found = m_here.find(there); found != m_here.end()) return found->second;
     }
@@ -744,7 +767,21 @@ uint32_t ProxyApp::NewRefFor(const TDImpPtr& type) {
         return made->refnum = NewServerRefNumber(*made);
     }
     if (IsProjRefClass(classId)) return RegisterProjRef(*Held<ProjRef>::Adopt(new ProxyProjRef(*this, classId)));
-    return NewObjRef(classId);
+    return NewObjRef(classId, true);
+}
+// VIs stay: programs close them, perhaps when a call has ended.
+void ProxyApp::ForgetRefs() {
+    std::vector<uint32_t> left;
+    {
+        const std::lock_guard lock(m_mutex);
+        std::erase_if(m_there, [&](const auto& pair) {
+            const bool isVI = m_vis.contains(pair.first);
+            if (!isVI) left.push_back(pair.first);
+            return !isVI;
+        });
+        m_here.clear();
+    }
+    for (const uint32_t refnum : left) FreeServerRefNumber(refnum);
 }
 void ProxyApp::ReleaseThere(uint32_t there, uint32_t message) {
     const Held<ConnInfo> its = Its();
@@ -773,6 +810,9 @@ MgErr ProxyApp::ReleaseRef(uint32_t refnum, uint32_t message) {
     return IsUsable() ? kErrNone : MgErr{kNCClosed};
 }
 MgErr ProxyApp::ReleaseObjRef(QXObjRef& ref) {
+    return static_cast<const ProxyQXObjRef&>(ref).isKept ? Check() : ReleaseObjRefCore(ref);
+}
+MgErr ProxyApp::ReleaseObjRefCore(QXObjRef& ref) {
     return ReleaseRef(ref.refnum, kTSReleaseObjRef);
 }
 MgErr ProxyApp::ReleaseProjRef(uint32_t refnum, bool) {
@@ -789,7 +829,7 @@ MgErr ProxyApp::ReleaseVIRef(VIRef& ref) {
     DisposeRemoteVI(vi);
     {
         const std::lock_guard lock(m_mutex);
-        m_vis--;
+        m_vis.erase(ref.refnum);
     }
     NoteAppRefsGone();
     return kErrNone;
@@ -799,7 +839,7 @@ void ProxyApp::NoteAppRefsGone() {
     Held<ConnInfo> its;
     {
         const std::lock_guard lock(m_mutex);
-        if (!m_refnums.empty() || m_vis) return;
+        if (!m_refnums.empty() || !m_vis.empty()) return;
         its = m_connection;
         m_isLost = true;
     }
@@ -819,7 +859,8 @@ bool ProxyApp::IsSameApp(const AppRefCore& other) const {
 void ProxyApp::Dump(const char* title) const {
     const std::lock_guard lock(m_mutex);
     DbgMsg(kDPrintf) << (title ? title : "ProxyApp*") << ": @" << DbgFmtPtr(this)
-                     << "; \t\tappRefCount=" << uint64_t(m_refnums.size()) << "; m_viroRefCount=" << m_vis
+                     << "; \t\tappRefCount=" << uint64_t(m_refnums.size())
+                     << "; m_viroRefCount=" << uint64_t(m_vis.size())
                      << "; m_connInfo=" << DbgFmtPtr(m_connection.get());
 }
 

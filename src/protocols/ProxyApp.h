@@ -3,9 +3,11 @@
 // thread.
 //
 // All references to one machine and port share a connection. It is never made anew: when it is lost, so are they (66).
+// Those that came in values needn't be closed: they go with the connection.
 #pragma once
 #include <map>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 
 #include "protocols/RemoteRequests.h"
@@ -39,7 +41,7 @@ public:
     MgErr ReleaseVIRef(VIRef& ref) override;
     void NoteAppRefsGone() override;
     MgErr ReleaseObjRef(QXObjRef& ref) override;
-    MgErr ReleaseObjRefCore(QXObjRef& ref) override { return ReleaseObjRef(ref); }
+    MgErr ReleaseObjRefCore(QXObjRef& ref) override;
     MgErr ObjAttrVector(QXObjRef& ref, VectorRequest& request) override;
     MgErr ObjDoMethod(QXObjRef& ref, MethodRequest& request) override;
     MgErr ObjRefTypeCast(QXObjRef& ref, CastRequest& request) override;
@@ -73,7 +75,8 @@ public:
     uint32_t ThereOf(uint32_t refnum) const;  // 0 for none
     bool IsOwnRefnum(uint32_t refnum) const;  // of a program, to the application itself
     void Pair(uint32_t refnum, uint32_t there);
-    uint32_t HereOf(uint32_t there, const TDImpPtr& type);  // made when there is none yet; on the UI thread
+    // Of one that came in a value: made when there is none yet, and for a VI each time. On the UI thread.
+    uint32_t HereOf(uint32_t there, const TDImpPtr& type);
     void ReleaseThere(uint32_t there, uint32_t message);
     // Puts a value into a message, with its references as they are there. 1055: it has one that is of no use there.
     MgErr PutValue(TCPServerPacket& packet, const TDImpPtr& type, const void* value) const;
@@ -90,14 +93,16 @@ private:
     void EndRequests(MgErr err);
     void Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body);
     Held<RemoteRequest> TakeRequest(uint32_t uID);
-    void CheckPeer();
+    void BeginChecks();
+    void CheckPeer(uint64_t checks);
     Held<ConnInfo> Its() const;
     MgErr OpenVIRef(const QualifiedName* name, Path path, OpenRequest& request);
     Held<VIRef> NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err);
-    uint32_t NewObjRef(int32_t classId);
+    uint32_t NewObjRef(int32_t classId, bool isKept);
     uint32_t NewRefFor(const TDImpPtr& type);
     MgErr ReleaseRef(uint32_t refnum, uint32_t message);
     uint32_t Unpair(uint32_t refnum);  // what it was there
+    void ForgetRefs();
     static void PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId);
     MgErr SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request);
     MgErr SendMethod(uint32_t message, uint32_t refnum, int32_t classId, MethodRequest& request);
@@ -109,10 +114,12 @@ private:
     std::map<uint32_t, Held<RemoteRequest>> m_waiting;  // by uID
     std::unordered_map<uint32_t, uint32_t> m_there, m_here;
     std::vector<uint32_t> m_refnums;  // of programs, to the application itself
-    uint32_t m_ip = 0, m_lastUID = 0, m_vis = 0;
+    std::set<uint32_t> m_vis;         // references to VIs there
+    uint32_t m_ip = 0, m_lastUID = 0;
     int32_t m_checkMs = 10000,
             m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
     uint32_t m_lastHeardMs = 0;
+    uint64_t m_checks = 0;  // of the UI thread: which of them go on
     bool m_hasPinged = false, m_isSilent = false, m_isLost = false;
 };
 void ForgetRemoteApps();  // when the engine ends

@@ -9,7 +9,6 @@
 #include "context/QXContext.h"
 #include "context/QXTarget.h"
 #include "debugger/VIDebugger.h"
-#include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/BinData.h"
@@ -286,14 +285,8 @@ uint32_t RTHostConnection::MostData(uint32_t) const {
 // The programs have ended there, or nobody knows how they go on: here they are idle.
 void RTHostConnection::CloseSelf(MgErr error) {
     if (const Held<FPClientConnection> panels = std::exchange(m_panels, Held<FPClientConnection>())) {
-        for (VirtualInstrument* const vi : ForgetRemoteChannel(panels->Channel())) {
-            if (!IsValidVI(vi) || !(vi->GetExecState() & kVIRuns)) continue;
-            if (DataSpace* const space = vi->Execution().DataBlock()) {
-                CallResetCleanupProcs(space);
-                CallCleanupProcs(space);
-            }
-            if (IsValidVI(vi)) vi->Execution().SetVIIdle();
-        }
+        for (VirtualInstrument* const vi : ForgetRemoteChannel(panels->Channel()))
+            if (IsValidVI(vi) && vi->GetExecState() & kVIRuns) EndRunElsewhere(*vi);
         panels->CloseNow(error ? error : MgErr{kNCClosed});
     }
     QXContext* const its = QXContext::Find(context);

@@ -23,18 +23,22 @@
 
 namespace {
 
+constexpr int64_t kIsCalled = 1, kEntry = 3, kAnswered = 4;  // the states of a stand-in
+
 // A call under way. Whoever brings the results finds here whether the program still waits.
 struct RemoteCall final : Counted {
     explicit RemoteCall(DSHeader* header) : program(header) {}
     std::mutex mutex;
-    DSHeader* program;  // null when it doesn't
-    uint32_t uID = 0;
+    DSHeader* program;         // null when it doesn't
+    DSHeader* next = nullptr;  // calls when this one, which was aborted, has ended there
+    bool hasEnded = false;
 };
 
 struct StandIn {
     ProxyApp* application;
     uint32_t refnum;
     Held<RemoteCall> call;
+    Held<RemoteCall> aborted;  // the one before, when it may still run there
     MgErr error;
 };
 constexpr uint32_t kStandIn = 1;  // the item of the data space with its address
@@ -58,6 +62,7 @@ public:
     }
     const char* GetClassName() const override { return "ProxyCalleeAsyncRef"; }
     bool EndsAnywhere() const override { return !m_hasRefs; }  // new ones are made on the UI thread
+    bool IsWanted() const override { return true; }
     bool IsReference() const override { return m_hasRefs; }
 
     MgErr TakeReply(TCPPacketInflateHelper& reply) override {
@@ -84,9 +89,10 @@ public:
     }
     void Finish(MgErr err, const std::string&) override {
         const std::lock_guard lock(m_call->mutex);
-        DSHeader* const program = m_call->program;
+        m_call->hasEnded = true;
+        if (m_call->program) Of(m_call->program).error = err;
+        DSHeader* const program = m_call->program ? m_call->program : std::exchange(m_call->next, nullptr);
         if (!program) return;
-        Of(program).error = err;
         auto waits = static_cast<uint8_t>(kWaits3);
         if (program->entryQE.callState.compare_exchange_strong(waits, kEntryRunning)) EnQRunQ(&program->entryQE);
     }
@@ -97,19 +103,37 @@ private:
     bool m_hasRefs = false;
 };
 
+void Wait(DSHeader* program, int64_t next) {
+    const ThMutexScope lock(program->entryMutex);  // an abort finds it waiting, or has been before
+    program->entryQE.resumeState = next;
+    program->entryQE.callState = kWaits3;
+}
+
+// The VI there takes one call at a time. False: it is free.
+bool WaitsForAborted(DSHeader* program) {
+    const Held<RemoteCall> aborted = Of(program).aborted;
+    if (!aborted) return false;
+    const std::lock_guard lock(aborted->mutex);
+    if (aborted->hasEnded) return false;
+    Wait(program, kEntry);
+    aborted->next = program;
+    return true;
+}
+
 // False: the call has ended already.
 bool SendCall(DSHeader* program) {
-    constexpr int64_t kAnswered = 4;
+    if (WaitsForAborted(program)) return true;
     StandIn& its = Of(program);
+    its.aborted = {};
     const Held<ProxyApp> application(its.application);
     const ParamTable* const table = GivenTo(program);
     const uint32_t there = application->ThereOf(its.refnum);
     its.error = !table || !there ? MgErr{kErrNoVIRef} : application->Check();
     if (its.error) return false;
     const TDImpPtr pane = program->vi->Settings().conPaneType;
-    its.call = Held<RemoteCall>::Adopt(new RemoteCall(program));
-    const auto request = Held<RemoteRequest>::Adopt(new ProxyCalleeAsyncRef(*application, its.call, pane));
-    const uint32_t uID = its.call->uID = application->Enter(request);
+    const auto call = Held<RemoteCall>::Adopt(new RemoteCall(program));
+    const auto request = Held<RemoteRequest>::Adopt(new ProxyCalleeAsyncRef(*application, call, pane));
+    const uint32_t uID = application->Enter(request);
     TCPServerPacket packet(kTSCallSend, uID, application->PeerVersion());
     packet.PutLong(there);
     for (int32_t i = 0; i < static_cast<int32_t>(pane.NumElts()); i++) {
@@ -130,27 +154,31 @@ bool SendCall(DSHeader* program) {
         packet.Align();
         packet.EndCounted(at);
     }
-    {
-        const ThMutexScope lock(program->entryMutex);  // an abort finds it waiting, or has been before
-        program->entryQE.resumeState = kAnswered;
-        program->entryQE.callState = kWaits3;
-    }
+    its.call = call;
+    Wait(program, kAnswered);
     AsyncRef* pending = nullptr;
     const MgErr err = application->Send(request, uID, packet, &pending);
     if (err == kErrInProgress) {
         pending->Release();  // nobody waits but the program
         return true;
     }
+    auto waits = static_cast<uint8_t>(kWaits3);
+    if (!program->entryQE.callState.compare_exchange_strong(waits, kEntryRunning)) return true;  // it was ended already
+    its.call = {};
     its.error = err;
-    program->entryQE.callState = kEntryRunning;
     return false;
 }
 
 void EndCall(DSHeader* program) {
     StandIn& its = Of(program);
+    if (its.aborted) {
+        const std::lock_guard lock(its.aborted->mutex);
+        its.aborted->next = nullptr;
+    }
     if (const Held<RemoteCall> call = std::exchange(its.call, {})) {
         const std::lock_guard lock(call->mutex);
         call->program = nullptr;
+        if (!call->hasEnded) its.aborted = call;
     }
     const bool isAborted = program->entryQE.rAction;
     const MgErr err = isAborted ? MgErr{kErrCallAborted} : std::exchange(its.error, kErrNone);
@@ -162,7 +190,6 @@ void EndCall(DSHeader* program) {
 }
 
 int64_t RunStandIn(DSHeader* program, QE* element, int64_t state) {
-    enum { kIsCalled = 1, kEntry = 3, kAnswered = 4 };
     switch (state) {
         case kIsCalled:
             element->resumeState = element->savedState;
@@ -215,7 +242,7 @@ MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr
     header->priority = header->basePriority = 1;
     header->execSystem = -1;
     header->isInitialised = 1;
-    *reinterpret_cast<StandIn**>(program.space->Value(kStandIn)) = new StandIn{&application, 0, {}, kErrNone};
+    *reinterpret_cast<StandIn**>(program.space->Value(kStandIn)) = new StandIn{&application, 0, {}, {}, kErrNone};
     vi->Execution().SetDataBlock(program.space.get());
     vi->SetExecState(kVIIsIdle);
     *out = vi.release();

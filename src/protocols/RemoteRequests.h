@@ -12,6 +12,7 @@ public:
     virtual void GiveUp() {}                            // there is none, or nobody wants it any more
     virtual bool IsReference() const { return false; }  // then there is something to give up there, too
     virtual bool EndsAnywhere() const { return false; }
+    virtual bool IsWanted() const { return callback != nullptr; }  // otherwise who waited has gone
 
 protected:
     explicit RemoteRequest(ProxyApp& application);

@@ -1,5 +1,6 @@
 // Calls of VIs by clients. They are prepared on the thread of the sockets, run where the VI wants to run, and are
 // answered from there.
+#include "context/ContextConfig.h"
 #include "execsys/ProxyCaller.h"
 #include "mgcore/DebugStream.h"
 #include "protocols/TSRequests.h"
@@ -29,6 +30,7 @@ private:
         // While another call is under way its values are not touched.
         if (m_connection->IsStopped(refnum)) return kErrVIIsBusy;
         if (!m_ref->IsOpen()) return kErrNoVIRef;
+        if (!m_ref->owner || !GetContextConfig(m_ref->owner->context)->viCallsEnabled) return kErrForbidden;
         if (m_ref->GetReservation() != VIRef::kForCalls) return kErrReservation;
         m_call = std::make_unique<VIRefCall>(*m_ref);
         m_caller = m_call->Caller();

@@ -150,7 +150,7 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
         case kTSReleaseProjRef:
         case kTSReleaseQXTargetRef:
         case kTSReleaseQXAppRef:
-            ReleaseRef(m_header.uID);
+            ReleaseRef(m_header.uID, m_header.message == kTSReleaseRef);
             return Handled::kYes;
         case kTSSecCredentialsSend:
             SendHeader(kTSSecCredentialsReturn, m_header.uID);
@@ -208,7 +208,9 @@ void ServerConnection::GiveRef(uint32_t refnum, bool isOwn) {
     {
         const std::lock_guard lock(m_refsMutex);
         if (!m_isGone) {
-            m_refs[refnum] |= isOwn;
+            Given& its = m_refs[refnum];
+            its.count++;
+            its.isOwn |= isOwn;
             return;
         }
     }
@@ -222,13 +224,14 @@ size_t ServerConnection::CountRefs() const {
     const std::lock_guard lock(m_refsMutex);
     return m_refs.size();
 }
-void ServerConnection::ReleaseRef(uint32_t refnum) {
+void ServerConnection::ReleaseRef(uint32_t refnum, bool isVI) {
     bool isOwn = false;
     {
         const std::lock_guard lock(m_refsMutex);
         const auto found = m_refs.find(refnum);
         if (found != m_refs.end()) {
-            isOwn = found->second;
+            if (--found->second.count && isVI) return;
+            isOwn = found->second.isOwn;
             m_refs.erase(found);
         }
         m_stoppedCalls.erase(refnum);
@@ -260,14 +263,14 @@ void ServerConnection::CloseSelf(MgErr) {
         Dump("ServerConnection::CloseSelf: connInfo");
         DbgMsg(kDPrintf) << "\t\t... ServerConnection members:\n\t\tm_refs (" << CountRefs() << " elts);";
     }
-    std::unordered_map<uint32_t, bool> left;
+    std::unordered_map<uint32_t, Given> left;
     {
         const std::lock_guard lock(m_refsMutex);
         left.swap(m_refs);
         m_isGone = true;
     }
-    for (const auto& [refnum, isOwn] : left) {
+    for (const auto& [refnum, its] : left) {
         if (TSDiagnoses()) DbgMsg(kDPrintf) << "ServerConnection::CloseSelf: releasing leftover server ref " << refnum;
-        if (isOwn) ReleaseServerRef(refnum);
+        if (its.isOwn) ReleaseServerRef(refnum);
     }
 }

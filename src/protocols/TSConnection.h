@@ -61,7 +61,8 @@ public:
     // isOwn: it was made for the client.
     void GiveRef(uint32_t refnum, bool isOwn);
     bool HasRef(uint32_t refnum) const;
-    void ReleaseRef(uint32_t refnum);  // nothing happens for others
+    // Nothing happens for others. A client that has been given a VI twice releases it twice, anything else once.
+    void ReleaseRef(uint32_t refnum, bool isVI);
     size_t CountRefs() const;
 
     // Calls that have ended with an error stay open until their client resets them.
@@ -84,7 +85,11 @@ private:
     Handled Refuse(uint32_t reply, MgErr err);
 
     mutable std::mutex m_refsMutex;
-    std::unordered_map<uint32_t, bool> m_refs;  // true: made for the client
-    bool m_isGone = false;                      // they have been released
+    struct Given {
+        uint32_t count = 0;
+        bool isOwn = false;
+    };
+    std::unordered_map<uint32_t, Given> m_refs;
+    bool m_isGone = false;  // they have been released
     std::unordered_map<uint32_t, uint32_t> m_stoppedCalls;
 };

@@ -67,7 +67,9 @@ private:
             err = m_path.IsAPath() ? application->OpenVIRefByPath(AutoPath(m_path), m_request)
                   : m_name.Size()  ? application->OpenVIRefByName(m_name, m_request)
                                    : MgErr{kErrGeneric};
-        const std::string name = m_path.IsAPath() ? m_path.ToString() : TextOfName();
+        std::string name = m_path.IsAPath() ? m_path.ToString() : TextOfName();
+        for (char& c : name)
+            if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // the client has made it, and it stands in logs
         TSTraceLine(TSLogLevel::kServerImportant, TSMessageName(m_header.message),
                     "err=%d; viRef=0x%08x;\n\t\t%s=\"%s\"", err, m_request.ref ? m_request.ref->refnum : 0,
                     m_path.IsAPath() ? "path" : "name", name.c_str());
@@ -82,7 +84,7 @@ private:
         TCPServerPacket reply(ReplyId(), m_header.uID, m_connection->PeerVersion());
         reply.PutLong(refnum);
         reply.PutLong(vi && vi->flags & kReentrant);
-        if (m_connection->SendPacket(reply)) m_connection->ReleaseRef(refnum);
+        if (m_connection->SendPacket(reply)) m_connection->ReleaseRef(refnum, true);
         return true;
     }
     std::string TextOfName() const {
@@ -106,7 +108,7 @@ protected:
         if (isNew) m_connection->GiveRef(refnum, true);
         TCPServerPacket reply(ReplyId(), m_header.uID, m_connection->PeerVersion());
         reply.PutLong(refnum);
-        if (m_connection->SendPacket(reply) && isNew) m_connection->ReleaseRef(refnum);
+        if (m_connection->SendPacket(reply) && isNew) m_connection->ReleaseRef(refnum, false);
     }
 };
 

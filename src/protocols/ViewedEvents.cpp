@@ -67,14 +67,25 @@ private:
 
 }  // namespace
 
-void WantViewedEvent(const FPClientConnection& connection, const FPClientVIRec& record,
-                     const FPEventRegistration& event, bool on) {
+void WantViewedEvent(const FPClientConnection& connection, FPClientVIRec& record, const FPEventRegistration& event,
+                     bool on) {
     ObjectHeap* const panel = record.vi->GetFPHeap();
     if (!panel || (event.object && !HeapUIDToObj(panel, event.object))) return;
     const EventSource source{panel, event.object, event.object ? uint32_t{kOfControl} : uint32_t{kOfVI}};
     EventRegistration change{kNoQueue, InterfaceEvent(source, event.event), on};
     if (on) change.callback = std::make_shared<ToProgram>(connection.Cookie(), record.viKey, event.more != 0);
+    std::erase(record.wantedEvents, change.kind);
+    if (on) record.wantedEvents.push_back(change.kind);
     ChangeEventRegistrations({&change, 1});
+}
+void ForgetViewedEvents(const FPClientConnection& connection, FPClientVIRec& record) {
+    for (const EventKind& kind : std::exchange(record.wantedEvents, {})) {
+        const EventRegistration change{kNoQueue, kind, false};
+        ChangeEventRegistrations({&change, 1});
+    }
+    std::erase_if(Questions(), [&](const Question& one) {
+        return one.connection == connection.Cookie() && one.panel == record.vi->GetFPHeap();
+    });
 }
 
 void UnlockViewedPanel(const VirtualInstrument& vi) {
@@ -83,7 +94,6 @@ void UnlockViewedPanel(const VirtualInstrument& vi) {
 
 void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer) {
     std::deque<Question>& all = Questions();
-    std::erase_if(all, [](const Question& one) { return !FindFPConnection(one.connection); });
     const auto found = std::find_if(all.begin(), all.end(), [&](const Question& one) {
         return one.connection == connection.Cookie() && one.panel == vi.GetFPHeap() && one.event &&
                one.event->Data().uid == answer.object && one.event->Data().type == answer.event;

@@ -3,8 +3,9 @@
 #pragma once
 #include "protocols/PanelConnection.h"
 
-void WantViewedEvent(const FPClientConnection& connection, const FPClientVIRec& record,
-                     const FPEventRegistration& event, bool on);
+void WantViewedEvent(const FPClientConnection& connection, FPClientVIRec& record, const FPEventRegistration& event,
+                     bool on);
+void ForgetViewedEvents(const FPClientConnection& connection, FPClientVIRec& record);  // nobody there wants any more
 void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer);
 void UnlockViewedPanel(const VirtualInstrument& vi);  // the program has handled what has happened there
 void TakeTagNames(const FPClientConnection& connection, const FPBytes& answer);  // of instruments there

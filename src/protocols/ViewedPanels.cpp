@@ -174,6 +174,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
                                     [&record](const auto& one) { return one.get() == &record; });
     const std::unique_ptr<FPClientVIRec> its = std::move(*found);
     connection.shown.erase(found);
+    if (its->vi) ForgetViewedEvents(connection, *its);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
         UnlockViewedPanel(*vi);
@@ -565,6 +566,7 @@ void ForgetViewedPanel(VirtualInstrument& vi) {
                                         [&vi](const auto& one) { return one->vi == &vi; });
         if (found == connection->shown.end()) continue;
         const uint32_t viKey = (*found)->viKey;
+        ForgetViewedEvents(*connection, **found);
         connection->shown.erase(found);
         connection->PostMessage(kFPClientCloseInstrument, viKey);
     }

@@ -10,7 +10,7 @@ class VirtualInstrument;
 
 // Loads the front panel out of the VI's file; id is that of its save record.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
-bool WStartUserInterface();  // before that, when it will show
+void ShowPanelOfLoaded(VirtualInstrument& vi);
 
 // VIs that are saved without their code find it among the compiled files that are kept. Nobody looks there unless the
 // setting sourceOnlyEnabled is on.

@@ -20,6 +20,7 @@
 #include "linker/FileKind.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -37,6 +38,7 @@
 #include "tracing/TracingEnvoy.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
+#include "vi/Above.h"
 #include "vi/BadVI.h"
 #include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
@@ -102,7 +104,9 @@ public:
     Loader(LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
     ~Loader() {
         if (!m_traced.IsNull()) QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadEnd, &m_traced);
+        if (m_taken) SetPurgeability(*m_taken, true);
         if (!m_vi) return;
+        ForgetRefsOfVI(m_vi);  // that programs have got meanwhile
         const AutoCloseOperation closing;
         CloseWhatItUses(*m_vi);
         if (m_vi->Program()) m_vi->Program()->DisposeClones();
@@ -125,10 +129,8 @@ public:
         MakeClones();
     }
     VirtualInstrument* Get() const { return m_vi; }
-    VirtualInstrument* Take() {
-        SetPurgeability(*m_vi, true);
-        return std::exchange(m_vi, nullptr);
-    }
+    // From then on it only holds the VI in memory, while events are handled at the end of the load.
+    VirtualInstrument* Take() { return m_taken = std::exchange(m_vi, nullptr); }
     uint32_t SavedVersion() const { return m_savedVersion; }
 
     // ---- The steps
@@ -187,6 +189,7 @@ public:
             Check(TestSetInsert(*m_vi), kLoadFailed);
     }
     void MakeClones() {
+        m_vi->flags6 &= ~vi6IsBeingLoaded;
         if (Space()) Check(m_vi->Program()->CreateClones(), kLoadFailed);
         m_vi->SetExecState(Space() && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
     }
@@ -245,7 +248,7 @@ private:
             m_load.flags &= ~flag;
             return isOn;
         };
-        vi.flags6 |= MakeVIFlags6(0x800);
+        vi.flags6 |= vi6IsBeingLoaded;
         if (take(kLoadMarksVI4)) vi.flags4 |= MakeVIFlags4(0x2000000);
         if (take(kLoadMarksVI5And6)) {
             vi.flags5 |= MakeVIFlags5(0x1);
@@ -327,6 +330,7 @@ private:
             m_vi->flags2 |= MakeVIFlags2(0x400);
         else if (isKnown)
             m_vi->flags7 |= MakeVIFlags7(0x20);
+        if (m_vi->flags2 & MakeVIFlags2(0x400)) RefuseWithoutCode();
         UHandle data;
         if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
             QXGuidType signature;
@@ -348,6 +352,17 @@ private:
                 return MgErr{kErrNone};
             });
         }
+    }
+
+    // Its code was never put into the file, and nobody here can make it.
+    void RefuseWithoutCode() const {
+        constexpr MgErr kErrNoCodeInFile = 1574;
+        constexpr VIFlags2 kIsStrictControl = MakeVIFlags2(0x8000000);
+        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & kIsStrictControl);
+        if (needsNone || m_source.HasObjFile() || RTEHasObjCacheAccess()) return;
+        if (m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode)) return;
+        if (!m_source.ResourceExists(FourCC("VCDD"), 0) && !m_source.ResourceExists(FourCC("VICD"), 0))
+            Check(kErrNoCodeInFile, kLoadLacksCode);
     }
 
     TypeMapOptions GetTypeMapOptions() {
@@ -425,7 +440,6 @@ private:
     // Other panels are loaded when somebody needs them.
     void LoadPanel() {
         if (!(m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem))) return;
-        if (m_load.flags & kLoadOpensPanel) WStartUserInterface();  // texts are loaded with their fonts
         Check(LoadPanelHeap(*m_vi, m_source.GetReader(), 0), kLoadPanel);
     }
 
@@ -447,7 +461,7 @@ private:
 
     LoadInstrumentSource& m_source;
     LoadState& m_load;
-    VirtualInstrument* m_vi = nullptr;
+    VirtualInstrument *m_vi = nullptr, *m_taken = nullptr;
     LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false;
@@ -484,6 +498,22 @@ private:
     const std::shared_ptr<ObjectConsolidatorReader> m_consolidated;
 };
 
+// Some VIs want their panels to open wherever they are loaded from. Whoever opens one with its panel does that himself.
+void ShowWhenAllIsLoaded(const VirtualInstrument& vi, const LoadState& load) {
+    constexpr VIFlags kShowsPanelWhenLoaded = MakeVIFlags(0x400);
+    constexpr uint64_t kWithoutPanel =
+        kLoadOpensPanel | kLoadWithoutLinks | kLoadWithoutCode | kLoadWithoutSubVIs | kLoadWithoutAll;
+    struct Showing final : DeferredAction {
+        explicit Showing(const VirtualInstrument& its) : vi(&its) {}
+        void Run() override {
+            if (IsValidVI(vi)) ShowPanelOfLoaded(const_cast<VirtualInstrument&>(*vi));
+        }
+        const VirtualInstrument* const vi;
+    };
+    if (vi.flags & kShowsPanelWhenLoaded && IsStandardLikeVI(vi.GetKind()) && !(load.flags & kWithoutPanel))
+        TryMgErr([&] { QueueDeferredAction(new Showing(vi)); });
+}
+
 struct OneOfMany {
     LinkIdentity identity;
     uint32_t index;
@@ -506,12 +536,12 @@ void PlaceInOrder(std::vector<OneOfMany>& all, OneOfMany& one, std::vector<OneOf
 
 VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource& source,
                                          LoadState& load) {
+    std::vector<OneOfMany> all;  // ends last, as it holds the VIs
     const Reading reading(load, &source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);
     // What the image was opened for is loaded as the caller says; the rest may be of kinds that are not supported.
     const uint64_t flags = load.flags, ofOthers = flags | kLoadMember;
-    std::vector<OneOfMany> all;
     *err = TryMgErr([&] {
         const uint32_t end = source.GetEndVI();
         for (uint32_t i = source.GetFirstVI(); i < end; i++) {
@@ -561,15 +591,10 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.MakeClones(); });
     load.flags = flags;
 
+    // Those that have failed go before the others are let go: what they use may be one of them.
     bool isTold = false;  // for an image one report is enough
-    VirtualInstrument* first = nullptr;
     for (OneOfMany& one : all) {
-        if (!one.error) {
-            VirtualInstrument* const vi = one.loader->Take();
-            if (&one == &all[0]) first = vi;
-            scope.RegisterLoadedVI(vi);
-            continue;
-        }
+        if (!one.error) continue;
         if (one.error.mgErr != kErrKindNotSupported) *err = one.error.mgErr;
         if (one.error.mgErr == kErrLoadStopped) {  // by the user, who knows
             one.loader.reset();
@@ -580,25 +605,30 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         scope.RegisterLoadFailure(one.identity, one.error);
         one.loader.reset();
     }
+    VirtualInstrument* first = nullptr;
+    for (OneOfMany& one : all) {
+        if (one.error) continue;
+        VirtualInstrument* const vi = one.loader->Take();
+        ShowWhenAllIsLoaded(*vi, load);
+        if (&one == &all[0]) first = vi;
+        scope.RegisterLoadedVI(vi);
+    }
     return first;
 }
 
 VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source,
                                   LoadState& load) {
+    auto loader = std::make_unique<Loader>(**source, load);  // ends last, as it holds the VI
     const Reading reading(load, *source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);
     const std::string name = identity.GetDisplayString();
     LoadTraceLogPhase("StartLoad", name.c_str());
-    VirtualInstrument* vi = nullptr;
-    LoadError error;
-    uint32_t savedVersion;
-    {
-        Loader loader(**source, load);
-        error = Run([&] { loader.Load(identity); });
-        savedVersion = loader.SavedVersion();
-        if (!error) vi = loader.Take();
-    }
+    const LoadError error = Run([&] { loader->Load(identity); });
+    const uint32_t savedVersion = loader->SavedVersion();
+    VirtualInstrument* const vi = error ? nullptr : loader->Take();
+    if (error) loader.reset();
+    if (vi) ShowWhenAllIsLoaded(*vi, load);
     LoadTraceLogPhase("Done Load", name.c_str());
     if (error) {
         ReportLoadFailure(identity, error, load, savedVersion);

@@ -71,6 +71,7 @@ void Report(const Ending& load) {
     std::vector<const VirtualInstrument*> bad;
     for (const VirtualInstrument* vi : load.vis)
         if (vi && vi->linkObj && vi->linkObj->IsBad()) bad.push_back(vi);
+    const auto gone = std::count(load.vis.begin(), load.vis.end(), nullptr);
     if (bad.empty() && load.failures.empty()) return;
     BrokenVILogEntry("TOP_LEVEL_BROKEN_LOAD_begin_report");
     for (const VirtualInstrument* vi : bad)
@@ -87,7 +88,7 @@ void Report(const Ending& load) {
     snprintf(seconds, sizeof seconds, "%g;", static_cast<double>(MonotonicMs() - begin) / 1000);
     BrokenVILogEntry("TOP_LEVEL_BROKEN_LOAD_FINISHED")
         .Add("startTimestamp", load.start)
-        .AddText("numberOfVIsLoaded", std::to_string(load.vis.size()) + ";")
+        .AddText("numberOfVIsLoaded", std::to_string(std::ssize(load.vis) - gone) + ";")
         .AddText("numberOfBadVIs", std::to_string(bad.size()) + ";")
         .AddText("numberOfFailedLoadVIs", std::to_string(load.failures.size()) + ";")
         .AddText("secondsSpentReporting", seconds);

@@ -192,10 +192,24 @@ MgErr ReadVIRevision(Path path, uint32_t* revision) {
     return form == kForm ? file.GetWord("HIST", 8, revision) : MgErr{kErrGeneric};
 }
 
+// Archives know it of all that they hold. 15: nobody does.
+static MgErr ReadVersionInArchive(Path path, uint32_t* version) {
+    const AutoPath holder(PathRef(path).Parent());
+    const std::string name = path->ElementName();
+    uint8_t named[256] = {};
+    if (name.size() >= sizeof named || PathRef(holder.Get()).IsFolder()) return kErrResNotFound;
+    named[0] = static_cast<uint8_t>(name.size());
+    std::memcpy(named + 1, name.data(), name.size());
+    const OpenedArchive archive(holder, kOpenArchiveToRead);
+    const bool isKnown =
+        !archive.Error() && !GetADEntryInfo(archive.RefNum(), named, nullptr, nullptr, version) && *version;
+    return isKnown ? kErrNone : MgErr{kErrResNotFound};
+}
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text) try {
     const VIFile file(path);
     if (file.error) return file.error;
-    const MgErr err = file.GetWord("QXSR", 0, version);
+    MgErr err = file.GetWord("QXSR", 0, version);
+    if (!err && !*version) err = ReadVersionInArchive(path, version);
     return err || !text ? err : CToLHStr(VersionToString(*version, 0).c_str(), text);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;

@@ -32,7 +32,7 @@ enum LoadCode : int32_t {
     kLoadNotInPackedLibrary = 56,
     kLoadOtherTarget = 57,
     kLoadNoSaveRecord = 58,
-    kLoadBadSaveRecord = 59,
+    kLoadLacksCode = 59,  // of a file that should hold everything
     kLoadContainerImage = 60,
 };
 LoadCode SavedVersionLoadCode(uint32_t saved);

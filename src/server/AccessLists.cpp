@@ -137,6 +137,7 @@ bool IsAllowed(const TCPAccessList& list, uint32_t address, bool strict, bool na
     };
     if (!list) return false;
     if (allows(address)) return true;
+    if (right == kAccessControls) return false;  // each of this machine's addresses has what its own entry says
     uint32_t own = 0;
     if (*needsNames || NCStrToIPs(nullptr, &own) || !own) return false;
     if (address == kLoopbackAddress) return allows(own);
@@ -205,8 +206,8 @@ bool TCPAccessAllowed(const TCPAccessList& list, uint32_t address, bool strict) 
     return IsAllowed(list, address, strict, true, &needsNames);
 }
 bool TCPAccessMayControl(const TCPAccessList& list, uint32_t address, bool strict) {
-    bool needsNames = false;
-    return IsAllowed(list, address, strict, true, &needsNames, kAccessControls);
+    const TCPAccessEntry* const entry = TCPAccessLookup(list, address, strict);
+    return entry && entry->kindFlags & kAccessControls;
 }
 bool HostAllowed(const TCPAccessList& list, const std::string& host) {
     const std::vector<uint32_t> addresses = AddressesOf(host);

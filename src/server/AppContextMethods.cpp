@@ -112,7 +112,7 @@ MgErr ResolveSymbolicPath(const AppCall& call) {
     const Path path = call.given.GetPath(1);
     if (!call.given.Has(2)) return kErrNone;
     if (!path) return kErrBadArg;
-    return ResolvePseudoPath(*path, call.application.context).CopyToPath(static_cast<Path*>(call.given.Data(2)));
+    return call.given.GivePath(2, ResolvePseudoPath(*path, call.application.context));
 }
 
 MgErr ExchangeAddOnsRoot(const AppCall& call) {
@@ -121,7 +121,7 @@ MgErr ExchangeAddOnsRoot(const AppCall& call) {
     const PathRef before = SetAddOnsRoot(*path);
     if (const QXTarget* const target = FindTargetOf(call.application.context))
         RefreshTargetClassConfiguration(target->GetClassName());
-    return call.given.Has(2) ? before.CopyToPath(static_cast<Path*>(call.given.Data(2))) : MgErr{kErrNone};
+    return call.given.GivePath(2, before);
 }
 
 // Its settings as texts.

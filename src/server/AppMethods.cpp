@@ -23,6 +23,8 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/Selections.h"
 #include "windows/Windows.h"
 
@@ -37,6 +39,10 @@ MgErr DoNothing(const Call&) {
 }
 MgErr NotSupported(const Call&) {
     return kErrNotSupported;
+}
+MgErr DataNotSupported(const Call&) {
+    constexpr MgErr kErrOfData = 1072;
+    return kErrOfData;
 }
 
 // The application, and others that run in this engine.
@@ -76,7 +82,19 @@ MgErr OpenVIByName(const Call& call) {
     QualifiedName name;
     if (MgErr err = name.SetFromString(call.given.Text(1).c_str())) return err;
     OpenRequest open;
-    return GiveVIRef(call, call.application.OpenVIRefByName(name, open), open);
+    MgErr err = call.application.OpenVIRefByName(name, open);
+    // One that another context has is loaded from the same file.
+    for (const QXContext* const one : std::vector<QXContext*>(QXContext::All())) {
+        if (err != kErrVINotInMemory) break;
+        const LinkIdentity identity = LinkIdentity::Intern(name, one->GetNumber(), nullptr);
+        const VirtualInstrument* const vi = identity.IsNull() ? nullptr : FindVIByIdentity(identity);
+        const AutoPath path(vi ? PathRef(vi->Identity().GetPath()) : PathRef());
+        if (!FIsAbsPath(path)) continue;
+        open.errorText.clear();
+        err = call.application.OpenVIRefByPath(path, open);
+        break;
+    }
+    return GiveVIRef(call, err, open);
 }
 MgErr OpenItsDocument(const Call& call) {
     const Path path = call.given.GetPath(1);
@@ -206,46 +224,17 @@ struct Method {
 };
 // In their order. What stands nowhere here is for editors.
 constexpr Method kMethods[] = {
-    {2014, BringToFront},
-    {2019, DoNothing},
-    {2022, RunInternalCommand},
-    {2030, GetPanelLoad},
-    {2033, OpenRemotePanel},
-    {2034, GetPanelLoad},
-    {2039, DoNothing},
-    {2046, IsSameObject},
-    {2050, CloseRemotePanel},
-    {2051, ControlRemotePanel},
-    {2052, ControlRemotePanel},
-    {2066, OpenByName},
-    {2076, GetRecent},
-    {2077, DoNothing},
-    {2091, ListIONames},
-    {2092, ListIONames},
-    {2096, OpenRecent},
-    {2111, SetNamedValue},
-    {2112, GetNamedValue},
-    {2113, DeleteNamedValue},
-    {2127, CompareVariantTypes},
-    {2129, GetClipboard},
-    {2130, SetClipboard},
-    {2131, GetRecent},
-    {2132, OpenRecent},
-    {2134, ImportTextsOfVIs},
-    {2156, GetClassName},
-    {2207, MakeGuid},
-    {2305, OpenVIByPath},
-    {2316, OpenItsDocument},
-    {2317, OpenVIByPath},
-    {2327, ReconfigureWebServer},
-    {2328, DoNothing},
-    {2355, DoNothing},
-    {2358, ConvertVariant},
-    {2399, DoNothing},
-    {2409, NotSupported},
-    {2418, DoNothing},
-    {2419, GiveNothing},
-    {2420, OpenVIByName},
+    {2014, BringToFront},        {2019, DoNothing},          {2022, RunInternalCommand}, {2030, GetPanelLoad},
+    {2033, OpenRemotePanel},     {2034, GetPanelLoad},       {2039, DoNothing},          {2046, IsSameObject},
+    {2050, CloseRemotePanel},    {2051, ControlRemotePanel}, {2052, ControlRemotePanel}, {2066, OpenByName},
+    {2076, GetRecent},           {2077, DoNothing},          {2091, ListIONames},        {2092, ListIONames},
+    {2096, OpenRecent},          {2111, SetNamedValue},      {2112, GetNamedValue},      {2113, DeleteNamedValue},
+    {2127, CompareVariantTypes}, {2129, GetClipboard},       {2130, SetClipboard},       {2131, GetRecent},
+    {2132, OpenRecent},          {2134, ImportTextsOfVIs},   {2156, GetClassName},       {2207, MakeGuid},
+    {2305, OpenVIByPath},        {2316, OpenItsDocument},    {2317, OpenVIByPath},       {2327, ReconfigureWebServer},
+    {2328, DoNothing},           {2338, DataNotSupported},   {2339, DataNotSupported},   {2355, DoNothing},
+    {2358, ConvertVariant},      {2399, DoNothing},          {2409, NotSupported},       {2418, DoNothing},
+    {2419, GiveNothing},         {2420, OpenVIByName},
 };
 constexpr uint32_t kFirst = 2005, kLast = 2474;
 

@@ -23,6 +23,7 @@
 #include "qxrt/Application.h"
 #include "qxrt/Processors.h"
 #include "server/Above.h"
+#include "server/AccessListProperties.h"
 #include "server/AppRequests.h"
 #include "server/AppWebRequests.h"
 #include "server/Application.h"
@@ -309,18 +310,24 @@ MgErr ServerPort(const Access& at) {
 MgErr ServerLists(const Access& at) {
     constexpr uint32_t kMachines = 26, kVIs = 27;
     const uint64_t context = at.application.context;
+    const uint32_t id = at.entry.id;
+    const auto member = id == kMachines ? &ContextConfig::tcpAccess
+                        : id == kVIs    ? &ContextConfig::viAccess
+                                        : &ContextConfig::debugAccess;
     ContextConfig config = *GetContextConfig(context);
-    std::vector<std::string>& list = at.entry.id == kMachines ? config.tcpAccess
-                                     : at.entry.id == kVIs    ? config.viAccess
-                                                              : config.debugAccess;
-    if (at.IsRead()) return GiveTexts(at.Value(), list);
-    const QXDataPtr texts = at.Value();
-    if (!texts.type.IsArray() || texts.type.NumDims() != 1) return kErrBadArg;
-    list.resize(static_cast<size_t>(texts.ArrayElementCount()));
-    for (size_t i = 0; i < list.size(); i++)
-        if (const MgErr err = texts.Element(static_cast<int32_t>(i)).GetString(&list[i])) return err;
+    if (at.IsRead()) return GiveTexts(at.Value(), config.*member);
+    std::vector<std::string> list;
+    const AccessListKind kind = id == kVIs ? AccessListKind::kVIs : AccessListKind::kMachines;
+    if (const MgErr err = TakeAccessList(at, kind, &list)) return err;
+    if (list == config.*member) return kErrNone;  // clients stay
+    const char* const name = id == kMachines ? "server.tcp.access"
+                             : id == kVIs    ? "server.vi.access"
+                                             : "DebugServerAccess";
+    const QXContext* const its = at.Context();
+    SaveAccessList(its ? its->Parts().settings.get() : nullptr, name, list, (*GetContextConfig(0)).*member);
+    config.*member = std::move(list);
     SetContextConfig(context, std::move(config));
-    return at.entry.id == kMachines ? RestartTCPServer(context) : MgErr{kErrNone};
+    return id == kMachines ? RestartTCPServer(context) : MgErr{kErrNone};
 }
 MgErr ServerLog(const Access& at) {
     return at.IsRead() ? at.Give(GetTSLogFile(nullptr)) : SwitchTSLogFile(at.TakeBool(), "Property");
@@ -346,6 +353,9 @@ MgErr True(const Access& at) {
 }
 MgErr False(const Access& at) {  // or nothing there
     return at.entry.type.IsArray() ? GiveTexts(at.Value(), {}) : at.Give(false);
+}
+MgErr StaysAsItIs(const Access&) {
+    return kErrNone;
 }
 MgErr Constant(const Access& at) {
     static constexpr struct {
@@ -397,6 +407,7 @@ constexpr Property kProperties[] = {
     {52, Web},
     {53, Web},
     {55, Version},
+    {62, StaysAsItIs},
     {65, Web},
     {66, Web},
     {67, True},
@@ -462,6 +473,7 @@ constexpr Property kProperties[] = {
     {230, True},
     {234, True},
     {235, True},
+    {238, StaysAsItIs},
     {254, ToolWord},
     {255, Constant},
     {256, True},

@@ -258,7 +258,7 @@ MgErr FindInstanceVI(const AppCall& call) {
             found = PathRef(ref->GetIdentity().GetPath());
             break;
         }
-    return found.CopyToPath(static_cast<Path*>(call.given.Data(0)));
+    return call.given.GivePath(0, found);
 }
 
 // Others.

@@ -1,20 +1,14 @@
 #include "server/AppWebRequests.h"
 
+#include "mgcore/ConfigManager.h"
 #include "protocols/PanelReports.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/Time.h"
+#include "server/AccessListProperties.h"
 #include "server/AppCalls.h"
 #include "server/MethodParameters.h"
 #include "server/PropertyAccess.h"
 #include "server/WebServer.h"
-
-static MgErr TakeTexts(const QXDataPtr& from, std::vector<std::string>* texts) {
-    if (!from.type.IsArray() || from.type.NumDims() != 1) return kErrBadArg;
-    texts->resize(static_cast<size_t>(from.ArrayElementCount()));
-    for (size_t i = 0; i < texts->size(); i++)
-        if (const MgErr err = from.Element(static_cast<int32_t>(i)).GetString(&(*texts)[i])) return err;
-    return kErrNone;
-}
 
 static MgErr GiveWebProperty(const PropertyAccess& at) {
     PathRef path;
@@ -72,10 +66,15 @@ MgErr AccessWebProperty(const PropertyAccess& at) {
         case 51:
             return at.HasPath() ? WebServerSetLoggingPath(path()) : MgErr{kErrBadArg};
         default: {
+            const bool areMachines = at.entry.id == 52;
+            const auto member = areMachines ? &WebServerSettings::tcpTexts : &WebServerSettings::viTexts;
             WebServerSettings settings = *GetWebServerSettings();
-            const MgErr err = TakeTexts(at.Value(), at.entry.id == 52 ? &settings.tcpTexts : &settings.viTexts);
-            if (!err) SetWebServerSettings(std::move(settings));
-            return err;
+            const AccessListKind kind = areMachines ? AccessListKind::kMachines : AccessListKind::kVIs;
+            if (const MgErr err = TakeAccessList(at, kind, &(settings.*member))) return err;
+            SaveAccessList(CfgGetConfigManager(), areMachines ? "server.web.access" : "server.web.viAccess",
+                           settings.*member, WebServerSettings().*member);
+            SetWebServerSettings(std::move(settings));
+            return kErrNone;
         }
     }
 }

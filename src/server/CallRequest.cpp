@@ -8,10 +8,14 @@
 #include "server/ReferencesPriv.h"
 #include "windows/MainLoop.h"
 
+MgErr ProxyCallerAsyncRef::Take() {
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    return ref && VIRefs::TakeForRequest(*ref, &m_stage) ? MgErr{kErrNone} : MgErr{kErrVIIsBusy};
+}
+void ProxyCallerAsyncRef::GiveBack() {
+    __atomic_store_n(&m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);
+}
 MgErr ProxyCallerAsyncRef::Start() {
-    uint32_t idle = kIdle;
-    if (!__atomic_compare_exchange_n(&m_stage, &idle, kRunning, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
-        return kErrVIIsBusy;
     const Held<VIRef> ref = ResolveVIRef(refnum);
     if (ref) VIRefs::CountCall(*ref);
     error = kErrNone;
@@ -20,7 +24,7 @@ MgErr ProxyCallerAsyncRef::Start() {
     const MgErr err = ref ? m_caller->Start(Ended, this) : MgErr{kErrNoVIRef};
     if (!err) return kErrNone;
     if (ref) VIRefs::EndCall(refnum);
-    __atomic_store_n(&m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);
+    GiveBack();
     Release();
     return err;
 }

@@ -10,8 +10,11 @@ public:
         : AsyncRef(itsOwner), refnum(viRefnum), m_caller(caller) {}
     const uint32_t refnum;
 
-    // The values are in the caller. 1000: the one before is still under way. The callback finds the stage that the call
-    // has ended with, and its results; it may release the reference.
+    // First somebody takes the caller, to give it values. 1000: a call is still under way in it.
+    MgErr Take();
+    void GiveBack();
+    // Then it is started; when that fails, it is given back. The callback finds the stage that the call has ended with,
+    // and its results; it may release the reference.
     MgErr Start();
     Stage GetStage() const { return Stage(__atomic_load_n(&m_stage, __ATOMIC_ACQUIRE)); }
     void UserCancel() override;  // on the UI thread; the callback still comes

@@ -134,6 +134,7 @@ MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint
     if (!its) return kErrNoAppRef;
     OpenRequest request;
     request.open = kOpenTrusted;
+    request.application = application;
     if (const MgErr err = its->OpenVIRefByPath(path, request)) return err;
     const uint32_t refnum = request.ref->refnum;
     const MgErr err = CallVIRef(refnum, options, params);
@@ -144,8 +145,11 @@ MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint
 MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData) {
     ProxyCallerAsyncRef* const request = ref.CallOfCaller();
     if (ref.GetReservation() != VIRef::kForCalls || !request) return kErrBadArg;
-    if (request->GetStage() != ProxyCallerAsyncRef::kIdle) return kErrVIIsBusy;
-    if (const MgErr err = GiveInputs(ref, *ref.Caller(), params)) return err;
+    if (const MgErr err = request->Take()) return err;
+    if (const MgErr err = GiveInputs(ref, *ref.Caller(), params)) {
+        request->GiveBack();
+        return err;
+    }
     request->callback = callback;
     request->userData = userData;
     return request->Start();

@@ -31,6 +31,7 @@ public:
     void Give(int32_t index, bool value) const;
     void Give(int32_t index, int32_t value) const;
     MgErr Give(int32_t index, const std::string& text) const;
+    MgErr GivePath(int32_t index, const PathRef& path) const;  // 1: there is something else
 
 private:
     const MethodRequest& m_request;

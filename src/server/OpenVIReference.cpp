@@ -1,4 +1,6 @@
 // Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
+#include <sys/stat.h>
+
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
@@ -25,10 +27,10 @@ namespace {
 
 enum OpenErr : MgErr {
     kErrOtherTerminals = 1031,
-    kErrFileMissing = 1059,
     kErrNotReentrant = 1096,
     kErrNotOpenable = 1127,
     kErrNoAccess = 1390,
+    kErrNameIsTaken = 1445,
     kErrAppCloses = 1532,
     kErrRestricted = 1559,
     kErrSharesNoClones = 1591,
@@ -110,6 +112,8 @@ MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     request.ref = {};
     const uint32_t options = request.open;
+    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
+        return err;
     if (const MgErr err = CheckOptions(vi, options)) return err;
     if (options & kOpenOwnRef) {
         request.ref = VIRefs::OwnRef(&vi);
@@ -139,8 +143,6 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
 }
 
 static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
-    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
-        return err;
     if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7NeedsAnyVIOption) return kErrNotOpenable;
     return OpenVIRefCore(vi, request);
 }
@@ -148,7 +150,7 @@ static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
 static MgErr FindVIByName(uint64_t context, const QualifiedName& name, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::Intern(name, context, nullptr);
     VirtualInstrument* const vi = identity.IsNull() ? nullptr : FindVIByIdentity(identity);
-    if (!vi || vi->flags3 & vi3DisposingVI) return kErrVINotInMemory;
+    if (!vi || vi->flags3 & vi3DisposingVI || vi->flags6 & vi6IsBeingLoaded) return kErrVINotInMemory;
     return OpenInMemory(*vi, request);
 }
 MgErr ThisApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) {
@@ -172,6 +174,17 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
     return PathRef(application.Get()).Append(PathRef(path));
 }
 
+// The name alone tells VIs in memory apart. When both files are there, a program would run the wrong one.
+static bool HidesOtherFile(const VirtualInstrument& vi, Path wanted) {
+    struct stat own, other;
+    const auto isFile = [](Path path, struct stat* status) {
+        return FIsAbsPath(path) && !stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), status) &&
+               S_ISREG(status->st_mode);
+    };
+    return isFile(vi.Identity().GetPath(), &own) && isFile(wanted, &other) &&
+           (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
+}
+
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
     if (identity.IsNull()) return kErrNoMemory;
@@ -185,6 +198,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (!vi) return err ? err : MgErr{kErrNotFound};
+    if (wasInMemory && HidesOtherFile(*vi, path)) return kErrNameIsTaken;
     {
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);

@@ -60,7 +60,9 @@ MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
 
 MgErr ProjRefRelease(uint32_t refnum) {
     const Held<ProjRef> ref = FindProjRef(refnum);
-    return ref ? ref->owner->ReleaseProjRef(refnum, false) : MgErr{kErrNoObjRef};
+    if (!ref) return kErrNoObjRef;
+    DontCloseWithProgram(ProjRefRelease, refnum);
+    return ref->owner->ReleaseProjRef(refnum, false);
 }
 int32_t CompareProjRefs(uint32_t a, uint32_t b) {
     if (a == b) return 1;

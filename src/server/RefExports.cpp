@@ -15,6 +15,7 @@
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/ProgramTools.h"
 #include "qxrt/References.h"
+#include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
 #include "server/VisitRefnums.h"
@@ -29,15 +30,26 @@ MgErr QXAppRefRelease(uint32_t refnum) {
     return application ? application->ReleaseAppRef(refnum) : MgErr{kErrBadArg};
 }
 
-// A program that closes one itself doesn't need its clean-up procedure.
-template <MgErr release(uint32_t)>
-static void CloseLeftOpen(void* refnum) {
-    release(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)));
+// What a program leaves open is closed by the exported functions themselves: compiled code may register and withdraw
+// them, too.
+using ReleaseProc = MgErr(uint32_t refnum);
+static CleanupProc ClosingProc(ReleaseProc* release) {
+    return reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(release));
 }
-static const LeakKind kApplicationKind(CloseLeftOpen<QXAppRefRelease>, 1, "QX Application Reference"),
-    kVIKind(CloseLeftOpen<VIRefRelease>, 2, "VI Reference");
-template <MgErr release(uint32_t)>
-static MgErr ReleaseAll(UHandle refnums) {
+static void SetClosing(ReleaseProc* release, uint32_t refnum, int32_t mode) {
+    RTSetCleanupProc(ClosingProc(release), reinterpret_cast<void*>(uintptr_t{refnum}), mode);
+}
+MgErr CloseVIRefWith(VirtualInstrument& vi, uint32_t refnum) {
+    DontCloseWithProgram(VIRefRelease, refnum);
+    return SetCleanupProcForVI(&vi, ClosingProc(VIRefRelease), reinterpret_cast<void*>(uintptr_t{refnum}),
+                               kCleanOnIdle);
+}
+void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum) {
+    SetClosing(release, refnum, kCleanRemove);
+}
+static const LeakKind kApplicationKind(QXAppRefRelease, 1, "QX Application Reference"),
+    kVIKind(VIRefRelease, 2, "VI Reference");
+static MgErr ReleaseAll(UHandle refnums, ReleaseProc* release) {
     if (!refnums) return kErrNone;
     int32_t count;
     std::memcpy(&count, *refnums, sizeof count);
@@ -45,29 +57,29 @@ static MgErr ReleaseAll(UHandle refnums) {
     for (int32_t i = 0; i < count; i++) {
         uint32_t refnum;
         std::memcpy(&refnum, *refnums + sizeof count + size_t(i) * sizeof refnum, sizeof refnum);
-        RTSetCleanupProc(CloseLeftOpen<release>, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanRemove);
+        DontCloseWithProgram(release, refnum);
         const MgErr err = release(refnum);
         if (!result) result = err;
     }
     return result;
 }
 MgErr QXAppRefArrayRelease(UHandle applications) {
-    return ReleaseAll<QXAppRefRelease>(applications);
+    return ReleaseAll(applications, QXAppRefRelease);
 }
 MgErr ProjRefArrayRelease(UHandle refnums) {
-    return ReleaseAll<ProjRefRelease>(refnums);
+    return ReleaseAll(refnums, ProjRefRelease);
 }
 MgErr QXObjRefArrayRelease(UHandle refnums) {
-    return ReleaseAll<QXObjRefRelease>(refnums);
+    return ReleaseAll(refnums, QXObjRefRelease);
 }
 MgErr CloseTargetRefs(UHandle refnums) {
-    return ReleaseAll<CloseTargetRef>(refnums);
+    return ReleaseAll(refnums, CloseTargetRef);
 }
 // What nobody needs any more then closes at once: VIs may call each other.
 MgErr VIRefArrayRelease(UHandle vis) {
     std::optional<AutoCloseOperation> operation;
     if (IsUIThreadContext()) operation.emplace();
-    return ReleaseAll<VIRefRelease>(vis);
+    return ReleaseAll(vis, VIRefRelease);
 }
 
 void ChangeVINameWrapper(uint32_t refnum, ConstPStr name, Path path) {
@@ -107,8 +119,20 @@ MgErr QXObjGetThisVIRef(VirtualInstrument* vi, uint32_t* refnum) {
 }
 
 MgErr KillQXObjAsyncRef(AsyncRef* request) {
-    if (const Held<AsyncRef> live = AsyncRef::Find(request)) live->UserCancel();
-    return kErrNone;
+    const Held<AsyncRef> live = AsyncRef::Find(request);
+    if (!live) return kErrNone;
+    const UserProc cancel = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        Held<AsyncRef>::Adopt(reinterpret_cast<AsyncRef*>(address))->UserCancel();
+    };
+    live->AddRef();
+    const auto address = reinterpret_cast<uintptr_t>(live.get());
+    if (IsUIThreadContext()) {
+        cancel(address, 0, 0, 0);
+        return kErrNone;
+    }
+    const MgErr err = PostUserProcEvent(cancel, address, 0, 0, 0);  // there it may be ending just now
+    if (err) live->Release();
+    return err;
 }
 
 DataSpace* GetDSFromVIRef(uint32_t refnum, int32_t isVI) {
@@ -152,8 +176,11 @@ MgErr ReleaseServerRef(uint32_t refnum) {
 int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void* value) {
     const RefnumVisitor closeWithProgram = [](uint32_t* refnum, const TDImpPtr& type, void*) -> MgErr {
         constexpr int32_t kVI = 2;
-        if (QXObjClassIsA(type.OMIdKind(), kVI))
-            RTSetCleanupProc(CloseLeftOpen<VIRefRelease>, reinterpret_cast<void*>(uintptr_t{*refnum}), kCleanOnIdle);
+        const int32_t classId = type.OMIdKind();
+        if (QXObjClassIsA(classId, kVI))
+            SetClosing(VIRefRelease, *refnum, kCleanOnIdle);
+        else if (IsProjRefClass(classId))
+            SetClosing(ProjRefRelease, *refnum, kCleanOnIdle);
         return kErrNone;
     };
     VisitAllObjRefs(types->Get(index).type, const_cast<void*>(value), closeWithProgram, nullptr);

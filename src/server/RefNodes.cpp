@@ -42,6 +42,7 @@ MgErr OpenVI(const OpenVINode& node, OpenRequest& request) {
     if (!application) return kErrNoAppRef;
     constexpr uint32_t kOfPrograms = 0x1001FF;
     request.open = (node.options & kOfPrograms) | kOpenDirect | kOpenTrusted;
+    request.application = isOwn ? 0 : node.application;
     request.opener = caller;
     if (node.types) request.type = node.types->Get(node.typeIndex).type;
     switch (node.kind) {

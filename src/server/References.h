@@ -159,6 +159,7 @@ class VIRef;
 struct OpenRequest : ServerRequest {
     TDImpPtr type;  // the reference is strict when it says what terminals the VI has
     uint32_t open = 0;
+    uint32_t application = 0;  // as the caller knows it: there may be several behind one connection
     VirtualInstrument* opener = nullptr;
     Held<VIRef> ref;
 };

@@ -21,6 +21,7 @@ struct RefsOfVI {
     VIRef* own = nullptr;            // by which the VI knows itself
     uint32_t current = 0;            // through which a request runs
     uint32_t windowHolds = 0;        // by programs that need its panel's window
+    bool isRunByOne = false;         // a run was started through one of them
 };
 struct RefsOfApplication {
     Held<AppRefCore> application;
@@ -62,6 +63,10 @@ struct CallSetup {
 
 constexpr VIFlags6 vi6PanelIsReferred = MakeVIFlags6(0x80000);  // references have had its panel loaded: it stays
 
+// The program has closed the reference itself, or somebody else does. release: the exported function that would.
+void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum);
+MgErr CloseVIRefWith(VirtualInstrument& vi, uint32_t refnum);  // when that one stops, and not with the program
+
 struct VIRefs {  // what only this component does with references to VIs
     // 2: memory has run out.
     static Held<VIRef> New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options,
@@ -79,6 +84,7 @@ struct VIRefs {  // what only this component does with references to VIs
     static void CountCall(VIRef& ref);
     static bool BeginOwnCall(VIRef& ref);  // in the reference's caller; false while another one is under way there
     static void EndOwnCall(VIRef& ref);
+    static bool TakeForRequest(const VIRef& ref, uint32_t* stage);  // unless there is such a call
     static bool IsInOwnCall(const VIRef& ref);
     static int32_t CountCalls(const VIRef& ref);
     static Held<AsyncCallPool> PoolOf(const VIRef& ref);

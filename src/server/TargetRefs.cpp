@@ -121,9 +121,7 @@ MgErr DoMethod(QXTarget& target, const MethodRequest& request) {
     const MethodParameters given(request);  // the first one is the answer
     const TargetClassPtr chain = target.GetClassConfiguration();
     const auto path = [&](int32_t index) { return given.GetPath(index) ? PathRef(given.GetPath(index)) : PathRef(); };
-    const auto answer = [&](const PathRef& found) {
-        return given.Has(0) ? found.CopyToPath(static_cast<Path*>(given.Data(0))) : MgErr{kErrNone};
-    };
+    const auto answer = [&](const PathRef& found) { return given.GivePath(0, found); };
     switch (request.id) {
         case 0x5D37BC00: {
             std::string value;

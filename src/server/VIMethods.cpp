@@ -68,6 +68,11 @@ MgErr MethodParameters::Give(int32_t index, const std::string& text) const {
     QXDataPtr value = Value(index, GetStringTDR());
     return value.data ? value.SetString(text) : MgErr{kErrNone};
 }
+MgErr MethodParameters::GivePath(int32_t index, const PathRef& path) const {
+    const QXDataPtr to = Value(index);
+    if (!to.data) return kErrNone;
+    return !to.type || to.type.IsPath() ? path.CopyToPath(static_cast<Path*>(to.data)) : MgErr{kErrBadArg};
+}
 MgErr GiveTexts(const QXDataPtr& array, const std::vector<std::string>& texts) {
     QXDataPtr to = array;
     if (!to.type.IsArray()) return kErrBadArg;

@@ -403,13 +403,21 @@ MgErr Monitor(const Access& at) {
     return kErrNone;
 }
 
+// What its window shows around the panel, or will show.
+uint16_t FrameOf(const Access& at) {
+    return at.Window() ? at.Panel()->winFlags : ComputeWindowLook(at.vi.GetFPHeap()).frame;
+}
 // As programs know it: left, top, right, bottom. That of the panel is its content, on the screen.
 Rect PlaceOf(const Access& at, bool isPanel) {
     const OHExtension& panel = *at.Panel();
     const WindHandle window = at.Window();
-    Rect place = ContentToWindowRect(panel.winFlags, panel.pBounds, true);
-    if (window) WGetContentRect(window, &place);
-    if (isPanel) return WindowToContentRect(panel.winFlags, place, true);
+    const uint16_t frame = FrameOf(at);
+    Rect place = ContentToWindowRect(frame, panel.pBounds, true);
+    if (window)
+        WGetContentRect(window, &place);
+    else if (panel.pUseStoredPos)  // where it will open
+        DOffsetRect(&place, int16_t(panel.pRuntimeLeft - place.left), int16_t(panel.pRuntimeTop - place.top));
+    if (isPanel) return WindowToContentRect(frame, place, true);
     Rect shell;
     WGetShellRect(window ? WGetStyle(window) : at.vi.windowKind, &shell);
     return {int16_t(place.top - shell.top), int16_t(place.left - shell.left), int16_t(place.bottom + shell.bottom),
@@ -435,12 +443,12 @@ MgErr Bounds(const Access& at) {
     const auto pin = [](int32_t v) { return int16_t(std::clamp(v, INT16_MIN, INT16_MAX)); };
     const int32_t left = at.Part(0) + more[0], top = at.Part(1) + more[1];
     const Rect wanted = {pin(top), pin(left), pin(top + height), pin(left + width)};
+    const Rect whole = ContentToWindowRect(FrameOf(at), wanted, true);
     if (const WindHandle window = at.Window()) {
-        const Rect whole = ContentToWindowRect(panel.winFlags, wanted, true);
         WSize(window, &whole, 0, 0);
     } else {
-        panel.pRuntimeTop = wanted.top;
-        panel.pRuntimeLeft = wanted.left;
+        panel.pRuntimeTop = whole.top;
+        panel.pRuntimeLeft = whole.left;
         panel.pUseStoredPos = 1;
         Rect bounds = panel.pBounds;
         bounds.right = pin(bounds.left + width);

@@ -135,6 +135,7 @@ MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request) {
     const LinkIdentity instance = GetInstanceVIIdentity(ref.VI()->Identity(), given.Text(1));
     if (instance.IsNull()) return kErrNotFound;
     OpenRequest open;
+    open.options = request.options;
     VirtualInstrument* const vi = FindVIByIdentity(instance);
     const MgErr err = vi          ? OpenVIRefCore(*vi, open)
                       : ref.owner ? ref.owner->OpenVIRefByPath(instance.GetPath(), open)
@@ -170,7 +171,8 @@ MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request) {
     const size_t count = members.size(), step = request.id == kPrevious ? count - 1 : 1;
     const LibraryItem* const next = members[(size_t(at - members.begin()) + step) % count];
     OpenRequest open;
-    open.open = ref.Options() & kOpenTrusted;
+    open.options = request.options;
+    if (request.options & kLocalRequest) open.open = ref.Options() & kOpenTrusted;
     const MgErr err =
         ref.owner ? ref.owner->OpenVIRefByPath(next->member->GetIdentity().GetPath(), open) : kErrNoAppRef;
     given.Give(0, err || !open.ref ? 0 : static_cast<int32_t>(open.ref->refnum));

@@ -184,6 +184,9 @@ MgErr VIRefs::GiveUp(VIRef& ref) {
     return kErrNone;
 }
 
+static void AbortStartedRun(const VIRef& ref) {
+    if (ref.GetFlags() & VIRef::kStartedRun && ref.VI()) ref.TargetVI()->Execution().Abort();
+}
 void EndCallsByReference(VirtualInstrument& vi) {
     std::vector<Held<VIRef>> refs;
     {
@@ -197,6 +200,7 @@ void EndCallsByReference(VirtualInstrument& vi) {
     for (const Held<VIRef>& ref : refs) {
         if (ProxyCallerAsyncRef* const call = ref->CallOfCaller()) call->UserCancel();
         AbortVIRefCall(*ref);
+        AbortStartedRun(*ref);
         if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*ref)) pool->AbortAll();
         VIRefs::GiveUp(*ref);
     }
@@ -214,6 +218,13 @@ bool VIRefs::BeginOwnCall(VIRef& ref) {
     if (!calls || calls->isInCall || calls->request->GetStage() != ProxyCallerAsyncRef::kIdle) return false;
     ref.m_callCount++;
     return calls->isInCall = true;
+}
+bool VIRefs::TakeForRequest(const VIRef& ref, uint32_t* stage) {
+    const RefLock lock(TheRefs().mutex);
+    uint32_t idle = ProxyCallerAsyncRef::kIdle;
+    return ref.m_calls && !ref.m_calls->isInCall &&
+           __atomic_compare_exchange_n(stage, &idle, uint32_t{ProxyCallerAsyncRef::kRunning}, false, __ATOMIC_ACQ_REL,
+                                       __ATOMIC_ACQUIRE);
 }
 void VIRefs::EndOwnCall(VIRef& ref) {
     {
@@ -324,6 +335,12 @@ void FreeStandInVIRef(VIRef& ref) {
     VIRefs::Forget(ref);
 }
 
+static bool IsRunByReference(const VirtualInstrument& vi) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(&vi);
+    return found != its.vis.end() && found->second.isRunByOne;
+}
 static bool NeedsPanel(const VirtualInstrument& vi) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
@@ -345,8 +362,11 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         return kErrNone;
     }
     const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef), hadPanel = ref.GetFlags() & VIRef::kLoadedPanel;
+    const bool wasRun = IsRunByReference(*vi);
     {
         const VIHold hold(*vi);
+        // Who started a run and waits for its end has nothing to stop it by any more.
+        AbortStartedRun(ref);
         GiveUp(ref);
         Free(ref);
     }
@@ -356,6 +376,8 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
             PostCloseVI(*vi);
         else
             CloseVI(*vi);
+    } else if (mayClose && wasRun && RunsForNobody(*vi)) {
+        AbortAndCloseVI(*vi);  // nobody sees it, or can end it
     } else if (hadPanel && !NeedsPanel(*vi)) {
         vi->flags6 &= ~vi6PanelIsReferred;
         DisposeHeapIfIdle(*vi);
@@ -369,12 +391,15 @@ MgErr VIRefRelease(uint32_t refnum) {
     if (ref->GetFlags() & (VIRef::kIsOwnRef | VIRef::kKeptByEngine)) return kErrNone;
     const MgErr err = VIRefs::CloseRef(*ref);
     if (err) return err;
+    DontCloseWithProgram(VIRefRelease, refnum);
     if (VIRefs::CountCalls(*ref)) {
-        if (!(ref->Options() & kOpenCallAndCollect)) return kErrNone;
+        if (!(ref->Options() & kOpenCallAndCollect) && !(ref->GetFlags() & VIRef::kStartedRun)) return kErrNone;
         const UserProc abort = [](uint64_t closing, uint64_t, uint64_t, uint64_t) {
             const Held<VIRef> its = ResolveVIRef(static_cast<uint32_t>(closing));
             if (!its) return;
-            if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*its)) pool->AbortAll();
+            AbortStartedRun(*its);
+            const Held<AsyncCallPool> pool = VIRefs::PoolOf(*its);
+            if (pool && pool->collects) pool->AbortAll();
         };
         PostUserProcEvent(abort, refnum, 0, 0, 0);
         return kErrNone;

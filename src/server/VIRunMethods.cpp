@@ -9,6 +9,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/References.h"
 #include "server/CallRequest.h"
+#include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
 #include "server/ServerTexts.h"
 #include "server/VIMethodsPriv.h"
@@ -18,27 +19,36 @@ namespace {
 
 constexpr MgErr kErrBroken = 1003, kErrRunsNoMore = 1198, kErrNoAccess = 1390, kErrRestricted = 1559;
 
-// A run that somebody waits for, or with which the reference ends.
+// A run that somebody waits for, or with which the reference ends; or one in memory that the reference has reserved for
+// its calls: it counts as one.
 class VIRun final : public AsyncRef {
 public:
-    VIRun(const VIRef& ref, bool closesRef) : AsyncRef(ref.owner.get()), refnum(ref.refnum), m_closesRef(closesRef) {}
+    VIRun(const VIRef& ref, bool closesRef)
+        : AsyncRef(ref.owner.get()),
+          refnum(ref.refnum),
+          m_name(GetVIDisplayName(ref.TargetVI())),
+          m_isInOwnMemory(ref.TargetVI() != ref.VI()),
+          m_closesRef(closesRef) {}
     const char* GetClassName() const override { return "ThisAppVIMethAsyncRef"; }
 
-    MgErr Start(VirtualInstrument& vi) {
+    MgErr Start(VIRef& ref, VirtualInstrument& vi) {
         // Before it starts: it may end at once.
         AddRef();
+        if (m_isInOwnMemory) VIRefs::CountCall(ref);
         MgErr err = SetCleanupProcForVI(&vi, HasEnded, this, kCleanOnIdle);
         if (!err) err = SetCleanupProcForVI(&vi, WasAborted, this, kCleanOnReset);
         if (!err) err = vi.Execution().Go();
         if (!err) return kErrNone;
         SetCleanupProcForVI(&vi, HasEnded, this, kCleanRemove);
         SetCleanupProcForVI(&vi, WasAborted, this, kCleanRemove);
+        if (m_isInOwnMemory) VIRefs::EndCall(refnum);
         Release();
         return err;
     }
     const uint32_t refnum;
     void UserCancel() override {  // who waited doesn't any more, and the program needn't go on
         const Held<VIRun> own(this);
+        if (m_hasEnded) return;  // the VI may run again, for somebody else
         if (std::exchange(callback, nullptr)) Release();
         const Held<VIRef> ref = ResolveVIRef(refnum);
         if (ref && ref->VI() && !(ref->Options() & kOpenForCalls)) ref->TargetVI()->Execution().Abort();
@@ -48,16 +58,20 @@ private:
     static void WasAborted(void* self) { static_cast<VIRun*>(self)->m_wasAborted = true; }
     static void HasEnded(void* self) {
         const auto its = Held<VIRun>::Adopt(static_cast<VIRun*>(self));
+        its->m_hasEnded = true;
         std::string text;
         const Held<VIRef> ref = ResolveVIRef(its->refnum);
         if (ref) ref->ClearFlags(VIRef::kStartedRun);
         SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);  // also when the reference was closed meanwhile
-        if (its->m_wasAborted && ref && ref->VI()) AddServerText(&text, kTextAborted, GetVIDisplayName(ref->VI()));
+        if (its->m_wasAborted) AddServerText(&text, kTextAborted, its->m_name);
+        if (its->m_isInOwnMemory) VIRefs::EndCall(its->refnum);
         its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
         if (its->m_closesRef) PostVIRefRelease(its->refnum);
     }
+    const std::string m_name;
+    const bool m_isInOwnMemory;
     const bool m_closesRef;
-    bool m_wasAborted = false;
+    bool m_wasAborted = false, m_hasEnded = false;
 };
 
 // Each VI once: those that call each other are reserved by one pass.
@@ -72,10 +86,6 @@ void SetHierarchyIdle(VirtualInstrument& vi) {
 bool CodeRuns(const VirtualInstrument& vi) {
     const DataSpace* const program = vi.Execution().DataBlock();
     return program && program->Header()->IsReserved();
-}
-
-void CloseVIRef(void* refnum) {
-    VIRefRelease(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)));
 }
 
 }  // namespace
@@ -95,12 +105,19 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     if (GetSetting("numStatusItemsToLog"))
         DbgMsg(kDPrintf) << "kVIMRunInstrument -- Running: " << GetVIDisplayName(&vi).c_str();
-    if (!waits && !closesRef) return fail(vi.Execution().Go());
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        its.vis[ref.VI()].isRunByOne = true;
+    }
+    const bool isInOwnMemory = &vi != ref.VI();
+    if (!waits && !closesRef && !isInOwnMemory) return fail(vi.Execution().Go());
     if (waits && !request.pending) return kErrBadArg;  // nobody would hear of the end
     const auto run = Held<VIRun>::Adopt(new VIRun(ref, closesRef));
-    if (const MgErr err = run->Start(vi)) return fail(err);
+    if (const MgErr err = run->Start(ref, vi)) return fail(err);
+    if (waits || isInOwnMemory) ref.SetFlags(VIRef::kStartedRun);
+    if (!waits && closesRef) DontCloseWithProgram(VIRefRelease, ref.refnum);  // the VI may run longer than its caller
     if (!waits) return kErrNone;
-    ref.SetFlags(VIRef::kStartedRun);
     run->AddRef();  // for who waits
     *request.pending = run.get();
     return kErrInProgress;
@@ -108,10 +125,15 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
 
 MgErr AbortVI(VIRef& ref, MethodRequest&) {
     const bool hasOwnMemory = ref.Options() & kOpenForCalls;
-    if (!(hasOwnMemory ? ref.TargetVI() : ref.VI())->Execution().Abort()) return kErrNone;
+    if (!ref.TargetVI()->Execution().Abort()) return kErrNone;
+    if (!hasOwnMemory && !ref.VI()->Execution().Abort()) return kErrNone;
     if (ProxyCallerAsyncRef* const call = ref.CallOfCaller();
         call && call->GetStage() == ProxyCallerAsyncRef::kRunning) {
         call->UserCancel();
+        return kErrNone;
+    }
+    if (VIRefs::IsInOwnCall(ref)) {
+        AbortVIRefCall(ref);
         return kErrNone;
     }
     const Held<AsyncCallPool> pool = VIRefs::PoolOf(ref);
@@ -162,9 +184,7 @@ MgErr ReleaseWhenVIStops(VIRef& ref, MethodRequest& request) {
     VirtualInstrument* const runs = top ? top->Header()->vi : nullptr;
     constexpr uint32_t kAnyRun = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
     if (!runs || !(runs->GetExecState() & kAnyRun)) return kErrBadArg;
-    void* const argument = reinterpret_cast<void*>(uintptr_t{refnum});
-    SetCleanupProcForVI(runs, CloseVIRef, argument, kCleanRemove);
-    return SetCleanupProcForVI(runs, CloseVIRef, argument, kCleanOnIdle) ? MgErr{kErrGeneric} : MgErr{kErrNone};
+    return CloseVIRefWith(*runs, refnum) ? MgErr{kErrGeneric} : MgErr{kErrNone};
 }
 
 MgErr ClearProfile(VIRef& ref, MethodRequest&) {

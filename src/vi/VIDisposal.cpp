@@ -39,11 +39,16 @@ bool IsVIInUse(const VirtualInstrument& vi) {
     return false;
 }
 
+static bool IsHeld(const VirtualInstrument& vi) {
+    if (!IsPurgeable(vi) || vi.GetPanelUse() || vi.GetDIderedaCalls()) return true;
+    if (vi.flags3 & vi3KeptInMemory || vi.flags5 & vi5KeptForPanel) return true;
+    return vi.GetKind() == kPxCallerVI && !(vi.flags4 & vi4CallHasEnded);
+}
 bool CanPurgeVI(const VirtualInstrument& vi) {
-    if (!IsPurgeable(vi) || vi.GetPanelUse() || vi.GetDIderedaCalls()) return false;
-    if (vi.flags3 & vi3KeptInMemory || vi.flags5 & vi5KeptForPanel) return false;
-    if (vi.GetKind() == kPxCallerVI && !(vi.flags4 & vi4CallHasEnded)) return false;
-    return !IsVIInUse(vi);
+    return !IsHeld(vi) && !IsVIInUse(vi);
+}
+bool RunsForNobody(const VirtualInstrument& vi) {
+    return !IsHeld(vi) && vi.GetExecState() & kVIRuns && !vi.Execution().ReservedCount();
 }
 
 void AbortVIRuns(const std::vector<VirtualInstrument*>& vis) {
@@ -157,6 +162,12 @@ void PostCloseVI(VirtualInstrument& vi) {
     if (vi.IsClone()) return;
     SetPurgeability(vi, false);
     if (PostUserProcEvent(PostedCloseVIProc, reinterpret_cast<uintptr_t>(&vi), 0, 0, 0)) SetPurgeability(vi, true);
+}
+
+void AbortAndCloseVI(VirtualInstrument& vi) {
+    const CleanupProc close = [](void* ended) { PostCloseVI(*static_cast<VirtualInstrument*>(ended)); };
+    SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle);
+    vi.Execution().Abort();
 }
 
 void PurgeTestSet(uint64_t context) {

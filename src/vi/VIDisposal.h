@@ -27,6 +27,9 @@ bool CloseVI(VirtualInstrument& vi);           // as TryClose of linker/CloseOpe
 // Later, unless somebody needs it then; any thread. Until then it stays.
 void PostCloseVI(VirtualInstrument& vi);
 
+bool RunsForNobody(const VirtualInstrument& vi);  // nobody holds it, but it runs by itself
+void AbortAndCloseVI(VirtualInstrument& vi);      // the latter when its run has ended
+
 // Whoever holds them: ends their runs, and closes them with what only they kept in memory. False: some stay, because
 // others call them, or their code does not end.
 bool DisposeInstruments(const std::vector<VirtualInstrument*>& vis);

@@ -140,6 +140,9 @@ bool ReadVisual(const XVisualInfo& visual) {
 
 }  // namespace
 
+bool IsDisplayNamed() {
+    return ReadOptions().display || getenv("DISPLAY");
+}
 int32_t WOpenDisplay() {
     if (gDisplay) return 0;
     const Options options = ReadOptions();

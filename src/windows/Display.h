@@ -10,6 +10,10 @@
 // user has been told.
 int32_t WOpenDisplay();
 void WCloseDisplay();
+bool IsDisplayNamed();  // by either
+// Texts are loaded with their fonts: before panels are, also those that may never show. Nobody is told when there is no
+// display.
+void StartFonts();
 
 // When the server goes away, calls of the X library do nothing from then on, and the main loop ends with 1: programs
 // and their files are closed as at any other end.

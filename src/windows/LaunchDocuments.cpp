@@ -5,6 +5,7 @@
 #include <X11/Xatom.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "mgcore/FileManager.h"
 #include "mgcore/PathRef.h"
@@ -20,18 +21,43 @@ constexpr const char* kEngineProperty = "_QXRT_TOP_LEV";
 constexpr const char* kDocumentProperty = "_QXRT_OPEN_VI";
 constexpr size_t kLongestPath = 1024;  // as much as is read
 
+// Nobody else changes a property while this lives.
+struct ServerGrab {
+    ServerGrab() { XGrabServer(gDisplay); }
+    ~ServerGrab() {
+        XUngrabServer(gDisplay);
+        XFlush(gDisplay);
+    }
+    ServerGrab(const ServerGrab&) = delete;
+    ServerGrab& operator=(const ServerGrab&) = delete;
+};
+
+bool Exists(Window window) {
+    XWindowAttributes attributes;
+    return XGetWindowAttributes(gDisplay, window, &attributes);
+}
+
+// Others may have documents for the engine at the same time: each waits until the property is free.
 bool HandOver(Window engine, unsigned long property, const std::string& path) {
     constexpr int32_t kTurns = 100;
     constexpr uint32_t kTurnMs = 30;
     if (path.empty() || path.size() > kLongestPath) return false;
-    XChangeProperty(gDisplay, engine, property, XA_STRING, 8, PropModeReplace,
-                    reinterpret_cast<const unsigned char*>(path.data()), static_cast<int>(path.size()));
-    for (int32_t i = 0; i < kTurns; i++) {
-        XFlush(gDisplay);
-        ThSleep(kTurnMs);
-        if (!XProperty(engine, property).count) return true;
+    bool isThere = false;
+    for (int32_t i = 0; i <= kTurns; i++) {
+        {
+            const ServerGrab grab;
+            const XProperty now(engine, property);
+            if (isThere && (now.count != path.size() || memcmp(now.data, path.data(), path.size())))
+                return Exists(engine);  // or it has ended without it
+            if (isThere && i == kTurns) XDeleteProperty(gDisplay, engine, property);  // it is opened here
+            if (!isThere && !now.count && i < kTurns) {
+                XChangeProperty(gDisplay, engine, property, XA_STRING, 8, PropModeReplace,
+                                reinterpret_cast<const unsigned char*>(path.data()), static_cast<int>(path.size()));
+                isThere = true;
+            }
+        }
+        if (i < kTurns) ThSleep(kTurnMs);
     }
-    XDeleteProperty(gDisplay, engine, property);  // it is opened here
     return false;
 }
 
@@ -39,8 +65,7 @@ bool HandOverAll(std::vector<std::string>* paths) {
     const XProperty named(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW);
     if (named.format != 32 || !named.count) return false;
     const Window engine = named.At(0);
-    XWindowAttributes attributes;
-    if (!XGetWindowAttributes(gDisplay, engine, &attributes)) return false;  // it has ended
+    if (!Exists(engine)) return false;  // it has ended
     const unsigned long property = XInternAtom(gDisplay, kDocumentProperty, 0);
     const auto kept = std::find_if(paths->begin(), paths->end(),
                                    [&](const std::string& path) { return !HandOver(engine, property, path); });

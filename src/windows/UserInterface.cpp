@@ -194,6 +194,9 @@ bool WStartUserInterface() {
     if (!InitNativeDesktop()) AdaptSystemColors();
     return true;
 }
+void StartFonts() {
+    if (gState == Interface::kReady && IsDisplayNamed()) WStartUserInterface();
+}
 
 IgnoreXErrors::IgnoreXErrors() {
     gIgnoreScopes++;

@@ -38,6 +38,15 @@ void HandleCrossing(const XCrossingEvent& crossing, bool enters) {
     WDispatchEvent(&move);
 }
 
+// Without a window manager nobody tells where a new window is, and it has no frame around it.
+void TakeGlobalPosition(WindHandle window) {
+    const IgnoreXErrors ignore;
+    ::Window child;
+    int x, y;
+    if (XTranslateCoordinates(gDisplay, (*window)->xWindow, DefaultRootWindow(gDisplay), 0, 0, &x, &y, &child))
+        WSetGlobalPos(window, x, y);
+}
+
 void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window) return;
@@ -46,6 +55,8 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     if (!isMapped && !tracking) isMapped = XCheckTypedWindowEvent(gDisplay, xWindow, MapNotify, &again);
     WSetVisibleState(window, isMapped);
     if (!isMapped || held.IsGone()) return;
+    TakeGlobalPosition(window);
+    if (held.IsGone()) return;
     Wind_t& w = **window;
     if (!w.mappedOnce) {
         w.mappedOnce = 1;

@@ -172,6 +172,40 @@ std::string PanelOfContainers() {
     return out.Bytes();
 }
 
+// A 3-D picture, a place for a component, and the pane that says which terminals they are.
+std::string PanelOfRareObjects() {
+    HeapStream out;
+    const auto part = [&out](int heapClass, int uid, int id) -> HeapStream& {
+        return out.Object(kArrayElementTag, heapClass, uid).Int(SaveTag("partID"), id);
+    };
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Object(SaveTag("conPane"), kConnectorPaneClass, 5).Int(SaveTag("conId"), 4801);
+    out.Int(SaveTag("permutation"), 5).Array(SaveTag("cons"), 2);
+    for (const int i : {0, 1}) {
+        out.Open(kArrayElementTag, {{kClassAttribute, 500}}).Reference(0, 10 + 10 * i).Int(1, i);
+        out.Shorts(3, {0, 16 * i, 32, 16 * i + 16}).Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("cons")).Close(SaveTag("conPane")).Array(SaveTag("ddoList"), 2);
+    out.Object(kArrayElementTag, kFPDCOClass, 10).Int(SaveTag("typeDesc"), 2).Object(SaveTag("ddo"), 305, 11);
+    out.Int(SaveTag("typeDesc"), 2).Shorts(SaveTag("bounds"), {0, 0, 30, 50}).Array(SaveTag("partsList"), 1);
+    part(352, 12, kScenePart).Shorts(SaveTag("bounds"), {0, 0, 30, 50}).Open(SaveTag("sceneView")).Array(1, 16);
+    for (int i = 0; i < 16; i++) out.Int(kArrayElementTag, i);
+    out.Close(1).Open(2).Int(0, 1).Int(1, 2).Int(2, 3).Close(2).Int(3, 2).Int(4, 1).Int(5, 0x40400000);
+    out.Close(SaveTag("sceneView")).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
+    out.Close(kArrayElementTag).Object(kArrayElementTag, kFPDCOClass, 20).Int(SaveTag("typeDesc"), 2);
+    out.Object(SaveTag("ddo"), kActiveXContainerClass, 21).Int(SaveTag("typeDesc"), 2);
+    out.Shorts(SaveTag("bounds"), {30, 0, 60, 50}).Open(SaveTag("embedToken"), {{kClassAttribute, 900}});
+    out.Int(0, 7).Int(1, 3).Close(SaveTag("embedToken")).Value(SaveTag("streamData"), "its state");
+    out.Array(SaveTag("partsList"), 1);
+    part(kCosmeticClass, 22, kContentPart).Shorts(SaveTag("bounds"), {30, 0, 60, 50}).Close(kArrayElementTag);
+    out.Close(SaveTag("partsList")).Close(SaveTag("ddo")).Close(kArrayElementTag).Close(SaveTag("ddoList"));
+    out.Object(SaveTag("paneHierarchy"), kPaneClass, 3).Shorts(SaveTag("bounds"), {0, 0, 100, 100});
+    out.Shorts(SaveTag("origin"), {0, 0}).Array(SaveTag("zPlaneList"), 2);
+    for (const int uid : {10, 20}) out.Reference(kArrayElementTag, uid);
+    out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    return out.Bytes();
+}
+
 void AskForProperties(BasicObject* object) {
     static const TDImpPtr kColors = (MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR()).Canonical();
     const struct {
@@ -275,10 +309,10 @@ TEST(DamagedPanelFuzzTest, WithoutDamageButtonsWorkWhereverTheyLie) {
 
 TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
-    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfContainers()};
+    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfRareObjects(), PanelOfContainers()};
     int32_t acted = 0;
     Fuzz(5000, [&](std::mt19937& random) {
-        const auto vi = LoadDamaged(panels[random() % 9 / 4], random);
+        const auto vi = LoadDamaged(panels[random() % 13 / 4], random);
         if (!vi) return;
         ObjectHeap* const heap = vi->GetFPHeap();
         for (const int32_t what : {weMouseMove, weMouseDown, wePopupClick, weMouseWheel}) {
@@ -298,7 +332,7 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
 // Programs elsewhere may ask for any property, with any type where no class tells one.
 TEST(DamagedPanelFuzzTest, PropertiesOfAnyTypeDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
-    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfContainers()};
+    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfRareObjects(), PanelOfContainers()};
     const TDImpPtr pair = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
     const TDImpPtr types[] = {GetBooleanTDR(),
                               GetInt32TDR(),
@@ -315,10 +349,11 @@ TEST(DamagedPanelFuzzTest, PropertiesOfAnyTypeDoNoHarm) {
                               MakeArrayTD(1, pair)};
     constexpr uint32_t kFirstIds[] = {0x6327800, 0x632A800, 0x632B3FF, 0x632B411, 0x632C000,  0x632CC00,  0x632D800,
                                       0x632E400, 0x632F000, 0x6332000, 0x6332C00, 0x6333801,  0x6336800,  0x6337401,
-                                      0x633A400, 0x633B000, 0x633C800, 0x6347C01, 0x18166800, 0x7A90C800, 0x57EC2C00};
+                                      0x633A400, 0x633B000, 0x633C800, 0x6347C01, 0x18166800, 0x7A90C800, 0x57EC2C00, 0x239A8400,
+                                      0x50F27400};
     int32_t answered = 0;
     Fuzz(300, [&](std::mt19937& random) {
-        const auto vi = Load(panels[random() % 3]);
+        const auto vi = Load(panels[random() % 4]);
         if (!vi) return;
         std::vector<uint32_t> all;
         for (uint32_t uid = 1; uid < 200; uid++)
@@ -382,9 +417,9 @@ struct DamagedWindowFuzzTest : WindowsFixture {};
 TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
     EXPECT_EQ(0, NewTypeManager());
     ASSERT_TRUE(WStartUserInterface());
-    const std::string panels[] = {PanelOfBooleans(), PanelOfContainers()};
+    const std::string panels[] = {PanelOfBooleans(), PanelOfRareObjects(), PanelOfContainers()};
     Fuzz(60, [&](std::mt19937& random) {
-        const auto vi = LoadDamaged(panels[random() % 2], random);
+        const auto vi = LoadDamaged(panels[random() % 3], random);
         if (!vi || !OpenFrontPanel(vi.get(), true)) return;
         const WindHandle window = HeapGetWindow(vi->GetFPHeap());
         Pump();

@@ -5,6 +5,7 @@
 
 #include "actions/DragMouse.h"
 #include "controls/String.h"
+#include "events/EventQueue.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Annex.h"
 #include "panel/EventPanel.h"
@@ -179,6 +180,31 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
     EXPECT_EQ((std::vector<int32_t>{1, 3, 4}), seen);
     EXPECT_EQ(uint16_t(DragResult::kMoved), effect);
     EXPECT_TRUE(Runs());
+    EndProgram();
+}
+
+TEST_F(ProgramDragThreadTest, ProgramsMayEndWithoutAnAnswer) {
+    DragData data;
+    const int32_t number = 7;
+    ASSERT_EQ(0, data.Add("number", GetInt32TDR(), &number));
+    {
+        EventStructure events(Header(), {{1, 0, kDragEnterQuestion, kOfControl, boolean->uid}});
+        SendMouse(window, ButtonPress, 150, 60);
+        WindowsFixture::Pump();
+        ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+        SendMouse(window, MotionNotify, 25, 15);
+        const auto end = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
+            reinterpret_cast<EventStructure*>(its)->Stop();
+            SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 26, 15);
+        };
+        PostUserProcEvent(end, reinterpret_cast<uint64_t>(&events), reinterpret_cast<uint64_t>(window), 0, 0, false,
+                          [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+                              return !FindEventQueue(reinterpret_cast<EventStructure*>(its)->queue)->Look(false).data;
+                          });
+        const uint32_t start = MilliSecs();
+        EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
+        EXPECT_GT(4000u, MilliSecs() - start);
+    }
     EndProgram();
 }
 

@@ -2,6 +2,8 @@
 
 #include <X11/keysym.h>
 
+#include <fstream>
+
 #include "AppTexts.h"
 #include "Texts.h"
 #include "editor/AppMenusPriv.h"
@@ -12,7 +14,9 @@
 #include "graphs/PlotLegend.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
+#include "menus/BaseMenu.h"
 #include "menus/Menus.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
@@ -58,6 +62,39 @@ private:
                           [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
     }
 };
+
+TEST_F(ShortcutMenusThreadTest, MenusOpenAtTheMouse) {
+    WMove(window, 40, 30);
+    WindowsFixture::Pump();
+    static Rect menu;
+    menu = {};
+    const auto look = [](uint64_t, uint64_t, uint64_t, uint64_t) { WGetContentRect(WFirstWindow(), &menu); };
+    PostUserProcEvent(look, 0, 0, 0, 0, false, [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    CloseIt();
+    RightClick(25, 15);
+    WindowsFixture::Pump();
+    Point mouse = {15, 25};
+    WLocalToGlobal(window, &mouse);
+    EXPECT_NEAR(mouse.v, menu.top, 3);
+    EXPECT_NEAR(mouse.h, menu.left, 3);
+    EndProgram();
+}
+
+TEST_F(ShortcutMenusThreadTest, BesideControlsThereIsNone) {
+    static bool opened;
+    opened = false;
+    const auto note = [](uint64_t, uint64_t, uint64_t, uint64_t) { opened = true; };
+    const auto isClosed = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); };
+    PostUserProcEvent(note, 0, 0, 0, 0, false, isClosed);
+    CloseIt();
+    RightClick(150, 80);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(opened);
+    RightClick(25, 15);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(opened);
+    EndProgram();
+}
 
 TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutTheMenuAndTheChoice) {
     EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0},
@@ -105,6 +142,25 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutTheMenuAndTheChoice) {
     EXPECT_TRUE(Ends()) << "the control has its default value, true";
 }
 
+TEST_F(ShortcutMenusThreadTest, NothingIsLeftOfMenusBelowOthers) {
+    const auto count = [] {
+        int32_t menus = 0;
+        for (int32_t id = kFirstDynamicMenu; id < MenuMgrCountMenus(); id++) menus += GetMenuIDType(id) != kFreeMenuID;
+        return menus;
+    };
+    auto* const graph = AddControl<StdGraph>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kGraphClass,
+                                             MakeArrayTD(1, GetFloat64TDR()), {40, 10, 80, 80});
+    ASSERT_EQ(0, EnsureGraphData(graph));
+    const int32_t before = count();
+    for (int32_t i = 0; i < 3; i++) {
+        CloseIt();
+        RightClick(30, 60);
+        WindowsFixture::Pump();
+    }
+    EXPECT_EQ(before, count());
+    EndProgram();
+}
+
 // Beside all controls the panel has nothing to offer; its program has.
 TEST_F(ShortcutMenusThreadTest, ProgramsAddItemsOfTheirOwn) {
     EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0},
@@ -143,6 +199,32 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfPlots) {
         events.Done(refuses);
         EXPECT_EQ(!refuses, WindowsFixture::PumpUntil(isHidden, refuses ? 50 : 5000));
     }
+    EndProgram();
+}
+
+// It lists what the control offers, in its own order, and items for the program.
+TEST_F(ShortcutMenusThreadTest, ControlsBringMenusOfTheirOwn) {
+    const auto item = [](uint32_t level, const char* name, const char* tag) {
+        return ProgramMenuItem{level, name, tag, kItemEnabled};
+    };
+    const ProgramMenu menu = {item(0, "Menubar", ""), item(1, "Pump", "PUMP"), item(2, "Start", "START"),
+                              item(2, "", "APP_SC_COPY_DATA"), item(1, "Halt", "HALT")};
+    const std::string file = testing::TempDir() + "/pump.rtm";
+    std::ofstream(file, std::ios::binary) << "\15Run-Time Menu" << std::string("\1\3\0\0", 4) << FlattenRTMenuData(menu);
+    auto* const annex = AddPart<Annex>(boolean, kAnnexClass, kAnnexPart, {});
+    const std::string list = std::string("\1\0\0\0", 4) + char(file.size()) + file;
+    ASSERT_EQ(0, DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), list.data(), list.size()));
+    annex->objFlags |= Annex::kMenuFromFile;
+    EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0}});
+    RightClick(25, 15);
+    ASSERT_EQ(1, Next(events));
+    const BaseMenu* const shown = ResolveMenuRef(events.Event<PopUpActivationD>().menu)->GetMenu(false);
+    EXPECT_EQ(2, MenuCountItems(shown));
+    const BaseMenu* const below = MenuGetItem(shown, 1)->GetSubMenu();
+    ASSERT_EQ(2, MenuCountItems(below));
+    EXPECT_EQ("Start", PStrToStdString(MenuGetItem(below, 1)->GetName()));
+    EXPECT_EQ(uint64_t{kCopyDataItem}, MenuGetItem(below, 2)->GetItemID());
+    events.Done(true);
     EndProgram();
 }
 

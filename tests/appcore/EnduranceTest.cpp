@@ -216,16 +216,14 @@ struct User {
     std::vector<std::string> files;
 
     int32_t UpTo(int32_t end) { return static_cast<int32_t>(random() % static_cast<uint32_t>(end)); }
-    WindHandle AnyWindow() {
+    void Act() {
         std::vector<WindHandle> windows;
         for (WindHandle at = WFirstWindow(); at; at = WNextWindow(at))
             if (WGetStyle(at) != kEventHandlerStyle) windows.push_back(at);
-        return windows.empty() ? nullptr : windows[UpTo(static_cast<int32_t>(windows.size()))];
-    }
-    void Act() {
-        const WindHandle window = AnyWindow();
+        const auto count = static_cast<int32_t>(windows.size());
+        const WindHandle window = count ? windows[UpTo(count)] : nullptr;
         const int32_t what = UpTo(100);
-        if (!window || what < 5) {
+        if (count < 10 || what < 5) {  // the last one that closes would end the application
             gOpened++;
             PostOpenDocument(P(files[UpTo(static_cast<int32_t>(files.size()))]), 0);
         } else if (what < 8) {

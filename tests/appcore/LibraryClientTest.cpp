@@ -4,9 +4,14 @@
 #include <thread>
 
 #include "BIMG/SavedImage.h"
+#include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
+#include "context/ContextConfig.h"
+#include "context/QXContext.h"
 #include "qxrt/ErrorClusters.h"
+#include "qxrt/Main.h"
 
 namespace {
 
@@ -23,9 +28,14 @@ class LibraryClientThreadTest : public testing::Test {
 protected:
     void SetUp() override {
         EXPECT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-        SaveVI<CountsItsRuns>(folder, "a.vi", 1, nullptr, 0, true);
-        PathRef inside = P(library + "/a.vi"), vi = P(folder / "a.vi");
-        EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+        SavedMore more;
+        more.runsWhereCalled = true;
+        SaveVI<CountsItsRuns>(folder, "a.vi", 1, nullptr, 0, true, false, more);
+        SaveVI<CountsItsRuns>(folder, "ui.vi", 1, nullptr, 0, true);
+        for (const char* const name : {"a.vi", "ui.vi"}) {
+            PathRef inside = P(library + "/" + name), vi = P(folder / name);
+            EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+        }
         StopEngineCore();
         std::ofstream(library, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
         gRuns = 0;
@@ -39,9 +49,11 @@ TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
     const char* const strings[] = {"a.vi", library.c_str()};
     QXLibraryArguments arguments = {2, strings, 0};
     QXClientRef client = nullptr;
+    folder.Write("my.soft.conf", "[my.soft]\nserver.tcp.port=4711\n");
     ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
     char text[100];
     ASSERT_EQ(0, WaitQXDLLReady(client, text, sizeof text)) << text;
+    EXPECT_EQ(4711, GetContextConfig(QXContext::FindByName(library)->GetNumber())->tcpPort);
     std::vector<std::thread> hosts;
     for (int i = 0; i < kThreads; i++)
         hosts.emplace_back([=] {
@@ -58,9 +70,81 @@ TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
     QXCallRecord record;
     EXPECT_EQ(1018, ReserveEPDS(1, client, &record));
     EXPECT_EQ(1018, CallVIFromDll(0, client, &record)) << "it has no program";
+
+    QXCallRecord old, mine, other;
+    ASSERT_EQ(0, ReserveEPDS(0, client, &old));
+    EXPECT_EQ(1018, ReleaseEPDS(1, client, &old));
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &old));
+    ASSERT_EQ(0, ReserveEPDS(0, client, &mine));
+    EXPECT_EQ(old.parameters, mine.parameters) << "the caller is the same";
+    EXPECT_EQ(1018, ReleaseEPDS(0, client, &old)) << "somebody else has it now";
+    EXPECT_EQ(1018, CallVIFromDll(0, client, &old));
+    EXPECT_EQ(1018, CopyDefForQXDLL(&old, 0));
+    ASSERT_EQ(0, ReserveEPDS(0, client, &other));
+    EXPECT_NE(mine.parameters, other.parameters);
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &other));
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &mine));
     EXPECT_EQ(0, UninitQXClient(client));
     EXPECT_EQ(1018, ReserveEPDS(0, client, &record));
     EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+// A program ends the engine; its hosts learn of it, and may start it again while they hold what they had. One of the
+// programs that they call runs on the thread that ends it.
+TEST_F(LibraryClientThreadTest, TheEngineEndsWhileHostsCall) {
+    const char* const strings[] = {"a.vi", "ui.vi", library.c_str()};
+    QXLibraryArguments arguments = {3, strings, 0};
+    QXClientRef client = nullptr, next = nullptr;
+    ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+    ASSERT_EQ(0, WaitQXDLLReady(client, nullptr, 0));
+    std::vector<std::thread> hosts;
+    for (uint32_t i = 0; i < 4; i++)
+        hosts.emplace_back([=] {
+            QXCallRecord record;
+            MgErr err = 0;
+            while (!(err = ReserveEPDS(i % 2, client, &record))) {
+                err = CallVIFromDll(i % 2, client, &record);
+                EXPECT_TRUE(!err || err == 1018 || err == 1039) << err;
+                ReleaseEPDS(i % 2, client, &record);
+            }
+            EXPECT_EQ(1018, err);
+        });
+    while (gRuns < 100) std::this_thread::yield();
+    WQuit();
+    ASSERT_EQ(0, InitQXClient(&next, kLibraryClient, &arguments));
+    for (std::thread& host : hosts) host.join();
+    EXPECT_EQ(1018, WaitQXDLLReady(client, nullptr, 0));
+    EXPECT_EQ(0, UninitQXClient(client));
+    EXPECT_EQ(0, WaitQXDLLReady(next, nullptr, 0)) << "the other one's end is not this one's";
+    QXCallRecord record;
+    ASSERT_EQ(0, ReserveEPDS(0, next, &record));
+    EXPECT_EQ(0, CallVIFromDll(0, next, &record));
+    EXPECT_EQ(0, ReleaseEPDS(0, next, &record));
+    EXPECT_EQ(0, UninitQXClient(next));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+TEST_F(LibraryClientThreadTest, AnApplicationOfItsOwnMayUseOne) {
+    ASSERT_TRUE(StartXServer());
+    std::thread host([this] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        const char* const strings[] = {"a.vi", library.c_str()};
+        QXLibraryArguments arguments = {2, strings, 0};
+        QXClientRef client = nullptr;
+        EXPECT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+        EXPECT_EQ(0, WaitQXDLLReady(client, nullptr, 0)) << "it waits until the programs are loaded";
+        QXCallRecord record;
+        EXPECT_EQ(0, ReserveEPDS(0, client, &record));
+        EXPECT_EQ(0, CallVIFromDll(0, client, &record));
+        EXPECT_EQ(0, ReleaseEPDS(0, client, &record));
+        EXPECT_EQ(0, UninitQXClient(client));
+        WQuit();
+    });
+    std::string words[] = {"/opt/lab/bench", folder / "ui.vi"};
+    char* pointers[] = {words[0].data(), words[1].data(), nullptr};
+    EXPECT_EQ(0, QXRTMain(pointers[0], 2, pointers));
+    host.join();
+    EXPECT_EQ(1, gRuns);
 }
 
 TEST_F(LibraryClientThreadTest, ItsProgramsMayLieInAnImage) {

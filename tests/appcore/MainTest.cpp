@@ -136,6 +136,17 @@ public:
                         reinterpret_cast<unsigned char*>(&m_window), 1);
         XSync(m_display, 0);
     }
+    // Another start has a document for it already.
+    void Offer(const std::string& path) {
+        XChangeProperty(m_display, m_window, m_document, XA_STRING, 8, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(path.data()), int(path.size()));
+        XSync(m_display, 0);
+    }
+    void EndWithoutIt() {
+        while (Read(m_window, m_document, false).empty()) std::this_thread::yield();
+        XDestroyWindow(m_display, m_window);
+        XSync(m_display, 0);
+    }
     std::string WaitForDocument() {
         std::string text;
         for (int i = 0; i < 3000 && text.empty(); i++) {
@@ -186,6 +197,33 @@ TEST_F(MainThreadTest, ASecondStartHandsItsDocumentsToTheEngineThatRuns) {
     EXPECT_TRUE(first.starts_with('/') && std::filesystem::equivalent(folder / "a.vi", first)) << first;
     EXPECT_EQ(folder / "b c.vi", second);
     EXPECT_EQ(0, gRuns);
+}
+
+TEST_F(MainThreadTest, NoDocumentIsLostBetweenEngines) {
+    {
+        OtherEngine running;
+        running.Announce();
+        running.Offer("/of/another/start.vi");
+        std::string first, second;
+        std::thread engine([&] {
+            first = running.WaitForDocument();
+            second = running.WaitForDocument();
+        });
+        EXPECT_EQ(43, Main({"-launch", folder / "a.vi"}));
+        engine.join();
+        EXPECT_EQ("/of/another/start.vi", first);
+        EXPECT_EQ(folder / "a.vi", second);
+    }
+    OtherEngine ends;
+    ends.Announce();
+    std::thread engine([&] {
+        ends.EndWithoutIt();
+        while (!gRuns) std::this_thread::yield();
+        WQuit();
+    });
+    EXPECT_EQ(0, Main({"-launch", folder / "a.vi"}));
+    engine.join();
+    EXPECT_EQ(1, gRuns);
 }
 
 TEST_F(MainThreadTest, DocumentsOfOtherStartsOpenInTheEngineThatRuns) {

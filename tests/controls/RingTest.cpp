@@ -62,7 +62,7 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
     Open();
     constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
     ChooseInMenu(kBelow, 50, 20);
-    EXPECT_EQ(4, Value(ring)) << "the keys begin at the mouse, the eighth, and go round in its column and row";
+    EXPECT_EQ(2, Value(ring)) << "the keys begin at the mouse, the sixth, and go round in its column and row";
 }
 
 TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "AppTexts.h"
 #include "TestApp.h"
 #include "Texts.h"
 #include "mgcore/ServiceRegistry.h"
@@ -21,6 +22,7 @@
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDUtility.h"
+#include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/SanityCheck.h"
 #include "typedesc/Table.h"
@@ -49,6 +51,23 @@ protected:
 private:
     TestApp m_app;
 };
+
+TEST(TDComponentService, ProbesShowValuesOfAllTypes) {
+    const TestApp app;
+    const AppTexts texts;
+    MGSetAppPath((BuiltFolder() + "qxrt").c_str());
+    ASSERT_EQ(0, GetTDComponentService()->Acquire());
+    {
+        const TDImpPtr type = TypeFromText("cluster { i32 \"x\", bool \"on\", string \"name\", dbl \"level\" }");
+        Value value(type);
+        *static_cast<int32_t*>(value.Data()) = 7;
+        std::string text;
+        EXPECT_EQ(0, TDPrint::GetSingletonInstance()->ConvertToString(type, value.Data(), &text, 200));
+        EXPECT_EQ("{x => 7, on => False, name => \"\", level => 0.000E+0}", text);
+    }
+    EXPECT_EQ(0, GetTDComponentService()->Release());
+    MGSetAppPath(nullptr);
+}
 
 TEST_F(RunningTypes, QueuesBecomeText) {
     const uint32_t refnum = 31;

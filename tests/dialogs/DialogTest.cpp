@@ -99,6 +99,18 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     DlgUnload(outer);
 }
 
+TEST_F(DialogThreadTest, AnItemGetsTheKeysBackWithTheWindow) {
+    DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+    DlgShow(dialog, true);
+    WEvent event = {};
+    event.window = HeapGetWindow(dialog);
+    for (const int32_t what : {weKillFocus, weSetFocus}) {
+        event.what = what;
+        WSendEvent(&event);
+        EXPECT_EQ(what == weSetFocus ? kName : 0, DlgGetKbdFocus(dialog));
+    }
+}
+
 TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
     Answer([](WindHandle window) { WDestroy(window); });
     EXPECT_EQ(0u, DlgBoxLoop(dialog));
@@ -142,29 +154,29 @@ TEST_F(DialogThreadTest, DialogsHaveHelp) {
 }
 
 TEST_F(DialogThreadTest, ItemsHaveValues) {
-    SetDialogItemText(dialog, kName, "a name");
+    DlgSetCtrlValText(dialog, kName, "a name");
     uint8_t text[256] = {};
     EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
     EXPECT_STREQ("\6a name", reinterpret_cast<const char*>(text));
     const int32_t number = 3;
     EXPECT_EQ(16, DlgSetCtrlVal(dialog, kFolder, kCTextValue, "x")) << "a button has no text for a value";
     EXPECT_EQ(16, DlgSetCtrlVal(dialog, 9, 3, &number)) << "there is no such item";
-    SetDialogItemText(dialog, kName, std::string(300, 'x'));
+    DlgSetCtrlValText(dialog, kName, std::string(300, 'x'));
     EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
     EXPECT_EQ(255, text[0]);
 
     // What the user is typing counts, and who can't have the keys any more gives them away.
     DlgShow(dialog, true);
-    SetDialogItemText(dialog, kName, "");
+    DlgSetCtrlValText(dialog, kName, "");
     DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
     EXPECT_EQ(kName, DlgGetKbdFocus(dialog));
     SendKey(HeapGetWindow(dialog), XK_b);
     WindowsFixture::Pump();
-    EXPECT_EQ("b", DialogItemText(dialog, kName));
+    EXPECT_EQ("b", DlgGetCtrlValText(dialog, kName));
     DlgSetKbdFocus(dialog, kFolder, 0, INT_MAX);
     DlgGrayControl(dialog, kFolder, 2);
     EXPECT_EQ(kName, DlgGetKbdFocus(dialog));
-    EXPECT_EQ("b", DialogItemText(dialog, kName));
+    EXPECT_EQ("b", DlgGetCtrlValText(dialog, kName));
 }
 
 TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
@@ -229,11 +241,8 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     DlgShow(own, true);
     WindowsFixture::Pump();
     EXPECT_EQ(std::set<int32_t>{weDlgUserDraw}, seen);
-    WEvent press = {};
-    press.what = weMouseDown;
-    press.window = HeapGetWindow(own);
-    press.input.where = {30, 30};
-    WSendEvent(&press);
+    Click(HeapGetWindow(own), 30, 30);
+    WindowsFixture::Pump();
     EXPECT_EQ((std::set<int32_t>{weDlgUserMouse, weDlgUserDoit, weDlgUserDraw}), seen);
     DlgUnload(own);
     EXPECT_EQ(0, RCloseFile(file));
@@ -242,9 +251,9 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
 TEST_F(DialogThreadTest, PropertiesOfAVI) {
     Answer([](WindHandle window) {
         auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
-        EXPECT_EQ("Test.vi", DialogItemText(shown, 1));
-        EXPECT_EQ("-", DialogItemText(shown, 3)) << "it has no file";
-        EXPECT_NE("-", DialogItemText(shown, 6));
+        EXPECT_EQ("Test.vi", DlgGetCtrlValText(shown, 1));
+        EXPECT_EQ("-", DlgGetCtrlValText(shown, 3)) << "it has no file";
+        EXPECT_NE("-", DlgGetCtrlValText(shown, 6));
         SendKey(window, XK_Return);
     });
     LoadedVI program(nullptr);

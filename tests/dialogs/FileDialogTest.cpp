@@ -1,10 +1,21 @@
 #include "dialogs/FileDialog.h"
 
 #include "AppTexts.h"
+#include "BIMG/SavedImage.h"
 #include "ConfigFixture.h"
 #include "TempFolder.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/DialogService.h"
+#include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"
+#include "execsys/Programs.h"
+#include "menus/Menus.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/PostedProcedures.h"
+#include "tables/BaseTable.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
 
 namespace {
 
@@ -13,12 +24,17 @@ protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(DialogUserTest::SetUp());
         m_texts = std::make_unique<AppTexts>();
+        UHandle extensions = nullptr;
+        ASSERT_EQ(0, RGet(MGApp()->GetAppResFile(), FourCC("EXTL"), 0, &extensions));
+        ASSERT_EQ(0, RDetach(extensions));
+        SetExtensionLists(extensions, nullptr);
         for (const char* name : {"a.txt", "b.vi", "c.txt", ".hidden"}) folder.Write(name, "x");
         std::filesystem::create_directory(folder / "sub");
         std::ofstream(folder / "sub/inner.txt") << "x";
         request.start = PathRef(folder.Path(), PathRefFormatUnix());
     }
     void TearDown() override {
+        DisposeExtensionLists();
         m_texts.reset();
         DialogUserTest::TearDown();
     }
@@ -97,6 +113,157 @@ TEST_F(FileDialogThreadTest, APathToElsewhereIsNoNameInThisFolder) {
     });
     PathRef chosen;
     EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+}
+
+// What shows in the dialog when it opens.
+TEST_F(FileDialogThreadTest, FiltersShowFilesOfTheirTypes) {
+    folder.Write("d.vim", "x");
+    const auto shown = [this] {
+        std::string names;
+        Answer([&](WindHandle window) {
+            auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+            for (int32_t row = 0; row < DlgGetListRowCount(dialog, 1); row++) {
+                uint8_t name[256];
+                DlgSetSelectedListItem(dialog, 1, row, 0);
+                DlgGetSelectedListItemText(dialog, 1, nullptr, name);
+                names += PStrToStdString(name) + " ";
+            }
+            Press(window, vkEscape);
+        });
+        PathRef chosen;
+        EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+        return names;
+    };
+    EXPECT_EQ(".. a.txt b.vi c.txt d.vim sub ", shown());
+    request.filters = kNewVIFilters;
+    EXPECT_EQ(".. b.vi sub ", shown());
+    request.name = "other.vim";
+    EXPECT_EQ(".. d.vim sub ", shown());
+    request.name = "";
+    request.pattern = "*.txt";
+    EXPECT_EQ(".. a.txt c.txt sub ", shown());
+
+    request.options = kChoosesFiles | kChangesFolder | kForSaving;
+    request.pattern = "";
+    EXPECT_EQ("new.vi", Choose(Typed("new")));
+    request.filters = kNoFileFilters;
+    request.typeName = "some.vit";
+    EXPECT_EQ("new.vit", Choose(Typed("new")));
+    request.filters = 9999;
+    EXPECT_EQ("", Choose({}, 15)) << "the application has no such filters";
+}
+
+TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
+    for (int i = 0; i < 40; i++) folder.Write("more" + std::to_string(i), "x");
+    request.filters = kNewVIFilters;
+    int32_t rows = 0, first = 0;
+    Answer([&](WindHandle window) {
+        auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        const auto choose = [](uint64_t to, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : {XK_Up, XK_Return}) SendKey(reinterpret_cast<WindHandle>(to), key);  // all files
+        };
+        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        Rect ring;
+        DlgGetItemRect(dialog, 10, &ring, 0);
+        Click(window, ring.right - 8, (ring.top + ring.bottom) / 2);  // its arrow
+        WindowsFixture::Pump();
+        rows = DlgGetListRowCount(dialog, 1);
+        for (int i = 0; i < 2; i++) SendButton(window, ButtonPress, 200, 100, Button5);
+        WindowsFixture::Pump();
+        first = static_cast<const BaseTable*>(DialogItem(dialog, 1))->FirstInView(true);
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(45, rows);
+    EXPECT_EQ(2, first);
+}
+
+TEST_F(FileDialogThreadTest, PackedLibrariesOpenInADialogOfTheirOwn) {
+    SavedImage image("tools.qxlibp");
+    image.Save<LoadedVI::Run>("tool.vi", 7);
+    image.exports = {"tool.vi"};
+    folder.Write("tools.qxlibp", image.Bytes());
+    folder.Write("upset.qxlibp", "damaged");
+    request.options |= kOpensPackedLibraries;
+    const auto choose = [this](KeySym first, const std::function<void(WindHandle)>& then) {
+        Answer([=](WindHandle window) {
+            SendKey(window, first);
+            WindowsFixture::Pump();
+            AnswerNext(window, then);
+            Press(window, vkReturn, '\r');
+        });
+        PathRef chosen;
+        const MgErr err = FileDialogSinglePath(request, &chosen);
+        return err ? std::to_string(err) : chosen.ToString().substr(std::string(folder.Path()).size() + 1);
+    };
+    EXPECT_EQ("tools.qxlibp", choose(XK_t, [](WindHandle w) { Press(w, vkReturn, '\r'); }));
+    const auto second = [](WindHandle window) {
+        Press(window, vkDown);
+        Press(window, vkReturn, '\r');
+    };
+    EXPECT_EQ("tools.qxlibp/tool.vi", choose(XK_t, second));
+    EXPECT_EQ("43", choose(XK_t, [](WindHandle w) { Press(w, vkEscape); }));
+    EXPECT_EQ("43", choose(XK_u, [](WindHandle w) { Press(w, vkEscape); })) << "an alert tells that it is damaged";
+    EXPECT_FALSE(FileDialogIsOpen());
+}
+
+// The blocks that compiled code fills.
+TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    struct {
+        PostedProcBlock head = {};
+        Path start = nullptr;
+        void* chosen = nullptr;
+        LStrHandle prompt = nullptr, button = nullptr;
+        int32_t buttonIndex = 0;
+        LStrHandle patternLabel = nullptr, pattern = nullptr, name = nullptr;
+        const void* logTypes = nullptr;
+        uint32_t logType = 0;
+        int32_t selectMode = 0;
+        uint8_t hasSelectMode = true;
+        int32_t operation = 0;
+        uint8_t exists = false;
+        MgErr err = 0;
+    } block;
+    const AutoPath start(request.start);
+    block.start = start;
+    Program program({LoadedVI::Run});
+    block.head.caller = &program->topQE;
+    const auto ask = [&](const std::function<void(WindHandle)>& answer) {
+        EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &block.head, 0, 0));
+        if (answer) Answer(answer);
+        WindowsFixture::Pump();
+        return block.err;
+    };
+
+    AutoPath one{PathRef()};
+    block.chosen = one.Var();
+    EXPECT_EQ(0, ask([](WindHandle window) {
+                  SendKey(window, XK_b);
+                  WindowsFixture::Pump();
+                  Press(window, vkReturn, '\r');
+              }));
+    EXPECT_TRUE(block.exists);
+    EXPECT_EQ("b.vi", PathRef(one).ElementName());
+
+    constexpr int32_t kSeveralFiles = 18;
+    QXLocalArray several(MakeArrayTD(1, GetPathTDR()));
+    block.selectMode = kSeveralFiles;
+    block.chosen = several.data;
+    EXPECT_EQ(0, ask([](WindHandle window) {
+                  auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+                  const int32_t rows[] = {1, 3};
+                  DlgSelectMultiListItems(dialog, 1, 2, rows, 1);
+                  Press(window, vkReturn, '\r');
+              }));
+    ASSERT_EQ(2, several.ArrayElementCount());
+    EXPECT_EQ("c.txt", PathRef(*static_cast<Path*>(several.Element(1).data)).ElementName());
+
+    block.selectMode = 21;
+    EXPECT_EQ(1, ask(nullptr));
+    GetDialogService()->Release();
 }
 
 TEST_F(FileDialogThreadTest, PatternsStandBetweenSemicolons) {

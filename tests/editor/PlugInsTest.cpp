@@ -19,6 +19,18 @@ int64_t Answers(DSHeader* program, QE*, int64_t) {
     return kEndOfDiagram;
 }
 
+// While it asks, somebody wants to end the application once more.
+bool gWantsTwice, gWantedTwice;
+int64_t AsksForLong(DSHeader* program, QE* element, int64_t state) {
+    const auto quit = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        QuitApplication(false, false);
+        gWantedTwice = true;
+    };
+    if (!gWantsTwice) return Answers(program, element, state);
+    if (state == kDiagram) PostUserProcEvent(quit, 0, 0, 0, 0);
+    return gWantedTwice ? Answers(program, element, state) : -(kDiagram + 1);
+}
+
 struct PlugInsThreadTest : DialogUserTest {
     const AppTexts texts;
     // The loop ends when the application does, or when it has had the time.
@@ -41,13 +53,17 @@ TEST_F(PlugInsThreadTest, TheInstallationMayKeepTheApplication) {
     {
         PathRef path;
         ASSERT_EQ(0, FResDir(&path));
-        const InstalledVI program(Answers, {{Named(GetInt32TDR(), "result"), true}},
+        const InstalledVI program(AsksForLong, {{Named(GetInt32TDR(), "result"), true}},
                                   path.Append("plugins").Append("Quit.vi"), context->GetNumber());
         gAnswer = 5;
         EXPECT_EQ(0, RunPlugIn(PlugIn::kQuit, &result));
         EXPECT_EQ(5, result);
         gAnswer = 0;
         EXPECT_FALSE(Quits());
+        gWantsTwice = true;
+        EXPECT_FALSE(Quits());
+        EXPECT_TRUE(gWantedTwice);
+        gWantsTwice = false;
         gAnswer = 1;
         EXPECT_TRUE(Quits());
     }

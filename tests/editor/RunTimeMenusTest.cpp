@@ -5,6 +5,7 @@
 
 #include "../Texts.h"
 #include "debugger/ErrorTools.h"
+#include "editor/Above.h"
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuRefs.h"
 #include "editor/MenuTexts.h"
@@ -481,6 +482,9 @@ TEST_F(RunTimeMenusThreadTest, ShortcutMenusAreChangedBeforeTheyOpen) {
     EXPECT_EQ(0, insert("Own", "OWN"));
     EXPECT_EQ("Open All,Own,Close All", Shape(menu));
     EXPECT_EQ(kProgramItems, menu->At(2)->GetMenuID());
+    EXPECT_EQ(0, insert("Other", "OWN")) << "it takes the place of the first one";
+    EXPECT_EQ("Open All,Other,Close All", Shape(menu));
+    EXPECT_EQ("OWN", TagAt(menu, 2));
     DeleteMenuItemsBlock all = {};
     all.menu = shortcuts;
     DeleteMenuItems(&all);
@@ -541,6 +545,95 @@ TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
     EXPECT_EQ(kBadPosition, drop.err) << "of the last one";
     EXPECT_EQ("Plant(Start,Halt)", Shape(Bar()));
     DSDisposeHandle(reinterpret_cast<UHandle>(positions));
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, EachRunHasTheMenuOfTheFile) {
+    LongText name("Pause"), tag("PAUSE"), plant("PLANT");
+    InsertMenuItemsBlock insert = {};
+    insert.menu = ref;
+    insert.kind = kOneMenuItem;
+    insert.names = reinterpret_cast<UHandle>(name.Get());
+    insert.tags = reinterpret_cast<UHandle>(tag.Get());
+    insert.menuTag = plant.Get();
+    insert.place.position = 7;  // unused: behind all
+    for (int32_t run = 0; run < 2; run++) {
+        EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &insert.menu));
+        InsertMenuItems(&insert);
+        EXPECT_EQ(0, insert.err);
+        EXPECT_EQ("Plant(Start,Halt,Exit,Pause)", Shape(Bar()));
+        EndProgram();
+        program->vi.Execution().Go();
+    }
+    EndProgram();
+}
+
+// Who only changes the application's menus, and hears of choices as events, never asks for one.
+TEST_F(RunTimeMenusThreadTest, TheApplicationsMenusOpenInEachRun) {
+    EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, nullptr));
+    for (int32_t run = 0; run < 2; run++) {
+        EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &ref));
+        EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi)) << run;
+        EndProgram();
+        program->vi.Execution().Go();
+    }
+    EndProgram();
+}
+
+// Items for groups of the application's stay beside them, and nothing gets into menus that are its own.
+TEST_F(RunTimeMenusThreadTest, WhatTheApplicationListsStaysTogether) {
+    const auto insert = [&](const char* itemTag, const char* menuTag, int32_t position) {
+        LongText tag(itemTag), menu(menuTag);
+        InsertMenuItemsBlock block = {};
+        block.menu = ref;
+        block.kind = kOneMenuItem;
+        block.names = block.tags = reinterpret_cast<UHandle>(tag.Get());
+        block.menuTag = menu.Get();
+        block.after = kAfterMenuPosition;
+        block.place.position = position;
+        InsertMenuItems(&block);
+        return block.err;
+    };
+    BaseMenu* const windows = MenuMgrGetMenu(kWindowsMenu);
+    const AsPStr tag(GetRTMReservedTag(kWindowsTag));
+    MenuDeleteAllItems(windows);
+    for (const char* const name : {"W1", "W2", "W3"}) {
+        BaseMenuItem* item = nullptr;
+        ASSERT_EQ(0, NewListMenuItem(&item, AsPStr(std::string(name)), 0));
+        MenuInsertItem(windows, item, kLastMenuItem);
+    }
+    ASSERT_EQ(0, MenuGroupItems(windows, 1, 3, tag));
+    EXPECT_EQ(0, insert("APP_WINDOWS", "PLANT", 0));
+    EXPECT_EQ(0, insert("NEXT", "PLANT", 1));
+    EXPECT_EQ("Plant(Start,W1,W2,W3,NEXT,Halt,Exit)", Shape(Bar()));
+    BaseMenu* own = nullptr;
+    ASSERT_EQ(0, NewListMenu(&own, nullptr, kRecentFilesMenu + 1000));
+    int32_t position = 0;
+    BaseMenu* const menu = FindRTMItem(Bar(), "APP_EXIT", &position);
+    MenuSetItemSubMenu(menu, position, own);
+    EXPECT_EQ(kIsAppItem, insert("NEXT", "APP_EXIT", 0));
+    DisposeMenu(own);
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, ChangesFromElsewhereAreWholeOrNothing) {
+    const auto text = [](const char* t) { return char(std::strlen(t)) + std::string(t); };
+    MenuChange insertion{MenuChange::kInsertion, kAfterMenuTag, 0, 2};
+    insertion.items = text("START") + text("PLANT") + text("A") + text("START") + text("B") + text("B");
+    MenuChange deletion{MenuChange::kDeletion, kMenuPositionArray, 0, 2};
+    deletion.items = text("PLANT") + std::string("\0\0\0\1\0\0\0\2", 8);
+    for (const MenuChange& whole : {insertion, deletion}) {
+        MenuChange cut = whole;
+        while (!cut.items.empty()) {
+            cut.items.pop_back();
+            ApplyMenuChange(program->vi, cut);
+            ASSERT_EQ(whole.kind == MenuChange::kInsertion ? "Plant(Start,Halt,Exit)"
+                                                                              : "Plant(Start,A,B,Halt,Exit)",
+                      Shape(Bar()));
+        }
+        ApplyMenuChange(program->vi, whole);
+    }
+    EXPECT_EQ("Plant(Start,Halt,Exit)", Shape(Bar()));
     EndProgram();
 }
 

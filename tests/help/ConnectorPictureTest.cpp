@@ -106,6 +106,11 @@ TEST_F(ConnectorPictureThreadTest, APanelSaysWhereItsTerminalsLie) {
     EXPECT_NE(0, given[1]);
     EXPECT_EQ(0, given[2]) << "nothing is connected";
     DSDisposeHandle(refnums);
+    refnums = nullptr;
+    wanted.type = MakeArrayTD(1, GetStringTDR()).Canonical();
+    pane->Property(call);
+    EXPECT_EQ(1, call.error) << "references are no texts";
+    EXPECT_FALSE(refnums);
 }
 
 TEST_F(ConnectorPictureThreadTest, DamagedPlacesOfTerminalsDontCount) {

@@ -110,6 +110,15 @@ TEST_F(BrokenVILogTest, UsersReadWhyAVICannotRun) {
     EXPECT_EQ("", ExplainWhyVINotRunnable(*b));
 }
 
+TEST_F(BrokenVILogTest, UsersReadWhichVIsMayNotCallThemselves) {
+    const AppTexts texts;
+    const std::unique_ptr<VirtualInstrument> a(New("a.vi")), b(New("b.vi"));
+    Link(*a, b->Identity());
+    Link(*b, a->Identity());
+    const std::string text = " calls itself, or is called by what it calls, but can run only once at a time.";
+    EXPECT_EQ("a.vi" + text + "\nb.vi" + text, ExplainWhyVINotRunnable(*a));
+}
+
 TEST(MissingDependencyTest, TheFirstOneThatIsSureCounts) {
     ClearMissingDependencies();
     SetFirstMissingDependency("a", false);

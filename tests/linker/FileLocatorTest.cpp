@@ -55,6 +55,15 @@ TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
     EXPECT_EQ(folder / "lib/missing.vi", Found(missing, other, kLocatedElsewhere));
 }
 
+TEST_F(FileLocatorTest, WhatATopVIUsesMayLieAnywhereBelowIt) {
+    std::filesystem::create_directories(folder / "program/parts");
+    folder.Write("program/parts/moved.vi", "");
+    const LoadState outer(LinkId("top.vi", 1, (folder / "program/top.vi").c_str()));
+    LoadState inner(LinkId("part.vi", 1, (folder / "elsewhere/part.vi").c_str()));
+    EXPECT_EQ(folder / "program/parts/moved.vi",
+              Found(LinkId("moved.vi", 1, "/old/moved.vi"), inner, kLocatedElsewhere));
+}
+
 // Each folder is searched once, on the first way that leads to it.
 TEST_F(FileLocatorTest, FoldersMayLinkToEachOther) {
     constexpr int kFolders = 12;

@@ -284,8 +284,8 @@ TEST(ConfigManagerServiceTest, ThereAreNoSettingsBeforeTheStart) {
     GetConfigManagerService()->Release();
     SetPrefFilePath(nullptr);
     char name[32];
-    CfgFileNameFromLibName("libfoo.so.1", name);
-    EXPECT_STREQ("libfoo.conf", name);
+    CfgFileNameFromLibName("/my.soft/foo.source.so.1", name);
+    EXPECT_STREQ("/my.soft/foo.source.conf", name);
     CfgFileNameFromLibName("foo", name);
     EXPECT_STREQ("foo.conf", name);
 }

@@ -7,6 +7,7 @@
 
 #include "DebugCapture.h"
 #include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "actions/RunningPanel.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
@@ -108,33 +109,58 @@ std::string FontTable(int16_t more) {
     return HeapStream::Number(0x10003) + big(3) + big(3) + entries + names;
 }
 
-// A label that fits its text.
+// A panel with a label that fits its text.
+std::unique_ptr<VirtualInstrument> LoadLabel(const std::string& fonts, Label** label) {
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Object(SaveTag("paneHierarchy"), kPaneClass, 3).Array(SaveTag("zPlaneList"), 1);
+    out.Object(kArrayElementTag, kLabelClass, 4).Int(SaveTag("objFlags"), kFitsWidth | kFitsHeight);
+    out.Shorts(SaveTag("bounds"), {10, 10, 20, 15}).Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0);
+    out.Value(3, "Temperature").Shorts(4, {10, 10, 20, 15}).Value(5, HeapStream::Number(0xFFFFFF));
+    out.Close(SaveTag("textRec")).Close(kArrayElementTag).Close(SaveTag("zPlaneList"));
+    out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    OpenResFile resources;
+    EXPECT_EQ(0, resources.Add("FPHb", 7, Packed(Counted(out.Bytes()))));
+    EXPECT_EQ(0, resources.Add("DTHP", 7, std::string(6, '\0')));
+    if (!fonts.empty()) {
+        EXPECT_EQ(0, resources.Add("FTAB", 128, fonts));
+    }
+    RFReader file(resources.operator->());
+    std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    vi->Settings().savedVersion = 0x22308000;
+    EXPECT_EQ(0, LoadPanelHeap(*vi, file, 7));
+    *label = vi->GetFPHeap() ? static_cast<Label*>(HeapUIDToObj(vi->GetFPHeap(), 4)) : nullptr;
+    return vi;
+}
+
 using PanelFontsThreadTest = PanelProgramsTest;
 TEST_F(PanelFontsThreadTest, TextsFitTheFontsOfThisDisplay) {
     const auto load = [](int16_t more) {
-        HeapStream out;
-        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
-        out.Object(SaveTag("paneHierarchy"), kPaneClass, 3).Array(SaveTag("zPlaneList"), 1);
-        out.Object(kArrayElementTag, kLabelClass, 4).Int(SaveTag("objFlags"), kFitsWidth | kFitsHeight);
-        out.Shorts(SaveTag("bounds"), {10, 10, 20, 15}).Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0);
-        out.Value(3, "Temperature").Shorts(4, {10, 10, 20, 15}).Value(5, HeapStream::Number(0xFFFFFF));
-        out.Close(SaveTag("textRec")).Close(kArrayElementTag).Close(SaveTag("zPlaneList"));
-        out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
-        OpenResFile resources;
-        EXPECT_EQ(0, resources.Add("FPHb", 7, Packed(Counted(out.Bytes()))));
-        EXPECT_EQ(0, resources.Add("DTHP", 7, std::string(6, '\0')));
-        EXPECT_EQ(0, resources.Add("FTAB", 128, FontTable(more)));
-        RFReader file(resources.operator->());
-        const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
-        vi->Settings().savedVersion = 0x22308000;
-        EXPECT_EQ(0, LoadPanelHeap(*vi, file, 7));
-        const auto* const label = vi->GetFPHeap() ? static_cast<Label*>(HeapUIDToObj(vi->GetFPHeap(), 4)) : nullptr;
+        Label* label;
+        const std::unique_ptr<VirtualInstrument> vi = LoadLabel(FontTable(more), &label);
         return label ? label->bounds.right - label->bounds.left : -1;
     };
     ASSERT_EQ(0, GetResourceManagerService()->Acquire());
     EXPECT_EQ(5, load(0));
     EXPECT_LT(30, load(1));
     GetResourceManagerService()->Release();
+}
+
+// Somebody asks for a control of a panel that shows later.
+TEST(PanelsBeforeWindowsThreadTest, HaveTheFontsOfTheirTexts) {
+    ASSERT_TRUE(StartXServer());
+    ASSERT_EQ(0, GetMainLoopService()->Acquire());
+    ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+    ASSERT_EQ(0, NewTypeManager());
+    {
+        Label* label;
+        const std::unique_ptr<VirtualInstrument> vi = LoadLabel({}, &label);
+        ASSERT_TRUE(label && label->textRec);
+        EXPECT_TRUE(TIsValidFont(TGetFont(label->textRec)));
+    }
+    DisposeTypeManager();
+    GetWindowManagerService()->Release();
+    GetMainLoopService()->Release();
 }
 
 }  // namespace

@@ -3,8 +3,11 @@
 
 #include <deque>
 
+#include "AppTexts.h"
+#include "DebugCapture.h"
 #include "context/Contexts.h"
 #include "controls/String.h"
+#include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
 #include "editor/WindowList.h"
 #include "execsys/CodeProcs.h"
@@ -25,6 +28,7 @@
 #include "typedesc/TDTable.h"
 #include "typedesc/Table.h"
 #include "vi/VISet.h"
+#include "windows/TipStrips.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -194,6 +198,46 @@ TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {
     EXPECT_TRUE(Runs()) << "there is no such button";
     program->vi.Execution().Abort();
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(WindowStateThreadTest, AButtonsTipGoesWithTheMouse) {
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    const auto send = [&](int32_t what, Point where) {
+        WEvent event = {};
+        event.what = what;
+        event.window = window;
+        event.input.where = where;
+        event.input.globalWhere = {230, 310};  // far from the tip
+        if (what == weTimer) event.timer = kToolbarTipTimer;
+        WSendEvent(&event);
+    };
+    const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)};
+    for (const int32_t leaves : {weMouseMove, weLeaveWindow}) {
+        send(weMouseMove, run);
+        send(weTimer, {});
+        EXPECT_EQ(window, WTipStripOwner());
+        send(leaves, {60, 60});
+        EXPECT_EQ(nullptr, WTipStripOwner()) << leaves;
+    }
+}
+
+TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {
+    const AppTexts texts;
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    program->vi.SetExecState(0);
+    DebugCapture messages;
+    gDebugSwitches.unattended = 1;
+    Press(window, {int16_t(band.top + 10), int16_t(band.left + 60)});
+    gDebugSwitches.unattended = 0;
+    EXPECT_TRUE(messages.Has(kDWarn, "gUnattended: (There is something else wrong with it (0x0).): "
+                                     "Should not be putting up OneButtonAlertStd"));
+    program->vi.SetExecState(kVIIsIdle);
 }
 
 // A dialog: its panel shows as long as its caller waits for it.

@@ -34,8 +34,8 @@ TEST_F(LoginThreadTest, HandsOnWhatTheUserGives) {
     const auto giving = [](const std::string& password) {
         return [password](WindHandle window) {
             auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
-            SetDialogItemText(dialog, kUser, "ann");
-            SetDialogItemText(dialog, kPassword, password);
+            DlgSetCtrlValText(dialog, kUser, "ann");
+            DlgSetCtrlValText(dialog, kPassword, password);
             SendKey(window, XK_Return);
         };
     };

@@ -22,7 +22,7 @@ TEST_F(ConnectionDialogThreadTest, ItSaysWhyAPanelCannotBeSeen) {
         };
         pump([&] { return WIsVisible(window) && DlgGetKbdFocus(dialog) == 1; });
         for (const KeySym key : {XK_x, XK_Tab, XK_Tab, XK_v, XK_Return}) SendKey(window, key), WindowsFixture::Pump();
-        pump([&] { return !(status = DialogItemText(dialog, kStatus)).empty(); });
+        pump([&] { return !(status = DlgGetCtrlValText(dialog, kStatus)).empty(); });
         SendKey(window, XK_Escape);
         WindowsFixture::Pump();
     });

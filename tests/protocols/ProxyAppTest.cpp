@@ -11,9 +11,11 @@
 #include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
+#include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
@@ -53,6 +55,7 @@ protected:
         request.pending = &pending;
         request.type = type;
         request.open = kOpenDirect;
+        request.application = application;
         const MgErr err = ResolveQXAppRef(application)->OpenVIRefByName(qualified, request);
         const uint32_t refnum = request.ref ? request.ref->refnum : 0;
         EXPECT_EQ(expected, Await(err, pending));
@@ -98,9 +101,93 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     Connect(1, kNCRefused);
 }
 
+// Something listens there, and at some time says no more.
+TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
+    constexpr uint32_t kSetCheck = 2040;
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
+    ASSERT_EQ(0, listen(listener, 2));
+    ASSERT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+    uint32_t refnum = 0;
+    AsyncRef* pending = nullptr;
+    MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 200, &refnum, &pending);
+    EXPECT_EQ(kNCTimeout, Await(err, pending));
+    close(accept(listener, nullptr, nullptr));
+
+    err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 20000, &refnum, &pending);
+    Pump();
+    PumpedSocket server(accept(listener, nullptr, nullptr), PumpFor);
+    uint8_t header[TSHeader::kSize];
+    ASSERT_TRUE(server.Read(header, sizeof header));
+    TSHeader{0, kTSServerSaysHeaveno, kTSOwnVersion, 0}.Write(header);
+    server.Write(header, sizeof header);
+    ASSERT_EQ(0, Await(err, pending));
+    const Held<AppRefCore> application = ResolveQXAppRef(refnum);
+    int32_t checkMs = 50, answerMs = 50, before[2] = {};
+    CalledMethod set(kSetCheck, {{},
+                                 {GetInt32TDR(), &checkMs},
+                                 {GetInt32TDR(), &before[0]},
+                                 {GetInt32TDR(), &answerMs},
+                                 {GetInt32TDR(), &before[1]}});
+    EXPECT_EQ(0, application->AppDoMethod(refnum, set));
+    EXPECT_EQ(60000, before[1]);
+    QXLocalValue name(GetStringTDR());
+    PropEntry entry;
+    entry.type = name.type;
+    entry.data = name.data;
+    VectorRequest request;
+    request.entries = &entry;
+    request.count = 1;
+    request.pending = &pending;
+    err = application->AppAttrVector(refnum, request);
+    EXPECT_EQ(1130, Await(err, pending));
+    EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
+    EXPECT_EQ(0, QXAppRefRelease(refnum));
+    server.Close();
+    close(listener);
+}
+
+// One connection leads to all contexts of the engine there.
+TEST_F(ProxyAppThreadTest, ProgramsOpenVIsInAnotherApplicationThere) {
+    constexpr uint32_t kAll = 104;
+    const TestContext other;
+    CalledVI elsewhere(Twice, other, {}, "Elsewhere.vi");
+    const uint32_t application = Connect(Port());
+    OpenThere(application, "Elsewhere.vi", {}, 1004);
+    const TDImpPtr ofApplications = MakeQXObjRefnumTDWithType(1, {}, "").Canonical();
+    QXLocalValue all(MakeArrayTD(1, ofApplications).Canonical());
+    PropEntry entry;
+    entry.id = kAll;
+    entry.flags = PropEntry::kRead;
+    entry.type = all.type;
+    entry.data = all.data;
+    AsyncRef* pending = nullptr;
+    VectorRequest request;
+    request.entries = &entry;
+    request.count = 1;
+    request.pending = &pending;
+    const MgErr err = ResolveQXAppRef(application)->AppAttrVector(application, request);
+    ASSERT_EQ(0, Await(err, pending));
+    const std::vector<QXContext*>& contexts = QXContext::All();
+    ASSERT_EQ(int64_t(contexts.size()), all.ArrayElementCount());
+    for (size_t i = 0; i < contexts.size(); i++) {
+        const auto its = static_cast<uint32_t>(all.Element(int32_t(i)).GetInt32());
+        const bool isIt = contexts[i]->GetNumber() == other;
+        const uint32_t vi = OpenThere(its, "Elsewhere.vi", {}, isIt ? 0 : 1004);
+        EXPECT_EQ(isIt ? 0 : 1026, VIRefRelease(vi));
+        EXPECT_EQ(0, QXAppRefRelease(its));
+    }
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(elsewhere.vi); }));
+}
+
 TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
-    constexpr uint32_t kValue = 0x6332012, kLabel = 0x6332005;
-    constexpr int32_t kControlClassId = 6, kBooleanClassId = 8;
+    constexpr uint32_t kValue = 0x6332012, kLabel = 0x6332005, kOwner = 0x6327801, kOwningVI = 0x6327802;
+    constexpr int32_t kGenericClassId = 3, kControlClassId = 6, kBooleanClassId = 8;
     const OpenTable table;
     ASSERT_EQ(0, table.Error());
     GetObjInfoTableIdx();
@@ -148,10 +235,39 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
     EXPECT_EQ(0, ask(kValue, PropEntry::kRead, number));
     EXPECT_EQ(42, number.GetInt32());
     EXPECT_NE(0, ask(kLabel, PropEntry::kRead, text)) << "a reference is no text";
+
+    // Two programs get the same references, and close them.
+    const auto get = [&](uint32_t id, int32_t classId) {
+        QXLocalValue ref(MakeQXObjRefnumTDWithType(classId, {}, "").Canonical());
+        EXPECT_EQ(0, ask(id, PropEntry::kRead, ref));
+        return static_cast<uint32_t>(ref.GetInt32());
+    };
+    const uint32_t owner = get(kOwner, kGenericClassId), sameOwner = get(kOwner, kGenericClassId);
+    ASSERT_NE(0u, owner);
+    EXPECT_EQ(0, QXObjRefRelease(owner));
+    const Held<QXObjRef> stillThere = ResolveQXObjRef(sameOwner);
+    ASSERT_TRUE(stillThere);
+    const uint32_t itsVI = get(kOwningVI, 2), itsVIAgain = get(kOwningVI, 2);
+    EXPECT_EQ(0, VIRefRelease(itsVI));
+    const Held<VIRef> again = ResolveVIRef(itsVIAgain);
+    ASSERT_TRUE(again);
+    PropEntry name;
+    name.id = 500;
+    name.flags = PropEntry::kRead;
+    name.type = text.type;
+    name.data = text.data;
+    VectorRequest ofVI;
+    ofVI.entries = &name;
+    ofVI.count = 1;
+    ofVI.pending = &pending;
+    const MgErr asked = again->owner->VIAttrVector(*again, ofVI);
+    EXPECT_EQ(0, Await(asked, pending));
+    EXPECT_EQ(0, VIRefRelease(itsVIAgain));
     EXPECT_EQ(0, QXObjRefRelease(control->refnum));
     EXPECT_EQ(0, VIRefRelease(vi->refnum));
     EXPECT_EQ(0, QXAppRefRelease(application));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+    EXPECT_TRUE(PumpUntil([&] { return !ResolveQXObjRef(owner); })) << "they go with the connection";
 }
 
 // Between a client and its server: it damages what the server answers, and hangs up soon after that.
@@ -303,6 +419,34 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
 }
 
+// What has been aborted here still ends there, while the next call waits.
+TEST_F(ProxyAppThreadTest, AVIThereIsCalledAgainRightAfterAnAbort) {
+    CalledVI twice(WaitsAndDoubles, *context);
+    LoadedVI caller(CallsThere, {}, {nullptr}, {}, "Caller.vi", here);
+    caller.Init();
+    const uint32_t application = Connect(Port());
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(2, twice.vi.Settings().conPaneType, "").Canonical();
+    const uint32_t vi = OpenThere(application, "Called.vi", type);
+    for (int32_t i = 0; i < 40; i++) {
+        const bool isAborted = i % 2 == 0;
+        gMayEnd = !isAborted;
+        gIsInside = false;
+        gResult = 0;
+        DataSpace* target = nullptr;
+        ASSERT_EQ(0, VIRefPrepNativeCall(vi, &target));
+        SubVICallsOf(caller.Get()).first[0].dataSpace = target;
+        EXPECT_EQ(0, caller.vi.Execution().Go());
+        ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); })) << i;
+        if (isAborted) caller.vi.Execution().Abort();
+        ASSERT_TRUE(PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(isAborted ? 1039 : 0, VIRefFinishNativeCall(vi)) << i;
+        EXPECT_TRUE(isAborted || gResult == 42) << i;
+    }
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+}
+
 // References travel as the other machine knows them; what it doesn't know stays here.
 int64_t TellsWhetherItIsIt(DSHeader* program, QE*, int64_t) {
     const Held<VIRef> ref = ResolveVIRef(Param<uint32_t>(program, 0));
@@ -347,6 +491,39 @@ TEST_F(ProxyAppThreadTest, CallsTakeReferencesThere) {
     EXPECT_EQ(0, VIRefRelease(vi));
     EXPECT_EQ(0, QXAppRefRelease(application));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(tells.vi); }));
+}
+
+int64_t GivesItself(DSHeader* program, QE*, int64_t) {
+    EXPECT_EQ(0, QXObjGetThisVIRef(program->vi, &Param<uint32_t>(program, 1)));
+    return kEndOfDiagram;
+}
+int64_t TakesAReference(DSHeader* program, QE* element, int64_t state) {
+    if (state == kDiagram) return Call(program, element, 0, kDiagram + 1);
+    gGiven = Wire<uint32_t>(program, 0, 1);
+    return kEndOfDiagram;
+}
+TEST_F(ProxyAppThreadTest, CallsBringReferencesFromThere) {
+    const TDImpPtr ofVIs = MakeQXObjRefnumTDWithType(2, {}, "").Canonical();
+    CalledVI gives(GivesItself, *context, {}, "Gives.vi", {{GetInt32TDR(), false}, {ofVIs, true}});
+    LoadedVI caller(TakesAReference, {}, {nullptr}, {}, "Caller.vi", here);
+    caller.Init();
+    const uint32_t application = Connect(Port());
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(2, gives.vi.Settings().conPaneType, "").Canonical();
+    const uint32_t vi = OpenThere(application, "Gives.vi", type);
+    DataSpace* target = nullptr;
+    ASSERT_EQ(0, VIRefPrepNativeCall(vi, &target));
+    SubVICallsOf(caller.Get()).first[0].dataSpace = target;
+    gGiven = 0;
+    EXPECT_EQ(0, caller.vi.Execution().Go());
+    ASSERT_TRUE(PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefFinishNativeCall(vi));
+    const Held<VIRef> given = ResolveVIRef(gGiven);
+    ASSERT_TRUE(given);
+    EXPECT_FALSE(given->owner->IsLocal());
+    EXPECT_EQ(0, VIRefRelease(gGiven));
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(gives.vi); }));
 }
 
 // Projects and machines there: they are asked there, and the server says whether it has given them to this client.

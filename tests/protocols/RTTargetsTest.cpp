@@ -14,12 +14,18 @@
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/ExecBehaviors.h"
+#include "context/UserProcTimer.h"
 #include "data/PanelBytes.h"
 #include "debugger/VIDebugger.h"
+#include "dialogs/DialogService.h"
+#include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
+#include "panel/EventPanel.h"
+#include "panel/PanelLocks.h"
+#include "protocols/AskedQuestion.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
 #include "protocols/RTLines.h"
@@ -28,9 +34,11 @@
 #include "saveload/SavedVI.h"
 #include "server/ObjectRefs.h"
 #include "server/WebServer.h"
+#include "typedesc/Table.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
+#include "windows/Input.h"
 #include "windows/WindowManager.h"
 
 namespace {
@@ -47,6 +55,51 @@ int64_t Counts(DSHeader* program, QE* element, int64_t state) {
     text.SetString(wanted == kStop ? "stopped by " + std::to_string(getpid()) : std::to_string(++count));
     WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
     return wanted == kStop || element->rAction ? kEndOfDiagram : -state;
+}
+
+constexpr uint32_t kNumber = 11;  // the UID of the control
+
+// Tells on its panel what its user does to the control, and asks him whether it may end.
+int64_t HearsItsUser(DSHeader* program, QE* element, int64_t state) {
+    constexpr int64_t kHasAnswer = kDiagram + 1;
+    if (state != kDiagram && state != kHasAnswer) return LoadedVI::Run(program, element, state);
+    static std::unique_ptr<EventStructure> events;
+    static std::unique_ptr<AskedQuestion> question;
+    const auto tell = [program](const std::string& what) {
+        QXLocalValue text(GetStringTDR());
+        text.SetString(what);
+        WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
+    };
+    if (state == kHasAnswer) {
+        tell(std::string(question->isYes ? "yes" : "no") + " to " + std::to_string(getpid()));
+        question.reset();
+        return kEndOfDiagram;
+    }
+    if (!events)
+        events = std::make_unique<EventStructure>(
+            program, std::vector<KnownCase>{{6, kLocksPanel, kValueChangeEvent, kOfControl, kNumber},
+                                            {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+    const int32_t which = events->Take();
+    if (which == 6) {
+        const int32_t value = *static_cast<const int32_t*>(events->Event<ValueChangedD>().newValue);
+        events->Done();
+        tell("value " + std::to_string(value));
+        if (value == kStop) {
+            events.reset();
+            question = std::make_unique<AskedQuestion>("Enough?");
+            return question->Ask(program, element, kHasAnswer);
+        }
+    }
+    if (which == 7) {
+        auto& event = events->Event<MouseEventD>();
+        const bool discards = event.where.h == 1;
+        event.where.v = 30;
+        events->Done(discards);
+        tell("click " + std::to_string(event.where.h));
+    }
+    if (!element->rAction) return -state;
+    events.reset();
+    return kEndOfDiagram;
 }
 
 struct SecondProcess {
@@ -79,6 +132,7 @@ protected:
         EXPECT_EQ(0, GetContextService()->Acquire());
         EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
         EXPECT_EQ(0, GetFPProtocolService()->Acquire());
+        EXPECT_EQ(0, GetDialogService()->Acquire());
         if (!pid) BeTarget();
         pollfd ready = {toParent[0], POLLIN, 0};
         EXPECT_EQ(1, poll(&ready, 1, 20000));
@@ -87,6 +141,7 @@ protected:
     ~RTTargetsTest() override {
         if (target && !endsOnline) target->ReleaseRef();
         PumpFor([turns = 0]() mutable { return ++turns > 3; });
+        GetDialogService()->Release();
         GetFPProtocolService()->Release();
         if (target && endsOnline) target->ReleaseRef();
         GetConnectionManagerService()->Release();
@@ -119,10 +174,12 @@ protected:
         EXPECT_EQ(uint32_t{kCntxtHostSide}, BindingState());
     }
     uint32_t BindingState() const { return target->Parts().binding->GetState(); }
+    void StopTarget() const { kill(pid, SIGSTOP); }
     void KillTarget() { Kill(); }
 
     std::optional<AppTexts> texts;
     StartTypes types;
+    OpenTable table;
     uint16_t port = 0;
     QXContext* target = nullptr;
     bool endsOnline = false;
@@ -204,6 +261,127 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     EXPECT_EQ(0, vi.Execution().Abort());
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(1, ends);
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+// The panel of HearsItsUser, as its user has it here.
+struct HearingPanel {
+    VirtualInstrument& vi;
+    ObjectHeap* Heap() const { return vi.GetFPHeap(); }  // null until the VI has run
+    EventSource Control() const { return {Heap(), kNumber, kOfControl}; }
+
+    std::string Answer() const {
+        std::string text;
+        EXPECT_EQ(0, vi.FPData().GetDCORecord(1)->operate.GetString(&text));
+        return text;
+    }
+    void Change(int32_t now) const {
+        const uint8_t value[] = {0, 0, 0, uint8_t(now)};
+        const int32_t before = vi.FPData().GetDCORecord(0)->operate.GetInt32();
+        EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, value, 4, kRunningVersion));
+        EXPECT_TRUE(RaiseEvent<ValueChangedD>(Control(), kValueChangeEvent, &before, &now, GetInt32TDR()));
+    }
+    // The program asks. The user presses Return; first is called when he sees the question, and true ends it all.
+    void Finish(std::function<void()> first, std::function<bool()> isOver) const {
+        static struct {
+            WindHandle before;
+            std::function<void()> first;
+            std::function<bool()> isOver;
+            uint32_t start;
+        } its;
+        its = {WActiveDocWind(0), std::move(first), std::move(isOver), MilliSecs()};
+        struct User {
+            static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
+                const WindHandle window = WActiveDocWind(0);
+                const bool isAsked = window && window != its.before;
+                if ((!isAsked && its.isOver()) || MilliSecs() - its.start > 20000) return QuitMainLoop(1);
+                PostUserProcAfterDelay(20, Look, 0, 0);
+                if (!isAsked) return;
+                if (const auto now = std::exchange(its.first, nullptr)) return now();
+                WEvent event = {};
+                event.what = weKey;
+                event.window = window;
+                event.input.virtualKey = vkReturn;
+                WSendEvent(&event);
+            }
+        };
+        User::Look(0, 0, 0, 0);
+        Change(kStop);
+        RunMainLoop();
+    }
+};
+
+TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
+    SaveVI<HearsItsUser>(folder, "hears.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "hears.vi")), request));
+    VirtualInstrument& vi = *request.ref->VI();
+    const HearingPanel panel{vi};
+    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+    for (const uint32_t event : {uint32_t{kValueChangeEvent}, uint32_t{kMouseDownQuestion}})
+        ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), event); }));
+    for (int32_t i = 1; i <= 5; i++) {
+        panel.Change(i);
+        EXPECT_TRUE(IsPanelLocked(panel.Heap()));
+        EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "value " + std::to_string(i); })) << panel.Answer();
+        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.Heap()); }));
+    }
+
+    struct Click final : FilterEventData {
+        explicit Click(int* itsCount) : count(itsCount) {}
+        void CarryOut(EventD& answer) override { *count += static_cast<MouseEventD&>(answer).where.v; }
+        int* const count;
+    };
+    int count = 0;
+    for (const int16_t h : {int16_t{1}, int16_t{2}}) {  // the program refuses the first one
+        EXPECT_TRUE(RaiseQuestion<MouseEventD>(
+            panel.Control(), kMouseDownQuestion, [&] { return std::make_unique<Click>(&count); }, Point{3, h}, 1u, 0u));
+        EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "click " + std::to_string(h); })) << panel.Answer();
+    }
+    EXPECT_TRUE(PumpFor([&] { return count != 0; }));
+    EXPECT_EQ(30, count) << "as the program has changed it";
+
+    panel.Finish(nullptr, [&] { return panel.Answer().find(" to ") != std::string::npos; });
+    EXPECT_EQ(0u, panel.Answer().find("yes to ")) << panel.Answer();
+    EXPECT_NE("yes to " + std::to_string(getpid()), panel.Answer());
+    EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+// While the user has its question, or while it handles what he did.
+TEST_F(RTTargetsTest, ATargetMayGoAtAnyTimeAndComeBack) {
+    SaveVI<HearsItsUser>(folder, "hears.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "hears.vi")), request));
+    VirtualInstrument& vi = *request.ref->VI();
+    const HearingPanel panel{vi};
+    QXTarget* const its = FindTargetOf(target->GetNumber());
+    const auto hasEnded = [&] {
+        return vi.GetExecState() == kVIIsIdle && !IsPanelLocked(panel.Heap()) &&
+               !IsEventRegistered(panel.Control(), kValueChangeEvent);
+    };
+    for (int i = 0; i < 2; i++) {
+        ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+        ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kValueChangeEvent); }));
+        panel.Change(3 + i);
+        EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "value " + std::to_string(3 + i); })) << panel.Answer();
+        EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(panel.Heap()); }));
+        panel.Finish([&] { EXPECT_EQ(0, its->GoOffline(target->GetNumber())); }, hasEnded);
+        EXPECT_TRUE(hasEnded()) << vi.GetExecState();
+        ASSERT_EQ(0, its->GoOnline(target->GetNumber(), true));
+    }
+    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kValueChangeEvent); }));
+    StopTarget();
+    panel.Change(5);
+    EXPECT_TRUE(IsPanelLocked(panel.Heap()));
+    KillTarget();
+    EXPECT_TRUE(PumpFor(hasEnded)) << vi.GetExecState();
+    EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 

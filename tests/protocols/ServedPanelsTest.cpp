@@ -14,13 +14,12 @@
 #include "events/FlatEvents.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
-#include "execsys/PostedProcedures.h"
 #include "heapobjs/PropCall.h"
 #include "menus/MenuItems.h"
 #include "menus/Menus.h"
-#include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
+#include "protocols/AskedQuestion.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/PanelControl.h"
@@ -42,42 +41,16 @@ namespace {
 constexpr int32_t kStop = 42;
 constexpr uint32_t kNumber = 11;  // the UID of the control that it is written into
 
-// What a program asks its user, as compiled code does.
-struct Question {
-    PostedProcBlock posted = {};
-    void* reserved = nullptr;
-    LStrHandle message = nullptr, first = nullptr, second = nullptr;
-    uint8_t* answer = nullptr;
-    uint8_t isYes = 0;
-
-    explicit Question(const char* text) {
-        EXPECT_EQ(0, StdStringToLStrHandleSafe(text, &message));
-        posted.done = AllocOccur();
-        posted.waitHandler = AllocOccurHdlr(
-            posted.done, [](void* element) { EnQRunQ(*static_cast<QE**>(element)); }, &posted.caller);
-        answer = &isYes;
-    }
-    ~Question() {
-        DeallocOccurHdlr(posted.waitHandler);
-        DeallocOccur(posted.done);
-        DSDisposeHandle(reinterpret_cast<UHandle>(message));
-    }
-};
-Question* gQuestion;
+AskedQuestion* gQuestion;
 
 // A loop that ends when its control says so, asks its question if it has one, and then writes its indicator.
 int64_t RunsUntilItIsToldToStop(DSHeader* program, QE* element, int64_t state) {
     constexpr int64_t kHasAnswer = kDiagram + 1;
-    constexpr int32_t kTwoButtons = 2;
     if (state != kDiagram && state != kHasAnswer) return LoadedVI::Run(program, element, state);
     int32_t wanted = 0;
     EXPECT_EQ(0, ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr));
     if (wanted != kStop && !element->rAction) return -state;  // lets others run
-    if (gQuestion && state == kDiagram) {
-        gQuestion->posted.caller = element;
-        element->resumeState = kHasAnswer;
-        return ExecPostedProcRecPost(program, &gQuestion->posted, kTwoButtons, 0) ? 0 : kHasAnswer;
-    }
+    if (gQuestion && state == kDiagram) return gQuestion->Ask(program, element, kHasAnswer);
     QXLocalValue text(GetStringTDR());
     EXPECT_EQ(0, text.SetString("stopped"));
     EXPECT_EQ(0, WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0));
@@ -200,7 +173,7 @@ TEST_F(ServedPanelsThreadTest, AViewerTakesControlAndStopsALoop) {
 TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesIt) {
     ASSERT_EQ(0, GetDialogService()->Acquire());
     for (const bool answers : {true, false}) {
-        Question question("More?");
+        AskedQuestion question("More?");
         gQuestion = &question;
         PanelViewer viewer(PumpFor);
         const uint32_t viKey = Attach(viewer);
@@ -257,7 +230,7 @@ TEST_F(ServedPanelsThreadTest, ViewersGoInEveryWay) {
     ASSERT_EQ(0, GetDialogService()->Acquire());
     enum Way { kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds };
     for (const Way way : {kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds}) {
-        Question question("More?");
+        AskedQuestion question("More?");
         gQuestion = &question;
         PanelViewer ada(PumpFor), bob(PumpFor);
         const uint32_t adas = Attach(ada), bobs = Attach(bob);

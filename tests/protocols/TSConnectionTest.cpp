@@ -232,6 +232,11 @@ TEST_F(ServedVIThreadTest, AClientCallsAVIWithItsOwnValues) {
         result.UnFlattenData(result.ReadTypeDescriptor(), &doubled);
         EXPECT_EQ(42, doubled);
     }
+    ContextConfig config = *GetContextConfig(*context);
+    config.viCallsEnabled = false;
+    SetContextConfig(*context, config);
+    call(50, GetInt32TDR(), &number);
+    EXPECT_EQ(1032, client.Read().header.err) << "calls are forbidden from now on";
 }
 
 // Anybody can send anything once he has greeted.

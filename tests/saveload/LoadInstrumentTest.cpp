@@ -23,6 +23,7 @@
 #include "saveload/SavedVI.h"
 #include "saveload/VIFromMemory.h"
 #include "vi/Clones.h"
+#include "vi/TagDataTable.h"
 
 using namespace std::string_literals;
 
@@ -101,7 +102,13 @@ TEST_F(LoadInstrumentThreadTest, AChainOfProgramsMayBeLongerThanTheStack) {
     for (int32_t i = 0; i < kVIs; i++)
         Save(name(i).c_str(), uint8_t(i + 1), i + 1 < kVIs ? name(i + 1).c_str() : nullptr);
     VirtualInstrument* first = nullptr;
+    const auto purge = [](void*, LoadStep, const LinkIdentity&, const PathRef&) {  // as events may do at each step
+        PurgeTestSet();
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(purge, nullptr));
     WithStack(600000, [&] { first = Load(name(0).c_str()); });
+    RemoveProgressProc();
     ASSERT_TRUE(first);
     for (int32_t i = 0; i < kVIs; i++) {
         VirtualInstrument* const vi = FindVIByIdentity(Id(name(i).c_str()));
@@ -138,6 +145,32 @@ TEST_F(LoadInstrumentThreadTest, TheUserMayStopALoad) {
     EXPECT_FALSE((*context)->firstVI) << "nobody else needs what it has brought";
 }
 
+TEST_F(LoadInstrumentThreadTest, NobodyGetsHalfAProgram) {
+    Save("a.vi", 1, "b.vi");
+    Save("b.vi", 2, "a.vi");
+    struct Asking {
+        LinkIdentity a;
+        std::vector<MgErr> answers;
+    } asking = {Id("a.vi"), {}};
+    const auto ask = [](void* data, LoadStep, const LinkIdentity& item, const PathRef&) {
+        auto& its = *static_cast<Asking*>(data);
+        if (item.Matches(its.a) && its.answers.empty()) return int32_t{kNothingStops};  // it has not begun
+        MgErr err = 0;
+        EXPECT_FALSE(LoadVIByIdentity(its.a, kLoadQuietly | kLoadSearchesNot, &err));
+        its.answers.push_back(err);
+        VirtualInstrument* const half = FindVIByIdentity(its.a);
+        EXPECT_FALSE(half && DisposeInstrument(*half));
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(ask, &asking));
+    VirtualInstrument* const vi = Load("a.vi");
+    RemoveProgressProc();
+    ASSERT_TRUE(vi);
+    ASSERT_FALSE(asking.answers.empty());
+    for (const MgErr err : asking.answers) EXPECT_EQ(1000, err);
+    EXPECT_EQ(vi, Load("a.vi"));
+}
+
 TEST_F(LoadInstrumentThreadTest, APanelComesWhenItIsNeeded) {
     Save("a.vi", 3);
     VirtualInstrument* vi = Load("a.vi");
@@ -161,6 +194,14 @@ TEST_F(LoadInstrumentThreadTest, APanelComesWhenItIsNeeded) {
     EXPECT_TRUE(vi->GetFPHeap());
 }
 
+void Add(const std::string& path, uint32_t type, int32_t id, const std::string& bytes) {
+    uint32_t file = 0;
+    PathRef ref = P(path);
+    EXPECT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, id, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+}
+
 TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     constexpr struct {
         char without[5];
@@ -177,6 +218,18 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     const VirtualInstrument* const vi = Load("a.vi");
     ASSERT_TRUE(vi);
     EXPECT_EQ(0u, vi->GetExecState()) << "it has to be compiled";
+    CleanUpTestSet(*context);
+    TagDataTable tags;
+    QxVariant isApart;
+    const uint8_t yes = 1;
+    ASSERT_EQ(0, isApart.SetContents(&yes, GetBooleanTDR()));
+    ASSERT_EQ(0, tags.Set("ZD.QX.All.SourceOnly", isApart));
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    ASSERT_EQ(0, tags.Write(writer));
+    AutoDSHandle<> saved(out.ReleaseHandle(true));
+    Add(folder / "a.vi", FourCC("VITS"), 0, BytesOf(saved.Get()));
+    Load("a.vi", 1574);
     Load("none.vi", 7);
 }
 
@@ -200,14 +253,6 @@ std::string TakeOut(const std::string& path, std::initializer_list<const char*> 
     EXPECT_EQ(0, RCloseFile(from));
     return BytesOf(image.Get());
 }
-void Add(const std::string& path, uint32_t type, int32_t id, const std::string& bytes) {
-    uint32_t file = 0;
-    PathRef ref = P(path);
-    EXPECT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
-    EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, id, nullptr));
-    EXPECT_EQ(0, RCloseFile(file));
-}
-
 TEST_F(LoadInstrumentThreadTest, CodeMayBeCompressedWithAllThatBelongsToIt) {
     Save("a.vi", 42);
     const std::string path = folder / "a.vi";
@@ -336,7 +381,16 @@ TEST_F(LoadInstrumentThreadTest, ManyVIsOfASourceFindEachOther) {
     Save("b.vi", 2, "c.vi");
     Save("c.vi", 3);
     Save("bad.vi", 4, nullptr, FourCC("LIvi"));
-    FilesInARow source(folder, {Id("a.vi"), Id("b.vi"), Id("bad.vi"), Id("c.vi")});
+    Save("late.vi", 5, "a.vi");  // it fails when it has found the one that it calls
+    uint32_t file = 0;
+    UHandle links = nullptr;
+    PathRef late = P(folder / "late.vi");
+    ASSERT_EQ(0, ROpenFile(&late, 0, &file, nullptr, nullptr));
+    ASSERT_EQ(0, RGet(file, FourCC("LIvi"), 0, &links));
+    (*links)[9]++;  // one more reference than there is
+    RChanged(links);
+    ASSERT_EQ(0, RCloseFile(file));
+    FilesInARow source(folder, {Id("a.vi"), Id("b.vi"), Id("bad.vi"), Id("c.vi"), Id("late.vi")});
     std::filesystem::rename(folder / "b.vi", folder / "elsewhere.vi");
     VirtualInstrument* a;
     MgErr err = -1;
@@ -345,8 +399,9 @@ TEST_F(LoadInstrumentThreadTest, ManyVIsOfASourceFindEachOther) {
         a = BatchedLoadInstrument(&err, Id("a.vi"), source, load);
     }
     ASSERT_TRUE(a);
-    EXPECT_EQ(15, err) << "one of them is bad";
-    EXPECT_FALSE(FindVIByIdentity(Id("bad.vi")));
+    EXPECT_EQ(74, err) << "that of the last bad one";
+    for (const char* bad : {"bad.vi", "late.vi"}) EXPECT_FALSE(FindVIByIdentity(Id(bad)));
+    ASSERT_EQ(a, FindVIByIdentity(Id("a.vi")));
     VirtualInstrument* const b = FindVIByIdentity(Id("b.vi"));
     ASSERT_TRUE(b);
     EXPECT_EQ(0, a->Settings().callees.Find(b));

@@ -45,6 +45,7 @@ struct SavedMore {
     // Its block of machine code, in place of the diagram's function; the types tell where its values lie.
     std::function<std::string(DSTM& types)> code = {};
     uint8_t windowKind = 0, windowFlags = 0;
+    bool runsWhereCalled = false;  // otherwise on the thread of the user interface
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -72,6 +73,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     record[31] = kVIIsIdle;
     record[33] = 1;  // its priority
     record[35] = more.kind;
+    if (more.runsWhereCalled) record.replace(36, 4, 4, '\xFF');
     add("QXSR", HandleOf(record));
 
     TMTypeList own, map;

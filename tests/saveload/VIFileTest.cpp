@@ -94,6 +94,8 @@ TEST_F(VIFileTest, DamagedOnesAreRefused) {
     EXPECT_EQ(42, ReadVIRevision(&path, &number));
     EXPECT_EQ(42, ReadSavedVersionAndText(&path, &number, nullptr));
     EXPECT_EQ(42, ReadVISignatures(&path, &signature, &signature));
+    CreateArchive(&path, true);
+    EXPECT_EQ(15, ReadSavedVersionAndText(&path, &number, nullptr)) << "it is no VI";
     PathRef none = P(folder / "none");
     EXPECT_NE(0, ReadVIRevision(&none, &number));
 }

@@ -3,6 +3,7 @@
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "context/CompNode.h"
+#include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
@@ -11,6 +12,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/Values.h"
 #include "tracing/DesktopTrace.h"
 #include "typedesc/TraceTypes.h"
@@ -75,6 +77,33 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
     EXPECT_EQ(0, CloseTargetRef(machine));
     EXPECT_EQ(1055, CloseTargetRef(machine));
     EXPECT_EQ("error 1055", Text(0x5D37C000, ofMachine));
+}
+
+TEST_F(AppContextMethodsTest, ProgramsSayWhichMachinesMayCome) {
+    const uint64_t context = application->context;
+    const auto write = [&](const std::vector<std::string>& texts) {
+        QXLocalValue list(MakeArrayTD(1, GetStringTDR()).Canonical());
+        EXPECT_EQ(0, list.SetArraySize(int32_t(texts.size())));
+        for (size_t i = 0; i < texts.size(); i++) list.Element(int32_t(i)).SetString(texts[i]);
+        PropEntry entry;
+        entry.id = 26;
+        entry.flags = 0;
+        entry.type = list.type;
+        entry.data = list.data;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
+        return request.error;
+    };
+    const std::vector<std::string> usual = GetContextConfig(context)->tcpAccess, wanted = {"+*", "-10.0.0.*"};
+    EXPECT_EQ(1, write({"+*", "10.0.0.1"})) << "it neither allows nor forbids";
+    EXPECT_EQ(usual, GetContextConfig(context)->tcpAccess);
+    EXPECT_EQ(0, write(wanted));
+    EXPECT_EQ(wanted, GetContextConfig(context)->tcpAccess);
+    EXPECT_NE(std::string::npos, ConfigTest::Text().find("-10.0.0.*"));
+    EXPECT_EQ(0, write(usual));
+    EXPECT_EQ(std::string::npos, ConfigTest::Text().find("server.tcp.access"));
 }
 
 TEST_F(AppContextMethodsTest, ProgramsMakeContexts) {

@@ -70,7 +70,7 @@ TEST_F(AppToolMethodsTest, PicturesBecomeFiles) {
 }
 
 TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
-    constexpr uint32_t kTag = 2180, kTagNames = 2198, kIsLoadable = 2138, kVersion = 2158;
+    constexpr uint32_t kTag = 2180, kTagNames = 2198, kIsLoadable = 2138, kVersion = 2158, kResolvePath = 2044;
     PathRef path = P(folder / "tagged.vi");
     TagDataTable tags;
     QxVariant value;
@@ -110,6 +110,7 @@ TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
     EXPECT_EQ(1, names.ArrayElementCount());
     EXPECT_EQ(0, Call(kIsLoadable, {{}, where, {GetBooleanTDR(), &isThere}}));
     EXPECT_EQ(1, isThere);
+    EXPECT_EQ(1, Call(kResolvePath, {{}, where, {name.type, name.data}})) << "a text can't take a path";
     uint32_t version = 0;
     EXPECT_NE(0, Call(kVersion, {{}, where, {GetUInt32TDR(), &version}})) << "it is no project";
     PathRef missing = P(folder / "missing.vi");

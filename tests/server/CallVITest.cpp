@@ -1,5 +1,7 @@
 #include "server/CallVI.h"
 
+#include <thread>
+
 #include "DebugCapture.h"
 #include "actions/RunningPanel.h"
 #include "execsys/ProxyCaller.h"
@@ -87,6 +89,25 @@ TEST_F(CallVIThreadTest, ACancelledCallTellsSo) {
     EXPECT_EQ(ProxyCallerAsyncRef::kAborted, ending.stage);
     EXPECT_EQ(0, VIRefRelease(ending.refnum));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); }));
+}
+
+// One calls and waits on its own thread; others neither disturb that call, nor wait for it.
+TEST_F(CallVIThreadTest, ACallThatSomebodyWaitsForCanBeAborted) {
+    CalledVI endless(Endless, *context, {}, "Endless.vi", Named());
+    const uint32_t refnum = Open(endless, kOpenReserve);
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    std::atomic<MgErr> result{-1};
+    std::thread host([&] { result = CallVIRefWithParams(*ref, {}); });
+    EXPECT_TRUE(PumpUntil([] { return gDone > 0; }));
+    EXPECT_EQ(1000, StartVIRefCallWithCallback(*ref, {}, nullptr, nullptr));
+    EXPECT_EQ(1000, CallVIRefWithParams(*ref, {}));
+    MethodRequest abort;
+    abort.id = 1004;
+    EXPECT_EQ(0, ref->owner->VIDoMethod(*ref, abort));
+    EXPECT_TRUE(PumpUntil([&] { return result != -1; }));
+    host.join();
+    EXPECT_EQ(1039, result);
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 TEST_F(CallVIThreadTest, AVIThatGoesEndsItsCalls) {

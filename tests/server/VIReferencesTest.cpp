@@ -93,6 +93,34 @@ TEST_F(VIReferencesThreadTest, AReservationStaysWhileACallIsUnderWay) {
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); }));
 }
 
+struct LeftOpen {
+    static int64_t Register(DSHeader*, QE*, int64_t) {
+        RTSetCleanupProcForVIRefs(types, 0, &refnum);
+        if (closes) VIRefRelease(refnum);
+        procedures = CountCleanupProcs();
+        return kEndOfDiagram;
+    }
+    inline static const DSTM* types;
+    inline static uint32_t refnum;
+    inline static bool closes;
+    inline static size_t procedures;
+};
+TEST_F(VIReferencesThreadTest, ProgramsCloseWhatTheyHaveLeftOpen) {
+    const StartTypes start;
+    DSTM types;
+    ASSERT_EQ(0, types.AddTD(MakeQXObjRefnumTDWithType(2, {}, "").Canonical(), 0, nullptr));
+    LeftOpen::types = &types;
+    CalledVI opener(LeftOpen::Register, *context, {}, "Opener.vi", {}), other(Twice, *context, {}, "Other.vi");
+    for (const bool closes : {false, true}) {
+        LeftOpen::closes = closes;
+        LeftOpen::refnum = Open(other, 0);
+        ASSERT_EQ(0, opener.vi.Execution().Go());
+        EXPECT_TRUE(PumpUntil([&] { return opener.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(closes ? 0u : 1u, LeftOpen::procedures) << "what is closed is not left open";
+        EXPECT_FALSE(ResolveVIRef(LeftOpen::refnum));
+    }
+}
+
 TEST_F(VIReferencesThreadTest, AVIKnowsItselfByOneReference) {
     CalledVI program(Twice, *context);
     uint32_t a = 0, b = 0;

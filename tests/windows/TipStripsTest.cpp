@@ -67,6 +67,8 @@ TEST_F(TipStripsTest, GiveClicksToTheirOwner) {
     ASSERT_EQ(0, Help(owner, "Tip", {40, 100, 60, 160}));
     Pump();
     const Rect r = Place();
+    Rect at;
+    WGetContentRect(owner, &at);
     XEvent event = {};
     event.xbutton.type = ButtonPress;
     event.xbutton.window = WGetXWindow(WTipStripWindow());
@@ -75,7 +77,7 @@ TEST_F(TipStripsTest, GiveClicksToTheirOwner) {
     event.xbutton.button = 1;
     XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
     Pump();
-    EXPECT_EQ(std::to_string(r.left + 2 - 20) + "," + std::to_string(r.top + 3 - 20), got);
+    EXPECT_EQ(std::to_string(r.left + 2 - at.left) + "," + std::to_string(r.top + 3 - at.top), got);
     EXPECT_FALSE(WGetManagerState());
 }
 

@@ -375,6 +375,20 @@ TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
     EXPECT_EQ(27, p.h);
 }
 
+// No window manager puts a frame around them here, and none tells where they are.
+TEST_F(WindowsTest, KnowWhereTheServerHasPutThem) {
+    const WindHandle window = Make('A', kDecoratedStyle);
+    Pump();
+    int x = 0, y = 0;
+    ::Window child;
+    XTranslateCoordinates(gDisplay, WGetXWindow(window), DefaultRootWindow(gDisplay), 0, 0, &x, &y, &child);
+    Rect place;
+    WGetContentRect(window, &place);
+    EXPECT_EQ(y, place.top);
+    EXPECT_EQ(x, place.left);
+    WDestroy(window);
+}
+
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     std::string fired;
     s_onEvent = [&](WEvent* event) {

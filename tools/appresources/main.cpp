@@ -28,10 +28,16 @@ constexpr uint32_t kCreator = FourCC("QXRT"), kType = FourCC("QXRS");
 
 using Texts = std::map<int32_t, std::string>;
 using Lists = std::map<int32_t, Texts>;
+using Filters = std::map<int32_t, std::vector<std::string>>;  // each packed; see dialogs/FileFilters.cpp
+
+std::string BigEndian(size_t number) {
+    return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
+}
 
 // "list 14100", then "15 \"void\"" for its texts; "text 13000 \"...\"" for a text alone; "type QXIN \"vi\"" for a file
-// type and its extension, of which the first one counts; # begins a comment.
-bool ReadTexts(const char* file, Lists* lists, Texts* single, std::string* types) {
+// type and its extension, of which the first one counts; "filter 137 \"VIs\" QXIN sVIN" for types of files that show
+// together, as one entry of a list of such; # begins a comment.
+bool ReadTexts(const char* file, Lists* lists, Texts* single, std::string* types, Filters* filters) {
     std::ifstream stream(file);
     std::string line;
     int32_t list = 0, number = 0;
@@ -54,6 +60,15 @@ bool ReadTexts(const char* file, Lists* lists, Texts* single, std::string* types
             std::string code;
             good = words >> code && code.size() == 4 && hasText && !text.empty() && text.size() < 8;
             *types += code + text + std::string(8 - text.size() % 8, '\0');
+        } else if (first == "filter") {
+            int32_t id = 0;
+            good = words >> id && hasText && !text.empty();
+            std::string packed = static_cast<char>(text.size()) + text, codes;
+            packed.resize((packed.size() + 3) & ~size_t{3});
+            std::istringstream rest(line.substr(close + 1));
+            for (std::string code; good && rest >> code && code[0] != '#'; codes += code) good = code.size() == 4;
+            (*filters)[id].push_back(packed + BigEndian(codes.size() / 4) + codes);
+            good = good && !codes.empty();
         } else {
             const int index = atoi(first.c_str());
             good = list && index > 0 && index < 10000 && hasText && (*lists)[list].emplace(index, text).second;
@@ -210,8 +225,8 @@ bool ReadDialogs(char** files, Texts* dialogs) {
     return true;
 }
 
-MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Texts& dialogs,
-                const Symbols& symbols, const MenuItems& items, const char* file) {
+MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Filters& filters,
+                const Texts& dialogs, const Symbols& symbols, const MenuItems& items, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -233,6 +248,12 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
         const auto size = static_cast<uint32_t>(text.size());
         if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
     }
+    for (const auto& [id, entries] : filters) {
+        std::string packed = BigEndian(entries.size());
+        for (const std::string& entry : entries) packed += entry;
+        const auto size = static_cast<uint32_t>(packed.size());
+        if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("FDFL"), id, nullptr)) return err;
+    }
     const std::string packed{0, 0, 0, static_cast<char>(types.size() / 12)};
     const auto size = static_cast<uint32_t>(packed.size() + types.size());
     if (const MgErr err = out.AddFromPtr((packed + types).data(), size, FourCC("EXTL"), 0, nullptr)) return err;
@@ -248,14 +269,15 @@ int main(int argc, char** argv) {
     }
     Lists lists;
     Texts single, dialogs;
+    Filters filters;
     std::string types;
     Symbols symbols;
     MenuItems items;
-    if (!ReadTexts(argv[1], &lists, &single, &types) || !symbols.Read(argv[3]) || !items.Read(argv[4]) ||
+    if (!ReadTexts(argv[1], &lists, &single, &types, &filters) || !symbols.Read(argv[3]) || !items.Read(argv[4]) ||
         !ReadDialogs(argv + 5, &dialogs) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, dialogs, symbols, items, argv[2]);
+    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();

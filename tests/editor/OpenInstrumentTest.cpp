@@ -1,0 +1,100 @@
+#include "editor/OpenInstrument.h"
+
+#include "AppTexts.h"
+#include "QXManager/PrintSettings.h"
+#include "XServer.h"
+#include "execsys/LoadingPrograms.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/PanelOpening.h"
+#include "saveload/SavedVI.h"
+#include "windows/WindowsFixture.h"
+
+namespace {
+
+std::atomic<int32_t> gRuns;
+int64_t Counts(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    gRuns++;
+    return kEndOfDiagram;
+}
+
+class OpenInstrumentThreadTest : public LoadingProgramsThreadTest {
+protected:
+    OpenInstrumentThreadTest() {
+        gRuns = 0;
+        EXPECT_TRUE(StartXServer());
+        EXPECT_EQ(0, GetWindowManagerService()->Acquire());
+        EXPECT_TRUE(WStartUserInterface());
+    }
+    ~OpenInstrumentThreadTest() override {
+        CloseContext();
+        GetWindowManagerService()->Release();
+    }
+    LinkIdentity Id(const char* name) { return LinkId(name, *context, (folder / name).c_str()); }
+    MgErr Open(const char* name, VirtualInstrument** vi, uint64_t flags) {
+        return OpenInstrument(*context, P(folder / name), vi, flags | kLoadSearchesNot);
+    }
+    void SetFlags(const char* name, int at, char bits) {
+        uint32_t file = 0;
+        PathRef path = P(folder / name);
+        UHandle record = nullptr;
+        ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+        ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+        (*record)[at] |= uint8_t(bits);
+        RChanged(record);
+        ASSERT_EQ(0, RCloseFile(file));
+    }
+    static bool Until(const std::function<bool()>& is) {
+        for (const uint32_t start = MilliSecs(); !is();) {
+            if (MilliSecs() - start > 10000) return false;
+            WMainLoop(false);
+        }
+        return true;
+    }
+    StartTypes types;
+};
+
+TEST_F(OpenInstrumentThreadTest, AProgramWithoutAWindowGoesWhenItHasRun) {
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true, true);
+    for (int32_t i = 1; i <= 20; i++) {
+        VirtualInstrument* vi = nullptr;
+        ASSERT_EQ(0, Open("a.vi", &vi, kLoadQuietly));
+        ASSERT_TRUE(Until([&] { return gRuns == i && !FindVIByIdentity(Id("a.vi")); })) << i;
+    }
+}
+
+TEST_F(OpenInstrumentThreadTest, PanelsOpenWithTheirVIs) {
+    SaveVI<Counts>(folder, "a.vi", 1, "b.vi", 0, true, true);
+    SaveVI<Counts>(folder, "b.vi", 1, nullptr, 0, true);
+    SetFlags("b.vi", 6, 0x04);  // whenever it is loaded
+    const auto hasWindow = [](const VirtualInstrument* vi) {
+        return vi->GetFPHeap() && HeapGetWindow(vi->GetFPHeap());
+    };
+    VirtualInstrument *vi = nullptr, *same = nullptr;
+    ASSERT_EQ(0, Open("a.vi", &vi, kLoadQuietly | kLoadOpensPanel));
+    const VirtualInstrument* const b = FindVIByIdentity(Id("b.vi"));
+    ASSERT_TRUE(vi && b);
+    EXPECT_TRUE(hasWindow(vi));
+    EXPECT_TRUE(hasWindow(b));
+    EXPECT_TRUE(Until([] { return gRuns == 1; }));
+    const PathRef name(PathRef::kRelative);
+    EXPECT_EQ(0, OpenInstrument(*context, PathRef(name).Append("a.vi"), &same, kLoadQuietly | kOpenRunsNot));
+    EXPECT_EQ(vi, same);
+    EXPECT_EQ(7, OpenInstrument(*context, PathRef(name).Append("none.vi"), &same, kLoadQuietly));
+    EXPECT_FALSE(same);
+}
+
+TEST_F(OpenInstrumentThreadTest, PrintsInPlaceOfRunning) {
+    const AppTexts texts;
+    const std::string command = "cat > " + (folder / "document.ps"), usual = "lpr";
+    PrintConfig().command.SetValue(&command);
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true, true);
+    VirtualInstrument* vi = nullptr;
+    EXPECT_EQ(0, Open("a.vi", &vi, kLoadQuietly | kLoadOpensPanel | kLoadPrints));
+    PrintConfig().command.SetValue(&usual);
+    ASSERT_TRUE(vi);
+    EXPECT_FALSE(vi->Execution().IsRunning());
+    EXPECT_NE(std::string::npos, folder.Read("document.ps").find("showpage"));
+}
+
+}  // namespace
