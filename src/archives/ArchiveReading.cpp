@@ -171,9 +171,7 @@ MgErr ExtractEntryToFile(uint32_t archive, int32_t id, Path destination) {
     std::unique_ptr<ArchiveData> data;
     if (const MgErr err = OpenArchiveData(archive, id, &data)) return err;
     FileOutputBuf out(destination);
-    MgErr err = data->Extract(&out);
-    const MgErr closed = out.Close();
-    if (!err) err = closed;
+    MgErr err = out.Close(data->Extract(&out));
     FExtInfoRec info = {};
     if (!err) err = FGetExtendedInfo(destination, &info, 0);
     const ArchiveEntry entry = ArchiveDirectory(archive).Find(id);

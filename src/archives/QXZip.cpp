@@ -81,15 +81,10 @@ MgErr ReadCurrentEntry(ZipReader reader, AutoDSHandle<>* bytes) {
     return bytes->Get() ? kErrNone : kErrNoMemory;
 }
 
-// What fails leaves no half of a file.
 MgErr ExtractCurrentEntry(ZipReader reader, const PathRef& destination) {
     FileOutputBuf out(AutoPath(destination).Get());
     if (const MgErr err = out.Flush()) return err;  // it could not be opened
-    MgErr err = ReadCurrentEntry(reader, &out);
-    const MgErr closed = out.Close();
-    if (!err) err = closed;
-    if (err) FRemove(AutoPath(destination));
-    return err;
+    return out.Close(ReadCurrentEntry(reader, &out));
 }
 
 MgErr OpenCurrentEntry(ZipReader reader, uint32_t mode, uint32_t* file, uint32_t* type) {

@@ -2,9 +2,14 @@
 // that of the reader. Only bytes that were peeked at wait here.
 #include "mgcore/FileBuffers.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cstring>
 #include <new>
+
+#include "mgcore/FileManagerPriv.h"
+#include "mgcore/FileReplacement.h"
 
 namespace {
 
@@ -124,9 +129,20 @@ FileInputBuf* NewFileInputBuf(File file) {
 
 // ---- Output
 
-FileOutputBuf::FileOutputBuf(Path path) : m_owns(true) {
-    m_error = FCreateAlways(&m_file, path, FGetDefPerm(0666), kOpenReadWrite, kDenyNeither, nullptr);
+FileOutputBuf::FileOutputBuf(Path path) : m_owns(true), m_replacement(std::make_unique<FileReplacement>()) {
+    const FileName name(path, true);
+    const uint32_t permissions = FGetDefPerm(0666);
+    m_error = name.Error() ? name.Error() : m_replacement->Begin(name.Text(), permissions);
+    if (m_error == kErrIO) {
+        m_replacement.reset();
+        m_error = FCreateAlways(&m_file, path, permissions, kOpenReadWrite, kDenyNeither, nullptr);
+    }
+    if (m_error || !m_replacement) return;
+    AutoDescriptor file(fcntl(m_replacement->Descriptor(), F_DUPFD_CLOEXEC, 0));
+    m_error = file ? FOpenDescriptor(file, kOpenReadWrite, &m_file) : ErrnoToMgErr(-1);
+    if (!m_error) file.Release();
 }
+FileOutputBuf::FileOutputBuf(File file) : m_file(file), m_owns(false) {}
 
 FileOutputBuf::~FileOutputBuf() {
     ReportStreamEnd("FileOutputBuf", m_owns ? Close() : Flush());
@@ -148,11 +164,15 @@ MgErr FileOutputBuf::Flush() {
     return m_error;
 }
 
-MgErr FileOutputBuf::Close() {
+MgErr FileOutputBuf::Close(MgErr failed) {
+    if (failed) Fail(failed);
     Flush();
     if (m_file)
         if (const MgErr err = FMClose(m_file)) Fail(err);
     m_file = nullptr;
+    if (m_replacement && !m_error)
+        if (const MgErr err = m_replacement->Finish()) Fail(err);
+    m_replacement.reset();
     return m_error;
 }
 

@@ -1,9 +1,13 @@
 // Open files as sources and sinks of binary readers and writers. A file that is given stays its owner's, at the
 // position behind the last byte consumed or written; one that is given by its path is opened and closed here.
 #pragma once
+#include <memory>
+
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Files.h"
+
+class FileReplacement;
 
 class FileInputBuf final : public InputBuf {
 public:
@@ -34,14 +38,16 @@ FileInputBuf* NewFileInputBuf(File file);  // deleted by the caller; null when m
 
 class FileOutputBuf final : public OutputBuf {
 public:
-    explicit FileOutputBuf(Path path);  // creates or replaces it
-    explicit FileOutputBuf(File file) : m_file(file), m_owns(false) {}
+    explicit FileOutputBuf(Path path);  // creates it, or replaces it once it is whole; after a failure the old one stays
+    explicit FileOutputBuf(File file);
     ~FileOutputBuf() override;
 
     uint8_t* Reserve(size_t count, MgErr* error) override;
     uint64_t Count() const override { return m_written + Pending(); }
     MgErr Flush();  // hands what is pending to the file; the first error of all
-    MgErr Close();  // of the file as well; only what this answers tells that everything has been written
+    // Of the file as well; only what this answers tells that everything has been written. failed: that what has been
+    // written is worth nothing.
+    MgErr Close(MgErr failed = kErrNone);
 
 private:
     size_t Pending() const { return m_buffer ? static_cast<size_t>(m_next - *m_buffer) : 0; }
@@ -52,6 +58,7 @@ private:
     MgErr m_error = kErrNone;
     AutoDSHandle<> m_buffer;
     uint64_t m_written = 0;
+    std::unique_ptr<FileReplacement> m_replacement;  // null for what is no disk file, such as a pipe
 };
 
 // Any number of bytes at once.

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <pthread.h>
+#include <semaphore.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,7 +11,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstring>
+#include <ctime>
 #include <new>
 
 namespace {
@@ -22,6 +25,55 @@ std::atomic<uint32_t> gChanges[kCounters];
 std::mutex gListMutex;  // before that of a file
 FileStream* gOpenFiles;
 bool gIsForked;  // some files may be locked by threads that this process doesn't have
+
+// A process may be killed at any time. So what waits to be written reaches the system soon, by a thread that starts with
+// the first small write and sleeps while nothing waits.
+constexpr long kSoonNs = 100'000'000;
+std::mutex gThreadMutex, gPassMutex;  // in this order before that of the list; the second is held while the thread writes
+pthread_t gThread;
+sem_t gWakeThread;
+std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
+
+void* WriteSoon(void*) {
+    pthread_setname_np(pthread_self(), "FileWriter");
+    while (!gThreadEnds) {
+        if (sem_wait(&gWakeThread)) continue;
+        timespec soon;
+        clock_gettime(CLOCK_MONOTONIC, &soon);
+        soon.tv_nsec += kSoonNs;
+        if (soon.tv_nsec >= 1'000'000'000) soon = {soon.tv_sec + 1, soon.tv_nsec - 1'000'000'000};
+        if (!gThreadEnds) sem_clockwait(&gWakeThread, CLOCK_MONOTONIC, &soon);  // only the end comes earlier
+        gSomethingWaits = false;
+        if (!gThreadEnds) FileStream::WriteWaiting();
+    }
+    return nullptr;
+}
+
+void StartThread() {
+    const std::lock_guard<std::mutex> lock(gThreadMutex);
+    if (gHasThread) return;
+    sem_init(&gWakeThread, 0, 0);
+    sigset_t all, before;  // signals are for the program's threads
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    gHasThread = !pthread_create(&gThread, nullptr, WriteSoon, nullptr);
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
+void EndThread() {
+    const std::lock_guard<std::mutex> lock(gThreadMutex);
+    if (!gHasThread) return;
+    gThreadEnds = true;
+    sem_post(&gWakeThread);
+    pthread_join(gThread, nullptr);
+    gHasThread = gThreadEnds = gSomethingWaits = false;
+}
+
+void SayThatSomethingWaits() {
+    if (gSomethingWaits || gSomethingWaits.exchange(true)) return;
+    if (!gHasThread) StartThread();
+    sem_post(&gWakeThread);
+}
 
 }  // namespace
 
@@ -38,7 +90,7 @@ FileStream::FileStream(int fd, uint32_t openMode)
         m_changes = &gChanges[(status.st_ino ^ status.st_dev) % kCounters];
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
-    static const int atFork = pthread_atfork(HoldForFork, [] { gListMutex.unlock(); }, GoOnAfterFork);
+    static const int atFork = pthread_atfork(HoldForFork, LetGoAfterFork, GoOnAfterFork);
     (void)atFork;
     const std::lock_guard<std::mutex> lock(gListMutex);
     m_after = gOpenFiles;
@@ -66,6 +118,7 @@ int FileStream::Close() {
 // A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
 [[gnu::destructor]] void FlushOpenFiles() {
     constexpr int kPatienceMs = 2000;
+    EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         file->EndWaiting();
@@ -80,8 +133,36 @@ int FileStream::Close() {
     }
 }
 
+// The list is free while a file is written: a slow disk holds up nobody who opens another one. The file stays, because
+// whoever closes it needs its mutex first.
+void FileStream::WriteWaiting() {
+    static uint32_t pass;
+    const std::lock_guard<std::mutex> lock(gPassMutex);
+    pass++;
+    const auto takeNext = []() -> FileStream* {
+        const std::lock_guard<std::mutex> list(gListMutex);
+        for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+            if (file->m_pass == pass || !file->m_isRegular) continue;
+            file->m_pass = pass;
+            if (!file->m_mutex.try_lock()) {  // in use: it is looked at again soon
+                if (!gSomethingWaits.exchange(true)) sem_post(&gWakeThread);
+                continue;
+            }
+            if (file->m_isDirty && !file->m_hasFailed) return file;  // the program itself tries again, and is told
+            file->m_mutex.unlock();
+        }
+        return nullptr;
+    };
+    while (FileStream* const file = takeNext()) {
+        file->FlushLocked();
+        file->m_mutex.unlock();
+    }
+}
+
 // What waits to be written is the parent's: from the child it would come a second time, or over what is newer.
 void FileStream::HoldForFork() {
+    gThreadMutex.lock();
+    gPassMutex.lock();
     gListMutex.lock();
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_canSeek || !file->m_mutex.try_lock()) continue;
@@ -91,12 +172,18 @@ void FileStream::HoldForFork() {
 }
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
+    gHasThread = gThreadEnds = gSomethingWaits = false;
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_mutex.try_lock()) continue;
         file->DropLocked();
         file->m_mutex.unlock();
     }
+    LetGoAfterFork();
+}
+void FileStream::LetGoAfterFork() {
     gListMutex.unlock();
+    gPassMutex.unlock();
+    gThreadMutex.unlock();
 }
 
 // ---- The system's part
@@ -256,6 +343,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     std::memcpy(m_buffer + m_used, from, count);
     m_next = m_used += count;
     m_isDirty = true;
+    if (m_isRegular) SayThatSomethingWaits();
     *done = count;
     return 0;
 }

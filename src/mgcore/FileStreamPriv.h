@@ -1,5 +1,6 @@
 // An open file: a descriptor, a position and a buffer. What was read ahead counts until the program seeks, takes a lock,
-// or writes to the same file through any of its open files; what was written waits for 4 KB at most.
+// or writes to the same file through any of its open files; what was written waits for 4 KB or
+// a tenth of a second at most.
 //
 // System errors are answered as such, 0 for none.
 #pragma once
@@ -34,11 +35,13 @@ public:
     int Lock(const struct flock& range);
     // Whoever waits for a pipe or a device, or would have to, gets ECANCELED from now on.
     void EndWaiting();
+    static void WriteWaiting();  // of all open files
 
 private:
     friend void FlushOpenFiles();
     static void HoldForFork();
     static void GoOnAfterFork();
+    static void LetGoAfterFork();
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 
     // These expect the mutex held.
@@ -68,5 +71,6 @@ private:
     uint8_t m_small[kLeastBuffer];
     uint8_t* m_buffer = m_small;
 
+    uint32_t m_pass = 0;  // the last one in which WriteWaiting looked at it
     FileStream *m_before = nullptr, *m_after = nullptr;  // all that are open
 };

@@ -88,11 +88,13 @@ TEST_F(FileBuffersTest, AFullDiskIsReported) {
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
     DebugCapture capture;
+    m_folder.Write("disk/f", "old");
     FileOutputBuf out(AutoPath(P(m_folder / "disk/f")));
     BinDataWriter writer(&out, GetSwappingEndianizer());
     const std::string block(3000, 'y');
     for (int i = 0; i < 30; i++) writer.WriteBytes(block.data(), block.size());
     EXPECT_EQ(9, out.Close());
+    EXPECT_EQ("old", m_folder.Read("disk/f"));
 }
 
 TEST_F(FileBuffersTest, FilesCanBeReadAndWrittenInTurns) {

@@ -1,11 +1,14 @@
 #include "mgcore/FileManager.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <termios.h>
 
 #include <cerrno>
 #include <atomic>
+#include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <thread>
 #include <vector>
 
@@ -261,6 +264,29 @@ TEST_F(FileManagerTest, AHostMayEndWithoutClosingItsFiles) {
         },
         testing::ExitedWithCode(0), "");
     EXPECT_EQ("text", m_folder.Read("f"));
+}
+
+// Whoever is killed later has lost nothing of it, and a disk that is full by then is told at the next call.
+TEST_F(FileManagerTest, SmallWritesReachTheFileSoon) {
+    const auto waitForSize = [&](uintmax_t size) {
+        for (int i = 0; i < 10000 && std::filesystem::file_size(m_folder / "f") != size; i++) usleep(1000);
+        return m_folder.Read("f");
+    };
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    for (const char* const expected : {"line", "lineline"}) {
+        EXPECT_EQ(0, FMWrite(m_file, 4, nullptr, "line"));
+        EXPECT_EQ(expected, waitForSize(strlen(expected)));
+    }
+    rlimit former;
+    getrlimit(RLIMIT_FSIZE, &former);
+    const rlimit small{10, former.rlim_max};  // fails as a full disk does
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_EQ(0, FMWrite(m_file, 4, nullptr, "more"));
+    EXPECT_EQ("linelinemo", waitForSize(10));
+    EXPECT_EQ(6, FMClose(m_file));
+    setrlimit(RLIMIT_FSIZE, &former);
+    signal(SIGXFSZ, handler);
 }
 
 // Its other threads go on writing until the very end.
