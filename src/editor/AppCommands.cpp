@@ -43,6 +43,7 @@ void Open(ObjectHeap*) {
     FileDialogRequest request;
     request.prompt = GetAppIndString(kPrompts, kOpenPrompt);
     request.options = FileDialogFlagsForCode(FileDialogModeCode(0)) & ~uint32_t{kChoosesOne};
+    request.filters = kDocumentFilters;
     std::vector<PathRef> chosen;
     if (FileDialog(request, &chosen)) return;
     for (const PathRef& document : chosen)

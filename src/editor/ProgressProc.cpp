@@ -180,7 +180,10 @@ MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* 
     request.options |= kOpensArchives;
     request.prompt = Text(14548, 1, wanted.GetDisplayString());
     const size_t dot = wanted.GetName().rfind('.');
-    if (fileType != 0 && dot != std::string::npos) request.pattern = "*" + wanted.GetName().substr(dot);
+    if (fileType == FourCC("QXXC"))
+        request.filters = kXControlFilters;
+    else if (fileType != 0 && dot != std::string::npos)
+        request.pattern = "*" + wanted.GetName().substr(dot);
     const MgErr err = FileDialogSinglePath(request, chosen);
     return err && err != kFileDialogCancelled ? MgErr{kErrNotFound} : err;
 }
