@@ -372,7 +372,9 @@ void FileChooser::AcceptName() {
     if (!GoWithName(&name)) return;
     if (name.empty() || name == ".") {
         if (wasTyped && !HasChooseButton()) return;  // it was a folder, which shows now
-        if (!CanChoose(KindOfFile(m_folder))) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
+        const uint32_t kind = KindOfFile(m_folder);
+        if (!kind) return List(m_folder);  // it has gone meanwhile
+        if (!CanChoose(kind)) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
         if (!MayUse(m_folder)) return;
         m_chosen = {m_folder};
         return void(DlgQuit(m_dialog, kErrNone));
@@ -551,6 +553,7 @@ FileFilter FileChooser::ChosenFilter() const {
 MgErr FileChooser::Begin() {
     PathRef start = m_request.start;
     if (!start.IsAPath()) start = GetDefaultDialogDirectory();
+    if (start.IsOfRootKind(PathRef::kRelative)) start = GetDefaultDialogDirectory().Append(start);
     if (!Has(kChangesFolder)) {
         const uint32_t kind = KindOfFile(start);
         if (kind != kFolderKind && !CanOpen(kind)) {

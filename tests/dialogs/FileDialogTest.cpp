@@ -115,6 +115,28 @@ TEST_F(FileDialogThreadTest, APathToElsewhereIsNoNameInThisFolder) {
     EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
 }
 
+TEST_F(FileDialogThreadTest, AFolderThatHasGoneIsNoFileToSave) {
+    request.options = kChoosesFiles | kChangesFolder | kForSaving;
+    request.start = PathRef(folder / "sub", PathRefFormatUnix());
+    Answer([this](WindHandle window) {
+        std::filesystem::remove_all(folder / "sub");
+        AnswerNext(window, [=](WindHandle alert) {
+            Answer([](WindHandle now) { Press(now, vkEscape); });
+            Press(alert, vkEscape);
+        });
+        Press(window, vkReturn, '\r');
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+}
+
+TEST_F(FileDialogThreadTest, RelativePathsBeginWhereTheUserWas) {
+    ASSERT_EQ(0, SetDefaultDialogDirectory(request.start));
+    request.options = kChoosesFiles | kChangesFolder;
+    request.start = PathRef("sub/new.dat", PathRefFormatUnix());
+    EXPECT_EQ("sub/new.dat", Choose({}));
+}
+
 // What shows in the dialog when it opens.
 TEST_F(FileDialogThreadTest, FiltersShowFilesOfTheirTypes) {
     folder.Write("d.vim", "x");
