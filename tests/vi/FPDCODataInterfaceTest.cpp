@@ -91,7 +91,7 @@ TEST_F(FPDCODataInterfaceThreadTest, AControlOfAnotherTypeDoesNotTouchTheProgram
     LoadPanelOf(program->vi, 2);
     EXPECT_FALSE(messages.Messages().empty());
     EXPECT_NE(program->vi.FPData().GetDCORecord(0), Controller(program->vi, 0)->data);
-    EXPECT_FALSE(As<LStrHandle>(Controller(program->vi, 0)->DataPtr(nullptr, 0)));
+    EXPECT_FALSE(Controller(program->vi, 0)->DataPtr(nullptr, 0));
 }
 
 TEST_F(FPDCODataInterfaceThreadTest, RecordsMoveWithTheListOfControls) {
