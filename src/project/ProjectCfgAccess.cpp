@@ -71,6 +71,12 @@ MgErr CProjectCfgAccess::Read(uint32_t type, const std::string& name, void* valu
     std::string text;
     if (m_element->GetString(name, &text)) return kCfgNotFound;
     switch (type) {
+        case FourCC("NStr"):
+            *static_cast<std::string*>(value) = text;
+            return kErrNone;
+        case FourCC("NStV"):
+            SplitString(text, ":", static_cast<std::vector<std::string>*>(value), kKeepEmptyPieces);
+            return kErrNone;
         case FourCC("Rect"): {
             auto* const sides = static_cast<int16_t*>(value);
             sscanf(text.c_str(), "%hd %hd %hd %hd", &sides[0], &sides[1], &sides[2], &sides[3]);
@@ -111,6 +117,15 @@ MgErr CProjectCfgAccess::Write(uint32_t type, const std::string& name, const voi
             case FourCC("P255"):
                 m_element->SetString(name, PStrToStdString(static_cast<ConstPStr>(value)), saved);
                 return kErrNone;
+            case FourCC("NStr"):
+                m_element->SetString(name, *static_cast<const std::string*>(value), saved);
+                return kErrNone;
+            case FourCC("NStV"): {
+                std::string text;
+                JoinStrings(*static_cast<const std::vector<std::string>*>(value), ":", &text);
+                m_element->SetString(name, text, saved);
+                return kErrNone;
+            }
             case FourCC("Path"): {
                 const Path path = *static_cast<const Path*>(value);
                 m_element->SetString(name, path ? path->ToString(PathRefFormatDisplay()) : std::string(), saved);

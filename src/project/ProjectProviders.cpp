@@ -5,6 +5,7 @@
 
 #include "IO/TagService.h"
 #include "context/Above.h"
+#include "context/CompNode.h"
 #include "context/ContextParts.h"
 #include "context/QXContext.h"
 #include "context/QXTarget.h"
@@ -16,6 +17,7 @@
 #include "project/Aliases.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
+#include "project/ProjectCfgAccess.h"
 #include "project/ProjectFind.h"
 #include "project/ProjectIONames.h"
 #include "project/ProjectItemFiles.h"
@@ -140,12 +142,25 @@ QXContext* CProject::GetContext() const {
     return found == m_contexts.end() ? nullptr : FindContext(found->context);
 }
 
+// What its machine's item says of the server holds in it.
 MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target, QXContext** out) {
     MgErr err = kErrNone;
-    std::string free = name.empty() ? GetProjectName() : name;
-    *out = QXContext::Open(&err, free);
+    const CProjectItem* const machine = target ? FindItemByGUID(*target) : FindTargetItem();
+    ContextRequest request;
+    request.mustBeNew = true;
+    if (machine && machine->GetDataItem())
+        request.settings = std::make_shared<CProjectCfgAccess>(machine->GetDataItem());
+    const auto open = [&](const std::string& free) {
+        const CompNode::Ptr node = GetLocalHost();
+        if (!node) return QXContext::Open(&err, free);
+        request.name = free;
+        err = QXContext::FindByName(free) ? kErrNameUsed : kErrNone;
+        return err ? nullptr : node->OpenQXContextObj(&err, request);
+    };
+    const std::string free = name.empty() ? GetProjectName() : name;
+    *out = open(free);
     for (uint32_t number = 2; err == kErrNameUsed && number; number++)
-        *out = QXContext::Open(&err, free + " (" + std::to_string(number) + ")");
+        *out = open(free + " (" + std::to_string(number) + ")");
     if (*out) RegisterProjectContext(target ? *target : *QXGuidNull(), **out);
     return err;
 }
@@ -298,8 +313,14 @@ MgErr TargetItemFromAppRef(uint32_t application, void** item) {
 }
 
 void CProject::ReleaseContexts() {
-    for (const ItemContext& one : std::exchange(m_contexts, {}))
-        if (QXContext* const context = FindContext(one.context)) context->ReleaseRef();
+    for (const ItemContext& one : std::exchange(m_contexts, {})) {
+        QXContext* const context = FindContext(one.context);
+        if (!context) continue;
+        // Who holds it longer does without the settings, which go with the document.
+        if (SettingsPtr& settings = context->Parts().settings; dynamic_cast<CProjectCfgAccess*>(settings.get()))
+            settings.reset();
+        context->ReleaseRef();
+    }
 }
 
 MgErr CProject::GetTargetExeContext(const std::string& typeName, const std::string& device, QXContext** out) {

@@ -45,6 +45,12 @@ TEST(ProjectCfgAccess, KeepsSettingsWithTheItem) {
     project.Find("My Computer")->GetDataItem()->SetString("list", std::string(256, 'x'), true);
     list = nullptr;
     EXPECT_EQ(settings.Read(FourCC("CPSt"), std::string("list"), &list), kCfgBadText);
+    // As servers keep who may do what.
+    const std::vector<std::string> hosts{"+*.lab", "-guest"};
+    std::vector<std::string> read;
+    EXPECT_EQ(settings.Write(FourCC("NStV"), std::string("server.tcp.access"), &hosts, false), kErrNone);
+    EXPECT_EQ(settings.Read(FourCC("NStV"), std::string("server.tcp.access"), &read), kErrNone);
+    EXPECT_EQ(read, hosts);
 }
 
 TEST(ProjectFind, MatchesPathsAndNames) {

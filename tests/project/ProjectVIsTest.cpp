@@ -4,6 +4,8 @@
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "context/Above.h"
+#include "context/ContextConfig.h"
+#include "context/ContextParts.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "libraries/QXLibrary.h"
@@ -77,6 +79,25 @@ protected:
     }
     TempFolder folder;
 };
+
+TEST_F(ProjectVIsTest, TheServerFollowsTheSettingsOfTheMachine) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Property Name="server.tcp.port" Type="Int">4001</Property>
+        <Property Name="server.tcp.serviceName" Type="Str">Rig</Property>
+        <Property Name="server.vi.access" Type="Str">-Secret.vi:+*</Property></Item>)");
+    ASSERT_TRUE(project);
+    QXContext* const context = project->GetContext();
+    const auto config = GetContextConfig(context->GetNumber());
+    EXPECT_EQ(config->tcpPort, 4001);
+    EXPECT_EQ(config->serviceName, "Rig");
+    EXPECT_EQ(config->viAccess, (std::vector<std::string>{"-Secret.vi", "+*"}));
+    context->AddRef();
+    project->EndCreation();
+    Pump();
+    EXPECT_TRUE(CProject::All().empty());
+    EXPECT_FALSE(context->Parts().settings) << "they were the project's";
+    context->ReleaseRef();
+}
 
 TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     SaveVI<Counts>(folder, "Main.vi", 1, nullptr, 0, true);
