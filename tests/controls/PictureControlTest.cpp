@@ -106,4 +106,21 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     EXPECT_EQ(1, picture->zoom);
 }
 
+// A program has moved a small picture away from the corner.
+TEST_F(PictureControlThreadTest, UsersScrollBackToWhereThePictureBegins) {
+    StdPicture* const picture = AddPicture(StdPicture::kErases);
+    AddPart<Cosmetic>(picture, kCosmeticClass, kVerticalBarPart, {0, 100, 60, 116});
+    picture->bounds.right = 116;
+    Open();
+    Send(picture, Painted({0, 0, 10, 10}, kRed));
+    PropRequest row(GetInt32TDR());
+    constexpr uint32_t kRow = 0x6339808;
+    row.value.SetInt32(-2);
+    row.Write(picture, {kRow});
+    for (const int32_t expected : {-1, 0, 0}) {
+        ClickAt(108, 55);
+        EXPECT_EQ(expected, picture->srcRect.top);
+    }
+}
+
 }  // namespace
