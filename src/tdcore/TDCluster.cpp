@@ -50,6 +50,7 @@ enum TDClusterImp::Question : uint32_t {
     kShapeA,
     kShapeB,
     kSavedAsBytes,
+    kItemsInside,
 };
 
 // The answer to a question about the elements.
@@ -246,7 +247,15 @@ bool TDClusterImp::IsSavedAsBytes() const {
 size_t TDClusterImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     const uint32_t size = DataSize(nullptr);
     if (NumElts() == 1 && Elts()[0]->DataSize(nullptr) == size) return Elts()[0]->ReadData(reader, data, count, status);
-    if (!reader.GetEndianizer()->IsSwapping() && IsSavedAsBytes()) return TDImp::ReadData(reader, data, count, status);
+    if (!reader.GetEndianizer()->IsSwapping() && IsSavedAsBytes()) {
+        // Values of enumerations are brought within their items, one by one.
+        const bool hasItems = Answer(kItemsInside, [this] {
+            const auto isEnum = [](const TDImpPtr& node) { return int32_t{node.HasEnum()}; };
+            const auto descend = [](const TDImpPtr&) { return true; };
+            return std::any_of(Elts().begin(), Elts().end(), [&](const TDImpPtr& e) { return e.Traverse(isEnum, descend) != 0; });
+        });
+        if (!hasItems) return TDImp::ReadData(reader, data, count, status);
+    }
     const uint64_t start = reader.GetInputBuf()->Position();
     for (size_t left = size ? count : 0; left && !*status; left--) {
         VisitData([&](const TDImp& element, uint32_t offset) {

@@ -323,7 +323,11 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
 }
 
 size_t TDMeasureDataImp::ReadDataForWaveformsBeforeTimestamps(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    if (!data || reader.GetVersion() > kLastBeforeTimestamps || *status) return m_elt.ReadData(reader, data, count, status);
+    if (reader.GetVersion() > kLastBeforeTimestamps || *status) return m_elt.ReadData(reader, data, count, status);
+    if (!data) {  // skipped values have the old layout, too
+        const TDImpPtr skipped = WaveformElementBeforeTimestamps(GetYTD().StrippedCopy());
+        return skipped.ReadData(reader, nullptr, count, status);
+    }
     const size_t before = reader.BytesLeft();
     const TDImpPtr old = IsAnalogWaveform() ? GetOldFloat64WaveformTDR() : TDImpPtr(new (std::nothrow) TDDigitalWaveformImp(true));
     if (!old || !Measure(*old).EltTD()) {

@@ -9,6 +9,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCollection.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDUtility.h"
 
@@ -127,6 +128,21 @@ TEST_F(TDClusterTest, SavesPlainNumbersAsTheyLieInMemory) {
         EXPECT_EQ(values[10], read[10]);
     }
     EXPECT_EQ("\0\2\0\1\0\3\0\4"s, Saved(plain, values));
+}
+
+TEST_F(TDClusterTest, ReadsEnumerationsWithinTheirItemsInEveryByteOrder) {
+    TDWEnum items{TDEnumImpPtr(new TDEnumImp)};
+    items << "off" << "on";
+    const TDImpPtr inner = MakeClusterTD() << MakeEnumTD(kTCUInt16, items.Get()) << MakeNumericTD(kTCUInt16);
+    const TDImpPtr type = (MakeClusterTD() << inner << MakeNumericTD(kTCInt32)).Canonical();
+    const uint16_t saved[] = {9, 9, 5, 0, 1, 9, 5, 0};
+    uint16_t read[8];
+    MemInputBuf in(saved, sizeof saved);
+    QXDataReader reader(&in, kRunningVersion, 0, GetNonSwappingEndianizer());
+    MgErr err = kErrNone;
+    EXPECT_EQ(sizeof saved, type.ReadData(reader, read, 2, &err));
+    EXPECT_EQ(0, err);
+    EXPECT_EQ((std::vector<uint16_t>{1, 9, 5, 0, 1, 9, 5, 0}), std::vector<uint16_t>(read, read + 8));
 }
 
 TEST_F(TDClusterTest, CopiesForOldBooleans) {

@@ -96,6 +96,9 @@ TEST_F(TDMeasureDataTest, OldDataHoldTheStartAsANumber) {
         EXPECT_EQ(uint64_t{1} << 63, time.fraction);
     }
     MgErr err = 0;
+    MemInputBuf in(saved.data(), saved.size());
+    QXDataReader reader(&in, kOld, 0, GetSwappingEndianizer());
+    EXPECT_EQ(saved.size(), type.ReadData(reader, nullptr, 2, &err)) << "values that nobody wants are as long";
     Saved(type, waves, 1, kOld, &err);
     EXPECT_EQ(116, err);
     Value broken(pair.Type());
