@@ -47,8 +47,10 @@ const std::shared_ptr<LibraryItem*>& LibraryItem::GetLife() {
 
 // The tree.
 
+// Properties stand where they were put, though they are folders.
 static bool LeadsInFolder(const LibraryItem& item) {
-    return item.IsFolder() || GetItemTypeName(item.type) == "Class Private Data";
+    if (item.kind == LibraryItemKind::kFolder) return GetItemTypeName(item.type) != "Property Definition";
+    return item.kind == LibraryItemKind::kVI && GetItemTypeName(item.type) == "Class Private Data";
 }
 LibraryItem& LibraryItem::Insert(std::unique_ptr<LibraryItem> child, Children::iterator place) {
     const bool leads = LeadsInFolder(*child);
@@ -78,6 +80,7 @@ MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
     if (!m_parent || &folder.library != &library) return kErrBadArg;
     if (after == this) return kErrNone;
     folder.m_children.reserve(folder.m_children.size() + 1);  // nothing is lost when memory runs out
+    if (HasInheritedScope()) m_scope = GetScope();            // what was private stays so elsewhere
     std::unique_ptr<LibraryItem> moved = m_parent->Remove(*this);
     const auto isIt = [after](const std::unique_ptr<LibraryItem>& one) { return one.get() == after; };
     auto place = folder.m_children.begin();
@@ -104,6 +107,8 @@ MgErr LibraryItem::SetScope(ItemScope scope) {
     constexpr MgErr kErrOfFolder = 1000, kNoSuchScope = 1088;
     if (HasInheritedScope()) return kErrOfFolder;
     if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kNoSuchScope;
+    if (scope == ItemScope::kNone && m_scope != scope)  // they keep what it said
+        for (const auto& child : m_children) child->m_scope = m_scope;
     m_scope = scope;
     return kErrNone;
 }

@@ -1,5 +1,7 @@
 #include "libraries/LibraryLoading.h"
 
+#include <strings.h>
+
 #include <cstdio>
 #include <optional>
 
@@ -64,9 +66,22 @@ std::string TextProperty(const CProjectDataItem& item, std::string_view name) {
     return text;
 }
 // "locked", or what a password gave; old files have the beginning of the word.
+bool IsLockedText(const std::string& text) {
+    return std::string_view("locked").starts_with(text);
+}
 bool NeedsPassword(const CProjectDataItem& root) {
-    const std::string text = TextProperty(root, "ZD.Lib.Locked");
-    return !std::string_view("locked").starts_with(text);
+    return !IsLockedText(TextProperty(root, "ZD.Lib.Locked"));
+}
+MgErr TakeLock(QXLibrary& library, const std::string& text) {
+    constexpr std::string_view kOfNoPassword = "d41d8cd98f00b204e9800998ecf8427e";
+    if (IsLockedText(text)) {
+        library.isLocked = true;
+        return kErrNone;
+    }
+    const bool isDigest =
+        text.size() == kOfNoPassword.size() && text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
+    library.hasPassword = isDigest && strcasecmp(text.c_str(), kOfNoPassword.data());
+    return isDigest ? kErrNone : kErrChanged;
 }
 
 // Images that name no machine are for any.
@@ -155,7 +170,7 @@ MgErr LibraryReader::TakeVersion(QXLibrary& library, const std::string& text) {
     return kErrNone;
 }
 MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& root) {
-    constexpr uint32_t kLastWithDisplayName = 0x8002167;
+    constexpr uint32_t kLastWithDisplayName = 0x8002167, kFirstWithPassword = 0x8004002;
     for (const auto& [name, value] : root.GetProperties()) {
         const std::string& text = value.GetText();
         if (name == "ZD.Lib.Version") {
@@ -169,11 +184,9 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
             library.helpTag = text;
         } else if (name == "ZD.Lib.HelpPath") {
             root.GetPath(name, &library.helpPath);
-        } else if (name == "ZD.Lib.Locked") {
-            library.hasPassword = NeedsPassword(root);
-            library.isLocked = !library.hasPassword;
-        } else if (name == "ZD.Lib.Password") {
-            library.hasPassword = true;
+        } else if (name == "ZD.Lib.Locked" ||
+                   (name == "ZD.Lib.Password" && library.fileVersion >= kFirstWithPassword)) {
+            if (const MgErr err = TakeLock(library, text)) return err;
         } else if (name == "ZD.Lib.ContainingLibPath") {
             LinkRef* const owner = library.GetOwnerRef();
             std::string resolved;

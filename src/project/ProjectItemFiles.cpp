@@ -7,8 +7,11 @@
 #include "archives/PseudoPaths.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryItem.h"
+#include "libraries/LibraryLinkRefs.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
+#include "linker/LinkRef.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -81,6 +84,16 @@ void CProjectItem::SetURL(const PathRef& path) {
     if (m_linkRef && !IsLinkedTo(*m_linkRef, identity)) {
         DetachLinkObj(*this);
         EnsureLinkObj(*this);
+    }
+    const LibraryItem* const member = GetLibraryMembership();
+    if (!m_linkRef && isPath && member && member->kind == LibraryItemKind::kFile && member->member) {
+        LinkRef& ref = *member->member;  // its library lists the new file, unless it does already
+        const LinkRef* const known = FindLinkRef(ref.GetRefer().GetHeldLinkRefs(), identity, kLibraryToItem);
+        const MgErr err = known && known != &ref ? MgErr{kErrBadArg} : ref.UpdateName(identity);
+        if (err)
+            DbgMsg(kDWarnInternal) << "error in viserver seturl";
+        else
+            SetName(path.ElementName());
     }
     m_project->RehashItemName(*this);
     QueueProjectRescan(*m_project);

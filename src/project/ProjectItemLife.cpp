@@ -12,6 +12,7 @@
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/DiskFolders.h"
 #include "project/EIOItems.h"
+#include "project/FileMonitor.h"
 #include "project/IProject.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
@@ -32,6 +33,7 @@ CProjectItem::~CProjectItem() {
     UnlockProject();
     if (m_news && m_news->deferred > 0)
         DbgMsg(kDWarnInternal) << "Did not release defer notify cookie or disable defer notify.";
+    if (IsAutoPopulatingFolder() && m_element) RemoveMonitoredItem(GetGUID());
     if (m_parent && m_parent->m_dependencies == this) m_parent->m_dependencies = nullptr;
     if (m_news && m_project) m_project->m_observerCount -= static_cast<uint32_t>(m_news->observers.size());
     DetachLinkObj(*this);

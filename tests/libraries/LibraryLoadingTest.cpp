@@ -95,6 +95,26 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
             << c.accessor.object->GetIdentity().GetName() << " " << c.used.object->GetIdentity().GetName();
 }
 
+TEST_F(LibraryLoadingTest, WhatWasPrivateStaysSoWhenItsFolderSaysItNoMore) {
+    const StartTypes types;
+    folder.Write(
+        "L.qxlib",
+        Lib(VI("a.vi") + "<Item Name=\"P\" Type=\"Property Folder\"/><Item Name=\"F\" Type=\"Folder\">" +
+            "<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">2</Property>" + VI("b.vi", 1) + VI("c.vi") + "</Item>"));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    LibraryItem& root = library->root;
+    std::string order;
+    for (const auto& item : root.GetChildren()) order += item->GetName() + " ";
+    EXPECT_EQ("F a.vi P ", order) << "only plain folders come first";
+    LibraryItem& inner = *root.FindChild(LibraryItemKind::kFolder, "F");
+    LibraryItem& moved = *inner.FindChild(LibraryItemKind::kVI, "b.vi");
+    ASSERT_EQ(kErrNone, moved.MoveTo(root, nullptr));
+    EXPECT_EQ(ItemScope::kPrivate, moved.GetScope());
+    ASSERT_EQ(kErrNone, inner.SetScope(ItemScope::kNone));
+    EXPECT_EQ(ItemScope::kPrivate, inner.FindChild(LibraryItemKind::kVI, "c.vi")->GetScope());
+}
+
 TEST_F(LibraryLoadingTest, LibrariesOfApplicationsLieInAZip) {
     const StartTypes types;
     MakeZip(folder, {{"Lab/L.qxlib", Lib(VI("a.vi"))}});
@@ -202,6 +222,7 @@ TEST_F(LibraryLoadingTest, DamagedAndChangedFilesAreRefused) {
         {"a signature of other letters", Lib("") + "<?sig " + std::string(32, 'z') + "?>", 89},
         {"itself as a member", Lib("<Item Name=\"L.qxlib\" Type=\"Library\" URL=\"../L.qxlib\"/>"), 74},
         {"no signature", Lib(Text("ZD.Lib.Locked", digits)), 89},
+        {"half a password", Lib(Text("ZD.Lib.Password", digits.substr(1))), 89},
         {"a signature without a password", Lib(Text("ZD.Lib.Locked", "locked")) + "<?sig " + digits + ">", 89},
     };
     for (const auto& c : cases) {
@@ -211,6 +232,12 @@ TEST_F(LibraryLoadingTest, DamagedAndChangedFilesAreRefused) {
         Load("L.qxlib", "L.qxlib", c.err);
         EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
     }
+    const std::string ofNothing = "d41d8cd98f00b204e9800998ecf8427e";
+    folder.Write("M.qxlib", Lib(Text("ZD.Lib.Password", ofNothing)));
+    const QXLibrary* const open = Load("M.qxlib", "M.qxlib");
+    ASSERT_TRUE(open);
+    EXPECT_EQ(QXLibrary::Lock::kOpen, open->GetLock()) << "its password is empty";
+
     const std::string text = Lib(Text("ZD.Lib.Locked", digits));
     std::string plain = text;
     std::erase(plain, '\n');

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "InstalledProject.h"
@@ -333,7 +334,17 @@ TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
     DelayMonitorNotifications(false);
     for (int32_t ms = 0; ms < 20000 && !project->FindDescendantByName("d.vi"); ms++) DeliverWhatIsPosted(), ThSleep(1);
     EXPECT_TRUE(project->FindDescendantByName("d.vi"));
+
+    const auto isWatching = [] {
+        std::string name;
+        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
+            if (std::ifstream(thread.path() / "comm") >> name && name == "File_Monitor") return true;
+        return false;
+    };
+    EXPECT_TRUE(isWatching());
     project->StartNormalLifetimeManagement();
+    for (int32_t ms = 0; ms < 5000 && isWatching(); ms++) DeliverWhatIsPosted(), ThSleep(1);
+    EXPECT_FALSE(isWatching()) << "the project is closed";
 }
 
 }  // namespace

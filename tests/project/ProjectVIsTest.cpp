@@ -9,6 +9,7 @@
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "libraries/QXLibrary.h"
+#include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "project/ChildValidation.h"
@@ -260,6 +261,10 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     EXPECT_EQ(NamesBelow(library), "Box b.vi ");
     CProjectItem* const folderItem = project->FindDescendantByName("Box");
     EXPECT_EQ(NamesBelow(folderItem), "t.txt ");
+    project->FindDescendantByName("t.txt")->SetURL(P(folder / "u.txt"));
+    its->ItemsChanged();
+    EXPECT_EQ(NamesBelow(folderItem), "u.txt ");
+    EXPECT_EQ(PathRef(text->member->GetIdentity().GetPath()).ElementName(), "u.txt") << "the library lists the new one";
 
     CProjectItem* const moved = project->FindDescendantByName("c.vi");
     ASSERT_EQ(moved->MoveItem(InsertAt::kEnd, nullptr, folderItem), moved);
