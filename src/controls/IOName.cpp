@@ -3,9 +3,9 @@
 #include "IO/TagCompatibility.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
-#include "execsupp/TextResults.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -275,7 +275,7 @@ uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
 // Programs know most properties by a second id, too.
 static uint32_t FirstId(uint32_t id) {
     constexpr uint32_t kSecond = 0x7C86E800, kSecondOfPlivex = 0x78CA7000, kFirst = 0x6346400, kOfPlivex = 0x2F3FC00;
-    constexpr uint8_t kLast = 0x1B, kOffsets[] = {0x4, 0x5, 0x6,  0x7,  0x8,  0x9, 0xA,  0xB,  0xC,  0xD,
+    constexpr uint8_t kLast = 0x1B, kOffsets[] = {0x4, 0x5,  0x6,  0x7,  0x8, 0x9,  0xA,  0xB,  0xC,  0xD,
                                                   0,   0x15, 0x16, 0x17, 0xF, 0x18, 0x19, 0x1A, 0x1B, 0x1E};
     if (id - kSecondOfPlivex <= kLast) return kOfPlivex + (id - kSecondOfPlivex);
     return id - kSecond < std::size(kOffsets) && kOffsets[id - kSecond] ? kFirst + kOffsets[id - kSecond] : id;
@@ -351,7 +351,8 @@ uint32_t StdTag::Property(PropCall& call) {
                 const LStrHandle* const name = call.String();
                 return TakeName(name ? LStrHandleToStdString(*name) : std::string());
             }
-            const AutoDSHandle<LStrHandle> shown(StdStringToLStrHandle(std::string(text ? TextOf(text->GetText()) : "")));
+            const AutoDSHandle<LStrHandle> shown(
+                StdStringToLStrHandle(std::string(text ? TextOf(text->GetText()) : "")));
             const MgErr err = call.Give(shown ? *shown.Get() : nullptr);
             return err ? call.Fail(err) : 0;
         }

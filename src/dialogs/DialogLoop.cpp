@@ -91,7 +91,7 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     if (reused) {
         if (!WIsWindow(reused)) return nullptr;
         Rect old;
-        WGetRect(reused, &old);
+        WGetContentRect(reused, &old);
         DOffsetRect(&place, old.left - place.left, old.top - place.top);
     } else {
         uint8_t title[256];

@@ -149,8 +149,9 @@ static void TellWrongKind(const PathRef& path, uint32_t kind) {
     std::string text = GetAppIndString(kTexts, 24);
     uint8_t name[256];
     if (ShortenPathForDisplay(path, kMostShown, name)) name[0] = 0;
-    const std::string word =
-        GetAppIndString(kTexts, kind == kFileKind ? kFile : kind == kFolderKind ? kFolder : kLibrary);
+    const std::string word = GetAppIndString(kTexts, kind == kFileKind     ? kFile
+                                                     : kind == kFolderKind ? kFolder
+                                                                           : kLibrary);
     if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, word);
     if (const size_t at = text.find("%p"); at != text.npos) text.replace(at, 2, PStrToStdString(name));
     OneButtonAlertStd(text, {}, {});
@@ -190,7 +191,8 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     const uint32_t kind = m_folder.Depth() ? KindOfFile(m_folder) : uint32_t{kFolderKind};
     if (Has(kChangesFolder)) {
         const uint32_t isNoFolder = kind == kFolderKind ? 0 : uint32_t{kDirEntryNoFolder};
-        if (CanChoose(kind)) m_items.insert(m_items.begin(), {".", isNoFolder, isNoFolder ? HasRezExt(AutoPath(m_folder)) : 0});
+        if (CanChoose(kind))
+            m_items.insert(m_items.begin(), {".", isNoFolder, isNoFolder ? HasRezExt(AutoPath(m_folder)) : 0});
         if (m_folder.Depth()) m_items.insert(m_items.begin(), {"..", 0, 0});
     }
     std::vector<DialogRow> rows;
@@ -270,8 +272,7 @@ void FileChooser::TakeNameFromList() {
     if (rows.size() > 1) DlgSetCtrlValText(m_dialog, kName, "");
     if (rows.size() == 1) {
         const FolderItem& item = m_items[size_t(rows[0])];
-        if (CanChoose(item.Kind()) && !item.IsHere() && !item.IsAbove())
-            DlgSetCtrlValText(m_dialog, kName, item.name);
+        if (CanChoose(item.Kind()) && !item.IsHere() && !item.IsAbove()) DlgSetCtrlValText(m_dialog, kName, item.name);
     }
     UpdateButtons();
 }
@@ -524,7 +525,8 @@ MgErr FileChooser::FillFilter() {
     if (m_request.filters != kNoFileFilters)
         if (const MgErr err = GetFileFilters(m_request.filters, &m_filters)) return err;
     const bool hasFilters = !m_filters.empty();
-    m_filters.insert(m_filters.begin(), {.label = GetAppIndString(kTexts, 33), .usualType = PathStringTypeFromExtension(m_request.typeName)});
+    m_filters.insert(m_filters.begin(), {.label = GetAppIndString(kTexts, 33),
+                                         .usualType = PathStringTypeFromExtension(m_request.typeName)});
     const std::string& label = m_request.patternLabel;
     m_filters.push_back({.label = label.empty() ? GetAppIndString(kTexts, 34) : label});
     DlgClearRingItems(m_dialog, kFilter);

@@ -99,6 +99,20 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     DlgUnload(outer);
 }
 
+TEST_F(DialogThreadTest, MayTakeAWindowThatThereIs) {
+    const Rect place = {70, 60, 90, 80};
+    const WindHandle window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+    ObjectHeap* const other = DlgLoadEx(MGApp()->GetAppResFile(), 1800, nullptr, 0, Handle, this, window, 0);
+    ASSERT_TRUE(other);
+    EXPECT_EQ(window, HeapGetWindow(other));
+    Rect now;
+    WGetContentRect(window, &now);
+    EXPECT_EQ(70, now.top);
+    EXPECT_GT(RectWidth(&now), 300);
+    DlgUnload(other);
+    EXPECT_FALSE(WIsWindow(window));
+}
+
 TEST_F(DialogThreadTest, AnItemGetsTheKeysBackWithTheWindow) {
     DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
     DlgShow(dialog, true);

@@ -4,8 +4,8 @@
 #include "BIMG/SavedImage.h"
 #include "ConfigFixture.h"
 #include "TempFolder.h"
-#include "dialogs/DialogUser.h"
 #include "dialogs/DialogService.h"
+#include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"
 #include "execsys/Programs.h"
@@ -229,6 +229,22 @@ TEST_F(FileDialogThreadTest, PackedLibrariesOpenInADialogOfTheirOwn) {
     EXPECT_EQ("43", choose(XK_t, [](WindHandle w) { Press(w, vkEscape); }));
     EXPECT_EQ("43", choose(XK_u, [](WindHandle w) { Press(w, vkEscape); })) << "an alert tells that it is damaged";
     EXPECT_FALSE(FileDialogIsOpen());
+}
+
+TEST_F(FileDialogThreadTest, LibrariesOfProgramsAskForFiles) {
+    AutoPath path(request.start);
+    const auto ask = [&](KeySym key) {
+        Answer([=](WindHandle window) {
+            SendKey(window, key);
+            WindowsFixture::Pump();
+            if (WIsVisible(window)) Press(window, vkReturn, '\r');
+        });
+        return ExtFileDialog(AsPStr("Which?"), path, nullptr, AsPStr("*.txt"), request.options, -1, nullptr);
+    };
+    EXPECT_EQ(kFileDialogCancelled, ask(XK_Escape));
+    EXPECT_EQ(std::string(folder.Path()), PathRef(path).ToString());
+    EXPECT_EQ(0, ask(XK_c));
+    EXPECT_EQ("c.txt", PathRef(path).ElementName());
 }
 
 // The blocks that compiled code fills.

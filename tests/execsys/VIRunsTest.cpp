@@ -271,9 +271,12 @@ TEST_F(VIRunsThreadTest, SharedClonesAllowRecursion) {
 
 // Hosts call from threads of their own, as many as they like.
 TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
-    for (const VIFlags flags : {VIFlags(), viCallsRunInClones}) {
+    for (const VIFlags flags : {VIFlags(), viCallsRunInClones, viCallsRunInClones | viUsesClonePool}) {
         LoadedVI twice(TwiceWithABreak, kInAndOut, {}, flags);
         twice.Init();
+        LoadedVI program(Sums, kInAndOut, {&twice});
+        program.Init({&twice});
+        ASSERT_EQ(0, program.vi.Program()->CreateClones());
         std::vector<std::unique_ptr<ProxyCaller>> proxies;
         for (int32_t i = 0; i < 8; i++) {
             MgErr err = -1;
@@ -281,17 +284,28 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
             ASSERT_EQ(0, err);
             proxies.back()->SetGiven(0, true);
         }
+        gDone = 0;
         std::vector<std::thread> hosts;
         for (const auto& proxy : proxies) {
             hosts.emplace_back([&proxy] {
-                for (int32_t i = 0; i < 200; i++) {
+                for (int32_t i = 0; i < 200 || !gDone; i++) {
                     *static_cast<int32_t*>(proxy->Value(0)) = i;
                     EXPECT_EQ(0, proxy->Call());
                     EXPECT_EQ(2 * i, *static_cast<int32_t*>(proxy->Value(1)));
                 }
             });
         }
+        ThSleep(5);
+        ASSERT_EQ(0, program.vi.Execution().Go());  // calls it, too, but never in a clone of theirs
         for (std::thread& host : hosts) host.join();
+        WaitUntilIdle(program);
+        if (ClonePool* const pool = twice->clonePool) {
+            DSHeader* const clone = pool->Claim(&twice->topQE);
+            for (const auto& proxy : proxies) EXPECT_NE(proxy->Callee(), clone);
+            pool->Release(clone);
+        } else {
+            EXPECT_FALSE(bool(flags & viUsesClonePool));
+        }
         EXPECT_EQ(0u, CountExtraSystems());
         // What is not given the program takes from its control.
         proxies[0]->SetGiven(0, false);

@@ -320,7 +320,8 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     VirtualInstrument& vi = *request.ref->VI();
     const HearingPanel panel{vi};
     ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
-    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), kMouseDownQuestion); }));
+    for (const uint32_t event : {uint32_t{kValueChangeEvent}, uint32_t{kMouseDownQuestion}})
+        ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), event); }));
     for (int32_t i = 1; i <= 5; i++) {
         panel.Change(i);
         EXPECT_TRUE(IsPanelLocked(panel.Heap()));

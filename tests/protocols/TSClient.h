@@ -64,6 +64,7 @@ protected:
     ServedThreadTest() {
         EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
         EXPECT_EQ(0, GetTCPServerService()->Acquire());
+        EXPECT_TRUE(PumpFor(TakesTSClients));  // from the first turn of the main loop on
         Serve({"+127.0.0.1"});
     }
     ~ServedThreadTest() override {
