@@ -13,6 +13,7 @@
 #include "QXManager/Alerts.h"
 #include "controls/Numeric.h"
 #include "dialogs/FileDialog.h"
+#include "execsys/ExecServices.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelOpening.h"
@@ -21,8 +22,9 @@
 
 namespace {
 
-class DialogApp : public PanelApp {  // with the engine's own texts and dialogs
+class DialogApp {  // with the engine's own texts and dialogs
 public:
+    explicit operator bool() const { return bool(m_panels); }
     DialogApp() {
         GetResourceManagerService()->Acquire();
         PathRef path(std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "standins/qxapp.rsc",
@@ -34,6 +36,12 @@ public:
         RCloseFile(std::exchange(static_cast<TestApp&>(*MGApp()).resFile, 0));
         GetResourceManagerService()->Release();
     }
+    DialogApp(const DialogApp&) = delete;
+    DialogApp& operator=(const DialogApp&) = delete;
+
+private:
+    const ExecServices m_execution;
+    const PanelApp m_panels;
 };
 
 // The user sees what asks him, and presses Escape.
@@ -57,7 +65,8 @@ BENCH(FolderInDialog, "the file dialog shows a folder of 50,000 files") {
     const DialogApp app;
     if (!app) return;
     const TempFolder folder;
-    for (int i = 0; i < 50000; i++) std::ofstream(folder / ("measurement " + std::to_string(i * 7919 % 50000) + ".txt"));
+    for (int i = 0; i < 50000; i++)
+        std::ofstream(folder / ("measurement " + std::to_string(i * 7919 % 50000) + ".txt"));
     FileDialogRequest request;
     request.start = PathRef(folder.Path(), PathRefFormatUnix());
     bench.Ours([&] {
@@ -82,7 +91,8 @@ BENCH(AlertShown, "an alert opens, is drawn and ends") {
     Pane* const pane = MakeFullPanel(*vi, {0, 0, 200, 400})->GetPane();
     for (int16_t i = 0; i < 5; i++) {
         const Rect place = {int16_t(10 + 30 * i), 10, int16_t(30 + 30 * i), 120};
-        AddText(AddToPane<StdNumeric>(pane, kNumericClass, place), kNumberTextPart, place, kOneLine, kNumericLabelClass);
+        AddText(AddToPane<StdNumeric>(pane, kNumericClass, place), kNumberTextPart, place, kOneLine,
+                kNumericLabelClass);
     }
     bench.Ours([] {
         AnswerNext();

@@ -62,6 +62,8 @@ MgErr ICreatePixmap(WindHandle window, const Rect* bounds, int32_t depth, int32_
     *image = 0;
     const int32_t settled = SettledDepth(depth, window);
     if (settled == 1 && DEmptyRect(bounds)) return kErrNoImage;
+    constexpr int64_t kMostPixels = int64_t{1} << 27;  // those of objects can have any size
+    if (int64_t{RectWidth(bounds)} * RectHeight(bounds) > kMostPixels) return kErrNoMemory;
     const Pixmap pixmap = NewCanvas(*bounds, settled);
     if (!pixmap) return kErrNoImage;
     const MgErr err = MakePixmap({nullptr, nullptr, 0, *bounds, settled}, pixmap, static_cast<uint16_t>(flags), image);

@@ -132,13 +132,11 @@ static void DoClick(const Click& click) {
         case kEventAction:
             TrackTextSelection(click.heap, click.path, click.record);
             break;
-        case kPopUpClickAction:
-            HeapDoitEx(click.heap, click.path, click.action, click.record);
-            break;
         case kButtonAction:
         case kWheelAction:
             DoAfterEdit(click);
             break;
+        case kPopUpClickAction:
         case kLegendMenuAction:
         case kCursorLegendMenuAction:
         case kAnnotationMenuAction:

@@ -63,7 +63,9 @@ MgErr gStartError;
 int32_t gClientCount;
 uint32_t gEndings;  // so many times the last client has gone
 std::string gPrefPath;
-pthread_t gThread;  // while the engine runs
+pthread_t gThread;      // while the engine runs
+pthread_t gLastThread;  // which ends the process, and alone may still start the engine
+bool gProcessEnds;
 
 // It has the engine's memory, but none of its threads; whoever held the mutex then never lets go of it here.
 std::atomic<bool> gIsForkedChild;
@@ -110,6 +112,8 @@ void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
 void EndWithProcess() {
     if (gIsForkedChild) return;
     std::unique_lock hold(gMutex);
+    gProcessEnds = true;
+    gLastThread = pthread_self();
     if (gLife == Life::kAbsent || IsOwnThread()) return;
     if (gLife == Life::kRuns) {
         gLife = Life::kEnding;
@@ -178,6 +182,7 @@ static MgErr AddClient(const char* prefPath) {
     const auto isSettled = [] { return gLife == Life::kAbsent || IsRunning(); };
     if (!gChanged.wait_for(hold, kLongestWait, isSettled)) return kErrShutsDown;
     if (gLife == Life::kAbsent) {
+        if (gProcessEnds && !pthread_equal(gLastThread, pthread_self())) return kErrShutsDown;
         gLife = Life::kStarting;
         gPrefPath = prefPath ? prefPath : "";
         if (const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread()) {

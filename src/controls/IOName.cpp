@@ -3,9 +3,12 @@
 #include "IO/TagCompatibility.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
@@ -13,6 +16,9 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/ITypeDesc.h"
 #include "vi/VI.h"
 
 static HeapClassRegistration<StdTag> gClass(kTagClass, "Tag", kStringClass, "DDO ");
@@ -173,6 +179,108 @@ uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& c
     DSDisposeHandle(reinterpret_cast<UHandle>(name));
     return err ? call.Fail(err) : 0;
 }
+uint32_t StdTag::DefaultNameProperty(StdRefNum* refnum, PropCall& call) {
+    constexpr int32_t kDefaultValue = 1;
+    if (call.IsRead()) return RefnumNameProperty(refnum, kDefaultValue, call);
+    const LStrHandle* const name = call.String();
+    const TDImpPtr type = ObjGetTDR(refnum);
+    void* const value = refnum->owner ? refnum->owner->DataPtr(refnum, kDefaultValue) : nullptr;
+    if (!name || !value || !type.IsTagRefnum()) return 0;
+    const MgErr err = GetStringTDR().CopyDataConvert(type, name, value);
+    return err ? call.Fail(err) : 0;
+}
+
+static uint32_t GiveTexts(const std::vector<std::string>& texts, PropCall& call) {
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    QXDataPtr to = call.Value();
+    if (!to.data || !to.type.IsArray()) return 0;
+    MgErr err = to.SetArraySize(int32_t(texts.size()));
+    for (size_t i = 0; !err && i < texts.size(); i++) err = to.Element(int32_t(i)).SetString(texts[i]);
+    return err ? call.Fail(err) : 0;
+}
+static std::vector<std::string> TakeTexts(LStrArrayHandle names) {
+    std::vector<std::string> texts;
+    for (int32_t i = 0; names && i < (*names)->cnt; i++) texts.push_back(LStrHandleToStdString((*names)->elt[i]));
+    LStrArraySetSize(&names, 0);
+    return texts;
+}
+uint32_t StdTag::AllNamesProperty(bool searchesAgain, PropCall& call) {
+    LStrArrayHandle names = nullptr;
+    if (call.IsRead())
+        TagListNamesForControl(ContextOfVI(HeapGetVI(heap)), uint32_t(tagType), *this, searchesAgain, &names);
+    return GiveTexts(TakeTexts(names), call);
+}
+static uint32_t OpenSessionsProperty(const StdTag& control, PropCall& call) {
+    LStrArrayHandle names = nullptr;
+    NameQuery query;
+    query.context = ContextOfVI(HeapGetVI(control.heap));
+    query.tagClass = GetTagClass(kTagVISA);
+    if (call.IsRead()) TagCompatibility_GetOpenSessions(query, NameProvider::kSearchAgain, &names, nullptr);
+    return GiveTexts(TakeTexts(names), call);
+}
+// What its menu offers: the names, or for each entry whether its provider has set it.
+uint32_t StdTag::MenuProperty(bool values, PropCall& call) {
+    const ObjWatcher self(this);
+    if (call.IsRead()) RequestNames(false);  // who knows them may do much before he answers
+    if (!self) return 0;
+    std::vector<std::string> texts;
+    for (const NameEntry& entry : GetNameEntries()) {
+        if (values)
+            texts.emplace_back(entry.isDisabled || entry.command ? "NA" : entry.value ? "True" : "False");
+        else if (!entry.command)
+            texts.push_back(entry.name);
+    }
+    return GiveTexts(texts, call);
+}
+uint32_t StdTag::AttributesProperty(PropCall& call) {
+    const QXDataPtr value = call.Value();
+    if (!value.data || !value.type.IsVariant()) return 0;
+    auto** const given = static_cast<QxVariant**>(value.data);
+    if (!call.IsRead()) {
+        QxVariant* copy = nullptr;
+        if (const MgErr err = QxVariantCopy(*given, &copy)) return call.Fail(err);
+        SetTagVariant(*this, &copy);
+        return 0;
+    }
+    QxVariant* const own = CopyTagVariant(variantIndex);
+    const MgErr err = own ? QxVariantCopy(own, given) : MgErr{kErrNoMemory};
+    delete own;
+    return err ? call.Fail(err) : 0;
+}
+
+// Names of tasks and of channels are values of different types.
+uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
+    constexpr MgErr kNotWhileRunning = 1073;
+    if (call.IsRead()) return call.Give(tagType);
+    if (!isWritable) return call.Fail(kPropReadOnly);
+    const int32_t kind = call.TakeInt32();
+    if (kind == tagType) return 0;
+    if (kind < int32_t{kTagFirstPlivex} || kind > int32_t{kTagLastPlivex}) return call.Fail(kPropBadValue);
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    constexpr int32_t kTaskType = 497, kChannelType = 498;
+    if (kind == int32_t{kTagFirstPlivex} || kind == int32_t{kTagPlivexChannel}) {
+        const int32_t number = kind == int32_t{kTagFirstPlivex} ? kTaskType : kChannelType;
+        const TDImpPtr& type = GetTypeDescInterface()->GetBuiltinTDR(number);
+        StdRefNum* const refnum = OwningRefnum();
+        if (const MgErr err = refnum ? refnum->UseTypeOfNames(type) : UseType(type)) return call.Fail(err);
+    }
+    tagType = kind;
+    refreshFilter |= kAttributesChanged;
+    SetHeapDocMod(heap, 0x80000010);
+    oUpdate(this, 0);
+    return 0;
+}
+
+// Programs know most properties by a second id, too.
+static uint32_t FirstId(uint32_t id) {
+    constexpr uint32_t kSecond = 0x7C86E800, kSecondOfPlivex = 0x78CA7000, kFirst = 0x6346400, kOfPlivex = 0x2F3FC00;
+    constexpr uint8_t kLast = 0x1B, kOffsets[] = {0x4, 0x5,  0x6,  0x7,  0x8, 0x9,  0xA,  0xB,  0xC,  0xD,
+                                                  0,   0x15, 0x16, 0x17, 0xF, 0x18, 0x19, 0x1A, 0x1B, 0x1E};
+    if (id - kSecondOfPlivex <= kLast) return kOfPlivex + (id - kSecondOfPlivex);
+    return id - kSecond < std::size(kOffsets) && kOffsets[id - kSecond] ? kFirst + kOffsets[id - kSecond] : id;
+}
+
 uint32_t StdTag::Property(PropCall& call) {
     enum Id : uint32_t {
         kTextSize = 0x6346400,
@@ -188,7 +296,16 @@ uint32_t StdTag::Property(PropCall& call) {
         kSize = 0x6346412,
         kWidth,
         kHeight,
+        kNamesOfKind = 0x6346415,
+        kNamesOfKindNow = 0x6346418,
+        kAttributes = 0x6346419,
         kShowsButton = 0x634641B,
+        kFlag27,
+        kFlag28,
+        kEntryValues = 0x634641F,
+        kNameText = 0x7C86E80A,
+        kPlivexKind = 0x2F3FC08,
+        kOpenSessions = 0xE354B004,
     };
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
     StdRefNum* const refnum = OwningRefnum();
@@ -199,7 +316,7 @@ uint32_t StdTag::Property(PropCall& call) {
         call.SetId(own);
         return reply;
     };
-    const uint32_t id = call.Id();
+    const uint32_t id = FirstId(call.Id());
     for (const NameProperty& property : kNameProperties)
         if (property.id == id)
             return property.says == Says::kOption ? OptionProperty(property.mask, call)
@@ -218,25 +335,43 @@ uint32_t StdTag::Property(PropCall& call) {
             return OptionProperty(kAllowsOtherNames, call);
         case kSeveralNames:
             return OptionProperty(kHoldsList, call);
-        case kNames: {
-            QXDataPtr to = call.Value();
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            if (!to.data || !to.type.IsArray()) return 0;
-            LStrArrayHandle names = nullptr;
-            TagListNamesForControl(ContextOfVI(HeapGetVI(heap)), uint32_t(tagType), *this, true, &names);
-            const int32_t count = names ? (*names)->cnt : 0;
-            MgErr err = to.SetArraySize(count);
-            for (int32_t i = 0; !err && i < count; i++)
-                err = to.Element(i).SetString(LStrHandleToStdString((*names)->elt[i]));
-            LStrArraySetSize(&names, 0);
+        case kNames:
+        case kEntryValues:
+            return MenuProperty(id == kEntryValues, call);
+        case kNamesOfKind:
+        case kNamesOfKindNow:
+            return AllNamesProperty(id == kNamesOfKindNow, call);
+        case kOpenSessions:
+            return OpenSessionsProperty(*this, call);
+        case kAttributes:
+            return AttributesProperty(call);
+        case kNameText: {
+            const Label* const text = TextPart();
+            if (!call.IsRead()) {
+                const LStrHandle* const name = call.String();
+                return TakeName(name ? LStrHandleToStdString(*name) : std::string());
+            }
+            const AutoDSHandle<LStrHandle> shown(
+                StdStringToLStrHandle(std::string(text ? TextOf(text->GetText()) : "")));
+            const MgErr err = call.Give(shown ? *shown.Get() : nullptr);
             return err ? call.Fail(err) : 0;
+        }
+        case kFlag27:
+        case kFlag28: {
+            BasicObject* const flagged = id == kFlag28 && refnum ? static_cast<BasicObject*>(refnum) : this;
+            const uint32_t flag = id == kFlag28 ? 0x10000000 : 0x8000000;
+            if (call.IsRead()) return call.Give((flagged->objFlags & flag) != 0);
+            flagged->objFlags = call.TakeBool() ? flagged->objFlags | flag : flagged->objFlags & ~flag;
+            if (id == kFlag28) oUpdate(this, 0);
+            return 0;
         }
         case kName:
             return refnum ? RefnumNameProperty(refnum, 2, call) : asGeneral(0x6332012);
         case kDefaultName:
-            return refnum ? RefnumNameProperty(refnum, 1, call) : asGeneral(0x6332013);
+            return refnum ? DefaultNameProperty(refnum, call) : asGeneral(0x6332013);
         case kKind:
-            return call.IsRead() ? call.Give(tagType) : call.Fail(kPropReadOnly);
+        case kPlivexKind:
+            return KindProperty(id == kPlivexKind, call);
         case kSize:
         case kWidth:
         case kHeight:

@@ -28,6 +28,10 @@ public:
     // The names to choose from, as those who know them gave them: see IO/TagRequests.h.
     MgErr RequestNames(bool onlyWhenNeeded);
     bool IsKnownName(std::string_view text);
+    struct NameEntry : TextItem {
+        uint32_t value = 0;
+    };
+    std::vector<NameEntry> GetNameEntries();  // of those that were asked for last
     std::vector<TextItem> GetNameItems();
     void TakeAttributesFromType(const TDImpPtr& type);  // what they are depends on the class of what has the names
 
@@ -64,4 +68,9 @@ private:
     uint32_t OptionProperty(uint32_t option, PropCall& call);
     const TDImp* m_attributesOf;  // the type that they were taken from
     uint32_t RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call);
+    uint32_t DefaultNameProperty(StdRefNum* refnum, PropCall& call);
+    uint32_t AllNamesProperty(bool searchesAgain, PropCall& call);
+    uint32_t MenuProperty(bool values, PropCall& call);
+    uint32_t AttributesProperty(PropCall& call);
+    uint32_t KindProperty(bool isWritable, PropCall& call);
 };

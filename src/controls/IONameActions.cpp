@@ -165,7 +165,7 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
     return reply;
 }
 
-// Calls visit with each entry: its name, its command and its flags.
+// Calls visit with each entry: its name, its command, its flags and its value.
 template <class Visit>
 static void ForEachName(const NameQuery& query, Visit visit) {
     const std::shared_ptr<LockedTagNames> shared = FindTagNames(query);
@@ -181,13 +181,13 @@ static void ForEachName(const NameQuery& query, Visit visit) {
         const QxVariant* const entry = (*names->attributes)->elt[i];
         AutoDSHandle<LStrHandle> text;
         if (entry && entry->HasAttribute("n")) entry->GetAttribute("n", text.Var(), GetStringTDR());
-        if (!visit(TextOf(text.Get()), int32_t(get(entry, "id")), get(entry, "f"))) return;
+        if (!visit(TextOf(text.Get()), int32_t(get(entry, "id")), get(entry, "f"), get(entry, "g"))) return;
     }
 }
 
 static bool IsListedName(const NameQuery& query, std::string_view text) {
     bool isListed = false;
-    ForEachName(query, [&](std::string_view name, int32_t command, uint32_t) {
+    ForEachName(query, [&](std::string_view name, int32_t command, uint32_t, uint32_t) {
         isListed = !command && name == text;
         return !isListed;
     });
@@ -221,25 +221,29 @@ bool StdTag::IsKnownName(std::string_view text) {
     }
 }
 
-std::vector<TextItem> StdTag::GetNameItems() {
+std::vector<StdTag::NameEntry> StdTag::GetNameEntries() {
     enum Flags : uint32_t { kDisabled = 1, kWhileRunning = 0x10000, kWhileEdited = 0x20000 };
-    std::vector<TextItem> items;
+    std::vector<NameEntry> items;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     const uint32_t mode = vi && (vi->GetExecState() & 0xF) >= 2 ? kWhileRunning : kWhileEdited;
-    ForEachName(Query(), [&](std::string_view name, int32_t command, uint32_t flags) {
+    ForEachName(Query(), [&](std::string_view name, int32_t command, uint32_t flags, uint32_t value) {
         if (flags & (kWhileRunning | kWhileEdited) && !(flags & mode)) return true;
         if (name.empty() && command == -1) {
-            items.push_back({"-", true});
+            items.push_back({{"-", true}});
         } else if (name.empty()) {
             const int32_t list = command == kBrowse ? 3322 : command == kRefresh ? 3323 : command;
             const std::string shown = GetAppIndString(list, 1);
-            items.push_back({shown, (flags & kDisabled) != 0 || shown.empty(), command});
+            items.push_back({{shown, (flags & kDisabled) != 0 || shown.empty(), command}, value});
         } else {
-            items.push_back({std::string(name), (flags & kDisabled) != 0 || name == "-"});
+            items.push_back({{std::string(name), (flags & kDisabled) != 0 || name == "-"}, value});
         }
         return true;
     });
     return items;
+}
+std::vector<TextItem> StdTag::GetNameItems() {
+    const std::vector<NameEntry> entries = GetNameEntries();
+    return {entries.begin(), entries.end()};
 }
 
 // What is none of the names is grey, unless others are allowed.

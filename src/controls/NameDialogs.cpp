@@ -5,12 +5,16 @@
 #include <filesystem>
 
 #include "IO/TagVariants.h"
+#include "QXManager/Alerts.h"
 #include "archives/PseudoPaths.h"
 #include "archives/SpecialDirs.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/BasicObject.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/FileIO.h"
@@ -18,6 +22,7 @@
 #include "server/ObjectRefs.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -82,9 +87,17 @@ static MgErr RunDialogVI(const PathRef& path, uint32_t control) {
     VICallParams params;
     params.Input("Ref In", QXObjClassType(QXObjClassTableIndex(GetQXObjClass(object))), &control);
     params.Output("okout", GetBooleanTDR(), &isChosen);
+    constexpr VIFlags3 kAsksForNames = MakeVIFlags3(0x4000);
+    VirtualInstrument* const vi = HeapGetVI(object->heap);
+    const bool isFirst = vi && !(vi->flags3 & kAsksForNames);
+    if (isFirst) vi->flags3 |= kAsksForNames;
+    const ObjWatcher panel(HeapExtension(object->heap));
     const MgErr err = CallVIByPath(AutoPath(path), kCallAsDialog | kCallIsModal, params);
-    if (err) DbgMsg(kDWarn) << path << " can't be called: " << err;
-    return err;
+    if (isFirst && panel) vi->flags3 &= ~kAsksForNames;
+    if (!err) return kErrNone;
+    DbgMsg(kDWarn) << path << " can't be called: " << err;
+    OneButtonAlertStd(GetAppIndString(14545, 22), {}, {});
+    return kErrGeneric;
 }
 MgErr BrowseNamesByVI(uint32_t control, int32_t tagType, const std::string& tagClass) {
     return TryMgErr([&] { return RunDialogVI(FindBrowser(tagType, tagClass), control); });

@@ -263,7 +263,8 @@ static constexpr PropRow kTypedRows[] = {{0x6335000, 0x6335000, kPropControlRef,
 static const PropRows gTypedProperties(44, kTypedRows);
 
 static bool IsOfNamesOfAKind(uint32_t property) {
-    constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800, 0x2F3FC00};
+    constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800,
+                                    0x2F3FC00,  0x7C86E800, 0x78CA7000};
     return std::find(std::begin(kFirst), std::end(kFirst), property & ~uint32_t{0x1F}) != std::end(kFirst);
 }
 uint32_t StdRefNum::Property(PropCall& call) {

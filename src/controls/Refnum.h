@@ -27,6 +27,7 @@ public:
     DDO* TypeDisplay() const;                              // ddo, unless a damaged file has something else there
     StdTag* NamePart() const;                              // null when it shows no name
     LStrHandle CopyName(const void* value) const;          // the caller's; null without a name
+    MgErr UseTypeOfNames(const TDImpPtr& type) { return UseType(type); }
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 
     const HeapObjSaveTable& SaveTable() const override;

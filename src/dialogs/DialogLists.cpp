@@ -221,6 +221,10 @@ void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow
     list->ReplaceItems(std::move(texts));
     list->DisableItems(std::move(disabled));
 }
+void ScrollDialogList(ObjectHeap* dialog, int32_t item, int32_t rows) {
+    const Listbox* const list = ListOf(dialog, item);
+    if (list) DlgSetListTopRow(dialog, item, std::max(list->FirstInView(true) + rows, 0));
+}
 void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single) {
     Listbox* const list = ListOf(dialog, item);
     if (!list) return;

@@ -11,4 +11,5 @@ struct DialogRow {
     bool isDisabled = false;
 };
 void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows);  // nothing is selected then
+void ScrollDialogList(ObjectHeap* dialog, int32_t item, int32_t rows);
 void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single);  // the user can select one row only

@@ -46,6 +46,8 @@ struct DialogState {
     DialogProc procedure;  // null once the dialog has ended
     void* data;
     Answer* answer = nullptr;  // while its loop runs
+    int32_t focus = 0;         // the item that had the keys when the window lost them
+    bool hasTyped = false;     // the user, since it was loaded
     const ObjWatcher panel;    // others may dispose of it, as when the application ends
 };
 std::map<const ObjectHeap*, DialogState>& Dialogs() {
@@ -89,7 +91,7 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     if (reused) {
         if (!WIsWindow(reused)) return nullptr;
         Rect old;
-        WGetRect(reused, &old);
+        WGetContentRect(reused, &old);
         DOffsetRect(&place, old.left - place.left, old.top - place.top);
     } else {
         uint8_t title[256];
@@ -214,9 +216,24 @@ static void End(ObjectHeap* dialog, uint32_t result, bool unload) {
     if (unload) DlgUnload(dialog);
 }
 
+// Windows may lose the keys as soon as they show, when another one has just gone. The item gets them back with the
+// window.
+static void KeepFocus(const WEvent& event, ObjectHeap* dialog, DialogState& state) {
+    const bool loses = event.what == weKillFocus || event.what == weWindDeactivate;
+    const bool gets = event.what == weSetFocus || event.what == weWindActivate;
+    if (event.what == weKey) state.hasTyped = true;
+    if (!loses && !gets) return;
+    const int32_t focus = DlgGetKbdFocus(dialog);
+    if (loses && focus) state.focus = focus;
+    if (gets && !focus && state.focus) DlgSetKbdFocus(dialog, state.focus, state.hasTyped ? INT_MAX : 0, INT_MAX);
+}
+
 int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
     DialogState* state = StateOf(dialog);
     if (!state || !state->procedure) return 0;
+    KeepFocus(*event, dialog, *state);
+    state = StateOf(dialog);
+    if (!state || !state->procedure) return 1;
     if (event->what == weWindDestroy) {  // nobody can answer any more
         state->procedure = nullptr;
         if (state->answer) state->answer->loop.End();
@@ -374,6 +391,8 @@ MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32
     if (!control) return kErrBadArg;
     if (DlgGetKbdFocus(dialog) == item) return kErrNone;
     const ObjWatcher lives(control);
+    const WindHandle window = HeapGetWindow(dialog);  // another dialog may be the one that is drawn in
+    const WSetupScope port(window);
     FinishKeyFocusEdit(dialog);
     NewDoEventContext context;
     if (!lives || !ObjBuildDoitPath(control, {})) return kErrBadArg;

@@ -216,7 +216,7 @@ BasicObject* PanelMaker::AddRing(const DialogItemText& item) {
     Check(CPStrSetEmptyCount(&text->buf, 0));
     text->index = -1;
     NewText(ring, kNumericLabelClass, kNumberTextPart, words, kEditable)->objFlags |= kObjHidden;
-    NewPicture(ring, kButtonPart, arrow, kPullDownImage);
+    NewPicture(ring, kDropDownPart, arrow, kPullDownImage);
     NewPicture(ring, kFramePart, item.place, kFieldImage);
     Check(ring->InspectState());
     return ring;

@@ -26,6 +26,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
+#include "windows/Windows.h"
 
 static QXDataPtr ValueOf(DDO* control) {
     return {ObjGetTDR(control), control->owner->DataPtr(control, 0)};
@@ -48,6 +49,7 @@ void DlgSetCtrlValText(ObjectHeap* dialog, int32_t item, const std::string& text
 
 static MgErr Show(DDO* control) {
     const QXDataPtr value = ValueOf(control);
+    const WSetupScope port(HeapGetWindow(control->heap));
     return HeapGetWindow(control->heap) && DisplayObjNow(control, nullptr, value.data, 0) & kReplyFailed
                ? MgErr{kErrGeneric}
                : MgErr{kErrNone};

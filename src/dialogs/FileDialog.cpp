@@ -149,8 +149,9 @@ static void TellWrongKind(const PathRef& path, uint32_t kind) {
     std::string text = GetAppIndString(kTexts, 24);
     uint8_t name[256];
     if (ShortenPathForDisplay(path, kMostShown, name)) name[0] = 0;
-    const std::string word =
-        GetAppIndString(kTexts, kind == kFileKind ? kFile : kind == kFolderKind ? kFolder : kLibrary);
+    const std::string word = GetAppIndString(kTexts, kind == kFileKind     ? kFile
+                                                     : kind == kFolderKind ? kFolder
+                                                                           : kLibrary);
     if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, word);
     if (const size_t at = text.find("%p"); at != text.npos) text.replace(at, 2, PStrToStdString(name));
     OneButtonAlertStd(text, {}, {});
@@ -190,7 +191,8 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     const uint32_t kind = m_folder.Depth() ? KindOfFile(m_folder) : uint32_t{kFolderKind};
     if (Has(kChangesFolder)) {
         const uint32_t isNoFolder = kind == kFolderKind ? 0 : uint32_t{kDirEntryNoFolder};
-        if (CanChoose(kind)) m_items.insert(m_items.begin(), {".", isNoFolder, isNoFolder ? HasRezExt(AutoPath(m_folder)) : 0});
+        if (CanChoose(kind))
+            m_items.insert(m_items.begin(), {".", isNoFolder, isNoFolder ? HasRezExt(AutoPath(m_folder)) : 0});
         if (m_folder.Depth()) m_items.insert(m_items.begin(), {"..", 0, 0});
     }
     std::vector<DialogRow> rows;
@@ -270,8 +272,7 @@ void FileChooser::TakeNameFromList() {
     if (rows.size() > 1) DlgSetCtrlValText(m_dialog, kName, "");
     if (rows.size() == 1) {
         const FolderItem& item = m_items[size_t(rows[0])];
-        if (CanChoose(item.Kind()) && !item.IsHere() && !item.IsAbove())
-            DlgSetCtrlValText(m_dialog, kName, item.name);
+        if (CanChoose(item.Kind()) && !item.IsHere() && !item.IsAbove()) DlgSetCtrlValText(m_dialog, kName, item.name);
     }
     UpdateButtons();
 }
@@ -498,6 +499,10 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
             return 1;
         }
     }
+    if (event->what == weMouseWheel) {  // wherever the keys go
+        ScrollDialogList(dialog, kList, event->input.wheelDelta > 0 ? -1 : 1);
+        return 1;
+    }
     self.FollowFocus();
     if (event->what != weDlgDoit) return 0;
     const DialogItemEvent hit = ItemEventOf(*event);
@@ -518,7 +523,8 @@ MgErr FileChooser::FillFilter() {
     if (m_request.filters != kNoFileFilters)
         if (const MgErr err = GetFileFilters(m_request.filters, &m_filters)) return err;
     const bool hasFilters = !m_filters.empty();
-    m_filters.insert(m_filters.begin(), {.label = GetAppIndString(kTexts, 33), .usualType = PathStringTypeFromExtension(m_request.typeName)});
+    m_filters.insert(m_filters.begin(), {.label = GetAppIndString(kTexts, 33),
+                                         .usualType = PathStringTypeFromExtension(m_request.typeName)});
     const std::string& label = m_request.patternLabel;
     m_filters.push_back({.label = label.empty() ? GetAppIndString(kTexts, 34) : label});
     DlgClearRingItems(m_dialog, kFilter);
@@ -556,9 +562,8 @@ MgErr FileChooser::Begin() {
     ObjectHeap* const dialog = LoadEngineDialog(1700, Handle, this);
     if (!dialog) return kErrNoMemory;
     m_dialog = dialog;
-    const std::string name = !m_request.name.empty() || KindOfFile(start) == kFolderKind || m_root.IsAPath()
-                                 ? m_request.name
-                                 : start.ElementName();
+    const bool isNamed = m_request.start.IsAPath() && KindOfFile(start) != kFolderKind && !m_root.IsAPath();
+    const std::string name = m_request.name.empty() && isNamed ? start.ElementName() : m_request.name;
     if (!m_request.prompt.empty()) DlgSetTitleStd(dialog, m_request.prompt);
     if (!Has(kChangesFolder)) DlgHideControl(dialog, kPlaces);
     if (!HasAny(kMakesFolders) || !Has(kChangesFolder)) DlgHideControl(dialog, kNewItem);

@@ -29,7 +29,8 @@ std::string FileFilter::Complete(const std::string& name) const {
     std::string whole = name;
     if (!types.empty() || (patterns.empty() && usualType)) {
         const uint32_t type = PathStringTypeFromExtension(name);
-        const bool isGood = types.empty() ? type == usualType : std::find(types.begin(), types.end(), type) != types.end();
+        const bool isGood =
+            types.empty() ? type == usualType : std::find(types.begin(), types.end(), type) != types.end();
         if (!isGood) PathStringAppendTypeExtension(&whole, types.empty() ? usualType : types[0]);
         return whole;
     }

@@ -17,5 +17,10 @@ struct FileFilter {
 bool FitsPatterns(const std::string& name, const std::string& patterns);  // one of them
 
 // The application has lists of them.
-enum FileFilterList : int32_t { kNoFileFilters = -1, kDocumentFilters = 137, kNewVIFilters = 138, kXControlFilters = 143 };
+enum FileFilterList : int32_t {
+    kNoFileFilters = -1,
+    kDocumentFilters = 137,
+    kNewVIFilters = 138,
+    kXControlFilters = 143
+};
 MgErr GetFileFilters(int32_t list, std::vector<FileFilter>* filters);

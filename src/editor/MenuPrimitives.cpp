@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <type_traits>
 
 #include "editor/Above.h"
 #include "editor/MenuRefs.h"
@@ -178,11 +179,6 @@ void PutText(const std::string& text, std::string* to) {
 }
 void PutNumber(int32_t number, std::string* to) {
     for (int32_t shift = 24; shift >= 0; shift -= 8) *to += static_cast<char>(number >> shift);
-}
-MenuChange Pack(const MenuTrackingBlock& block) {
-    MenuChange change{MenuChange::kTracking};
-    change.isBlocked = !block.enable;
-    return change;
 }
 MenuChange Pack(const InsertMenuItemsBlock& block) {
     MenuChange change{MenuChange::kInsertion, block.after};
@@ -362,7 +358,8 @@ uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)
     MenuRef* const ref = ResolveMenuRef(block->menu);
     const VirtualInstrument* const vi = ref ? ref->GetVI() : nullptr;
     block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kNoMenu};
-    if (vi && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));  // also of what was done before an error
+    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>)  // which they have heard of
+        if (vi && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));  // also of what was before an error
     return 0;
 }
 

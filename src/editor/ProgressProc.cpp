@@ -122,7 +122,7 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
         DbgMsg(kDPrintf) << MonotonicMs() << (step == kSearchesFile ? "PROG::Searching(" : "PROG::Loading(")
                          << text.c_str() << ")";
     if (step == kSearchesFile && !m_dialog) Open();
-    if (!m_dialog) return kNothingStops;
+    if (!m_dialog) return step == kSearchesFile ? kNobodySees : kNothingStops;
     if (m_isHandling) return kNothingStops;  // a load within an event that came during this one
     Show(step, text);
     m_isHandling = true;

@@ -34,6 +34,7 @@ namespace {
 enum MenuFlags : uint32_t {
     kMenuKind = 0x3,
     kNeverResumes = 0x4,
+    kReadsMenus = 0x8,  // its program asks for choices, also in the application's menus
     kSavedMenuFlags = 0xFFFF,
     kTrackingBlocked = 0x10000,
     kResumesWhenAsked = 0x20000,
@@ -46,9 +47,9 @@ struct Selection {
 struct VIMenus {
     MenuLink bar;
     bool isLoaded = false;     // also when there was nothing
-    bool isGiven = false;      // by the machine that has the program
     bool isOfLastRun = false;  // the bar, with what the program changed then
-    PathRef file;           // that a program has set
+    PathRef file;              // that a program has set
+    ProgramMenu given;         // in its place, by the machine that has the program
     std::deque<Selection> selections;
     std::deque<MagicCookie> waiting;
     uint32_t ref = 0;
@@ -63,10 +64,13 @@ VIMenus* Find(const VirtualInstrument* vi) {
     return found == All().end() ? nullptr : &found->second;
 }
 
-// While the VI has one of its own, menus can be opened again as soon as its program asks for a choice.
+// Programs that read choices open their menus with the first question. Who shows a panel of another machine hears of it.
 void AllowTracking(VirtualInstrument* vi) {
     vi->savedFlagsWord &= kSavedMenuFlags;
-    if (!(vi->savedFlagsWord & kNeverResumes)) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked;
+    const VIMenus* const menus = Find(vi);
+    const bool isElsewhere = menus && !menus->given.empty();
+    const bool reads = vi->savedFlagsWord & (kMenuKind | kReadsMenus) && !(vi->savedFlagsWord & kNeverResumes);
+    if (reads && !isElsewhere) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked;
 }
 
 PathRef MenuFileOf(VirtualInstrument* vi) {
@@ -108,9 +112,10 @@ void UseMenu(VirtualInstrument* vi, MenuKind kind, const PathRef& file) {
     const MenuTreeLock lock;
     VIMenus& menus = All()[vi];
     DisposeRunTimeMenu(menus.bar);
-    menus.isLoaded = menus.isGiven = false;
+    menus.isLoaded = false;
     menus.file = file;
-    vi->savedFlagsWord = (vi->savedFlagsWord & ~uint32_t{kMenuKind}) | kind;
+    menus.given.clear();
+    vi->savedFlagsWord = (vi->savedFlagsWord & kSavedMenuFlags & ~uint32_t{kMenuKind}) | kind;
     RedrawBar(vi->GetFPHeap());
 }
 
@@ -180,7 +185,7 @@ public:
         if (!menus || !runs) return;
         menus->selections.clear();
         menus->waiting.clear();
-        menus->isOfLastRun = !menus->isGiven;
+        menus->isOfLastRun = true;
         AllowTracking(event.vi);
     }
 };
@@ -275,7 +280,9 @@ BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
     menus = &All()[vi];
     menus->isLoaded = true;
     BaseMenu* bar = nullptr;
-    if (!LoadBar(vi, kind, &bar) && bar) {
+    const ProgramMenu& given = menus->given;
+    const MgErr err = given.empty() ? LoadBar(vi, kind, &bar) : BuildRunTimeMenu(given, given[0].name, &bar);
+    if (!err && bar) {
         menus->bar = bar;
         AllowTracking(vi);
     }
@@ -308,7 +315,8 @@ MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size,
     const MenuTreeLock lock;
     VIMenus& menus = All()[vi];
     menus.bar = bar;
-    menus.isLoaded = menus.isGiven = true;
+    menus.isLoaded = true;
+    menus.given = std::move(menu);
     AllowTracking(vi);
     return kErrNone;
 }
@@ -324,7 +332,12 @@ void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
 }
 
 void SetVIMenuTrackingBlocked(VirtualInstrument* vi, bool isBlocked) {
+    const bool was = vi->savedFlagsWord & kTrackingBlocked;
     vi->savedFlagsWord = isBlocked ? vi->savedFlagsWord | kTrackingBlocked : vi->savedFlagsWord & kSavedMenuFlags;
+    if (was == isBlocked || !VIHasRemoteClients(vi)) return;
+    MenuChange change{MenuChange::kTracking};
+    change.isBlocked = isBlocked;
+    TellViewersOfMenu(*vi, change);
 }
 bool IsVIMenuTrackingBlocked(VirtualInstrument* vi) {
     const MenuTreeLock lock;
@@ -349,7 +362,7 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
         BaseMenu* const bar = menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
         chosen.path = GetRTMTagPath(bar, chosen.tag);
         if (!tells) {
-            vi->savedFlagsWord |= kTrackingBlocked;
+            SetVIMenuTrackingBlocked(vi, true);
             menus->selections.push_back(chosen);
             WakeWaiting(menus);
             return true;

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
+#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
@@ -18,14 +19,11 @@
 #include "mgcore/ApplicationLanguage.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/MGSingleton.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/ThMutex.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -55,10 +53,11 @@ struct ErrorTexts {
     }
 };
 
-ThMutex gErrorParseGuard;  // guards the texts; there while the service runs
+std::mutex gErrorParseGuard;  // guards the texts
 
 ErrorTexts& Texts() {
-    return MGSingleton<ErrorTexts>();
+    static ErrorTexts& texts = *new ErrorTexts;  // hosts ask for them when the engine has ended, too
+    return texts;
 }
 
 }  // namespace
@@ -251,7 +250,7 @@ bool GetErrorText(int32_t code, PStr shortText, LStrHandle* text) {
     if (!shortText && !text) return false;
     AutoDSHandle<LStrHandle> found;
     {
-        QuietLock hold(gErrorParseGuard);
+        const std::lock_guard hold(gErrorParseGuard);
         found.Reset(FindOwnTextLocked(code));
     }
     if (shortText) shortText[0] = 0;
@@ -294,7 +293,7 @@ MgErr GetErrorHandleOrUnspecified(int32_t code, LStrHandle* text) {
 
 int32_t GGetOneErrorCode(int32_t code, LStrHandle* text) {
     if (!text) return 0;
-    QuietLock hold(gErrorParseGuard);
+    const std::lock_guard hold(gErrorParseGuard);
     LStrHandle found = LoadAllLocked() ? Texts().all.GetErrorTextHandle(code) : nullptr;
     if (!found) return 0;
     DSDisposeHandle(reinterpret_cast<UHandle>(*text));
@@ -334,7 +333,7 @@ static bool AreGiven(std::initializer_list<NamedArgument> arguments) {
 }
 
 int32_t GGetNumErrorFamilies(int32_t* count) {
-    QuietLock hold(gErrorParseGuard);
+    const std::lock_guard hold(gErrorParseGuard);
     const bool loaded = LoadAllLocked();
     if (!AreGiven({{count, "numFamilies"}})) return 0;
     *count = static_cast<int32_t>(Texts().all.GetNumFamilies());
@@ -346,7 +345,7 @@ static int32_t SizeOf(LStrArrayHandle array) {
 }
 
 int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle displayNames) {
-    QuietLock hold(gErrorParseGuard);
+    const std::lock_guard hold(gErrorParseGuard);
     if (!LoadAllLocked()) return 0;
     const int32_t size = std::min(SizeOf(families), SizeOf(displayNames));
     if (SizeOf(families) != SizeOf(displayNames)) {
@@ -372,7 +371,7 @@ int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle displayNa
 int32_t GGetNumErrorCodesInFamily(const LStrHandle* family, int32_t* count) {
     if (!AreGiven({{family, "inputFamilyName"}, {count, "numCodes"}}) || !AreGiven({{*family, "*inputFamilyName"}}))
         return 0;
-    QuietLock hold(gErrorParseGuard);
+    const std::lock_guard hold(gErrorParseGuard);
     const bool loaded = LoadAllLocked();
     *count = loaded ? Texts().all.GetNumCodesInFamily(LStrHandleToStdString(*family)) : 0;
     return loaded;
@@ -382,7 +381,7 @@ int32_t GGetErrorCodes(const LStrHandle* family, ErrorCodeArrayHandle* codes, LS
     if (!AreGiven({{family, "inputFamilyName"}, {codes, "ecArray"}, {texts, "errMsgArray"}}) ||
         !AreGiven({{*family, "*inputFamilyName"}, {*codes, "*ecArray"}, {*texts, "*errMsgArray"}}))
         return 0;
-    QuietLock hold(gErrorParseGuard);
+    const std::lock_guard hold(gErrorParseGuard);
     if (!LoadAllLocked()) return 0;
     ErrorCodeCache::CodeTexts found;
     Texts().all.GetCodesInFamily(LStrHandleToStdString(*family), &found);
@@ -398,7 +397,7 @@ int32_t GGetErrorCodes(const LStrHandle* family, ErrorCodeArrayHandle* codes, LS
 
 MgErr ImportErrorTexts(UHandle flattened) {
     if (!AreGiven({{flattened, "errorCodeData"}})) return kErrBadArg;
-    QuietLock hold(gErrorParseGuard);
+    const std::lock_guard hold(gErrorParseGuard);
     ErrorTexts& texts = Texts();
     const MgErr err = TryMgErr([&]() -> MgErr {
         MemInputBuf bytes(*flattened, static_cast<size_t>(DSGetHandleSize(flattened)));
@@ -448,11 +447,10 @@ namespace {
 
 class QXErrorsService final : public RefcountedServiceObject_T<QXErrorsService> {
     const char* GetName() const override { return "QXErrors"; }
-    MgErr Initialize() override { return ThMutexCreate(&gErrorParseGuard, "gErrorParseGuard"); }
+    MgErr Initialize() override { return Uninitialize(); }  // somebody may have asked before, when there were none
     MgErr Uninitialize() override {
+        const std::lock_guard hold(gErrorParseGuard);
         Texts().Clear();
-        ThMutexDestroy(gErrorParseGuard);
-        gErrorParseGuard = nullptr;
         return kErrNone;
     }
 };

@@ -80,6 +80,7 @@ MgErr ClonePool::Fill(uint32_t count) try {
             return err;
         }
         DataSpace* const space = m_clones.back()->Space();
+        space->Header()->reserved512 = reinterpret_cast<uintptr_t>(this);
         m_spaces.push_back(space);
         {
             const ThMutexScope lock(m_mutex);
@@ -168,7 +169,7 @@ void ClonePool::ReportNoClone(QE* caller) const {
 bool ClonePool::EndWait(QE* caller) {
     {
         const ThMutexScope lock(m_mutex);
-        if (!std::erase(m_waiting, caller)) return false;
+        if (!caller->rAction || !std::erase(m_waiting, caller)) return false;
         m_waits = !m_waiting.empty();
     }
     GoOn(caller);

@@ -459,7 +459,7 @@ bool EnterWaited(DSHeader* clone, QE* caller) {
 }
 
 int64_t ReleasePooledDS(DSHeader* callee, int32_t locks) {
-    ClonePool* const pool = callee->parallelOwner ? callee->parallelOwner->Header()->clonePool : nullptr;
+    ClonePool* const pool = PoolOfClone(callee);
     QE* const caller = callee->caller;
     if (!pool || !caller || StartsRun(*callee, caller)) return ReleaseReentrantDS(callee, locks);
     QE& entry = callee->entryQE;

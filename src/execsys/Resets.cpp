@@ -76,10 +76,11 @@ bool EndWait(DSHeader* header, QE* element) {
 
 }  // namespace
 
-DSHeader* RemQEVIEntry(QE* element, VIEntry* entry) {
-    auto* const header =
-        reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
+// isMarked: the call is that of a program that is being aborted. Its element has been marked, and loses the mark when
+// it has come to its end; then it may run for another caller, whose calls go on.
+static DSHeader* StartAbort(QE* element, DSHeader* header, bool isMarked) {
     const ThMutexScope lock(header->entryMutex);
+    if (isMarked && !element->rAction) return nullptr;
     const bool isOwnRun = header->viKind == kAbortsItself && header->topQE.callState == kEntryRunning;
     const bool isOwnElement = element == &header->topQE || element == &header->auxQE;
     if (element && !isOwnRun && element != header->caller) {
@@ -104,6 +105,12 @@ DSHeader* RemQEVIEntry(QE* element, VIEntry* entry) {
     CallClumpCleanupProcs(header);
     ThMutexAcquire(header->queueMutex);
     return header;
+}
+
+DSHeader* RemQEVIEntry(QE* element, VIEntry* entry) {
+    auto* const header =
+        reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
+    return StartAbort(element, header, false);
 }
 
 bool ProcessResetList() {
@@ -141,12 +148,13 @@ int32_t ClearResetMarks(DSHeader* header) {
 
 namespace {
 
-void AbortCall(QE* element, DSHeader* callee);
+void AbortCall(QE* element, DSHeader* callee, bool isMarked = false);
 
 // What the program's elements have called, or wait to call, ends too.
 void AbortCallsOf(DSHeader* program) {
     const auto abort = [program](DSHeader* callee) {
-        for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) AbortCall(QEFromIdx(program, i), callee);
+        for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++)
+            AbortCall(QEFromIdx(program, i), callee, true);
     };
     if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee());
     for (const SubVICall& call : SubVICallsOf(program)) {
@@ -162,9 +170,9 @@ void AbortCallsOf(DSHeader* program) {
     for (DSHeader* const probe : ListProbesAtWork(program)) AbortCall(&probe->topQE, probe);
 }
 
-void AbortCall(QE* element, DSHeader* callee) {
-    const bool isItsCall = callee->caller == element;  // which may end as soon as it is told
-    DSHeader* const aborted = RemQEVIEntry(element, reinterpret_cast<VIEntry*>(&callee->entryMutex));
+void AbortCall(QE* element, DSHeader* callee, bool isMarked) {
+    const bool isItsCall = callee->caller == element && (!isMarked || element->rAction);  // it may end at once
+    DSHeader* const aborted = StartAbort(element, callee, isMarked);
     if (aborted) ThMutexRelease(aborted->queueMutex);
     // Nobody runs it by hand any more. The abort of such a run may have become that of the call.
     VIExecutionInterface& execution = callee->vi->Execution();

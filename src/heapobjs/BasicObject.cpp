@@ -177,8 +177,8 @@ static BasicObject* OutermostExternalControl(const BasicObject* object) {
     }
     return outermost;
 }
-// What all controls offer comes before what their classes do. Wrappers leave it to the control in them; a panel as a whole
-// has no value to offer.
+// What all controls offer comes before what their classes do. Wrappers leave it to the control in them; a panel as a
+// whole has no value to offer.
 static uint32_t PopUpOf(BasicObject* object, ActionRecord& record) {
     if (object->IsKindOf(kDDOClass) && !object->IsKindOf(kTypeDefClass) && !object->IsKindOf(kFrontPanelClass)) {
         const ObjWatcher self(object);

@@ -115,6 +115,12 @@ uint32_t DDO::ActionOutsideEditing(const ToolRecord& tool, uint32_t action, Acti
     }
 }
 
+static int32_t IdOfPartAt(const Grouper* control, DoitStep at) {  // 0 for none
+    const ObjList* const parts = at && at->part == kPartByIndex ? control->partsList : nullptr;
+    const bool isThere = parts && at->index >= 0 && at->index < parts->count;
+    const BasicObject* const part = isThere ? parts->At(int32_t(at->index)) : nullptr;
+    return ObjIsKindOf(part, kPartClass) ? static_cast<const Part*>(part)->partID : 0;
+}
 uint32_t DDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     const bool isForItself =
@@ -126,7 +132,7 @@ uint32_t DDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, record.partID, reply);
     }
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
-    if (action == kEventAction && isKey && !PartIsOperable(this) && !PartIdPassesDoit(record.partID)) {
+    if (action == kEventAction && isKey && !PartIsOperable(this) && !PartIdPassesDoit(IdOfPartAt(this, at))) {
         static constexpr uint16_t kAlways[] = {vkEnter, vkCopy, vkRestore, vkFinish};
         const uint16_t key = record.event.input.virtualKey;
         if (std::find(std::begin(kAlways), std::end(kAlways), key) == std::end(kAlways)) return 1;

@@ -308,9 +308,13 @@ MgErr CallHostVI(uint32_t vi, uint32_t options, const QXHostContext* thread, cha
 MgErr CloseHostVI(uint32_t* vi) {
     if (!vi || !*vi) return kErrBadArg;
     const uint32_t refnum = std::exchange(*vi, 0u);
-    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) { return VIRefRelease(refnum); });
+    bool isReleased = false;
+    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) {
+        isReleased = true;
+        return VIRefRelease(refnum);
+    });
     const std::lock_guard lock(TheVIs().mutex);
-    TheVIs().open.erase(refnum);
+    if (isReleased) TheVIs().open.erase(refnum);  // else the end of the engine does it
     return err;
 }
 

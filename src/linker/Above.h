@@ -21,7 +21,7 @@ enum ProgressAnswer : int32_t {  // kNothingStops and what is not here: go on
     kSkipSearch = 3,
     kBrowseForFile = 4,
     kStopLoad = 5,
-    kStopItem = 6,
+    kStopItem = 6,  // with all that follows; what has been loaded stays
     kSearchNoMore = 7,  // nor ask, for the rest of the load
 };
 // Events are handled meanwhile.

@@ -12,6 +12,8 @@
 #include "linker/SearchIndex.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Files.h"
 #include "qxrt/Resources.h"
@@ -93,7 +95,10 @@ MgErr FileLocator::LookForFile() {
 
 MgErr FileLocator::TellProgress(uint32_t step, const PathRef& path) {
     if (m_load.flags & kLoadWithoutProgress) return kErrNone;
-    const int32_t answer = PostLoadProgress(static_cast<LoadStep>(step), m_wanted, path);
+    return Heed(PostLoadProgress(static_cast<LoadStep>(step), m_wanted, path), step);
+}
+
+MgErr FileLocator::Heed(int32_t answer, uint32_t step) {
     const bool stops = answer == kStopLoad || answer == kStopItem;
     const bool isOfSearch = answer == kSkipSearch || answer == kBrowseForFile || answer == kSearchNoMore;
     if (!stops && !(isOfSearch && step == kSearchesFile)) return kErrNone;
@@ -124,12 +129,27 @@ MgErr FileLocator::Locate() {
     return isMoved || !m_found.Matches(m_wanted) ? m_load.AddReplacement(m_wanted, m_found) : kErrNone;
 }
 
+// Who misses many files is asked for each. In between the buttons of the progress window work for a moment: they end
+// all that.
+bool FileLocator::WantsToChooseAgain() {
+    constexpr int64_t kPauseMs = 2000;
+    m_browses = false;
+    if (m_load.flags & kLoadWithoutProgress) return false;
+    const PathRef folder = PathRef(m_wanted.GetPath()).Parent();
+    for (const int64_t start = MonotonicMs(); MonotonicMs() - start < kPauseMs; ThSleep(10)) {
+        const int32_t answer = PostLoadProgress(kSearchesFile, m_wanted, folder);
+        if (answer == kNobodySees || Heed(answer, kSearchesFile)) break;
+    }
+    return m_browses;
+}
+
 // 7 when nobody can be asked.
 MgErr FileLocator::AskUser() {
     if (!m_browses && m_load.flags & (kLoadQuietly | kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
     for (;;) {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
+        if (err == kErrLoadStopped && WantsToChooseAgain()) continue;
         if (err) return err;
         err = Try(chosen, false);
         if (!err) return kErrNone;

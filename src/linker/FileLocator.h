@@ -42,6 +42,8 @@ private:
     MgErr AskUser();
     // The user sees what happens, and may stop it: 43.
     MgErr TellProgress(uint32_t step, const PathRef& path);
+    MgErr Heed(int32_t answer, uint32_t step);
+    bool WantsToChooseAgain();
 
     const LinkIdentity m_wanted;
     const uint32_t m_fileType;

@@ -1,5 +1,6 @@
 // Listings of folders.
 #include <dirent.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
@@ -23,11 +24,15 @@ struct DirEntry {
     uint32_t flags, type;
 };
 
-DirEntry ExamineEntry(const std::string& folder, const std::string& name, uint32_t options) {
+// kind: what the folder itself tells of it, or DT_UNKNOWN; asking each file takes most of the time of a listing.
+DirEntry ExamineEntry(const std::string& folder, const std::string& name, unsigned char kind, uint32_t options) {
     const std::string file = folder + '/' + name;
     DirEntry entry{name[0] == '.' ? uint32_t{kDirEntryHidden} : 0, 0};
     struct stat status {};
-    if (lstat(file.c_str(), &status)) entry.flags |= kDirEntryUnknown;
+    if (kind == DT_REG || kind == DT_DIR)
+        status.st_mode = kind == DT_DIR ? S_IFDIR : S_IFREG;
+    else if (lstat(file.c_str(), &status))
+        entry.flags |= kDirEntryUnknown;
     if (S_ISLNK(status.st_mode)) {
         entry.flags |= kDirEntryLink;
         struct stat target;
@@ -56,6 +61,7 @@ MgErr ListDir(Path directory, UHandle names, UHandle entries, uint32_t options, 
     std::vector<DirEntry> records;
     int32_t count = 0;
     MgErr err = kErrNone;
+    const bool isSearchable = !access(folder, X_OK);  // else nobody may look at what is in it
     while (!err) {
         errno = 0;
         const dirent* const found = readdir(stream.get());
@@ -75,7 +81,8 @@ MgErr ListDir(Path directory, UHandle names, UHandle entries, uint32_t options, 
         }
         list.push_back(static_cast<uint8_t>(name.size()));
         list.insert(list.end(), name.begin(), name.end());
-        if (entries) records.push_back(ExamineEntry(folder.Text(), name, options));
+        const auto kind = isSearchable ? found->d_type : static_cast<unsigned char>(DT_UNKNOWN);
+        if (entries) records.push_back(ExamineEntry(folder.Text(), name, kind, options));
         count++;
     }
     memcpy(list.data(), &count, sizeof count);

@@ -390,7 +390,7 @@ static uint32_t BindingProperty(const DDO* control, PropCall& call) {
     constexpr MgErr kCannotBeBound = 1086, kIsNotBound = 1087;
     if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kIsNotBound : kCannotBeBound);
     QXDataPtr value = call.Value();
-    return value.data ? call.Fail(value.InitDefault()) : 0;
+    return value.data ? call.Fail(value.type.ResetToDefaultData(value.data)) : 0;
 }
 
 uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {

@@ -1,7 +1,9 @@
 #include "panel/Toolbar.h"
 
 #include <iterator>
+#include <string>
 
+#include "QXManager/Alerts.h"
 #include "QXManager/Colors.h"
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
@@ -9,6 +11,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "linker/ExplainVI.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
@@ -196,6 +199,11 @@ bool TrackButton(ObjectHeap* heap, Button button) {
     return isInside && event.what == weMouseUp;
 }
 
+void TellWhyItCannotRun(VirtualInstrument& vi) {
+    if (!ExecBehaviorOf(vi).RunsLocally()) return;  // the other machine knows
+    if (const std::string why = ExplainWhyVINotRunnable(vi); !why.empty()) OneButtonAlertStd(why, {}, {});
+}
+
 void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
     TargetExecBehavior& machine = ExecBehaviorOf(vi);
     if (button == kAbort) {
@@ -248,8 +256,12 @@ bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event) {
     const Button button = ButtonAt(heap, event.input.where);
     if (button == kNone) return false;
     const Look look = LookOf(*vi, button);
-    if (look == Look::kGrey || look == Look::kBroken || (look == Look::kOn && button == kRun)) return true;
-    if (TrackButton(heap, button)) Press(*vi, heap, button);
+    if (look == Look::kGrey || (look == Look::kOn && button == kRun)) return true;
+    if (!TrackButton(heap, button)) return true;
+    if (look == Look::kBroken)
+        TellWhyItCannotRun(*vi);
+    else
+        Press(*vi, heap, button);
     return true;
 }
 

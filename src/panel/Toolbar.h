@@ -22,5 +22,5 @@ void InvalidateToolbar(ObjectHeap* heap);                                 // its
 // The mouse is over it, without a button pressed: after a while a tip says what the button does.
 void ToolbarHover(ObjectHeap* heap, const WEvent& event);
 void ToolbarLeave(ObjectHeap* heap, const WEvent& event);  // it no longer is
-constexpr int32_t kToolbarTipTimer = 7;  // of the panel's window
+constexpr int32_t kToolbarTipTimer = 7;                    // of the panel's window
 void ShowToolbarTip(ObjectHeap* heap);

@@ -272,6 +272,7 @@ MgErr SetTurnMode(SceneObject& object, const MethodRequest& request) {
     if (given) {
         if (elements.array.count <= 0) return kErrNoElements;
         if (!ScnOwned<SceneDrawable>(object.GetDrawable())) return kErrNoDrawable;
+        if (elements.array.elementSize && elements.array.elementSize != kVectorSize) return kErrBadArg;
     }
     const int32_t counting = wanted == 1 ? 2 : 1;
     for (int32_t i = 0; i < counting; i++) {

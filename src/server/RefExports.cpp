@@ -33,9 +33,16 @@ MgErr QXAppRefRelease(uint32_t refnum) {
 // What a program leaves open is closed by the exported functions themselves: compiled code may register and withdraw
 // them, too.
 using ReleaseProc = MgErr(uint32_t refnum);
-static int32_t SetClosing(ReleaseProc* release, uint32_t refnum, int32_t mode) {
-    const auto procedure = reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(release));
-    return RTSetCleanupProc(procedure, reinterpret_cast<void*>(uintptr_t{refnum}), mode);
+static CleanupProc ClosingProc(ReleaseProc* release) {
+    return reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(release));
+}
+static void SetClosing(ReleaseProc* release, uint32_t refnum, int32_t mode) {
+    RTSetCleanupProc(ClosingProc(release), reinterpret_cast<void*>(uintptr_t{refnum}), mode);
+}
+MgErr CloseVIRefWith(VirtualInstrument& vi, uint32_t refnum) {
+    DontCloseWithProgram(VIRefRelease, refnum);
+    return SetCleanupProcForVI(&vi, ClosingProc(VIRefRelease), reinterpret_cast<void*>(uintptr_t{refnum}),
+                               kCleanOnIdle);
 }
 void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum) {
     SetClosing(release, refnum, kCleanRemove);

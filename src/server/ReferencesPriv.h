@@ -65,6 +65,7 @@ constexpr VIFlags6 vi6PanelIsReferred = MakeVIFlags6(0x80000);  // references ha
 
 // The program has closed the reference itself, or somebody else does. release: the exported function that would.
 void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum);
+MgErr CloseVIRefWith(VirtualInstrument& vi, uint32_t refnum);  // when that one stops, and not with the program
 
 struct VIRefs {  // what only this component does with references to VIs
     // 2: memory has run out.

@@ -88,10 +88,6 @@ bool CodeRuns(const VirtualInstrument& vi) {
     return program && program->Header()->IsReserved();
 }
 
-void CloseVIRef(void* refnum) {
-    VIRefRelease(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)));
-}
-
 }  // namespace
 
 MgErr RunVI(VIRef& ref, MethodRequest& request) {
@@ -188,9 +184,7 @@ MgErr ReleaseWhenVIStops(VIRef& ref, MethodRequest& request) {
     VirtualInstrument* const runs = top ? top->Header()->vi : nullptr;
     constexpr uint32_t kAnyRun = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
     if (!runs || !(runs->GetExecState() & kAnyRun)) return kErrBadArg;
-    void* const argument = reinterpret_cast<void*>(uintptr_t{refnum});
-    SetCleanupProcForVI(runs, CloseVIRef, argument, kCleanRemove);
-    return SetCleanupProcForVI(runs, CloseVIRef, argument, kCleanOnIdle) ? MgErr{kErrGeneric} : MgErr{kErrNone};
+    return CloseVIRefWith(*runs, refnum) ? MgErr{kErrGeneric} : MgErr{kErrNone};
 }
 
 MgErr ClearProfile(VIRef& ref, MethodRequest&) {

@@ -4,7 +4,9 @@
 #include <thread>
 
 #include "BIMG/SavedImage.h"
+#include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
@@ -120,6 +122,29 @@ TEST_F(LibraryClientThreadTest, TheEngineEndsWhileHostsCall) {
     EXPECT_EQ(0, ReleaseEPDS(0, next, &record));
     EXPECT_EQ(0, UninitQXClient(next));
     EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+TEST_F(LibraryClientThreadTest, AnApplicationOfItsOwnMayUseOne) {
+    ASSERT_TRUE(StartXServer());
+    std::thread host([this] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        const char* const strings[] = {"a.vi", library.c_str()};
+        QXLibraryArguments arguments = {2, strings, 0};
+        QXClientRef client = nullptr;
+        EXPECT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+        EXPECT_EQ(0, WaitQXDLLReady(client, nullptr, 0)) << "it waits until the programs are loaded";
+        QXCallRecord record;
+        EXPECT_EQ(0, ReserveEPDS(0, client, &record));
+        EXPECT_EQ(0, CallVIFromDll(0, client, &record));
+        EXPECT_EQ(0, ReleaseEPDS(0, client, &record));
+        EXPECT_EQ(0, UninitQXClient(client));
+        WQuit();
+    });
+    std::string words[] = {"/opt/lab/bench", folder / "ui.vi"};
+    char* pointers[] = {words[0].data(), words[1].data(), nullptr};
+    EXPECT_EQ(0, QXRTMain(pointers[0], 2, pointers));
+    host.join();
+    EXPECT_EQ(1, gRuns);
 }
 
 TEST_F(LibraryClientThreadTest, ItsProgramsMayLieInAnImage) {

@@ -104,6 +104,13 @@ TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     EXPECT_EQ((std::vector<int32_t>{1, 3}), array->View().first);
     ClickAt(50 + 3, 10 + 2 * kHeight + 6);  // and the one to the left
     EXPECT_EQ((std::vector<int32_t>{1, 2}), array->View().first);
+
+    array->objFlags |= kObjIndicator;  // what shows is the user's, also where the values aren't
+    ClickAt(25, 10 + kHeight + 9);
+    TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->partsList->At(1)))->textRec, 0, 100);
+    Type("4");
+    Key(XK_KP_Enter);
+    EXPECT_EQ((std::vector<int32_t>{1, 4}), array->View().first);
 }
 
 TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {

@@ -155,6 +155,23 @@ TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
 }
 
 // Programs that know the names may do anything before they answer.
+TEST_F(IONameThreadTest, ProgramsReadWhatItsMenuOffers) {
+    PropRequest names(MakeArrayTD(1, GetStringTDR()));
+    const auto read = [&](uint32_t id) {
+        names.Read(control, {id});
+        EXPECT_EQ(0, names.error) << std::hex << id;
+        std::string all, one;
+        for (int32_t i = 0; i < int32_t(names.value.ArrayElementCount()); i++) {
+            names.value.Element(i).GetString(&one);
+            all += one + " ";
+        }
+        return all;
+    };
+    EXPECT_EQ("dev1 dev2 - ", read(0x634640D));
+    EXPECT_EQ("dev1 dev2 - ", read(0x7C86E809)) << "its second id";
+    EXPECT_EQ("False False NA NA ", read(0x634641F));
+}
+
 TEST_F(IONameThreadTest, ThePanelMayGoWhileOthersAnswer) {
     ClickAt(50, 15);
     provider.onAction = [this] { vi.reset(); };

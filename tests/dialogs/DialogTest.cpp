@@ -99,6 +99,32 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     DlgUnload(outer);
 }
 
+TEST_F(DialogThreadTest, MayTakeAWindowThatThereIs) {
+    const Rect place = {70, 60, 90, 80};
+    const WindHandle window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+    ObjectHeap* const other = DlgLoadEx(MGApp()->GetAppResFile(), 1800, nullptr, 0, Handle, this, window, 0);
+    ASSERT_TRUE(other);
+    EXPECT_EQ(window, HeapGetWindow(other));
+    Rect now;
+    WGetContentRect(window, &now);
+    EXPECT_EQ(70, now.top);
+    EXPECT_GT(RectWidth(&now), 300);
+    DlgUnload(other);
+    EXPECT_FALSE(WIsWindow(window));
+}
+
+TEST_F(DialogThreadTest, AnItemGetsTheKeysBackWithTheWindow) {
+    DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+    DlgShow(dialog, true);
+    WEvent event = {};
+    event.window = HeapGetWindow(dialog);
+    for (const int32_t what : {weKillFocus, weSetFocus}) {
+        event.what = what;
+        WSendEvent(&event);
+        EXPECT_EQ(what == weSetFocus ? kName : 0, DlgGetKbdFocus(dialog));
+    }
+}
+
 TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
     Answer([](WindHandle window) { WDestroy(window); });
     EXPECT_EQ(0u, DlgBoxLoop(dialog));
@@ -229,11 +255,8 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     DlgShow(own, true);
     WindowsFixture::Pump();
     EXPECT_EQ(std::set<int32_t>{weDlgUserDraw}, seen);
-    WEvent press = {};
-    press.what = weMouseDown;
-    press.window = HeapGetWindow(own);
-    press.input.where = {30, 30};
-    WSendEvent(&press);
+    Click(HeapGetWindow(own), 30, 30);
+    WindowsFixture::Pump();
     EXPECT_EQ((std::set<int32_t>{weDlgUserMouse, weDlgUserDoit, weDlgUserDraw}), seen);
     DlgUnload(own);
     EXPECT_EQ(0, RCloseFile(file));

@@ -4,14 +4,16 @@
 #include "BIMG/SavedImage.h"
 #include "ConfigFixture.h"
 #include "TempFolder.h"
-#include "dialogs/DialogUser.h"
 #include "dialogs/DialogService.h"
+#include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"
 #include "execsys/Programs.h"
+#include "menus/Menus.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/PostedProcedures.h"
+#include "tables/BaseTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 
@@ -151,6 +153,33 @@ TEST_F(FileDialogThreadTest, FiltersShowFilesOfTheirTypes) {
     EXPECT_EQ("", Choose({}, 15)) << "the application has no such filters";
 }
 
+TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
+    for (int i = 0; i < 40; i++) folder.Write("more" + std::to_string(i), "x");
+    request.filters = kNewVIFilters;
+    int32_t rows = 0, first = 0;
+    Answer([&](WindHandle window) {
+        auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        const auto choose = [](uint64_t to, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : {XK_Up, XK_Return}) SendKey(reinterpret_cast<WindHandle>(to), key);  // all files
+        };
+        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        Rect ring;
+        DlgGetItemRect(dialog, 10, &ring, 0);
+        Click(window, ring.right - 8, (ring.top + ring.bottom) / 2);  // its arrow
+        WindowsFixture::Pump();
+        rows = DlgGetListRowCount(dialog, 1);
+        for (int i = 0; i < 2; i++) SendButton(window, ButtonPress, 200, 100, Button5);
+        WindowsFixture::Pump();
+        first = static_cast<const BaseTable*>(DialogItem(dialog, 1))->FirstInView(true);
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(45, rows);
+    EXPECT_EQ(2, first);
+}
+
 TEST_F(FileDialogThreadTest, PackedLibrariesOpenInADialogOfTheirOwn) {
     SavedImage image("tools.qxlibp");
     image.Save<LoadedVI::Run>("tool.vi", 7);
@@ -178,6 +207,22 @@ TEST_F(FileDialogThreadTest, PackedLibrariesOpenInADialogOfTheirOwn) {
     EXPECT_EQ("43", choose(XK_t, [](WindHandle w) { Press(w, vkEscape); }));
     EXPECT_EQ("43", choose(XK_u, [](WindHandle w) { Press(w, vkEscape); })) << "an alert tells that it is damaged";
     EXPECT_FALSE(FileDialogIsOpen());
+}
+
+TEST_F(FileDialogThreadTest, LibrariesOfProgramsAskForFiles) {
+    AutoPath path(request.start);
+    const auto ask = [&](KeySym key) {
+        Answer([=](WindHandle window) {
+            SendKey(window, key);
+            WindowsFixture::Pump();
+            if (WIsVisible(window)) Press(window, vkReturn, '\r');
+        });
+        return ExtFileDialog(AsPStr("Which?"), path, nullptr, AsPStr("*.txt"), request.options, -1, nullptr);
+    };
+    EXPECT_EQ(kFileDialogCancelled, ask(XK_Escape));
+    EXPECT_EQ(std::string(folder.Path()), PathRef(path).ToString());
+    EXPECT_EQ(0, ask(XK_c));
+    EXPECT_EQ("c.txt", PathRef(path).ElementName());
 }
 
 // The blocks that compiled code fills.

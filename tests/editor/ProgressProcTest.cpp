@@ -1,8 +1,13 @@
 #include "editor/ProgressProc.h"
 
+#include <set>
+
 #include "AppTexts.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/FileDialog.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkIds.h"
+#include "linker/LoadState.h"
 
 namespace {
 
@@ -34,6 +39,28 @@ TEST_F(ProgressProcThreadTest, TheUserEndsASearchOrTheLoad) {
     EndLoadProgress();
     EXPECT_FALSE(WIsWindow(window));
     EXPECT_EQ(kNobodySees, PostLoadProgress(kLoadsItem, item, folder));
+}
+
+// Each missing file would open a dialog of its own.
+TEST_F(ProgressProcThreadTest, TheUserEndsTheQuestionsForMissingFiles) {
+    const AppTexts texts;
+    LoadState load(LinkId("Main.vi"), 0);
+    load.SetSearchPaths({});
+    std::set<WindHandle> questions;
+    std::function<void(WindHandle)> ends = [&](WindHandle window) {
+        if (window && FileDialogIsOpen()) {
+            questions.insert(window);
+            Press(window, vkEscape);
+        } else if (window) {
+            return Click(window, 181, 109);
+        }
+        Answer(ends);
+    };
+    Answer(ends);
+    for (const char* name : {"/no/a.vi", "/no/b.vi", "/no/c.vi"})
+        EXPECT_NE(0, FileLocator(LinkId(name + 4, 0, name), load).Locate());
+    EXPECT_EQ(1u, questions.size());
+    EXPECT_TRUE(load.searchesNoMore);
 }
 
 }  // namespace

@@ -568,6 +568,18 @@ TEST_F(RunTimeMenusThreadTest, EachRunHasTheMenuOfTheFile) {
     EndProgram();
 }
 
+// Who only changes the application's menus, and hears of choices as events, never asks for one.
+TEST_F(RunTimeMenusThreadTest, TheApplicationsMenusOpenInEachRun) {
+    EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, nullptr));
+    for (int32_t run = 0; run < 2; run++) {
+        EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &ref));
+        EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi)) << run;
+        EndProgram();
+        program->vi.Execution().Go();
+    }
+    EndProgram();
+}
+
 // Items for groups of the application's stay beside them, and nothing gets into menus that are its own.
 TEST_F(RunTimeMenusThreadTest, WhatTheApplicationListsStaysTogether) {
     const auto insert = [&](const char* itemTag, const char* menuTag, int32_t position) {

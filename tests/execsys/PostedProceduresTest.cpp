@@ -89,7 +89,7 @@ TEST_F(PostedProceduresThreadTest, NothingHappensForWhoHasGone) {
     PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(2); }, 0, 0, 0, 0);
     EXPECT_EQ(2, RunMainLoop());
     EXPECT_EQ(0, aborted.block.calls + gone.block.calls);
-    EXPECT_EQ(0u, ExecPostedProcRecPost(header, &aborted.block.head, 8, 0)) << "there is none";
+    EXPECT_EQ(0u, ExecPostedProcRecPost(header, &aborted.block.head, kPostedProcs, 0)) << "there is none";
     EXPECT_EQ(kErrBadArg, RegisterExecPostedProc(kPostedProcs, [](PostedProcBlock*) { return 0u; }));
 }
 

@@ -190,6 +190,54 @@ TEST_F(VIRunsThreadTest, AnAbortEndsAllCalls) {
     }
 }
 
+// Two programs share what they call. It serves the second one as soon as the first one's call has been aborted, while
+// the abort still looks at what else that may have called.
+std::atomic<bool> gMayEnd;
+std::atomic<int32_t> gAnswer;
+int64_t TwiceWhenItMay(DSHeader* program, QE*, int64_t state) {
+    if (!Param<int32_t>(program, 0) || !gMayEnd) return -state;  // 0: until the abort
+    Param<int32_t>(program, 1) = 2 * Param<int32_t>(program, 0);
+    return kEndOfDiagram;
+}
+constexpr uint32_t kOtherCalls = 4000;
+int64_t PassesOn(DSHeader* program, QE* element, int64_t state) {
+    const int32_t value = Param<int32_t>(program, 0);
+    const uint32_t call = value ? kOtherCalls + 1 : 0;
+    if (state > kDiagram) return Param<int32_t>(program, 1) = Wire<int32_t>(program, call, 1), kEndOfDiagram;
+    Wire<int32_t>(program, call, 0) = value;
+    Wire<int32_t>(program, call, 1) = -1;
+    return Call(program, element, call, state + 1);
+}
+template <int32_t value>
+int64_t Asks(DSHeader* program, QE* element, int64_t state) {
+    if (state > kDiagram) return gAnswer = Wire<int32_t>(program, 0, 1), kEndOfDiagram;
+    Wire<int32_t>(program, 0, 0) = value;
+    return Call(program, element, 0, state + 1);
+}
+TEST_F(VIRunsThreadTest, AnAbortLeavesTheCallsOfOthersAlone) {
+    LoadedVI first(TwiceWhenItMay, kInAndOut), other(Twice, kInAndOut), last(TwiceWhenItMay, kInAndOut);
+    std::vector<LoadedVI*> callees(kOtherCalls + 2, &other);
+    callees.front() = &first;
+    callees.back() = &last;
+    LoadedVI shared(PassesOn, kInAndOut, callees);
+    LoadedVI aborted(Asks<0>, {}, {&shared}), program(Asks<7>, {}, {&shared});
+    for (LoadedVI* const one : {&first, &other, &last}) one->Init();
+    shared.Init({&first, &other, &last});
+    for (LoadedVI* const one : {&aborted, &program}) one->Init({&shared});
+    for (int32_t round = 0; round < 5; round++) {
+        gMayEnd = false;
+        ASSERT_EQ(0, aborted.vi.Execution().Go());
+        while (!first->caller) ThSleep(1);
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        while (!shared->waitingCount) ThSleep(1);
+        EXPECT_EQ(0, aborted.vi.Execution().Abort());
+        gMayEnd = true;
+        WaitUntilIdle(aborted);
+        WaitUntilIdle(program);
+        EXPECT_EQ(14, gAnswer);
+    }
+}
+
 TEST_F(VIRunsThreadTest, AContinuousRunGoesOnUntilItIsStopped) {
     LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
         if (++gDone == 5)
@@ -223,9 +271,12 @@ TEST_F(VIRunsThreadTest, SharedClonesAllowRecursion) {
 
 // Hosts call from threads of their own, as many as they like.
 TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
-    for (const VIFlags flags : {VIFlags(), viCallsRunInClones}) {
+    for (const VIFlags flags : {VIFlags(), viCallsRunInClones, viCallsRunInClones | viUsesClonePool}) {
         LoadedVI twice(TwiceWithABreak, kInAndOut, {}, flags);
         twice.Init();
+        LoadedVI program(Sums, kInAndOut, {&twice});
+        program.Init({&twice});
+        ASSERT_EQ(0, program.vi.Program()->CreateClones());
         std::vector<std::unique_ptr<ProxyCaller>> proxies;
         for (int32_t i = 0; i < 8; i++) {
             MgErr err = -1;
@@ -233,17 +284,28 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
             ASSERT_EQ(0, err);
             proxies.back()->SetGiven(0, true);
         }
+        gDone = 0;
         std::vector<std::thread> hosts;
         for (const auto& proxy : proxies) {
             hosts.emplace_back([&proxy] {
-                for (int32_t i = 0; i < 200; i++) {
+                for (int32_t i = 0; i < 200 || !gDone; i++) {
                     *static_cast<int32_t*>(proxy->Value(0)) = i;
                     EXPECT_EQ(0, proxy->Call());
                     EXPECT_EQ(2 * i, *static_cast<int32_t*>(proxy->Value(1)));
                 }
             });
         }
+        ThSleep(5);
+        ASSERT_EQ(0, program.vi.Execution().Go());  // calls it, too, but never in a clone of theirs
         for (std::thread& host : hosts) host.join();
+        WaitUntilIdle(program);
+        if (ClonePool* const pool = twice->clonePool) {
+            DSHeader* const clone = pool->Claim(&twice->topQE);
+            for (const auto& proxy : proxies) EXPECT_NE(proxy->Callee(), clone);
+            pool->Release(clone);
+        } else {
+            EXPECT_FALSE(bool(flags & viUsesClonePool));
+        }
         EXPECT_EQ(0u, CountExtraSystems());
         // What is not given the program takes from its control.
         proxies[0]->SetGiven(0, false);

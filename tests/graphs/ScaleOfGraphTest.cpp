@@ -13,6 +13,7 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     Show();
     ItemAt(graph->graphData->scales, 1)->flags = 0;  // the y scale keeps its range
     graph->objFlags &= ~uint32_t{kGraphFitY};
+    graph->objFlags |= kObjIndicator;  // its scales are the user's nevertheless
     const auto pixelAt = [&](double v) {
         int32_t pixel;
         ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, &pixel, 0);

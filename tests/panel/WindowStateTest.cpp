@@ -3,8 +3,11 @@
 
 #include <deque>
 
+#include "AppTexts.h"
+#include "DebugCapture.h"
 #include "context/Contexts.h"
 #include "controls/String.h"
+#include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
 #include "editor/WindowList.h"
 #include "execsys/CodeProcs.h"
@@ -219,6 +222,22 @@ TEST_F(WindowStateThreadTest, AButtonsTipGoesWithTheMouse) {
         send(leaves, {60, 60});
         EXPECT_EQ(nullptr, WTipStripOwner()) << leaves;
     }
+}
+
+TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {
+    const AppTexts texts;
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    program->vi.SetExecState(0);
+    DebugCapture messages;
+    gDebugSwitches.unattended = 1;
+    Press(window, {int16_t(band.top + 10), int16_t(band.left + 60)});
+    gDebugSwitches.unattended = 0;
+    EXPECT_TRUE(messages.Has(kDWarn, "gUnattended: (There is something else wrong with it (0x0).): "
+                                     "Should not be putting up OneButtonAlertStd"));
+    program->vi.SetExecState(kVIIsIdle);
 }
 
 // A dialog: its panel shows as long as its caller waits for it.

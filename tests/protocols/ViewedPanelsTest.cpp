@@ -429,6 +429,11 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     EXPECT_EQ("l", TextOf(events.Event<MenuSelectedD>().tag.Get()));
     events.Done();
 
+    for (const bool isBlocked : {true, false}) {  // until the program has read a choice
+        SetVIMenuTrackingBlocked(program, isBlocked);
+        EXPECT_TRUE(PumpFor([&] { return IsVIMenuTrackingBlocked(shown) == isBlocked; })) << isBlocked;
+    }
+
     MenuChange deletion{MenuChange::kDeletion, kMenuItemArray};
     deletion.count = 1;
     change(deletion, std::string("\0\1l", 3));

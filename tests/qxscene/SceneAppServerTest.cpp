@@ -177,6 +177,10 @@ TEST_F(SceneAppServerTest, MethodsHandOnWhatIsGiven) {
     EXPECT_EQ(1540, Call(object, kObject + 0x32, {{}, itsMode, {}, itsZero}));
     EXPECT_EQ(1543, Call(object, kObject + 0x32, {{}, itsMode, {&empty, bytes}}));
     EXPECT_EQ(1542, Call(object, kObject + 0x32, {{}, itsMode, {&data, bytes}}));
+    uint32_t box = New(kNewBox);
+    takeLog();
+    EXPECT_EQ(0, Call(object, kObject + 0x22, {{}, {&box, GetUInt32TDR()}}));
+    EXPECT_EQ(1, Call(object, kObject + 0x32, {{}, itsMode, {&data, bytes}})) << "it turns by vectors";
     EXPECT_STREQ(takeLog(), "") << "nothing is written";
     EXPECT_EQ(0, Call(object, kObject + 0x32, {{}, itsMode, {}, itsVector, itsZero}));
     EXPECT_STREQ(takeLog(), "set 2D8778F0 4 00000002\nset 2D8778F2 12 3F800000\n");

@@ -10,6 +10,7 @@
 #include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
 #include "server/References.h"
@@ -172,6 +173,19 @@ TEST_F(PropertyNodesThreadTest, PropertiesAreNamedByIdsInPrograms) {
     uint8_t visible = 5;
     EXPECT_EQ(0, value->GetContents(&visible, GetBooleanTDR()));
     EXPECT_EQ(0, visible);
+
+    // What isn't bound to anything has an empty text, in the memory of the one before.
+    LStrHandle binding = StdStringToLStrHandle("before");
+    PropEntry bound;
+    bound.id = 0x6332015;
+    bound.type = GetStringTDR();
+    bound.data = &binding;
+    VectorRequest properties;
+    properties.entries = &bound;
+    properties.count = 1;
+    EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, properties));
+    EXPECT_EQ("", LStrHandleToStdString(binding));
+    DSDisposeHandle(reinterpret_cast<UHandle>(binding));
 
     double number = 1e300;  // no list
     parameters[1].data = &number;

@@ -5,6 +5,8 @@
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDOMIdImp.h"
 #include "vi/Above.h"
 
 namespace {
@@ -111,6 +113,37 @@ TEST_F(RunsOfClonesThreadTest, MemoryOfAReferenceStaysUntilItsRunHasEnded) {
     EXPECT_EQ(1027, ref->SetReservation(VIRef::kNotReserved));
     EXPECT_EQ(0, VIRefRelease(refnum));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); })) << "the run is aborted";
+}
+
+uint32_t gLent;
+const DSTM* gLentTypes;
+int64_t OpensForOther(DSHeader*, QE*, int64_t) {
+    RTSetCleanupProcForVIRefs(gLentTypes, 0, &gLent);
+    gDone = 100000;
+    return kEndOfDiagram;
+}
+TEST_F(RunsOfClonesThreadTest, AReferenceCanBeLentToAnotherRun) {
+    const StartTypes start;
+    DSTM types;
+    ASSERT_EQ(0, types.AddTD(MakeQXObjRefnumTDWithType(2, {}, "").Canonical(), 0, nullptr));
+    gLentTypes = &types;
+    gGoesOn = false;
+    CalledVI user(WaitsInClone, *context, {}, "User.vi", {}), opener(OpensForOther, *context, {}, "Opener.vi", {});
+    ASSERT_EQ(0, MakeEmptyPanel(user.vi, 0));
+    gLent = Open(opener, 0);
+    const uint32_t refnum = Open(user, 0);
+    ASSERT_EQ(0, user.vi.Execution().Go());
+    EXPECT_TRUE(PumpUntil([] { return gDone > 0; }));
+    ASSERT_EQ(0, opener.vi.Execution().Go());
+    while (gDone < 100000) ThSleep(1);  // its end isn't delivered yet
+    CalledMethod lend(1148, {{}, {GetUInt32TDR(), &gLent}});
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    EXPECT_EQ(0, ref->owner->VIDoMethod(*ref, lend));
+    EXPECT_TRUE(PumpUntil([&] { return opener.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE(ResolveVIRef(gLent));
+    gGoesOn = true;
+    EXPECT_TRUE(PumpUntil([&] { return !ResolveVIRef(gLent); }));
+    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 TEST_F(VIRunMethodsThreadTest, AnotherFileOfTheSameNameIsNotTakenForIt) {
