@@ -119,6 +119,7 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
 }
 bool MayClosePanelForViewers(VirtualInstrument& vi) {
     constexpr int32_t kCloseForAll = 44;
+    if (vi.flags7 & vi7ShowsRemoteVI) return true;  // who observes it is the machine that runs it
     const bool isAsked = VIHasRemoteClients(&vi) && vi.Settings().callers.All().empty() && !gDebugSwitches.unattended;
     return !isAsked || FPConfirmCloseRemotePanels(vi, kCloseForAll);
 }

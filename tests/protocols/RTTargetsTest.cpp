@@ -78,7 +78,8 @@ int64_t HearsItsUser(DSHeader* program, QE* element, int64_t state) {
     if (!events)
         events = std::make_unique<EventStructure>(
             program, std::vector<KnownCase>{{6, kLocksPanel, kValueChangeEvent, kOfControl, kNumber},
-                                            {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+                                            {7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber},
+                                            {8, 0, kPanelCloseQuestion, kOfVI, 0}});
     const int32_t which = events->Take();
     if (which == 6) {
         const int32_t value = *static_cast<const int32_t*>(events->Event<ValueChangedD>().newValue);
@@ -96,6 +97,10 @@ int64_t HearsItsUser(DSHeader* program, QE* element, int64_t state) {
         event.where.v = 30;
         events->Done(discards);
         tell("click " + std::to_string(event.where.h));
+    }
+    if (which == 8) {
+        events->Done(true);
+        tell("stays open");
     }
     if (!element->rAction) return -state;
     events.reset();
@@ -319,7 +324,7 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "hears.vi")), request));
     VirtualInstrument& vi = *request.ref->VI();
     const HearingPanel panel{vi};
-    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, true));
     for (const uint32_t event : {uint32_t{kValueChangeEvent}, uint32_t{kMouseDownQuestion}})
         ASSERT_TRUE(PumpFor([&] { return IsEventRegistered(panel.Control(), event); }));
     for (int32_t i = 1; i <= 5; i++) {
@@ -342,6 +347,18 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     }
     EXPECT_TRUE(PumpFor([&] { return count != 0; }));
     EXPECT_EQ(30, count) << "as the program has changed it";
+
+    static WindHandle window;
+    window = HeapGetWindow(panel.Heap());
+    const auto close = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        WEvent event = {};
+        event.what = weCloseBox;
+        event.window = window;
+        WSendEvent(&event);
+    };
+    ASSERT_TRUE(PumpFor([&] { return IsEventRegistered({panel.Heap(), 0, kOfVI}, kPanelCloseQuestion); }));
+    EXPECT_EQ(0, PostUserProcEvent(close, 0, 0, 0, 0));
+    EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "stays open"; })) << panel.Answer();
 
     panel.Finish(nullptr, [&] { return panel.Answer().find(" to ") != std::string::npos; });
     EXPECT_EQ(0u, panel.Answer().find("yes to ")) << panel.Answer();
