@@ -7,6 +7,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Paths.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 
@@ -78,6 +79,12 @@ MgErr InitEventQueue() {
     return err;
 }
 void DisposeEventQueue() {
+    if (!gQueue) return;
+    for (const Entry& one : gQueue->entries) {
+        if (one.event.what != weOpenDoc) continue;
+        Path document = reinterpret_cast<Path>(one.event.data[0]);  // too late to open it
+        FDestroyPath(&document);
+    }
     delete gQueue;
     gQueue = nullptr;
 }
