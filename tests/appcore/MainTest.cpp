@@ -356,6 +356,7 @@ TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {
         });
         Main({folder / "a.vi"});
     };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // files are written by a thread of their own
     EXPECT_DEATH(fail(), "Terminate was called!");
 }
 

@@ -13,6 +13,7 @@
 #include <memory>
 #include <vector>
 
+#include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
@@ -168,8 +169,7 @@ public:
                 if (ShowsPanel(program, element, kPanelFollowsCall)) return kComesBack;
                 [[fallthrough]];
             case kRelease: {
-                const int64_t next = program->parallelOwner && program->parallelOwner->Header()->clonePool
-                                         ? ReleasePooledDS(program, 0)
+                const int64_t next = PoolOfClone(program)        ? ReleasePooledDS(program, 0)
                                      : program->runCategory == 2 ? ReleaseReentrantDS(program, 0)
                                                                  : ReleaseDS(program);
                 if (next == kNextCallRuns) return kEntry;
