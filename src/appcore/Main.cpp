@@ -171,7 +171,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         }
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
-        RunMainLoop();
+        const MgErr end = RunMainLoop();
         gState = EngineState::kEnding;
         EndClients();
         DeliverWhatIsPosted();
@@ -179,6 +179,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         SaveRecentFolders();
         err = TakeDocumentError();
         if (!err) err = std::exchange(gOwnError, kErrNone);
+        if (!err) err = end;  // 1 when the display has gone
         SetEndsWithLastPanel(false);
         gOwnImage.reset();
         RemoveAppEvents();

@@ -257,6 +257,21 @@ TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
     EXPECT_NE(0, second) << "there is one engine";
 }
 
+TEST_F(MainThreadTest, WhoLosesItsDisplaySaysSo) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<RunsUntilItIsStopped>(folder, "busy.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    XServer server;
+    ASSERT_FALSE(server.number.empty());
+    setenv("DISPLAY", (":" + server.number).c_str(), 1);
+    std::thread user([&server] {
+        while (!gRuns) std::this_thread::yield();
+        server.Stop();
+    });
+    EXPECT_EQ(1, Main({folder / "busy.vi"}));
+    user.join();
+}
+
 TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     program = folder / "bench";
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
