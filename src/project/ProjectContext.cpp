@@ -6,12 +6,14 @@
 #include <cstdlib>
 
 #include "archives/PseudoPaths.h"
+#include "context/ContextConfig.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXTarget.h"
 #include "linker/LinkIdentity.h"
 #include "linker/VILoad.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -19,10 +21,12 @@
 #include "panel/PanelOpening.h"
 #include "project/ComObject.h"
 #include "project/PluginModel.h"
+#include "project/Project.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "protocols/RTTargets.h"
+#include "protocols/TSListener.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -109,6 +113,36 @@ private:
     std::vector<VirtualInstrument*> m_vis;
     size_t m_next = 0;
 };
+
+bool IsContextOfProject(uint64_t context) {
+    return std::ranges::any_of(CProject::All(), [context](const CProject* project) {
+        const QXContext* const own = project->GetContext();
+        return own && own->GetNumber() == context;
+    });
+}
+// Settings that lack the port, or whether it listens, never switch it on. All are read first: who hears of the server
+// may close the project.
+MgErr ApplySettingsToServer(const QXContext& context) {
+    const uint64_t number = context.GetNumber();
+    const SettingsPtr settings = context.Parts().settings;
+    if (!settings) return kErrNone;
+    ContextConfig config = *GetContextConfig(number);
+    std::string name = config.serviceName;
+    int32_t port = config.tcpPort, isOn = 0;
+    settings->Read(FourCC("NStV"), std::string("server.vi.access"), &config.viAccess);
+    const bool hasPort = !settings->Read(FourCC("I32 "), std::string("server.tcp.port"), &port);
+    const bool hasSwitch = !settings->Read(FourCC("Bool"), std::string("server.tcp.enabled"), &isOn);
+    settings->Read(FourCC("NStr"), std::string("server.tcp.serviceName"), &name);
+
+    const bool isPort = port >= 0 && port <= UINT16_MAX, moves = isPort && port != config.tcpPort;
+    if (moves) config.tcpPort = port;
+    SetContextConfig(number, std::move(config));
+    if (!isPort) return kErrBadArg;
+    MgErr err = moves ? TSSetServerStatus(number, false) : MgErr{kErrNone};
+    if (err || !hasPort || !hasSwitch) return err;
+    err = SetServiceName(number, name);
+    return err ? err : TSSetServerStatus(number, isOn);
+}
 
 class CContextWrapper : public IqxContext3, public IqxContextInternal, public CntxtObserver {
 public:
@@ -243,8 +277,10 @@ public:
         });
     }
     HResult ApplyServerSettings() override {
-        return OnContext(this,
-                         [](const QXContext& context) { return ToResult(context.Parts().binding->ApplySettings()); });
+        return OnContext(this, [this](const QXContext& context) {
+            return ToResult(IsContextOfProject(m_number) ? ApplySettingsToServer(context)
+                                                         : context.Parts().binding->ApplySettings());
+        });
     }
     HResult Reserved24() override { return Reserved9(); }
     HResult Reserved25() override { return Reserved9(); }

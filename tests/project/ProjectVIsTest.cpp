@@ -21,6 +21,7 @@
 #include "project/ProjectModel.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectVICall.h"
+#include "protocols/PumpedSocket.h"
 #include "qxrt/Contexts.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/QualifiedName.h"
@@ -98,6 +99,40 @@ TEST_F(ProjectVIsTest, TheServerFollowsTheSettingsOfTheMachine) {
     EXPECT_TRUE(CProject::All().empty());
     EXPECT_FALSE(context->Parts().settings) << "they were the project's";
     context->ReleaseRef();
+}
+
+TEST_F(ProjectVIsTest, TheServerTakesSettingsThatChangeWhenTold) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const uint64_t context = project->GetContext()->GetNumber();
+    const auto machine = project->FindTargetItem()->GetDataItem();
+    InterfaceRef<IqxContext> face;
+    ASSERT_EQ(NewContextWrapper(*project->GetContext(), face.Var()), kHResultOK);
+    EXPECT_EQ(face->ApplyServerSettings(), kHResultOK);
+    EXPECT_EQ(GetListenerPort(context), 0) << "nothing asks for it";
+
+    machine->SetInt("server.tcp.port", 0, true);  // any that is free
+    machine->SetBool("server.tcp.enabled", true, true);
+    machine->SetString("server.tcp.serviceName", "Rig", true);
+    machine->SetString("server.vi.access", "-Secret.vi:+*", true);
+    EXPECT_EQ(face->ApplyServerSettings(), kHResultOK);
+    const uint16_t port = GetListenerPort(context);
+    ASSERT_NE(port, 0);
+    EXPECT_EQ(GetContextConfig(context)->serviceName, "Rig");
+    EXPECT_EQ(GetContextConfig(context)->viAccess, (std::vector<std::string>{"-Secret.vi", "+*"}));
+
+    machine->SetInt("server.tcp.port", 65536 + port, true);
+    EXPECT_EQ(face->ApplyServerSettings(), kHResultFail);
+    EXPECT_EQ(GetListenerPort(context), port) << "it goes on where it was";
+    machine->SetInt("server.tcp.port", port, true);
+    EXPECT_EQ(face->ApplyServerSettings(), kHResultOK);
+    EXPECT_EQ(GetListenerPort(context), port);
+    EXPECT_TRUE(PumpedSocket(PumpedSocket::ConnectTo(port), {}).IsOpen());
+
+    machine->SetBool("server.tcp.enabled", false, true);
+    EXPECT_EQ(face->ApplyServerSettings(), kHResultOK);
+    EXPECT_FALSE(PumpedSocket(PumpedSocket::ConnectTo(port), {}).IsOpen());
+    project->EndCreation();
 }
 
 TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
