@@ -15,6 +15,7 @@
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
+#include "project/ProjectServerSite.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
@@ -37,6 +38,7 @@ void ShowScope(CProjectItem& item, const LibraryItem* member) {
 
 // What a library says of an item and of those below it. It goes with them into another one.
 struct LibAttrData {
+    LibraryItem* member = nullptr;
     CProjectDataItem::Ref bag;
     ItemScope scope = ItemScope::kNone;
     std::vector<LibAttrData> children;
@@ -44,6 +46,7 @@ struct LibAttrData {
 LibAttrData CaptureLibAttrData(CProjectItem& item) {
     LibAttrData data;
     if (LibraryItem* const member = item.GetLibraryMembership()) {
+        data.member = member;
         data.bag = member->GetBag();
         if (!member->HasInheritedScope()) data.scope = member->GetScope();
     } else if (item.IsOfType(kItemTypeVariable)) {
@@ -64,6 +67,13 @@ void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
     auto its = data.children.begin();
     for (ProjectItemIterator children(&item); its != data.children.end(); ++its)
         if (CProjectItem* const child = children.Next()) RestoreLibAttrData(*child, *its);
+}
+// They belong to the former library still.
+void RestoreMembership(CProjectItem& item, const LibAttrData& data) {
+    item.SetLibraryMembership(data.member);
+    auto its = data.children.begin();
+    for (ProjectItemIterator children(&item); its != data.children.end(); ++its)
+        if (CProjectItem* const child = children.Next()) RestoreMembership(*child, *its);
 }
 
 // Of its library, where its children stand; null when it is in none, or that isn't shown.
@@ -135,7 +145,8 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
     return kErrNone;
 }
 
-// A library that is just being shown makes its items itself.
+// A library that is just being shown makes its items itself. The old library lets an item go only when the new one has
+// it: else nothing changes, and MoveItem puts the item back.
 void CProjectItem::UpdateLibraryMembership() {
     CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kReal)) : nullptr;
     if (owner && !owner->IsNotSuspended()) return;
@@ -152,17 +163,24 @@ void CProjectItem::UpdateLibraryMembership() {
         return;
     }
     const LibAttrData attributes = CaptureLibAttrData(*this);
+    MgErr err = owner && !folder ? MgErr{kErrBadArg} : MgErr{kErrNone};
+    if (folder) err = TryMgErr([&] { return CreateItemsFromProjectItem(*folder, *this, after); });
+    if (err) {
+        DbgMsg(kDWarnInternal) << "Error(" << err << ") from AddFromProjItemRecursive";
+        if (CProjectServerSite* const site = GetServerSite()) site->RecordError(err);
+        LibraryItem* const made = GetLibraryMembership();
+        RestoreMembership(*this, attributes);
+        if (made && made != member) made->library.DeleteItem(*made);
+        return;
+    }
     if (member) {
         QXLibrary& old = member->library;
-        ForgetMembership(*this);
+        if (!folder) ForgetMembership(*this);
         old.DeleteItem(*member);
         old.ItemsChanged();
     }
-    MgErr err = kErrNone;
-    if (folder) err = TryMgErr([&] { return CreateItemsFromProjectItem(*folder, *this, after); });
-    if (err) DbgMsg(kDWarnInternal) << "Error(" << err << ") from AddFromProjItemRecursive";
     RestoreLibAttrData(*this, attributes);
-    if (folder && !err) folder->library.ItemsChanged();
+    if (folder) folder->library.ItemsChanged();
     UpdateLinkObjNames();
     if (GetLinkRef() && !GetLinkTarget(*this)) {  // it has another name now
         DetachLinkObj(*this);

@@ -200,7 +200,7 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
         wanted.withDependencies = true;
         if (CProjectItem* const existing = m_project->FindExistingProjectItem(wanted)) {
             *out = existing->MoveItem(place, reference, this);
-            if (*out) return kErrNone;
+            return *out ? kErrNone : MgErr{kErrBadArg};
         }
     }
 

@@ -2,9 +2,10 @@
 // class is the first of all, and what a target depends on and what is built of it are its last ones.
 #include <utility>
 
-#include "libraries/LibraryItem.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
+#include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemNotify.h"
@@ -69,6 +70,16 @@ void TellDescendants(CProjectItem& parent, CProjectItem& moved) {
     }
 }
 
+// The library that it stands in, if any, and no other one. One that is just being shown makes its items itself.
+bool IsListedWhereItStands(const CProjectItem& item) {
+    CProjectItem* const parent = item.GetParent();
+    const CProjItemLibrary* const owner = parent ? AsLibraryItem(parent->GetLibraryItem(LibraryOf::kReal)) : nullptr;
+    if (owner && !owner->IsNotSuspended()) return true;
+    const LibraryItem* const member = item.GetLibraryMembership();
+    const QXLibrary* const library = owner ? owner->GetConnectedLibrary() : nullptr;
+    return member ? &member->library == library : !library;
+}
+
 }  // namespace
 
 CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProjectItem* newParent) {
@@ -83,6 +94,8 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
         DbgMsg(kDWarnInternal) << "... required RTE project integration.";
         return nullptr;
     }
+    const bool wasListed = IsListedWhereItStands(*this), wasDependency = TestFlags(kItemIsDependency);
+    const std::shared_ptr<CProjectItem*> oldParentLife = (oldParent ? oldParent : this)->m_life;
     const InsertLocation place = FindPlace(*this, *parent, {at, reference});
     const CProjectDataItem::Ref element = m_element;
     HResult failed = kHResultOK;
@@ -120,8 +133,20 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
     const bool hasMoved = *life && (parent != oldParent || GetPreviousSibling() != oldPrevious);
     if (*life && GetPreviousSibling() != oldPrevious)
         NotifyChanged(NewOrderChange(*this, oldPrevious ? *previousLife : nullptr).Get());
-    if (*life && hasMoved) UpdateLibraryMembership();
-    return *life;
+    if (!*life || !hasMoved) return *life;
+    bool isRefused = false;
+    {
+        const LibrarySyncGuard guard(*m_project);  // a library would remove what it doesn't list
+        UpdateLibraryMembership();
+        isRefused = *life && oldParent && parent != oldParent && wasListed && !IsListedWhereItStands(*this);
+        if (isRefused && *oldParentLife) {
+            CProjectItem* const previous = oldPrevious ? *previousLife : nullptr;
+            const bool isThere = previous && previous->m_parent == oldParent;
+            MoveItem(isThere ? InsertAt::kAfter : InsertAt::kTop, isThere ? previous : nullptr, oldParent);
+            if (*life && wasDependency) SetFlags(kItemIsDependency, true);
+        }
+    }
+    return isRefused ? nullptr : *life;
 }
 
 bool CProjectItem::SetName(const std::string& name) {

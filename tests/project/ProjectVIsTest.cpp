@@ -1,5 +1,6 @@
 // The programs of a project, with all that an installed engine has.
 #include <atomic>
+#include <optional>
 
 #include "XServer.h"
 #include "appcore/EngineCore.h"
@@ -19,6 +20,7 @@
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemProperties.h"
 #include "project/ProjectModel.h"
+#include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectVICall.h"
 #include "protocols/PumpedSocket.h"
@@ -313,6 +315,65 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     EXPECT_FALSE(plain->GetLibraryMembership());
     EXPECT_FALSE(its->root.FindChild(LibraryItemKind::kVI, "b.vi"));
     EXPECT_EQ(NamesBelow(library), "Box c.vi ");
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+// The old library keeps what the new one can't take, and the project shows it where it was.
+TEST_F(ProjectVIsTest, StayInTheirLibraryWhenAnotherOneCantTakeThem) {
+    SaveVI<Counts>(folder, "good.vi", 1, nullptr, 0, true);
+    folder.Write("Old.qxlib", R"(<Library QXVersion="22308000"><Item Name="Box" Type="Folder">
+<Item Name="lost.vi" Type="VI" URL="../lost.vi"/></Item><Item Name="a.vi" Type="VI" URL="../a.vi"/>
+<Item Name="b.vi" Type="VI" URL="../b.vi"/></Library>)");
+    folder.Write("New.qxlib", R"(<Library QXVersion="22308000"/>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Old.qxlib" Type="Library" URL="../Old.qxlib"/>
+        <Item Name="New.qxlib" Type="Library" URL="../New.qxlib"/>
+        <Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/><Item Name="c.vi" Type="VI" URL="../c.vi"/>
+        <Item Name="good.vi" Type="VI" URL="../good.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem *const library = project->FindDescendantByName("Old.qxlib"),
+                        *const other = project->FindDescendantByName("New.qxlib"),
+                        *const closed = project->FindDescendantByName("Lost.qxlib");
+    auto* const its = dynamic_cast<QXLibrary*>(GetLinkTarget(*library));
+    auto* const others = dynamic_cast<QXLibrary*>(GetLinkTarget(*other));
+    ASSERT_TRUE(its && others);
+    CProjectItem* const good = project->FindDescendantByName("good.vi");
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = good->Resolve(&err);
+    ASSERT_TRUE(vi);
+    std::optional<VIHold> hold(*vi);
+    ASSERT_EQ(good->MoveItem(InsertAt::kEnd, nullptr, project->FindDescendantByName("Box")), good);
+    ASSERT_EQ(good->MoveItem(InsertAt::kTop), good);  // the new library gets it before the other one fails
+    const std::pair<const char*, CProjectItem*> kMoves[] = {
+        {"b.vi", other}, {"a.vi", other}, {"Box", other}, {"good.vi", closed}, {"c.vi", other}};
+    for (const auto& [name, place] : kMoves) {
+        CProjectItem* const item = project->FindDescendantByName(name);
+        ASSERT_TRUE(item) << name;
+        const LibraryItem* const member = item->GetLibraryMembership();
+        CProjectItem* const parent = item->GetParent();
+        item->GetServerSite()->RecordError(0);
+        EXPECT_EQ(item->MoveItem(InsertAt::kEnd, nullptr, place), nullptr) << name;
+        uint32_t error = 0;
+        EXPECT_EQ(item->GetServerSite()->GetRecordedError(&error), kHResultOK);
+        EXPECT_NE(error, 0u) << name;
+        its->ItemsChanged();
+        others->ItemsChanged();
+        ASSERT_EQ(project->FindDescendantByName(name), item);
+        EXPECT_EQ(item->GetParent(), parent) << name;
+        EXPECT_EQ(item->GetLibraryMembership(), member) << name;
+        EXPECT_EQ(NamesBelow(library), "Box a.vi b.vi ") << name;
+        EXPECT_EQ(NamesBelow(project->FindDescendantByName("Box")), "good.vi lost.vi ") << name;
+        EXPECT_EQ(its->root.GetChildren().size(), 3u) << name;
+        EXPECT_TRUE(others->root.GetChildren().empty()) << name;
+    }
+    EXPECT_EQ(good->MoveItem(InsertAt::kEnd, nullptr, other), good);
+    EXPECT_EQ(NamesBelow(other), "good.vi ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("Box")), "lost.vi ");
+    ASSERT_TRUE(good->GetLibraryMembership());
+    EXPECT_EQ(&good->GetLibraryMembership()->library, others);
+    hold.reset();
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
