@@ -8,6 +8,7 @@
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/TextOnPanel.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "windows/EventQueue.h"
 
@@ -211,6 +212,7 @@ TEST_F(IONameThreadTest, ProgramsReadAllNamesAgainAndAgain) {
     constexpr uint32_t kNamesOfKind = 0x6346415, kOpenSessions = 0xE354B004;
     ASSERT_EQ(0, GetRefObjListService()->Acquire());
     LoadTestLibrary("libvisa.so");
+    RegisterRefnumFactories();
     control->tagType = kTagVISA;
     RefObject* session = nullptr;
     EXPECT_EQ(0, VNewSesnCore(*LongText("alias"), 12, &session, NewRefnumTDOfKind(kRefnumVisa)));
