@@ -166,8 +166,9 @@ MgErr TagListNamesForControl(uint64_t context, uint32_t kind, const TagVariantUs
     filter.kind = kind;
     const TagListLock hold;
     TagList* list = nullptr;
-    GetCurrentTagList(context, filter, rescan, &list);
+    const MgErr status = GetCurrentTagList(context, filter, rescan, &list);
     if (!list) return 2;
+    if (status != NameProvider::kNamesUnchanged) list->ForgetServed();  // whoever wants its menu hasn't got that yet
     MgErr err = LStrArraySetSize(names, int32_t(list->entries.size()));
     for (size_t i = 0; !err && i < list->entries.size(); i++)
         err = StdStringToLStrHandleSafe(list->entries[i].name, &(**names)->elt[i]);

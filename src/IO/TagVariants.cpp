@@ -36,6 +36,11 @@ static TagVariant* Slot(int32_t index) {
 
 int32_t GetTagVariantIndex(QxVariant** holder) {
     if (!holder || !*holder) return -1;
+    if (QxVariantIsEmpty(*holder)) {  // the same as none
+        QxVariantDestroy(*holder);
+        *holder = nullptr;
+        return -1;
+    }
     std::vector<TagVariant>& table = Table();
     const auto same = std::find_if(table.begin(), table.end(), [holder](const TagVariant& slot) {
         return slot.users && !QxVariantCompare(slot.variant, *holder);

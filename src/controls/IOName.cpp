@@ -18,6 +18,8 @@
 #include "server/ObjectProperties.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDOMIdImp.h"
+#include "tdcore/TDRefnumImp.h"
 #include "typedesc/ITypeDesc.h"
 #include "vi/VI.h"
 
@@ -193,7 +195,7 @@ uint32_t StdTag::DefaultNameProperty(StdRefNum* refnum, PropCall& call) {
 static uint32_t GiveTexts(const std::vector<std::string>& texts, PropCall& call) {
     if (!call.IsRead()) return call.Fail(kPropReadOnly);
     QXDataPtr to = call.Value();
-    if (!to.data || !to.type.IsArray()) return 0;
+    if (!call.Array(&TDImpPtr::IsString, sizeof(UHandle))) return 0;
     MgErr err = to.SetArraySize(int32_t(texts.size()));
     for (size_t i = 0; !err && i < texts.size(); i++) err = to.Element(int32_t(i)).SetString(texts[i]);
     return err ? call.Fail(err) : 0;
@@ -204,19 +206,17 @@ static std::vector<std::string> TakeTexts(LStrArrayHandle names) {
     LStrArraySetSize(&names, 0);
     return texts;
 }
-uint32_t StdTag::AllNamesProperty(bool searchesAgain, PropCall& call) {
+static uint32_t GiveAllNames(const StdTag& control, uint32_t kind, const TagVariantUser& wanted, bool searchesAgain,
+                             PropCall& call) {
     LStrArrayHandle names = nullptr;
-    if (call.IsRead())
-        TagListNamesForControl(ContextOfVI(HeapGetVI(heap)), uint32_t(tagType), *this, searchesAgain, &names);
-    return GiveTexts(TakeTexts(names), call);
+    const uint64_t context = ContextOfVI(HeapGetVI(control.heap));
+    const MgErr err = call.IsRead() ? TagListNamesForControl(context, kind, wanted, searchesAgain, &names) : kErrNone;
+    if (!err) return GiveTexts(TakeTexts(names), call);
+    call.Fail(err);
+    return kReplyFailed;
 }
-static uint32_t OpenSessionsProperty(const StdTag& control, PropCall& call) {
-    LStrArrayHandle names = nullptr;
-    NameQuery query;
-    query.context = ContextOfVI(HeapGetVI(control.heap));
-    query.tagClass = GetTagClass(kTagVISA);
-    if (call.IsRead()) TagCompatibility_GetOpenSessions(query, NameProvider::kSearchAgain, &names, nullptr);
-    return GiveTexts(TakeTexts(names), call);
+uint32_t StdTag::AllNamesProperty(bool searchesAgain, PropCall& call) {
+    return GiveAllNames(*this, uint32_t(tagType), *this, searchesAgain, call);
 }
 // What its menu offers: the names, or for each entry whether its provider has set it.
 uint32_t StdTag::MenuProperty(bool values, PropCall& call) {
@@ -234,7 +234,8 @@ uint32_t StdTag::MenuProperty(bool values, PropCall& call) {
 }
 uint32_t StdTag::AttributesProperty(PropCall& call) {
     const QXDataPtr value = call.Value();
-    if (!value.data || !value.type.IsVariant()) return 0;
+    if (!value.data) return 0;
+    if (!value.type.IsVariant()) return call.Fail(kErrBadArg);
     auto** const given = static_cast<QxVariant**>(value.data);
     if (!call.IsRead()) {
         QxVariant* copy = nullptr;
@@ -250,7 +251,7 @@ uint32_t StdTag::AttributesProperty(PropCall& call) {
 
 // Names of tasks and of channels are values of different types.
 uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
-    constexpr MgErr kNotWhileRunning = 1073;
+    constexpr MgErr kNotWhileRunning = 1073, kIsNoSession = 16;
     if (call.IsRead()) return call.Give(tagType);
     if (!isWritable) return call.Fail(kPropReadOnly);
     const int32_t kind = call.TakeInt32();
@@ -260,6 +261,7 @@ uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
     if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
     constexpr int32_t kTaskType = 497, kChannelType = 498;
     if (kind == int32_t{kTagFirstPlivex} || kind == int32_t{kTagPlivexChannel}) {
+        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kIsNoSession);  // its value is text
         const int32_t number = kind == int32_t{kTagFirstPlivex} ? kTaskType : kChannelType;
         const TDImpPtr& type = GetTypeDescInterface()->GetBuiltinTDR(number);
         StdRefNum* const refnum = OwningRefnum();
@@ -342,7 +344,7 @@ uint32_t StdTag::Property(PropCall& call) {
         case kNamesOfKindNow:
             return AllNamesProperty(id == kNamesOfKindNow, call);
         case kOpenSessions:
-            return OpenSessionsProperty(*this, call);
+            return GiveAllNames(*this, kTagVISAOpenSessions, {}, true, call);
         case kAttributes:
             return AttributesProperty(call);
         case kNameText: {

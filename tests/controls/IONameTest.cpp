@@ -1,12 +1,14 @@
 #include "controls/IOName.h"
 
 #include "AppTexts.h"
+#include "IO/Instruments.h"
 #include "IO/TagService.h"
 #include "context/Contexts.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/TextOnPanel.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "windows/EventQueue.h"
 
@@ -79,6 +81,17 @@ protected:
         WindowsFixture::Pump();
         WindowsFixture::s_onEvent = nullptr;
         WDestroy(clock);
+    }
+    std::string ReadTexts(uint32_t id) const {
+        PropRequest texts(MakeArrayTD(1, GetStringTDR()));
+        texts.Read(control, {id});
+        EXPECT_EQ(0, texts.error) << std::hex << id;
+        std::string all, one;
+        for (int32_t i = 0; i < int32_t(texts.value.ArrayElementCount()); i++) {
+            texts.value.Element(i).GetString(&one);
+            all += one + " ";
+        }
+        return all;
     }
     std::unique_ptr<TestContext> context;
     StdTag* control = nullptr;
@@ -153,6 +166,7 @@ TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
         EXPECT_EQ(0, number.error);
         return number.value.GetInt32();
     };
+    text.Write(control, {kDevice});  // none
     *static_cast<uint8_t*>(on.value.data) = true;
     on.Write(control, {kSecondBit});
     EXPECT_EQ(2, read(kFilter));
@@ -170,6 +184,13 @@ TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
     text.Write(control, {kClass});
     EXPECT_EQ(1043, text.error);
 
+    constexpr uint32_t kPlivexKind = 0x2F3FC08;
+    const TDImpPtr before = ObjGetTDR(control);
+    number.value.SetInt32(kTagPlivexChannel);
+    number.Write(control, {kPlivexKind});
+    EXPECT_EQ(16, number.error) << "its value is text, and no session";
+    EXPECT_EQ(before.Get(), ObjGetTDR(control).Get());
+
     constexpr uint32_t kNameText = 0x7C86E80A;
     control->selLabFlags |= StdTag::kHoldsList;
     for (const char* const names : {"dev1, dev2", "dev2"}) {
@@ -182,20 +203,26 @@ TEST_F(IONameThreadTest, ProgramsChangeWhichNamesAreOffered) {
 
 // Programs that know the names may do anything before they answer.
 TEST_F(IONameThreadTest, ProgramsReadWhatItsMenuOffers) {
-    PropRequest names(MakeArrayTD(1, GetStringTDR()));
-    const auto read = [&](uint32_t id) {
-        names.Read(control, {id});
-        EXPECT_EQ(0, names.error) << std::hex << id;
-        std::string all, one;
-        for (int32_t i = 0; i < int32_t(names.value.ArrayElementCount()); i++) {
-            names.value.Element(i).GetString(&one);
-            all += one + " ";
-        }
-        return all;
-    };
-    EXPECT_EQ("dev1 dev2 - ", read(0x634640D));
-    EXPECT_EQ("dev1 dev2 - ", read(0x7C86E809)) << "its second id";
-    EXPECT_EQ("False False NA NA ", read(0x634641F));
+    EXPECT_EQ("dev1 dev2 - ", ReadTexts(0x634640D));
+    EXPECT_EQ("dev1 dev2 - ", ReadTexts(0x7C86E809)) << "its second id";
+    EXPECT_EQ("False False NA NA ", ReadTexts(0x634641F));
+}
+
+TEST_F(IONameThreadTest, ProgramsReadAllNamesAgainAndAgain) {
+    constexpr uint32_t kNamesOfKind = 0x6346415, kOpenSessions = 0xE354B004;
+    ASSERT_EQ(0, GetRefObjListService()->Acquire());
+    LoadTestLibrary("libvisa.so");
+    RegisterRefnumFactories();
+    control->tagType = kTagVISA;
+    RefObject* session = nullptr;
+    EXPECT_EQ(0, VNewSesnCore(*LongText("alias"), 12, &session, NewRefnumTDOfKind(kRefnumVisa)));
+    for (int round = 0; round < 2; round++) {
+        EXPECT_EQ("alias ", ReadTexts(kOpenSessions)) << round;
+        EXPECT_EQ(0u, ReadTexts(kNamesOfKind).find("alias GPIB0::7::INSTR ")) << round;
+    }
+    EXPECT_EQ(0, RequestTagNames({*context, "VISA"}, 0)) << "menus still get them";
+    VisaMgrShutdown();
+    GetRefObjListService()->Release();
 }
 
 TEST_F(IONameThreadTest, ThePanelMayGoWhileOthersAnswer) {
