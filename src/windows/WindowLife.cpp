@@ -144,6 +144,27 @@ void DropEventsUntilUnmapped(unsigned long xWindow) {
         if (event.type == UnmapNotify) break;
 }
 
+::Window XFocus() {
+    ::Window focus = 0;
+    int revert;
+    XGetInputFocus(gDisplay, &focus, &revert);
+    return focus;
+}
+bool IsNobodys(::Window focus) {
+    return !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
+}
+// When the window that had the keys has gone, the window manager gives them to another one. Without one, nobody does.
+void FocusNextWindow() {
+    XWindowAttributes root;
+    if (!IsNobodys(XFocus()) || !XGetWindowAttributes(gDisplay, DefaultRootWindow(gDisplay), &root) ||
+        root.all_event_masks & SubstructureRedirectMask)
+        return;
+    WindHandle next = WActiveDocWind(0);
+    if (!next) next = gWM.first;
+    while (next && !(IsDocument(**next) && (*next)->visible && (*next)->xWindow)) next = (*next)->next;
+    if (next) FocusXWindow(**next);  // becomes the active one when X says so
+}
+
 void HideWindow(WindHandle window) {
     Wind_t& w = **window;
     PopModal(window);
@@ -351,9 +372,11 @@ void WHide(WindHandle window) {
     window = WRealWind(window);
     if (!window) return;
     const HeldWindow held(window);
+    const bool hadFocus = (*window)->xWindow && XFocus() == (*window)->xWindow;
     WSetVisible(window, false, true);
     (*window)->showPending = 0;
     if (!((*window)->style & kFloaterStyle)) WShowFloaters(gWM.floatersHidden, gWM.frontModal);
+    if (hadFocus) FocusNextWindow();
 }
 
 // atOnce: else the window counts as shown when the server says so.
@@ -457,11 +480,8 @@ void WBringToFront(WindHandle window) {
     if (IsDocument(**window)) WSetFocus(raised);
     if (const HeldWindow& shown = (*window)->visible ? heldRaised : held; !shown.IsGone()) WShow(shown.Get());
     if (heldRaised.IsGone() || !IsDocument(**raised)) return;
-    ::Window focus;
-    int revert;
-    XGetInputFocus(gDisplay, &focus, &revert);
-    const bool isNobodys = !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
-    if (!isNobodys && !WFindWindowForXWindow(focus)) return;  // another application is in use
+    const ::Window focus = XFocus();
+    if (!IsNobodys(focus) && !WFindWindowForXWindow(focus)) return;  // another application is in use
     FocusXWindow(**raised);
     WActivateForFocus(raised, true);
 }

@@ -64,6 +64,27 @@ TEST_F(WindowsTest, LearnWhatHappensToThem) {
     EXPECT_EQ(a, WGetFocusWindow());
 }
 
+TEST_F(WindowsTest, LeaveTheKeysToTheNextOne) {
+    const WindHandle panel = Make('a', kDecoratedStyle), other = Make('b', kDecoratedStyle);
+    WActivate(panel, 1);
+    const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle),
+                     alert = Make('N', kModalStyle | kDecoratedStyle);
+    const auto hasKeys = [](WindHandle window) {
+        Pump();
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        return focus == WGetXWindow(window) && WGetFocusWindow() == window && WIsActive(window);
+    };
+    ASSERT_TRUE(hasKeys(alert));
+    WDestroy(other);
+    EXPECT_TRUE(hasKeys(alert)) << "it did not have them";
+    WDestroy(alert);
+    EXPECT_TRUE(hasKeys(dialog));
+    WHide(dialog);
+    EXPECT_TRUE(hasKeys(panel));
+}
+
 TEST_F(WindowsTest, MayBeDestroyedByTheirHandler) {
     const WindHandle window = Make('a', 4);
     Pump();
