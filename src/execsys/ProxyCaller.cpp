@@ -164,7 +164,8 @@ void ProxyCaller::SetGiven(int32_t terminal, bool isGiven) {
 }
 
 DSHeader* ProxyCaller::Callee() const {
-    return (m_chosen ? m_chosen : m_space->Header()->calleeOfProxy)->Header();
+    const DataSpace* const chosen = m_chosen;
+    return (chosen ? chosen : m_space->Header()->calleeOfProxy)->Header();
 }
 
 MgErr ProxyCaller::ChooseMethod() {

@@ -57,7 +57,7 @@ private:
     std::unique_ptr<DataSpace> m_space;
     VirtualInstrument* m_method = nullptr;  // in whose place others may run; null when the callee is always the same
     std::vector<VirtualInstrument*> m_reserved;  // those others
-    DataSpace* m_chosen = nullptr;               // for the call
+    std::atomic<DataSpace*> m_chosen{nullptr};   // for the call; who aborts it asks at any time
     std::atomic<MgErr> m_error{0};               // who aborts sets it while the call may just end
     Ended m_ended = nullptr;
     void* m_argument = nullptr;

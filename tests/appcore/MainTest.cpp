@@ -257,7 +257,9 @@ TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
     EXPECT_NE(0, second) << "there is one engine";
 }
 
-TEST_F(MainThreadTest, WhoLosesItsDisplaySaysSo) {
+// Not for the thread sanitizer: the X library leaves a mutex behind when its server goes.
+class MainTest : public MainThreadTest {};
+TEST_F(MainTest, WhoLosesItsDisplaySaysSo) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<RunsUntilItIsStopped>(folder, "busy.vi", 1, nullptr, 0, true, true);
     StopEngineCore();
