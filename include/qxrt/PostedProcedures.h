@@ -18,7 +18,7 @@ typedef struct {
     /* what the operation takes and gives follows */
 } PostedProcBlock;
 
-/* 0: it is done. Otherwise the caller ends for now and goes on when its handler fires, so its resume state must be
+/* 0: it is done. Otherwise the caller pauses, and goes on when its handler fires, so its resume state must be
  * stored before. loop: in which state of the user interface it may run; with the highest bit not at once, even on the
  * UI thread. */
 QX_EXPORT uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_t procedure, int32_t loop);

@@ -18,7 +18,7 @@
  *     DisposeDSTM(map);
  *     QxVariantDestroy(number);
  *
- * A clump that has to wait does not hold up its thread: the routine answers 0 and the clump ends for now; it is made
+ * A clump that has to wait does not hold up its thread: the routine answers 0 and the clump pauses; it is made
  * ready to run when there is something for it, when its time is over, or when the refnum is released, as its
  * RelaunchData then says. Its resume state must be stored before the call. 1170 means that nothing had to wait.
  *

@@ -214,8 +214,8 @@ MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
     ProxyCaller* caller = nullptr;
     if (const MgErr err = its.Reserve(&caller)) return err;
     const MgErr err = TryMgErr([&] {
-        Parameters& its = ParametersOf(caller, entry);
-        *record = {its.types.data(), its.values.data(), const_cast<Parameters::Use*>(its.Open())};
+        Parameters& given = ParametersOf(caller, entry);
+        *record = {given.types.data(), given.values.data(), const_cast<Parameters::Use*>(given.Open())};
     });
     if (err) its.Release(caller);
     return err;

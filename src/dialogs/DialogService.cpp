@@ -180,8 +180,11 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
 class DialogService final : public RefcountedServiceObject_T<DialogService> {
     const char* GetName() const override { return "Dialog"; }
     MgErr Initialize() override {
-        static constexpr std::pair<int32_t, ExecPostedProc> kProcedures[] = {
-            {0, AskForFile}, {1, ShowNotice}, {2, AskQuestion}, {8, AskKnownQuestion}, {13, FPFilePathUseDialogEventProc}};
+        static constexpr std::pair<int32_t, ExecPostedProc> kProcedures[] = {{0, AskForFile},
+                                                                             {1, ShowNotice},
+                                                                             {2, AskQuestion},
+                                                                             {8, AskKnownQuestion},
+                                                                             {13, FPFilePathUseDialogEventProc}};
         for (const auto& [number, procedure] : kProcedures)
             if (const MgErr err = RegisterExecPostedProc(number, procedure)) return err;
         return kErrNone;

@@ -1,6 +1,6 @@
 // An open file: a descriptor, a position and a buffer. What was read ahead counts until the program seeks, takes a lock,
-// or writes to the same file through any of its open files; what was written waits for 4 KB or
-// a tenth of a second at most.
+// or writes to the same file through any of its open files; what was written waits for 4 KB, or
+// for a tenth of a second.
 //
 // System errors are answered as such, 0 for none.
 #pragma once

@@ -11,6 +11,7 @@
 #include "server/References.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
+#include "windows/PostedWork.h"
 
 // Terminals with names: a number goes in, a result comes out.
 inline std::vector<Terminal> Named() {
@@ -29,7 +30,7 @@ inline int64_t ShowTwice(DSHeader* program, QE*, int64_t) {
     return kEndOfDiagram;
 }
 
-class CallsThreadTest : public ExecSystemThreadTest {
+class CallsThreadTest : public ExecSystemThreadTest, protected PostedWork {
 protected:
     CallsThreadTest() {
         EXPECT_EQ(0, GetMainLoopService()->Acquire());
@@ -43,18 +44,6 @@ protected:
         FinishExec();
         DisposeCleanupProcManager();
         GetMainLoopService()->Release();
-    }
-    static void Pump() {
-        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-        RunMainLoop();
-    }
-    template <class Condition>
-    static bool PumpUntil(Condition condition) {
-        for (const uint32_t start = MilliSecs(); !condition();) {
-            if (MilliSecs() - start > 20000) return false;
-            Pump();
-        }
-        return true;
     }
     // Opens a reference by the VI's name.
     uint32_t Open(LoadedVI& program, uint32_t options, const TDImpPtr& type = {}, MgErr expected = kErrNone) {

@@ -8,6 +8,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdImp.h"
 #include "vi/Above.h"
+#include "windows/PostedWork.h"
 
 namespace {
 
@@ -19,25 +20,13 @@ int64_t Waits(DSHeader* program, QE* element, int64_t state) {
     return gGoesOn || element->rAction ? kEndOfDiagram : -state;
 }
 
-class VIRunMethodsThreadTest : public LoadingProgramsThreadTest {
+class VIRunMethodsThreadTest : public LoadingProgramsThreadTest, protected PostedWork {
 protected:
     VIRunMethodsThreadTest() {
         gGoesOn = false;
         SaveVI<Waits>(folder, "a.vi", 1, nullptr, 0, true);
     }
     ~VIRunMethodsThreadTest() override { Pump(); }
-    static void Pump() {
-        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-        RunMainLoop();
-    }
-    template <class Condition>
-    static bool PumpUntil(Condition condition) {
-        for (const uint32_t start = MilliSecs(); !condition();) {
-            if (MilliSecs() - start > 20000) return false;
-            Pump();
-        }
-        return true;
-    }
     uint32_t Open(const char* name, MgErr expected = kErrNone) {
         OpenRequest request;
         const AutoPath path(P(folder / name));
