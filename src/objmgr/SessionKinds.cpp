@@ -1,5 +1,9 @@
 #include "objmgr/SessionKinds.h"
 
+#include <link.h>
+
+#include <algorithm>
+
 #include "extcode/ExternalCode.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -47,6 +51,22 @@ void OMRCGenTypeProps::SetInfo(const SesnKindInfo& info) {
     m_info = info;
 }
 
+// The path of a library that the process has; empty when there is none of this name. Programs call it by its path, and
+// it defines its kinds by its name alone.
+static std::string FindLoadedLibrary(const std::string& file) {
+    std::pair<const std::string&, std::string> search(file, {});
+    dl_iterate_phdr(
+        [](dl_phdr_info* library, size_t, void* argument) {
+            auto& [wanted, found] = *static_cast<decltype(search)*>(argument);
+            const std::string_view path(library->dlpi_name);
+            const size_t slash = path.rfind('/');
+            if (slash != std::string_view::npos && path.substr(slash + 1) == wanted) found = path;
+            return int{!found.empty()};
+        },
+        &search);
+    return search.second;
+}
+
 // Names written for other platforms may lack the "lib" of this one, or begin with a dot that stands for a folder.
 static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
     *library = nullptr;
@@ -56,6 +76,8 @@ static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
         std::vector<std::string> names;
         if (!info.folder.empty()) names.push_back(info.folder + (info.folder.ends_with('/') ? "" : "/") + file);
         if (!info.onlyInFolder) names.push_back(file);
+        if (const std::string loaded = info.onlyInFolder ? std::string() : FindLoadedLibrary(file); !loaded.empty())
+            names.push_back(loaded);
         if (!info.onlyInFolder && file.starts_with('.')) names.push_back(file.substr(1));
         for (const std::string& name : names) {
             const MgErr err = LoadExternalLib(name.c_str(), library, nullptr);
@@ -80,7 +102,10 @@ MgErr OMRCGenTypeProps::ResolveHook(ProcSelection which, ExtProc* function) cons
     if (const MgErr err = LoadKindLibrary(info, &library)) return err;
     const MgErr err = LoadExternalFunc(info.procs[which].c_str(), library, function);
     const std::lock_guard hold(m_mutex);
-    m_libraries.push_back(library);
+    if (std::ranges::find(m_libraries, library) == m_libraries.end())
+        m_libraries.push_back(library);
+    else
+        UnloadExternalLib(library);  // it stays loaded
     const bool isCurrent = info.procs[which] == m_info.procs[which] && info.LibraryPath() == m_info.LibraryPath();
     if (!err && isCurrent) m_functions[which] = *function;
     return err;
@@ -151,8 +176,10 @@ TDOMIdImpPtr MakeSesnKindId(uint16_t kind, const std::string& className, const s
 
 // Functions that are not named, from the kind's own library.
 static void FillIn(SesnKindInfo* info, const SesnKindInfo& ofKind) {
-    if (!info->file.empty() && info->file != ofKind.file) return;
-    if (info->file.empty()) info->SetLibrary(ofKind.LibraryPath());
+    const std::string folder = info->folder.empty() ? ofKind.folder : info->folder;
+    if (info->file.empty()) info->file = ofKind.file;
+    info->folder = folder;
+    if (info->file != ofKind.file) return;
     for (size_t i = 0; i < kProcSelections; i++)
         if (info->procs[i].empty()) info->procs[i] = ofKind.procs[i];
 }
@@ -166,7 +193,7 @@ static void Refresh(OMRCGenClass* omClass, const SesnKindInfo& info) {
     if (!info.procs[kProcFlatten].empty() && !info.procs[kProcUnflatten].empty() && !info.procs[kProcDuplicate].empty())
         take({kProcFlatten, kProcFlatten2, kProcFlatten3, kProcUnflatten, kProcDuplicate, kProcClassInfo});
     take({kProcOpen, kProcClose, kProcOpenWithContext});
-    known.folder = info.folder;
+    if (!info.folder.empty()) known.folder = info.folder;
     known.file = info.file;
     known.libraryFlag = info.libraryFlag;
     known.cleanupMode = info.cleanupMode;

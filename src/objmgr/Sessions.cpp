@@ -158,6 +158,7 @@ MgErr GMRegisterSesnTDR(const LStrHandle* name, uint64_t session, RefObject* exi
     RefObject* object = IsValidRefObj(existing) ? existing : nullptr;
     const bool hasName = name && *name;
     if (!hasName && !object && !out) return kErrNone;
+    if (name && !hasName && out) object = nullptr;  // an empty name: the one before stays as it is
     if (hasName || !object)
         if (const MgErr err = FindOrAddRefObjEx(hasName ? **name : nullptr, &object, type, true, nullptr,
                                                 kDefaultRefObjOwner, kCaseOfClass))
