@@ -15,6 +15,7 @@
 #include "qxrt/Files.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/QXData.h"
+#include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 
 namespace {
@@ -218,6 +219,7 @@ MgErr MakeKind(const TDOMIdImpPtr& id, const std::string& library, const std::st
     info.onlyInFolder = true;
     info.libraryFlag = flag;
     info.cleanupMode = static_cast<uint32_t>(kSesnCleanupNever);
+    info.inheritanceMode = SesnKindInfo::UsualInheritance(OMIdTypeName(id) ? OMIdTypeName(id) : "");
     info.procs[kProcClassInfo] = classInfo;
     if (info.file.empty() || classInfo.empty() || info.folder.empty()) return kErrNoMemory;
     const MgErr err = DescribeKind(&info);

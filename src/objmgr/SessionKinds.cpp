@@ -21,6 +21,9 @@
 
 // The record of a kind.
 
+uint32_t SesnKindInfo::UsualInheritance(const std::string& className, uint32_t ofOthers) {
+    return className == "TEVRINImage" ? kNoInheritance : ofOthers;
+}
 void SesnKindInfo::SetLibrary(const std::string& path) {
     const size_t slash = path.rfind('/');
     folder = slash == std::string::npos ? std::string() : path.substr(0, slash ? slash : 1);
@@ -246,12 +249,9 @@ static MgErr RegisterKind(uint16_t kind, const KindTexts& texts, SesnKindInfo in
         info.SetLibrary(StringOf(texts.library));
         for (const auto& [which, name] : texts.procs) info.procs[which] = StringOf(name);
         const std::string className = StringOf(texts.className);
-        if (inheritance >= 0)
-            info.inheritanceMode = static_cast<uint32_t>(inheritance);
-        else if (className == "TEVRINImage")
-            info.inheritanceMode = SesnKindInfo::kNoInheritance;
-        else if (isStrict)
-            info.inheritanceMode = SesnKindInfo::kStrictInheritance;
+        const uint32_t ofOthers = isStrict ? SesnKindInfo::kStrictInheritance : SesnKindInfo::kRelatedByName;
+        info.inheritanceMode =
+            inheritance >= 0 ? static_cast<uint32_t>(inheritance) : SesnKindInfo::UsualInheritance(className, ofOthers);
         const TDOMIdImpPtr id = MakeSesnKindId(kind, className, StringOf(texts.tagName));
         if (!id) return kErrNoMemory;
         SesnKindOptions options{{}, hasOrderedNames};

@@ -217,7 +217,7 @@ SesnKindInfo InfoOf(const UDSesn& sesn, const std::string& className, const UDPr
     info.SetLibrary(sesn.isImage ? "ZdVisSvc.dll" : StringOf(sesn.library));
     info.libraryFlag = sesn.isImage ? 1 : sesn.libraryFlag;
     info.cleanupMode = sesn.cleanup;
-    if (className == "TEVRINImage") info.inheritanceMode = SesnKindInfo::kNoInheritance;
+    info.inheritanceMode = SesnKindInfo::UsualInheritance(className);
     for (const auto& [which, name] : procs) info.procs[which] = StringOf(name);
     if (sesn.isImage) {
         info.procs[kProcFlatten] = "QX_ImageDTFlatten";
