@@ -22,6 +22,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDUDClassInst.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/Table.h"
 #include "wuq_shared/zd/pemso/TextEncoding.h"
@@ -177,6 +178,21 @@ TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
     EXPECT_EQ(1401, Load(a->InstanceTD(), damaged, &read));
     for (size_t size = 0; size < saved.size(); size++)
         EXPECT_NE(0, Load(a->InstanceTD(), saved.substr(0, size), &read)) << size;
+}
+
+TEST_F(UDClassInstTest, SetsOfValuesAreSaved) {
+    MadeClass a("A.qxclass", {.data = Number()});
+    Value values(MakeSetTD(a->InstanceTD())), read(values.Type());
+    GSet*& set = *static_cast<GSet**>(values.Data());
+    set = NewGSet(0, a->InstanceTD(), 0);
+    for (const int64_t number : {0, 3, 2}) {
+        Inst value(*a);
+        value.At<int64_t>(0) = number;
+        EXPECT_EQ(0, set->Insert(&value, kGCopy, nullptr));
+    }
+    EXPECT_EQ(0, Load(values.Type(), Saved(values.Type(), values.Data()), read.Data()));
+    EXPECT_EQ(3u, read.As<GSet*>()->Size());
+    EXPECT_EQ(0, CompareDataTDR(values.Type(), values.Data(), read.Data(), 1, 0));
 }
 
 TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
