@@ -98,6 +98,11 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
         EXPECT_EQ(99, Read("%.2f", wrong, GetFloat64TDR(), 1.0, &err)) << wrong;
         EXPECT_EQ(1, err);
     }
+    for (const char* wrong : {"", "-", "+", "."}) {
+        MgErr err = 0;
+        EXPECT_EQ(99u, Read("%.2f", wrong, GetFixedPointTDR(), uint64_t{1}, &err)) << wrong;
+        EXPECT_EQ(1, err);
+    }
 }
 
 // A length, with a label for its unit.
