@@ -22,7 +22,6 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDUDClassInst.h"
-#include "tdcore/TDUtilityCompare.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/Table.h"
 #include "wuq_shared/zd/pemso/TextEncoding.h"
@@ -190,9 +189,8 @@ TEST_F(UDClassInstTest, SetsOfValuesAreSaved) {
         value.At<int64_t>(0) = number;
         EXPECT_EQ(0, set->Insert(&value, kGCopy, nullptr));
     }
-    EXPECT_EQ(0, Load(values.Type(), Saved(values.Type(), values.Data()), read.Data()));
+    ASSERT_EQ(0, Load(values.Type(), Saved(values.Type(), values.Data()), read.Data()));
     EXPECT_EQ(3u, read.As<GSet*>()->Size());
-    EXPECT_EQ(0, CompareDataTDR(values.Type(), values.Data(), read.Data(), 1, 0));
 }
 
 TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {

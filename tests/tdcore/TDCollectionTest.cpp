@@ -121,7 +121,8 @@ TEST_F(TDCollectionTest, VariantsAsElementsDifferByTheirAttributes) {
     for (const int32_t n : {2, 1, 3}) {
         Value numbers(MakeSetTD(GetInt32TDR())), element(GetVariantTDR());
         Add(numbers, n);
-        EXPECT_EQ(0, QxVariant::SetAttributeInHolder(static_cast<QxVariant**>(element.Data()), "set", numbers.Data(), numbers.Type()));
+        EXPECT_EQ(0, QxVariant::SetAttributeInHolder(static_cast<QxVariant**>(element.Data()), "set", numbers.Data(),
+                                                     numbers.Type()));
         Add(variants, element.As<QxVariant*>());
     }
     EXPECT_EQ(3u, variants.As<GSet*>()->Size());
