@@ -434,8 +434,12 @@ uint32_t StdSlide::GiveKeysToThumb(int32_t thumb, ActionRecord& record) {
 uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdNumeric::Mouse(tool, at, record);
     Scale* const scale = action == kSwallowedAction && tool.kind == kPressTool && ItemRing() ? GetScale() : nullptr;
-    if (!scale || !PartIsOperable(this) || ScaleHitTest(scale, tool.where).partID != kScaleLabelPart) return action;
+    if (!scale || !PartIsOperable(this) || ObjIsDisabled(this, true) ||
+        ScaleHitTest(scale, tool.where).partID != kScaleLabelPart)
+        return action;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.track.heap = heap;
+    record.track.object = this;
     record.partID = kScalePart;
     return kTrackAction;
 }

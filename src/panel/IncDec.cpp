@@ -24,6 +24,7 @@
 #include "panel/DisplayText.h"
 #include "panel/DisplayUnit.h"
 #include "tdcore/LoadValue.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDNumeric.h"
 #include "undo/Backups.h"
 #include "windows/Input.h"
@@ -222,8 +223,9 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     step.data = data;
     if (control->IsKindOf(kSlideClass)) {
         const auto* const slide = static_cast<const StdSlide*>(control);
-        step.data = slide->ThumbValue(data, slide->activeThumb).data;
-        if (!step.data) return false;
+        const QXDataPtr thumb = slide->ThumbValue(data, slide->activeThumb);
+        if (!thumb.data || !HasSameLayout(thumb.type, type)) return false;
+        step.data = thumb.data;
     }
     step.radix = RadixOf(NumberTextOf(control));
     std::memcpy(step.value, step.data, std::min<size_t>(type.DataSize(), sizeof step.value));
