@@ -79,6 +79,31 @@ TEST_F(PostedProceduresThreadTest, RunOnTheUIThread) {
             }
 }
 
+// As a dialog does it.
+TEST_F(PostedProceduresThreadTest, OthersRunOnTheUIThreadWhileOneWaitsThere) {
+    static Program* gOther;
+    RegisterExecPostedProc(0, [](PostedProcBlock* block) -> uint32_t {
+        auto* const mine = reinterpret_cast<Block*>(block);
+        const int32_t done = gDone, calls = ++mine->calls;
+        EnqPrRunQ(0, &(*gOther)->topQE);
+        for (int32_t i = 0; i < 100 && gDone == done; i++) WMainLoop(false);
+        EXPECT_EQ(done + 1, gDone);
+        EXPECT_EQ(calls, mine->calls) << "it was begun again";
+        EXPECT_EQ(mine->head.caller, GetCurrentQE());
+        return 0;
+    });
+    Program other({[](DSHeader*, QE*, int64_t) -> int64_t {
+                      gDone++;
+                      return 0;
+                  }},
+                  1, 0);
+    gOther = &other;
+    Caller caller(0);
+    EnqPrRunQ(0, &caller.program->topQE);
+    EXPECT_EQ(1, RunMainLoop());
+    EXPECT_EQ(2, caller.block.calls);
+}
+
 TEST_F(PostedProceduresThreadTest, NothingHappensForWhoHasGone) {
     Caller aborted(0, INT32_MIN), gone(0, INT32_MIN);
     DSHeader* const header = aborted.program.Get();

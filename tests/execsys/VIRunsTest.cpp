@@ -18,6 +18,7 @@
 #include "qxrt/ProgramTools.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
+#include "vi/VIDisposal.h"
 
 namespace {
 
@@ -143,6 +144,7 @@ TEST_F(VIRunsThreadTest, ManyCallOne) {
         for (const auto& caller : callers) WaitUntilIdle(*caller);
         EXPECT_EQ(8, gDone);
         EXPECT_EQ(kVIIsIdle, callee.vi.GetExecState());
+        EXPECT_FALSE(IsVIInUse(callee.vi)) << "it may leave memory";
     }
 }
 
