@@ -188,10 +188,6 @@ static uint32_t StepOnce(DDO* control, ActionRecord& record, bool up) {
 
 // Keys.
 
-static bool IsKey(const WEvent& event) {
-    return event.what == weKey || event.what == weKeyRepeat;
-}
-
 // Of a time that is edited, the arrow keys to the sides go from field to field.
 static bool GoToField(const DDO* control, NumericLabel* text, bool forward) {
     const std::vector<DisplayField> fields = FieldsOf(control, text);

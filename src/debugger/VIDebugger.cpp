@@ -24,11 +24,6 @@ AllDebuggers& All() {
     return all;
 }
 
-DSHeader* ProgramOf(const VirtualInstrument* vi) {
-    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
-    return space ? space->Header() : nullptr;
-}
-
 }  // namespace
 
 std::shared_ptr<VIDebugger> FindVIDebugger(const VirtualInstrument* vi) {
@@ -36,6 +31,10 @@ std::shared_ptr<VIDebugger> FindVIDebugger(const VirtualInstrument* vi) {
     const std::lock_guard hold(all.mutex);
     const auto found = all.of.find(vi);
     return found == all.of.end() ? nullptr : found->second;
+}
+bool StandsStill(const VirtualInstrument& vi) {
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
+    return debugger && debugger->StandsStill();
 }
 std::shared_ptr<VIDebugger> GetVIDebugger(VirtualInstrument* vi) {
     if (!vi || !IsStandardLikeVI(vi->GetKind())) return nullptr;

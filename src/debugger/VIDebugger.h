@@ -78,3 +78,4 @@ std::shared_ptr<VIDebugger> GetVIDebugger(VirtualInstrument* vi);
 std::shared_ptr<VIDebugger> FindVIDebugger(const VirtualInstrument* vi);  // null when nobody has asked
 VirtualInstrument* FindDebuggedVI(uint32_t id, uint64_t context);         // null when it has gone
 void ForgetVIDebugger(const VirtualInstrument* vi);                       // which leaves memory
+bool StandsStill(const VirtualInstrument& vi);                            // at a breakpoint, or step by step

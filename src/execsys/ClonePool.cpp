@@ -80,7 +80,7 @@ MgErr ClonePool::Fill(uint32_t count) try {
             return err;
         }
         DataSpace* const space = m_clones.back()->Space();
-        space->Header()->reserved512 = reinterpret_cast<uintptr_t>(this);
+        space->Header()->poolOfClone = this;
         m_spaces.push_back(space);
         {
             const ThMutexScope lock(m_mutex);

@@ -59,7 +59,7 @@ private:
 
 // Where a clone goes back to. Null for one that has a caller of its own, though its master may have a pool.
 inline ClonePool* PoolOfClone(const DSHeader* clone) {
-    return reinterpret_cast<ClonePool*>(clone->reserved512);
+    return clone->poolOfClone;
 }
 
 // For a reentrant program whose calls share clones. 1: it has a pool already.

@@ -104,9 +104,9 @@ struct DSHeader {
     int32_t nDCOs;  // 492
     int32_t dcoTableOffset;
     uint32_t unitAccessWanted;
-    ClonePool* clonePool;  // 504: of the master
-    uint64_t reserved512;
-    uint8_t* codeBlock;  // 520
+    ClonePool* clonePool;    // 504: of the master
+    ClonePool* poolOfClone;  // 512
+    uint8_t* codeBlock;      // 520
     int32_t passMarker;
     int32_t pendingUnreserve;
     std::atomic<int32_t> reservationCount;

@@ -18,8 +18,8 @@
 #include "mgcore/ClearMemory.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
-#include "typedesc/DSTM.h"
 #include "tracing/VIProfiler.h"
+#include "typedesc/DSTM.h"
 #include "vi/VI.h"
 
 namespace {
@@ -171,6 +171,11 @@ std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool 
     (first->prevParallel ? first->prevParallel->nextParallel : first->nextParallel) = header;
     first->prevParallel = header;
     return clone;
+}
+
+DSHeader* ProgramOf(const VirtualInstrument* vi) {
+    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
+    return space ? space->Header() : nullptr;
 }
 
 DataSpace::~DataSpace() {

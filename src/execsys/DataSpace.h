@@ -78,3 +78,5 @@ private:
 
     Block m_main, m_invariant;  // the latter is empty when it is the master's, or when there is none
 };
+
+DSHeader* ProgramOf(const VirtualInstrument* vi);  // of its own data space; null when it has none

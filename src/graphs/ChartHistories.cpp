@@ -28,9 +28,7 @@ namespace {
 constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
 
 DSHeader* ProgramOf(const StdGraph* chart) {
-    VirtualInstrument* const vi = HeapGetVI(chart->heap);
-    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
-    return space ? space->Header() : nullptr;
+    return ProgramOf(HeapGetVI(chart->heap));
 }
 
 // What an entry is, or an element of a row.

@@ -32,7 +32,7 @@ static constexpr uint32_t kFits = kFitsWidth | kFitsHeight;
 static bool IsSeen(const Label* label) {
     return HeapGetWindow(label->heap) && !label->IsHidden();
 }
-static bool IsKey(const WEvent& event) {
+bool IsKey(const WEvent& event) {
     return event.what == weKey || event.what == weKeyRepeat;
 }
 bool IsReturnKey(const WEvent& event) {

@@ -31,6 +31,7 @@ uint32_t TextObjDoit(Label* label, ActionRecord& record, uint32_t reply);  // wi
 
 bool LabelIsEdited(const Label* label);
 void EndLabelEdit(Label* label);  // no caret any more; nobody is told of what was typed
+bool IsKey(const WEvent& event);  // pressed, or held
 bool IsReturnKey(const WEvent& event);
 
 // Replaces the text, or without one lays it out again; a label that fits its text gets another size. kReplyResized

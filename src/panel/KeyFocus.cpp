@@ -24,7 +24,7 @@
 
 static constexpr uint32_t kRefusesFocus = 0x400;  // of an object's flags
 
-static BasicObject* FocusOf(const ObjectHeap* heap) {
+BasicObject* FocusOf(const ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     return extension ? extension->keyFocus : nullptr;
 }

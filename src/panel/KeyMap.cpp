@@ -347,11 +347,6 @@ void KeyMapForgetObject(const BasicObject* object) {
 
 // What bound keys do.
 
-static BasicObject* FocusOf(const ObjectHeap* heap) {
-    const OHExtension* const extension = HeapExtension(heap);
-    return extension ? extension->keyFocus : nullptr;
-}
-
 void KeyMap::normalizeKey(QXKey* key) const {
     constexpr uint32_t kEndsEdit = 0x100;
     const bool isEnter = (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||

@@ -40,10 +40,6 @@ bool CanPause(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     return vi.GetInstrState() & viDebugCapable && space && space->Header()->nHiliteTableEntries > 1;
 }
-bool StandsStill(const VirtualInstrument& vi) {
-    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
-    return debugger && debugger->StandsStill();
-}
 
 // A text that has been typed, and that the program doesn't have yet.
 bool HasNewText(const ObjectHeap* heap) {

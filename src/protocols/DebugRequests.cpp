@@ -36,11 +36,6 @@ size_t SizeOfNodeFlags(const DSHeader* program) {
     return nodes > 0 ? kRecord * size_t(nodes) + 4 * (program->nClumps + kMoreElements) : 0;
 }
 
-DSHeader* ProgramOf(const VirtualInstrument* vi) {
-    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
-    return space ? space->Header() : nullptr;
-}
-
 uint32_t WordAt(const FPBytes& bytes, size_t at) {  // 0 beyond the end
     uint32_t word = 0;
     if (bytes.size() >= at + sizeof word) std::memcpy(&word, bytes.data() + at, sizeof word);

@@ -59,11 +59,6 @@ bool NeedsControl(uint32_t opCode) {
     }
 }
 
-DSHeader* ProgramOf(const VirtualInstrument& vi) {
-    DataSpace* const space = vi.Execution().DataBlock();
-    return space ? space->Header() : nullptr;
-}
-
 // A viewer has loaded the VI: from now on he sees it, as it is.
 MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsgInfo& message) {
     VirtualInstrument& vi = *served.vi;
@@ -158,7 +153,7 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
             if (vi.GetFPHeap()) RevertPanelToDefaults(vi.GetFPHeap());
             break;
         case kFPClientSignalFPActivity:
-            SignalFPActivity(ProgramOf(vi));
+            SignalFPActivity(ProgramOf(&vi));
             break;
         case kFPClientRelinquishControllerPriv:
             RelinquishControl(*FindRemoteFPObserver(vi, connection), vi);

@@ -9,8 +9,8 @@
 #include "context/ContextParts.h"
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
-#include "dialogs/Dialogs.h"
 #include "dialogs/Above.h"
+#include "dialogs/Dialogs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/QueueElement.h"
 #include "heapobjs/OHExtension.h"
@@ -148,10 +148,6 @@ void StopListening(RDProtocolGlobals& server) {
 
 ObjectHeap* gContinueDialog;
 
-bool StandsStill(const VirtualInstrument& vi) {
-    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
-    return debugger && debugger->StandsStill();
-}
 bool AnyStandsStill(uint64_t context) {
     for (TestSetIterator all(context); const VirtualInstrument* const vi = all.Next();)
         if (StandsStill(*vi)) return true;

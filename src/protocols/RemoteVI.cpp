@@ -21,16 +21,11 @@ namespace {
 constexpr uint32_t kMostNumbers = 6;
 using Numbers = const uint32_t (&)[kMostNumbers];
 
-DSHeader* ProgramOf(const VirtualInstrument& vi) {
-    DataSpace* const space = vi.Execution().DataBlock();
-    return space ? space->Header() : nullptr;
-}
-
 // The mirror of a VI that runs elsewhere.
 void ShowState(RemoteVIObj& target, Numbers n) {
     VIExecutionInterface& execution = target.vi->Execution();
     execution.SetExecState(n[0] & 15, n[2]);
-    DSHeader* const program = target.IsServer() || !n[3] ? nullptr : ProgramOf(*target.vi);
+    DSHeader* const program = target.IsServer() || !n[3] ? nullptr : ProgramOf(target.vi);
     if (!program) return;
     program->isBusy = static_cast<uint8_t>(n[4]);
     IsSuspended(program) = static_cast<uint8_t>(n[5]);
@@ -147,7 +142,7 @@ Objects& All() {
 }
 
 void TellState(RemoteVIObj& object, uint32_t old) {
-    DSHeader* const program = ProgramOf(*object.vi);
+    DSHeader* const program = ProgramOf(object.vi);
     const uint32_t isBusy = program && program->isBusy, standsStill = program && IsSuspended(program);
     object.Tell(kSetVIExecStatePrivate, kSetVIExecStateRTxID,
                 {object.vi->GetExecState(), old, 1, 1, isBusy, standsStill});

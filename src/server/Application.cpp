@@ -58,8 +58,7 @@ static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
     vi->flags6 |= vi6PanelIsReferred;
     return kErrNone;
 }
-// Of a request that failed: its caller never sees half an answer.
-static void ClearAnswers(PropEntry* entries, int32_t count) {
+void ClearAnswers(PropEntry* entries, int32_t count) {
     for (int32_t i = 0; i < count; i++)
         if (entries[i].flags & PropEntry::kRead && entries[i].data && entries[i].type)
             entries[i].type.ResetToDefaultData(entries[i].data);

@@ -103,12 +103,6 @@ MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
     return call.error;
 }
 
-void ClearAnswers(PropEntry* entries, int32_t count) {
-    for (int32_t i = 0; i < count; i++)
-        if (entries[i].flags & PropEntry::kRead && entries[i].data && entries[i].type)
-            entries[i].type.ResetToDefaultData(entries[i].data);
-}
-
 }  // namespace
 
 bool IsValueProperty(const PropEntry& entry) {

@@ -26,9 +26,6 @@
 
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
-static bool IsKey(const WEvent& event) {
-    return event.what == weKey || event.what == weKeyRepeat;
-}
 static bool IsOnLine(CellZone zone) {
     return zone == kOnBottomLine || zone == kOnRightLine || zone == kOnCorner;
 }

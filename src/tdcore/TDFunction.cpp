@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t kFirstWideEntries = 0x10004017;    // earlier data hold 16 bits for a terminal
+constexpr uint32_t kFirstWideEntries = 0x10004017;  // earlier data hold 16 bits for a terminal
 constexpr uint32_t kFirstWithSlices = 0x11004030;
 constexpr uint32_t kFirstWrittenThralls = 0x08008006;
 constexpr uint32_t kLastWithoutThralls = 0x08006014;
@@ -22,8 +22,12 @@ constexpr uint32_t kFirstThrallsFromOne = 0x08206010;  // thralls are saved plus
 constexpr uint32_t kFirstWithFlag12 = 0x13002077;
 constexpr uint32_t kMostThrall = 254;
 
-const TDFunctionImp& Function(const TDImp& type) { return static_cast<const TDFunctionImp&>(type); }
-const TDFunctionImp* Ask(const TDImpPtr& type) { return type.IsFunction() ? &Function(*type) : nullptr; }
+const TDFunctionImp& Function(const TDImp& type) {
+    return static_cast<const TDFunctionImp&>(type);
+}
+const TDFunctionImp* Ask(const TDImpPtr& type) {
+    return type.IsFunction() ? &Function(*type) : nullptr;
+}
 
 template <class T>
 T Refuse(const char* message, T answer) {
@@ -33,12 +37,16 @@ T Refuse(const char* message, T answer) {
 
 }  // namespace
 
-uint32_t FunctionPtabMask(uint32_t version) { return version < kFirstWithSlices ? 0xF8E0 : 0x2F8E0; }
+uint32_t FunctionPtabMask(uint32_t version) {
+    return version < kFirstWithSlices ? 0xF8E0 : 0x2F8E0;
+}
 uint32_t MaskFunctionPtabEntry(uint32_t entry, uint32_t version) {
     return entry & (FunctionPtabMask(version) | (entry & kPtabOutput ? 0x3C051F : 0x18200));
 }
 
-TDImpPtr TDFunctionImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDFunctionImp); }
+TDImpPtr TDFunctionImp::MakeNew() const {
+    return TDImpPtr(new (std::nothrow) TDFunctionImp);
+}
 TD_ACCEPT(TDFunctionImp, Function)
 
 void TDFunctionImp::SetPattern(uint16_t pattern) {
@@ -71,14 +79,19 @@ void TDFunctionImp::SetTimestamp(uint32_t seconds, uint32_t milliseconds) {
     m_timeSeconds = seconds;
     m_timeMilliseconds = milliseconds;
 }
-TDImpPtr TDFunctionImp::RecursiveElement() const { return gTDHooks.recursiveTypesEnabled ? m_recursiveElement : TDImpPtr(); }
+TDImpPtr TDFunctionImp::RecursiveElement() const {
+    return gTDHooks.recursiveTypesEnabled ? m_recursiveElement : TDImpPtr();
+}
 MgErr TDFunctionImp::SetRecursiveElement(const TDImpPtr& element) {
     if (!gTDHooks.recursiveTypesEnabled) return kErrNotSupported;
-    SetFunctionFlags(static_cast<uint16_t>(element ? m_functionFlags | kFunctionIsRecursive : m_functionFlags & ~kFunctionIsRecursive));
+    SetFunctionFlags(static_cast<uint16_t>(element ? m_functionFlags | kFunctionIsRecursive
+                                                   : m_functionFlags & ~kFunctionIsRecursive));
     m_recursiveElement = element;
     return kErrNone;
 }
-bool TDFunctionImp::HasFunctionExtra() const { return static_cast<bool>(RecursiveElement()); }
+bool TDFunctionImp::HasFunctionExtra() const {
+    return static_cast<bool>(RecursiveElement());
+}
 
 uint16_t TDFunctionImp::FirstDynamicInput() const {
     uint32_t found = __atomic_load_n(&m_firstDynamicInput, __ATOMIC_RELAXED);
@@ -92,8 +105,9 @@ uint16_t TDFunctionImp::FirstDynamicInput() const {
 }
 
 uint32_t TDFunctionImp::ComputeHash() const {
-    uint32_t hash = TDMultiContainerImp::ComputeHash() + static_cast<uint32_t>(int32_t{static_cast<int16_t>(m_pattern)}) +
-                    static_cast<uint32_t>(int32_t{static_cast<int16_t>(m_functionFlags)}) + m_timeSeconds + m_timeMilliseconds;
+    uint32_t hash =
+        TDMultiContainerImp::ComputeHash() + static_cast<uint32_t>(int32_t{static_cast<int16_t>(m_pattern)}) +
+        static_cast<uint32_t>(int32_t{static_cast<int16_t>(m_functionFlags)}) + m_timeSeconds + m_timeMilliseconds;
     uint32_t step = 0;
     const auto add = [&](uint32_t value) { hash = RotateLeft32(hash + value, ++step); };
     for (const uint32_t entry : m_ptab) add(entry);
@@ -108,9 +122,11 @@ bool TDFunctionImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDMultiContainerImp::IsEqual(other)) return false;
     const TDFunctionImp& theirs = Function(other);
-    return m_pattern == theirs.m_pattern && m_functionFlags == theirs.m_functionFlags && m_timeSeconds == theirs.m_timeSeconds &&
-           m_timeMilliseconds == theirs.m_timeMilliseconds && m_ptab == theirs.m_ptab && m_thralls == theirs.m_thralls &&
-           (!m_recursiveElement || !theirs.m_recursiveElement || m_recursiveElement->IsEqual(*theirs.m_recursiveElement));
+    return m_pattern == theirs.m_pattern && m_functionFlags == theirs.m_functionFlags &&
+           m_timeSeconds == theirs.m_timeSeconds && m_timeMilliseconds == theirs.m_timeMilliseconds &&
+           m_ptab == theirs.m_ptab && m_thralls == theirs.m_thralls &&
+           (!m_recursiveElement || !theirs.m_recursiveElement ||
+            m_recursiveElement->IsEqual(*theirs.m_recursiveElement));
 }
 
 void TDFunctionImp::CopyFunction(TDFunctionImp& target) const {
@@ -136,8 +152,8 @@ void TDFunctionImp::MemberCheckIn(TDImp& target) const {
     if (RecursiveElement() && !copy.m_recursiveElement) AbandonCopy();
 }
 
-// Saved body: elements | u16 flags | u16 pattern | an entry for each terminal | u16 size of the thralls and their lists |
-// [u32 seconds, u32 milliseconds] | [index of the recursive element].
+// Saved body: elements | u16 flags | u16 pattern | an entry for each terminal | u16 size of the thralls and their lists
+// | [u32 seconds, u32 milliseconds] | [index of the recursive element].
 
 size_t TDFunctionImp::ThrallSize() const {
     size_t size = NumElts();
@@ -151,7 +167,8 @@ MgErr TDFunctionImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* ind
     *size += 4 + m_ptab.size() * (version < kFirstWideEntries ? 2 : 4) + 2;
     if (!m_thralls.empty() && version >= kFirstWrittenThralls) *size += ThrallSize();
     if (m_functionFlags & kFunctionHasTimestamp) *size += 8;
-    if (const TDImpPtr recursive = RecursiveElement()) *size += VariableSizeFieldSize(static_cast<uint32_t>(std::max(writer.IndexOf(*recursive), 0)));
+    if (const TDImpPtr recursive = RecursiveElement())
+        *size += VariableSizeFieldSize(static_cast<uint32_t>(std::max(writer.IndexOf(*recursive), 0)));
     return TDMultiContainerImp::FlatTDSize(size, writer, index);
 }
 
@@ -179,7 +196,8 @@ void TDFunctionImp::WriteThralls(TDDataWriter& writer) const {
 
 MgErr TDFunctionImp::WriteTDBody(TDDataWriter& writer) const {
     for (const auto& [terminal, thralls] : m_thralls)
-        if (ThrallSize() > UINT16_MAX || std::any_of(thralls.begin(), thralls.end(), [](uint16_t t) { return t > kMostThrall; }))
+        if (ThrallSize() > UINT16_MAX ||
+            std::any_of(thralls.begin(), thralls.end(), [](uint16_t t) { return t > kMostThrall; }))
             return kErrBadArg;  // a record cannot hold them
     if (m_functionFlags & kFunctionIsRecursive && !RecursiveElement()) return kErrNotSupported;
     if (const MgErr err = TDMultiContainerImp::WriteTDBody(writer)) return err;
@@ -227,7 +245,8 @@ MgErr TDFunctionImp::ReadTDBody(TDDataReader& reader) {
     m_ptab.clear();
     m_ptab.reserve(NumElts());
     for (uint32_t i = 0; i < NumElts() && !reader.Status(); i++)
-        m_ptab.push_back(MaskFunctionPtabEntry(version < kFirstWideEntries ? reader.ReadUInt16() : reader.ReadUInt32(), version));
+        m_ptab.push_back(
+            MaskFunctionPtabEntry(version < kFirstWideEntries ? reader.ReadUInt16() : reader.ReadUInt32(), version));
     if (const MgErr err = ReadThralls(reader)) return err;
     if (m_functionFlags & kFunctionHasTimestamp) {
         m_timeSeconds = reader.ReadUInt32();
@@ -260,7 +279,8 @@ void TDFunctionImp::Dump(const char* prefix) const {
     }
     DbgMsg(kDPrintf) << p << "number of ptab elements = " << static_cast<uint32_t>(m_ptab.size());
     for (size_t i = 0; i < m_ptab.size(); i++)
-        DbgMsg(kDPrintf) << p << "\tptab element " << static_cast<uint32_t>(i) << " = " << DbgFmtNum("0x%08x", m_ptab[i]);
+        DbgMsg(kDPrintf) << p << "\tptab element " << static_cast<uint32_t>(i) << " = "
+                         << DbgFmtNum("0x%08x", m_ptab[i]);
     DbgMsg(kDPrintf) << p << "thrall map has " << static_cast<uint32_t>(m_thralls.size()) << " elements";
     if (m_recursiveElement) {
         DbgMsg(kDPrintf) << p << "recursive element = {";
@@ -281,9 +301,12 @@ uint32_t TDFunctionImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) co
         (((Flags() ^ other.Flags()) & ~uint32_t{kTDInterned}) || m_functionFlags != theirs.m_functionFlags))
         result |= kTDPaneDiffers;
     if (m_pattern != theirs.m_pattern) result |= kTDPaneDiffers;
-    const auto entry = [](const TDFunctionImp& function, uint32_t i) { return i < function.m_ptab.size() ? function.m_ptab[i] : 0; };
+    const auto entry = [](const TDFunctionImp& function, uint32_t i) {
+        return i < function.m_ptab.size() ? function.m_ptab[i] : 0;
+    };
     for (uint32_t i = 0; i < NumElts(); i++)
-        if (((entry(*this, i) ^ entry(theirs, i)) & (options & kCmpTerminalsOnly ? 0x9100 : ~0u)) != 0) result |= kTDPaneDiffers;
+        if (((entry(*this, i) ^ entry(theirs, i)) & (options & kCmpTerminalsOnly ? 0x9100 : ~0u)) != 0)
+            result |= kTDPaneDiffers;
     const bool sameThralls = m_thralls == theirs.m_thralls;
     if (!sameThralls && !(options & kCmpIgnoreThralls)) result |= kTDPaneDiffers;
     const bool shared = sameThralls && !m_thralls.empty() && !(options & kCmpIgnoreThralls);
@@ -306,7 +329,8 @@ uint32_t TDFunctionImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) co
 int32_t TDFunctionImp::Compare(const TDImp& other) const {
     const TDFunctionImp& theirs = Function(other);
     if (const int32_t order = PaneCode(m_pattern).Compare(PaneCode(theirs.m_pattern))) return order;
-    if (const int32_t order = static_cast<int16_t>(m_functionFlags) - static_cast<int16_t>(theirs.m_functionFlags)) return order;
+    if (const int32_t order = static_cast<int16_t>(m_functionFlags) - static_cast<int16_t>(theirs.m_functionFlags))
+        return order;
     if (m_timeSeconds != theirs.m_timeSeconds) return m_timeSeconds < theirs.m_timeSeconds ? -1 : 1;
     if (m_timeMilliseconds != theirs.m_timeMilliseconds) return m_timeMilliseconds < theirs.m_timeMilliseconds ? -1 : 1;
     if (const int32_t order = TDMultiContainerImp::Compare(other)) return order;
@@ -314,7 +338,8 @@ int32_t TDFunctionImp::Compare(const TDImp& other) const {
         if (m_ptab.size() != theirs.m_ptab.size()) return m_ptab.size() < theirs.m_ptab.size() ? -1 : 1;
         return m_ptab < theirs.m_ptab ? -1 : 1;
     }
-    if (!m_recursiveElement || !theirs.m_recursiveElement) return int32_t{!!m_recursiveElement} - int32_t{!!theirs.m_recursiveElement};
+    if (!m_recursiveElement || !theirs.m_recursiveElement)
+        return int32_t{!!m_recursiveElement} - int32_t{!!theirs.m_recursiveElement};
     return m_recursiveElement.Compare(theirs.m_recursiveElement);
 }
 
@@ -331,8 +356,12 @@ bool TDFunctionImp::ContainsFlag13() const {
 
 // A function has no values.
 
-uint32_t TDFunctionImp::DataSize(const ITargetPlatformAlignment*) const { return 0; }
-uint32_t TDFunctionImp::Alignment(const ITargetPlatformAlignment*) const { return Refuse("What's the caller doing?", 0u); }
+uint32_t TDFunctionImp::DataSize(const ITargetPlatformAlignment*) const {
+    return 0;
+}
+uint32_t TDFunctionImp::Alignment(const ITargetPlatformAlignment*) const {
+    return Refuse("What's the caller doing?", 0u);
+}
 MgErr TDFunctionImp::InflateDefData(void*, bool, bool, HandleAllocationInterface*) const {
     return Refuse("InflateDefData makes no sense on a function TD!", MgErr{kErrBadArg});
 }
@@ -342,12 +371,16 @@ int64_t TDFunctionImp::DeflateData(void*, void*, bool, HandleAllocationInterface
 int64_t TDFunctionImp::ShrinkData(void*, void*, bool, HandleAllocationInterface*) const {
     return Refuse("ShrinkData makes no sense on a function TD!", int64_t{0});
 }
-size_t TDFunctionImp::FlatDataSize(QXDataWriter&, const void*) const { return Refuse("why are we flattening a function TD?", size_t{0}); }
+size_t TDFunctionImp::FlatDataSize(QXDataWriter&, const void*) const {
+    return Refuse("why are we flattening a function TD?", size_t{0});
+}
 size_t TDFunctionImp::ReadData(QXDataReader&, void*, size_t, MgErr* status) const {
     *status = kErrBadArg;
     return Refuse("ReadData makes no sense on a functions TD!", size_t{0});
 }
-size_t TDFunctionImp::WriteData(QXDataWriter&, const void*, size_t, MgErr*) const { return 0; }
+size_t TDFunctionImp::WriteData(QXDataWriter&, const void*, size_t, MgErr*) const {
+    return 0;
+}
 MgErr TDFunctionImp::CopyData(const void*, void*, uint32_t, uint64_t) const {
     return Refuse("CopyData makes no sense on a function TD!", MgErr{kErrBadArg});
 }
@@ -362,7 +395,9 @@ void RegisterFunctionFactory() {
     static TDSimpleFactory<TDFunctionImp> factory(GetEmptyFunctionTDR);
     RegisterTypeFactory(kTCFunction, &factory);
 }
-TDImpPtr MakeEmptyFunctionTD() { return TDImpPtr(new (std::nothrow) TDFunctionImp); }
+TDImpPtr MakeEmptyFunctionTD() {
+    return TDImpPtr(new (std::nothrow) TDFunctionImp);
+}
 const TDImpPtr& GetEmptyFunctionTDR() {
     static StaticTDR holder;
     return holder.Get([] { return MakeEmptyFunctionTD().Canonical(); });
@@ -396,10 +431,6 @@ uint32_t FunctionEltInPlaceIndex(const TDImpPtr& function, uint32_t index) {
 }
 bool FunctionEltHasInPlaceRef(const TDImpPtr& function, uint32_t index) {
     return !FunctionEltHas(function, index, kPtabInPlace) && FunctionEltInPlaceIndex(function, index);
-}
-int32_t FunctionEltInPlaceRef(const TDImpPtr& function, uint32_t index) {
-    if (!function.IsFunction()) return 0;
-    return FunctionEltInPlaceIndex(function, index) ? 0 : -1;
 }
 uint16_t FunctionFirstDynamicInput(const TDImpPtr& function) {
     const TDFunctionImp* f = Ask(function);

@@ -1,5 +1,5 @@
-// Connector panes: how each terminal of a VI is used. Functions on references answer 0 for what is no function, unless a
-// line says otherwise; setters refuse interned types.
+// Connector panes: how each terminal of a VI is used. Functions on references answer 0 for what is no function, unless
+// a line says otherwise; setters refuse interned types.
 #pragma once
 #include "tdcore/TDFunctionImp.h"
 
@@ -14,7 +14,9 @@ public:
     constexpr int32_t PatternNumber() const { return (static_cast<int16_t>(m_code) >> 3) + 4800; }
     constexpr int32_t Modifier() const { return m_code & 7; }
     constexpr uint16_t Raw() const { return m_code; }
-    constexpr int32_t Compare(PaneCode other) const { return static_cast<int16_t>(m_code) - static_cast<int16_t>(other.m_code); }
+    constexpr int32_t Compare(PaneCode other) const {
+        return static_cast<int16_t>(m_code) - static_cast<int16_t>(other.m_code);
+    }
     constexpr bool operator==(PaneCode other) const { return m_code == other.m_code; }
 
 private:
@@ -47,10 +49,12 @@ const TDImpPtr& GetEmptyFunctionTDR();
 
 uint32_t FunctionPtabMask(uint32_t version);
 uint32_t MaskFunctionPtabEntry(uint32_t entry, uint32_t version);  // what data of that version can hold
-constexpr uint32_t FunctionPtabCompareMask(uint32_t value, bool lenient) { return value & (lenient ? 0x9100 : 0x9900); }
+constexpr uint32_t FunctionPtabCompareMask(uint32_t value, bool lenient) {
+    return value & (lenient ? 0x9100 : 0x9900);
+}
 
 uint32_t FunctionPtabCount(const TDImpPtr& function);
-uint32_t FunctionPtabEntry(const TDImpPtr& function, uint32_t index);  // 0 past the end
+uint32_t FunctionPtabEntry(const TDImpPtr& function, uint32_t index);                       // 0 past the end
 uint32_t FunctionPtabEntries(const TDImpPtr& function, uint32_t* entries, uint32_t count);  // how many there are
 MgErr AppendFunctionPtabEntry(const TDImpPtr& function, uint32_t entry);
 MgErr SetFunctionPtabEntry(const TDImpPtr& function, uint32_t entry, uint32_t index);
@@ -62,8 +66,7 @@ inline bool FunctionEltIsInput(const TDImpPtr& function, uint32_t index) {
 }
 uint32_t FunctionEltInPlaceIndex(const TDImpPtr& function, uint32_t index);
 bool FunctionEltHasInPlaceRef(const TDImpPtr& function, uint32_t index);
-int32_t FunctionEltInPlaceRef(const TDImpPtr& function, uint32_t index);  // -1 for none
-uint16_t FunctionFirstDynamicInput(const TDImpPtr& function);             // 0xFFFF for none
+uint16_t FunctionFirstDynamicInput(const TDImpPtr& function);  // 0xFFFF for none
 
 uint32_t FunctionThrallMapSize(const TDImpPtr& function);
 void FunctionThrallKeys(const TDImpPtr& function, uint16_t* keys, uint32_t count);
@@ -79,4 +82,6 @@ void SetFunctionFlag(const TDImpPtr& function, TDFunctionFlags flag, bool on);
 void FunctionTimestamp(const TDImpPtr& function, uint32_t* seconds, uint32_t* milliseconds);
 void SetFunctionTimestamp(const TDImpPtr& function, uint32_t seconds, uint32_t milliseconds);  // the flag is set apart
 TDImpPtr FunctionRecursiveElement(const TDImpPtr& function);
-inline bool IsClassOrDynamicRefnum(const TDImpPtr& type) { return type.IsUDClassInst() || type.IsFPGAInterfaceDynamicRefnum(); }
+inline bool IsClassOrDynamicRefnum(const TDImpPtr& type) {
+    return type.IsUDClassInst() || type.IsFPGAInterfaceDynamicRefnum();
+}

@@ -45,6 +45,9 @@ struct Status {
 };
 
 constexpr const char* kEngineComponent = "qxrt";  // reports what the engine's own variable code finds
+static inline void Fail(Status* status, int32_t code, uint32_t line) {  // in the source that includes this
+    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
+}
 
 // What a closed library answered: an error, or with failed 0 a warning, which enters only a clean status.
 void MergeStatusError(Status* status, int32_t code, bool failed, const char* file, uint32_t line);

@@ -19,10 +19,6 @@ namespace {
 constexpr int32_t kNotThere = VariableError(0x05), kNoType = VariableError(0x06);
 constexpr uint32_t kKeptMs = 2000;
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 struct Listing {
     uint32_t madeMs;
     BrowseItems items;

@@ -29,10 +29,6 @@ constexpr int32_t kNoSuchAccess = VariableError(0x14), kBadAccessWord = Variable
                   kNoSuchStreamAccess = -314352, kOtherStreamType = -314351, kOtherType = VariableError(0x4D),
                   kNoOpenNode = VariableError(0x4F), kNotOpen = VariableError(0x61);
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 // Borrowed: copies would make the threads that move data wait for each other's counts.
 const TDImpPtr& TypeAt(DSHeader* dataSpace, uint32_t index) {
     static const TDImpPtr none;

@@ -19,10 +19,6 @@ namespace {
 
 constexpr const char kContainer[] = "VariableContainer", kFile[] = "FileVariable", kSpecial[] = "FileVariableSpecial";
 
-void Fail(Status* status, MgErr code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 // Names that would lead elsewhere than the URL shows are none that a file has.
 bool IsFileName(const std::string& name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos &&

@@ -27,10 +27,6 @@ constexpr const char kContainer[] = "IOVariableContainer", kVariable[] = "IOVari
 constexpr int32_t kOnlyThere = VariableError(0x5F), kNoStatusVariable = VariableError(0x61),
                   kBadScanMode = static_cast<int32_t>(0x80DF0011);
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 IObject::Ptr NewObject(URL::Ptr url, const std::string& className);
 
 std::string NameOf(const URL& url) {

@@ -18,10 +18,6 @@ namespace {
 
 constexpr int32_t kNoSession = -356008, kOnlyThere = VariableError(0x5F);
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 std::string HostOf(const URL& url) {
     return NarrowString(url.GetHost()).CStr();
 }

@@ -30,10 +30,6 @@ using namespace zd::variable::dynamic;
 
 namespace {
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 IOObjectProxied* ProxyOf(IObject* object, Status* status) {  // null with an error
     IOObjectProxied* const proxy = object ? object->AsIOObjectProxied() : nullptr;
     if (object && !proxy) DbgMsg(kDWarn) << "Object in proxied function should be of type IOObjectProxied";

@@ -24,10 +24,6 @@ constexpr MgErr kRootlessPath = -314006, kBadKind = -314008, kBadMode = -314009,
                 kNoLinkYet = -314220, kNoPath = -314227;
 constexpr char kScheme[] = "zd.dex";
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 template <class Work>
 MgErr Run(uint32_t* failed, Work work) {
     Status status;

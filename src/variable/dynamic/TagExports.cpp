@@ -53,10 +53,6 @@ namespace {
 constexpr int32_t kNoScheme = VariableError(0x05), kOtherClass = VariableError(0x60),
                   kNoVariableURL = VariableError(0x69);
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 // The same with what is behind a refnum.
 template <class T, class Work>
 MgErr With(const ObjectRefnums<T>& refnums, uint32_t refnum, MgErr invalid, Work work) {

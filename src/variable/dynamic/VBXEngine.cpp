@@ -17,10 +17,6 @@ constexpr const char kContainer[] = "VBXVariableContainer", kVariable[] = "VBXVa
 constexpr int32_t kNotConnected = VariableError(0x61), kNotReadable = VariableError(0x67),
                   kBufferOfOne = VariableError(0x68), kClosed = VariableError(0x6A);
 
-void Fail(Status* status, int32_t code, uint32_t line) {
-    status->SetError(code, kEngineComponent, QX_SOURCE_NAME, line);
-}
-
 IObject::Ptr NewObject(URL::Ptr url, const std::string& className);
 
 class VBXObject : public IObject {
