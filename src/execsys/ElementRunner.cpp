@@ -152,10 +152,9 @@ static void SetSynchronousTarget(EContext* context, QE* target) {
     context->synchronousTarget = target;
 }
 
-// An element that runs on this thread may wait for the user in a loop of its own; others go on meanwhile. None does
-// while it is in a subroutine, and a subroutine that is begun here ends here.
+// An element that runs on this thread may wait for the user in a loop of its own; others go on meanwhile. A subroutine
+// that is begun here ends here.
 static void RunBeside(EContext* context) {
-    if (context->subroutineCaller) return;
     QE* const waits = std::exchange(context->currentElement, nullptr);
     do RunElements(context, false);
     while (context->currentElement);
@@ -165,6 +164,7 @@ static void RunBeside(EContext* context) {
 bool RunUIPrograms() {
     EContext* const context = GetCurrentEContext();
     if (!context || IsInExec()) return false;
+    if (context->executing && context->subroutineCaller) return false;  // nothing else runs meanwhile
     const bool hasSome = context->queue->queued != 0;
     QE* const target = context->synchronousTarget;  // its end matters to who runs it, not here
     if (target) SetSynchronousTarget(context, nullptr);
