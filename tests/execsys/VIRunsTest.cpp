@@ -317,6 +317,7 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
         EXPECT_EQ(42, *static_cast<int32_t*>(proxies[0]->Value(1)));
         proxies.clear();
         EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
+        EXPECT_FALSE(IsVIInUse(twice.vi));
     }
 }
 
