@@ -5,6 +5,7 @@
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "execsupp/CallChain.h"
+#include "execsys/CallSteps.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/CodeBlock.h"
@@ -15,6 +16,7 @@
 #include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/Strings.h"
 #include "qxrt/ProgramTools.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
@@ -93,6 +95,30 @@ TEST_F(VIRunsThreadTest, ValuesGoInAndOutOfCalls) {
     EXPECT_EQ(40, *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(program.Get()) + output.secondOffset));
     EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
     EXPECT_EQ(0, twice.Get()->reservationCount);
+}
+
+TEST_F(VIRunsThreadTest, ProgramsGiveBackMemoryWhenTheyAsk) {
+    LoadedVI program(
+        [](DSHeader* header, QE*, int64_t) -> int64_t {
+            EXPECT_EQ("typed", StrOf(Param<LStrHandle>(header, 0)));
+            return kEndOfDiagram;
+        },
+        {{GetStringTDR(), false}});
+    uint32_t wire = 0;
+    ASSERT_EQ(0, program.space->AddValue(GetStringTDR(), 0, &wire));
+    program.Init();
+    LStrHandle typed = nullptr;
+    CToLHStr("typed", &typed);
+    EXPECT_EQ(0, WriteDCOTransferData(program.Get(), 0, &typed, kWriteFromPanel, nullptr, nullptr, false));
+    auto* const ofRun = reinterpret_cast<LStrHandle*>(program.space->Value(wire));
+    CToLHStr("made in a run", ofRun);
+    GiveBackMemory(program.Get());
+    EXPECT_NE(nullptr, *ofRun) << "nobody has asked";
+    FlagAnxiousDeallocVarProc(program.Get());
+    GiveBackMemory(program.Get());
+    EXPECT_EQ(nullptr, *ofRun);
+    RunUntilIdle(program);
+    DSDisposeHandle(reinterpret_cast<UHandle>(typed));
 }
 
 // Calls its callee with one number after the other, beginning with its own.
