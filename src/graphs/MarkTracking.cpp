@@ -13,7 +13,6 @@
 #include "graphs/MarkMenus.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/Scale.h"
-#include "heapobjs/Annex.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/Settings.h"
@@ -109,8 +108,7 @@ static struct {
 } gDrag;
 
 static bool HearsOfCursors(StdGraph* graph, uint32_t type) {
-    return FPHeapHasEventHandling(graph->heap) && DDOGetEventSourceId(graph) &&
-           IsEventRegistered(EventsOfControl(graph), type);
+    return FPHeapHasEventHandling(graph->heap) && IsEventRegistered(EventsOfControl(graph), type);
 }
 static uint32_t RefOfCursor(const StdGraph* graph, int32_t index) {
     constexpr uint32_t kCursorRefClass = 38;
