@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "actions/Tracking.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
@@ -17,6 +18,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/Settings.h"
 #include "panel/CoordSystems.h"
+#include "panel/PanelLocks.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/ObjectReferences.h"
 #include "windows/EventQueue.h"
@@ -144,7 +146,10 @@ private:
     bool Change(EventD&, WEvent* event) override {
         event->what = weMouseDownRepost;
         gMayBeGrabbed = m_cursor;
-        return true;
+        if (IsButtonDown() || HasHeldEvent(m_panel)) return true;
+        WEvent up = *event;  // it came while the program was asked, and has gone
+        up.what = weMouseUp;
+        return !PostEventToQueue(up, false);
     }
     const CursorOfGraph m_cursor;
 };

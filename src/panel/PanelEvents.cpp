@@ -49,8 +49,9 @@ void HeldWindowEvent::CarryOut(EventD& answer) {
     const auto isThere = [&] { return WIsWindow(window) && WGetRefCon(window) == reinterpret_cast<uint64_t>(m_panel); };
     WEvent event = m_event;
     if (!isThere() || !Change(answer, &event) || !isThere()) return;
-    if (WTrackingWindow() == window)
-        PushHeldEvent(m_panel, event, true);  // whoever follows the mouse there fetches it
+    // Whoever follows the mouse there fetches it. A press comes before what has waited since.
+    if (WTrackingWindow() == window || (event.what == weMouseDownRepost && HasHeldEvent(m_panel)))
+        PushHeldEvent(m_panel, event, true);
     else
         WSendEvent(&event);
 }
