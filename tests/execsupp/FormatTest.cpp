@@ -344,8 +344,10 @@ TEST(ScanTest, WhatWasNotReadIsClearedOrKept) {
     EXPECT_EQ(0, DoStrScanfNode(nullptr, input.Get(), nullptr, 3, &next, 1, nullptr, nullptr, one.Get(), one.Types()));
     EXPECT_EQ(12, a);
     EXPECT_EQ(5, next);
-    EXPECT_EQ(-1,
-              DoStrScanfNode(nullptr, input.Get(), nullptr, -3, &next, 1, nullptr, nullptr, one.Get(), one.Types()));
+    LongText rest("of the last time");
+    EXPECT_EQ(-1, DoStrScanfNode(nullptr, input.Get(), rest.Var(), -3, &next, 1, nullptr, nullptr, one.Get(),
+                                 one.Types()));
+    EXPECT_EQ("abc12", rest.Str());
 }
 
 }  // namespace
