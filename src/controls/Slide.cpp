@@ -21,6 +21,7 @@
 #include "panel/DisplayText.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/IncDec.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
@@ -397,8 +398,9 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (comesHere && !(reply & kReplyNotTaken) && HeapExtension(heap)->keyFocus == this)
             return reply | GiveKeysToThumb(key == vkFocusBackward ? ThumbCount() - 1 : 0, record);
         const bool up = key == vkUp || key == vkRight, down = key == vkDown || key == vkLeft;
-        if (up || down) reply |= StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
-        return reply;
+        if (!up && !down) return reply;
+        record.step.mode = kScaleStep;
+        return reply | StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
     }
     if (record.partID == kValueDisplayPart && reply & kReplyValueChanged) {  // its value is this one's already
         activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);

@@ -12,8 +12,11 @@
 #include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
 #include "controls/Ring.h"
+#include "controls/Slide.h"
 #include "controls/TimeStamp.h"
+#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "graphs/Scale.h"
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/NumToText.h"
@@ -182,8 +185,11 @@ void StoreUnitIncrement(const TDImpPtr& type, void* increment) {
 
 // What the control has.
 
-static uint16_t RadixOf(const NumericLabel* text) {
-    switch (text ? BaseOfKCode(FormatTextToKCode(text->format ? TextOf(text->format) : "%0.2f")) : 0) {
+static int16_t CodeOfFormat(const NumericLabel* text) {
+    return text ? FormatTextToKCode(NumberFormatOf(text)) : int16_t{0};
+}
+static uint16_t RadixOf(int16_t format) {
+    switch (BaseOfKCode(format)) {
         case kHexCode:
             return 16;
         case kOctalCode:
@@ -195,13 +201,48 @@ static uint16_t RadixOf(const NumericLabel* text) {
     }
 }
 
+static const StdSlide* AsSlide(const DDO* control) {
+    return ObjIsKindOf(control, kSlideClass) ? static_cast<const StdSlide*>(control) : nullptr;
+}
+// Of several thumbs it is the active one's.
+static QXDataPtr SteppedValue(const DDO* control) {
+    void* const data = control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), 0) : nullptr;
+    const StdSlide* const slide = AsSlide(control);
+    const QXDataPtr value =
+        slide && data ? slide->ThumbValue(data, slide->activeThumb) : QXDataPtr{SingleNumberType(control), data};
+    const bool canStep = value.type.IsTimestamp() || (value.type.IsNumeric() && !value.type.IsComplex());
+    return canStep ? value : QXDataPtr();
+}
+// A display steps within the range of the number that it shows.
+static const DDO* WithRange(const DDO* control) {
+    while (control->partID == kValueDisplayPart && ObjIsKindOf(control->owner, kNumericClass))
+        control = static_cast<const DDO*>(control->owner);
+    return control;
+}
+
+// Along the scale, a pixel at a time if the slide says nothing else. An inverted one grows downwards.
+static void KeepToScale(const StdSlide* slide, const TDImpPtr& type, StepRecord& step, ValueRange* range) {
+    const Scale* const scale = slide->GetScale();
+    if (!scale) return;
+    const ScaleMap& map = scale->map;
+    const bool isFirst = step.state == kStepUp || step.state == kStepDown;
+    if (map.IsInverted() && isFirst) step.state = step.state == kStepUp ? kStepDown : kStepUp;
+    const double lower = map.LowerEnd(), upper = map.UpperEnd();
+    range->least = std::max<long double>(range->least, lower);
+    range->most = std::min<long double>(range->most, upper);
+    if (range->increment != 0 || type.IsInteger() || slide->objFlags & StdSlide::kShowsItems) return;
+    const double length =
+        scale->IsCircular() ? std::fabs(map.arcSpan) * map.radius : std::abs(map.pixelEnd - map.pixelStart);
+    range->increment = (upper - lower) / std::max(length, 1.0);
+}
+
 bool IncDecArgs(const DDO* control, StepRecord& step) {
-    const TDImpPtr type = SingleNumberType(control);
-    if (!type || type.IsComplex() || !control->owner) return false;
-    void* const data = control->owner->DataPtr(const_cast<DDO*>(control), 0);
-    if (!data) return false;
-    if (!step.data || !ObjGetTDR(control).IsCluster()) step.data = data;
-    step.radix = RadixOf(NumberTextOf(control));
+    const QXDataPtr now = SteppedValue(control);
+    const TDImpPtr& type = now.type;
+    if (!now.data) return false;
+    step.data = now.data;
+    const int16_t format = CodeOfFormat(NumberTextOf(control));
+    step.radix = RadixOf(format);
     std::memcpy(step.value, step.data, std::min<size_t>(type.DataSize(), sizeof step.value));
     std::memset(step.increment, 0, sizeof step.increment);
     if (type.IsTimestamp()) {
@@ -214,7 +255,13 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     ValueRange range = {};
     double least, most;
     type.GetRange(&least, &most);
-    if (!control->GetValueRange(&range)) range = {least, most, 0};
+    if (!WithRange(control)->GetValueRange(&range)) range = {least, most, 0};
+    if (BaseOfKCode(format) == kAbsoluteTimeKCode) {
+        range.least = std::max<long double>(range.least, kEarliestTime);
+        range.most = std::min<long double>(range.most, kLatestTime);
+    }
+    if (const StdSlide* const slide = AsSlide(control); slide && step.mode & kScaleStep)
+        KeepToScale(slide, type, step, &range);
     StoreNumber(type, range.least, step.least);
     StoreNumber(type, range.most, step.most);
     StoreNumber(type, range.increment, step.increment);
@@ -277,9 +324,8 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const DDO
 // Of the field of the text with the caret; false: there is none.
 static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepRecord& step) {
     const NumericLabel* const text = NumberTextOf(control);
-    if (step.end < 0 || !text) return false;
-    const std::vector<DisplayField> fields =
-        GetDisplayFields(text->format ? TextOf(text->format) : "%0.2f", type, step.value, control);
+    if (step.end < 0 || !text || TextOf(text->GetText()).empty()) return false;
+    const std::vector<DisplayField> fields = GetDisplayFields(NumberFormatOf(text), type, step.value, control);
     const DisplayField* const field = FieldAt(fields, step.end);
     if (!field) return false;
     alignas(16) uint8_t found[16] = {};
@@ -292,7 +338,7 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
     } else if (!DigitStep(*field, type, control, step, step.end - field->start, found)) {
         return false;
     }
-    const bool hasGrid = control->dsw & kStepsToNearest && !type.IsTimestamp();
+    const bool hasGrid = WithRange(control)->dsw & kStepsToNearest && !type.IsTimestamp();
     if (!hasGrid || NumberAt(type, found) >= NumberAt(type, step.increment))
         std::memcpy(step.working, found, sizeof found);
     else
@@ -335,8 +381,8 @@ bool StepIsDue(const DDO* control, ActionRecord& record) {
 uint32_t IncDec(const DDO* control, ActionRecord& record) {
     constexpr int32_t kMostTries = 21, kTicksToGrow = 5;
     StepRecord& step = record.step;
-    const TDImpPtr type = SingleNumberType(control);
-    const IncDecHandler* const handler = type && !type.IsComplex() ? GetIncDecHandler(type) : nullptr;
+    const TDImpPtr type = SteppedValue(control).type;
+    const IncDecHandler* const handler = type ? GetIncDecHandler(type) : nullptr;
     if (!handler) return kReplyFailed;
     if (!StepIsDue(control, record)) return 0;
     const bool hasIncrement = !handler->IsZero(step.increment), isFast = IsFast(record);
@@ -365,19 +411,42 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
             std::memcpy(step.value, StepsUp(step.state) ? step.most : step.least, sizeof step.value);
             break;
         }
-        if (hasIncrement && !isFast && control->dsw & stopsAtLimit) break;
+        if (hasIncrement && !isFast && WithRange(control)->dsw & stopsAtLimit) break;
         handler->ScaleIncrement(step, step.working, false);
     }
     return kReplyValueChanged;
 }
 
+// Where items with values of their own stand along the scale of a slide, it goes from one to the next.
+static StdRing* ItemsAlong(const StdSlide* slide) {
+    const bool showsItems = slide && slide->objFlags & StdSlide::kShowsItems;
+    Part* const display = showsItems ? FindPart(slide, kValueDisplayPart, slide->activeThumb) : nullptr;
+    StdRing* ring = nullptr;
+    return display && FindItemRing(display, &ring) ? ring : nullptr;
+}
+static uint32_t StepToItem(DDO* slide, StdRing* ring, ActionRecord& record) {
+    auto* const value = static_cast<uint8_t*>(slide->DataPtr(ring, 0));
+    if (!value) return kReplyFailed;
+    if (!StepIsDue(slide, record)) return 0;
+    const int32_t count = ring->RingItemCount(), by = StepsUp(record.step.state) ? 1 : -1;
+    const int32_t now = ring->RingValueIndex(value);
+    int32_t next = now != StdRing::kOtherValue ? now + by : by > 0 ? 0 : count - 1;
+    while (next >= 0 && next < count && ring->RingItemDisabled(next)) next += by;
+    const void* const own = next >= 0 && next < count ? ring->RingItemValue(next) : nullptr;
+    if (!own) return 0;
+    if (BkUpDSObject(slide->heap, slide, 0)) return kReplyFailed;
+    std::memcpy(value, own, SingleNumberType(ring).DataSize());
+    return ShowNewNumber(slide);
+}
+
 uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (control->IsKindOf(kRingClass)) return static_cast<StdRing*>(control)->StepItem(record);
+    if (StdRing* const ring = ItemsAlong(AsSlide(control))) return StepToItem(control, ring, record);
     StepRecord& step = record.step;
     if (!IncDecArgs(control, step)) return kReplyFailed;
     const uint32_t reply = IncDec(control, record);
     if (!(reply & kReplyValueChanged)) return reply;
-    const TDImpPtr type = SingleNumberType(control);
+    const TDImpPtr type = SteppedValue(control).type;
     const size_t size = std::min<size_t>(type.DataSize(), sizeof step.value);
     if (type.IsTimestamp()) {
         auto time = Load<ATime128>(step.value);
@@ -387,5 +456,5 @@ uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (!std::memcmp(step.data, step.value, size)) return 0;
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
     std::memcpy(step.data, step.value, size);
-    return reply | ShowNewNumber(control);
+    return reply | ShowEnteredNumber(control);
 }
