@@ -477,7 +477,8 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
                                                                                   Data().symbolColumns.end(), index.col)
                                                              : !index.col);
     cell.symbol = showsSymbol && !cell.isSeparator ? SymbolImage(symbol) : 0;
-    cell.keepsSymbolRoom = showsSymbol;
+    constexpr uint32_t kNoRoomWithoutSymbol = 0x80;  // of tableFlags
+    cell.keepsSymbolRoom = showsSymbol && !(tableFlags & kNoRoomWithoutSymbol);
     cell.indent = listboxFlags & kIndents && showsSymbol ? (symbol >> 16) * kIndentPixels : 0;
     cell.symbolSize = {16, 16};
     if (cell.symbol && listboxFlags & kOwnSymbolSizes && Data().symbols.At(int16_t(symbol))) {
