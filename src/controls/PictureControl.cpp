@@ -37,7 +37,7 @@
 static HeapClassRegistration<StdPicture> gClass(kPictureClass, "Picture", kDDOClass, "DDO ");
 
 static const SaveField kFields[] = {
-    Saved<&StdPicture::pixmap>("pixmap", kSaveInt32),
+    Saved<&StdPicture::pixmap>("pixmap", kSaveIgnored),  // of the process that saved it
     Saved<&StdPicture::totalBounds>("totalBounds", kSaveRect),
     Saved<&StdPicture::srcRect>("srcRect", kSaveRect),
     Saved<&StdPicture::zoom>("zoom", kSaveFloat32),
@@ -53,7 +53,6 @@ static constexpr uint32_t kCanBeCopied = 0x2;  // of the content area
 // Its image.
 
 MgErr StdPicture::EndLoadData(HeapLoad& load) {
-    pixmap = 0;  // of the process that saved it
     if (!(std::isfinite(zoom) && zoom > 0)) zoom = 0;
     return DDO::EndLoadData(load);
 }
