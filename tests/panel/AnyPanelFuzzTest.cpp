@@ -294,6 +294,14 @@ TEST(AnyPanelFuzzTest, ItsObjectsAnswer) {
             object->PrepareGrow(0, grow);
         });
         if (BasicObject* const root = HeapExtension(heap)->root) root->Draw(nullptr, 4);
+        BroadcastCall(heap, [](BasicObject* object) {
+            auto* const controller = ObjIsKindOf(object, kFPDCOClass) ? static_cast<FPDCO*>(object) : nullptr;
+            void* const value = controller && controller->ddo ? controller->DataPtr(controller->ddo, 0) : nullptr;
+            if (!value) return;
+            const QXLocalValue old(controller->GetTDR());
+            oDisplayVal(controller->ddo, old.data, value, 0);
+            oDisplayVal(controller->ddo, nullptr, value, 0);
+        });
         for (const int32_t what : {weMouseMove, weMouseDown, wePopupClick, weMouseWheel}) {
             for (int16_t at = 0; at < 60; at += 12) {
                 WEvent event = {};
