@@ -23,6 +23,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/InstrTypes.h"
+#include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 #include "vi/VISettings.h"
 #include "windows/EventQueue.h"
@@ -277,6 +278,7 @@ std::unique_ptr<VirtualInstrument> MakeAny(std::mt19937& random) {
 }
 
 TEST(AnyPanelFuzzTest, ItsObjectsAnswer) {
+    const OpenTable table;  // graphs need it
     EXPECT_EQ(0, NewTypeManager());
     int32_t loaded = 0;
     Fuzz(600, [&](std::mt19937& random) {
@@ -320,6 +322,7 @@ TEST(AnyPanelFuzzTest, ItsObjectsAnswer) {
 
 struct AnyWindowFuzzTest : WindowsFixture {};
 TEST_F(AnyWindowFuzzTest, ItShows) {
+    const OpenTable table;  // graphs need it
     EXPECT_EQ(0, NewTypeManager());
     ASSERT_TRUE(WStartUserInterface());
     int32_t shown = 0;
