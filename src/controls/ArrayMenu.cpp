@@ -51,7 +51,7 @@ void IndexArray::SelectAll() {
 
 uint32_t IndexArray::ChangeElements(int32_t item) {
     QXDataPtr value = ValueOf(this);
-    if (!value.data || !value.type.IsArray() || !PartIsOperable(this)) return 0;
+    if (!value.data || !value.type.IsArray() || HasFixedSize() || !PartIsOperable(this)) return 0;
     const int64_t place = IndexInCell(0, cell), count = item == kEmpty ? 0 : value.ArrayElementCount();
     if (item != kEmpty && (place < 0 || place >= count)) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
@@ -79,9 +79,10 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
         const bool isElement = isList && place >= 0 && place < value.ArrayElementCount();
         AddShortcutSeparator(record);
         if (PartIsOperable(this)) {
-            AddShortcutItem(record, kInsertElement, isElement);
-            AddShortcutItem(record, kDeleteElement, isElement);
-            AddShortcutItem(record, kEmpty, value.data);
+            const bool isFixed = HasFixedSize();
+            AddShortcutItem(record, kInsertElement, isElement && !isFixed);
+            AddShortcutItem(record, kDeleteElement, isElement && !isFixed);
+            AddShortcutItem(record, kEmpty, value.data && !isFixed);
         }
         AddShortcutItem(record, kShowLast, value.data);
         AddShortcutItem(record, kShowSelection, true, objFlags & kShowsSelection);
