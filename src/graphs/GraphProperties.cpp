@@ -196,7 +196,7 @@ uint32_t ToolProperty(StdGraph* graph, PropCall& call) {
     }
     const int32_t tool = call.TakeInt32();
     if (tool < 0 || tool > kZoomOutTool) return call.Fail(kPropBadValue);
-    if (tool == kFitTool) return FitGraphScales(graph);
+    if (tool == kFitTool) return FitGraphScales(graph, false);
     if (!SetGraphTool(graph, tool)) return call.Fail(kPropBadValue);
     oUpdate(graph, 0);
     return kReplyRedrawn | kReplyLookChanged;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <string>
+#include <tuple>
 
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
@@ -118,6 +119,12 @@ static PlotAttributes AttributesOf(const PlotData& plot) {
 }
 void PlotChange::Raise() {
     const PlotData* const now = ItemAt(m_graph->graphData->plots, m_plot);
+    const auto settings = [](const PlotData& it) {
+        return std::tie(it.color, it.flags, it.interp, it.lineStyle, it.pointStyle, it.fillStyle, it.width,
+                        it.pointColor, it.fillColor, it.xScale, it.yScale, it.mBits, it.fxpWordLen, it.fxpIntegerLen,
+                        it.fxpIsSigned, it.fxpFracDigits, it.fxpStyle);
+    };
+    if (now && settings(*now) == settings(m_before)) return;
     if (!now || !FPHeapHasEventHandling(m_graph->heap)) return;
     const EventSource source = EventsOfControl(m_graph);
     if (!IsEventRegistered(source, kPlotAttributeChangeEvent)) return;
