@@ -39,9 +39,10 @@ protected:
     }
     void RightClick(int x, int y) { ::Click(window, x, y, 3); }
     // In the menu that is going to open.
-    void ChooseFirst() { Press(XK_Home, XK_Return); }
-    void ChooseLast() { Press(XK_End, XK_Return); }
-    void CloseIt() { Press(XK_Escape, XK_Escape); }
+    void ChooseFirst() { Press({XK_Home, XK_Return}); }
+    void ChooseFirstBelowFirst() { Press({XK_Home, XK_Return, XK_Home, XK_Return}); }
+    void ChooseLast() { Press({XK_End, XK_Return}); }
+    void CloseIt() { Press({XK_Escape, XK_Escape}); }
     void SetDefault(uint8_t value) {
         *static_cast<uint8_t*>(static_cast<FPDCO*>(boolean->owner)->data->defaultValue.data) = value;
     }
@@ -55,9 +56,9 @@ private:
     const OpenTable m_table;  // of a graph's records
     AppTexts m_texts;
 
-    void Press(KeySym first, KeySym second) {
-        static KeySym keys[2];
-        keys[0] = first, keys[1] = second;
+    void Press(std::initializer_list<KeySym> wanted) {
+        static std::vector<KeySym> keys;
+        keys = wanted;
         const auto press = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
             for (const KeySym key : keys) SendKey(reinterpret_cast<WindHandle>(shown), key);
         };
@@ -223,6 +224,15 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfGraphs) {
         EXPECT_EQ(!refuses, WindowsFixture::PumpUntil([&] { return !annotations(); }, refuses ? 50 : 5000));
     }
     ASSERT_EQ(5, Next(events));
+    events.Done();
+
+    ChooseFirstBelowFirst();  // a new cursor
+    ShowCursorMenu(graph, -1, {50, 20});
+    EXPECT_EQ(0, ItemCount(graph->graphData->cursors));
+    ASSERT_EQ(1, Next(events));
+    events.Done();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return ItemCount(graph->graphData->cursors) == 1; }));
+    ASSERT_EQ(2, Next(events));
     events.Done();
     EndProgram();
 }
