@@ -180,7 +180,9 @@ static uint32_t StepOnce(DDO* control, ActionRecord& record, bool up) {
     if (!PartIsOperable(control) || ObjIsHidden(control, true) ||
         (ObjIsDisabled(control, true) && !HeapTakesAllInput(control->heap)) || !ObjOnEnabledTabPages(control))
         return 0;
+    const uint16_t mode = record.step.mode;
     record.step = {};
+    record.step.mode = mode;
     record.step.state = up ? kStepUp : kStepDown;
     NoteSelection(control, record.step);
     return StepNow(control, record);
@@ -258,6 +260,8 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
         record.step = {};
         record.step.state =
             record.partID == kIncrementPart || record.partID == kSlideIncrementPart ? kStepUp : kStepDown;
+        const bool isSlides = record.partID == kSlideIncrementPart || record.partID == kSlideDecrementPart;
+        if (isSlides && control->IsKindOf(kSlideClass)) record.step.mode = kSlideStep;
     } else if (action == kEventAction && record.partID == kNumberTextPart) {
         PutTextEventTarget(control, at, record);
     } else if (action == kWheelAction && !record.scroll.vertical) {
