@@ -154,8 +154,7 @@ static int32_t LineCount(std::string_view text) {
 }
 uint32_t NumericLabel::Size(const Rect* r, int32_t changedPart) {
     constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
-    if (r || !textRec || !(objFlags & kBoth)) return Label::Size(r, changedPart);
-    if ((objFlags & kBoth) == kBoth) return Label::Size(nullptr, changedPart);
+    if (r || !textRec || (objFlags & kBoth) == kBoth) return Label::Size(r, changedPart);
     const std::string_view text = TextOf(GetText());
     Point32 line;
     const std::string_view measured = text.empty() ? "v" : text.substr(0, text.find_first_of("\r\n"));
