@@ -74,11 +74,15 @@ void BringUpToDate(Label* label) {
     if (const void* value = control->owner->DataPtr(control, 2)) control->DisplayVal(nullptr, value, 0);
 }
 
+bool NamesValueOfEnum(const Label* label) {
+    return label->partID == kRingTextPart && ObjIsKindOf(label->owner, kRingClass) && ObjGetTDR(label->owner).HasEnum();
+}
 uint32_t WriteText(Label* label, PropCall& call) {
     if (label->partID == kLabelPart)
         return call.Fail(IsRunning(label)                  ? kNotWhileRunning
                          : FindOwningTypeDef(label->owner) ? kNameOfTypeDef
                                                            : kNotByPrograms);
+    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kNotWhileRunning);
     std::string text;
     if (call.prop->data)
         if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);
