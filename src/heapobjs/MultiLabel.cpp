@@ -136,7 +136,7 @@ MgErr NumericLabel::ShowValue(const void* data) {
         const std::string_view how = format ? TextOf(format) : "%0.2f";
         if (!type) return kErrBadArg;
         if (const MgErr err = FormatDataForDisplay(how, type, data, this, &text)) return err;
-        if (text.size() > kLongest) return kErrBadArg;
+        text.resize(std::min(text.size(), kLongest));  // of a huge number; no more of it shows
     }
     const LStrHandle old = GetText();
     if (old && TextOf(old) == text) return kErrNone;
