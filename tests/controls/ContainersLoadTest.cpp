@@ -19,11 +19,11 @@ enum Type { kNumber = 1, kArray, kCluster, kText, kTable };
 
 class PanelStream {
 public:
-    explicit PanelStream(int32_t foreignElement = 0) : m_foreignElement(foreignElement) {
+    explicit PanelStream(int32_t foreignElement = 0, int32_t onPage = 40) : m_foreignElement(foreignElement) {
         m_out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
         m_out.Array(SaveTag("ddoList"), 7);
         Controller(10, kArray, [this] { Array(11); });
-        Controller(20, kNumber, [this] { Tabs(21, 40); });
+        Controller(20, kNumber, [=, this] { Tabs(21, onPage); });
         Controller(30, kCluster, [this] { Cluster(31); });
         Controller(40, kNumber, [this] { Number(SaveTag("ddo"), 41, 0, {120, 20, 140, 90}); });  // on a page
         Controller(50, kTable, [this] { Cells(kTableControlClass, 51, kTable, {210, 10, 270, 190}); });
@@ -225,6 +225,17 @@ TEST_F(ContainersLoadThreadTest, WhatTheyContainIsTheirs) {
     EXPECT_EQ(1, tree->Items().ParentOf(2));
 }
 
+TEST_F(ContainersLoadThreadTest, ATabControlIsNotOnItsPages) {
+    constexpr int32_t kController = 20, kTabs = 21, kPage = 220;
+    for (const int32_t object : {kController, kTabs, kPage}) {
+        const std::unique_ptr<VirtualInstrument> vi = Load(PanelStream(0, object).Bytes());
+        ASSERT_TRUE(vi);
+        EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+        Click(HeapGetWindow(vi->GetFPHeap()), 50, 120);
+        WindowsFixture::Pump();
+    }
+}
 TEST_F(ContainersLoadThreadTest, AClusterIsNotInItself) {
     constexpr int32_t kTabs = 21, kItself = 31;
     for (const int32_t element : {kItself, kTabs}) {
