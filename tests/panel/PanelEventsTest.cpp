@@ -138,6 +138,21 @@ TEST_F(PanelEventsThreadTest, AProgramKeepsItsPanelOpen) {
     EndProgram();
 }
 
+TEST_F(PanelEventsThreadTest, AProgramKeepsNewWindowsHidden) {
+    EventStructure events(Header(), {{5, 0, kWindowOpenedQuestion, kOfApplication, 0}});
+    for (const bool isRefused : {true, false}) {
+        ClosePanel(Panel());
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        const WindHandle opened = HeapGetWindow(Panel());
+        EXPECT_FALSE(WIsVisible(opened));
+        ASSERT_EQ(5, events.Take());
+        events.Done(isRefused);
+        WindowsFixture::Pump();
+        EXPECT_EQ(!isRefused, WIsVisible(opened));
+    }
+    EndProgram();
+}
+
 // An event structure that ends answers nothing, and a panel that has gone cannot be closed.
 TEST_F(PanelEventsThreadTest, QuestionsMayStayWithoutAnswer) {
     const std::vector<KnownCase> cases = {{9, kLocksPanel, kPanelCloseQuestion, kOfVI, 0}};
