@@ -7,6 +7,7 @@
 #include "context/UserProcTimer.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/Time.h"
+#include "network/connect.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -16,6 +17,7 @@ constexpr size_t kMostQueued = 0x4000000;  // bytes; a peer that reads none of t
 constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
 constexpr uint32_t kGoodbyeMs = 10000;
+constexpr uint32_t kWatchMs = 20000, kLostMs = 150000;  // see NCWatchPeer
 
 struct Registry {
     std::mutex mutex;
@@ -105,6 +107,7 @@ void Connection::BeginConnecting() {
     m_state = kConnecting;
 }
 void Connection::Open(uint32_t socket) {
+    NCWatchPeer(socket);
     {
         const std::lock_guard lock(m_mutex);
         if (m_state != kClosing) {
@@ -112,7 +115,10 @@ void Connection::Open(uint32_t socket) {
             m_state = kIdle;
         }
     }
-    if (socket) NCClose(socket);
+    if (socket)
+        NCClose(socket);
+    else
+        PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial);
 }
 Connection::State Connection::GetState() const {
     const std::lock_guard lock(m_mutex);
@@ -360,6 +366,20 @@ void Connection::EndWrite() {
 
 // The end.
 
+bool Connection::CloseIfLost(uint32_t silenceMs) {
+    uint32_t socket;
+    {
+        const std::lock_guard lock(m_mutex);
+        socket = m_socket;
+    }
+    if (!socket || NCPeerSilenceMs(socket) <= silenceMs) return false;
+    CloseNow(kNCTimeout);
+    return true;
+}
+void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+    const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
+    if (its && !its->CloseIfLost(kLostMs)) PostUserProcAfterDelay(kWatchMs, WatchPeer, cookie, serial);
+}
 void Connection::CloseLater(uint32_t delayMs) {
     const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
         if (const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial)) its->CloseNow(kNCTimeout);

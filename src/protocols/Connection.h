@@ -30,6 +30,8 @@ public:
     void Close(MgErr error = kErrNone);  // with an error at once, otherwise after a goodbye
     void CloseNow(MgErr error);
     void ReadOn();
+    // Of a machine that has said nothing for so long, though it was asked whether it is there. False: it was heard.
+    bool CloseIfLost(uint32_t silenceMs);
 
     static Held<Connection> Find(uint32_t cookie);
     static std::vector<Held<Connection>> All();
@@ -71,6 +73,7 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
+    static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
     bool HasNext() const;
     void GiveUp(MgErr error);
     static int32_t HasRead(const NCEvt* event, uint32_t);
