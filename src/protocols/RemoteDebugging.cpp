@@ -194,7 +194,8 @@ MgErr StartRemoteDebugServer(uint64_t context, bool force) {
     const QXContext* const its = QXContext::Find(context);
     if (!its) return kErrNoContext;
     if (!force && !ContextSupportsTracing(context)) return 58;
-    if (Find(context)) return kErrNone;
+    if (const Server server = Find(context); server && server->listener) return kErrNone;
+    StopRemoteDebugServer(context);  // one whose listener has failed
     const auto server = std::make_shared<RDProtocolGlobals>(context);
     server->serviceName = GetRemoteDebugServiceName(*its);
     All()[context] = server;
