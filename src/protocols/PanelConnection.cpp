@@ -468,9 +468,7 @@ void FPClientConnection::Connected(uint32_t socket, const FPBytes& before) {
     const auto greeting = std::make_shared<FPGreeting>();
     greeting->engineVersion = greeting->engineVersionAgain = kRunningVersion;
     greeting->protocolVersion = kPanelProtocol;
-    const char* user = std::getenv("USER");
-    if (!user) user = std::getenv("LOGNAME");
-    if (user) greeting->user = user;
+    greeting->user = FPUserName();
     PostMessage(kFPClientSaysHello, 0, greeting);
     ReadOn();
 }
@@ -497,6 +495,11 @@ FPWebReply ParseWebServerReply(const char* reply, size_t size) {
     const char* const codeEnd = std::find(code, end, ' ');
     if (codeEnd == end) {
         DbgMsg(kDWarnInternal) << "ParseWebServerReply: no status code.";
+std::string FPUserName() {
+    const char* user = std::getenv("USER");
+    if (!user) user = std::getenv("LOGNAME");
+    return user ? user : "";
+}
         return FPWebReply::kOther;
     }
     uint32_t status = 0;
