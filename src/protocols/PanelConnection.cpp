@@ -246,6 +246,13 @@ MgErr FPConnection::PostMessage(FPMsgInfo message, bool atFront) {
     const uint32_t opCode = message.opCode;
     if (opCode == kFPClientCloseInstrument || opCode == kFPServerCloseInstrument) RemoveMessages(message.viKey);
     if (!RefusesMessages()) {
+    if (opCode == kFPOpClearChartHistory) {  // what waits would be shown before it, and what comes later not at all
+        const uint32_t viKey = message.viKey, control = message.As<FPChart>().control;
+        Queue().RemoveIf([viKey, control](const ConnWriteQueElm& one) {
+            const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
+            return its.opCode == kFPServerScheduleUpdateDCODisplay && its.viKey == viKey && its.control == control;
+        });
+    }
         auto element = std::unique_ptr<FPConnWriteQueElm>(new (std::nothrow) FPConnWriteQueElm(std::move(message)));
         if (const MgErr err = Enqueue(std::move(element), true, atFront)) return err;
     }
