@@ -1,5 +1,6 @@
 #include "protocols/PanelClosing.h"
 
+#include "IO/TagList.h"
 #include "QXManager/Alerts.h"
 #include "debugger/ErrorTools.h"
 #include "linker/CloseOperation.h"
@@ -63,6 +64,7 @@ void FPServerConnection::CloseSelf(MgErr) {
         if (served && record->flags & kClosesWithViewer && IsValidVI(served.vi)) CloseSentVI(*served.vi);
     }
     requests.CompleteAll();
+    ReleaseTagListClient(peerName, Cookie());  // the next one may get the same number
     closing.Execute();
     if (isDebugging && IsGreeted()) DebuggerHasGone(GetAppContext());
 }
