@@ -18,7 +18,7 @@ public:
     enum State : uint32_t { kConnecting, kIdle, kClosing, kClosed, kIsReading, kIsWriting, kReadsAndWrites };
 
     const NCAddr peer;
-    const std::string peerName;
+    std::string peerName;  // the UI thread may still find a better one, until both ends have greeted
     uint32_t Cookie() const { return m_cookie; }
     State GetState() const;
     bool IsGreeted() const { return __atomic_load_n(&m_isGreeted, __ATOMIC_ACQUIRE); }
