@@ -668,8 +668,12 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;
-    const FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
-    if (!record || !record->vi) return err ? err : MgErr{kErrNotShown};
+    FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
+    if (!record) return err == kErrNotShown ? MgErr{kErrBadArg} : err;
+    if (!record->vi) {  // as soon as it is here
+        record->takesControl = takes;
+        return kErrNone;
+    }
     if (takes) return connection->PostMessage(kFPClientRequestControllerPriv, record->viKey);
     if (RemoteFPObserver* const viewer = FindRemoteFPObserver(*record->vi, *connection))
         FPClientReleasePanelControl(*viewer, *record->vi);
