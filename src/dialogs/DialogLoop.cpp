@@ -31,6 +31,7 @@
 #include "windows/Above.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -186,6 +187,7 @@ uint32_t DlgBoxLoop(ObjectHeap* dialog) {
 }
 uint32_t DlgBoxStep(ObjectHeap* dialog) {
     if (!StateOf(dialog)) return WMainLoop(false);
+    const TrackingPause pause;
     const Turn turn(dialog);
     return WMainLoop(false);
 }
