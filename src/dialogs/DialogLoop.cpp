@@ -24,6 +24,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelWindow.h"
 #include "qxrt/Resources.h"
+#include "tables/Listbox.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -305,10 +306,15 @@ static void LetGo(ObjectHeap* dialog, int32_t item) {
     const uint8_t off = false;
     DlgSetCtrlVal(dialog, item, kBooleanValue, &off);
 }
+static bool IsDoubleClicked(const DDO* control) {  // a row, which may have been selected already
+    return ObjIsKindOf(control, kListboxControlClass) &&
+           static_cast<const Listbox*>(control)->Data().doubleClickedRow >= 0;
+}
 void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRecord* record, uint32_t action) {
     if (!StateOf(heap)) return;
     const int32_t item = path ? ItemOfPath(heap, path) : -1;
     if (item > 0 && reply & kReplyValueChanged) LetGo(heap, item);
+    if (item > 0 && IsDoubleClicked(DialogItem(heap, item))) reply |= kReplyValueChanged;
     Tell(heap, weDlgDoit, {item, reply, record, action, path.path});
 }
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action) {

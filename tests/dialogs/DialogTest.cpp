@@ -12,6 +12,7 @@
 #include "heapobjs/DDO.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ResFiles.h"
+#include "mgcore/StringUtils.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -178,6 +179,14 @@ TEST_F(DialogThreadTest, ItemsHaveValues) {
     DlgSetCtrlValText(dialog, kName, std::string(300, 'x'));
     EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
     EXPECT_EQ(255, text[0]);
+    for (const uint32_t code : {kStringValue, kStringByAddressValue}) {
+        LStrHandle given = nullptr, taken = nullptr;
+        EXPECT_EQ(0, StdStringToLStrHandleSafe("a string", &given));
+        EXPECT_EQ(0, DlgSetCtrlVal(dialog, kName, code, &given));
+        EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, code, &taken));
+        EXPECT_EQ("a string", LStrHandleToStdString(taken));
+        for (const LStrHandle text : {given, taken}) DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    }
 
     // What the user is typing counts, and who can't have the keys any more gives them away.
     DlgShow(dialog, true);
@@ -220,13 +229,16 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     EXPECT_EQ(0, text[0]);
 
     EXPECT_EQ(2, DCOIdToDItem(files, DItemToDCOId(files, 2)));
-    Rect name, before;
+    Rect name, before, other, otherBefore;
     DlgGetItemRect(files, 2, &before, 0);
+    DlgGetItemRect(files, 3, &otherBefore, 0);
     const Rect middle = {0, 0, 300, 500};
     DlgCenterItemsInRect(files, 2, 2, 2, &middle);
     DlgGetItemRect(files, 2, &name, 0);
+    DlgGetItemRect(files, 3, &other, 0);
     EXPECT_EQ(RectWidth(&name), RectWidth(&before));
     EXPECT_NEAR(name.left, 500 - name.right, 1);
+    EXPECT_EQ(name.top - before.top, other.top - otherBefore.top) << "everything moves";
     DlgUnload(files);
 }
 
