@@ -264,7 +264,8 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
         record.step = {};
         record.step.state =
             record.partID == kIncrementPart || record.partID == kSlideIncrementPart ? kStepUp : kStepDown;
-        if (record.partID == kSlideIncrementPart || record.partID == kSlideDecrementPart) record.step.mode = kScaleStep;
+        const bool isSlides = record.partID == kSlideIncrementPart || record.partID == kSlideDecrementPart;
+        if (isSlides && control->IsKindOf(kSlideClass)) record.step.mode = kSlideStep;
     } else if (action == kEventAction && record.partID == kNumberTextPart) {
         PutTextEventTarget(control, at, record);
     } else if (action == kWheelAction && !record.scroll.vertical) {

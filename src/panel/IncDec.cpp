@@ -25,6 +25,7 @@
 #include "panel/DisplayText.h"
 #include "panel/DisplayUnit.h"
 #include "tdcore/LoadValue.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDNumeric.h"
 #include "undo/Backups.h"
 #include "windows/Input.h"
@@ -201,46 +202,35 @@ static uint16_t RadixOf(int16_t format) {
     }
 }
 
-static const StdSlide* AsSlide(const DDO* control) {
-    return ObjIsKindOf(control, kSlideClass) ? static_cast<const StdSlide*>(control) : nullptr;
-}
-// Of several thumbs it is the active one's.
-static QXDataPtr SteppedValue(const DDO* control) {
-    void* const data = control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), 0) : nullptr;
-    const StdSlide* const slide = AsSlide(control);
-    const QXDataPtr value =
-        slide && data ? slide->ThumbValue(data, slide->activeThumb) : QXDataPtr{SingleNumberType(control), data};
-    const bool canStep = value.type.IsTimestamp() || (value.type.IsNumeric() && !value.type.IsComplex());
-    return canStep ? value : QXDataPtr();
-}
-// A display steps within the range of the number that it shows.
-static const DDO* WithRange(const DDO* control) {
+// Whose range holds: a slide's also for its digital displays.
+static const DDO* RangeOwner(const DDO* control) {
     while (control->partID == kValueDisplayPart && ObjIsKindOf(control->owner, kNumericClass))
         control = static_cast<const DDO*>(control->owner);
     return control;
 }
-
-// Along the scale, a pixel at a time if the slide says nothing else. An inverted one grows downwards.
-static void KeepToScale(const StdSlide* slide, const TDImpPtr& type, StepRecord& step, ValueRange* range) {
-    const Scale* const scale = slide->GetScale();
-    if (!scale) return;
-    const ScaleMap& map = scale->map;
-    const bool isFirst = step.state == kStepUp || step.state == kStepDown;
-    if (map.IsInverted() && isFirst) step.state = step.state == kStepUp ? kStepDown : kStepUp;
-    const double lower = map.LowerEnd(), upper = map.UpperEnd();
-    range->least = std::max<long double>(range->least, lower);
-    range->most = std::min<long double>(range->most, upper);
-    if (range->increment != 0 || type.IsInteger() || slide->objFlags & StdSlide::kShowsItems) return;
-    const double length =
-        scale->IsCircular() ? std::fabs(map.arcSpan) * map.radius : std::abs(map.pixelEnd - map.pixelStart);
-    range->increment = (upper - lower) / std::max(length, 1.0);
+static const StdSlide* SlideStepped(const DDO* control, const StepRecord& step) {
+    return step.mode == kSlideStep && control->IsKindOf(kSlideClass) ? static_cast<const StdSlide*>(control) : nullptr;
+}
+static void LimitToScale(const ScaleMap& map, bool isCircular, bool isInteger, ValueRange& range) {
+    range.least = std::max<long double>(range.least, map.LowerEnd());
+    range.most = std::min<long double>(range.most, map.UpperEnd());
+    if (range.increment != 0 || isInteger) return;
+    const double length = isCircular ? map.radius * map.arcSpan : map.pixelEnd - map.pixelStart;
+    range.increment = (map.UpperEnd() - map.LowerEnd()) / std::max(std::fabs(length), 1.0);
 }
 
 bool IncDecArgs(const DDO* control, StepRecord& step) {
-    const QXDataPtr now = SteppedValue(control);
-    const TDImpPtr& type = now.type;
-    if (!now.data) return false;
-    step.data = now.data;
+    const TDImpPtr type = SingleNumberType(control);
+    if (!type || type.IsComplex() || !control->owner) return false;
+    void* const data = control->owner->DataPtr(const_cast<DDO*>(control), 0);
+    if (!data) return false;
+    step.data = data;
+    if (control->IsKindOf(kSlideClass)) {
+        const auto* const slide = static_cast<const StdSlide*>(control);
+        const QXDataPtr thumb = slide->ThumbValue(data, slide->activeThumb);
+        if (!thumb.data || !HasSameLayout(thumb.type, type)) return false;
+        step.data = thumb.data;
+    }
     const int16_t format = CodeOfFormat(NumberTextOf(control));
     step.radix = RadixOf(format);
     std::memcpy(step.value, step.data, std::min<size_t>(type.DataSize(), sizeof step.value));
@@ -255,13 +245,16 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     ValueRange range = {};
     double least, most;
     type.GetRange(&least, &most);
-    if (!WithRange(control)->GetValueRange(&range)) range = {least, most, 0};
+    if (!RangeOwner(control)->GetValueRange(&range)) range = {least, most, 0};
     if (BaseOfKCode(format) == kAbsoluteTimeKCode) {
         range.least = std::max<long double>(range.least, kEarliestTime);
         range.most = std::min<long double>(range.most, kLatestTime);
     }
-    if (const StdSlide* const slide = AsSlide(control); slide && step.mode & kScaleStep)
-        KeepToScale(slide, type, step, &range);
+    if (const StdSlide* slide = SlideStepped(control, step)) {
+        const Scale* const scale = slide->GetScale();
+        if (!scale) return false;
+        LimitToScale(scale->map, scale->IsCircular(), type.IsInteger(), range);
+    }
     StoreNumber(type, range.least, step.least);
     StoreNumber(type, range.most, step.most);
     StoreNumber(type, range.increment, step.increment);
@@ -338,7 +331,7 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
     } else if (!DigitStep(*field, type, control, step, step.end - field->start, found)) {
         return false;
     }
-    const bool hasGrid = WithRange(control)->dsw & kStepsToNearest && !type.IsTimestamp();
+    const bool hasGrid = RangeOwner(control)->dsw & kStepsToNearest && !type.IsTimestamp();
     if (!hasGrid || NumberAt(type, found) >= NumberAt(type, step.increment))
         std::memcpy(step.working, found, sizeof found);
     else
@@ -381,7 +374,7 @@ bool StepIsDue(const DDO* control, ActionRecord& record) {
 uint32_t IncDec(const DDO* control, ActionRecord& record) {
     constexpr int32_t kMostTries = 21, kTicksToGrow = 5;
     StepRecord& step = record.step;
-    const TDImpPtr type = SteppedValue(control).type;
+    const TDImpPtr type = SingleNumberType(control);
     const IncDecHandler* const handler = type ? GetIncDecHandler(type) : nullptr;
     if (!handler) return kReplyFailed;
     if (!StepIsDue(control, record)) return 0;
@@ -411,42 +404,24 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
             std::memcpy(step.value, StepsUp(step.state) ? step.most : step.least, sizeof step.value);
             break;
         }
-        if (hasIncrement && !isFast && WithRange(control)->dsw & stopsAtLimit) break;
+        if (hasIncrement && !isFast && RangeOwner(control)->dsw & stopsAtLimit) break;
         handler->ScaleIncrement(step, step.working, false);
     }
     return kReplyValueChanged;
 }
 
-// Where items with values of their own stand along the scale of a slide, it goes from one to the next.
-static StdRing* ItemsAlong(const StdSlide* slide) {
-    const bool showsItems = slide && slide->objFlags & StdSlide::kShowsItems;
-    Part* const display = showsItems ? FindPart(slide, kValueDisplayPart, slide->activeThumb) : nullptr;
-    StdRing* ring = nullptr;
-    return display && FindItemRing(display, &ring) ? ring : nullptr;
-}
-static uint32_t StepToItem(DDO* slide, StdRing* ring, ActionRecord& record) {
-    auto* const value = static_cast<uint8_t*>(slide->DataPtr(ring, 0));
-    if (!value) return kReplyFailed;
-    if (!StepIsDue(slide, record)) return 0;
-    const int32_t count = ring->RingItemCount(), by = StepsUp(record.step.state) ? 1 : -1;
-    const int32_t now = ring->RingValueIndex(value);
-    int32_t next = now != StdRing::kOtherValue ? now + by : by > 0 ? 0 : count - 1;
-    while (next >= 0 && next < count && ring->RingItemDisabled(next)) next += by;
-    const void* const own = next >= 0 && next < count ? ring->RingItemValue(next) : nullptr;
-    if (!own) return 0;
-    if (BkUpDSObject(slide->heap, slide, 0)) return kReplyFailed;
-    std::memcpy(value, own, SingleNumberType(ring).DataSize());
-    return ShowNewNumber(slide);
-}
-
 uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (control->IsKindOf(kRingClass)) return static_cast<StdRing*>(control)->StepItem(record);
-    if (StdRing* const ring = ItemsAlong(AsSlide(control))) return StepToItem(control, ring, record);
+    if (control->IsKindOf(kSlideClass) && static_cast<StdSlide*>(control)->ItemRing())
+        return static_cast<StdSlide*>(control)->StepItem(record);
     StepRecord& step = record.step;
-    if (!IncDecArgs(control, step)) return kReplyFailed;
-    const uint32_t reply = IncDec(control, record);
+    const StdSlide* const slide = SlideStepped(control, step);
+    const bool isReversed = slide && slide->GetScale() && slide->GetScale()->map.IsInverted();  // up is where it shows
+    if (isReversed) step.state ^= 1;
+    const uint32_t reply = IncDecArgs(control, step) ? IncDec(control, record) : uint32_t{kReplyFailed};
+    if (isReversed) step.state ^= 1;
     if (!(reply & kReplyValueChanged)) return reply;
-    const TDImpPtr type = SteppedValue(control).type;
+    const TDImpPtr type = SingleNumberType(control);
     const size_t size = std::min<size_t>(type.DataSize(), sizeof step.value);
     if (type.IsTimestamp()) {
         auto time = Load<ATime128>(step.value);

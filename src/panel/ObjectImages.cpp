@@ -16,6 +16,7 @@
 #include "graphs/Graph.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/FileBuffers.h"
 #include "mgcore/WholeFile.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
@@ -144,14 +145,13 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
     object->GetRect(&place, 0);
     ObjLocalToGlobalRect(object, &place);
     if (DEmptyRect(&place)) return kErrBadArg;
-    File file = nullptr;
-    if (MgErr err = FCreateAlways(&file, AutoPath(path), FGetDefPerm(0666), kOpenReadWrite, kDenyWriteOnly, nullptr))
-        return err;
+    FileOutputBuf file{AutoPath(path)};
+    if (file.Status()) return file.Status();
     POpen(nullptr);
     MgErr err = kErrNone;
     {
         const WSetupScope anyWindow(CurDrawWindow());
-        const EPSDrawing drawing(file, RectWidth(&place), RectHeight(&place));
+        const EPSDrawing drawing(file.GetFile(), RectWidth(&place), RectHeight(&place));
         err = drawing.Status();
         if (!err) {
             const ImagePort port(drawing.Image());
@@ -160,8 +160,7 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
             DrawObject(place, object, GetObjCanvasColor(object->owner, 0xFFFFFF));
         }
     }
-    const MgErr closed = FMClose(file);
-    if (!err) err = PError() ? PError() : closed;
+    err = file.Close(err ? err : PError());
     PClose();
     return err;
 }

@@ -10,6 +10,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 #include "network/connect.h"
+#include "network/svcloc_interface.h"
 #include "protocols/TSListener.h"
 #include "server/MethodParameters.h"
 #include "server/ProjectRefs.h"
@@ -204,16 +205,44 @@ uint32_t ProxyApp::PeerVersion() const {
     return its ? its->PeerVersion() : kTSOwnVersion;
 }
 
-void ProxyApp::Connect() {
-    uint32_t ip = 0;
+// A number, or the locator of the machine there knows it.
+void ProxyApp::FindPort() {
+    struct Search {
+        Held<ProxyApp> application;
+        uint16_t port = 0;
+    };
+    uint32_t ip;
     {
         const std::lock_guard lock(m_mutex);
         ip = m_ip;
+        if (!port.starts_with('/')) m_port = static_cast<uint16_t>(std::stoi(port));
     }
-    if (!ip) return ConnectionIsLost(kNCBadAddress);
+    if (!ip || !port.starts_with('/')) return Connect();
+    const auto found = [](MgErr err, uint64_t refcon) {
+        const std::unique_ptr<Search> search(reinterpret_cast<Search*>(refcon));
+        ProxyApp& its = *search->application;
+        {
+            const std::lock_guard lock(its.m_mutex);
+            its.m_port = search->port;
+            its.m_portError = err;
+        }
+        Post<ProxyApp, &ProxyApp::Connect>(its);
+    };
+    auto* const search = new Search{Held<ProxyApp>(this)};
+    SvcLocUtil_GetServicePort(ip, port, &search->port, static_cast<uint32_t>(m_timeoutMs), found,
+                              reinterpret_cast<uint64_t>(search), nullptr);
+}
+void ProxyApp::Connect() {
     NCAddr peer;
-    NCMakeAnyAddr(&peer, port);
-    peer.ip = ip;
+    MgErr err;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_isLost) return;
+        NCMakeAnyAddr(&peer, m_port);
+        peer.ip = m_ip;
+        err = m_ip ? m_portError : MgErr{kNCBadAddress};
+    }
+    if (err) return ConnectionIsLost(err);
     if (!ClientConnection::Make(*this, peer, m_timeoutMs)) ConnectionIsLost(kErrNoMemory);
 }
 // The resolver may take its time.
@@ -231,18 +260,20 @@ void ProxyApp::FindAndConnect() {
             const std::lock_guard lock(its->m_mutex);
             its->m_ip = ip;
         }
-        Post<ProxyApp, &ProxyApp::Connect>(*its);
+        Post<ProxyApp, &ProxyApp::FindPort>(*its);
     };
     const bool isNumber = machine.find_first_not_of("0123456789.") == std::string::npos;
     AddRef();
     if (isNumber || !NCLookUpLater(find, this)) find(this);
 }
 
-MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
-                        uint32_t* refnum, AsyncRef** pending) {
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t portNumber, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** pending, const std::string& service) {
     *refnum = machine.empty() ? UINT32_MAX : 0;
     if (machine.empty()) return kErrNone;
     if (machine.size() > 255) return kNCBadAddress;
+    if (service.empty() && portNumber > UINT16_MAX) return kErrBadArg;
+    const std::string port = service.empty() ? std::to_string(portNumber) : "/" + service;
     std::vector<Held<ProxyApp>>& known = KnownApps();
     const auto found = std::find_if(known.begin(), known.end(), [&](const Held<ProxyApp>& one) {
         return one->machine == machine && one->port == port && one->context == context && one->IsUsable();
@@ -646,8 +677,8 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
 }
 Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err) {
     VirtualInstrument* vi = nullptr;
-    *err = NewRemoteVI(*this, name.substr(name.find_last_of("/:") + 1) + "@" + machine + ":" + std::to_string(port),
-                       pane, &vi);
+    const auto lastOf = [](const std::string& names) { return names.substr(names.find_last_of("/:") + 1); };
+    *err = NewRemoteVI(*this, lastOf(name) + "@" + machine + ":" + lastOf(port), pane, &vi);
     if (*err) return {};
     Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, options);
     if (ref && pane) *err = ref->SetReservation(VIRef::kForCalls);

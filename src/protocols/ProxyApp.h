@@ -18,17 +18,16 @@ class ClientConnection;
 class RemoteVI;
 struct ParamTable;
 
-// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. On the UI
-// thread.
-MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
-                        uint32_t* refnum, AsyncRef** request);
+// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. Instead of a
+// port, the name of a service that has one there. On the UI thread.
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t port, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** request, const std::string& service = {});
 
 class ProxyApp final : public AppRefCore {
 public:
-    ProxyApp(uint64_t itsContext, std::string itsMachine, uint16_t itsPort, int32_t timeoutMs)
-        : AppRefCore(itsContext), machine(std::move(itsMachine)), port(itsPort), m_timeoutMs(timeoutMs) {}
-    const std::string machine;
-    const uint16_t port;
+    ProxyApp(uint64_t itsContext, std::string itsMachine, std::string itsPort, int32_t timeoutMs)
+        : AppRefCore(itsContext), machine(std::move(itsMachine)), port(std::move(itsPort)), m_timeoutMs(timeoutMs) {}
+    const std::string machine, port;  // the number of the port, or its service's name behind a slash
 
     MgErr OpenVIRefByName(const QualifiedName& name, OpenRequest& request) override;
     MgErr OpenVIRefByPath(Path path, OpenRequest& request) override;
@@ -84,6 +83,7 @@ public:
 private:
     friend class ClientConnection;
     ~ProxyApp() override;
+    void FindPort();
     void Connect();
     void HasHeard();
     void HasBeenGreeted();
@@ -116,6 +116,8 @@ private:
     std::vector<uint32_t> m_refnums;  // of programs, to the application itself
     std::set<uint32_t> m_vis;         // references to VIs there
     uint32_t m_ip = 0, m_lastUID = 0;
+    uint16_t m_port = 0;
+    MgErr m_portError = kErrNone;
     int32_t m_checkMs = 10000,
             m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
     uint32_t m_lastHeardMs = 0;

@@ -1,5 +1,6 @@
 #include "controls/Array.h"
 
+#include "UDClass/Above.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
@@ -62,6 +63,14 @@ TEST_F(ArrayThreadTest, CellsShowTheElementsFromTheIndicesOn) {
         EXPECT_EQ(c.expected, found ? static_cast<const uint8_t*>(found) - ArrayElts(type, value) : -1) << c.dimensions;
         type.DeflateDataEx(&value, true);
     }
+}
+
+TEST_F(ArrayThreadTest, WhatNewElementsGetIsReplacedWithAllOtherValues) {
+    AddArray(1, 3, 1);
+    ASSERT_TRUE(array->DefaultElement());
+    const auto replace = [](const TDImpPtr& type, void* value, void*) { QXDataPtr(type, value).SetInt32(7); };
+    VisitValuesOfControls(*HeapGetVI(array->heap), replace, nullptr);
+    EXPECT_EQ(7, *static_cast<const int32_t*>(array->DefaultElement()));
 }
 
 TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {

@@ -95,6 +95,35 @@ TEST_F(SlideThreadTest, SeveralThumbs) {
     EXPECT_EQ(kPropBadValue, number.error);
 }
 
+TEST_F(SlideThreadTest, ItsEndButtonsStepTheActiveThumb) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
+    AddPart<Cosmetic>(slide, kCosmeticClass, kSlideIncrementPart, {92, 50, 100, 70});
+    const QXDataPtr value = {ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)};
+    value.Element(0).SetDouble(2.5);
+    value.Element(1).SetDouble(5);
+    slide->activeThumb = 1;
+    Open();
+    ClickAt(60, 96);
+    EXPECT_EQ(5.125, value.Element(1).GetDouble());  // by one of 80 pixels
+    value.Element(1).SetDouble(10);
+    ClickAt(60, 96);
+    EXPECT_EQ(10, value.Element(1).GetDouble());
+    EXPECT_EQ(2.5, value.Element(0).GetDouble());
+}
+
+TEST_F(SlideThreadTest, ItsDisplayStepsByItsIncrement) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    ASSERT_EQ(0, slide->MakeRange());
+    slide->GetRangeItem(StdNumeric::kIncrement).SetDouble(0.5);
+    auto* const display = AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, {20, 66, 40, 80});
+    display->typeDesc = slide->typeDesc;
+    AddText(display, kNumberTextPart, {20, 66, 40, 70});
+    AddPart<Cosmetic>(display, kCosmeticClass, kIncrementPart, {20, 71, 30, 80});
+    Open();
+    ClickAt(75, 25);
+    EXPECT_EQ(0.5, ValueOf(slide));
+}
+
 TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
     StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
     BasicObject* displays[2];
@@ -126,7 +155,7 @@ TEST_F(SlideThreadTest, KeysStepTheActiveThumb) {
     const auto step = [&](bool up) {
         ActionRecord record;
         record.step.state = up ? kStepUp : kStepDown;
-        record.step.mode = kScaleStep;
+        record.step.mode = kSlideStep;
         IncDecUpdateSNum(slide, record);
         return value.Element(1).GetDouble();
     };
@@ -200,6 +229,10 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
         IncDecUpdateSNum(slide, record);
         EXPECT_EQ(next, ValueOf(slide));
     }
+    ClickAt(60, 50);  // between two of them
+    EXPECT_EQ(11, ValueOf(slide));
+    ClickAt(38, 10);  // on a text
+    EXPECT_EQ(40, ValueOf(slide));
 
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});

@@ -8,6 +8,7 @@
 
 #include "Fuzz.h"
 #include "heapobjs/PropCall.h"
+#include "network/LocatorForTests.h"
 #include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
@@ -99,6 +100,28 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     EXPECT_EQ(0, QXAppRefRelease(again));
     EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); })) << "the last one says goodbye";
     Connect(1, kNCRefused);
+}
+
+TEST_F(ProxyAppThreadTest, AServiceNameStandsForAPort) {
+    const auto connect = [&](const std::string& service) {
+        uint32_t refnum = 0;
+        AsyncRef* pending = nullptr;
+        const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", 70000, 20000, &refnum, &pending, service);
+        return std::pair(Await(err, pending), refnum);
+    };
+    const std::string answer = "HTTP/1.0 200 OK\r\n\r\nPort=" + std::to_string(Port()) + "\r\n";
+    LocatorForTests locator({answer, "HTTP/1.0 404 Not found\r\n\r\nno"});
+    const auto [err, application] = connect("Lab/Server");
+    EXPECT_EQ(0, err);
+    EXPECT_EQ((std::vector<std::string>{"GET Lab%2fServer?"}), locator.Requests());
+    const auto [same, again] = connect("Lab/Server");
+    EXPECT_EQ(0, same) << "by the same connection";
+    CalledVI twice(Twice, *context);
+    EXPECT_EQ(0, VIRefRelease(OpenThere(application, "Called.vi")));
+    EXPECT_EQ(1510, connect("Other").first);
+    EXPECT_EQ(1, connect("").first) << "no port has that number";
+    for (const uint32_t one : {application, again}) EXPECT_EQ(0, QXAppRefRelease(one));
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
 }
 
 // Something listens there, and at some time says no more.
