@@ -68,8 +68,7 @@ QX_EXPORT void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r);
 QX_EXPORT void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r);
 QX_EXPORT void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset);
 QX_EXPORT void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out);
-/* An item and those from first to last come to lie in the middle of a window as large as the rectangle, and all else in
- * the window moves with them. */
+/* All moves, so that an item and those from first to last lie in the middle of a window as large as the rectangle. */
 QX_EXPORT void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r);
 /* What holds an item's value on the panel, and back. Null and 0 for none. */
 QX_EXPORT void* DItemToDCOId(ObjectHeap* dialog, uint32_t item);

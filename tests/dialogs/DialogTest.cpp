@@ -242,6 +242,33 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     DlgUnload(files);
 }
 
+TEST_F(DialogThreadTest, ADoubleClickOnTheSelectedRowIsAChange) {
+    constexpr int32_t kFiles = 1;
+    int32_t changes = 0;
+    const DialogProc count = [](WEvent* event, ObjectHeap*, void* changes) {
+        *static_cast<int32_t*>(changes) += ItemHasChanged(*event);
+        return 0;
+    };
+    ObjectHeap* const files = LoadEngineDialog(1700, count, &changes);
+    ASSERT_TRUE(files);
+    EXPECT_EQ(0, DlgInsertListItem(files, kFiles, 0, ConstPStr("\4only"), 0));
+    DlgShow(files, true);
+    Rect list;
+    DlgGetItemRect(files, kFiles, &list, 0);
+    const auto click = [&] {
+        changes = 0;
+        Click(HeapGetWindow(files), list.left + 20, list.top + 8);
+        WindowsFixture::Pump();
+        return changes;
+    };
+    EXPECT_GT(click(), 0) << "it is selected";
+    EXPECT_GT(click(), 0);
+    int32_t row = -1;
+    EXPECT_EQ(1, DlgGetDoubleClickListItem(files, kFiles, &row));
+    EXPECT_EQ(0, row);
+    DlgUnload(files);
+}
+
 TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     constexpr std::string_view kText = "dialog 5 \"Own\"\nbutton 10 60 60 20 \"OK\"\nuser 10 10 60 40\n";
     static constexpr int32_t kOwn = 2;
