@@ -19,7 +19,7 @@
 namespace {
 
 constexpr uint32_t kFace = kNoColor + 0x15, kTextColor = kNoColor + 0x19, kGrayText = kNoColor + 0x22,
-                   kAlertStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
+                   kAlertStyle = kModalStyle | kFrontModalStyle | kDecoratedStyle | kCloseBoxStyle;
 constexpr int32_t kGap = 20, kMargin = 10;
 
 Rect MakeRect(int32_t top, int32_t left, int32_t height, int32_t width) {

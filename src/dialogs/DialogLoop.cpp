@@ -98,6 +98,7 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     } else {
         uint8_t title[256];
         CToPStr(text.title.c_str(), title);
+        if (style & kModalStyle) style |= kFrontModalStyle;  // else the dialog of a program may keep the user from it
         window = WCreateEx(style, title, PanelWindowProc, &place, 0, 0, reinterpret_cast<uint64_t>(dialog), 0);
         if (!window) return nullptr;
     }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "AppTexts.h"
+#include "QXManager/Alerts.h"
 #include "TempFolder.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/ExportImageDialog.h"
@@ -98,6 +99,26 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     EXPECT_EQ(uint32_t{kCancel}, inner);
     EXPECT_FALSE(IsValidObjHeap(outer)) << "it was to be unloaded";
     DlgUnload(outer);
+}
+
+TEST_F(DialogThreadTest, QuestionsComeInFrontOfEveryDialogThatIsOpen) {
+    const Rect place = {300, 300, 400, 400};
+    constexpr uint32_t kStyle = kModalStyle | kFrontModalStyle | kDecoratedStyle;
+    const WindHandle ofProgram = WCreateEx(kStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+    WindowsFixture::Pump();
+    const auto answer = [=](WindHandle) {
+        WindHandle front = nullptr;
+        EXPECT_TRUE(WGetFrontModal(&front));
+        EXPECT_NE(ofProgram, front) << "which alone gets the mouse and the keys";
+        for (WindHandle at = WFirstWindow(); at; at = WNextWindow(at))
+            if (at != ofProgram && WIsVisible(at) && WGetStyle(at) & kModalStyle) return Press(at, vkEscape);
+    };
+    Answer(answer);
+    EXPECT_EQ(0, AskUser("Really?", {"No", "Yes"}, 1));
+    Answer(answer);
+    ATime128 time = {};
+    EXPECT_EQ(43, PickTimeDialog(&time));
+    WDestroy(ofProgram);
 }
 
 TEST_F(DialogThreadTest, MayTakeAWindowThatThereIs) {
