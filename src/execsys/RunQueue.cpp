@@ -1,6 +1,7 @@
 #include "execsys/RunQueue.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
@@ -107,21 +108,44 @@ QE* ExecQ::SwapForHigherUnprotected(QE* current, uint32_t key) {
 
 namespace {
 
-// One that is woken is not idle any more, so that the next element wakes another.
+void SetRestLocked(RunQ* queue, EContext* context, EContext::Rest rest) {
+    const EContext::Rest old = context->rest.load(std::memory_order_relaxed);
+    queue->waiting += (rest == EContext::kIdle) - (old == EContext::kIdle);
+    queue->coming += (rest == EContext::kComes) - (old == EContext::kComes);
+    context->rest.store(rest, std::memory_order_relaxed);
+}
+
+// One that is woken is not idle any more, so that the next who needs one gets another.
 EContext* TakeIdleLocked(RunQ* queue, const EContext* excluded) {
-    for (int32_t i = 0, n = queue->waiting ? queue->Contexts() : 0; i < n; i++) {
-        EContext* const context = queue->Context(i);
-        if (!context->isIdle || context == excluded) continue;
-        context->isIdle = 0;
-        queue->waiting--;
-        return context;
-    }
+    const auto take = [&](EContext* context) {
+        const bool isIdle = context && context != excluded && context->rest == EContext::kIdle;
+        if (isIdle) SetRestLocked(queue, context, EContext::kComes);
+        return isIdle;
+    };
+    if (!queue->waiting) return nullptr;
+    if (EContext* const awake = queue->watching; take(awake)) return awake;
+    for (int32_t i = 0, n = queue->Contexts(); i < n; i++)
+        if (EContext* const context = queue->Context(i); take(context)) return context;
     return nullptr;
 }
 
-void SetIdleLocked(RunQ* queue, EContext* context, bool isIdle) {
-    queue->waiting += static_cast<int32_t>(isIdle) - static_cast<int32_t>(context->isIdle);
-    context->isIdle = isIdle;
+// Before an idle thread sleeps. Where that was no use lately, only one of many tries it again.
+void WatchQueue(RunQ* queue, EContext* context) {
+    constexpr int32_t kMostLeft = 8, kSleepsBetween = 64;
+    constexpr std::chrono::microseconds kLongest(20);
+    EContext* nobody = nullptr;
+    if (!queue->index || queue->watching.load(std::memory_order_relaxed)) return;
+    if (queue->watchesLeft.load(std::memory_order_relaxed) <= 0 && ++queue->sleeps % kSleepsBetween) return;
+    if (!queue->watching.compare_exchange_strong(nobody, context)) return;
+    const auto isIdle = [=] {
+        return context->rest.load(std::memory_order_relaxed) == EContext::kIdle && !context->SynchronousRunEnded();
+    };
+    const auto end = std::chrono::steady_clock::now() + kLongest;
+    while (isIdle() && std::chrono::steady_clock::now() < end)
+        for (int32_t i = 0; i < 16 && isIdle(); i++) __builtin_ia32_pause();
+    const int32_t left = queue->watchesLeft.load(std::memory_order_relaxed);
+    queue->watchesLeft.store(isIdle() ? std::max(left - 1, 0) : kMostLeft, std::memory_order_relaxed);
+    queue->watching = nullptr;
 }
 
 }  // namespace
@@ -132,7 +156,7 @@ int32_t EnQOnRunQ(RunQ* queue, QE* element) {
         const ThMutexScope lock(queue->mutex);
         queue->queue.EnQUnprotected(element);  // it may run, and end, when the mutex is free
         queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
-        idle = TakeIdleLocked(queue, nullptr);
+        idle = queue->queue.Count() > queue->coming ? TakeIdleLocked(queue, nullptr) : nullptr;
     }
     if (void (*const hook)() = queue->wakeHook) hook();
     if (idle) ThEventSignal(idle->wakeEvent);
@@ -173,13 +197,14 @@ QE* DeqExecQ(RunQ* queue, bool wait, EContext* context) {
             ends = element || !wait || !context->active;
             const bool hasHandlers = OccGroupHasWork(context->threadGroup);
             isIdle = !ends && !hasHandlers;
-            if (wait) SetIdleLocked(queue, context, isIdle);
+            if (wait) SetRestLocked(queue, context, isIdle ? EContext::kIdle : EContext::kBusy);
             queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
             leavesWork = ends && !element && queue->waiting && (hasHandlers || queue->queue.Count());
         }
         // It may have been woken for what it leaves.
         if (leavesWork) WakeIdleContexts(queue, false, context);
         if (ends) return element;
+        if (isIdle) WatchQueue(queue, context);
         if (isIdle) WaitForExecEvent(context->wakeEvent, context->handlesOS != 0);
         OccServiceGroup(context->threadGroup);
     }
