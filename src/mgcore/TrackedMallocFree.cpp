@@ -1,5 +1,7 @@
 #include "mgcore/TrackedMallocFree.h"
 
+#include <malloc.h>
+
 #include <cstdlib>
 
 #include "mgcore/MemoryManagerPriv.h"
@@ -25,6 +27,13 @@ void TrackedFree(void* p) {
     auto* data = static_cast<uint8_t*>(p);
     if (settings.newMode & kGuardCheck) CheckGuards(data, false);
     std::free(data - 2 * kGuardSize);
+}
+
+void KeepFreedMemory() {
+    constexpr int kLargestInHeap = 32 << 20;  // that the C library allows; larger blocks are mapped
+    if (std::getenv("GLIBC_TUNABLES") || std::getenv("MALLOC_TRIM_THRESHOLD_")) return;  // the user has said it
+    mallopt(M_MMAP_THRESHOLD, kLargestInHeap);
+    mallopt(M_TRIM_THRESHOLD, 2 * kLargestInHeap);
 }
 
 namespace {
