@@ -89,7 +89,6 @@ bool CheckQueue(RunQ* queue) {
         static_cast<int32_t>(queue->queued.load(std::memory_order_relaxed)) + (OccGroupHasWork(first.threadGroup) != 0);
     bool added = false;
     int32_t busy = 0;
-    if (demand) WakeIdleContexts(queue, false, nullptr);  // a thread that was to come may be held up by a handler
     if (gAddsThreads && demand && queue->index && first.priority) {
         int32_t stuck = 0;  // did not let go since they were asked
         for (int32_t i = 0; i < n; i++) {
