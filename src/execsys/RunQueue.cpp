@@ -1,7 +1,6 @@
 #include "execsys/RunQueue.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
@@ -123,29 +122,47 @@ EContext* TakeIdleLocked(RunQ* queue, const EContext* excluded) {
         return isIdle;
     };
     if (!queue->waiting) return nullptr;
-    if (EContext* const awake = queue->watching; take(awake)) return awake;
+    for (const std::atomic<EContext*>& watching : queue->watching)
+        if (EContext* const context = watching; take(context)) return context;
     for (int32_t i = 0, n = queue->Contexts(); i < n; i++)
         if (EContext* const context = queue->Context(i); take(context)) return context;
     return nullptr;
 }
 
-// Before an idle thread sleeps. Where that was no use lately, only one of many tries it again.
+// Before an idle thread sleeps.
 void WatchQueue(RunQ* queue, EContext* context) {
-    constexpr int32_t kMostLeft = 8, kSleepsBetween = 64;
-    constexpr std::chrono::microseconds kLongest(20);
-    EContext* nobody = nullptr;
-    if (!queue->index || queue->watching.load(std::memory_order_relaxed)) return;
-    if (queue->watchesLeft.load(std::memory_order_relaxed) <= 0 && ++queue->sleeps % kSleepsBetween) return;
-    if (!queue->watching.compare_exchange_strong(nobody, context)) return;
-    const auto isIdle = [=] {
-        return context->rest.load(std::memory_order_relaxed) == EContext::kIdle && !context->SynchronousRunEnded();
+    if (!queue->index || !queue->watch.IsWorthIt()) return;
+    const auto takes = [=](std::atomic<EContext*>& watching) {
+        EContext* nobody = nullptr;
+        return !watching.load(std::memory_order_relaxed) && watching.compare_exchange_strong(nobody, context);
     };
-    const auto end = std::chrono::steady_clock::now() + kLongest;
-    while (isIdle() && std::chrono::steady_clock::now() < end)
-        for (int32_t i = 0; i < 16 && isIdle(); i++) __builtin_ia32_pause();
-    const int32_t left = queue->watchesLeft.load(std::memory_order_relaxed);
-    queue->watchesLeft.store(isIdle() ? std::max(left - 1, 0) : kMostLeft, std::memory_order_relaxed);
-    queue->watching = nullptr;
+    auto* const place = std::find_if(std::begin(queue->watching), std::end(queue->watching), takes);
+    if (place == std::end(queue->watching)) return;
+    const auto isWoken = [](const void* one) {
+        const auto& its = *static_cast<const EContext*>(one);
+        return its.rest.load(std::memory_order_relaxed) != EContext::kIdle || its.SynchronousRunEnded();
+    };
+    queue->watch.For(isWoken, context);
+    *place = nullptr;
+}
+
+// For an element that no thread comes for.
+EContext* TakeForElementLocked(RunQ* queue) {
+    return queue->queue.Count() > queue->coming ? TakeIdleLocked(queue, nullptr) : nullptr;
+}
+
+// They may take long: this thread doesn't count as one that comes any more.
+void ServiceHandlers(RunQ* queue, EContext* context) {
+    const EContext* idle = nullptr;
+    {
+        const ThMutexScope lock(queue->mutex);
+        if (context->rest == EContext::kComes) {
+            SetRestLocked(queue, context, EContext::kBusy);
+            idle = TakeForElementLocked(queue);
+        }
+    }
+    if (idle) ThEventSignal(idle->wakeEvent);
+    OccServiceGroup(context->threadGroup);
 }
 
 }  // namespace
@@ -156,7 +173,7 @@ int32_t EnQOnRunQ(RunQ* queue, QE* element) {
         const ThMutexScope lock(queue->mutex);
         queue->queue.EnQUnprotected(element);  // it may run, and end, when the mutex is free
         queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
-        idle = queue->queue.Count() > queue->coming ? TakeIdleLocked(queue, nullptr) : nullptr;
+        idle = TakeForElementLocked(queue);
     }
     if (void (*const hook)() = queue->wakeHook) hook();
     if (idle) ThEventSignal(idle->wakeEvent);
@@ -206,7 +223,7 @@ QE* DeqExecQ(RunQ* queue, bool wait, EContext* context) {
         if (ends) return element;
         if (isIdle) WatchQueue(queue, context);
         if (isIdle) WaitForExecEvent(context->wakeEvent, context->handlesOS != 0);
-        OccServiceGroup(context->threadGroup);
+        if (OccGroupHasWork(context->threadGroup)) ServiceHandlers(queue, context);
     }
 }
 

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "execsys/QueueElement.h"
+#include "mgcore/BriefWatch.h"
 #include "mgcore/ThMutex.h"
 
 // A queue without a lock: its user holds that of the RunQ, or of the data space whose callers wait in it.
@@ -50,9 +51,9 @@ struct alignas(64) RunQ {
     ThMutex mutex = nullptr;  // guards the queue, the idle contexts and the synchronous targets
     int32_t waiting = 0;      // idle contexts
     uint32_t coming = 0;      // those that were woken and have yet to look
-    // The idle context that looks for a moment before it sleeps: what it waits for often comes at once.
-    std::atomic<EContext*> watching{nullptr};
-    std::atomic<int32_t> watchesLeft{0}, sleeps{0};  // see WatchQueue
+    // Idle contexts that look for a moment before they sleep: what they wait for often comes at once.
+    std::atomic<EContext*> watching[2] = {};
+    BriefWatch watch;
     std::atomic<int32_t> synchronousRuns{0};
     // The contexts never move: there is room for as many as there may be.
     int32_t capacity = 0;
