@@ -126,6 +126,7 @@ void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types, int3
             if (types->OwnsPlot(i)) types->Render(i);
             continue;
         }
+        const PrinterResolution resolution;
         DrawFillPlot(plot, nullptr, nullptr, graph, i);
         DrawPlot(plot);
     }
