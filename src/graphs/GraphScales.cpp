@@ -6,6 +6,7 @@
 
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphSplitBar.h"
 #include "graphs/PlotTypes.h"
@@ -58,6 +59,7 @@ MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most,
     const MgErr err = SetScaleRange(scale, kAutoscale | options, least, most, &isNew);
     if (!isNew) return err;
     *changed = true;
+    if (!err && scale->partID == kZScalePart) FitColorMarkersToRange(scale);
     RaiseScaleRange(scale, kAutoscaleRangeChangeEvent);
     return err;
 }
