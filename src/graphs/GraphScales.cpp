@@ -52,7 +52,8 @@ MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bo
 MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most, bool* changed) {
     if (scale->autoscalePadding != 0) {
         const double margin = (most - least) * scale->autoscalePadding;
-        least -= margin;
+        // A logarithmic scale would lose its lower end, and find another one.
+        if (scale->map.mappingMode != kLogarithmicMapping || least > margin) least -= margin;
         most += margin;
     }
     bool isNew = false;
