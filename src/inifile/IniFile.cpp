@@ -234,12 +234,13 @@ static void Append(Lines* to, Lines&& lines) {
     lines.clear();
 }
 
-// What a key named "<stem> Line<digits>" is to the value of <stem>.
+// What a key named "<stem> Line0001" and so on is to the value of <stem>. With fewer digits it is a name like any
+// other: joined, "Port Line1" and "Port Line2" would be lost with the next change of the file.
 enum class Piece { kNone, kFirst, kNext };
 
 static Piece PieceOf(std::string_view name, std::string_view* stem) {
     const size_t digits = name.find_last_not_of("0123456789") + 1;
-    if (digits == name.size() || !name.substr(0, digits).ends_with(" Line")) return Piece::kNone;
+    if (name.size() - digits < 4 || !name.substr(0, digits).ends_with(" Line")) return Piece::kNone;
     *stem = Trimmed(name.substr(0, digits - 5));
     const size_t number = std::min(name.find_first_not_of('0', digits), name.size());
     return name.substr(number) == "1" ? Piece::kFirst : Piece::kNext;
@@ -343,8 +344,8 @@ int32_t IniLoadFile(IniObject* ini, const char* fileName) try {
 int32_t IniFileChanged(IniObject* ini) {
     if (ini->fileName.empty()) return kIniNoFileName;
     struct stat info;
-    if (stat(ini->fileName.c_str(), &info)) return kIniNotFound;
-    return StampOf(info) != ini->stamp;
+    if (stat(ini->fileName.c_str(), &info) == 0) return StampOf(info) != ini->stamp;
+    return errno == ENOENT || errno == ENOTDIR ? int32_t{kIniNotFound} : 1;  // else loading it tells what is wrong
 }
 
 // Writes the text and closes the file.
