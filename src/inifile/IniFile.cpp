@@ -404,12 +404,13 @@ int32_t IniSaveFile(IniObject* ini, const char* fileName) try {
 
 // --- Writing
 
-// How much of an unquoted or quoted value goes into a line with so much room. Blanks at either side of a cut would be
-// lost with an unquoted value: the cut moves to where there are none, if need be beyond the room.
+// How much of an unquoted or quoted value goes into a line with so much room. Blanks and quotes at either side of a cut
+// would be lost with an unquoted value: the cut moves to where there are none, if need be beyond the room.
 static size_t PieceLength(std::string_view value, size_t room, char splitCharacter, bool quoted) {
     if (value.size() <= room) return value.size();
+    constexpr std::string_view kLost = " \t\n\v\f\r\"'";
     const auto fits = [&](size_t cut) {
-        return quoted || (kWhite.find(value[cut - 1]) == kWhite.npos && kWhite.find(value[cut]) == kWhite.npos);
+        return quoted || (kLost.find(value[cut - 1]) == kLost.npos && kLost.find(value[cut]) == kLost.npos);
     };
     if (splitCharacter) {
         const size_t last = value.rfind(splitCharacter, room - 1);

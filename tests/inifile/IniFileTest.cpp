@@ -138,7 +138,7 @@ TEST_F(IniFileTest, CommentsOfWhatIsRemovedMoveOn) {
 }
 
 TEST_F(IniFileTest, LongValuesAreSplitWithoutLosingAByte) {
-    const std::string value = "one two  three four five six    seven eight nine ten eleven twelve";
+    const std::string value = "\"one and two\",three four five six    seven eight nine ten eleven twelve";
     for (const int32_t quoted : {0, 1}) {
         for (const int split : {0, int{' '}, int{'t'}}) {
             IniSetWriteOptions(ini, 26, split, kIniWriteBlanks);
