@@ -20,7 +20,6 @@
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
-#include "heapobjs/Annex.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -31,8 +30,8 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"
-#include "windows/Selections.h"
 #include "windows/ClipScope.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -119,7 +118,7 @@ static PlotAttributes AttributesOf(const PlotData& plot) {
 }
 void PlotChange::Raise() {
     const PlotData* const now = ItemAt(m_graph->graphData->plots, m_plot);
-    if (!now || !FPHeapHasEventHandling(m_graph->heap) || !DDOGetEventSourceId(m_graph)) return;
+    if (!now || !FPHeapHasEventHandling(m_graph->heap)) return;
     const EventSource source = EventsOfControl(m_graph);
     if (!IsEventRegistered(source, kPlotAttributeChangeEvent)) return;
     constexpr uint32_t kPlotRefClass = 37;

@@ -276,8 +276,9 @@ bool Grid::BeginEdit(CellIndex index) {
     TSetFlags(editor->textRec, (cell->textMode & kKept) | kUnwrapped | kEditable, false);
     TSetText(editor->textRec, cell->text, cell->textLength);
     TSetFont(editor->textRec, cell->font, kChangeAll, false);
-    const uint32_t back = cell->backColor == kNoColor ? 0xFFFFFF : cell->backColor;
-    TSetFontAndColor(editor->textRec, &cell->textColor, &back, false);
+    BasicCell::Colors colors = cell->ColorsForTyping();
+    if (colors.back == kNoColor) colors.back = 0xFFFFFF;
+    TSetFontAndColor(editor->textRec, &colors.text, &colors.back, false);
     editor->objFlags &= ~(uint32_t{kObjHidden} | kFitsWidth | kFitsHeight | kTextHasChanged);
     FitEditor();
     return true;

@@ -186,7 +186,6 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAddItemsOfTheirOwn) {
 TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfPlots) {
     auto* const graph = AddControl<StdGraph>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kGraphClass,
                                              MakeArrayTD(1, GetFloat64TDR()), {40, 10, 80, 80});
-    AddPart<Annex>(graph, kAnnexClass, kAnnexPart, {})->eventSource = 1;
     ASSERT_EQ(0, EnsureGraphData(graph));
     ASSERT_EQ(0, SetNumPlots(graph, 1));
     EventStructure events(Header(), {{1, 0, kPlotMenuSelectionQuestion, kOfControl, graph->uid}});

@@ -1,5 +1,6 @@
 #include "controls/Array.h"
 
+#include "UDClass/Above.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
@@ -62,6 +63,14 @@ TEST_F(ArrayThreadTest, CellsShowTheElementsFromTheIndicesOn) {
         EXPECT_EQ(c.expected, found ? static_cast<const uint8_t*>(found) - ArrayElts(type, value) : -1) << c.dimensions;
         type.DeflateDataEx(&value, true);
     }
+}
+
+TEST_F(ArrayThreadTest, WhatNewElementsGetIsReplacedWithAllOtherValues) {
+    AddArray(1, 3, 1);
+    ASSERT_TRUE(array->DefaultElement());
+    const auto replace = [](const TDImpPtr& type, void* value, void*) { QXDataPtr(type, value).SetInt32(7); };
+    VisitValuesOfControls(*HeapGetVI(array->heap), replace, nullptr);
+    EXPECT_EQ(7, *static_cast<const int32_t*>(array->DefaultElement()));
 }
 
 TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
@@ -158,6 +167,35 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     choose(kEmpty);
     EXPECT_EQ(std::vector<int32_t>{}, Numbers());
     EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
+}
+
+TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesRowsAndColumns) {
+    AddArray(2, 2, 3);
+    const TDImpPtr type = ObjGetTDR(array);
+    int32_t places[] = {0, 0}, sizes[] = {2, 3};
+    ASSERT_EQ(0, AdjustArray(type, static_cast<UHandle*>(Value().data), places, sizes));
+    for (int32_t i = 0; i < 6; i++) Value().Element(i).SetInt32(i + 1);
+    Open();
+    array->GoToCell({1, 1});
+    const struct {
+        int32_t item;
+        std::vector<int32_t> numbers;
+    } cases[] = {
+        {378, {1, 2, 3, 0, 0, 0, 4, 5, 6}},
+        {380, {1, 2, 3, 4, 5, 6}},
+        {379, {1, 0, 2, 3, 4, 0, 5, 6}},
+        {381, {1, 2, 3, 4, 5, 6}},
+        {380, {1, 2, 3}},
+        {381, {1, 2, 3}},  // the cell lies beyond its end now
+    };
+    for (const auto& c : cases) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = c.item;
+        array->InternalPopUp(record);
+        EXPECT_EQ(c.numbers, Numbers()) << c.item;
+    }
 }
 
 TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <random>
 
-#include "events/EventRecords.h"
+#include "events/PanelEvents.h"
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
@@ -19,6 +19,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -120,6 +121,43 @@ TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
     NudgeSelectedCursors(graph, {0, 5});
     EXPECT_GT(Cursor().x, 2.0);
     EXPECT_EQ(before, Cursor().y);
+}
+
+// A program is asked before, which may take longer than the user holds the button. What he does meanwhile comes
+// afterwards when the panel is locked, and is lost when it isn't.
+TEST_F(CursorsThreadTest, AProgramLetsItBeDragged) {
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    vi->SetExecState(kVIRuns);
+    for (const bool locks : {false, true}) {
+        uint32_t id;
+        ASSERT_EQ(0, AllocEventQueue(0, &id));
+        EventQueue* const queue = FindEventQueue(id);
+        std::vector<EventRegistration> changes;
+        for (const uint32_t type : {kCursorGrabQuestion, kCursorGrabEvent, kCursorReleaseEvent})
+            changes.push_back(
+                {id, InterfaceEvent(EventsOfControl(graph), type), true, 0, locks && type == kCursorGrabQuestion});
+        ASSERT_EQ(0, ChangeEventRegistrations(changes));
+        const auto next = [&](bool discard = false) {
+            const EventD* const event = queue->Look(true).data;
+            const uint32_t type = event ? event->type : 0;
+            if (event) queue->Done(discard, IsQuestion(*event));
+            WindowsFixture::Pump();
+            return type;
+        };
+        for (const bool refuses : {true, false}) {
+            Drag(Pixel(0, 0), Pixel(1, 5));
+            EXPECT_EQ(0, Cursor().x);
+            EXPECT_EQ(kCursorGrabQuestion, next(refuses));
+        }
+        EXPECT_EQ(kCursorGrabEvent, next());
+        EXPECT_EQ(kCursorReleaseEvent, next());
+        EXPECT_EQ(0u, next());
+        EXPECT_EQ(nullptr, WTrackingWindow());
+        EXPECT_NEAR(locks, Cursor().x, 0.1);
+        DestroyEventQueue(id);
+    }
+    vi->SetExecState(kVIIsIdle);
 }
 
 // The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
