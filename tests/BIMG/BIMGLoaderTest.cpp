@@ -307,6 +307,35 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     EXPECT_NE("error 15", whole.Get("DTHP", 0)) << "also what is read last";
 }
 
+TEST_F(BIMGLoaderThreadTest, OlderPackedLibrariesTellWhatTheyExport) {
+    WriteFileWithZip(folder / "Old.qxlibp", MakeZip(folder, {{"sub/tool.vi", ""}, {"inner.vi", ""}}));
+    QXLibpExports exports;
+    EXPECT_EQ(0, QXLibpGetExportMap(P(folder / "Old.qxlibp"), *context, &exports));
+    EXPECT_EQ((QXLibpExports{{"Old.qxlibpfirst", "sub/tool.vi"}}), exports);
+}
+
+// Events go on while the user is asked where a library is, and another program may need the same one.
+TEST_F(BIMGLoaderThreadTest, NobodyWaitsForALibraryThatTheSameThreadSearchesFor) {
+    static std::vector<MgErr> results;
+    const std::function<MgErr()> again = [&] {
+        bool fallback = false;
+        return Load("None.qxlibp", &fallback);
+    };
+    const auto step = [](void* load, LoadStep, const LinkIdentity&, const PathRef&) {
+        if (results.empty()) {
+            results.push_back(0);
+            results[0] = (*static_cast<const std::function<MgErr()>*>(load))();
+        }
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(step, const_cast<std::function<MgErr()>*>(&again)));
+    bool fallback = false;
+    EXPECT_EQ(0, Load("None.qxlibp", &fallback));
+    RemoveProgressProc();
+    EXPECT_TRUE(fallback);
+    EXPECT_EQ(std::vector<MgErr>{1000}, results);
+}
+
 // Whatever is wrong with it: it loads, or there is an error.
 TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     SavedImage image;
