@@ -266,7 +266,8 @@ void BIMGLoader::Go(uint32_t part, uint32_t quartile) {
 void BIMGLoader::Prepare(int32_t priority) {
     m_priority = std::max(m_priority.load(), priority);
     Allow(kBeforeUI);
-    Initialize(nullptr);
+    const std::unique_lock hold(m_opening, std::try_to_lock);
+    if (hold) Initialize(nullptr);  // else somebody opens it, who may still ask the user where it is
 }
 
 bool BIMGLoader::IsImageAvailable(LoadState* load) {

@@ -374,6 +374,39 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     EXPECT_LT(0u, runs);
 }
 
+TEST_F(BIMGLoaderThreadTest, DamagedPackedLibrariesFuzzTest) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("inner.vi", 1);
+    image.Save<TellsItsNumber>("tool.vi", 7, "inner.vi", true);
+    image.hasLibrary = true;
+    image.exports = {"tool.vi"};
+    const BIMGLoaderManagerUser user;
+    const LinkIdentity identity = Id("Tools.qxlibp", "Tools.qxlibp");
+    const auto load = [&] {
+        folder.Write("Tools.qxlibp", image.Bytes());
+        bool fallback = false;
+        const MgErr err = Load("Tools.qxlibp", &fallback);
+        if (VirtualInstrument* const vi = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi")))
+            LoadPanelHeap(*vi);
+        AutoDSHandle<> bytes;
+        QXLibpExtractItemToHandle(P(folder / "Tools.qxlibp/tool.vi"), *context, bytes.Var());
+        CleanUpTestSet(*context);
+        RemoveBIMGLoader(identity);
+        return err;
+    };
+    EXPECT_EQ(0, load());
+    EXPECT_FALSE(QXLibpFindLinkObjByName("Tools.qxlibp", *context)) << "so that the next one is loaded";
+    const int places[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, 19, 22, 24, 25, 53, 54, 55, 66};
+    const uint32_t runs = Fuzz(100, [&](std::mt19937& random) {
+        image.damage = {{places[random() % std::size(places)], [&](std::string* bytes) {
+                             if (random() % 4 == 0) bytes->resize(random() % (bytes->size() + 1));
+                             if (!bytes->empty()) *bytes = Damaged(*bytes, random);
+                         }}};
+        load();
+    });
+    EXPECT_LT(0u, runs);
+}
+
 // Whoever prepares one may lose interest at any time, and one of its own tasks may be the last to know it.
 TEST_F(BIMGLoaderThreadTest, ALoaderMayGoWhileItLoads) {
     SavedImage image("Lab.qxlibp");
