@@ -64,6 +64,11 @@ uint32_t ShowNewNumber(DDO* control) {
     return reply | DisplayObjNow(control, nullptr, data, 0);
 }
 
+uint32_t ShowEnteredNumber(DDO* control) {
+    if (NumericLabel* const text = NumberTextOf(control)) text->objFlags &= ~kStaysEmpty;
+    return ShowNewNumber(control);
+}
+
 uint32_t CommitNumberText(DDO* control) {
     NumericLabel* const text = NumberTextOf(control);
     const TDImpPtr type = SingleNumberType(control);
@@ -79,8 +84,7 @@ uint32_t CommitNumberText(DDO* control) {
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
     void* const data = control->owner->DataPtr(control, 0);
     if (!data || type.CopyData(typed, data)) return kReplyFailed;
-    text->objFlags &= ~kStaysEmpty;
-    return ShowNewNumber(control);
+    return ShowEnteredNumber(control);
 }
 
 // The selection, while the text is edited.

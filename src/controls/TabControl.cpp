@@ -23,6 +23,7 @@
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDAttributes.h"
+#include "undo/Backups.h"
 #include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -183,6 +184,7 @@ uint32_t TabControl::SelectPage(int32_t page) {
     const BasicObject* const focus = HeapExtension(heap)->keyFocus;
     if (focus && PageAt(before) && IsOwnerOf(PageAt(before), focus)) FinishKeyFocusEdit(heap);
     if (!self) return 0;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     ValueOf(this, 0).SetInt32(page);
     Part* const display = FindPart(this, kValueDisplayPart);
     if (display) display->DisplayVal(nullptr, ValueOf(this, 0).data, 0);

@@ -75,7 +75,8 @@ public:
 
     struct Tab {
         int32_t page;
-        Rect place;  // empty when it doesn't show
+        Rect place;             // empty when it doesn't show
+        bool isCutOff = false;  // by the arrows
     };
     std::vector<Tab> Layout();
     int32_t TabAt(Point p);                     // its page; -1 for none

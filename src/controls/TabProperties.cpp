@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "controls/Ring.h"
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
 #include "heapobjs/PropCall.h"
@@ -32,6 +33,18 @@ static uint32_t ColorProperty(BasicObject* shown, uint32_t* color, PropCall& cal
 static uint32_t GiveText(const std::string& text, PropCall& call) {
     const MgErr err = call.prop->data ? call.Value().SetString(text) : MgErr{kErrNone};
     return err ? call.Fail(err) : 0;
+}
+
+// The number's display lists the pages, too: the user can choose the same ones there.
+static void ShowChoicesInDisplay(TabControl* tabs) {
+    constexpr uint32_t kNot = PageInfo::kHidden | PageInfo::kDisabled | PageInfo::kGreyed;
+    Part* const display = FindPart(tabs, kValueDisplayPart);
+    if (!ObjIsKindOf(display, kRingClass)) return;
+    auto* const ring = static_cast<StdRing*>(display);
+    const std::vector<PageInfo>& pages = tabs->Pages();
+    if (ring->SyncRingItemCount()) return;
+    for (int32_t i = 0; i < std::min(ring->RingItemCount(), int32_t(pages.size())); i++)
+        ring->DisableItem(i, pages[size_t(i)].flags & kNot);
 }
 
 uint32_t Page::Property(PropCall& call) {
@@ -68,12 +81,14 @@ uint32_t Page::Property(PropCall& call) {
             if (state < 0 || state > 2) return call.Fail(kPropBadValue);
             if (kStates[state] == now) return 0;
             its.flags = (its.flags & ~now) | kStates[state];
+            ShowChoicesInDisplay(tabs);
             oUpdate(tabs, 0);
             return kReplyLookChanged | kReplyRedrawn;
         }
         case kIsVisible: {
             const bool isCurrent = tabs->CurrentPage() == index;
             const uint32_t reply = FlagProperty(tabs, &its.flags, PageInfo::kHidden, true, call);
+            if (reply) ShowChoicesInDisplay(tabs);
             // The user sees the nearest one instead.
             return reply && isCurrent ? reply | tabs->SelectPage(tabs->NearestShownPage(index)) : reply;
         }
@@ -195,8 +210,14 @@ uint32_t TabControl::Property(PropCall& call) {
             const int32_t mode = call.TakeInt32();
             if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
             if (kModes[mode] == now) return 0;
-            if (mode == 2) row->tabWidth = row->SizeOfTab(CurrentPage()).h;  // as they are now
-            row->SetFlags((row->objFlags & ~now) | kModes[mode]);
+            const uint32_t others = row->objFlags & ~now;
+            if (mode == 2) {  // at first as long as the longest one
+                row->objFlags = (others & ~uint32_t{TabArray::kFillsRow}) | TabArray::kWidestTab;
+                const Point size = row->SizeOfTab(CurrentPage());
+                row->tabWidth = others & TabArray::kLevel ? size.h : size.v;
+                row->objFlags = others | now;
+            }
+            row->SetFlags(others | kModes[mode]);
             return kReplyLookChanged | kReplyRedrawn;
         }
         case kSeveralRows:

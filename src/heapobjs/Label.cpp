@@ -37,7 +37,7 @@ SaveLoadErr Label::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
     return LoadTextField(load, &textRec);
 }
 MgErr Label::EndLoadData(HeapLoad& load) {
-    if (attachment && attachment->IsKindOf(kAttachmentClass)) attachment->owner = this;
+    if (attachment && attachment->IsKindOf(kAttachmentClass) && !IsOwnerOf(attachment, this)) attachment->owner = this;
     return Cosmetic::EndLoadData(load);
 }
 

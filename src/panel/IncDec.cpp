@@ -14,6 +14,7 @@
 #include "controls/Ring.h"
 #include "controls/Slide.h"
 #include "controls/TimeStamp.h"
+#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Scale.h"
 #include "heapobjs/MultiLabel.h"
@@ -185,8 +186,11 @@ void StoreUnitIncrement(const TDImpPtr& type, void* increment) {
 
 // What the control has.
 
-static uint16_t RadixOf(const NumericLabel* text) {
-    switch (text ? BaseOfKCode(FormatTextToKCode(text->format ? TextOf(text->format) : "%0.2f")) : 0) {
+static int16_t CodeOfFormat(const NumericLabel* text) {
+    return text ? FormatTextToKCode(NumberFormatOf(text)) : int16_t{0};
+}
+static uint16_t RadixOf(int16_t format) {
+    switch (BaseOfKCode(format)) {
         case kHexCode:
             return 16;
         case kOctalCode:
@@ -227,7 +231,8 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
         if (!thumb.data || !HasSameLayout(thumb.type, type)) return false;
         step.data = thumb.data;
     }
-    step.radix = RadixOf(NumberTextOf(control));
+    const int16_t format = CodeOfFormat(NumberTextOf(control));
+    step.radix = RadixOf(format);
     std::memcpy(step.value, step.data, std::min<size_t>(type.DataSize(), sizeof step.value));
     std::memset(step.increment, 0, sizeof step.increment);
     if (type.IsTimestamp()) {
@@ -241,6 +246,10 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     double least, most;
     type.GetRange(&least, &most);
     if (!RangeOwner(control)->GetValueRange(&range)) range = {least, most, 0};
+    if (BaseOfKCode(format) == kAbsoluteTimeKCode) {
+        range.least = std::max<long double>(range.least, kEarliestTime);
+        range.most = std::min<long double>(range.most, kLatestTime);
+    }
     if (const StdSlide* slide = SlideStepped(control, step)) {
         const Scale* const scale = slide->GetScale();
         if (!scale) return false;
@@ -308,9 +317,8 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const DDO
 // Of the field of the text with the caret; false: there is none.
 static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepRecord& step) {
     const NumericLabel* const text = NumberTextOf(control);
-    if (step.end < 0 || !text) return false;
-    const std::vector<DisplayField> fields =
-        GetDisplayFields(text->format ? TextOf(text->format) : "%0.2f", type, step.value, control);
+    if (step.end < 0 || !text || TextOf(text->GetText()).empty()) return false;
+    const std::vector<DisplayField> fields = GetDisplayFields(NumberFormatOf(text), type, step.value, control);
     const DisplayField* const field = FieldAt(fields, step.end);
     if (!field) return false;
     alignas(16) uint8_t found[16] = {};
@@ -323,7 +331,7 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
     } else if (!DigitStep(*field, type, control, step, step.end - field->start, found)) {
         return false;
     }
-    const bool hasGrid = control->dsw & kStepsToNearest && !type.IsTimestamp();
+    const bool hasGrid = RangeOwner(control)->dsw & kStepsToNearest && !type.IsTimestamp();
     if (!hasGrid || NumberAt(type, found) >= NumberAt(type, step.increment))
         std::memcpy(step.working, found, sizeof found);
     else
@@ -367,7 +375,7 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
     constexpr int32_t kMostTries = 21, kTicksToGrow = 5;
     StepRecord& step = record.step;
     const TDImpPtr type = SingleNumberType(control);
-    const IncDecHandler* const handler = type && !type.IsComplex() ? GetIncDecHandler(type) : nullptr;
+    const IncDecHandler* const handler = type ? GetIncDecHandler(type) : nullptr;
     if (!handler) return kReplyFailed;
     if (!StepIsDue(control, record)) return 0;
     const bool hasIncrement = !handler->IsZero(step.increment), isFast = IsFast(record);
@@ -423,5 +431,5 @@ uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (!std::memcmp(step.data, step.value, size)) return 0;
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
     std::memcpy(step.data, step.value, size);
-    return reply | ShowNewNumber(control);
+    return reply | ShowEnteredNumber(control);
 }

@@ -11,6 +11,7 @@
 #include "QXManager/Port.h"
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintManager.h"
+#include "archives/DefaultPaths.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "heapobjs/ObjWatcher.h"
@@ -215,12 +216,19 @@ private:
 
 }  // namespace
 
+static PathRef AmongUsersData(const PathRef& path) {
+    const AutoPath folder(PathRef(PathRef::kAbsolute));
+    if (GetAppFolder(kDefaultDataFolder, folder)) return path;
+    FCreateFolderChain(folder);  // when that fails, the file can't be written
+    return PathRef(folder).Append(path);
+}
 MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (request.isDrawing && request.isForClipboard) return kErrNotSupported;
     if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadArg;
     PathRef path = request.path;
     const char* const extension = request.isDrawing ? "eps" : "bmp";
     if (!request.isForClipboard && path.Extension().empty()) path.AppendExtension(extension);
+    if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
     const ObjWatcher lives(control);
     if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kFileStays;
     if (!lives) return kErrBadArg;

@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
 #include "editor/osupport.h"
@@ -10,6 +11,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DataRanges.h"
+#include "panel/IncDec.h"
 #include "panel/PanelState.h"
 #include "tdcore/TDContainer.h"
 
@@ -146,6 +148,45 @@ TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
     EXPECT_EQ(displays[0], focus());
 }
 
+// A pixel at a time, to the ends of the scale. With a display the number is stepped there, in the slide's own range.
+TEST_F(SlideThreadTest, KeysStepTheActiveThumb) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
+    const QXDataPtr value = {ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)};
+    const auto step = [&](bool up) {
+        ActionRecord record;
+        record.step.state = up ? kStepUp : kStepDown;
+        record.step.mode = kSlideStep;
+        IncDecUpdateSNum(slide, record);
+        return value.Element(1).GetDouble();
+    };
+    slide->activeThumb = 1;
+    value.Element(0).SetDouble(2);
+    value.Element(1).SetDouble(5);
+    const ScaleMap& map = slide->GetScale()->map;
+    EXPECT_DOUBLE_EQ(5 + 10.0 / std::abs(map.pixelEnd - map.pixelStart), step(true));
+    value.Element(1).SetDouble(10);
+    EXPECT_EQ(10, step(true));
+    std::swap(slide->GetScale()->map.minimum, slide->GetScale()->map.maximum);
+    EXPECT_LT(step(true), 10) << "that is upwards now";
+    EXPECT_EQ(2, value.Element(0).GetDouble());
+
+    auto* const display = AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, {110, 0, 126, 60});
+    display->partOrder = 1;
+    display->typeDesc = AddTypeToVI(slide->heap, GetFloat64TDR());
+    ASSERT_EQ(0, slide->MakeRange());
+    slide->GetRangeItem(StdNumeric::kIncrement).SetDouble(0.5);
+    value.Element(1).SetDouble(5);
+    ActionRecord record;
+    record.step.state = kStepUp;
+    IncDecUpdateSNum(display, record);
+    EXPECT_EQ(5.5, value.Element(1).GetDouble());
+
+    slide->GetRangeItem(StdNumeric::kMaximum).SetDouble(3);
+    slide->dsw |= kLowersToMost;
+    ShowNewNumber(slide);
+    EXPECT_EQ(3, value.Element(1).GetDouble());
+}
+
 // They are those of the ring that is its digital display.
 TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     constexpr uint32_t kItems = 0x633F80A, kValues = 0x633E001;
@@ -182,6 +223,12 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     WindowsFixture::Pump();
     ASSERT_TRUE(scale->map.markers);
     EXPECT_EQ(11, (*scale->map.markers)->markers[1].value);
+    for (const double next : {10, 11, 40, 40}) {
+        ActionRecord record;
+        record.step.state = kStepUp;
+        IncDecUpdateSNum(slide, record);
+        EXPECT_EQ(next, ValueOf(slide));
+    }
     ClickAt(60, 50);  // between two of them
     EXPECT_EQ(11, ValueOf(slide));
     ClickAt(38, 10);  // on a text

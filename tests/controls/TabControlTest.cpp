@@ -1,5 +1,6 @@
 #include "controls/TabControl.h"
 
+#include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
 #include "controls/String.h"
@@ -8,6 +9,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
@@ -92,6 +94,31 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     EXPECT_EQ(0, Value(buttons[2]));
 }
 
+// A button that goes away under the mouse comes back up.
+TEST_F(TabControlThreadTest, WhatTheUserHoldsEndsWithItsPage) {
+    StdBool* const button = AddPage("one");
+    AddPage("two");
+    button->objFlags |= StdBool::kBackOnRelease;
+    Open();
+    struct {
+        TabControl* tabs;
+        StdBool* button;
+        int whileHeld;
+    } its = {tabs, button, 0};
+    const UserProc showOther = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        auto* const all = reinterpret_cast<decltype(its)*>(test);
+        all->whileHeld = *static_cast<uint8_t*>(all->button->owner->DataPtr(all->button, 0));
+        all->tabs->SelectPage(1);
+    };
+    ASSERT_EQ(0, PostUserProcAfterDelay(100, showOther, reinterpret_cast<uint64_t>(&its)));
+    SendButton(window, ButtonPress, 40, 50);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return Value(tabs) == 1; }));
+    EXPECT_EQ(1, its.whileHeld);
+    EXPECT_EQ(0, Value(button));
+    SendButton(window, ButtonRelease, 40, 50);
+    WindowsFixture::Pump();
+}
+
 TEST_F(TabControlThreadTest, ProgramsHideAndNamePages) {
     enum { kEnabledState = 0x18044C00, kIsVisible, kCaption = 0x18044C05, kHasOwnCaption = 0x18044C09 };
     for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
@@ -144,7 +171,7 @@ TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     const auto shown = [&] {
         std::vector<int32_t> pages;
         for (const TabArray::Tab& tab : row->Layout())
-            if (!DEmptyRect(&tab.place)) pages.push_back(tab.page);
+            if (!DEmptyRect(&tab.place) && !tab.isCutOff) pages.push_back(tab.page);
         return pages;
     };
     const std::vector<int32_t> first = shown();
@@ -195,6 +222,33 @@ TEST_F(TabControlThreadTest, KeysChoosePagesAndGoRoundOnThem) {
     EXPECT_EQ(0, Value(tabs));
     Key(XK_Left);
     EXPECT_EQ(2, Value(tabs));
+}
+
+using TabEventsThreadTest = EventPanelTest;
+
+TEST_F(TabEventsThreadTest, ProgramsLearnWhichPageTheUserChooses) {
+    constexpr Rect kRow = {40, 10, 60, 190}, kPages = {60, 10, 95, 190};
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const tabs = AddControl<TabControl>(root, kTabControlClass, GetUInt32TDR(), {40, 10, 95, 190});
+    auto* const row = AddPart<TabArray>(tabs, kTabArrayClass, kTabPagePart, kRow);
+    row->frontRow = kRow;
+    row->objFlags |= TabArray::kOnTop;
+    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPages);
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (int i = 0; i < 2; i++) {
+        BasicObject* const page = NewObject(tabs->heap, 0, kPageClass);
+        page->owner = tabs;
+        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    }
+    EventStructure events(Header(), {{3, 0, kValueChangeEvent, kOfControl, tabs->uid}});
+    const Rect second = row->Layout()[1].place;
+    Click(window, second.left + 5, second.top + 5);
+    WindowsFixture::Pump();
+    ASSERT_EQ(3, events.Take());
+    EXPECT_EQ(0u, *static_cast<const uint32_t*>(events.Event<ValueChangedD>().oldValue));
+    EXPECT_EQ(1u, *static_cast<const uint32_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+    EndProgram();
 }
 
 TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
