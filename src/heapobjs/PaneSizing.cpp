@@ -216,7 +216,7 @@ static void RaisePaneSizes(uint64_t, uint64_t, uint64_t, uint64_t) {
             RaiseEvent<PaneSizeD>(EventsOfControl(one->pane), kPaneSizeEvent, one->before, one->now);
 }
 static void TellOfSize(Pane* pane, const Rect& old) {
-    if (DEqualRect(&old, &pane->bounds) || gBarIsMoving || !FPHeapHasEventHandling(pane->heap) ||
+    if (DEqualRect(&old, &pane->bounds) || !FPHeapHasEventHandling(pane->heap) ||
         !IsEventRegistered(EventsOfControl(pane), kPaneSizeEvent))
         return;
     if (PostUserProcEvent(RaisePaneSizes, 0, 0, 0, 0, true)) return;

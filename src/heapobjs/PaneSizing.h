@@ -2,7 +2,7 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// While a splitter bar moves: programs hear of the new sizes at its end, and areas don't keep theirs.
+// While a splitter bar moves: areas don't keep their sizes.
 extern bool gBarIsMoving;
 
 class Pane;
