@@ -82,6 +82,7 @@ uint32_t IndexArray::ChangeElements(int32_t item) {
     QXDataPtr value = ValueOf(this);
     if (!value.data || !value.type.IsArray() || !PartIsOperable(this)) return 0;
     if (IsForTable(item)) return ChangeTable(this, value, item);
+    if (HasFixedSize()) return 0;
     const int64_t place = IndexInCell(0, cell), count = item == kEmpty ? 0 : value.ArrayElementCount();
     if (item != kEmpty && (place < 0 || place >= count)) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
@@ -109,13 +110,14 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
         const bool isElement = isList && place >= 0 && place < value.ArrayElementCount();
         AddShortcutSeparator(record);
         if (PartIsOperable(this)) {
+            const bool isFixed = HasFixedSize();
             for (int32_t change = kInsertRow; change <= kDeleteColumn && Dimensions() == 2; change++)
                 AddShortcutItem(record, change, value.data && CanChangeTable(this, value, change));
             if (Dimensions() == 1) {
-                AddShortcutItem(record, kInsertElement, isElement);
-                AddShortcutItem(record, kDeleteElement, isElement);
+                AddShortcutItem(record, kInsertElement, isElement && !isFixed);
+                AddShortcutItem(record, kDeleteElement, isElement && !isFixed);
             }
-            AddShortcutItem(record, kEmpty, value.data);
+            AddShortcutItem(record, kEmpty, value.data && !isFixed);
         }
         AddShortcutItem(record, kShowLast, value.data);
         AddShortcutItem(record, kShowSelection, true, objFlags & kShowsSelection);

@@ -22,6 +22,8 @@ public:
     uint32_t Cookie() const { return m_cookie; }
     State GetState() const;
     bool IsGreeted() const { return __atomic_load_n(&m_isGreeted, __ATOMIC_ACQUIRE); }
+    // MonotonicMs() at which the peer last sent or took something of a message, however long that is.
+    int64_t MovedAt() const { return __atomic_load_n(&m_movedAt, __ATOMIC_RELAXED); }
 
     MgErr Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce = false, bool atFront = false);  // 66: it closes
     MgErr SendBytes(const uint8_t* bytes, size_t size);  // a small one, which nobody removes
@@ -72,6 +74,7 @@ private:
     bool FillBatch();
     void EndWrite();
     bool HasNext() const;
+    void HasMoved();
     void GiveUp(MgErr error);
     static int32_t HasRead(const NCEvt* event, uint32_t);
     static int32_t HasWritten(const NCEvt* event, uint32_t);
@@ -87,11 +90,13 @@ private:
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
     int64_t m_writesSince = 0;  // MonotonicMs() at which a write began to wait for the peer; 0: none does
+    int64_t m_movedAt = 0;
     ConnWriteQueue m_queue;
     std::unique_ptr<Input> m_input;  // belongs to who reads
     // These belong to who writes.
     std::unique_ptr<ConnWriteQueElm> m_next;               // taken from the queue
     std::vector<std::unique_ptr<ConnWriteQueElm>> m_sent;  // that want to be told
     std::vector<uint8_t> m_batch;                          // small messages,
-    AutoDSHandle<> m_large;                                // or a large one
+    AutoDSHandle<> m_large;                                // or a large one,
+    size_t m_largeDone = 0, m_piece = 0;                   // which goes in pieces
 };

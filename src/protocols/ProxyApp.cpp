@@ -71,6 +71,7 @@ public:
             return 0;
         };
         uint32_t socket = 0;
+        made->BeginConnecting();
         made->AddRef();
         if (timeoutMs >= 0) made->AwaitGreeting(static_cast<uint32_t>(timeoutMs));
         const MgErr err = NCConnectLow(nullptr, &peer, connected, reinterpret_cast<uint64_t>(made.get()), timeoutMs,
@@ -95,12 +96,7 @@ private:
     }
     void HasFailed(MgErr err) {
         DbgMsg(kDPrintf) << "CliNCConnectCallback: callback reports error " << err;
-        m_error = err;
-        Post<ClientConnection, &ClientConnection::TellOfFailure>(*this);
-    }
-    void TellOfFailure() {
-        Unregister();
-        Lose(m_error);
+        CloseNow(err);
     }
     void HasConnected(uint32_t socket) {
         NCSetOption(socket, kNCOptionNoDelay, 1);
@@ -180,7 +176,6 @@ private:
 
     std::mutex m_applicationMutex;
     Held<ProxyApp> m_application;  // until it is lost
-    MgErr m_error = kErrNone;
 };
 
 // Opening one.
@@ -432,13 +427,15 @@ void ProxyApp::CheckPeer(uint64_t checks) {
     uint32_t intervalMs;
     {
         const std::lock_guard lock(m_mutex);
-        if (m_isLost || m_checkMs < 0) return;
-        const uint32_t silenceMs = MilliSecs() - m_lastHeardMs;
+        if (m_isLost || m_checkMs < 0 || m_answerMs < 0) return;
         intervalMs = static_cast<uint32_t>(m_checkMs);
         its = m_connection;
+        // Long messages take their time.
+        const int64_t stillMs = its ? MonotonicMs() - its->MovedAt() : INT64_MAX;
+        const auto silenceMs = std::min<int64_t>(MilliSecs() - m_lastHeardMs, stillMs);
         pings = !m_hasPinged && !m_waiting.empty() && silenceMs >= intervalMs;
         m_hasPinged |= pings;
-        isSilent = m_hasPinged && !pings && m_answerMs >= 0 && silenceMs >= intervalMs + uint32_t(m_answerMs);
+        isSilent = m_hasPinged && !pings && silenceMs >= int64_t{intervalMs} + m_answerMs;
         m_isSilent |= isSilent;
     }
     if (pings && its) its->SendHeader(kTSPingSend, 0);
@@ -577,7 +574,8 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     if (request.id == kCheckConnection) {
         {
             const std::lock_guard lock(m_mutex);
-            if (!m_isLost && !m_isSilent && MilliSecs() - m_lastHeardMs <= uint32_t(std::max(m_answerMs, 0)))
+            const bool isAsked = m_answerMs >= 0;  // otherwise nobody would end the waiting
+            if (!m_isLost && !m_isSilent && (!isAsked || MilliSecs() - m_lastHeardMs <= uint32_t(m_answerMs)))
                 return kErrNone;
         }
         if (const MgErr err = Check()) return err;
@@ -585,9 +583,11 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     }
     if (request.id == kSetConnectionCheck) {
         const MethodParameters given(request);  // each is followed by a place for the one before
-        const int32_t before[] = {m_checkMs, m_answerMs};
+        int32_t before[2];
         {
             const std::lock_guard lock(m_mutex);
+            before[0] = m_checkMs;
+            before[1] = m_answerMs;
             m_checkMs = given.Number(1, m_checkMs);
             m_answerMs = given.Number(3, m_answerMs);
         }
@@ -651,7 +651,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     MgErr err = kErrNone;
     const Held<VIRef> ref = NewVIRef(text, pane, request.open & kOpenDirect, &err);
     if (err) return err;
-    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum));
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum, kVIClass));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(kTSGetVIRefSend, uID, PeerVersion());
     const bool isNew = packet.PeerVersion() >= kTSWithClasses;
@@ -702,7 +702,7 @@ MgErr ProxyApp::GetObjRef(FindObjRequest& request) {
     if (!vi && !object) return kErrBadArg;
     const uint32_t refnum = NewObjRef(request.type.OMIdKind(), false);
     if (!refnum) return kErrNoMemory;
-    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, refnum));
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, refnum, request.type.OMIdKind()));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(kTSGetObjRefSend, uID, PeerVersion());
     packet.PutLong(vi);
@@ -760,29 +760,39 @@ uint32_t ProxyApp::NewObjRef(int32_t classId, bool isKept) {
 uint32_t ProxyApp::ThereOf(uint32_t refnum) const {
     const std::lock_guard lock(m_mutex);
     const auto found = m_there.find(refnum);
-    return found == m_there.end() ? 0 : found->second;
+    return found == m_there.end() ? 0 : static_cast<uint32_t>(found->second);
 }
-void ProxyApp::Pair(uint32_t refnum, uint32_t there) {
+uint64_t ProxyApp::KeyOf(uint32_t there, int32_t classId) {
+    const uint64_t kind = QXObjClassIsA(classId, kApplicationClass) ? 1
+                          : QXObjClassIsA(classId, kVIClass)        ? 2
+                          : QXObjClassIsA(classId, kTargetClass)    ? 3
+                          : IsProjRefClass(classId)                 ? 4
+                                                                    : 5;
+    return kind << 32 | there;
+}
+void ProxyApp::Pair(uint32_t refnum, uint32_t there, int32_t classId) {
+    const uint64_t key = KeyOf(there, classId);
     const std::lock_guard lock(m_mutex);
-    m_there[refnum] = there;
-    m_here[there] = refnum;
+    m_there[refnum] = key;
+    m_here[key] = refnum;
 }
 uint32_t ProxyApp::Unpair(uint32_t refnum) {
     const std::lock_guard lock(m_mutex);
     const auto found = m_there.find(refnum);
     if (found == m_there.end()) return 0;
-    const uint32_t there = found->second;
+    const uint64_t key = found->second;
     m_there.erase(found);
-    if (const auto here = m_here.find(there); here != m_here.end() && here->second == refnum) m_here.erase(here);
-    return there;
+    if (const auto here = m_here.find(key); here != m_here.end() && here->second == refnum) m_here.erase(here);
+    return static_cast<uint32_t>(key);
 }
 uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
     if (!QXObjClassIsA(type.OMIdKind(), kVIClass)) {
+        const uint64_t key = KeyOf(there, type.OMIdKind());
         const std::lock_guard lock(m_mutex);
-        if (const auto found = m_here.find(there); found != m_here.end()) return found->second;
+        if (const auto found = m_here.find(key); found != m_here.end()) return found->second;
     }
     const uint32_t refnum = NewRefFor(type);
-    if (refnum) Pair(refnum, there);
+    if (refnum) Pair(refnum, there, type.OMIdKind());
     return refnum;
 }
 uint32_t ProxyApp::NewRefFor(const TDImpPtr& type) {

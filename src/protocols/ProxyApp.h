@@ -73,7 +73,7 @@ public:
     // References there, by those that programs have here.
     uint32_t ThereOf(uint32_t refnum) const;  // 0 for none
     bool IsOwnRefnum(uint32_t refnum) const;  // of a program, to the application itself
-    void Pair(uint32_t refnum, uint32_t there);
+    void Pair(uint32_t refnum, uint32_t there, int32_t classId);
     // Of one that came in a value: made when there is none yet, and for a VI each time. On the UI thread.
     uint32_t HereOf(uint32_t there, const TDImpPtr& type);
     void ReleaseThere(uint32_t there, uint32_t message);
@@ -112,7 +112,10 @@ private:
     mutable std::mutex m_mutex;  // guards what follows
     Held<ConnInfo> m_connection;
     std::map<uint32_t, Held<RemoteRequest>> m_waiting;  // by uID
-    std::unordered_map<uint32_t, uint32_t> m_there, m_here;
+    // Servers may number each kind of references by itself: theirs are known by their kind and number.
+    static uint64_t KeyOf(uint32_t there, int32_t classId);
+    std::unordered_map<uint32_t, uint64_t> m_there;
+    std::unordered_map<uint64_t, uint32_t> m_here;
     std::vector<uint32_t> m_refnums;  // of programs, to the application itself
     std::set<uint32_t> m_vis;         // references to VIs there
     uint32_t m_ip = 0, m_lastUID = 0;

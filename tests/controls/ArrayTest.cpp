@@ -98,6 +98,25 @@ TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
     EXPECT_EQ((std::vector<int32_t>{5, 77, 12, 13, 0, 9}), Numbers());
 }
 
+TEST_F(ArrayThreadTest, AnArrayOfFixedSizeKeepsIt) {
+    AddArray(1, 3, 1);
+    TDImpPtr type = MakeArrayTDWithDims(1, GetInt32TDR());
+    ASSERT_EQ(0, type.SetDimSize(0, TDArrayBaseImp::Fixed(2)));
+    array->typeDesc = AddTypeToVI(array->heap, type.Canonical());
+    ASSERT_EQ(0, Value().InitDefault());
+    Open();
+    TypeIntoCell(1, 0, "7");
+    const std::vector<int32_t> numbers = {0, 7};
+    ASSERT_EQ(numbers, Numbers());
+    TypeIntoCell(2, 0, "9");
+    EXPECT_EQ(numbers, Numbers());
+    EXPECT_EQ(0, *static_cast<const int32_t*>(array->DefaultElement()));
+    ClickCell(1, 0);
+    Key(XK_Delete, ControlMask);
+    Key(XK_KP_Enter, ControlMask);
+    EXPECT_EQ(numbers, Numbers());
+}
+
 TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     AddArray(2, 2, 2);
     ASSERT_EQ(0, Value().SetArraySize2D(6, 6));

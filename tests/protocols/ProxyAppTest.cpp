@@ -143,14 +143,15 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
 
     err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 20000, &refnum, &pending);
     Pump();
-    PumpedSocket server(accept(listener, nullptr, nullptr), PumpFor);
+    const int client = accept(listener, nullptr, nullptr);
+    PumpedSocket server(client, PumpFor);
     uint8_t header[TSHeader::kSize];
     ASSERT_TRUE(server.Read(header, sizeof header));
     TSHeader{0, kTSServerSaysHeaveno, kTSOwnVersion, 0}.Write(header);
     server.Write(header, sizeof header);
     ASSERT_EQ(0, Await(err, pending));
     const Held<AppRefCore> application = ResolveQXAppRef(refnum);
-    int32_t checkMs = 50, answerMs = 50, before[2] = {};
+    int32_t checkMs = 250, answerMs = 250, before[2] = {};
     CalledMethod set(kSetCheck, {{},
                                  {GetInt32TDR(), &checkMs},
                                  {GetInt32TDR(), &before[0]},
@@ -166,12 +167,46 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     request.entries = &entry;
     request.count = 1;
     request.pending = &pending;
+
+    // One whose long answer comes slowly isn't silent.
+    err = application->AppAttrVector(refnum, request);
+    uint8_t greeted[8];
+    ASSERT_TRUE(server.Read(greeted, sizeof greeted) && server.Read(header, sizeof header));
+    ASSERT_EQ(kTSAppAttrVectorSend, TSHeader::Read(header).message);
+    TCPServerPacket answer(kTSAppAttrVectorReturn, TSHeader::Read(header).uID, kTSOwnVersion);
+    for (const uint32_t word : {1, 0, 0, 1, 0, 0, 0}) answer.PutLong(word);
+    const AutoDSHandle<> bytes = answer.ReleasePacket();
+    std::thread slow([&] {
+        for (int64_t i = 0; i < DSGetHandleSize(bytes.Get()) && send(client, *bytes + i, 1, MSG_NOSIGNAL) == 1; i++)
+            poll(nullptr, 0, 25);
+    });
+    EXPECT_EQ(0, Await(err, pending));
+    slow.join();
+
+    checkMs = answerMs = 50;
+    EXPECT_EQ(0, application->AppDoMethod(refnum, set));
     err = application->AppAttrVector(refnum, request);
     EXPECT_EQ(1130, Await(err, pending));
     EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
     EXPECT_EQ(0, QXAppRefRelease(refnum));
     server.Close();
     close(listener);
+}
+
+TEST_F(ProxyAppThreadTest, ServersMayNumberEachKindOfReferencesByItself) {
+    constexpr int32_t kApplication = 1, kControl = 6;
+    constexpr uint32_t kThere = 77;
+    const uint32_t refnum = Connect(Port());
+    auto& application = static_cast<ProxyApp&>(*ResolveQXAppRef(refnum));
+    const TDImpPtr types[] = {MakeQXObjRefnumTDWithType(kApplication, {}, "").Canonical(),
+                              MakeQXObjRefnumTDWithType(kControl, {}, "").Canonical()};
+    const uint32_t here[] = {application.HereOf(kThere, types[0]), application.HereOf(kThere, types[1])};
+    EXPECT_NE(here[0], here[1]);
+    for (int32_t i = 0; i < 2; i++) {
+        EXPECT_EQ(here[i], application.HereOf(kThere, types[i]));
+        EXPECT_EQ(kThere, application.ThereOf(here[i]));
+    }
+    EXPECT_EQ(0, QXAppRefRelease(refnum));
 }
 
 // One connection leads to all contexts of the engine there.
