@@ -303,8 +303,11 @@ uint32_t IndexArray::Property(PropCall& call) {
         case kRows: {
             const bool rows = id == kRows;
             if (call.IsRead()) return call.Give((rows ? lastCell.v : lastCell.h) + 1);
+            constexpr int32_t kAsItIs = -1;
             const int32_t count = call.TakeInt32();
-            if (count < 1) return call.Fail(kPropBadValue);
+            // One dimension goes on in the direction that it shows; a single cell can grow either way.
+            const bool isAcross = Dimensions() == 1 && (rows ? lastCell.h > lastCell.v : lastCell.v > lastCell.h);
+            if (count == kAsItIs || isAcross) return 0;
             return SetArrayVisibleSize(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
         }
         case kShowsIndices: {

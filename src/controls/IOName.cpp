@@ -295,6 +295,7 @@ uint32_t StdTag::Property(PropCall& call) {
         kName = 0x634640E,
         kKind = 0x634640F,
         kDefaultName = 0x6346410,
+        kSignalName = 0x6346411,
         kSize = 0x6346412,
         kWidth,
         kHeight,
@@ -368,7 +369,9 @@ uint32_t StdTag::Property(PropCall& call) {
             return 0;
         }
         case kName:
-            return refnum ? RefnumNameProperty(refnum, 2, call) : asGeneral(0x6332012);
+            return refnum && call.IsRead() ? RefnumNameProperty(refnum, 2, call) : asGeneral(0x6332012);
+        case kSignalName:
+            return asGeneral(0x6332024);
         case kDefaultName:
             return refnum ? DefaultNameProperty(refnum, call) : asGeneral(0x6332013);
         case kKind:

@@ -13,11 +13,13 @@
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/ATime128.h"
 #include "panel/ControlProperties.h"
 #include "panel/DataRanges.h"
 #include "panel/DisplayUnit.h"
 #include "panel/KeyMap.h"
+#include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
@@ -128,6 +130,14 @@ static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall
     return call.Give(!part->IsHidden());
 }
 
+// New limits bring the value into them. Without this that would be the one that the panel showed last, and the program
+// would lose what it has written since.
+static bool TakeNewestValue(DDO* control) {  // false: who heard of it has closed the panel
+    const ObjWatcher lives(control);
+    ShowNewestValue(control);
+    return bool(lives);
+}
+
 // The range of a number, in the unit that it shows.
 
 namespace {
@@ -173,6 +183,7 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
 }
 
 static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
+    if (!call.IsRead() && !TakeNewestValue(number)) return 0;
     DisplayedRange old;
     if (!GetNumDataRange(number, &old)) return call.Fail(kNoRange);
     const QXDataPtr value = call.Value();
@@ -287,7 +298,11 @@ uint32_t StdNumeric::Property(PropCall& call) {
         case kCoerces:
             return CoerceProperty(this, call);
         case kUnit:
-            return PropertyOfSubObject(FindPart(this, kUnitLabelPart), kTextClass, call);
+            if (BasicObject* const unit = FindPart(this, kUnitLabelPart))
+                return PropertyOfSubObject(unit, kTextClass, call);
+            // Numbers without a unit are no error.
+            return call.IsRead() && call.prop->data ? call.Fail(call.prop->type.ResetToDefaultData(call.prop->data))
+                                                    : 0;
         case kActions:
         case kActionAtMaximum:
         case kActionAtMinimum:
@@ -342,6 +357,7 @@ uint32_t NumericLabel::Property(PropCall& call) {
 // Time stamps.
 
 uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all of it
+    if (!call.IsRead() && !TakeNewestValue(this)) return 0;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);

@@ -263,14 +263,14 @@ static constexpr PropRow kTypedRows[] = {{0x6335000, 0x6335000, kPropControlRef,
 static const PropRows gTypedProperties(44, kTypedRows);
 
 static bool IsOfNamesOfAKind(uint32_t property) {
-    constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800,
-                                    0x2F3FC00,  0x7C86E800, 0x78CA7000};
+    constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800, 0x2F3FC00, 0x7C86E800, 0x78CA7000};
     return std::find(std::begin(kFirst), std::end(kFirst), property & ~uint32_t{0x1F}) != std::end(kFirst);
 }
 uint32_t StdRefNum::Property(PropCall& call) {
     constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401,
                        kIsStrictVI = 0x699BE400, kClassName = 0x590A2800, kClassName2 = 0x67D22C00,
-                       kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
+                       kIsExternal = 0x2CDBD000, kIsExternal2 = 0x46A34800, kFirstIOName = 0x6346400,
+                       kLastIOName = 0x634641F;
     call.partID = partID;
     call.partOrder = partOrder;
     const uint32_t id = call.Id();
@@ -287,9 +287,18 @@ uint32_t StdRefNum::Property(PropCall& call) {
         case kClassName2: {
             constexpr MgErr kIsNoRefnum = 1072;
             if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            const char* const name = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : nullptr;
             if (!type.IsRefnum()) return call.Fail(kIsNoRefnum);
+            const char* const name =
+                type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
             return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
+        }
+        case kIsExternal:
+        case kIsExternal2: {
+            constexpr MgErr kIsNoDataValue = 1055;
+            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
+            DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
+            return call.Fail(kIsNoDataValue);
         }
         case kData:
             return call.Fail(kErrNotSupported);

@@ -13,11 +13,13 @@
 #include "graphs/Scale.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/DataRanges.h"
 #include "panel/DoitPaths.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextProperties.h"
+#include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/TDArray.h"
 #include "vi/VI.h"
@@ -285,6 +287,9 @@ uint32_t StdRing::OtherValuesProperty(PropCall& call) {
     const bool takes = objFlags & kTakesOtherValues;
     if (call.IsRead()) return call.Give(takes);
     if (call.TakeBool() == takes) return 0;
+    const ObjWatcher lives(this);
+    ShowNewestValue(this);  // which may be no item's
+    if (!lives) return 0;
     objFlags ^= kTakesOtherValues;
     SetHeapDocMod(heap, kPartRestyled);
     const void* const value = ShownNumber(this);

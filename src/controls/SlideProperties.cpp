@@ -10,6 +10,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "panel/ObjectRefArrays.h"
 #include "panel/PartProperties.h"
+#include "panel/SystemLook.h"
 #include "server/ObjectProperties.h"
 
 namespace {
@@ -83,7 +84,6 @@ uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
 
 // The texts along the scale.
 uint32_t ItemsProperty(StdSlide* slide, PropCall& call) {
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(slide, call)) return call.Fail(kPropInStrictTypeDef);
     Part* const display = FindPart(slide, kValueDisplayPart);
     StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
     if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kPropNoPart);
@@ -102,6 +102,8 @@ uint32_t DisplaysProperty(const StdSlide* slide, PropCall& call) {
 
 uint32_t StdSlide::SlideProperty(PropCall& call) {
     enum Id : uint32_t {
+        kNumberFormatFirst = 0x633B000,
+        kNumberFormatText = 0x633B00F,
         kSize = 0x633F800,
         kWidth,
         kHeight,
@@ -120,7 +122,14 @@ uint32_t StdSlide::SlideProperty(PropCall& call) {
         kTip,
     };
     const uint32_t id = call.Id();
+    if (!call.IsRead() && id >= kSize && id <= kTip && StrictTypeDefBlocksWrite(this, call))
+        return call.Fail(kPropInStrictTypeDef);
     switch (id) {
+        case kNumberFormatFirst:
+        case kNumberFormatFirst + 1:
+        case kNumberFormatFirst + 2:
+        case kNumberFormatText:
+            return 0;  // its scale and its displays have formats of their own
         case kSize:
         case kWidth:
         case kHeight:
@@ -166,10 +175,25 @@ uint32_t StdSlide::SlideProperty(PropCall& call) {
     }
 }
 
+// Slides that look like those of the desktop have its colours, and are as thick as there.
+static bool IsFixedByDesktop(const StdSlide* slide, uint32_t id) {
+    constexpr uint32_t kWidth = 0x633F801, kHeight = 0x633F802;
+    static constexpr uint32_t kLooks[] = {0x633F800, 0x633F804, 0x633F805, 0x633F806, 0x633F808,
+                                          0x633F80D, 0x633F80E, 0x633F80F, 0x6340401, 0x6340402};
+    const bool isLevel = slide->objFlags & StdSlide::kIsHorizontal;
+    const bool isLook = id == (isLevel ? kHeight : kWidth) || std::ranges::find(kLooks, id) != std::end(kLooks);
+    return isLook && ObjIsSystemControl(slide);
+}
+
 uint32_t StdSlide::Property(PropCall& call) {
     constexpr uint32_t kFillMode = 0x6340401, kFillColor = 0x6340402, kScale = 0x6340403;
     call.partID = partID;
     call.partOrder = partOrder;
+    if (!call.IsRead()) {
+        const bool isFill = call.Id() == kFillMode || call.Id() == kFillColor;
+        if (isFill && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+        if (IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
+    }
     switch (call.Id()) {
         case kFillMode:
             return FillModeProperty(this, call);

@@ -104,7 +104,7 @@ uint32_t RowsProperty(StdGraph* graph, IndexArray* legend, bool setsPlots, PropC
         if (ItemCount(graph->graphData->plots) < graph->graphData->minPlots && SetNumPlots(graph, 0))
             return call.Fail(kErrNoMemory);
     }
-    const bool isHorizontal = setsPlots && IsHorizontal(legend);
+    const bool isHorizontal = IsHorizontal(legend);
     const uint32_t changed = isHorizontal ? SetArrayVisibleSize(legend, 1, wanted)
                                           : SetArrayVisibleSize(legend, wanted, legend->lastCell.h + 1);
     return changed ? Resized(legend, call) : 0;

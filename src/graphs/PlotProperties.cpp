@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "editor/osupport.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
@@ -236,6 +237,7 @@ uint32_t NameProperty(const PlotTarget& target, PropCall& call) {
     if (row) {
         if (const MgErr err = LStrFromPtr(&row->name, int32_t(name.size()), text)) return call.Fail(err) | kReplyFailed;
     }
+    CursorLegendPlotNameChanged(target.graph, target.isBus ? -2 - target.index : target.index);
     for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart}) {
         for (int32_t i = 0; Part* const part = FindPart(target.graph, legend, i); i++) oUpdate(part, 0);
     }

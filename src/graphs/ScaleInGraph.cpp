@@ -62,9 +62,9 @@ MgErr RebuildColorTable(Scale* scale) {
     (*graph->intensity->colors)->items[kIntensityColors - 1] = scale->map.aboveColour;
     return kErrNone;
 }
-void RedrawOwnerOfColors(Scale* scale) {
+void RedrawOwnerOfColors(Scale* scale, bool hasNewRange) {
     StdGraph* const graph = GraphOfScale(scale);
-    if (graph && RecolorIntensityImage(graph)) return oUpdate(scale, 0);
+    if (graph && !hasNewRange && RecolorIntensityImage(graph)) return oUpdate(scale, 0);
     if (graph) graph->objFlags |= kGraphRedrawAll;
     if (scale->owner) oUpdate(scale->owner, 1);
 }

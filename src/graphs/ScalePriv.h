@@ -26,11 +26,11 @@ MgErr StoreScaleFormat(Scale* scale, std::string_view format);
 // What concerns the graph that a scale belongs to. Nothing without one.
 StdGraph* GraphOfScale(const Scale* scale);
 const Part* PlotAreaOfScale(const Scale* scale);
-bool ScaleNotFixedByGraphStyle(const Scale* scale);           // it may be logarithmic
-MgErr RebuildColorTable(Scale* scale);                        // of an intensity graph, after other colours
-void RedrawOwnerOfColors(Scale* scale);                       // which shows its values in them
-void OwnerFollowsScale(Scale* scale, const Rect& oldBounds);  // the user has changed its range or its markers
-bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);    // true: the graph is to be drawn whole
+bool ScaleNotFixedByGraphStyle(const Scale* scale);                // it may be logarithmic
+MgErr RebuildColorTable(Scale* scale);                             // of an intensity graph, after other colours
+void RedrawOwnerOfColors(Scale* scale, bool hasNewRange = false);  // which shows its values in them
+void OwnerFollowsScale(Scale* scale, const Rect& oldBounds);       // the user has changed its range or its markers
+bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);         // true: the graph is to be drawn whole
 // Data that are smaller than an increment need a finer one: whole increments of the present one would hide them.
 bool NeedsFinerIncrement(const Scale* scale, double lower, double upper);
 // A range that is fitted to the data may have to wait before it shrinks: then an end stays that would.

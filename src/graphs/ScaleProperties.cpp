@@ -279,8 +279,11 @@ uint32_t ColorAttrProperty(Scale* scale, int32_t which, PropCall& call) {
 uint32_t AfterNewRange(Scale* scale, uint32_t reply, const PropCall& call) {
     if (call.IsRead() || !(reply & kReplyNewRange & ~uint32_t{kReplyResized})) return reply;
     FitColorMarkersToRange(scale);
+    if (RebuildColorTable(scale)) return reply | kReplyFailed;
+    if (call.suppressDraw) return reply;
     oUpdate(scale, 0);
-    return reply;
+    RedrawOwnerOfColors(scale, true);
+    return reply | kReplyRedrawn;
 }
 
 uint32_t PropertyOfColorScale(Scale* scale, PropCall& call) {
@@ -397,6 +400,11 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
     };
     const uint32_t id = call.Id();
     const bool isColor = id >= kColorFit;
+    if (id == kInvertedProp && !call.IsRead() && call.TakeBool()) {  // digital plots have their names along it
+        ScaleAttrEntry* entry;
+        FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+        if (entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) return 0;
+    }
     if ((id >= kFit && id <= kMultiplier) || (id >= kColorFit && id <= kColorMultiplier)) {
         const auto which = int32_t(id - (isColor ? kColorFit : kFit)) + 1;
         if (call.IsRead()) return GetGraphScaleAttr(scale, which, call.Value()), 0;
@@ -443,7 +451,8 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
             break;
     }
     const Rect before = scale->bounds;
-    const uint32_t reply = AfterNewRange(scale, PropertyOfAnyScale(scale, call), call);
+    const uint32_t reply = PropertyOfAnyScale(scale, call);
+    if (scale->objFlags & Scale::kColorScale) return AfterNewRange(scale, reply, call);
     return call.IsRead() ? reply : FollowInGraph(scale, graph, reply, before, call);
 }
 

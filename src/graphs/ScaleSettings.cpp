@@ -312,11 +312,11 @@ uint32_t SetScaleMarkerList(Scale* scale, const QXDataPtr& value, MgErr* err) {
 
 static constexpr int32_t kPartsBesideRamp[] = {kColorBelowPart, kColorAbovePart, kColorRampPart};
 
-static void ShowNewColors(Scale* scale) {
+static void ShowNewColors(Scale* scale, bool hasNewRange) {
     for (const int32_t id : kPartsBesideRamp)
         if (Part* const part = FindPart(scale, id)) oUpdate(part, 0);
     oUpdate(scale, 0);
-    RedrawOwnerOfColors(scale);
+    RedrawOwnerOfColors(scale, hasNewRange);
 }
 
 uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out) {
@@ -361,12 +361,11 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     if (!which) reply = SetScaleAttr(scale, ScaleAttr::All, value, nullptr, deferDrawing, 4);
     if (which >= int32_t(ColorScaleAttr::FirstOfScale))
         reply = SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
-    if (reply & kReplyNewRange & ~uint32_t{kReplyResized}) {
-        FitColorMarkersToRange(scale);
-        changed = true;
-    }
+    const bool hasNewRange = reply & kReplyNewRange & ~uint32_t{kReplyResized};
+    if (hasNewRange) FitColorMarkersToRange(scale);
+    changed |= hasNewRange;
     if (changed && RebuildColorTable(scale)) return kReplyFailed;
-    if (changed && !deferDrawing) ShowNewColors(scale);
+    if (changed && !deferDrawing) ShowNewColors(scale, hasNewRange);
     return 0;
 }
 

@@ -1,5 +1,7 @@
 #include "panel/ControlProperties.h"
 
+#include "UDClass/OMUDClass.h"
+#include "UDClass/OMUDClassMgr.h"
 #include "actions/EventContexts.h"
 #include "controls/ObjectState.h"
 #include "editor/DocMods.h"
@@ -12,6 +14,8 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "help/ContextHelp.h"
+#include "linker/HeapLinkRefs.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/ConfigManager.h"
 #include "panel/Blinking.h"
 #include "panel/DoitPaths.h"
@@ -24,6 +28,8 @@
 #include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
+#include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDUDClassInst.h"
 #include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -147,6 +153,7 @@ static uint32_t VisibleProperty(DDO* control, PropCall& call) {
     if (!shows && extension && extension->keyFocus &&
         (extension->keyFocus == control || IsOwnerOf(control, extension->keyFocus)))
         FinishKeyFocusEdit(target->heap);
+    if (shows && lives) ShowNewestValue(control);
     if (!lives) return 0;
     if (!shows) oUpdate(target, 0);  // while there is something to erase
     target->objFlags ^= kObjHidden;
@@ -283,6 +290,29 @@ static bool GivePath(Path from, PropCall& call) {  // null: an empty one
     path = copy;
     return true;
 }
+// Known by the panel's reference to the definition, which needn't be in memory.
+static LinkIdentity DefinitionOf(const BasicObject* typeDef) {
+    const VirtualInstrument* const vi = HeapGetVI(typeDef->heap);
+    const LinkObj* const panel = vi ? FindHeapLinkObj(*vi->GetMasterVI(), kPanelLink) : nullptr;
+    const HeapLinkRef* const ref = panel ? FindObjLinkRef(*panel, FourCC("TDCC"), int32_t(typeDef->uid)) : nullptr;
+    return ref ? ref->GetIdentity() : LinkIdentity();
+}
+// An empty path, too, when it has none.
+static uint32_t TypeDefPathProperty(DDO* control, PropCall& call) {
+    BasicObject* const definition = TypeDefOf(control);
+    if (ObjClassId(control) == kObjectRefClass) {
+        const TDUDClassInstOMIdRef id(GetOMIdPtr(ObjGetTDR(control)));
+        OMUDClassRef its;
+        if (id) OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &its);
+        GivePath(its ? its->Identity().GetPath() : nullptr, call);
+        return its ? 0 : call.Fail(kErrNotLinked);
+    }
+    if (!definition) return GivePath(nullptr, call), 0;
+    const VirtualInstrument* const vi = definition->GetReferencedVI();
+    const LinkIdentity identity = vi ? vi->Identity() : DefinitionOf(definition);
+    GivePath(identity.GetPath(), call);
+    return identity.IsNull() ? call.Fail(kErrNotLinked) : 0;
+}
 static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
     constexpr uint32_t kIsCutOff = 0x20000;
     BasicObject* const definition = TypeDefOf(control);
@@ -301,12 +331,13 @@ static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
         return call.Give(int32_t{!definition ? kNone : IsFlaggedTypeDefContent(control) ? kIsStrict : kIsTypeDef});
     }
     if (!call.prop->data) return 0;
-    uint32_t* const refnum = id == kTypeDefVI ? call.Refnum() : nullptr;
-    if (refnum) *refnum = 0;
+    if (id == kTypeDefPath) return TypeDefPathProperty(control, call);
+    uint32_t* const refnum = call.Refnum();
+    if (!refnum) return 0;
+    *refnum = 0;
     VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
-    if (refnum && vi) return call.Fail(GetRefOfVI(vi, call.objRef, refnum));
-    if (id == kTypeDefPath) GivePath(vi ? vi->Identity().GetPath() : nullptr, call);
-    return !vi && (definition || ObjClassId(control) == kObjectRefClass) ? call.Fail(kErrNotLinked) : 0;
+    if (vi) return call.Fail(GetRefOfVI(vi, call.objRef, refnum));
+    return definition ? call.Fail(kErrNotLinked) : 0;
 }
 
 // Only a control made of panels has a size of its own that programs may change so.

@@ -161,6 +161,21 @@ TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     EXPECT_EQ(4 * kWidth, RectWidth(&wide));
     EXPECT_EQ(16000, RectHeight(&high));
     EXPECT_EQ(16000 / kHeight, read(kRows));
+    write(kRows, 0);
+    EXPECT_EQ(0, number.error);
+    EXPECT_EQ(1, read(kRows));
+}
+
+TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {
+    enum { kColumns = 0x6338C01, kRows };
+    AddArray(1, 1, 1);
+    Open();
+    PropRequest number(GetInt32TDR());
+    number.value.SetInt32(3);
+    for (const uint32_t id : {kRows, kColumns}) number.Write(array, {id});
+    EXPECT_EQ(0, number.error);
+    EXPECT_EQ(2, array->lastCell.v);
+    EXPECT_EQ(0, array->lastCell.h);
 }
 
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {

@@ -208,6 +208,18 @@ TEST_F(IONameThreadTest, ProgramsReadWhatItsMenuOffers) {
     EXPECT_EQ("False False NA NA ", ReadTexts(0x634641F));
 }
 
+TEST_F(IONameThreadTest, ProgramsWriteTheName) {
+    constexpr uint32_t kName = 0x634640E, kSignalName = 0x6346411;
+    PropRequest name(GetStringTDR());
+    for (const uint32_t id : {kName, kSignalName}) {
+        const std::string wanted = id == kName ? "dev1" : "dev2";
+        name.value.SetString(wanted);
+        name.Write(control, {id});
+        EXPECT_EQ(0, name.error);
+        EXPECT_EQ(wanted, TextIn(control));
+    }
+}
+
 TEST_F(IONameThreadTest, ProgramsReadAllNamesAgainAndAgain) {
     constexpr uint32_t kNamesOfKind = 0x6346415, kOpenSessions = 0xE354B004;
     ASSERT_EQ(0, GetRefObjListService()->Acquire());

@@ -328,6 +328,8 @@ TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
     format.Write(number, {kFormatTextId});
     EXPECT_EQ(0, format.error);
     EXPECT_EQ("0.0000 V", Shown(number));
+    maximum.Read(number, {0x633B00A});  // it has no unit
+    EXPECT_EQ(0, maximum.error);
     format.value.SetString("%x");
     format.Write(number, {kFormatTextId});
     EXPECT_EQ(1077, format.error);

@@ -14,6 +14,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/Variant.h"
+#include "tdcore/Sessions.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDManagers.h"
@@ -21,6 +22,7 @@
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
+#include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
 
 namespace {
@@ -91,6 +93,24 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     EXPECT_EQ(1073, set(refnum, kSetClassOfSession, "Instr"));
     vi->Execution().SetVIIdle();
     EXPECT_EQ("GPIB Instr", className());
+
+    const Sessions sessions;
+    gTDHooks.findRefObj = [](const LStr* text, void* value, const TDImpPtr& type, LStrHandle) {
+        return GetReferenceManagerForTDCore()->FindRefObjTDR(text, value, type);
+    };
+    constexpr uint32_t kName = 0x634640E, kSignalName = 0x6346411;
+    for (const uint32_t id : {kName, kSignalName}) {
+        const std::string wanted = id == kName ? "COM5" : "task";
+        PropRequest text(GetStringTDR()), same(GetStringTDR());
+        text.value.SetString(wanted);
+        text.Write(refnum, {id});
+        EXPECT_EQ(0, text.error);
+        same.Read(refnum, {kName});
+        std::string read;
+        same.value.GetString(&read);
+        EXPECT_EQ(wanted, read);
+    }
+    gTDHooks.findRefObj = nullptr;
 }
 
 TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {

@@ -237,6 +237,10 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
     EXPECT_EQ(kPropBadValue, items.error);
+
+    PropRequest format(GetStringTDR());  // its scale has one, and each display
+    format.Write(slide, {0x633B00F});
+    EXPECT_EQ(0, format.error);
 }
 
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {

@@ -3,6 +3,7 @@
 #include "graphs/ColorMarkers.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
+#include "heapobjs/PropCallHelper.h"
 
 namespace {
 
@@ -33,6 +34,14 @@ TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
     EXPECT_EQ(0x00FF00u, at(0.3, 1.7));
     EXPECT_EQ(0xFDu, at(1.7, 0.3) >> 16 | 1);  // the last colour within the range lies a step below its end
     EXPECT_EQ(0x0000FFu, at(1.7, 1.7));
+
+    // What was above the range is within it.
+    PropRequest maximum(GetFloat64TDR());
+    maximum.value.SetDouble(3.1);
+    maximum.Write(z, {0x632F006});
+    WindowsFixture::Pump();
+    EXPECT_GT(at(0.3, 1.7) >> 16, 0xF0u);
+    EXPECT_LT(at(1.7, 0.3) >> 16, 0xC0u);
 
     // Where the scales show no cell, nothing of the old image stays.
     graph->objFlags &= ~uint32_t{kGraphFitAll};

@@ -2,11 +2,13 @@
 
 #include "controls/TypeDef.h"
 #include "execsys/LoadingPrograms.h"
+#include "heapobjs/PropCallHelper.h"
 #include "linker/CloseOperation.h"
 #include "linker/HeapLinkRefs.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
+#include "mgcore/PathTexts.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelUnloading.h"
 #include "saveload/SavedVI.h"
@@ -16,14 +18,14 @@
 
 namespace {
 
-constexpr int32_t kController = 10, kControl = 11;
+constexpr int32_t kController = 10, kControl = 11, kInner = 12;
 
 std::string PanelWithTypeDef() {
     HeapStream out;
     out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
     out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, kController).Int(SaveTag("typeDesc"), 1);
     out.Object(SaveTag("ddo"), kTypeDefClass, kControl).Int(SaveTag("typeDesc"), 1).Int(SaveTag("partID"), 82);
-    out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kNumericClass, 12).Int(SaveTag("typeDesc"), 1);
+    out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kNumericClass, kInner).Int(SaveTag("typeDesc"), 1);
     out.Int(SaveTag("partID"), kTypeDefControlPart).Close(kArrayElementTag).Close(SaveTag("partsList"));
     out.Close(SaveTag("ddo")).Close(kArrayElementTag).Close(SaveTag("ddoList"));
     out.Object(SaveTag("paneHierarchy"), kPaneClass, 3).Array(SaveTag("zPlaneList"), 1);
@@ -59,6 +61,10 @@ TEST_F(PanelLinksThreadTest, ControlsFindTheirTypeDefinition) {
     ASSERT_TRUE(vi);
     ASSERT_EQ(0, LoadPanelHeap(*vi));
     EXPECT_EQ(nullptr, DefinitionOn(*vi)) << "the file is missing";
+    PropRequest path(GetPathTDR());  // programs still learn where it was
+    path.Read(VIUIDToObj(vi, kInner), {0x633201B});
+    EXPECT_EQ(0, path.error);
+    EXPECT_EQ(folder / "type.ctl", TextOf(PathRef(*static_cast<Path*>(path.value.data))));
     EXPECT_EQ(kVIIsIdle, vi->GetExecState()) << "the program has its code without it";
     const HeapLinkObj* const links = FindHeapLinkObj(*vi, kPanelLink);
     ASSERT_TRUE(links);

@@ -3,12 +3,14 @@
 #include "DebugCapture.h"
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
+#include "controls/Numeric.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/DataRanges.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "panel/Replies.h"
@@ -92,6 +94,26 @@ TEST_F(UpdateQueueThreadTest, WhoeverAsksForAControlsTextGetsTheNewest) {
     std::string shown;
     EXPECT_EQ(0, text.value.GetString(&shown));
     EXPECT_EQ("41", shown);
+}
+
+TEST_F(UpdateQueueThreadTest, NewLimitsChangeTheNewestValue) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    auto* const control = static_cast<StdNumeric*>(HeapUIDToObj(program->vi.GetFPHeap(), 11));
+    control->partID = 0;  // no part of another control
+    ASSERT_EQ(0, control->MakeRange());
+    control->dsw |= kLowersToMost;
+    auto* const shown = static_cast<int32_t*>(control->owner->DataPtr(control, 0));
+    *shown = 60;
+    program->Get()->showsWrites = 1;
+    const int32_t newest = 41;
+    ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &newest, kWriteFromDiagram, nullptr, nullptr, false));
+    PropRequest maximum(GetInt32TDR());
+    maximum.value.SetInt32(50);
+    EXPECT_FALSE(maximum.Write(control, {0x633B006}) & kReplyValueChanged);
+    EXPECT_EQ(0, maximum.error);
+    EXPECT_EQ(41, *shown);
 }
 
 std::atomic<int32_t> gWaits;
