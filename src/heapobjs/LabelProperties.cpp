@@ -81,11 +81,15 @@ bool BringUpToDate(Label* label) {
     return bool(lives);
 }
 
+bool NamesValueOfEnum(const Label* label) {
+    return label->partID == kRingTextPart && ObjIsKindOf(label->owner, kRingClass) && ObjGetTDR(label->owner).HasEnum();
+}
 uint32_t WriteText(Label* label, PropCall& call) {
     if (label->partID == kLabelPart)
         return call.Fail(IsRunning(label)                  ? kNotWhileRunning
                          : FindOwningTypeDef(label->owner) ? kNameOfTypeDef
                                                            : kNotByPrograms);
+    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kNotWhileRunning);
     std::string text;
     if (call.prop->data)
         if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);

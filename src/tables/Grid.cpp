@@ -13,6 +13,7 @@
 #include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "tables/BaseTable.h"
 
@@ -39,6 +40,7 @@ static BaseTable* TableOf(const Grid* grid) {
 // Life.
 
 MgErr Grid::EndLoadData(HeapLoad& load) {
+    if (label == this || IsOwnerOf(label, this)) label = nullptr;  // nothing contains itself
     if (label) label->owner = this;
     if (Label* const editor = Editor()) editor->objFlags |= kObjHidden;  // nothing is being edited
     return Grouper::EndLoadData(load);

@@ -264,9 +264,8 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
 }
 
 TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {
-    constexpr uint32_t kEndsAreTrack = 0x800000;
     StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
-    slide->objFlags |= kEndsAreTrack;
+    slide->objFlags |= StdSlide::kEndsAreTrack;
     const Part* const bulb = AddPart<Cosmetic>(slide, kCosmeticClass, kSlideDecrementPart, {90, 50, 100, 70});
     Open();
     Part* const housing = FindPart(slide, kHousingPart);
@@ -280,6 +279,10 @@ TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {
         EXPECT_EQ(bulb->bounds.top, map.pixelStart) << width;
         EXPECT_EQ(housing->bounds.top + width / 3, map.pixelEnd) << width;
     }
+    PropRequest color(GetInt32TDR());
+    color.value.SetInt32(0x00AA00);
+    color.Write(slide, {0x6340402});
+    EXPECT_EQ(0x00AA00u, static_cast<const Cosmetic*>(bulb)->bgColor);
 }
 
 // A damaged file can have something else than a number display there.
