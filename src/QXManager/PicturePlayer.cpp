@@ -421,6 +421,7 @@ void PicturePlayer::PlayBits(BinDataReader& data) {
         if (lastColor < 0 || size_t(lastColor) >= m_in.DataLeft() / 8) return;
         colors.resize(size_t(lastColor) + 1);
         for (uint32_t& color : colors) color = m_in.ReadColorEntry();
+        if (depth == 1) colors.clear();  // it has the two above
     }
     if (size < 0) {
         DbgMsg(kDWarnInternal) << "Compressed images are not supported in a DSIM.";

@@ -58,6 +58,12 @@ TEST_F(ImageDataTest, RecordsBecomePicturesAndComeBack) {
     Show(picture);
     EXPECT_EQ("rgrb\nbrbb\n", Shown(4, 2));
 
+    ImageData bits = {0, 1, Counted(4, "\xA0\0\x40\0"s), nullptr, Counted(2, "\0\0\xFF\0\0\xFF\0\0"s), 0, 0, 3, 2};
+    ASSERT_EQ(kErrNone, IImageDataToPict(&bits, &picture));
+    Show(picture);
+    EXPECT_EQ("grgb\nrgrb\n", Shown(4, 2));
+    IDisposeImageData(&bits);
+
     const struct {
         const char* what;
         int32_t depth;
