@@ -157,7 +157,7 @@ public:
         if (!m_started) {
             m_started = true;
             m_shownSince = now;
-        } else if (TimeToUpdate(now)) {
+        } else if (AnimationsAreOn() && TimeToUpdate(now)) {
             Advance();
             m_shownSince = now;
         }
@@ -215,6 +215,14 @@ private:
 
 }  // namespace
 
+bool AnimationsAreOn() {
+    static const bool on = [] {
+        uint8_t read = true;
+        CfgGetDefault(FourCC("Bool"), "animateImages", &read);
+        return read != 0;
+    }();
+    return on;
+}
 int32_t LeastFrameDelay() {
     constexpr int32_t kUsual = 100, kLeast = 10;
     static const int32_t least = [] {
