@@ -217,7 +217,7 @@ private:
 
 bool AnimationsAreOn() {
     static const bool on = [] {
-        uint8_t read = true;
+        int32_t read = 1;
         CfgGetDefault(FourCC("Bool"), "animateImages", &read);
         return read != 0;
     }();
