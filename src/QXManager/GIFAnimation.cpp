@@ -44,6 +44,7 @@ struct Contents final : GIFStrategy {
     }
     MgErr GraphicControl(const GIFControl& control, uint32_t) override {
         next.control = control;
+        hasTransparency |= control.transparent;
         return kErrNone;
     }
     MgErr ImageDescriptor(const GIFImage& image, uint32_t) override {
@@ -114,7 +115,13 @@ struct Contents final : GIFStrategy {
         return kErrNone;
     }
 
+    // The colour that the file names for it, unless a frame lets through what lies behind.
+    uint32_t Ground() const {
+        return hasTransparency || !screen.hasColorTable ? 0 : 0xFF000000 | globalColors[screen.backgroundIndex];
+    }
+
     GIFScreen screen = {};
+    bool hasTransparency = false;
     uint32_t globalColors[256] = {};
     std::vector<Frame> frames;
     int32_t loops = 0;  // after the first time; 0, and a file that doesn't say: for ever
@@ -130,7 +137,8 @@ public:
         : m_contents(std::move(contents)),
           m_width(std::max<int32_t>(m_contents->screen.width, 1)),
           m_height(std::max<int32_t>(m_contents->screen.height, 1)),
-          m_canvas(size_t(m_width) * size_t(m_height)),
+          m_ground(m_contents->Ground()),
+          m_canvas(size_t(m_width) * size_t(m_height), m_ground),
           m_loopsLeft(m_contents->loops) {
         Compose();
     }
@@ -149,7 +157,7 @@ public:
         if (!m_started) {
             m_started = true;
             m_shownSince = now;
-        } else if (TimeToUpdate(now)) {
+        } else if (AnimationsAreOn() && TimeToUpdate(now)) {
             Advance();
             m_shownSince = now;
         }
@@ -184,11 +192,11 @@ private:
     }
     void Advance() {
         const Frame& frame = Current();
-        if (frame.control.disposal == kClear) ForPixels(frame, [](uint32_t& pixel, uint8_t) { pixel = 0; });
+        if (frame.control.disposal == kClear) ForPixels(frame, [this](uint32_t& pixel, uint8_t) { pixel = m_ground; });
         if (frame.control.disposal == kRestore) m_canvas = m_before;
         if (++m_frame == m_contents->frames.size()) {
             m_frame = 0;
-            std::fill(m_canvas.begin(), m_canvas.end(), 0);
+            std::fill(m_canvas.begin(), m_canvas.end(), m_ground);
             if (m_contents->loops > 0 && --m_loopsLeft == 0) m_loopsLeft = -1;
         }
         Compose();
@@ -196,6 +204,7 @@ private:
 
     const std::unique_ptr<Contents> m_contents;
     const int32_t m_width, m_height;
+    const uint32_t m_ground;         // where no frame is
     std::vector<uint32_t> m_canvas;  // blue, green, red, alpha in memory
     std::vector<uint32_t> m_before;  // the canvas without the current frame, when it will be restored
     size_t m_frame = 0;
@@ -206,6 +215,14 @@ private:
 
 }  // namespace
 
+bool AnimationsAreOn() {
+    static const bool on = [] {
+        int32_t read = 1;
+        CfgGetDefault(FourCC("Bool"), "animateImages", &read);
+        return read != 0;
+    }();
+    return on;
+}
 int32_t LeastFrameDelay() {
     constexpr int32_t kUsual = 100, kLeast = 10;
     static const int32_t least = [] {

@@ -159,20 +159,50 @@ MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data) try
     return kErrNoMemory;
 }
 
+// A bit for each pixel but those where the ground alone shows. It stays null when there are none.
+static MgErr GetMaskOfShown(int32_t image, const Rect& r, UHandle* mask) {
+    if (IGetImageType(image) == kPixmapImage) return kErrNone;
+    constexpr uint32_t kGrounds[] = {0xFFFFFF, 0};
+    AutoDSHandle<> looks[2];
+    for (int i = 0; i < 2; i++) {
+        int32_t pixmap;
+        ImageData look = {};
+        if (MgErr err = ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return err;
+        IRenderImageInto(image, &r, kBlackOnWhite, kBlackOnWhite, pixmap, kGrounds[i]);
+        const MgErr err = IImageToImageData(pixmap, 24, &look);
+        IRelease(pixmap);
+        looks[i].Reset(look.image);
+        if (err) return err;
+    }
+    const size_t width = size_t(RectWidth(&r)), height = size_t(RectHeight(&r)), rowBytes = RowBytes(RectWidth(&r), 1);
+    AutoDSHandle<> made(DSNewHClr(rowBytes * height));
+    if (!made) return kErrNoMemory;
+    const uint8_t *onWhite = *looks[0] + 4, *onBlack = *looks[1] + 4;
+    bool isWhole = true;
+    for (size_t i = 0; i < width * height; i++, onWhite += 3, onBlack += 3) {
+        bool shows = true;
+        for (int channel = 0; channel < 3; channel++) shows &= onWhite[channel] != 0xFF || onBlack[channel] != 0;
+        if (shows) (*made)[i / width * rowBytes + i % width / 8] |= static_cast<uint8_t>(0x80 >> i % width % 8);
+        isWhole &= shows;
+    }
+    if (!isWhole) *mask = made.Release();
+    return kErrNone;
+}
+
 MgErr IImageToImageDataWithMask(int32_t image, ImageData* data, uint32_t ground) {
     if (!data || !image || !ValidateImage(image)) return kErrBadArg;
     Rect r = {};
     IGetRect(image, &r);
     if (DEmptyRect(&r)) return kErrBadArg;
     const AnyPort port;
-    int32_t pixmap, solid;
+    int32_t pixmap;
     UHandle mask = nullptr;
     if (MgErr err = ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return err;
     IRenderImageInto(image, &r, kBlackOnWhite, kBlackOnWhite, pixmap, ground);
     const int32_t depth = static_cast<int32_t>(IGetImageDepth(image));
     MgErr err = IImageToImageData(pixmap, depth ? depth : 24, data);
     IRelease(pixmap);
-    if (!err) err = IIsSolid(image, &r, kBlackOnWhite, kBlackOnWhite, &mask, &solid);
+    if (!err) err = GetMaskOfShown(image, r, &mask);
     Drop(&data->mask);
     if (!err && mask) {
         const size_t size = static_cast<size_t>(DSGetHandleSize(mask));

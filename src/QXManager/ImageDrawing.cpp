@@ -279,6 +279,7 @@ void DrawAnimation(AnimatedImage& animation, const Rect* source, const Rect* des
 int32_t FamilyMember(const Image& family, int32_t* mask) {
     *mask = family.family[3];
     if (!DIsBW() && gPort.depth >= 8 && family.family[2]) return family.family[2];
+    if (gPort.kind == kPrintPageImage && !DIsBW() && gPort.depth >= 8 && family.family[1]) return family.family[1];
     return family.family[0] ? family.family[0] : *mask;
 }
 

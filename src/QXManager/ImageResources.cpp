@@ -62,8 +62,7 @@ MgErr WriteUnpacked(PictureReader& in, BinDataWriter& out) {
     const size_t pngSize = size_t{0} - static_cast<size_t>(int64_t{data.ReadInt32()});
     const uint8_t* fields = data.GetBytes(kFields);
     const std::vector<uint8_t> kept(fields, fields ? fields + kFields : nullptr);
-    const bool hasColors = data.ReadInt16() != 0;
-    const uint16_t flags = hasColors ? data.ReadUInt16() : 0;
+    const uint16_t flags = data.ReadInt16() ? data.ReadUInt16() : uint16_t{0};
     if (data.Status() || pngSize > in.DataLeft()) return kErrBadArg;
     const std::string_view png(reinterpret_cast<const char*>(data.GetBytes(pngSize)), pngSize);
 
@@ -74,7 +73,7 @@ MgErr WriteUnpacked(PictureReader& in, BinDataWriter& out) {
     if (info.width != uint32_t(RectWidth(&r)) || info.height != uint32_t(RectHeight(&r))) return kErrBadArg;
     std::vector<uint8_t> pixels(size_t{info.rowBytes} * info.height);
     if (MgErr err = ReadPNG(png, &info, pixels.data(), nullptr)) return err;
-    const uint32_t colorCount = hasColors && info.depth > 1 ? info.colorCount : 0;
+    const uint32_t colorCount = info.depth > 1 ? info.colorCount : 0;  // the file knows best
     const size_t maskSize = in.Opcode() == kOpCopyMaskedBits ? RowBytes(RectWidth(&r), 1) * info.height : 0;
     if (maskSize > in.DataLeft()) return kErrBadArg;
 

@@ -90,7 +90,7 @@ public:
     PixelBlock CurrentFrame(uint32_t now) override {
         if (!m_wasShown) m_shownSince = now;  // its time begins now
         m_wasShown = true;
-        if (TimeToUpdate(now)) Show(mng_display_resume);
+        if (AnimationsAreOn() && TimeToUpdate(now)) Show(mng_display_resume);
         return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
     }
 

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
@@ -56,6 +57,7 @@ public:
           m_hasReferences(m_record.hasReferences),
           m_source(source),
           m_frame(source),
+          m_place(destination),
           m_destination(destination) {
         DGetClip(&m_clip);
         if (gPort.kind == kPrintPageImage) m_around = std::exchange(gOnPage, this);
@@ -89,7 +91,8 @@ private:
     int32_t Font(int32_t code) const;
     void PlayResolution(BinDataReader& data);
     void NewPen(BinDataReader& data);
-    void SetPenState(BinDataReader& data, int32_t pen);
+    PenState SetPenState(BinDataReader& data, int32_t pen);  // what the record holds
+    void SelectPenWithState(BinDataReader& data);
 
     Rect Mapped(Rect r) const {
         DMapRect(&r, &m_source, &m_destination);
@@ -99,12 +102,11 @@ private:
         DMapPt(&p, &m_source, &m_destination);
         return p;
     }
-    Point MappedStep(Point step) const {
-        const auto scaled = [](int32_t value, int32_t from, int32_t to) {
-            return static_cast<int16_t>(from ? int64_t{value} * to / from : value);
-        };
-        return {scaled(step.v, RectHeight(&m_source), RectHeight(&m_destination)),
-                scaled(step.h, RectWidth(&m_source), RectWidth(&m_destination))};
+    Point MappedStep(Point step) const {  // as the size of a rectangle, so that no step vanishes
+        const auto size = [](int32_t value) { return static_cast<int16_t>(std::min(std::abs(value), INT16_MAX)); };
+        const Rect r = Mapped(Rect{0, 0, size(step.v), size(step.h)});
+        const int32_t v = RectHeight(&r), h = RectWidth(&r);
+        return {static_cast<int16_t>(step.v < 0 ? -v : v), static_cast<int16_t>(step.h < 0 ? -h : h)};
     }
     static uint32_t ReadColor(BinDataReader& data) { return DColorToPenColor(data.ReadUInt32(), nullptr); }
     int32_t Pen(int32_t tool) const {
@@ -130,7 +132,8 @@ private:
     const bool m_hasReferences;
     Rect m_source;
     const Rect m_frame;  // the source at the beginning
-    const Rect m_destination;
+    const Rect m_place;  // where it is drawn, as the port counts
+    Rect m_destination;  // the same, as the present resolution counts on pages
     Rect m_clip = {};
     bool m_otherResolution = false;  // than when it began
     Rect m_sourceBefore = {};        // the source for that one
@@ -139,6 +142,7 @@ private:
         int32_t pen = 0, font = -1;  // one of them, or none
     };
     std::vector<Tool> m_tools;                     // in the order of their definitions
+    std::map<int32_t, int32_t> m_numberedPens;     // of SelectPenWithState
     int32_t m_font = gStandardFonts.application;   // of the last text; borrowed
     int32_t m_scaledFont = -1, m_scaledFrom = -1;  // the same in the size of the destination
     bool m_hasPen = false;
@@ -241,6 +245,7 @@ PicturePlayer::~PicturePlayer() {
         if (tool.pen) DDestroyPen(tool.pen);
         if (tool.font >= 0) TDisposeFont(tool.font);
     }
+    for (const auto& [number, pen] : m_numberedPens) DDestroyPen(pen);
     if (m_scaledFont >= 0) TDisposeFont(m_scaledFont);
 }
 
@@ -269,7 +274,7 @@ void PicturePlayer::NewPen(BinDataReader& data) {
     m_tools.push_back({valid ? DNewPen(-1, kPenAll, &state) : 0, -1});
 }
 
-void PicturePlayer::SetPenState(BinDataReader& data, int32_t pen) {
+PenState PicturePlayer::SetPenState(BinDataReader& data, int32_t pen) {
     const uint32_t mask = data.ReadUInt32();
     PenState state = {};
     if (mask & kPenFore) state.fore = ReadColor(data);
@@ -282,6 +287,19 @@ void PicturePlayer::SetPenState(BinDataReader& data, int32_t pen) {
     if (mask & kPenExtra) state.extra = static_cast<int8_t>(data.ReadInt32());
     if (mask && pen && !data.Status() && state.mode < 8 && state.style < 5)
         DSetPenState(pen, static_cast<int32_t>(mask), &state);
+    return state;
+}
+
+// Whoever wrote the stream named a pen by its number, which means nothing here: each gets one of the picture's own.
+void PicturePlayer::SelectPenWithState(BinDataReader& data) {
+    const auto [pen, isNew] = m_numberedPens.try_emplace(data.ReadInt32(), 0);
+    if (isNew) pen->second = DNewPen(-1, 0, nullptr);
+    const PenState state = SetPenState(data, pen->second);
+    if (state.fore == kNoColor) {
+        DSelectNormPen(kNoColor, kNoColor);
+    } else if (pen->second) {
+        DSelectPen(pen->second, state.fore, state.back);
+    }
 }
 
 void PicturePlayer::PlayShape(BinDataReader& data) {
@@ -403,6 +421,7 @@ void PicturePlayer::PlayBits(BinDataReader& data) {
         if (lastColor < 0 || size_t(lastColor) >= m_in.DataLeft() / 8) return;
         colors.resize(size_t(lastColor) + 1);
         for (uint32_t& color : colors) color = m_in.ReadColorEntry();
+        if (depth == 1) colors.clear();  // it has the two above
     }
     if (size < 0) {
         DbgMsg(kDWarnInternal) << "Compressed images are not supported in a DSIM.";
@@ -484,8 +503,12 @@ void PicturePlayer::PlayResolution(BinDataReader& data) {
     };
     m_otherResolution = true;
     m_sourceBefore = m_source;
-    m_source = {scaled(m_source.top, vertical, oldVertical), scaled(m_source.left, horizontal, oldHorizontal),
-                scaled(m_source.bottom, vertical, oldVertical), scaled(m_source.right, horizontal, oldHorizontal)};
+    const auto counted = [&](const Rect& r) {
+        return Rect{scaled(r.top, vertical, oldVertical), scaled(r.left, horizontal, oldHorizontal),
+                    scaled(r.bottom, vertical, oldVertical), scaled(r.right, horizontal, oldHorizontal)};
+    };
+    m_source = counted(m_source);
+    if (gPort.kind == kPrintPageImage) m_destination = counted(m_destination);
     ISetDrawResolution(horizontal, vertical);
 }
 
@@ -506,8 +529,12 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
         }
         case kOpSetPenState: {
             const int32_t tool = data.ReadInt32();
-            return SetPenState(data, tool == -1 ? kCurrentPen : Pen(tool));
+            SetPenState(data, tool == -1 ? kCurrentPen : Pen(tool));
+            return;
         }
+        case kOpSetPictPenState:
+            SelectPenWithState(data);
+            return NeedPen(false, true);
         case kOpSetPixel:
         case kOpMoveTo:
         case kOpLineTo:
@@ -556,7 +583,7 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
             if (PlayFromShadow(recorded)) return;
             const uint32_t color = ReadColor(data);
-            return DFadeRect(&r, color, static_cast<float>(data.ReadFloat64()));
+            return DFadeRect(&r, color, data.ReadFloat32());
         }
         case kOpRenderScene: {
             const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
@@ -569,7 +596,7 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
             if (PlayFromShadow(recorded)) return;
             const int32_t image = data.ReadInt32();
-            if (m_hasReferences && IIsImageInUse(image)) DFadeImage(&r, image, static_cast<float>(data.ReadFloat64()));
+            if (m_hasReferences && IIsImageInUse(image)) DFadeImage(&r, image, data.ReadFloat32());
             return;
         }
         case kOpFrameRgn:
@@ -585,7 +612,8 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             return PlayBits(data);
         case kOpLimitClip:
         case kOpSetClip: {
-            Rect clip = Mapped(m_in.ReadRect());
+            Rect clip = m_in.ReadRect();
+            DMapRect(&clip, &m_source, &m_place);
             DSectRect(&clip, &m_clip, &clip);
             return opcode == kOpLimitClip ? WLimitClipRect(&clip, nullptr) : WSetClipRectQX(&clip, nullptr);
         }
@@ -623,6 +651,7 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             if (!m_otherResolution) return;
             m_otherResolution = false;
             m_source = m_sourceBefore;
+            m_destination = m_place;
             IRestoreDrawResolution(nullptr, nullptr);
             return;
         case kOpForceBW:

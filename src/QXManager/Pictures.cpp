@@ -204,9 +204,6 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
             case 'i':
                 out.Write(IReferenceForPicture(picture, va_arg(arguments, int32_t)));
                 break;
-            case 'f':
-                out.WriteFloat64(va_arg(arguments, double));
-                break;
             case 'C':
                 WriteColors(out, va_arg(arguments, ColorPair));
                 break;
@@ -242,7 +239,7 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
             case 'R':
                 out.Write(CopyRegionReference(va_arg(arguments, Region)));
                 break;
-            default:
+            default:  // f
                 out.WriteFloat32(static_cast<float>(va_arg(arguments, double)));
                 break;
         }

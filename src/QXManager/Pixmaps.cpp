@@ -189,8 +189,9 @@ MgErr IResizePixmap(int32_t image, WindHandle window, const Rect* bounds, int32_
     if (!window) return 26;
     PixmapRecord& record = *found->pixmap.record;
     const int32_t settled = depth == -1 ? record.depth : depth ? depth : gPort.image ? gPort.depth : WGetDepth(nullptr);
+    if (found->pixmap.hostPixmap && settled == record.depth && DEqualRect(bounds, &record.bounds)) return kErrNone;
+    ForgetPixmapBits(image);  // they have the old size
     const Pixmap old = found->pixmap.hostPixmap;
-    if (old && settled == record.depth && DEqualRect(bounds, &record.bounds)) return kErrNone;
 
     const Pixmap pixmap = DEmptyRect(bounds) ? 0 : NewCanvas(*bounds, settled);
     if (!pixmap) return kErrNoImage;  // it stays as it was

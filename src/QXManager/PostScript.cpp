@@ -114,8 +114,8 @@ void WritePen(uint32_t color, uint32_t dashes, int32_t tenthsOfWidth) {
     gPS.tenthsOfWidth = tenthsOfWidth;
 }
 int32_t TenthsOfWidth(int32_t width) {
-    constexpr int32_t kThinLine = 2;
-    return static_cast<int32_t>(std::lround((width ? width * 10 : kThinLine) * PSLineWidthScale()));
+    constexpr int32_t kThinLine = 2;  // at any resolution
+    return width ? static_cast<int32_t>(std::lround(width * 10 * PSLineWidthScale())) : kThinLine;
 }
 
 // --- Shapes

@@ -4,11 +4,11 @@
 #include <climits>
 #include <vector>
 
+#include "QXManager/GIFAnimation.h"
 #include "QXManager/Port.h"
 #include "context/UserProcTimer.h"
 #include "controls/ObjectState.h"
 #include "heapobjs/OHExtension.h"
-#include "mgcore/ConfigManager.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
 #include "windows/Windows.h"
@@ -57,15 +57,6 @@ std::vector<Moving> gMoving;
 // The next tick. One that an earlier one has overtaken does nothing.
 uint32_t gDueMs;
 bool gIsTicking;
-
-bool AnimationsAreOn() {
-    static const bool on = [] {
-        int32_t read = 1;
-        CfgGetDefault(FourCC("Bool"), "animateImages", &read);
-        return read != 0;
-    }();
-    return on;
-}
 
 void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t);
 void TickAt(uint32_t now, int32_t delay) {

@@ -6,6 +6,7 @@
 #include "QXManager/GIFDecoder.h"
 #include "QXManager/GIFReader.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
 #include "mgcore/FilesForTests.h"
 
 using namespace std::string_literals;
@@ -174,6 +175,25 @@ TEST(GIFTest, FuzzDamagedFiles) {
     EXPECT_LT(0u, Fuzz(2000, [&](std::mt19937& random) {
         GIFReader(AutoPath(P(folder.Write("f", Damaged(whole, random))))).Run(painter);
     }));
+}
+
+TEST(GIFTest, FilesWithoutTransparencyNameTheirGround) {
+    const TempFolder folder;
+    std::string head = kHead, small = kImage;
+    head[11] = 2;              // blue
+    small[5] = small[7] = 4;   // of 10 by 10
+    const struct { const char* what; std::string control; uint32_t beside; } cases[] = {
+        {"opaque", "", 0xFF0000FF},
+        {"transparent", kControl, 0},
+    };
+    for (const auto& c : cases) {
+        AnimatedImage* image = nullptr;
+        ASSERT_EQ(0, NewGIFAnimation(AutoPath(P(folder.Write("f", head + c.control + small + ";"))), &image)) << c.what;
+        uint32_t last;
+        memcpy(&last, image->CurrentFrame(0).pixels + 99 * 4, sizeof last);
+        EXPECT_EQ(c.beside, last) << c.what;
+        delete image;
+    }
 }
 
 // A file takes no more memory than its bytes can fill.

@@ -58,6 +58,12 @@ TEST_F(ImageDataTest, RecordsBecomePicturesAndComeBack) {
     Show(picture);
     EXPECT_EQ("rgrb\nbrbb\n", Shown(4, 2));
 
+    ImageData bits = {0, 1, Counted(4, "\xA0\0\x40\0"s), nullptr, Counted(2, "\0\0\xFF\0\0\xFF\0\0"s), 0, 0, 3, 2};
+    ASSERT_EQ(kErrNone, IImageDataToPict(&bits, &picture));
+    Show(picture);
+    EXPECT_EQ("grgb\nrgrb\n", Shown(4, 2));
+    IDisposeImageData(&bits);
+
     const struct {
         const char* what;
         int32_t depth;
@@ -116,6 +122,16 @@ TEST_F(ImageDataTest, GroundsShowThroughAndAreMasked) {
     ASSERT_EQ(kErrNone, IImageToImageDataWithMask(family, &m_data, 0x010203));
     EXPECT_EQ("\1\2\3\1\2\3\0\0\0"s, Bytes(m_data.image).substr(0, 9));
     EXPECT_EQ("\x3F\x3F"s, Bytes(m_data.mask).substr(0, 2));
+
+    const uint8_t blues[] = {0xFF, 0, 0, 0xFF, 0xFF, 0, 0, 0x80, 0xFF, 0, 0, 0};  // the last is the alpha
+    PictureBitmap bitmap;
+    bitmap.block = {blues, 3, 1, 32};
+    bitmap.alpha = true;
+    int32_t picture;
+    ASSERT_EQ(kErrNone, ICreateBitmapPict(bitmap, &picture));
+    ASSERT_EQ(kErrNone, IImageToImageDataWithMask(picture, &m_data, 0xFFFFFF));
+    EXPECT_EQ('\xC0', Bytes(m_data.mask)[0]);  // what is half there belongs to it
+    EXPECT_EQ(kErrNone, IRelease(picture));
 
     const std::string records = "\0\1\0\0\0\x8\0\0\0\xFF\0\0\0\0"s + "\0\xA\0\0\0\x8\0\1\0\2\0\2\0\4"s;
     UHandle stream = Counted(uint32_t(records.size()), records), pixels = nullptr;

@@ -89,6 +89,10 @@ TEST_F(ImageResourcesTest, PicturesAreUnpacked) {
         EXPECT_EQ("rgb\nbrb\n", Shown(3, 2)) << id;
         EXPECT_FALSE(IPictHasReferences(picture));
     }
+    const std::string bare = fields.substr(0, 22) + Word(0, 2) + png;  // without colours of its own
+    Add("DSIM", 4, header + Word(0, 4) + Word(0, 4) + Word(29, 2) + Word(uint32_t(bare.size()), 4) + bare);
+    IDraw(Get(kPictureImage, 4), nullptr, &all, kPlain, kPlain);
+    EXPECT_EQ("rg\ngr\n", Shown(2, 2));
     Add("DSIM", 3, header + Word(0, 4) + Word(0, 4) + records.substr(0, records.size() - 40));
     DebugCapture capture;
     const int32_t cut = Get(kPictureImage, 3);  // what is whole stays
@@ -107,6 +111,12 @@ TEST_F(ImageResourcesTest, PNGImagesAndBitmapsBecomePixmaps) {
     all.right = 3;
     IDraw(Get(kPixmapImage, 1), nullptr, &all, kPlain, kPlain);
     EXPECT_EQ("#.#\n", Shown(3, 1));
+    const int32_t bitmap = Get(kPixmapImage, 1);
+    const Rect larger = {0, 0, 2, 4};
+    ASSERT_EQ(kErrNone, IResizePixmap(bitmap, m_window, &larger, -1, 1));
+    EXPECT_EQ(nullptr, FindImage(bitmap)->pixmap.record->bits);  // which are as large as before
+    IDraw(bitmap, nullptr, &larger, kPlain, kPlain);
+    EXPECT_EQ("#.#.\n....\n", Shown(4, 2));
     Add("bmap", 2, Word(0, 4) + Word(2, 2) + Word(0, 4) + Word(30000, 2) + Word(3, 2) + "\xA0\0"s);
     Get(kPixmapImage, 2, kErrBadArg);
     Add("PNGI", 2, png.substr(0, 60));

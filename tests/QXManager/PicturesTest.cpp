@@ -6,6 +6,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
 
 struct PicturesTest : ImagesFixture {
@@ -110,7 +111,6 @@ TEST_F(PicturesTest, DisabledAreasFadeWhereThereAreColors) {
     IRelease(mask);
 }
 
-// Anyone may have made a stream.
 TEST_F(PicturesTest, LetThroughWhatTheyFade) {
     const Rect one = {0, 0, 1, 1}, two = {0, 1, 1, 2}, three = {0, 2, 1, 3}, all = {0, 0, 4, 4};
     int32_t pixmap;
@@ -138,8 +138,37 @@ TEST_F(PicturesTest, LetThroughWhatTheyFade) {
     IRelease(picture);
 }
 
+TEST_F(PicturesTest, ProgramsWriteThemToo) {
+    const std::string fade = "\0\x2B\0\0\0\x10\0\0\0\0\0\1\0\1\0\xFF\0\0\x3E\xCC\xCC\xCD"s;  // keeps 0.4
+    const Rect to = {0, 0, 2, 3};
+    int32_t picture = PictureOf(fade, to);
+    IDraw(picture, nullptr, &to, kPlain, kPlain);
+    IRelease(picture);
+    uint8_t pixel[4] = {};
+    const Rect one = {0, 0, 1, 1};
+    ASSERT_EQ(0, IMesaBuffer(&one, pixel, kReadBuffer, 4, nullptr));
+    EXPECT_EQ(0xFF, pixel[0]);
+    EXPECT_NEAR(0x66, pixel[1], 1);
+
+    // Pens by numbers of their own, with what changes: red; blue; none; the first one again.
+    const auto pen = [](char number, const std::string& color) {
+        return "\0\x29\0\0\0\xC\0\0\3"s + number + "\0\0\0\x8"s + color;
+    };
+    const auto box = [](char v, char h) {
+        return "\0\xA\0\0\0\x8\0"s + v + '\0' + h + '\0' + char(v + 1) + '\0' + char(h + 1);
+    };
+    const std::string red = "\0\xFF\0\0"s, blue = "\0\0\0\xFF"s, none = "\1\0\0\0"s;
+    const std::string again = "\0\x29\0\0\0\x8\0\0\3\1\0\0\0\0"s;
+    picture = PictureOf(
+        pen(1, red) + box(0, 0) + pen(2, blue) + box(0, 1) + pen(3, none) + box(0, 2) + again + box(1, 0), to);
+    Paint({0, 0, 40, 40}, 0xFFFFFF);
+    IDraw(picture, nullptr, &to, kPlain, kPlain);
+    EXPECT_EQ("rb.\nr..\n", Shown(3, 2));
+    IRelease(picture);
+}
+
+// Anyone may have made a stream.
 TEST_F(PicturesTest, StreamsFromOutsideAreReadWithCare) {
-    using namespace std::string_literals;
     const std::string red = "\0\1\0\0\0\x8\0\xFF\0\0\0\0\0\0"s, box = "\0\xA\0\0\0\x8\0\0\0\0\0\1\0\1"s;
     const struct {
         const char* what;

@@ -207,8 +207,16 @@ TEST_F(PrintingTest, PicturesShineThroughOnPaper) {
             DPaintRect(&(r = {90, 0, 100, 10}));
         });
         IDraw(outer, nullptr, &(r = {100, 100, 300, 300}), kBlackOnWhite, kBlackOnWhite);
-        IRelease(outer);
-        IRelease(inner);
+        const int32_t fine = record([&] {
+            ISetDrawResolution(144, 144);
+            DSelectNormPen(0xFF00FF, 0);
+            DPaintRect(&frame);  // half as large
+            IRestoreDrawResolution(nullptr, nullptr);
+            DSelectNormPen(0xFF00FF, 0);
+            DPaintRect(&(r = {90, 90, 100, 100}));
+        });
+        IDraw(fine, nullptr, &(r = {400, 100, 500, 200}), kBlackOnWhite, kBlackOnWhite);
+        for (const int32_t picture : {outer, inner, fine}) IRelease(picture);
     });
     const PrintedPage page(folder.Read("page1.ppm"));
     const auto isNear = [&](int h, int v, uint32_t expected) {
@@ -222,6 +230,9 @@ TEST_F(PrintingTest, PicturesShineThroughOnPaper) {
     EXPECT_TRUE(isNear(250, 140, 0x800080)) << std::hex << page.At(250, 140);
     EXPECT_TRUE(isNear(250, 280, 0x000000)) << std::hex << page.At(250, 280);
     EXPECT_TRUE(isNear(110, 290, 0x00FF00)) << std::hex << page.At(110, 290);
+    EXPECT_TRUE(isNear(145, 445, 0xFF00FF)) << std::hex << page.At(145, 445);
+    EXPECT_TRUE(isNear(155, 455, 0xFFFFFF)) << std::hex << page.At(155, 455);
+    EXPECT_TRUE(isNear(195, 495, 0xFF00FF)) << std::hex << page.At(195, 495);
 }
 
 TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {
