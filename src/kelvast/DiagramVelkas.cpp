@@ -69,7 +69,7 @@ int32_t MostWriteMs() {
 std::string URLOfVariable(const std::string& name) {
     const QE* const element = GetCurrentQE();
     std::string path;
-    const bool isPath = element && !NameToVBXPath(name, ContextOfVI(element->owner->vi), &path);
+    const bool isPath = element && !NameToVBXPath(name, ContextOfVI(element->owner->vi), &path) && !path.empty();
     return "vbx:" + (isPath ? path : name);
 }
 

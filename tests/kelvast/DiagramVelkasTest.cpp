@@ -156,6 +156,15 @@ TEST_F(DiagramVelkasThreadTest, AnOpenConnectionHasARefnum) {
     EXPECT_EQ(kURL, text.Str());
 }
 
+TEST_F(DiagramVelkasThreadTest, VariablesWithoutAPathKeepTheirNames) {
+    std::string urls;
+    Do(reader, [&](KelvastNodeBlock*) {
+        urls = URLOfVariable("temp") + ' ' + URLOfVariable("a..b");
+        return MgErr{kErrNone};
+    });
+    EXPECT_EQ(R"(vbx:\\localhost\Qarnix\temp vbx:a..b)", urls);
+}
+
 // Values of several threads at once, while connections come and go.
 TEST_F(DiagramVelkasThreadTest, ManyNodesAtOnce) {
     std::vector<std::unique_ptr<VelkasNode>> nodes;
