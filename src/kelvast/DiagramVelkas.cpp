@@ -234,8 +234,13 @@ bool DiagramVelkas::TakeURL() {
     return isElsewhere;
 }
 
-MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
+void DiagramVelkas::ForgetValues() {
     m_buffer->Clear();
+    m_hasValue = false;
+}
+
+MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
+    ForgetValues();
     m_waiting = kForConnection;
     const MgErr slept = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.connectMs, block);
     if (slept != kKelvastSleeps) return Finish(slept);
