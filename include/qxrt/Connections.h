@@ -6,6 +6,7 @@
  *     block.data = &level;
  *     block.types = types;
  *     block.type = 1;
+ *     block.access = 3;
  *     if (!RTVelkasRefRead(&text, kKelvastURL, 1000, 0, &block)) printf("%g\n", level);
  */
 #ifndef QXRT_CONNECTIONS_H
@@ -22,8 +23,8 @@ typedef struct {
     uint32_t refnum;         /* kept, so that a node with a URL keeps its connection */
     int32_t timeoutMs;       /* 0 doesn't wait; below 0 without end */
     uint32_t waitsForUpdate; /* of reading: the value that is there doesn't do */
-    uint32_t access;
-    void* data; /* the value to write, or the place of the one to read, with its type */
+    uint32_t access; /* of nodes that name their connection: 3 to read, 69 to write, 7 for both; 8 more with a buffer */
+    void* data;      /* the value to write, or the place of the one to read, with its type */
     const DSTM* types;
     int32_t type;
     MgErr result;

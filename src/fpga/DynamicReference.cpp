@@ -143,15 +143,19 @@ private:
     }
 
     void Read(const std::string& path) {
-        const MgErr err = TryBitfile([&] {
-            BitfileParser parser;
+        BitfileParser parser;
+        MgErr err = TryBitfile([&] {
             parser.Load(path);
             ReadRecord(parser, &m_all);
             ReadRecord(parser, &m_dma);
-            const std::string base = std::string(kCompilationResults) + "/ZdFpga/BaseAddressOnDevice";
-            m_baseAddress = ParseBitfileUnsigned(parser.GetText(base));
         });
-        if (err) ThrowMgErr(err == kErrNoBitfileElement ? kErrBadBitfileValue : err, path.c_str());
+        if (err == kErrNoBitfileElement) err = kErrBadBitfileValue;
+        if (!err)
+            err = TryBitfile([&] {
+                const std::string base = std::string(kCompilationResults) + "/ZdFpga/BaseAddressOnDevice";
+                m_baseAddress = ParseBitfileUnsigned(parser.GetText(base));
+            });
+        if (err) ThrowMgErr(err, path.c_str());
     }
 
     int32_t AddResources(const FpgaLibrary& library, uint32_t reference) {

@@ -69,7 +69,7 @@ int32_t MostWriteMs() {
 std::string URLOfVariable(const std::string& name) {
     const QE* const element = GetCurrentQE();
     std::string path;
-    const bool isPath = element && !NameToVBXPath(name, ContextOfVI(element->owner->vi), &path);
+    const bool isPath = element && !NameToVBXPath(name, ContextOfVI(element->owner->vi), &path) && !path.empty();
     return "vbx:" + (isPath ? path : name);
 }
 
@@ -234,8 +234,13 @@ bool DiagramVelkas::TakeURL() {
     return isElsewhere;
 }
 
-MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
+void DiagramVelkas::ForgetValues() {
     m_buffer->Clear();
+    m_hasValue = false;
+}
+
+MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
+    ForgetValues();
     m_waiting = kForConnection;
     const MgErr slept = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.connectMs, block);
     if (slept != kKelvastSleeps) return Finish(slept);

@@ -111,6 +111,7 @@ private:
     uint32_t AskStatus();
     bool TakeURL();  // false: it leads where it did
     MgErr StartConnecting(KelvastNodeBlock* block);
+    void ForgetValues();  // of a connection that has ended: an empty one must not pass for the present one
 
     MgErr Sleep(int32_t timeoutMs, KelvastNodeBlock* block);  // 55, or why not
     KelvastNodeBlock* EndSleep();                             // null when no node waits

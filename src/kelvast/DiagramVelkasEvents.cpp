@@ -53,7 +53,7 @@ void DiagramVelkas::StatusChanged(VelkasLock& lock, uint32_t status, HResult err
         case kForValue:
             if (status == kKelvastReconnecting) {
                 m_waiting = kForConnection;
-                m_buffer->Clear();
+                ForgetValues();
             } else if (isOver || status == kKelvastIdle) {
                 DeliverValue(m_block);
                 Complete(lock, true, KelvastHResultToMgErr(told));

@@ -230,7 +230,9 @@ bool GetStored(StoredProperty& property, const TDImpPtr& type, void* out) {
         return true;
     }
     if (!type.IsNumeric()) return true;
-    if ((type.TypeCode() & ~0x10u) == (property.Type() & 0xFFFF)) {
+    // Numbers with a unit have their own codes here, and those without one serve them, too.
+    const uint32_t code = type.TypeCode(), itsCode = property.Type() & 0xFFFF;
+    if (code == itsCode || (code & ~0x10u) == itsCode) {
         std::memcpy(out, property.Value(), KVRFDataTypeSize(property.Type()));
         return true;
     }

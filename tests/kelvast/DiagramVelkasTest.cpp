@@ -93,6 +93,20 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
     EXPECT_EQ(1, reader.timedOut);
 }
 
+TEST_F(DiagramVelkasThreadTest, NoValueIsMadeUpWhileAConnectionIsLost) {
+    out = 5;
+    EXPECT_EQ("0!", Read(reader, url, 500));
+    EXPECT_EQ("0", Write(writer, url, 5000));
+    EXPECT_EQ("0", Read(reader, url, 5000));
+    EXPECT_EQ(5, in);
+    reader.Start(Reading(url, 1000, 1));
+    reader.WaitUntilItSleeps();
+    Tell(kURL, kKelvastReconnecting);
+    WaitFor(reader);
+    EXPECT_EQ(56, reader.block.result);
+    EXPECT_EQ("0!", Read(reader, url, 0));
+}
+
 TEST_F(DiagramVelkasThreadTest, AnAbortOrTheEndWakesWhoSleeps) {
     EXPECT_EQ("0!", Read(reader, url, 500));  // in which it connects as well
     for (const MgErr expected : {41, 1}) {
@@ -154,6 +168,15 @@ TEST_F(DiagramVelkasThreadTest, AnOpenConnectionHasARefnum) {
     EXPECT_EQ(2u, status.status);
     EXPECT_EQ(0, KelvastGetProperty(refnum, kKelvastURLText, text.Var()));
     EXPECT_EQ(kURL, text.Str());
+}
+
+TEST_F(DiagramVelkasThreadTest, VariablesWithoutAPathKeepTheirNames) {
+    std::string urls;
+    Do(reader, [&](KelvastNodeBlock*) {
+        urls = URLOfVariable("temp") + ' ' + URLOfVariable("a..b");
+        return MgErr{kErrNone};
+    });
+    EXPECT_EQ(R"(vbx:\\localhost\Qarnix\temp vbx:a..b)", urls);
 }
 
 // Values of several threads at once, while connections come and go.

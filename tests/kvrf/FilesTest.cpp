@@ -5,6 +5,7 @@
 #include "execsupp/TextResults.h"
 #include "kvrf/KvsNode.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDAttributes.h"
 
 namespace {
 
@@ -137,7 +138,12 @@ TEST_F(KvrfFilesTest, PropertiesOfAllKinds) {
     const ATime128 start{uint64_t{1} << 63, 1};
     const uint8_t yes = 1;
     LongText frequency("f"), withNul(std::string("a\0b", 3));
+    const TDImpPtr amperes = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units = amperes.GetUnits();
+    units->SetUnit(5, 1);
+    ASSERT_EQ(0, amperes.SetUnits(units));
     EXPECT_EQ(0, set("gain", GetFloat64TDR(), &gain));
+    EXPECT_EQ(0, set("limit", amperes, &gain));
     EXPECT_EQ(0, set("wf_start_time", GetTimestampTDR(), &start));
     EXPECT_EQ(0, set("ZD_ExpXDimension", GetStringTDR(), frequency.Var()));
     EXPECT_EQ(0, set("ZD_ExpIsRelativeTime", GetBooleanTDR(), &yes));
@@ -149,6 +155,10 @@ TEST_F(KvrfFilesTest, PropertiesOfAllKinds) {
     int32_t whole = 0;
     EXPECT_EQ(0, get("gain", GetFloat64TDR(), &number, channel.Var()));
     EXPECT_EQ(2.5, number);
+    number = 0;
+    EXPECT_EQ(0, get("limit", amperes, &number, channel.Var()));
+    EXPECT_EQ(2.5, number) << "what has a unit comes back";
+    EXPECT_EQ(1, found);
     EXPECT_EQ(0, get("wf_start_offset", GetFloat64TDR(), &number, channel.Var()));
     EXPECT_EQ(1.5, number) << "where the axis is not time, the start is a number";
     EXPECT_EQ(0, get("ZD_ChannelLength", GetInt32TDR(), &whole, channel.Var()));
@@ -173,10 +183,10 @@ TEST_F(KvrfFilesTest, PropertiesOfAllKinds) {
     TextArray names({0});
     ASSERT_EQ(0, KVSFileGetProperties(file, group.Var(), channel.Var(), names.Var(), all.Data(), none.Var(), &types,
                                       Index(variants)));
-    const std::vector<std::string> expected = {"ZD_ChannelLength", "ZD_DataType",      "gain",
-                                               "wf_start_time",    "ZD_ExpXDimension", "wf_xname",
-                                               "wf_xunit_string",  "wf_start_offset",  "ZD_ExpIsRelativeTime",
-                                               "wf_time_pref"};
+    const std::vector<std::string> expected = {
+        "ZD_ChannelLength", "ZD_DataType",          "gain",        "limit",
+        "wf_start_time",    "ZD_ExpXDimension",     "wf_xname",    "wf_xunit_string",
+        "wf_start_offset",  "ZD_ExpIsRelativeTime", "wf_time_pref"};
     EXPECT_EQ(expected, names.Texts());
     auto* const elements = reinterpret_cast<QxVariant**>(ArrayElts(variants, *static_cast<UHandle*>(all.Data())));
     EXPECT_EQ(0, elements[2]->GetContents(&number, GetFloat64TDR()));
