@@ -44,7 +44,8 @@ typedef struct {
     LStrHandle machine; /* null or empty: this one */
     uint32_t port;
     int32_t timeoutMs;
-    uint32_t refnum; /* the answer */
+    uint32_t refnum;    /* the answer */
+    LStrHandle service; /* whose port it is, as that machine's service locator knows it; null or empty: port counts */
 } OpenApplicationNode;
 
 enum { kObjectByName = 0, kObjectByNames = 1, kObjectByOrder = 2 };

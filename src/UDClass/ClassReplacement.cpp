@@ -97,6 +97,9 @@ MgErr FindAndReplaceDataForUDClassInVI(VirtualInstrument& vi, const OMUDClass& p
         if (FPDCOData* const record = vi.FPData().GetDCORecord(i))
             for (const QXDataPtr* const value : {&record->operate, &record->defaultValue, &record->old})
                 replacement.Replace(value->type, value->data);
+    VisitValuesOfControls(
+        vi, [](const TDImpPtr& type, void* data, void* its) { static_cast<Replacement*>(its)->Replace(type, data); },
+        &replacement);
     RedrawClassObjects(vi, {});
     return replacement.Result();
 }

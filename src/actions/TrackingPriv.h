@@ -7,4 +7,3 @@ void ClickLater(ObjectHeap* heap, const WEvent& click);
 // Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may. The control
 // gets it when it comes back.
 bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event);
-bool IsButtonDown();

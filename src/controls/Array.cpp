@@ -118,7 +118,7 @@ MgErr IndexArray::CompleteCopy(BasicObject* source, int32_t mode) {
     if (const MgErr err = DDO::CompleteCopy(source, mode)) return err;
     const ArrayView* const its = static_cast<const IndexArray*>(source)->view;
     if (!its) return kErrNone;
-    view = new ArrayView{its->first, its->selectionStart, its->selectionEnd, nullptr};
+    view = new ArrayView{its->first, its->selectionStart, its->selectionEnd, nullptr, nullptr};
     if (!its->defaultElement) return kErrNone;
     view->defaultElement = std::make_unique<QXLocalValue>(its->defaultElement->type);
     return view->defaultElement->CopyFrom(*its->defaultElement);
@@ -197,6 +197,7 @@ void* IndexArray::ElementAt(const void* array, const std::vector<int64_t>& indic
 }
 // The one where the element is. The array becomes so large that it has that.
 void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
+    if (FindOwningCollection(this)) return nullptr;  // it shows a copy
     const int32_t dimensions = Dimensions();
     std::vector<int32_t> positions(size_t(dimensions), 0), more(size_t(dimensions), 0);
     auto* const value = static_cast<UHandle*>(array);
@@ -211,6 +212,23 @@ void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
         return nullptr;
     objFlags |= kMark10000;
     return ElementInCell(array, cell);
+}
+
+// Whoever writes there must not change what new elements get.
+void* IndexArray::UnplacedElement() {
+    const void* const usual = DefaultElement();
+    if (!usual) return nullptr;
+    const QXLocalValue& defaultElement = *view->defaultElement;
+    std::unique_ptr<QXLocalValue>& value = view->unplaced;
+    if (!value || value->type.Get() != defaultElement.type.Get())
+        value = std::make_unique<QXLocalValue>(defaultElement.type);
+    return value->CopyFrom(defaultElement) ? nullptr : value->data;
+}
+bool IndexArray::HasFixedSize() const {
+    const TDImpPtr type = ObjGetTDR(this);
+    for (int32_t i = 0; i < Dimensions(); i++)
+        if (TDArrayBaseImp::IsFixed(type.DimSize(uint32_t(i)))) return true;
+    return false;
 }
 
 // Index displays show where the cells begin. The element's value lies in the array, or is that of all new ones.
@@ -232,7 +250,8 @@ void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
     void* const array = owner ? owner->DataPtr(this, mode) : nullptr;
     void* found = ElementInCell(array, cell);
     if (!found && array && mode == kWritten) found = GrownElement(type, array);
-    return found || mode == kIfThere ? found : const_cast<void*>(DefaultElement());
+    if (found || mode == kIfThere) return found;
+    return mode == kWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
 }
 uint32_t IndexArray::DisplayVal(const void* old, const void* value, int32_t) {
     if (!value) {

@@ -38,6 +38,7 @@ public:
     void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
     void* ElementAt(const void* array, const std::vector<int64_t>& indices) const;
     const void* DefaultElement();
+    bool HasFixedSize() const;  // in one of its dimensions
     void SetFirstIndices(const std::vector<int32_t>& indices);
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
@@ -87,6 +88,7 @@ private:
     void SelectAll();
     void PlaceElement();  // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
+    void* UnplacedElement();
     void DrawCells(const void* array, int32_t mode);
     void DrawCell(const void* array, Point at, int32_t mode);
     BarState StateOfBar(bool vertical);

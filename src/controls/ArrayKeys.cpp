@@ -107,7 +107,8 @@ uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
     const bool isBefore = record.event.input.modifiers & kShiftModifier, isRow = lastCell.h > lastCell.v;
     const int64_t count = value.data ? value.ArrayElementCount() : 0, place = IndexInCell(0, cell);
     const int64_t target = inserts ? std::min(place + !isBefore, count) : place - isBefore;
-    if (!value.data || !PartIsOperable(this) || place > count || target < 0 || (!inserts && target >= count))
+    if (!value.data || HasFixedSize() || !PartIsOperable(this) || place > count || target < 0 ||
+        (!inserts && target >= count))
         return kReplyTrackOn;
     const ObjWatcher self(this);
     FinishKeyFocusEdit(heap);

@@ -6,7 +6,9 @@
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "panel/DoitPaths.h"
+#include "panel/ObjectData.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
 #include "undo/Backups.h"
 
 enum ArrayItem : int32_t {
@@ -18,6 +20,10 @@ enum ArrayItem : int32_t {
     kSelectAll = 219,
     kDeleteElement = 376,
     kInsertElement = 377,
+    kInsertRow = 378,
+    kInsertColumn = 379,
+    kDeleteRow = 380,
+    kDeleteColumn = 381,
     kToClipboard = 1501,
 };
 
@@ -49,9 +55,34 @@ void IndexArray::SelectAll() {
     oUpdate(this, 0);
 }
 
+// Of a table of elements.
+static constexpr bool IsForRows(int32_t item) {
+    return item == kInsertRow || item == kDeleteRow;
+}
+static constexpr bool IsForTable(int32_t item) {
+    return item >= kInsertRow && item <= kDeleteColumn;
+}
+static bool CanChangeTable(const IndexArray* array, const QXDataPtr& value, int32_t item) {
+    const int32_t dimension = IsForRows(item) ? 0 : 1;
+    return array->Dimensions() == 2 && value.type.DimSize(uint32_t(dimension)) == TDArrayBaseImp::kVariable &&
+           array->ElementInCell(value.data, array->cell);
+}
+static uint32_t ChangeTable(IndexArray* array, const QXDataPtr& value, int32_t item) {
+    if (!CanChangeTable(array, value, item)) return 0;
+    if (BkUpDSObject(array->heap, array, 0)) return kReplyFailed;
+    const int32_t count = item == kInsertRow || item == kInsertColumn ? 1 : -1;
+    int32_t places[] = {int32_t(array->IndexInCell(0, array->cell)), int32_t(array->IndexInCell(1, array->cell))};
+    int32_t counts[] = {IsForRows(item) ? count : 0, IsForRows(item) ? 0 : count};
+    if (AdjustArray(value.type, static_cast<UHandle*>(value.data), places, counts, array->DefaultElement()))
+        return kReplyFailed;
+    return kReplyValueChanged | DisplayObjNow(array, nullptr, value.data, 0);
+}
+
 uint32_t IndexArray::ChangeElements(int32_t item) {
     QXDataPtr value = ValueOf(this);
     if (!value.data || !value.type.IsArray() || !PartIsOperable(this)) return 0;
+    if (IsForTable(item)) return ChangeTable(this, value, item);
+    if (HasFixedSize()) return 0;
     const int64_t place = IndexInCell(0, cell), count = item == kEmpty ? 0 : value.ArrayElementCount();
     if (item != kEmpty && (place < 0 || place >= count)) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
@@ -79,9 +110,14 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
         const bool isElement = isList && place >= 0 && place < value.ArrayElementCount();
         AddShortcutSeparator(record);
         if (PartIsOperable(this)) {
-            AddShortcutItem(record, kInsertElement, isElement);
-            AddShortcutItem(record, kDeleteElement, isElement);
-            AddShortcutItem(record, kEmpty, value.data);
+            const bool isFixed = HasFixedSize();
+            for (int32_t change = kInsertRow; change <= kDeleteColumn && Dimensions() == 2; change++)
+                AddShortcutItem(record, change, value.data && CanChangeTable(this, value, change));
+            if (Dimensions() == 1) {
+                AddShortcutItem(record, kInsertElement, isElement && !isFixed);
+                AddShortcutItem(record, kDeleteElement, isElement && !isFixed);
+            }
+            AddShortcutItem(record, kEmpty, value.data && !isFixed);
         }
         AddShortcutItem(record, kShowLast, value.data);
         AddShortcutItem(record, kShowSelection, true, objFlags & kShowsSelection);

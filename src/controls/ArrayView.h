@@ -12,4 +12,5 @@ struct ArrayView {
     std::vector<int32_t> first;  // the indices in the first cell, the outermost dimension first
     std::vector<int32_t> selectionStart, selectionEnd;
     std::unique_ptr<QXLocalValue> defaultElement;  // the value of new elements
+    std::unique_ptr<QXLocalValue> unplaced;        // gets what is written where there can't be one
 };

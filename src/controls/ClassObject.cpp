@@ -7,6 +7,8 @@
 #include "UDClass/Above.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/UDClassInterface.h"
+#include "controls/Array.h"
+#include "controls/ArrayView.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "editor/osupport.h"
@@ -92,4 +94,13 @@ void RedrawClassObjects(VirtualInstrument& vi, const std::vector<int32_t>& uids)
     if (heap && uids.empty()) BroadcastCall(heap, RedrawClassObject);
     for (size_t i = 0; heap && i < uids.size(); i++)
         if (BasicObject* const object = VIUIDToObj(&vi, uint32_t(uids[i]))) RedrawClassObject(object);
+}
+void VisitValuesOfControls(VirtualInstrument& vi, void (*visit)(const TDImpPtr& type, void* data, void* argument),
+                           void* argument) {
+    if (ObjectHeap* const heap = vi.GetFPHeap())
+        BroadcastCall(heap, [&](BasicObject* object) {
+            if (!ObjIsKindOf(object, kArrayClass)) return;
+            const ArrayView* const view = static_cast<const IndexArray*>(object)->view;
+            if (view && view->defaultElement) visit(view->defaultElement->type, view->defaultElement->data, argument);
+        });
 }

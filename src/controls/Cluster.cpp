@@ -34,7 +34,8 @@ Pane* StdCluster::GetPane() const {
 
 DDO* StdCluster::ElementAt(int32_t index) const {
     BasicObject* const element = index >= 0 && index < ElementCount() ? ddoList->At(index) : nullptr;
-    return ObjIsKindOf(element, kDDOClass) ? static_cast<DDO*>(element) : nullptr;
+    // A file can name any object, also one that the cluster lies in.
+    return ObjIsKindOf(element, kDDOClass) && IsOwnerOf(this, element) ? static_cast<DDO*>(element) : nullptr;
 }
 int32_t StdCluster::IndexOf(const BasicObject* element) const {
     return ddoList && element ? ObjListSearch(ddoList, element) : -1;

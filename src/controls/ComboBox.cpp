@@ -19,6 +19,7 @@
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 #include "server/ObjectProperties.h"
+#include "tables/Listbox.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
@@ -82,23 +83,22 @@ MgErr StdComboBox::CompleteCopy(BasicObject* source, int32_t mode) {
 
 // Items. The list beside the text has their names.
 
+Listbox* StdComboBox::ItemList() const {
+    Part* const list = FindPart(this, kItemListPart);
+    return ObjIsKindOf(list, kListboxControlClass) ? static_cast<Listbox*>(list) : nullptr;
+}
+void* StdComboBox::DataPtr(BasicObject* part, int32_t mode) {
+    if (!part || part != FindPart(this, kItemListPart)) return StdString::DataPtr(part, mode);
+    const TDImpPtr type = ObjGetTDR(part);
+    return type.IsInteger() && type.DataSize() == sizeof currentItem ? &currentItem : nullptr;
+}
+
 std::vector<TextItem> StdComboBox::GetComboItems() const {
-    constexpr uint32_t kItemNames = 0x6337409;
     std::vector<TextItem> items;
-    if (Part* const list = FindPart(this, kItemListPart)) {
-        QXLocalValue names(MakeArrayTD(1, GetStringTDR()));
-        PropEntry entry;
-        entry.id = kItemNames;
-        entry.type = names.type;
-        entry.data = names.data;
-        PropCall call;
-        call.prop = &entry;
-        list->Property(call);
-        const auto count = call.error ? 0 : int32_t(names.ArrayElementCount());
-        for (int32_t i = 0; i < count; i++) {
-            items.emplace_back();
-            names.Element(i).GetString(&items.back().name);
-        }
+    const Listbox* const list = ItemList();
+    for (int32_t i = 0; list && i < list->ItemCount(); i++) {
+        const std::string* const name = list->ItemText(i);
+        items.push_back({name ? *name : std::string(), !list->IsSelectable(i), 0});
     }
     const int32_t own = items.empty() && values ? (*values)->cnt : 0;  // without names they speak for themselves
     for (int32_t i = 0; i < own; i++) items.push_back({std::string(TextOf((*values)->elt[i])), false, 0});
@@ -182,7 +182,10 @@ uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     return kPopUpClickAction;
 }
 uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    return DoitWithList(at, action, record);
+    const ObjWatcher self(this);
+    const uint32_t reply = DoitWithList(at, action, record);
+    const bool isOfList = self && record.partID == kItemListPart && reply & kReplyValueChanged;
+    return isOfList ? (reply & ~uint32_t{kReplyValueChanged}) | TakeItem(currentItem, GetComboItems()) : reply;
 }
 void StdComboBox::CompleteTyped() {
     CompleteSelLabel(TextPart(), GetComboItems(), currentItem, selLabFlags);
@@ -228,13 +231,45 @@ uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
         }
         return 0;
     }
-    const auto count = int32_t(std::min<int64_t>(all.ArrayElementCount(), INT32_MAX));
-    if (MgErr err = LStrArraySetSize(&values, count)) return call.Fail(err);
-    for (int32_t i = 0; i < count; i++) {
-        std::string text;
-        const QXDataPtr one = all.Element(i);
-        if (MgErr err = (withValues ? one.Element(1) : one).GetString(&text)) return call.Fail(err);
-        if (MgErr err = LStrFromPtr(&(*values)->elt[i], int32_t(text.size()), text.data())) return call.Fail(err);
+    const auto count = size_t(all.ArrayElementCount());
+    std::vector<std::string> names(count), given(withValues ? count : 0);
+    for (size_t i = 0; i < count; i++) {
+        const QXDataPtr one = all.Element(int64_t(i));
+        if (MgErr err = (withValues ? one.Element(0) : one).GetString(&names[i])) return call.Fail(err);
+        if (!withValues) continue;
+        if (MgErr err = one.Element(1).GetString(&given[i])) return call.Fail(err);
+    }
+    if (withValues) return SetItems(std::move(names), &given, call);
+    const auto own = size_t(values && ItemList() ? (*values)->cnt : 0);  // they stay, with other names
+    if (own) names.resize(std::min(count, own));
+    for (size_t i = names.size(); i < own; i++) names.push_back("<" + std::string(TextOf((*values)->elt[i])) + ">");
+    return SetItems(std::move(names), nullptr, call);
+}
+uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues,
+                               PropCall& call) {
+    constexpr MgErr kSameValueTwice = 1129;
+    Listbox* const list = ItemList();
+    if (!list && !ownValues) ownValues = &names;
+    if (ownValues) {
+        std::vector<std::string> sorted = *ownValues;
+        std::sort(sorted.begin(), sorted.end());
+        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kSameValueTwice);
+        const auto count = int32_t(ownValues->size());
+        LStrArrayHandle made = nullptr;
+        MgErr err = LStrArraySetSize(&made, count);
+        for (int32_t i = 0; i < count && !err; i++) {
+            const std::string& text = (*ownValues)[size_t(i)];
+            err = LStrFromPtr(&(*made)->elt[i], int32_t(text.size()), text.data());
+        }
+        if (!err) std::swap(made, values);
+        LStrArraySetSize(&made, 0);
+        if (err) return call.Fail(err);
+    }
+    if (list) {
+        ItemTexts texts;
+        if (!texts.Resize(int32_t(names.size()), 1)) return call.Fail(kErrNoMemory);
+        for (int32_t i = 0; i < texts.Rows(); i++) texts.At(i, 0) = std::move(names[size_t(i)]);
+        list->ReplaceItems(std::move(texts));
     }
     oUpdate(this, 0);
     return kReplyRedrawn | kReplyLookChanged;

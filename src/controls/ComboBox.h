@@ -5,6 +5,8 @@
 #include "heapobjs/SelectionLabels.h"
 #include "qxrt/Strings.h"
 
+class Listbox;
+
 class StdComboBox final : public StdString {
 public:
     uint32_t selLabFlags;  // ItemOptions
@@ -18,6 +20,7 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    void* DataPtr(BasicObject* part, int32_t mode) override;  // its list has the number of the item
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
@@ -33,9 +36,11 @@ protected:
     void CompleteTyped() override;
 
 private:
+    Listbox* ItemList() const;  // with the names; null for a damaged one
     std::string ValueOfItem(int32_t index, const std::vector<TextItem>& items) const;
     uint32_t TakeItem(int32_t index, const std::vector<TextItem>& items);
     uint32_t OptionProperty(uint32_t option, PropCall& call);
     uint32_t ItemsProperty(bool withValues, PropCall& call);
+    uint32_t SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues, PropCall& call);
     void DropUnknownValue();
 };

@@ -64,6 +64,11 @@ uint32_t ShowNewNumber(DDO* control) {
     return reply | DisplayObjNow(control, nullptr, data, 0);
 }
 
+uint32_t ShowEnteredNumber(DDO* control) {
+    if (NumericLabel* const text = NumberTextOf(control)) text->objFlags &= ~kStaysEmpty;
+    return ShowNewNumber(control);
+}
+
 uint32_t CommitNumberText(DDO* control) {
     NumericLabel* const text = NumberTextOf(control);
     const TDImpPtr type = SingleNumberType(control);
@@ -79,8 +84,7 @@ uint32_t CommitNumberText(DDO* control) {
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
     void* const data = control->owner->DataPtr(control, 0);
     if (!data || type.CopyData(typed, data)) return kReplyFailed;
-    text->objFlags &= ~kStaysEmpty;
-    return ShowNewNumber(control);
+    return ShowEnteredNumber(control);
 }
 
 // The selection, while the text is edited.
@@ -180,7 +184,9 @@ static uint32_t StepOnce(DDO* control, ActionRecord& record, bool up) {
     if (!PartIsOperable(control) || ObjIsHidden(control, true) ||
         (ObjIsDisabled(control, true) && !HeapTakesAllInput(control->heap)) || !ObjOnEnabledTabPages(control))
         return 0;
+    const uint16_t mode = record.step.mode;
     record.step = {};
+    record.step.mode = mode;
     record.step.state = up ? kStepUp : kStepDown;
     NoteSelection(control, record.step);
     return StepNow(control, record);
@@ -258,6 +264,8 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
         record.step = {};
         record.step.state =
             record.partID == kIncrementPart || record.partID == kSlideIncrementPart ? kStepUp : kStepDown;
+        const bool isSlides = record.partID == kSlideIncrementPart || record.partID == kSlideDecrementPart;
+        if (isSlides && control->IsKindOf(kSlideClass)) record.step.mode = kSlideStep;
     } else if (action == kEventAction && record.partID == kNumberTextPart) {
         PutTextEventTarget(control, at, record);
     } else if (action == kWheelAction && !record.scroll.vertical) {

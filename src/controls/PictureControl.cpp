@@ -37,7 +37,7 @@
 static HeapClassRegistration<StdPicture> gClass(kPictureClass, "Picture", kDDOClass, "DDO ");
 
 static const SaveField kFields[] = {
-    Saved<&StdPicture::pixmap>("pixmap", kSaveInt32),
+    Saved<&StdPicture::pixmap>("pixmap", kSaveIgnored),  // of the process that saved it
     Saved<&StdPicture::totalBounds>("totalBounds", kSaveRect),
     Saved<&StdPicture::srcRect>("srcRect", kSaveRect),
     Saved<&StdPicture::zoom>("zoom", kSaveFloat32),
@@ -53,7 +53,6 @@ static constexpr uint32_t kCanBeCopied = 0x2;  // of the content area
 // Its image.
 
 MgErr StdPicture::EndLoadData(HeapLoad& load) {
-    pixmap = 0;  // of the process that saved it
     if (!(std::isfinite(zoom) && zoom > 0)) zoom = 0;
     return DDO::EndLoadData(load);
 }
@@ -417,8 +416,13 @@ uint32_t StdPicture::Property(PropCall& call) {
     }
 }
 uint32_t StdPicture::Method(MethodCall& call) {
-    constexpr uint32_t kExportImage = 0x6339400;
-    return call.id == kExportImage ? HandleExportMethod(this, call) : DDO::Method(call);
+    constexpr uint32_t kExportImage = 0x6339400, kReinitialize = 0x6331C00;
+    if (call.id == kExportImage) return HandleExportMethod(this, call);
+    const uint32_t reply = DDO::Method(call);
+    if (call.id != kReinitialize || call.error) return reply;
+    totalBounds = srcRect = {};  // from where it begins, and in its own size
+    zoom = 1;
+    return reply | Redraw();
 }
 uint32_t StdPicture::InternalPopUp(ActionRecord& record) {
     constexpr int32_t kExportItem = 1179, kSmoothItem = 159;

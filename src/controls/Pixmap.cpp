@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "QXManager/Colors.h"
@@ -139,9 +140,20 @@ static bool IsTool(int32_t partID) {
 }
 static struct {
     StdPixMap::Image before;  // the press
-    Point start;
+    Point start, anchor;      // of the next line, and of the press
     uint32_t color;
+    bool isStraight;  // Shift was down: lines across, upright or aslant, and squares
+    enum { kNotYet, kUpright, kAcross } axis;
+    bool isOutside;
+    int32_t toolBefore;  // that of colours
 } gPainting;
+
+// The nearest point that is as far from the start in both directions; for lines also one that is level with it.
+static Point Straightened(Point start, Point at, bool isLine) {
+    const int32_t dh = at.h - start.h, dv = at.v - start.v, h = std::abs(dh), v = std::abs(dv), less = std::min(h, v);
+    if (isLine && less <= std::max(h, v) - less) return h >= v ? Point{start.v, at.h} : Point{at.v, start.h};
+    return {int16_t(start.v + (dv < 0 ? -less : less)), int16_t(start.h + (dh < 0 ? -less : less))};
+}
 
 static void Plot(StdPixMap::Image& image, int32_t column, int32_t row, uint32_t color) {
     constexpr int32_t kSide = StdPixMap::kSide;
@@ -191,42 +203,60 @@ uint32_t StdPixMap::Change(const Image& image) {
     return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
 }
 
-// Right at the press, and while the mouse is held. Shift paints in the background colour.
+// Right at the press, and while the mouse is held. A pencil that is put down on its own colour takes the other one.
 uint32_t StdPixMap::Paint(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const Part* const area = FindPart(this, kContentPart);
     if (!area || event == weMouseUp || event == weAbortTrack) return 0;
-    const Point at = PixelAt(*area, record.where);
+    Point at = PixelAt(*area, record.where);
     if (event == weMouseDown) {
         ReadImage(ShownValueOf(this), &gPainting.before);
-        gPainting.start = at;
-        gPainting.color = record.event.input.modifiers & kShiftModifier ? bgColor : fgColor;
+        gPainting.start = gPainting.anchor = at;
+        gPainting.isStraight = record.event.input.modifiers & kShiftModifier;
+        gPainting.axis = gPainting.kNotYet;
+        gPainting.isOutside = false;
+        const bool isItsColor = gPainting.before[size_t(at.v * kSide + at.h)] == fgColor;
+        gPainting.color = m_toolPart == kPencilToolPart && isItsColor ? bgColor : fgColor;
         if (m_toolPart != kPickColorToolPart && BkUpDSObject(heap, this, 0)) return kReplyFailed;
     }
     const uint32_t color = gPainting.color;
     Image image = gPainting.before;
     switch (m_toolPart) {
-        case kPencilToolPart:
+        case kPencilToolPart: {
+            const Rect& r = area->bounds;
+            const Rect pixels = {r.top, r.left, int16_t(r.top + kSide * zoom), int16_t(r.left + kSide * zoom)};
+            if (!DPtInRect(PackPoint(record.where), &pixels)) {
+                gPainting.isOutside = true;
+                return kReplyTrackOn;
+            }
+            const int32_t h = std::abs(at.h - gPainting.anchor.h), v = std::abs(at.v - gPainting.anchor.v);
+            if (gPainting.isStraight && !gPainting.axis && (h || v))
+                gPainting.axis = h > v ? gPainting.kAcross : gPainting.kUpright;
+            if (gPainting.axis == gPainting.kAcross) at.v = gPainting.anchor.v;
+            if (gPainting.axis == gPainting.kUpright) at.h = gPainting.anchor.h;
+            if (std::exchange(gPainting.isOutside, false)) gPainting.start = at;
             PlotLine(image, gPainting.start, at, color);
             gPainting.before = image;
             gPainting.start = at;
             break;
+        }
         case kLineToolPart:
+            if (gPainting.isStraight) at = Straightened(gPainting.start, at, true);
             PlotLine(image, gPainting.start, at, color);
             break;
         case kRectangleToolPart:
-            PlotRectangle(image, gPainting.start, at, color, nullptr);
-            break;
         case kFilledRectangleToolPart:
-            PlotRectangle(image, gPainting.start, at, color, &bgColor);
+            if (gPainting.isStraight) at = Straightened(gPainting.start, at, false);
+            PlotRectangle(image, gPainting.start, at, color, m_toolPart == kRectangleToolPart ? nullptr : &bgColor);
             break;
         case kFillToolPart:
             Fill(image, at, color);
             break;
         case kPickColorToolPart:
-            fgColor = image[size_t(at.v * kSide + at.h)];
+            (gPainting.isStraight ? bgColor : fgColor) = image[size_t(at.v * kSide + at.h)];
+            if (!gPainting.isStraight) m_toolPart = gPainting.toolBefore;
             oUpdate(this, 0);
-            return kReplyTrackOn;
+            return 0;
         default:
             return 0;
     }
@@ -273,6 +303,8 @@ uint32_t StdPixMap::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         }
     }
     if (!IsTool(record.partID) || record.event.what != weMouseDown) return rest;
+    if (record.partID == kPickColorToolPart && m_toolPart != kPickColorToolPart)
+        gPainting.toolBefore = m_toolPart ? m_toolPart : int32_t{kPencilToolPart};
     m_toolPart = record.partID == kNoToolPart ? 0 : record.partID;
     oUpdate(this, 0);
     return rest;

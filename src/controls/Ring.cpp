@@ -121,7 +121,7 @@ int32_t StdRing::RingValueIndex(const void* value) const {
         }
         return kOtherValue;
     }
-    const long double number = NumberAt(type, value);
+    const long double number = std::nearbyint(NumberAt(type, value));
     if (number >= 0 && number < count) return int32_t(number);
     const bool showsAnItem = ItemPictures() || type.HasEnum();
     return !showsAnItem ? kOtherValue : number < 0 && type.IsSigned() ? 0 : count - 1;

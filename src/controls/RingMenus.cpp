@@ -6,9 +6,11 @@
 #include "QXManager/TextRecord.h"
 #include "controls/Ring.h"
 #include "editor/osupport.h"
+#include "events/PanelEvents.h"
 #include "glyphs/Glyphs.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjWatcher.h"
 #include "menus/IconMenu.h"
 #include "menus/MenuItems.h"
 #include "menus/SlideListMenu.h"
@@ -113,6 +115,7 @@ int32_t RingPopUp(StdRing* ring, int32_t count, int32_t checked, bool fromArrow)
     const Part* const anchor = arrow ? arrow : content ? content : FindPart(ring, kMainPart);
     Rect place = anchor ? anchor->bounds : ring->bounds;
     MenuSetMinWidth(menu, RectWidth(&place));
+    const ObjWatcher lives(ring);
     int32_t menuID = 0, chosen = 0;
     {
         const ObjCoordSystemScope port(ring);
@@ -120,5 +123,6 @@ int32_t RingPopUp(StdRing* ring, int32_t count, int32_t checked, bool fromArrow)
                         std::max(checked + 1, 1), true);
     }
     DisposeMenu(menu);
+    if (!menuID && !chosen && lives) RaiseControlNotifyEvent(ring->heap, ring, kControlNotification2);
     return chosen - 1;
 }

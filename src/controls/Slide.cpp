@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <optional>
 
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
@@ -21,6 +22,7 @@
 #include "panel/DisplayText.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/IncDec.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
@@ -88,13 +90,17 @@ void* StdSlide::DataPtr(BasicObject* object, int32_t mode) {
     return DataFor(part, ThumbValue(owner->DataPtr(this, mode), part->partOrder));
 }
 
+StdRing* StdSlide::ItemRing() const {
+    Part* const display = objFlags & kShowsItems ? FindPart(this, kValueDisplayPart) : nullptr;
+    StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
+    return ring && ring->ItemText() ? ring : nullptr;
+}
 bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const {
     if (!(objFlags & kShowsItems) || scale->partID != kScalePart) return false;
     if (marker < 0 || !text || !value) return true;
-    const Part* const display = FindPart(this, kValueDisplayPart);
-    const StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display) : nullptr;
-    const MultiLabel* const items = ring ? ring->ItemText() : nullptr;
-    if (!items) return true;
+    const StdRing* const ring = ItemRing();
+    if (!ring) return true;
+    const MultiLabel* const items = ring->ItemText();
     const double step = scale->map.increment > 0 ? scale->map.increment : 1;
     double item = std::round((*value - scale->map.LowerEnd()) / step);
     if (ring->itemValues) {
@@ -303,21 +309,75 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     return true;
 }
 
-uint32_t StdSlide::TrackThumb(ActionRecord& record) {
-    const int32_t event = record.event.what;
-    if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
-    if (event == weMouseDown && record.partID == kThumbPart)
-        activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
+// Of a ring with values of their own the nearest one counts. False for an item that can't be chosen.
+static bool SnapToItem(const StdRing* ring, double* value) {
+    const TDImpPtr type = SingleNumberType(ring);
+    double nearest = *value, distance = HUGE_VAL;
+    auto item = int32_t(std::clamp(std::round(*value), 0.0, 1e9));
+    for (int32_t i = 0; ring->itemValues && i < ring->RingItemCount(); i++) {
+        const void* const own = ring->RingItemValue(i);
+        if (!own) break;
+        const auto number = double(NumberAt(type, own));
+        if (!(std::fabs(number - *value) < distance)) continue;
+        distance = std::fabs(number - *value);
+        nearest = number;
+        item = i;
+    }
+    if (distance > 0 && ring->objFlags & StdRing::kTakesOtherValues) return true;
+    *value = nearest;
+    return !ring->RingItemDisabled(item);
+}
+uint32_t StdSlide::PutThumb(double wanted) {
     void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
     const QXDataPtr place = ThumbValue(data, activeThumb);
-    double wanted;
-    if (!place.data || !ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted)) return 0;
+    const StdRing* const ring = ItemRing();
+    if (!place.data || (ring && !SnapToItem(ring, &wanted))) return 0;
     QXLocalValue value(place.type);
     StoreNumber(place.type, wanted, value.data);
     if (!std::memcmp(value.data, place.data, place.type.DataSize())) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     std::memcpy(place.data, value.data, place.type.DataSize());
     return ShowNewNumber(this);
+}
+
+// A click on the text of an item chooses it.
+uint32_t StdSlide::TakeLabel(Point where) {
+    Scale* const scale = GetScale();
+    if (!scale) return 0;
+    const ScaleHit hit = ScaleHitTest(scale, where);
+    std::optional<double> value;
+    ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
+        if (marker.index == hit.marker) value = marker.value;
+        return !value;
+    });
+    return hit.partID == kScaleLabelPart && value ? PutThumb(*value) : 0;
+}
+
+uint32_t StdSlide::StepItem(ActionRecord& record) {
+    const StdRing* const ring = ItemRing();
+    const QXDataPtr place = ThumbValue(ShownNumber(this), activeThumb);
+    if (!ring || !place.data || !HasSameLayout(ObjGetTDR(ring), place.type)) return kReplyFailed;
+    if (!StepIsDue(this, record)) return 0;
+    const Scale* const scale = GetScale();
+    const bool up = StepsUp(record.step.state) != (scale && scale->map.IsInverted());
+    const int32_t count = ring->RingItemCount(), now = ring->RingValueIndex(place.data);
+    int32_t item = now >= 0 ? now : up ? -1 : count;
+    do item += up ? 1 : -1;
+    while (item >= 0 && item < count && ring->RingItemDisabled(item));
+    if (item < 0 || item >= count) return 0;
+    const void* const own = ring->RingItemValue(item);
+    return PutThumb(own ? double(NumberAt(place.type, own)) : item);
+}
+
+uint32_t StdSlide::TrackThumb(ActionRecord& record) {
+    const int32_t event = record.event.what;
+    if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
+    if (event == weMouseDown && record.partID == kThumbPart)
+        activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
+    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    double wanted;
+    if (!data || !ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted)) return 0;
+    return PutThumb(wanted);
 }
 
 // Above the thumb that is held, in the way that its display shows it.
@@ -371,9 +431,23 @@ uint32_t StdSlide::GiveKeysToThumb(int32_t thumb, ActionRecord& record) {
     return reply & kReplyNotTaken ? uint32_t{kReplyTrackOn} : reply;
 }
 
+uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = StdNumeric::Mouse(tool, at, record);
+    Scale* const scale = action == kSwallowedAction && tool.kind == kPressTool && ItemRing() ? GetScale() : nullptr;
+    if (!scale || !PartIsOperable(this) || ObjIsDisabled(this, true) ||
+        ScaleHitTest(scale, tool.where).partID != kScaleLabelPart)
+        return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.track.heap = heap;
+    record.track.object = this;
+    record.partID = kScalePart;
+    return kTrackAction;
+}
 uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     const bool isForItself = at && at->part == kObjectItself;
+    if (action == kTrackAction && isForItself && record.partID == kScalePart)
+        return record.event.what == weMouseDown ? TakeLabel(record.where) : 0;
     uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
@@ -397,8 +471,9 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (comesHere && !(reply & kReplyNotTaken) && HeapExtension(heap)->keyFocus == this)
             return reply | GiveKeysToThumb(key == vkFocusBackward ? ThumbCount() - 1 : 0, record);
         const bool up = key == vkUp || key == vkRight, down = key == vkDown || key == vkLeft;
-        if (up || down) reply |= StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
-        return reply;
+        if (!up && !down) return reply;
+        record.step.mode = kSlideStep;
+        return reply | StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
     }
     if (record.partID == kValueDisplayPart && reply & kReplyValueChanged) {  // its value is this one's already
         activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);

@@ -6,12 +6,14 @@
 
 class Cosmetic;
 class Scale;
+class StdRing;
 
 class StdSlide : public StdNumeric {
 public:
     enum Flags : uint32_t {
         kShowsItems = 0x100000,  // of the ring that is its digital display, along the scale
         kIsHorizontal = 0x200000,
+        kEndsAreTrack = 0x800000,     // alone, the lower end is the bulb of a thermometer
         kFollowsPointer = 0x1000000,  // of a knob: the needle jumps to the pointer
         kShowsTip = 0x10000000,       // with the value, while a thumb is held
         kStopsAtEnds = 0x40000000,    // of a knob: the needle doesn't jump from one end to the other
@@ -25,6 +27,7 @@ public:
     MgErr EndLoadData(HeapLoad& load) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
@@ -35,6 +38,8 @@ public:
     Scale* GetScale() const;  // null for a damaged one
     int32_t ThumbCount() const;
     QXDataPtr ThumbValue(const void* data, int32_t thumb) const;  // within its value; no data without one
+    StdRing* ItemRing() const;                                    // whose items stand along the scale; null: numbers do
+    uint32_t StepItem(ActionRecord& record);  // of the active thumb to the next one; see panel/IncDec.h
     // Thumbs and fills go to where the value is. draw: the panel shows them there.
     bool MoveThumbs(const void* data, bool draw);
 
@@ -48,6 +53,8 @@ private:
     bool PlaceFill(Part* fill, const void* data, bool draw);
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
     uint32_t TrackThumb(ActionRecord& record);
+    uint32_t PutThumb(double wanted);
+    uint32_t TakeLabel(Point where);
     void ShowValueTip(const ActionRecord& record) const;
     uint32_t KeepOnScale(uint32_t reply);
     uint32_t GiveKeysToThumb(int32_t thumb, ActionRecord& record);

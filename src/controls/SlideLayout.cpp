@@ -13,7 +13,6 @@
 
 // A thermometer: a bulb as its lower end, with the scale from there to just below its top.
 uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
-    constexpr uint32_t kEndsAreTrack = 0x800000;
     const uint32_t reply = StdNumeric::Size(r, changedPart);
     Part *const housing = FindPart(this, kHousingPart), *const bulb = FindPart(this, kSlideDecrementPart);
     Scale* const scale = GetScale();

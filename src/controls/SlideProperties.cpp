@@ -66,6 +66,10 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
     const auto color = uint32_t(call.TakeInt32());
     if (!hasFill) return 0;
     if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    Part* const bulb = FindPart(slide, kSlideDecrementPart);
+    const bool isThermometer =
+        bulb && !FindPart(slide, kSlideIncrementPart) && slide->objFlags & StdSlide::kEndsAreTrack;
+    if (isThermometer) bulb->SetColors(0, 0, color, color, 0x300);
     return fill->SetColors(0, 0, color, color, 0x300) ? kReplyRecolored | kReplyRedrawn : 0;
 }
 

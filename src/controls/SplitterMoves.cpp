@@ -154,7 +154,11 @@ static uint32_t EndDrag(Splitter* splitter) {
     std::vector<PaneSize> before;
     for (Pane* const pane : panes.found) before.push_back({pane, pane->bounds});
     const ObjWatcher self(splitter);
-    const uint32_t reply = MoveSplitter(splitter, gDrag.offset) & kReplyFailed;
+    uint32_t reply;
+    {
+        const PanelStateScope dragged(gBarIsDragged, true);
+        reply = MoveSplitter(splitter, gDrag.offset) & kReplyFailed;
+    }
     TellOfNewSizes(before, self);
     return reply | kReplyLookChanged;
 }

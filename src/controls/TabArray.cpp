@@ -193,16 +193,34 @@ std::vector<TabArray::Tab> TabArray::Layout() {
     while (last + 1 < tabs.size() && takes(last + 1)) last++;
     while (first > 0 && takes(first - 1)) first--;
     tabArrayFirstTab = int32_t(first);
-    PlaceRow(tabs, first, last + 1, end - arrows, 0);
+    PlaceRow(tabs, first, last + 1, end - arrows, objFlags & kFillsRow ? std::max(space, 0) : 0);
     for (size_t i = 0; i < tabs.size(); i++)
         if (i < first || i > last) tabs[i].place = {};
+    if (space > 0 && last + 1 < tabs.size()) {  // the beginning of the next one shows, too
+        const Rect& before = tabs[last].place;
+        Tab& next = tabs[last + 1];
+        next.place = frontRow;
+        (isLevel ? next.place.left : next.place.top) = isLevel ? before.right : before.bottom;
+        next.isCutOff = true;
+    }
     return tabs;
 }
 static bool HasArrows(const std::vector<TabArray::Tab>& tabs) {  // when some have no room
-    return std::any_of(tabs.begin(), tabs.end(), [](const TabArray::Tab& tab) { return DEmptyRect(&tab.place); });
+    return std::any_of(tabs.begin(), tabs.end(),
+                       [](const TabArray::Tab& tab) { return tab.isCutOff || DEmptyRect(&tab.place); });
+}
+static bool IsOnArrow(const TabArray* row, const std::vector<TabArray::Tab>& tabs, Point p) {
+    if (!HasArrows(tabs)) return false;
+    for (const int32_t id : {kIncrementPart, kDecrementPart}) {
+        const Part* const arrow = FindPart(row, id);
+        if (arrow && DPtInRect(PackPoint(p), &arrow->bounds)) return true;
+    }
+    return false;
 }
 int32_t TabArray::TabAt(Point p) {
-    for (const Tab& tab : Layout())
+    const std::vector<Tab> tabs = Layout();
+    if (IsOnArrow(this, tabs, p)) return -1;
+    for (const Tab& tab : tabs)
         if (DPtInRect(PackPoint(p), &tab.place)) return tab.page;
     return -1;
 }
@@ -228,7 +246,8 @@ void TabArray::FitThickness() {
     for (int32_t i = 0; Owner() && i < Owner()->PageCount(); i++)
         if (const MultiCosmetic::Entry* const image = ImageOf(i))
             thick = std::max(thick, isLevel ? RectHeight(&image->bounds) : RectWidth(&image->bounds));
-    thick += 2 * std::max(2, letter.v * tInset.v / 100);
+    constexpr int32_t kLeastMargin = 4;
+    thick += 2 * std::max(kLeastMargin, letter.v * tInset.v / 100);
     Rect row = frontRow;
     if (objFlags & kOnTop)
         row.top = PinnedAdd16(row.bottom, -thick);
@@ -281,6 +300,14 @@ void TabArray::MoveTo(uint32_t side) {
     }
     FitThickness();
     bounds = frontRow;
+    Part* const name = FindPart(owner, kLabelPart);
+    Rect unused;
+    if (name && DSectRect(&name->bounds, &frontRow, &unused)) {  // it goes to the other side of the row
+        const Rect &from = name->bounds, &row = frontRow;
+        const int32_t down = side == kOnTop ? row.top - from.bottom : side == kAtBottom ? row.bottom - from.top : 0;
+        const int32_t right = side == kAtLeft ? row.left - from.right : side == kAtRight ? row.right - from.left : 0;
+        name->OffsetBy({int16_t(down), int16_t(right)});
+    }
     oUpdate(owner, 0);
 }
 
@@ -301,7 +328,9 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
         const bool hasOwn = objFlags & kOwnColors;
         face->fgColor = hasOwn ? page.textColor : tabArrayFg;
         face->bgColor = hasOwn ? page.backColor : tabArrayBg;
-        int16_t look = int16_t(side * kLooks + (isGreyed ? 2 : 0) + !isSelected);
+        constexpr int32_t kHiddenLook = 4;  // of a page that shows all the same
+        const bool isHidden = isSelected && page.flags & PageInfo::kHidden;
+        int16_t look = int16_t(side * kLooks + (isHidden ? kHiddenLook : (isGreyed ? 2 : 0) + !isSelected));
         const bool hasFaces = face->IsKindOf(kMultiCosmeticClass) || face->IsKindOf(kBigMultiCosmeticClass);
         face->Draw(hasFaces ? &look : nullptr, mode);
         face->bounds = before;
@@ -394,12 +423,8 @@ uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     if (!at || IsHidden() || !control || tool.kind == kHitTestTool) return DDO::Mouse(tool, at, record);
     const std::vector<Tab> tabs = Layout();
     const auto contains = [&](const Rect& r) { return DPtInRect(PackPoint(tool.where), &r); };
+    const bool isOnArrow = IsOnArrow(this, tabs, tool.where);
     const bool isOnTab = std::any_of(tabs.begin(), tabs.end(), [&](const Tab& tab) { return contains(tab.place); });
-    bool isOnArrow = false;
-    for (const int32_t id : {kIncrementPart, kDecrementPart}) {
-        const Part* const arrow = HasArrows(tabs) && !isOnTab ? FindPart(this, id) : nullptr;
-        isOnArrow |= arrow && contains(arrow->bounds);
-    }
     if (tool.kind == kPopUpTool && !isOnArrow) return DDO::Mouse(tool, at, record);
     if (!isOnTab && !isOnArrow) return 0;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);

@@ -3,12 +3,17 @@
 #include <string>
 #include <vector>
 
+#include "controls/Ring.h"
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/PaneObjects.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/ObjectRefArrays.h"
+#include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
+#include "panel/TextProperties.h"
 #include "tdcore/TDAttributes.h"
 
 static uint32_t FlagProperty(BasicObject* shown, uint32_t* flags, uint32_t bit, bool meansClear, PropCall& call) {
@@ -29,9 +34,36 @@ static uint32_t ColorProperty(BasicObject* shown, uint32_t* color, PropCall& cal
     oUpdate(shown, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
+static uint32_t ColorsProperty(BasicObject* shown, uint32_t* fore, uint32_t* back, PropCall& call) {
+    auto newFore = int32_t(*fore), newBack = int32_t(*back);
+    if (call.IsRead()) return GivePair(call, kWholePair, newFore, newBack);
+    TakePair(call, kWholePair, &newFore, &newBack);
+    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (uint32_t(newFore) == *fore && uint32_t(newBack) == *back) return 0;
+    *fore = uint32_t(newFore);
+    *back = uint32_t(newBack);
+    oUpdate(shown, 0);
+    return kReplyRecolored | kReplyRedrawn;
+}
+static int32_t PlaceOnPanel(const BasicObject* control) {  // in the order of its panel's controls
+    const BasicObject* const controller = GetOwningFPDCO(control);
+    return controller ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
+}
 static uint32_t GiveText(const std::string& text, PropCall& call) {
     const MgErr err = call.prop->data ? call.Value().SetString(text) : MgErr{kErrNone};
     return err ? call.Fail(err) : 0;
+}
+
+// The number's display lists the pages, too: the user can choose the same ones there.
+static void ShowChoicesInDisplay(TabControl* tabs) {
+    constexpr uint32_t kNot = PageInfo::kHidden | PageInfo::kDisabled | PageInfo::kGreyed;
+    Part* const display = FindPart(tabs, kValueDisplayPart);
+    if (!ObjIsKindOf(display, kRingClass)) return;
+    auto* const ring = static_cast<StdRing*>(display);
+    const std::vector<PageInfo>& pages = tabs->Pages();
+    if (ring->SyncRingItemCount()) return;
+    for (int32_t i = 0; i < std::min(ring->RingItemCount(), int32_t(pages.size())); i++)
+        ring->DisableItem(i, pages[size_t(i)].flags & kNot);
 }
 
 uint32_t Page::Property(PropCall& call) {
@@ -43,15 +75,19 @@ uint32_t Page::Property(PropCall& call) {
         kAllObjects,
         kCaption,
         kName,
-        kHasOwnCaption = 0x18044C09,
-        kTextColor = 0x18044C0B,
+        kDescription,
+        kTipStrip,
+        kHasOwnCaption,
+        kBothColors,
+        kTextColor,
         kBackColor,
+        kControlsByLayer,
     };
     constexpr MgErr kRefusesChange = 1035;
     TabControl* const tabs = Tabs();
     const int32_t index = tabs ? ObjListSearch(tabs->pageList, this) : -1;
     const uint32_t id = call.Id();
-    if (index < 0 || id < kEnabledState || id > kBackColor) return HandleObjectProperty(this, call);
+    if (index < 0 || id < kEnabledState || id > kControlsByLayer) return HandleObjectProperty(this, call);
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kRefusesChange);
     PageInfo& its = tabs->Pages()[size_t(index)];
     const auto nameInValue = [&] {
@@ -68,21 +104,33 @@ uint32_t Page::Property(PropCall& call) {
             if (state < 0 || state > 2) return call.Fail(kPropBadValue);
             if (kStates[state] == now) return 0;
             its.flags = (its.flags & ~now) | kStates[state];
+            ShowChoicesInDisplay(tabs);
             oUpdate(tabs, 0);
             return kReplyLookChanged | kReplyRedrawn;
         }
         case kIsVisible: {
             const bool isCurrent = tabs->CurrentPage() == index;
             const uint32_t reply = FlagProperty(tabs, &its.flags, PageInfo::kHidden, true, call);
+            if (reply) ShowChoicesInDisplay(tabs);
             // The user sees the nearest one instead.
             return reply && isCurrent ? reply | tabs->SelectPage(tabs->NearestShownPage(index)) : reply;
         }
-        case kControls:
+        case kControls: {
+            std::vector<BasicObject*> found;
+            CollectObjects(zPlaneList, ListedObjects::kNoDecorations, &found);
+            std::stable_sort(found.begin(), found.end(),
+                             [](const auto* a, const auto* b) { return PlaceOnPanel(a) < PlaceOnPanel(b); });
+            return GiveObjRefs(found, call);
+        }
+        case kControlsByLayer:
             return ListedObjectsProperty(zPlaneList, ListedObjects::kNoDecorations, call);
         case kDecorations:
             return ListedObjectsProperty(zPlaneList, ListedObjects::kDecorations, call);
         case kAllObjects:
             return ListedObjectsProperty(zPlaneList, ListedObjects::kAll, call);
+        case kDescription:
+        case kTipStrip:
+            return HelpTextProperty(this, id == kDescription ? kDescriptionText : kTipStripText, call);
         case kCaption: {
             if (call.IsRead()) return GiveText(its.caption, call);
             std::string caption;
@@ -100,6 +148,8 @@ uint32_t Page::Property(PropCall& call) {
             if (reply && !(its.flags & PageInfo::kOwnCaption)) its.caption = nameInValue();
             return reply;
         }
+        case kBothColors:
+            return ColorsProperty(tabs, &its.textColor, &its.backColor, call);
         case kTextColor:
             return ColorProperty(tabs, &its.textColor, call);
         case kBackColor:
@@ -107,6 +157,13 @@ uint32_t Page::Property(PropCall& call) {
         default:
             return HandleObjectProperty(this, call);
     }
+}
+uint32_t Page::Method(MethodCall& call) {
+    constexpr uint32_t kFirstOfEditor = 0x18044800, kReorder = 0x18044803, kOfControls = 0x06327400;
+    constexpr MgErr kNotWhileRunning = 1073;
+    if (call.id == kReorder) return ReorderObjects(this, &zPlaneList, call);
+    const bool isOfEditor = (call.id >= kFirstOfEditor && call.id < kReorder) || call.id == kOfControls;
+    return call.Fail(isOfEditor ? kNotWhileRunning : MgErr{kPropUnknown});
 }
 
 // Which of four flags the row has. What is none of them stands for the first.
@@ -195,8 +252,14 @@ uint32_t TabControl::Property(PropCall& call) {
             const int32_t mode = call.TakeInt32();
             if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
             if (kModes[mode] == now) return 0;
-            if (mode == 2) row->tabWidth = row->SizeOfTab(CurrentPage()).h;  // as they are now
-            row->SetFlags((row->objFlags & ~now) | kModes[mode]);
+            const uint32_t others = row->objFlags & ~now;
+            if (mode == 2) {  // at first as long as the longest one
+                row->objFlags = (others & ~uint32_t{TabArray::kFillsRow}) | TabArray::kWidestTab;
+                const Point size = row->SizeOfTab(CurrentPage());
+                row->tabWidth = others & TabArray::kLevel ? size.h : size.v;
+                row->objFlags = others | now;
+            }
+            row->SetFlags(others | kModes[mode]);
             return kReplyLookChanged | kReplyRedrawn;
         }
         case kSeveralRows:
@@ -215,17 +278,8 @@ uint32_t TabControl::Property(PropCall& call) {
                                    : id == kTabWidth ? kFirstOfPair
                                                      : kSecondOfPair,
                                    call);
-        case kColors: {
-            auto fore = int32_t(row->tabArrayFg), back = int32_t(row->tabArrayBg);
-            if (call.IsRead()) return GivePair(call, kWholePair, fore, back);
-            TakePair(call, kWholePair, &fore, &back);
-            if (!IsPenColor(uint32_t(fore)) || !IsPenColor(uint32_t(back))) return call.Fail(kPropBadValue);
-            if (uint32_t(fore) == row->tabArrayFg && uint32_t(back) == row->tabArrayBg) return 0;
-            row->tabArrayFg = uint32_t(fore);
-            row->tabArrayBg = uint32_t(back);
-            oUpdate(this, 0);
-            return kReplyRecolored | kReplyRedrawn;
-        }
+        case kColors:
+            return ColorsProperty(this, &row->tabArrayFg, &row->tabArrayBg, call);
         case kOwnColors:
             return FlagProperty(this, &row->objFlags, TabArray::kOwnColors, false, call);
         case kFitsContent:

@@ -153,7 +153,7 @@ uint32_t StdAbsTime::Browse() {
     auto* const now = static_cast<ATime128*>(owner->DataPtr(this, 0));
     if (!now || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     *now = chosen;
-    return ShowNewNumber(this);
+    return ShowEnteredNumber(this);
 }
 uint32_t StdAbsTime::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);

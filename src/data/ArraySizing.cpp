@@ -90,9 +90,12 @@ MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t coun
                                                                     : ArrayAllocator().SetHandleSize(*array, size);
     const auto first = static_cast<size_t>(std::max(*ArraySizes(*array), 0));
     if (nDims == 1 && count > first && ExtendHandle(*array, header + first * number.size, size)) return kErrNone;
+    // Programs may pass a block that they have just made, in which no sizes stand yet: all that it holds stays.
+    const auto held = static_cast<size_t>(DSGetHandleSize(*array));
     size_t before;
-    if (const MgErr err = CountArrayElts(nDims, ArraySizes(*array), header, number.size, &before)) return err;
-    return SetFlatBlock(*array, size, header + before * number.size, size);
+    const bool known =
+        held >= 4 * size_t(nDims) && !CountArrayElts(nDims, ArraySizes(*array), header, number.size, &before);
+    return SetFlatBlock(*array, size, known ? header + before * number.size : held, size);
 }
 
 // Copies sizes from one array to another, whose elements have a type.
@@ -353,14 +356,16 @@ MgErr SizeArrayToRead(const TDImpPtr& type, UHandle* array, const int32_t* sizes
     if (arrayType.DimSizeCode() == TDArrayBaseImp::kVariable) {
         MgErr err = *array ? SetArraySizeFromTDPtr(type, array, 0) : MgErr{kErrNone};
         keepSizes = keepSizes && !count && nDims > 1 && AnySize(static_cast<int32_t>(nDims), sizes);
-        if (!err) err = count || keepSizes ? SetArraySizeFromTDPtr(type, array, count, keepSizes) : DSDisposeHandleVar(array);
+        if (!err)
+            err = count || keepSizes ? SetArraySizeFromTDPtr(type, array, count, keepSizes) : DSDisposeHandleVar(array);
         if (err) return err;
     } else {
         if (!arrayType.Capacity()) return kErrBadArg;
         for (uint32_t i = 0; count && i < nDims; i++) {
             const int32_t code = arrayType.Dims()[i];
             const int32_t limit = TDArrayBaseImp::Limit(code);
-            if (TDArrayBaseImp::IsFixed(code) ? sizes[i] != limit : TDArrayBaseImp::IsBounded(code) && sizes[i] > limit) return kErrGeneric;
+            if (TDArrayBaseImp::IsFixed(code) ? sizes[i] != limit : TDArrayBaseImp::IsBounded(code) && sizes[i] > limit)
+                return kErrGeneric;
         }
         if (count > static_cast<size_t>(arrayType.Capacity())) return kErrGeneric;
         if (!*array)

@@ -118,7 +118,8 @@ PackedPoint MinSizeForAttachedParts(const Grouper* owner, const Part* resized, c
         if (part == resized || part->IsHidden() || !part->howGrow || part->masterPart != resized->partID) return;
         if (r.top < proposed.top || r.left < proposed.left || r.bottom > proposed.bottom || r.right > proposed.right)
             return;
-        const bool canShrink = part->IsKindOf(kCosmeticClass);
+        const bool canShrink =
+            part->IsKindOf(kCosmeticClass) || ObjClassId(part) == kGridClass || ObjClassId(part) == kTabArrayClass;
         const int32_t partWidth = RectWidth(&r), partHeight = RectHeight(&r);
         const Point least =
             canShrink ? LeastSizeOfText(part, smallest) : Point{int16_t(partHeight), int16_t(partWidth)};

@@ -130,6 +130,7 @@ private:
         }
         if (vi)
             if (const MgErr err = FindRunningPanel(vi, &panel); err && (m_on || !panel)) return err;
+        if (uid) uid = ControlInTypeDef(panel, uid);
         change->kind = InterfaceEvent({panel, uid, m_entry.flags}, m_entry.type);
         return kErrNone;
     }

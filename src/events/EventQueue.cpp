@@ -494,8 +494,39 @@ static void RegisterForPanel(const std::shared_ptr<const EventsOfPanel>& its, bo
         return;
     }
 }
+// Programs know a control of a type definition by that. Only the UI thread may look at the panel for it; it does so
+// before it raises what the user does next.
+static void UseTypeDefRefs(uint64_t queue, uint64_t, uint64_t, uint64_t) {
+    EventOracle& oracle = TheEventOracle();
+    std::shared_ptr<const EventsOfPanel> its;
+    {
+        const std::shared_lock lock(oracle.mutex);
+        if (queue < oracle.ofPanels.size()) its = oracle.ofPanels[queue];
+    }
+    ObjectHeap* const panel = its ? its->vi->GetFPHeap() : nullptr;
+    if (!panel) return;
+    for (const EventRegistration& one : its->events) {
+        const uint32_t known = one.kind.uid ? TypeDefOfControl(panel, one.kind.uid) : 0;
+        if (known == one.kind.uid) continue;
+        const uint32_t ref = RefOfPanelObject(its->vi, known);
+        EventKind kind = one.kind;
+        kind.heap = panel;
+        const std::unique_lock lock(oracle.mutex);
+        const auto found = oracle.registrations.find(kind);
+        if (found == oracle.registrations.end()) continue;
+        for (EventRegistrant& registrant : found->second)
+            if (registrant.queue == queue) registrant.ref = ref;
+    }
+}
 MgErr StartEventsOfPanel(EventsOfPanel its) try {
+    const uint32_t queue = its.queue;
+    const bool hasControls = std::any_of(its.events.begin(), its.events.end(),
+                                         [](const EventRegistration& one) { return one.kind.uid != 0; });
     RegisterForPanel(std::make_shared<const EventsOfPanel>(std::move(its)), true);
+    if (hasControls && IsUIThreadContext())
+        UseTypeDefRefs(queue, 0, 0, 0);
+    else if (hasControls)
+        PostUserProcEvent(UseTypeDefRefs, queue, 0, 0, 0);
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
@@ -508,7 +539,10 @@ MgErr RegisterLoadedPanel(const VirtualInstrument* vi) try {
         std::copy_if(oracle.ofPanels.begin(), oracle.ofPanels.end(), std::back_inserter(waiting),
                      [vi](const std::shared_ptr<const EventsOfPanel>& one) { return one && one->vi == vi; });
     }
-    for (const std::shared_ptr<const EventsOfPanel>& one : waiting) RegisterForPanel(one, false);
+    for (const std::shared_ptr<const EventsOfPanel>& one : waiting) {
+        RegisterForPanel(one, false);
+        UseTypeDefRefs(one->queue, 0, 0, 0);
+    }
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;

@@ -12,6 +12,7 @@
 #include "qxrt/Time.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDDataType.h"
 #include "tracing/TracingEnvoy.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -104,6 +105,18 @@ private:
     }
     const uint32_t m_type, m_ref;
 };
+
+// Of a number or a refnum the code says enough: compiled code need not give its type.
+bool IsWanted(uint32_t typeCode, const TDImpPtr& type, const void* value, uint32_t eventType, uint64_t ref) {
+    if (typeCode == kTCRefnum) {
+        uint32_t word;
+        std::memcpy(&word, value, sizeof word);
+        return word == static_cast<uint32_t>(ref);
+    }
+    const bool hasParts = !typeCode || typeCode == kTCCluster || typeCode == kTCArray || typeCode == kTCSubArray;
+    const TDImpPtr& its = hasParts ? type : GetScalarTDRByTypeCode(static_cast<uint16_t>(typeCode));
+    return its && Wanted(eventType, ref).IsIn(its, value);
+}
 
 // event: null for a time-out.
 void TraceEvent(DSHeader* program, uint32_t kind, const EventD* event) {
@@ -264,8 +277,9 @@ int32_t EventNodeDoneProcessing(uint32_t id, void* event, int32_t* state, uint32
     return 0;
 }
 
-MgErr FlushEventQueue(uint32_t, int32_t count, const uint32_t* refnums, uint32_t queue, const void* value, uint32_t,
-                      const DSTM* types, uint32_t type, uint32_t before, int32_t keep, uint32_t* flushed) try {
+MgErr FlushEventQueue(uint32_t, int32_t count, const uint32_t* refnums, uint32_t queue, const void* value,
+                      uint32_t typeCode, const DSTM* types, uint32_t type, uint32_t before, int32_t keep,
+                      uint32_t* flushed) try {
     std::vector<uint32_t> queues;
     if (queue) queues.push_back(queue);
     MgErr err = queue || (count > 0 && refnums) ? kErrNone : kErrNoRegistration;
@@ -280,7 +294,7 @@ MgErr FlushEventQueue(uint32_t, int32_t count, const uint32_t* refnums, uint32_t
     uint32_t count2 = 0;
     const auto test = [&](uint32_t eventType, uint32_t time, uint64_t ref) {
         if (before && MillisecCmp(time, before) >= 0) return false;
-        if (valueType && !Wanted(eventType, ref).IsIn(valueType, value)) return false;
+        if (value && !IsWanted(typeCode, valueType, value, eventType, ref)) return false;
         return keep-- <= 0;
     };
     const MgErr result = FlushEvents(queues, test, &count2);

@@ -12,6 +12,7 @@
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Events.h"
 #include "qxrt/Time.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tracing/TracingEnvoy.h"
 #include "typedesc/DSTM.h"
@@ -54,9 +55,13 @@ public:
         }
         m_data.info->Release();
     }
-    MgErr CopyValue(const void* value) {
-        m_data.value = DSNewPClr(std::max(m_data.info->type.DataSize(), 1u));
-        return m_data.value ? m_data.info->type.CopyData(value, m_data.value) : MgErr{kErrNoMemory};
+    MgErr CopyValue(const void* value, const TDImpPtr& valueType) {
+        const TDImpPtr& type = m_data.info->type;
+        m_data.value = DSNewPClr(std::max(type.DataSize(), 1u));
+        if (!m_data.value) return kErrNoMemory;
+        // Programs may post a view of an array or of a text.
+        const bool isView = valueType && (valueType.IsSubArray() || valueType.IsSubString());
+        return isView ? valueType.CopyDataConvert(type, value, m_data.value) : type.CopyData(value, m_data.value);
     }
     EventD& Data() override { return m_data.header; }
     std::pair<TDImpPtr, void*> Value() const override { return {m_data.info->type, m_data.value}; }
@@ -69,10 +74,10 @@ private:
     } m_data;
 };
 
-MgErr Post(uint32_t refnum, UserEventInfo* info, const void* data, uint32_t options) try {
+MgErr Post(uint32_t refnum, UserEventInfo* info, const void* data, uint32_t options, const TDImpPtr& type = {}) try {
     if (!IsEventRegistered({kSourceUserEvent, kUserEventCode, 0, refnum})) return kErrNone;
     const auto event = std::make_shared<UserEvent>(refnum, info, options);
-    if (const MgErr err = event->CopyValue(data)) return err;
+    if (const MgErr err = event->CopyValue(data, type)) return err;
     OccurEvent(event);
     return kErrNone;
 } catch (const std::bad_alloc&) {
@@ -132,7 +137,7 @@ void DisposeUserEventJar() {
 }
 
 uint32_t UserEventCreate(DSHeader* program, const DSTM* types, uint32_t type, uint32_t nodeId) {
-    const TDImpPtr dataType = types ? types->Get(type).type : TDImpPtr();
+    const TDImpPtr dataType = types ? NonSubTD(types->Get(type).type) : TDImpPtr();  // events have data of their own
     auto* const info = dataType ? new (std::nothrow) UserEventInfo(dataType) : nullptr;
     if (!info) return 0;
     const uint32_t refnum = gUserEvents.NewCookie({info, CurrentAppContext()});
@@ -145,20 +150,21 @@ uint32_t UserEventCreate(DSHeader* program, const DSTM* types, uint32_t type, ui
     return refnum;
 }
 
-MgErr UserEventPost(DSHeader* program, uint32_t refnum, const DSTM*, uint32_t, void* data, uint32_t order,
+MgErr UserEventPost(DSHeader* program, uint32_t refnum, const DSTM* types, uint32_t type, void* data, uint32_t order,
                     uint32_t nodeId) {
     const Acquired event(refnum);
     if (!event || !data) return kErrBadArg;
     if (event->context != CurrentAppContext()) return kErrOtherContext;
     TraceUserEvent(program, KWT::kUserEventPosted, refnum, nodeId);
-    return Post(refnum, event->info, data, order ? 0 : uint32_t{kAheadOfOthers});
+    return Post(refnum, event->info, data, order ? 0 : uint32_t{kAheadOfOthers},
+                types ? types->Get(type).type : TDImpPtr());
 }
 
 MgErr RaiseNotifierEvent(uint32_t refnum, const TDImpPtr& type, const void* notification) try {
     const auto release = [](UserEventInfo* its) { its->Release(); };  // the event has its own
     const std::unique_ptr<UserEventInfo, decltype(release)> info(new UserEventInfo(type), release);
     const auto event = std::make_shared<UserEvent>(refnum, info.get(), 0, kSourceNotifier);
-    if (const MgErr err = event->CopyValue(notification)) return err;
+    if (const MgErr err = event->CopyValue(notification, type)) return err;
     OccurEvent(event);
     return kErrNone;
 } catch (const std::bad_alloc&) {

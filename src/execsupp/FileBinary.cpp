@@ -208,7 +208,7 @@ MgErr FPReadBinary(uint64_t file, int32_t isPath, MagicCookie* refnum, const int
         if (!count) return ReadOne(open.Get(), type, data, form);
         return ReadArrayOfElements(open.Get(), element, count, nDims, type, data, form);
     };
-    const bool all = count && nDims == 1 && *count == -1;
+    const bool all = count ? nDims == 1 && *count == -1 : !element;
     MgErr err = count && *count < -1 ? MgErr{kErrBadArg} : MgErr{kErrNone};
     if (!err) {
         FileArgument source(file, isPath, kFileOpen, kOpenReadOnly, refnum);

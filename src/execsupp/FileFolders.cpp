@@ -101,11 +101,17 @@ MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
     return copy ? kErrNone : FRemove(AsPath(source));
 }
 
-// What the file was replaced by is complete before the old one goes.
-MgErr ReplaceFile(const PathRef& source, const PathRef& target, bool copy) {
-    if (target.IsFile())
-        if (const MgErr err = CanOpenForWrite(AsPath(target))) return err;
-    PathRef aside = target.Parent();
+// What the file was replaced by is complete before the old one goes. A folder is replaced by no file.
+MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
+    int32_t isLink = 0;
+    if (const MgErr err = FIsShortcut(AsPath(given), &isLink)) return err;
+    if (given.IsFile() || !isLink)
+        if (const MgErr err = CanOpenForWrite(AsPath(given))) return err;
+    AutoPath folder;  // the way there may lead through the link that is replaced
+    const PathRef parent = given.Parent();
+    if (const MgErr err = FGetCanonicalPath(AsPath(parent), folder.Var())) return err;
+    PathRef target = *folder.Get(), aside = target;
+    if (const MgErr err = target.AppendName(given.ElementName())) return err;
     aside.MakeUniquePath("tmp", "old", "");
     if (const MgErr err = FMove(AsPath(target), &aside)) return err;
     const auto place = copy ? FCopy : FMove;

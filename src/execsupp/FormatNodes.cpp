@@ -58,9 +58,8 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* rest, int3
     const ScanResult result = ScanValues(chosen, values, defaults, false, offset < 0 ? &none : &text);
     if (badArg) *badArg = result.badArg;
     if (nextOffset) *nextOffset = static_cast<int32_t>(whole.size() - text.size());
-    if (offset < 0) return -1;
     const MgErr err = rest ? SetText(rest, text) : kErrNone;
-    return err ? err : result.ForNode();
+    return err ? err : offset < 0 ? MgErr{-1} : result.ForNode();
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

@@ -201,10 +201,11 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
         if (spec.significant) SetSignificantDigits(&format, &value);
         if (spec.trim) TrimPrecision(&format, value);
         const bool isInteger = format.conversion == 'd' || format.conversion == 'u';
-        // In its own type, whose digits end where its accuracy does.
+        // In its own type, whose digits end where its accuracy does; but one without decimals may be beyond that.
         alignas(16) uint8_t own[16];
         const int32_t part = number.IsComplex() ? number.type - 3 : number.type;
-        int32_t type = part && NumTypeClass(part) == kNumClassReal && !isInteger ? part : int32_t{kNumExtended};
+        const bool isOwn = part && NumTypeClass(part) == kNumClassReal && !isInteger && format.precision;
+        int32_t type = isOwn ? part : int32_t{kNumExtended};
         ConvertNum(kNumExtended, &value, type, own);
         if (long double back; std::isfinite(value)) {  // rounding may have made the largest numbers too large for it
             ConvertNum(type, own, kNumExtended, &back);

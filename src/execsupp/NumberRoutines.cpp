@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <string>
 
 #include "QXManager/NumberText.h"
 #include "execsupp/TextResults.h"
@@ -38,6 +39,20 @@ MgErr MakeRealText(int16_t width, int32_t code, int32_t localise, LStrHandle* ou
     char text[1024];
     const int32_t length = NumToTextEx(value, type, code, text, sizeof text, DecimalPoint(localise), exponent);
     return PadNumberText(width, output, text, length, ' ');
+}
+
+// The characters up to the end of the number. The type reads it with "." alone.
+size_t FixedPointFromText(const TDImpPtr& type, std::string_view text, void* value, int16_t code, char point) {
+    const size_t blanks = std::min(text.find_first_not_of(' '), text.size());
+    text.remove_prefix(blanks);
+    std::string number;
+    if (point != '.') {
+        number = text.substr(0, text.find_first_of(" ;\t\r\n"));
+        for (char& c : number) c = c == point ? '.' : c == '.' ? point : c;
+        text = number;
+    }
+    const size_t length = TDFixedPointFromText(type, text, value, code);
+    return length ? blanks + length : 0;
 }
 
 int64_t ReadInteger(const char** text, int32_t length, int32_t type, int32_t base) {
@@ -138,16 +153,13 @@ MgErr RTStrToNumTDR(const char** text, int32_t length, int32_t code, int32_t loc
                     void* value) {
     const TDImpPtr& td = types->Get(type).type;
     if (!td.IsNumeric()) return kErrBadArg;
-    const char* end = *text;
+    const std::string_view rest(*text, static_cast<size_t>(std::max(length, 0)));
+    const char point = DecimalPoint(localise);
     if (td.IsFixedPoint()) {
-        TDNumericFromText(td, *text, static_cast<size_t>(std::max(length, 0)), value, static_cast<int16_t>(code),
-                          DecimalPoint(localise), &end);
-    } else {
-        std::string_view rest(*text, static_cast<size_t>(std::max(length, 0)));
-        const std::string_view number = rest.substr(0, NumberLength(rest, DecimalPoint(localise)));
-        if (TextToNum(number, PlainNumericCode(td.TypeCode()), value, code, DecimalPoint(localise)))
-            end += number.size();
+        *text += FixedPointFromText(td, rest, value, static_cast<int16_t>(code), point);
+        return kErrNone;
     }
-    *text = end;
+    const std::string_view number = rest.substr(0, NumberLength(rest, point));
+    if (TextToNum(number, PlainNumericCode(td.TypeCode()), value, code, point)) *text += number.size();
     return kErrNone;
 }

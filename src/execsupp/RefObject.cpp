@@ -52,7 +52,7 @@ static void DisposeContents(UserDefinedRefObject* object) {
     RefObjFreeSessions(object);
     DisposeText(&object->secondaryName);
     DisposeText(&object->className);
-    for (UHandle* data : {&object->registryData, &object->flattened, &object->flattenedName}) DSDisposeHandleVar(data);
+    DSDisposeHandleVar(&object->registryData);
 }
 static void DisposeContents(IORefObject* object) {
     if (object->visaSession)

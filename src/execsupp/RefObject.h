@@ -1,11 +1,13 @@
-// The record behind a refnum that names an I/O resource: an instrument, a driver's logical name, or a session of a class
-// that a library defines. There is one record for each name; RefObjList.h keeps and finds them.
+// The record behind a refnum that names an I/O resource: an instrument, a driver's logical name, or a session of a
+// class that a library defines. There is one record for each name; RefObjList.h keeps and finds them.
 //
-// Objects are alive from NewRefObject to their disposal. Listed objects belong to their list, whose mutex guards all that
-// changes in them.
+// Objects are alive from NewRefObject to their disposal. Listed objects belong to their list, whose mutex guards all
+// that changes in them.
 #pragma once
 #include <latch>
+#include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -55,12 +57,16 @@ struct RefObjSession {
     TDOMIdImpPtr id;
     const RefObjClassDefInternal* classDef = nullptr;
 };
+struct FlatSession {
+    std::string data;
+    std::optional<std::string> name;  // what its library saves in place of the refnum's
+};
 
 struct UserDefinedRefObject : RefObject {
     UserDefinedRefObject() : RefObject(kRefObjUserDefined) {}
-    std::vector<RefObjSession> sessions;  // of the class's ancestors, and of the class itself the last
+    std::vector<RefObjSession> sessions;                // of the class's ancestors, and of the class itself the last
     std::vector<const VirtualInstrument*> topLevelVIs;  // that use the object; each once
-    LStrHandle secondaryName = nullptr;   // of an interface
+    LStrHandle secondaryName = nullptr;                 // of an interface
     LStrHandle className = nullptr;
     uint64_t owner = 0;       // the application context
     uint64_t generation = 0;  // 0: never duplicated; kRetiredGeneration; else no other object has it
@@ -68,8 +74,8 @@ struct UserDefinedRefObject : RefObject {
     UHandle registryData = nullptr;       // owned; what saved data held of a session that could not be made again,
     std::string savedLibrary, savedInfo;  // and of its kind
     uint32_t savedLibraryFlag = 1;
-    UHandle flattened = nullptr;          // owned; of the session, between the question for its size and the writing
-    UHandle flattenedName = nullptr;      // owned; what its library saves in place of the name
+    // By the place of the refnum's value, between the question for its size and the writing.
+    std::map<const void*, FlatSession> flattened;
     bool closing = false;                 // sessions that open or close don't count
     bool isProxied = false;               // how the sessions were opened
     std::shared_ptr<std::latch> settled;  // while closing: opens when that is over
@@ -83,12 +89,12 @@ struct UserDefinedRefObject : RefObject {
 };
 constexpr uint64_t kRetiredGeneration = 1;  // the object can only be found for a duplicate
 
-IORefObject* AsIORefObject(RefObject* object);                   // null for another kind
+IORefObject* AsIORefObject(RefObject* object);  // null for another kind
 UserDefinedRefObject* AsUserDefinedRefObject(RefObject* object);
 const UserDefinedRefObject* AsUserDefinedRefObject(const RefObject* object);
 
-// Names are copied; those but the first are of user-defined objects alone, as are owner and caseSensitive. An object that
-// only serves to find another one needs no life: EnterLiveRefObject gives it to it, DropRefObject ends either.
+// Names are copied; those but the first are of user-defined objects alone, as are owner and caseSensitive. An object
+// that only serves to find another one needs no life: EnterLiveRefObject gives it to it, DropRefObject ends either.
 MgErr NewRefObject(RefObject** out, const LStr* name, const LStr* className, const LStr* secondaryName, int32_t kind,
                    uint64_t owner, bool caseSensitive, bool alive = true);
 constexpr int32_t kCaseOfClass = -1;  // names are as the refnum's class says
@@ -120,7 +126,7 @@ bool RefObjAddVI(UserDefinedRefObject* object, const VirtualInstrument* vi);    
 bool RefObjRemoveVI(UserDefinedRefObject* object, const VirtualInstrument* vi);  // null: all; false when there was none
 bool RefObjHasVI(const UserDefinedRefObject* object, const VirtualInstrument* vi);
 
-bool IsVariableClassName(LStrHandle className);  // of those whose duplicates are objects of their own
+bool IsVariableClassName(LStrHandle className);             // of those whose duplicates are objects of their own
 UserDefinedRefObject* AsVariableRefObj(RefObject* object);  // null for another class
 bool IsUnnamedRefObj(const RefObject* object);              // or with a name that the engine made up
 RefObject* GetOwningUserDefinedRefObj(RefObject* object);   // or the last owner, when none is user-defined

@@ -201,16 +201,6 @@ int64_t PrepareCall(DSHeader* program) {
     }
 }
 
-// Of the values that the panel and the program exchange: their spare room.
-static void ShrinkTransferBuffers(DSHeader* program) {
-    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
-        if (control->compareFirst) continue;
-        const ThMutexScope lock(GetTransferBuffer(program, *control)->mutex);
-        uint8_t* const value = reinterpret_cast<uint8_t*>(program) + control->valueOffset;
-        DCOValueType(program, *control).ShrinkData(value, value + control->valueSize, true);
-    }
-}
-
 void GiveBackMemory(DSHeader* program) {
     constexpr uint8_t kShrinks = 1 | 2, kOnce = 1, kIsPaused = 2;
     const std::atomic_ref requests(program->panelRequests);  // the debugger changes them meanwhile
@@ -223,7 +213,6 @@ void GiveBackMemory(DSHeader* program) {
     if (program->recovery == kFreesLargeValues) FreeLargeValues(program);
     if (!(program->recovery & kShrinks)) return;
     program->dataSpace->Shrink(false);
-    ShrinkTransferBuffers(program);
     program->recoveryRequested = 1;
     program->recovery &= static_cast<uint8_t>(~kOnce);
 }

@@ -283,7 +283,7 @@ void NormalVIDisposeProc(DSHeader* program) {
 
 bool FlagAnxiousDeallocVarProc(DSHeader* program) {
     const bool isSubroutine = program->vi && program->vi->flags & viSubroutine;
-    program->recovery = 1;
+    program->recovery = uint8_t((program->recovery & kFreesLargeValues) | 1);
     if (!isSubroutine) std::atomic_ref(program->panelRequests).fetch_or(1);
     return isSubroutine;
 }

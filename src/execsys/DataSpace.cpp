@@ -216,20 +216,16 @@ int64_t DataSpace::Deflate() {
     return released;
 }
 
-int64_t DataSpace::Shrink(bool panelValuesOnly) {
-    constexpr uint32_t kNeverShrinks = 0x9002;
-    DSTM* const types = Header()->typeMap;
-    if (!types || (panelValuesOnly ? !(types->SummaryFlags() & kDSPanelValue) : types->SummaryFlags() & kNeverShrinks))
-        return 0;
+int64_t DataSpace::Shrink(bool panelValuesOnly) try {
     int64_t released = 0;
-    for (uint32_t i = 1; i < types->Count(); i++) {
-        const DSTMEntry& entry = types->Get(i);
-        if (entry.flags & kDSKeepsRoom || (panelValuesOnly && !(entry.flags & kDSPanelValue))) continue;
-        uint8_t* const value = Value(i);
-        if (!value) break;
-        released += entry.type.ShrinkData(value, value + entry.type.DataSize(), true);
+    for (const uint32_t index : ListValuesOfRuns(Header())) {
+        const DSTMEntry& entry = Header()->typeMap->Get(index);
+        uint8_t* const value = !panelValuesOnly || entry.flags & kDSPanelValue ? Value(index) : nullptr;
+        if (value) released += entry.type.ShrinkData(value, value + entry.type.DataSize(), false);
     }
     return released;
+} catch (const std::bad_alloc&) {
+    return 0;
 }
 
 // Of the values that a control has there, some are the same in all instances: that of the buffer, of the diagram, and

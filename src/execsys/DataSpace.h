@@ -53,7 +53,7 @@ public:
     // The default values that the compiler has saved, for the version that it had.
     MgErr UnflattenDefaults(QXDataReader& reader, uint32_t version);
     int64_t Deflate();                     // the bytes released
-    int64_t Shrink(bool panelValuesOnly);  // gives back spare room
+    int64_t Shrink(bool panelValuesOnly);  // frees what runs make anew
     // A value more while the program runs. The header may move.
     MgErr AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index);
 

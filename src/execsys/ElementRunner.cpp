@@ -145,11 +145,36 @@ void WaitForExecEvent(ThEvent event, bool servesUI) {
         ThEventWait(event);
 }
 
+static void SetSynchronousTarget(EContext* context, QE* target) {
+    RunQ* const queue = context->queue;
+    const ThMutexScope lock(queue->mutex);
+    queue->synchronousRuns += (target != nullptr) - (context->synchronousTarget != nullptr);
+    context->synchronousTarget = target;
+}
+
+// An element that runs on this thread may wait for the user in a loop of its own; others go on meanwhile. A subroutine
+// that is begun here ends here.
+static void RunBeside(EContext* context) {
+    QE* const waits = std::exchange(context->currentElement, nullptr);
+    do RunElements(context, false);
+    while (context->currentElement);
+    context->currentElement = waits;
+}
+
 bool RunUIPrograms() {
     EContext* const context = GetCurrentEContext();
     if (!context || IsInExec()) return false;
+    if (context->executing && context->subroutineCaller) return false;  // nothing else runs meanwhile
     const bool hasSome = context->queue->queued != 0;
-    RunElements(context, false);
+    QE* const target = context->synchronousTarget;  // its end matters to who runs it, not here
+    if (target) SetSynchronousTarget(context, nullptr);
+    if (context->executing)
+        RunBeside(context);
+    else
+        RunElements(context, false);
+    if (!target) return hasSome;
+    SetSynchronousTarget(context, target);
+    if (context->SynchronousRunEnded()) ThEventSignal(context->wakeEvent);
     return hasSome;
 }
 
@@ -224,13 +249,6 @@ void ReadRunSettings() {
     int32_t filters = 0;
     CfgGetDefault(FourCC("Bool"), "FilterExec", &filters);
     gFiltersUIRuns = filters != 0;
-}
-
-static void SetSynchronousTarget(EContext* context, QE* target) {
-    RunQ* const queue = context->queue;
-    const ThMutexScope lock(queue->mutex);
-    queue->synchronousRuns += (target != nullptr) - (context->synchronousTarget != nullptr);
-    context->synchronousTarget = target;
 }
 
 int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {

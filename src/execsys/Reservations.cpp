@@ -109,11 +109,11 @@ private:
             clear(program);
         if (m_reserve && program->paramTable) program->searchKey = ContextSearchKey(ContextOfVI(program->vi));
         const VIFlags flags = program->vi->flags;
-        if (m_reserve && !program->clonePool && !program->vi->IsClone() && flags & viUsesClonePool &&
-            flags & viReentrant)
-            AllocateClonePool(program->dataSpace);  // without one its calls take turns
-        if (program->clonePool && !program->vi->IsClone())
+        if (program->vi->IsClone()) return;
+        if (program->clonePool)
             Defer(m_reserve ? ReservePool : UnreservePool, program->clonePool);
+        else if (m_reserve && flags & viUsesClonePool && flags & viReentrant)
+            AllocateClonePool(program->dataSpace);  // whose clones are reserved then; without one its calls take turns
     }
     static void ReservePool(void* pool) {
         for (DataSpace* const clone : static_cast<ClonePool*>(pool)->Clones()) ReserveUnreserveCloneDS(clone, true);

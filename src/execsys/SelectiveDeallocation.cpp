@@ -5,6 +5,7 @@
 
 #include "execsys/Above.h"
 #include "execsys/DataSpace.h"
+#include "execsys/PanelTransfer.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/Settings.h"
 #include "typedesc/DSTM.h"
@@ -24,14 +25,23 @@ const DeallocationRules& DeallocationRules::OfSettings() {
     return rules;
 }
 
-SelectiveDeallocation::SelectiveDeallocation(const DSHeader* program, size_t threshold, const DeallocationRules& rules)
-    : m_rules(rules), m_threshold(threshold), m_cycle(rules.refreshCycle) {
+std::vector<uint32_t> ListValuesOfRuns(const DSHeader* program) {
     constexpr uint32_t kNeverShrinks = 0x9002;
     const DSTM* const types = program->typeMap;
-    if (!types || types->SummaryFlags() & kNeverShrinks) return;
+    std::vector<uint32_t> found;
+    if (!types || types->SummaryFlags() & kNeverShrinks) return found;
+    std::vector<bool> isOfControl(types->Count());
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
+        for (const uint32_t item : {control->bufItem, control->dataItem, control->secondItem})
+            if (item < isOfControl.size()) isOfControl[item] = true;
     for (uint32_t i = 1; i < types->Count(); i++)
-        if (!(types->Get(i).flags & kDSKeepsRoom) && types->Get(i).type.ShapeCode()) m_candidates.push_back(i);
+        if (!isOfControl[i] && !(types->Get(i).flags & kDSKeepsRoom) && types->Get(i).type.ShapeCode())
+            found.push_back(i);
+    return found;
 }
+
+SelectiveDeallocation::SelectiveDeallocation(const DSHeader* program, size_t threshold, const DeallocationRules& rules)
+    : m_rules(rules), m_threshold(threshold), m_candidates(ListValuesOfRuns(program)), m_cycle(rules.refreshCycle) {}
 
 static int64_t FreeValue(DSHeader* program, uint32_t index) {
     uint8_t* const value = program->dataSpace->Value(index);

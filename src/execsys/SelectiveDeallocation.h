@@ -13,6 +13,9 @@ struct DeallocationRules {
     static const DeallocationRules& OfSettings();  // read once
 };
 
+// What a program makes anew in each run, and what owns memory: type indices. The values of its controls stay.
+std::vector<uint32_t> ListValuesOfRuns(const DSHeader* program);
+
 class SelectiveDeallocation {
 public:
     SelectiveDeallocation(const DSHeader* program, size_t threshold,

@@ -69,7 +69,10 @@ void ShowLastValues(DSHeader* program) {
     }
 }
 
-// On the UI thread, as the next.
+// Whose run has ended because there was no more memory: what it has left is freed when nobody else may call it. On the
+// UI thread, as the next.
+const DSHeader* gNeedsMemory;
+
 void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     auto* const program = reinterpret_cast<DSHeader*>(header);
     VIExecutionInterface& execution = program->vi->Execution();
@@ -81,6 +84,10 @@ void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     ShowLastValues(program);
     if (wasAborted) CallResetCleanupProcs(program->dataSpace);
     CallCleanupProcs(program->dataSpace);
+    if (gNeedsMemory == program) {
+        gNeedsMemory = nullptr;
+        if (program->reservationCount == 1) program->dataSpace->Shrink(false);
+    }
     IFrontPanelExec* const panels = GetFrontPanelExec();
     if (panels && program->viOptions[0] && !wasAborted) panels->RunCompleted(program);
     if (execution.GetFreeRun() && !wasAborted) return RunAgain(program);
@@ -100,7 +107,7 @@ void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t c
         if (!later) EndProxyCall(program, err);
         return;
     }
-    if (!later && err == kErrNoMemory) program->dataSpace->Shrink(false);
+    if (!later && err == kErrNoMemory) gNeedsMemory = program;
     if (!later) CallGoHooks(failed);
     if (later <= 1) program->vi->Execution().Abort();
 }

@@ -9,7 +9,6 @@
 #include "events/EventQueue.h"
 #include "events/EventRecords.h"
 #include "events/PanelEvents.h"
-#include "heapobjs/Annex.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/MenuItems.h"
@@ -151,7 +150,7 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
     const std::string tag = programs.again ? TagOf(choice) : std::string();
     const uint32_t question = programs.isOfAnnotation ? kCursorMenuSelectionQuestion : kPlotMenuSelectionQuestion,
                    event = programs.isOfAnnotation ? kCursorMenuSelectionEvent : kPlotMenuSelectionEvent;
-    const bool hears = !tag.empty() && FPHeapHasEventHandling(object->heap) && DDOGetEventSourceId(object);
+    const bool hears = !tag.empty() && FPHeapHasEventHandling(object->heap);
     const EventSource source = hears ? EventsOfControl(object) : EventSource();
     const auto raise = [&](const auto& function) {
         Rect r = {where.v, where.h, where.v, where.h};

@@ -399,7 +399,8 @@ CursorData* AddGraphCursor(StdGraph* graph, NewCursor kind) {
 void DeleteGraphCursor(StdGraph* graph, int32_t cursor) {
     if (!ItemAt(MarksOf(graph, kCursorMarks), cursor)) return;
     RemoveMark(graph, kCursorMarks, cursor);
-    if (graph->graphData->activeCursor > cursor) graph->graphData->activeCursor--;
+    int32_t& active = graph->graphData->activeCursor;
+    if (active > cursor || active >= ItemCount(MarksOf(graph, kCursorMarks))) active = std::max(active - 1, 0);
     RebuildCursorLegend(graph);
     oUpdate(graph, 0);
 }

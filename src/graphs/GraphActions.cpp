@@ -159,7 +159,7 @@ uint32_t LegendMenuAction(StdGraph* graph, Part* legend, const ToolRecord& tool,
     };
     if (tool.kind != kPopUpTool && tool.kind != kPressTool) return action;
     if (legend->partID == kPlotLegendPart) {
-        const int32_t plot = PlotSampleAt(graph, legend, tool.where);
+        const int32_t plot = ObjIsDisabled(legend, true) ? -1 : PlotSampleAt(graph, legend, tool.where);
         return plot < 0 ? action : open(kPlotStep, plot, kLegendMenuAction);
     }
     if (tool.kind != kPopUpTool || !legend->IsKindOf(kTreeClass)) return action;

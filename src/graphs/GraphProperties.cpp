@@ -23,11 +23,13 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PartProperties.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/MemoryManager.h"
 #include "server/ObjectProperties.h"
+#include "server/References.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
@@ -196,7 +198,7 @@ uint32_t ToolProperty(StdGraph* graph, PropCall& call) {
     }
     const int32_t tool = call.TakeInt32();
     if (tool < 0 || tool > kZoomOutTool) return call.Fail(kPropBadValue);
-    if (tool == kFitTool) return FitGraphScales(graph);
+    if (tool == kFitTool) return FitGraphScales(graph, false);
     if (!SetGraphTool(graph, tool)) return call.Fail(kPropBadValue);
     oUpdate(graph, 0);
     return kReplyRedrawn | kReplyLookChanged;
@@ -373,7 +375,21 @@ int32_t StdGraph::RefClass() const {
     return graphType == kMixedSignalGraph ? kMixedSignalGraphClass : kWaveformGraphClass;
 }
 
+bool TakeNewestValue(StdGraph* graph) {
+    const ObjWatcher lives(graph);
+    ShowNewestValue(graph);
+    if (!lives) return false;
+    if (!(graph->objFlags & kGraphDisplayPending) || !graph->graphData || graph->IsChart()) return true;
+    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+    const int32_t count = plots ? plots->PlotCount() : 0;
+    if (count > ItemCount(graph->graphData->plots)) SetNumPlots(graph, count);
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    if (data && graph->objFlags & kGraphFitAll) FitGraphToData(graph, data);
+    return bool(lives);
+}
+
 uint32_t StdGraph::Property(PropCall& call) {
+    if (!TakeNewestValue(this)) return call.Fail(kErrNoObjRef);
     call.partID = partID;
     call.partOrder = partOrder;
     if (IsPlotProperty(call.Id())) return PlotProperty(this, call);

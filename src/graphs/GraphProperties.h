@@ -45,6 +45,9 @@ uint32_t CursorRefProperty(StdGraph* graph, PropCall& call);
 uint32_t FlagProperty(StdGraph* graph, uint32_t flag, PropCall& call, bool inverted = false, bool redraws = false);
 uint32_t IndexProperty(int32_t* index, int32_t count, PropCall& call);
 uint32_t PartShowsProperty(StdGraph* graph, int32_t partID, PropCall& call);
+// Before programs ask for something: there are as many plots as they have written last, and the scales fit them,
+// whether or not they have been drawn. False: the graph is gone.
+bool TakeNewestValue(StdGraph* graph);
 uint32_t RedrawWhole(StdGraph* graph);
 MgErr MissingData(const char* what);  // logs it
 uint32_t FailWithoutData(const char* what, PropCall& call);

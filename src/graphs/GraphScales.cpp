@@ -11,7 +11,7 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "heapobjs/Annex.h"
+#include "graphs/ScaleRangeEvents.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "tables/Tree.h"
@@ -58,14 +58,7 @@ MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most,
     const MgErr err = SetScaleRange(scale, kAutoscale | options, least, most, &isNew);
     if (!isNew) return err;
     *changed = true;
-    constexpr uint32_t kAutoscaleEvent = 0x4000004C;
-    BasicObject* const graph = scale->owner;
-    if (FPHeapHasEventHandling(scale->heap) && DDOGetEventSourceId(graph)) {
-        const ScaleMap& map = scale->map;
-        FireScaleRangeChangeEvent(
-            EventsOfControl(graph), kAutoscaleEvent, int16_t(ScaleKindIndex(scale->partID)), uint32_t(scale->partOrder),
-            0, {map.minimum, map.maximum, map.increment, map.minorIncrement, map.start}, map.multiplier, map.offset);
-    }
+    RaiseScaleRange(scale, kAutoscaleRangeChangeEvent);
     return err;
 }
 

@@ -75,11 +75,7 @@ uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply) {
 }
 
 void SetScaleFormatString(Scale* scale, std::string_view format) {
-    ScaleCalcBounds(scale);
-    const Rect before = scale->bounds;
-    if (LStrFromPtr(&scale->format, int32_t(format.size()), format.data())) return;
-    ScaleCalcBounds(scale);
-    (void)before;
+    if (!LStrFromPtr(&scale->format, int32_t(format.size()), format.data())) ScaleCalcBounds(scale);
 }
 
 static StdGraph* GraphOfScale(const Scale* scale) {

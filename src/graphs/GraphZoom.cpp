@@ -53,7 +53,7 @@ MgErr ChangeRanges(StdGraph* graph, bool redraw, const Change& change) {
 
 }  // namespace
 
-uint32_t FitGraphScales(StdGraph* graph) {
+uint32_t FitGraphScales(StdGraph* graph, bool byUser) {
     const GraphList<ScaleAttrEntry> rows = graph->graphData ? graph->graphData->scales : nullptr;
     const uint32_t before = graph->objFlags & kGraphFitAll;
     for (int32_t i = 0; i < ItemCount(rows); i++) {
@@ -69,14 +69,14 @@ uint32_t FitGraphScales(StdGraph* graph) {
         if (!((*rows)->items[i].flags & ScaleAttrEntry::kLocked)) (*rows)->items[i].flags &= ~ScaleAttrEntry::kFits;
     }
     oUpdate(graph, 0);
-    events.Raise();
+    if (byUser) events.Raise();
     return kReplyRedrawn;
 }
 
 bool SetGraphTool(StdGraph* graph, int32_t tool) {
     if (tool < 0 || tool > kZoomOutTool) return false;
     if (tool == kFitTool) {
-        FitGraphScales(graph);
+        FitGraphScales(graph, true);
         return false;
     }
     graph->graphCursor = int16_t(tool);

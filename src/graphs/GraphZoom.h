@@ -14,8 +14,8 @@ enum GraphTool : int32_t {
     kZoomInTool = 6,
     kZoomOutTool = 7,
 };
-bool SetGraphTool(StdGraph* graph, int32_t tool);  // false for kFitTool, and for what is none
-uint32_t FitGraphScales(StdGraph* graph);          // all x and y scales, once; reply bits
+bool SetGraphTool(StdGraph* graph, int32_t tool);       // false for kFitTool, and for what is none
+uint32_t FitGraphScales(StdGraph* graph, bool byUser);  // all x and y scales, once; reply bits. Programs hear of users
 
 // Points are pixels. plotArea: whose y scales change; the x scales are those of all.
 MgErr ZoomGraphToRect(StdGraph* graph, Point first, Point second, int32_t plotArea);

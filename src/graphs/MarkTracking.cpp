@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "actions/Tracking.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
@@ -13,11 +14,11 @@
 #include "graphs/MarkMenus.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/Scale.h"
-#include "heapobjs/Annex.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/Settings.h"
 #include "panel/CoordSystems.h"
+#include "panel/PanelLocks.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/ObjectReferences.h"
 #include "windows/EventQueue.h"
@@ -109,8 +110,7 @@ static struct {
 } gDrag;
 
 static bool HearsOfCursors(StdGraph* graph, uint32_t type) {
-    return FPHeapHasEventHandling(graph->heap) && DDOGetEventSourceId(graph) &&
-           IsEventRegistered(EventsOfControl(graph), type);
+    return FPHeapHasEventHandling(graph->heap) && IsEventRegistered(EventsOfControl(graph), type);
 }
 static uint32_t RefOfCursor(const StdGraph* graph, int32_t index) {
     constexpr uint32_t kCursorRefClass = 38;
@@ -146,7 +146,10 @@ private:
     bool Change(EventD&, WEvent* event) override {
         event->what = weMouseDownRepost;
         gMayBeGrabbed = m_cursor;
-        return true;
+        if (IsButtonDown() || HasHeldEvent(m_panel)) return true;
+        WEvent up = *event;  // it came while the program was asked, and has gone
+        up.what = weMouseUp;
+        return !PostEventToQueue(up, false);
     }
     const CursorOfGraph m_cursor;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <string>
+#include <tuple>
 
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
@@ -20,7 +21,6 @@
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
-#include "heapobjs/Annex.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -31,19 +31,17 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"
-#include "windows/Selections.h"
 #include "windows/ClipScope.h"
+#include "windows/Selections.h"
 
 namespace {
 
 // With the one element of the array in the row of each plot: function(plot, sample). False ends it.
 template <class Function>
-void ForEachSample(const StdGraph* graph, IndexArray* legend, const Function& function) {
+void ForEachSample(IndexArray* legend, int32_t plots, const Function& function) {
     constexpr int32_t kSampleElement = 1;
     BasicObject* const sample = ElementOfLegendRow(*legend, kSampleElement);
-    if (sample)
-        ForEachArrayRow(legend, ItemCount(graph->graphData->plots),
-                        [&](int32_t plot) { return function(plot, sample); });
+    if (sample) ForEachArrayRow(legend, plots, [&](int32_t plot) { return function(plot, sample); });
 }
 
 std::string NameOf(LStrHandle name) {
@@ -59,7 +57,7 @@ void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
     const Part* const area = FindPart(graph, kContentPart);
     const uint32_t background =
         ObjIsKindOf(area, kCosmeticClass) ? static_cast<const Cosmetic*>(area)->bgColor : kNoPlotColor;
-    ForEachSample(graph, legend, [&](int32_t plot, BasicObject* sample) {
+    ForEachSample(legend, ItemCount(graph->graphData->plots), [&](int32_t plot, BasicObject* sample) {
         if (plot >= plots->PlotCount()) return false;
         const ObjCoordSystemScope port(sample, kUseCurrentPort | kClipToOld);
         Rect r = {};
@@ -73,7 +71,7 @@ void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
 void InvalPlotLegendRow(StdGraph* graph, int32_t plot) {
     IndexArray* const legend = AsArrayLegend(FindPart(graph, kPlotLegendPart));
     if (!legend || !graph->graphData || !HeapGetWindow(graph->heap) || ObjIsHidden(legend, true)) return;
-    ForEachSample(graph, legend, [&](int32_t row, BasicObject* sample) {
+    ForEachSample(legend, ItemCount(graph->graphData->plots), [&](int32_t row, BasicObject* sample) {
         if (row != plot) return true;
         Rect r = {};
         sample->GetBounds(&r);
@@ -86,12 +84,18 @@ int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {
     IndexArray* const legend = AsArrayLegend(part);
     int32_t found = -1;
     if (!legend || !graph->graphData) return found;
-    ForEachSample(graph, legend, [&](int32_t plot, BasicObject* sample) {
+    constexpr int32_t kMostPlots = 1 << 16;  // each has a record
+    ForEachSample(legend, kMostPlots, [&](int32_t plot, BasicObject* sample) {
         Rect r = {};
         sample->GetBounds(&r);
         if (DPtInRect(PackPoint(where), &r)) found = plot;
         return found < 0;
     });
+    // Plots can be given their looks before there are data for them.
+    if (found >= ItemCount(graph->graphData->plots)) {
+        graph->graphData->minPlots = std::max(graph->graphData->minPlots, found + 1);
+        if (SetNumPlots(graph, found + 1)) return -1;
+    }
     return found;
 }
 
@@ -119,7 +123,13 @@ static PlotAttributes AttributesOf(const PlotData& plot) {
 }
 void PlotChange::Raise() {
     const PlotData* const now = ItemAt(m_graph->graphData->plots, m_plot);
-    if (!now || !FPHeapHasEventHandling(m_graph->heap) || !DDOGetEventSourceId(m_graph)) return;
+    const auto settings = [](const PlotData& it) {
+        return std::tie(it.color, it.flags, it.interp, it.lineStyle, it.pointStyle, it.fillStyle, it.width,
+                        it.pointColor, it.fillColor, it.xScale, it.yScale, it.mBits, it.fxpWordLen, it.fxpIntegerLen,
+                        it.fxpIsSigned, it.fxpFracDigits, it.fxpStyle);
+    };
+    if (now && settings(*now) == settings(m_before)) return;
+    if (!now || !FPHeapHasEventHandling(m_graph->heap)) return;
     const EventSource source = EventsOfControl(m_graph);
     if (!IsEventRegistered(source, kPlotAttributeChangeEvent)) return;
     constexpr uint32_t kPlotRefClass = 37;
@@ -369,7 +379,12 @@ private:
         explicit PanelColors(PlotData* plot) { plot->color = plot->pointColor = plot->fillColor = 0x0760A3; }
     };
     void AddFillTargets(ChoiceMenu& menu, const PlotData& plot) const {
-        const int32_t target = GetFillCode(plot.fillStyle, FillCode::Target);
+        constexpr int32_t kFirstPlotTarget = 4;
+        int32_t target = GetFillCode(plot.fillStyle, FillCode::Target);
+        if (m_graph->objFlags & kGraphStacked && target >= kFirstPlotTarget) {  // that one is elsewhere now
+            target = 0;
+            SetFillCode(Plot(), target, FillCode::Target);
+        }
         ChoiceMenu& targets = menu.AddMenu(kFillToItem, kFillToMenu);
         const auto fillTo = [this](int32_t code) {
             return [this, code] { Change([code](PlotData* it) { SetFillCode(it, code, FillCode::Target); }); };
@@ -381,8 +396,8 @@ private:
         const GraphList<PlotData> plots = m_graph->graphData->plots;
         for (int32_t i = 0; i < ItemCount(plots); i++) {
             const std::string name = NameOf((*plots)->items[i].plotName);
-            targets.AddText(name.empty() ? "(" + std::to_string(i) + ")" : name, {}, fillTo(i + 4),
-                            {i != m_plot, target == i + 4});
+            targets.AddText(name.empty() ? "(" + std::to_string(i) + ")" : name, {}, fillTo(i + kFirstPlotTarget),
+                            {i != m_plot, target == i + kFirstPlotTarget});
         }
     }
     void UseScale(bool isX, int32_t number) const {

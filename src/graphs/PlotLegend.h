@@ -13,7 +13,7 @@ class StdGraph;
 
 void DrawPlotLegendSamples(StdGraph* graph, Part* legend);
 void InvalPlotLegendRow(StdGraph* graph, int32_t plot);            // it looks different now
-int32_t PlotSampleAt(StdGraph* graph, Part* legend, Point where);  // whose sample is there; -1: none
+int32_t PlotSampleAt(StdGraph* graph, Part* legend, Point where);  // whose sample is there, which then has a record
 // Around what the user does there: he types a name, or hides a plot, and the plots follow.
 class PlotLegendEdit {
 public:

@@ -78,7 +78,11 @@ static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
     struct PairLoader final : ISpecificObjectLoader {
         explicit PairLoader(ScaleMarker& to) : ISpecificObjectLoader(kClasses, 908, kItems), marker(to) {}
         SaveLoadErr LoadItem(LoadFormat& from, const SLTag& item) override {
-            return item.id == 0 ? from.ReadFloat64(&marker.value) : from.ReadColor(&marker.colour);
+            const auto read = [&](bool value) {
+                return value ? from.ReadFloat64(&marker.value) : from.ReadColor(&marker.colour);
+            };
+            const SaveLoadErr err = read(item.id == 0);
+            return err == kSLWrongContent ? read(item.id != 0) : err;  // some number them the other way: sizes tell
         }
         ScaleMarker& marker;
     };

@@ -10,6 +10,7 @@
 #include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphProperties.h"
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/Scale.h"
@@ -21,6 +22,7 @@
 #include "panel/PartProperties.h"
 #include "panel/SystemLook.h"
 #include "server/ObjectProperties.h"
+#include "server/References.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
@@ -513,6 +515,8 @@ static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
 uint32_t Scale::Property(PropCall& call) {
     constexpr uint32_t kMarkersOfSlide = 0xF159C00;
     uint32_t reply;
+    if (ObjIsKindOf(owner, kGraphClass) && !TakeNewestValue(static_cast<StdGraph*>(owner)))
+        return call.Fail(kErrNoObjRef);
     if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
     switch (RefClass()) {
         case kRotaryScaleClass:

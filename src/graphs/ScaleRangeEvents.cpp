@@ -5,11 +5,23 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "heapobjs/Annex.h"
+#include "heapobjs/OHExtension.h"
+#include "qxrt/ObjectReferences.h"
+
+void RaiseScaleRange(const Scale* scale, uint32_t type) {
+    constexpr uint32_t kScaleRefClass = 42;
+    BasicObject* const graph = scale->owner;
+    if (!FPHeapHasEventHandling(scale->heap) || !IsEventRegistered(EventsOfControl(graph), type)) return;
+    uint32_t ref = 0;
+    if (scale->uid) QXObjUIDGetImplicitControlRef(HeapGetVI(scale->heap), scale->uid, kScaleRefClass, -1, 0, &ref);
+    const ScaleMap& map = scale->map;
+    FireScaleRangeChangeEvent(
+        EventsOfControl(graph), type, int16_t(ScaleKindIndex(scale->partID)), uint32_t(scale->partOrder), ref,
+        {map.minimum, map.maximum, map.increment, map.minorIncrement, map.start}, map.multiplier, map.offset);
+}
 
 ScaleRangeEvents::ScaleRangeEvents(StdGraph* graph) : m_graph(graph), m_lives(graph) {
-    if (FPHeapHasEventHandling(graph->heap) && DDOGetEventSourceId(graph) &&
-        IsEventRegistered(EventsOfControl(graph), kScaleRangeChangeEvent))
+    if (FPHeapHasEventHandling(graph->heap) && IsEventRegistered(EventsOfControl(graph), kScaleRangeChangeEvent))
         m_before = Ranges();
 }
 std::vector<ScaleRange> ScaleRangeEvents::Ranges() const {
@@ -31,8 +43,6 @@ void ScaleRangeEvents::Raise() {
         const ScaleAttrEntry* const row = m_lives ? ItemAt(m_graph->graphData->scales, int64_t(i)) : nullptr;
         const Scale* const scale = row ? FindScale(m_graph, row->partID, row->partOrder) : nullptr;
         if (!scale) return;
-        FireScaleRangeChangeEvent(EventsOfControl(m_graph), kScaleRangeChangeEvent,
-                                  int16_t(ScaleKindIndex(row->partID)), uint32_t(row->partOrder), 0, b,
-                                  scale->map.multiplier, scale->map.offset);
+        RaiseScaleRange(scale, kScaleRangeChangeEvent);
     }
 }

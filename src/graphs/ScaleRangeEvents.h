@@ -5,7 +5,11 @@
 #include "events/EventRecords.h"
 #include "heapobjs/ObjWatcher.h"
 
+class Scale;
 class StdGraph;
+
+// The range that a graph's scale has now; type: one of the two events for it.
+void RaiseScaleRange(const Scale* scale, uint32_t type);
 
 class ScaleRangeEvents {
 public:

@@ -71,7 +71,6 @@ MgErr Annex::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
 }
 MgErr Annex::CompleteCopy(BasicObject* source, int32_t mode) {
     constexpr int32_t kWithoutMenu = 2;
-    eventSource = 0;
     access = 0;
     if (mode == kWithoutMenu) rtPopupString = nullptr;
     return Part::CompleteCopy(source, mode);
@@ -114,10 +113,6 @@ PathRef Annex::MenuFile() const {
 Annex* FindAnnex(const BasicObject* control) {
     Part* part = control->IsKindOf(kDDOClass) ? FindPart(control, kAnnexPart) : nullptr;
     return part && part->IsKindOf(kAnnexClass) ? static_cast<Annex*>(part) : nullptr;
-}
-uint16_t DDOGetEventSourceId(const BasicObject* control) {
-    const Annex* annex = FindAnnex(control);
-    return annex ? annex->eventSource : uint16_t{0};
 }
 
 // Dragging and dropping.

@@ -20,7 +20,6 @@ public:
     ObjList* refList;
     ObjList* hGrowNodeList;
     int16_t rsrcID;
-    uint16_t eventSource;       // by which events of the program name the control; 0 for none
     int32_t rtPopupVersion;     // of the control's own shortcut menu; 0 for none
     CPStrHandle rtPopupString;  // its texts: a count, then each with its length; or the path of a file with them
     uint32_t annexDDOFlag;      // Options
@@ -40,8 +39,7 @@ private:
     uint32_t TraverseLists(ObjTraversal& walk);
 };
 
-Annex* FindAnnex(const BasicObject* control);              // null when it has none
-uint16_t DDOGetEventSourceId(const BasicObject* control);  // 0 without one
+Annex* FindAnnex(const BasicObject* control);  // null when it has none
 
 // What the user may drag out of a list, a table or a text, and drop into it. Replies: kReplyFailed without an annex.
 enum class DragMode : int32_t { Default = 0, On = 1, Off = 2 };

@@ -5,6 +5,7 @@
 
 #include "QXManager/Pens.h"
 #include "actions/EventContexts.h"
+#include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
 #include "dialogs/Dialogs.h"
 #include "editor/DocMods.h"
@@ -300,6 +301,7 @@ uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
     }
     void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
     if (!data || BkUpDSObject(heap, this, 0) || type.CopyDataConvert(own, value, data)) return kReplyFailed;
+    if (IsKindOf(kNumericClass) || IsKindOf(kTimeStampClass)) return ShowEnteredNumber(this);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
 }
 

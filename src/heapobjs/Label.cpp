@@ -13,6 +13,7 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -36,7 +37,7 @@ SaveLoadErr Label::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
     return LoadTextField(load, &textRec);
 }
 MgErr Label::EndLoadData(HeapLoad& load) {
-    if (attachment && attachment->IsKindOf(kAttachmentClass)) attachment->owner = this;
+    if (attachment && attachment->IsKindOf(kAttachmentClass) && !IsOwnerOf(attachment, this)) attachment->owner = this;
     return Cosmetic::EndLoadData(load);
 }
 
@@ -62,6 +63,21 @@ void Label::SetTextRect(const Rect& frame) {
     bounds = {int16_t(bounds.top + frame.top - old.top), int16_t(bounds.left + frame.left - old.left),
               int16_t(bounds.bottom + frame.bottom - old.bottom), int16_t(bounds.right + frame.right - old.right)};
     TSetRect(textRec, &frame);
+}
+
+// No smaller than a letter: programs and other machines give texts larger fonts.
+static Rect RoomForLetter(TextRecord* text, Rect frame) {
+    const uint32_t flags = TGetFlags(text);
+    Point letter;
+    TTextSize(reinterpret_cast<const uint8_t*>("v"), 1, TGetFont(text), &letter);
+    if (flags & kRotatedText) std::swap(letter.v, letter.h);
+    frame.bottom = std::max(frame.bottom, PinnedAdd16(frame.top, letter.v));
+    const int32_t missing = letter.h - RectWidth(&frame);
+    if (missing <= 0) return frame;
+    const int32_t toLeft = flags & kAlignRight ? missing : flags & kAlignCenter ? missing / 2 : 0;
+    frame.left = PinnedAdd16(frame.left, -toLeft);
+    frame.right = PinnedAdd16(frame.left, letter.h);
+    return frame;
 }
 
 // What the text needs; of an empty one, what a letter would.
@@ -101,7 +117,10 @@ uint32_t Label::Size(const Rect* r, int32_t changedPart) {
     if (r) {
         frame = {int16_t(frame.top + r->top - bounds.top), int16_t(frame.left + r->left - bounds.left),
                  int16_t(frame.bottom + r->bottom - bounds.bottom), int16_t(frame.right + r->right - bounds.right)};
-    } else if (objFlags & (kFitsWidth | kFitsHeight)) {
+    } else {
+        frame = RoomForLetter(textRec, frame);
+    }
+    if (!r && objFlags & (kFitsWidth | kFitsHeight)) {
         const Rect natural = NaturalFrame(frame);
         const bool staysCentred = masterPart && (howGrow & 0xF) == kInTheMiddle;
         const int32_t right = staysCentred ? (frame.left + frame.right - natural.left - natural.right) / 2 : 0;

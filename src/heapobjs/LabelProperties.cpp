@@ -13,10 +13,13 @@
 #include "heapobjs/LabelLinks.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextProperties.h"
+#include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
+#include "server/References.h"
 #include "vi/VI.h"
 
 namespace {
@@ -66,19 +69,27 @@ uint32_t Redrawn(Label* label, const PropCall& call, uint32_t reply) {
     return reply | kReplyRedrawn;
 }
 
-// The label shows its control's value as it is now, whether or not the panel was drawn since.
-void BringUpToDate(Label* label) {
+// The label shows its control's value as it is now, whether or not the panel was drawn since. False: it is gone.
+bool BringUpToDate(Label* label) {
     const bool showsValue = label->partID >= kNumberTextPart && label->partID <= kRingTextPart;
     BasicObject* const control = label->owner;
-    if (!showsValue || LabelIsEdited(label) || !ObjIsKindOf(control, kDDOClass) || !control->owner) return;
+    if (!showsValue || LabelIsEdited(label) || !ObjIsKindOf(control, kDDOClass) || !control->owner) return true;
+    const ObjWatcher lives(label);
+    ShowNewestValue(control);
+    if (!lives) return false;
     if (const void* value = control->owner->DataPtr(control, 2)) control->DisplayVal(nullptr, value, 0);
+    return bool(lives);
 }
 
+bool NamesValueOfEnum(const Label* label) {
+    return label->partID == kRingTextPart && ObjIsKindOf(label->owner, kRingClass) && ObjGetTDR(label->owner).HasEnum();
+}
 uint32_t WriteText(Label* label, PropCall& call) {
     if (label->partID == kLabelPart)
         return call.Fail(IsRunning(label)                  ? kNotWhileRunning
                          : FindOwningTypeDef(label->owner) ? kNameOfTypeDef
                                                            : kNotByPrograms);
+    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kNotWhileRunning);
     std::string text;
     if (call.prop->data)
         if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);
@@ -217,7 +228,7 @@ uint32_t Label::Property(PropCall& call) {
     call.partOrder = partOrder;
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
     if (!textRec) return call.Fail(kPropNoText);
-    BringUpToDate(this);
+    if (!BringUpToDate(this)) return call.Fail(kErrNoObjRef);
     if (id == kFont || (id >= kFirstFontItem && id <= kLastFontItem))
         return TextFontProperty(this, id == kFont ? int32_t{kWholeFont} : int32_t(id - kFirstFontItem + kFontName),
                                 call);

@@ -136,7 +136,7 @@ MgErr NumericLabel::ShowValue(const void* data) {
         const std::string_view how = format ? TextOf(format) : "%0.2f";
         if (!type) return kErrBadArg;
         if (const MgErr err = FormatDataForDisplay(how, type, data, this, &text)) return err;
-        if (text.size() > kLongest) return kErrBadArg;
+        text.resize(std::min(text.size(), kLongest));  // of a huge number; no more of it shows
     }
     const LStrHandle old = GetText();
     if (old && TextOf(old) == text) return kErrNone;
@@ -154,8 +154,7 @@ static int32_t LineCount(std::string_view text) {
 }
 uint32_t NumericLabel::Size(const Rect* r, int32_t changedPart) {
     constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
-    if (r || !textRec || !(objFlags & kBoth)) return Label::Size(r, changedPart);
-    if ((objFlags & kBoth) == kBoth) return Label::Size(nullptr, changedPart);
+    if (r || !textRec || (objFlags & kBoth) == kBoth) return Label::Size(r, changedPart);
     const std::string_view text = TextOf(GetText());
     Point32 line;
     const std::string_view measured = text.empty() ? "v" : text.substr(0, text.find_first_of("\r\n"));

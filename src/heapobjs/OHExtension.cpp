@@ -182,7 +182,7 @@ SaveLoadErr OHExtension::LoadObjectData(HeapLoad& load, const SLTag& tag, const 
 // What older versions didn't save, or with other numbers.
 MgErr OHExtension::EndLoadData(HeapLoad& load) {
     constexpr uint32_t kHasWindowPlace = 0x08002174, kHasScrollOrigin = 0x19002000;
-    if (ObjIsKindOf(root, kExtensionClass)) root = nullptr;  // files can say anything
+    if (root && (root->owner || root->IsKindOf(kExtensionClass))) root = nullptr;  // files can say anything
     if (!vi || heap->kind != kPanelHeap) return kErrNone;
     PanelMayBlink(heap);
     if (load.version < kHasWindowPlace) {

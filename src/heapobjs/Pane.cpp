@@ -46,7 +46,9 @@ MgErr Pane::EndLoadData(HeapLoad& load) {
     while (ObjIsKindOf(container, kSplitterClass)) container = container->owner;
     for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
         BasicObject* object = zPlaneList->At(i);
-        if (object && container && object->owner == container && !object->IsKindOf(kPaneClass)) object->owner = this;
+        if (object && container && object->owner == container && !object->IsKindOf(kPaneClass) &&
+            !IsOwnerOf(object, this))
+            object->owner = this;
     }
     paneFlags |= kDocBoundsAreOld;
     paneFlags &= ~uint32_t{kBarsAreChanging};

@@ -2,8 +2,9 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// While a splitter bar moves: programs hear of the new sizes at its end, and areas don't keep theirs.
-extern bool gBarIsMoving;
+// While a splitter bar moves: areas don't keep their sizes. Where the user has dragged it, programs hear of the new
+// ones at the end.
+extern bool gBarIsMoving, gBarIsDragged;
 
 class Pane;
 

@@ -5,6 +5,7 @@
 
 #include "QXManager/TextRecord.h"
 #include "editor/osupport.h"
+#include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
@@ -154,6 +155,8 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
     }
     const ObjWatcher lives(label);
     ObjectHeap* const heap = label->heap;
+    const BasicObject* const control = label->owner ? label->owner : label;
+    RaiseControlNotifyEvent(heap, control, kControlNotification1);
     int32_t menuID = 0, chosen = 0;
     {
         BasicObject* const owner = ObjIsKindOf(label->owner, kGrouperClass) ? label->owner : label;
@@ -165,6 +168,7 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
     }
     const bool isTyped = chosen <= 0 && !menu->KeepsEditing();
     DisposeMenu(menu);
+    if (!menuID && !chosen && lives) RaiseControlNotifyEvent(heap, control, kControlNotification2);
     if (isTyped && lives && LabelIsEdited(label)) FinishKeyFocusEdit(heap);
     return chosen - 1;
 }

@@ -55,8 +55,8 @@ MgErr OpenAppRef(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_
     std::string text;
     const MgErr err = CallServer(false, &text, [&](HostAnswer& answer) {
         const QXContext* const context = GetMainContext();
-        return NewAppRefObjByTCP(context ? context->GetNumber() : 0, machine, static_cast<uint16_t>(port),
-                                 static_cast<int32_t>(timeoutMs), application, &answer.pending);
+        return NewAppRefObjByTCP(context ? context->GetNumber() : 0, machine, port, static_cast<int32_t>(timeoutMs),
+                                 application, &answer.pending);
     });
     if (err) *application = 0;
     return AnswerHost(err, text, errorText);

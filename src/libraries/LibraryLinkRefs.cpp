@@ -46,9 +46,21 @@ MgErr MemberToLibraryRef::AfterPatch(LinkObj*) {
     return kErrNone;
 }
 
+// The control with the data of a class lies in the class's file, whatever that was called when it was saved.
+static LinkIdentity ClassAround(const LinkIdentity& control) {
+    QualifiedName names = control.GetQualifiedName();
+    names.Remove(names.Size() - 1);
+    return control.WithQualifiedName(names).WithPath(AutoPath(PathRef(control.GetPath()).Parent()));
+}
 static MgErr ReadVIToLibrary(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);
     LinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
+    const VirtualInstrument* const vi = refer.GetVI();
+    if (vi && vi->flags2 & kIsPrivateData && vi->Identity().GetQualifiedName().Size() > 1) {
+        saved.refee = ClassAround(vi->Identity());
+        if (saved.refee.IsNull()) return kErrNoMemory;
+    }
     if (FindHeldLinkRef(refer, saved.refee, kVIToLibrary)) return kErrNone;
     return TryMgErr([&] { (new MemberToLibraryRef(saved.refee, refer, kVIToLibrary))->Load(load); });
 }

@@ -38,13 +38,16 @@ FileInputBuf* NewFileInputBuf(File file);  // deleted by the caller; null when m
 
 class FileOutputBuf final : public OutputBuf {
 public:
-    explicit FileOutputBuf(Path path);  // creates it, or replaces it once it is whole; after a failure the old one stays
+    explicit FileOutputBuf(
+        Path path);  // creates it, or replaces it once it is whole; after a failure the old one stays
     explicit FileOutputBuf(File file);
     ~FileOutputBuf() override;
 
     uint8_t* Reserve(size_t count, MgErr* error) override;
     uint64_t Count() const override { return m_written + Pending(); }
-    MgErr Flush();  // hands what is pending to the file; the first error of all
+    MgErr Status() const { return m_error; }
+    File GetFile() const { return m_file; }  // for those who write without the buffer; null after an error
+    MgErr Flush();                           // hands what is pending to the file; the first error of all
     // Of the file as well; only what this answers tells that everything has been written. failed: that what has been
     // written is worth nothing.
     MgErr Close(MgErr failed = kErrNone);

@@ -83,11 +83,19 @@ const ObjectHeap* gLastHeaps[2];
 
 }  // namespace
 
+// The objects that one call goes through. Those that go meanwhile leave a null behind.
+struct Broadcast {
+    std::vector<ObjBlock*> objects;
+    Broadcast* outer;
+    bool heapIsGone = false;
+};
+
 struct HeapPools {
     BlockPool pools[4] = {{40, 102}, {56, 73}, {64, 64}, {96, 42}};
     std::vector<ObjBlock*> objects;  // in the order of their making
     std::vector<Reservation> reservations;
     HeapWatcher* watchers = nullptr;
+    Broadcast* broadcasts = nullptr;  // the innermost
 
     static HeapPools& Of(const ObjectHeap* heap) { return *heap->m_pools; }
     static void Set(ObjectHeap* heap, HeapPools* pools) { heap->m_pools = pools; }
@@ -108,6 +116,8 @@ struct HeapPools {
         return block;
     }
     void Return(ObjBlock* block) {
+        for (Broadcast* one = broadcasts; one; one = one->outer)
+            std::replace(one->objects.begin(), one->objects.end(), block, static_cast<ObjBlock*>(nullptr));
         if (BlockPool* pool = PoolFor(block->size))
             pool->Return(block);
         else
@@ -146,6 +156,10 @@ static ObjectHeap* NewHeapHeader(uint32_t kind, size_t expectedObjects) try {
 static void FreeHeap(ObjectHeap* heap) {
     HeapPools& pools = HeapPools::Of(heap);
     LiveHeaps().erase(heap);
+    for (Broadcast* one = pools.broadcasts; one; one = one->outer) {
+        one->objects.clear();
+        one->heapIsGone = true;
+    }
     for (ObjBlock* block : pools.objects) {
         pools.FreeStack(block);
         if (!pools.PoolFor(block->size)) std::free(block);  // the others go with their chunks
@@ -213,16 +227,25 @@ void ForEachObjHeap(void (*function)(ObjectHeap* heap)) {
 }
 
 void ObjectHeap::BroadcastCallEx(ObjectHeap* heap, BroadcastCallEx_Callback& callback) {
-    std::vector<ObjBlock*>& objects = HeapPools::Of(heap).objects;
-    std::vector<ObjBlock*> all;
+    HeapPools& pools = HeapPools::Of(heap);
+    Broadcast all{{}, pools.broadcasts};
     try {
-        all = objects;
+        all.objects = pools.objects;
     } catch (
         const std::bad_alloc&) {  // heaps are cleared without memory, too; backwards nothing that goes hides another
-        for (size_t i = objects.size(); i--;)
-            if (i < objects.size()) callback.Call(ObjectIn(objects[i]));
+        for (size_t i = pools.objects.size(); i--;)
+            if (i < pools.objects.size()) callback.Call(ObjectIn(pools.objects[i]));
     }
-    for (ObjBlock* const block : all) callback.Call(ObjectIn(block));
+    const struct Working {
+        Working(HeapPools& its, Broadcast& one) : heap(its), work(one) { heap.broadcasts = &work; }
+        ~Working() {
+            if (!work.heapIsGone) heap.broadcasts = work.outer;
+        }
+        HeapPools& heap;
+        Broadcast& work;
+    } working(pools, all);
+    for (size_t i = 0; i < all.objects.size(); i++)
+        if (all.objects[i]) callback.Call(ObjectIn(all.objects[i]));
 }
 
 void AddHeapObjectsToMap(ObjectHeap* heap, VirtualInstrument* vi) {

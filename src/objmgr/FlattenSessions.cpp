@@ -15,6 +15,7 @@
 #include "qxrt/Files.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/QXData.h"
+#include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 
 namespace {
@@ -72,7 +73,7 @@ UHandle AsBlock(LStrHandle text) {
 }
 
 // What is to be saved of the refnum's session. The size is asked before the writing, and both must agree: the first
-// remembers for the second.
+// remembers for the second. A refnum may stand in several places of what is saved.
 std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool remember, size_t* nameSize) {
     RefObject* const refnum = RefObjOfValue(value);
     const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
@@ -84,10 +85,9 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
         UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
         if (!object) return {};
         kept = BytesOf(object->registryData);
-        if (write && object->flattened) {
-            const AutoDSHandle<UHandle> taken(object->flattened);
-            object->flattened = nullptr;
-            return BytesOf(taken.Get());
+        if (write || remember) {
+            auto known = object->flattened.extract(value);
+            if (known && write) return std::move(known.mapped().data);
         }
         if (!object->sessions.empty() && !object->closing) session = object->sessions[0].session;
     }
@@ -107,15 +107,15 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
     }
     if (!saves) return kept;
     const std::string bytes = LStrHandleToStdString(flat.data.Get());
-    if (flat.name) *nameSize = sizeof(int32_t) + static_cast<size_t>((*flat.name)->cnt);
     if (!remember) return bytes;
+    FlatSession known{bytes, {}};
+    if (flat.name) {
+        known.name = LStrHandleToStdString(flat.name.Get());
+        *nameSize = sizeof(int32_t) + known.name->size();
+    }
     const RefObjHold hold(refnum);
     UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
-    if (!object) return bytes;
-    DSDisposeHandleVar(&object->flattened);
-    DSDisposeHandleVar(&object->flattenedName);
-    object->flattened = flat.data ? AsBlock(flat.data.Release()) : DSNewHClr(sizeof(int32_t));
-    object->flattenedName = AsBlock(flat.name.Release());
+    if (object) object->flattened[value] = std::move(known);
     return bytes;
 }
 
@@ -152,16 +152,16 @@ int32_t GMFlatRefnumData(const TDImpPtr& type, const void* value, QXDataWriter& 
 
 bool GMWriteFlatName(const void* value, QXDataWriter& writer) {
     RefObject* const refnum = RefObjOfValue(value);
-    AutoDSHandle<UHandle> name;
+    std::optional<std::string> name;
     {
         const RefObjHold hold(refnum);
         UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
-        if (!object || !object->flattenedName) return false;
-        *name.Var() = object->flattenedName;
-        object->flattenedName = nullptr;
+        if (!object) return false;
+        if (const auto known = object->flattened.find(value); known != object->flattened.end())
+            name.swap(known->second.name);
     }
-    writer.WriteLStrString(BytesOf(name.Get()));
-    return true;
+    if (name) writer.WriteLStrString(*name);
+    return name.has_value();
 }
 
 // Reading.
@@ -219,6 +219,7 @@ MgErr MakeKind(const TDOMIdImpPtr& id, const std::string& library, const std::st
     info.onlyInFolder = true;
     info.libraryFlag = flag;
     info.cleanupMode = static_cast<uint32_t>(kSesnCleanupNever);
+    info.inheritanceMode = SesnKindInfo::UsualInheritance(OMIdTypeName(id) ? OMIdTypeName(id) : "");
     info.procs[kProcClassInfo] = classInfo;
     if (info.file.empty() || classInfo.empty() || info.folder.empty()) return kErrNoMemory;
     const MgErr err = DescribeKind(&info);
@@ -258,7 +259,7 @@ MgErr GMFlatRefnumDataUnflatten(const TDImpPtr& type, void* value, QXDataReader&
 
         const TDOMIdImpPtr& id = GetOMIdPtr(type);
         MgErr err = FindGenericClass(id) ? MgErr{kErrNone} : MakeKind(id, library, classInfo, flag);
-        if (!data || !(*data)->cnt) return err;
+        if (!data || !(*data)->cnt) return kErrNone;  // a refnum without a session, of whatever kind
         RefObject* refnum = RefObjOfValue(value);
         if (!IsValidRefObj(refnum)) {
             if (const MgErr failed =

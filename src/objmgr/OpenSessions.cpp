@@ -323,7 +323,10 @@ MgErr GMOpenSesnCore(const SesnToOpen& what, void* refnumValue) {
             return err;
         if (!what.useName && isPlain) {
             const MgErr err = GMRegisterSesnTDR(nullptr, 0, refnum, nullptr, what.type, kSesnCleanupOfKind);
-            if (!err) SetRefObjValue(refnumValue, refnum);
+            if (err)
+                GMUnregisterSesn(refnum);
+            else
+                SetRefObjValue(refnumValue, refnum);
             return err;
         }
     }

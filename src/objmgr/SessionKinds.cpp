@@ -1,5 +1,9 @@
 #include "objmgr/SessionKinds.h"
 
+#include <link.h>
+
+#include <algorithm>
+
 #include "extcode/ExternalCode.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -17,6 +21,9 @@
 
 // The record of a kind.
 
+uint32_t SesnKindInfo::UsualInheritance(const std::string& className, uint32_t ofOthers) {
+    return className == "TEVRINImage" ? kNoInheritance : ofOthers;
+}
 void SesnKindInfo::SetLibrary(const std::string& path) {
     const size_t slash = path.rfind('/');
     folder = slash == std::string::npos ? std::string() : path.substr(0, slash ? slash : 1);
@@ -47,6 +54,22 @@ void OMRCGenTypeProps::SetInfo(const SesnKindInfo& info) {
     m_info = info;
 }
 
+// The path of a library that the process has; empty when there is none of this name. Programs call it by its path, and
+// it defines its kinds by its name alone.
+static std::string FindLoadedLibrary(const std::string& file) {
+    std::pair<const std::string&, std::string> search(file, {});
+    dl_iterate_phdr(
+        [](dl_phdr_info* library, size_t, void* argument) {
+            auto& [wanted, found] = *static_cast<decltype(search)*>(argument);
+            const std::string_view path(library->dlpi_name);
+            const size_t slash = path.rfind('/');
+            if (slash != std::string_view::npos && path.substr(slash + 1) == wanted) found = path;
+            return int{!found.empty()};
+        },
+        &search);
+    return search.second;
+}
+
 // Names written for other platforms may lack the "lib" of this one, or begin with a dot that stands for a folder.
 static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
     *library = nullptr;
@@ -56,6 +79,8 @@ static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
         std::vector<std::string> names;
         if (!info.folder.empty()) names.push_back(info.folder + (info.folder.ends_with('/') ? "" : "/") + file);
         if (!info.onlyInFolder) names.push_back(file);
+        if (const std::string loaded = info.onlyInFolder ? std::string() : FindLoadedLibrary(file); !loaded.empty())
+            names.push_back(loaded);
         if (!info.onlyInFolder && file.starts_with('.')) names.push_back(file.substr(1));
         for (const std::string& name : names) {
             const MgErr err = LoadExternalLib(name.c_str(), library, nullptr);
@@ -80,7 +105,10 @@ MgErr OMRCGenTypeProps::ResolveHook(ProcSelection which, ExtProc* function) cons
     if (const MgErr err = LoadKindLibrary(info, &library)) return err;
     const MgErr err = LoadExternalFunc(info.procs[which].c_str(), library, function);
     const std::lock_guard hold(m_mutex);
-    m_libraries.push_back(library);
+    if (std::ranges::find(m_libraries, library) == m_libraries.end())
+        m_libraries.push_back(library);
+    else
+        UnloadExternalLib(library);  // it stays loaded
     const bool isCurrent = info.procs[which] == m_info.procs[which] && info.LibraryPath() == m_info.LibraryPath();
     if (!err && isCurrent) m_functions[which] = *function;
     return err;
@@ -151,8 +179,10 @@ TDOMIdImpPtr MakeSesnKindId(uint16_t kind, const std::string& className, const s
 
 // Functions that are not named, from the kind's own library.
 static void FillIn(SesnKindInfo* info, const SesnKindInfo& ofKind) {
-    if (!info->file.empty() && info->file != ofKind.file) return;
-    if (info->file.empty()) info->SetLibrary(ofKind.LibraryPath());
+    const std::string folder = info->folder.empty() ? ofKind.folder : info->folder;
+    if (info->file.empty()) info->file = ofKind.file;
+    info->folder = folder;
+    if (info->file != ofKind.file) return;
     for (size_t i = 0; i < kProcSelections; i++)
         if (info->procs[i].empty()) info->procs[i] = ofKind.procs[i];
 }
@@ -166,7 +196,7 @@ static void Refresh(OMRCGenClass* omClass, const SesnKindInfo& info) {
     if (!info.procs[kProcFlatten].empty() && !info.procs[kProcUnflatten].empty() && !info.procs[kProcDuplicate].empty())
         take({kProcFlatten, kProcFlatten2, kProcFlatten3, kProcUnflatten, kProcDuplicate, kProcClassInfo});
     take({kProcOpen, kProcClose, kProcOpenWithContext});
-    known.folder = info.folder;
+    if (!info.folder.empty()) known.folder = info.folder;
     known.file = info.file;
     known.libraryFlag = info.libraryFlag;
     known.cleanupMode = info.cleanupMode;
@@ -219,12 +249,9 @@ static MgErr RegisterKind(uint16_t kind, const KindTexts& texts, SesnKindInfo in
         info.SetLibrary(StringOf(texts.library));
         for (const auto& [which, name] : texts.procs) info.procs[which] = StringOf(name);
         const std::string className = StringOf(texts.className);
-        if (inheritance >= 0)
-            info.inheritanceMode = static_cast<uint32_t>(inheritance);
-        else if (className == "TEVRINImage")
-            info.inheritanceMode = SesnKindInfo::kNoInheritance;
-        else if (isStrict)
-            info.inheritanceMode = SesnKindInfo::kStrictInheritance;
+        const uint32_t ofOthers = isStrict ? SesnKindInfo::kStrictInheritance : SesnKindInfo::kRelatedByName;
+        info.inheritanceMode =
+            inheritance >= 0 ? static_cast<uint32_t>(inheritance) : SesnKindInfo::UsualInheritance(className, ofOthers);
         const TDOMIdImpPtr id = MakeSesnKindId(kind, className, StringOf(texts.tagName));
         if (!id) return kErrNoMemory;
         SesnKindOptions options{{}, hasOrderedNames};

@@ -42,6 +42,7 @@ struct SesnKindInfo {
     bool onlyInFolder = false;  // the library is not searched elsewhere
 
     static constexpr uint32_t kNoInheritance = 0, kRelatedByName = 2, kStrictInheritance = 3;
+    static uint32_t UsualInheritance(const std::string& className, uint32_t ofOthers = kRelatedByName);
     void SetLibrary(const std::string& path);
     std::string LibraryPath() const;
 };

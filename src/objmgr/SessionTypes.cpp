@@ -51,8 +51,8 @@ class ObjectManagerForTDCore final : public IObjectManagerForTDCore {
                QXObjClassIsA(object->ClassID(), ancestor->ClassID());
     }
     uint32_t ClassState(const TDOMIdImpPtr& id) override {
-        const OMRCGenClassMgr* const manager = FindGenericClassMgr(id);
-        return manager ? manager->props.InheritanceMode() : uint32_t{SesnKindInfo::kRelatedByName};
+        const OMRCGenTypeProps* const props = FindSesnProps(id);
+        return props ? props->InheritanceMode() : uint32_t{SesnKindInfo::kRelatedByName};
     }
     bool AreClassesRelated(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
         return OMIsRefnumAncestor(a, b) || OMIsRefnumAncestor(b, a);

@@ -158,6 +158,7 @@ MgErr GMRegisterSesnTDR(const LStrHandle* name, uint64_t session, RefObject* exi
     RefObject* object = IsValidRefObj(existing) ? existing : nullptr;
     const bool hasName = name && *name;
     if (!hasName && !object && !out) return kErrNone;
+    if (name && !hasName && out) object = nullptr;  // an empty name: the one before stays as it is
     if (hasName || !object)
         if (const MgErr err = FindOrAddRefObjEx(hasName ? **name : nullptr, &object, type, true, nullptr,
                                                 kDefaultRefObjOwner, kCaseOfClass))
@@ -216,7 +217,7 @@ SesnKindInfo InfoOf(const UDSesn& sesn, const std::string& className, const UDPr
     info.SetLibrary(sesn.isImage ? "ZdVisSvc.dll" : StringOf(sesn.library));
     info.libraryFlag = sesn.isImage ? 1 : sesn.libraryFlag;
     info.cleanupMode = sesn.cleanup;
-    if (className == "TEVRINImage") info.inheritanceMode = SesnKindInfo::kNoInheritance;
+    info.inheritanceMode = SesnKindInfo::UsualInheritance(className);
     for (const auto& [which, name] : procs) info.procs[which] = StringOf(name);
     if (sesn.isImage) {
         info.procs[kProcFlatten] = "QX_ImageDTFlatten";

@@ -65,7 +65,7 @@ static void ExplainError(DDO* control) {
 }
 
 // The value of an indicator can only be copied.
-static void OfferItems(DDO* control, ActionRecord& record) {
+static void OfferValueItems(DDO* control, ActionRecord& record) {
     const bool isControl = PartIsOperable(control);
     if (isControl) {
         AddShortcutItem(record, kReinitializeItem);
@@ -74,6 +74,9 @@ static void OfferItems(DDO* control, ActionRecord& record) {
     }
     AddShortcutItem(record, kCopyDataItem);
     if (isControl) AddShortcutItem(record, kPasteDataItem, CanPasteDataInto(control));
+}
+static void OfferItems(DDO* control, ActionRecord& record) {
+    if (!FindOwningRadioCluster(control)) OfferValueItems(control, record);  // those have one value together
     if (ShownError error; ErrorIn(control, &error)) {
         AddShortcutSeparator(record);
         AddShortcutItem(record, error.isError ? kExplainError : kExplainWarning, error.isError || error.code);

@@ -9,6 +9,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/ATime128.h"
 #include "qxrt/Numerics.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/TDNumeric.h"
 
 long double NumberAt(const TDImpPtr& type, const void* data) {
@@ -159,7 +160,8 @@ static uint32_t CoerceTime(const StdAbsTime* control, ATime128* time) {
 uint32_t CoerceVal(BasicObject* object, void* value) {
     if (object->objFlags & kObjIndicator) return 0;
     if (object->IsKindOf(kTimeStampClass)) {
-        if (value && ObjGetTDR(object).IsTimestamp()) return CoerceTime(static_cast<const StdAbsTime*>(object), static_cast<ATime128*>(value));
+        if (value && ObjGetTDR(object).IsTimestamp())
+            return CoerceTime(static_cast<const StdAbsTime*>(object), static_cast<ATime128*>(value));
         DbgMsg(kDWarn) << "bad Timestamp data";
         return 0;
     }
@@ -170,8 +172,21 @@ uint32_t CoerceVal(BasicObject* object, void* value) {
     return value ? CoerceNumber(static_cast<const DDO*>(object), SingleNumberType(object), value) : 0;
 }
 
+// Of a slide with several thumbs that is each of their numbers.
+static uint32_t CoerceWhole(DDO* control, void* value) {
+    const TDImpPtr type = ObjGetTDR(control);
+    if (!type.IsCluster() || !control->IsKindOf(kNumericClass)) return CoerceVal(control, value);
+    uint32_t status = 0;
+    for (uint32_t i = 0; i < type.NumElts() && !(control->objFlags & kObjIndicator); i++) {
+        const TDImpPtr element = GetEltTDR(type, i);
+        if (element.IsNumeric())
+            status |= CoerceNumber(control, element, static_cast<uint8_t*>(value) + type.EltOffset(i));
+    }
+    return status;
+}
+
 bool CoerceObjectValue(DDO* control, void* value) {
-    const uint32_t status = value ? CoerceVal(control, value) & kRangeStatus : 0;
+    const uint32_t status = value ? CoerceWhole(control, value) & kRangeStatus : 0;
     control->dsw = uint16_t((control->dsw & ~kRangeStatus) | status);
     return status == kOutOfRange;
 }
@@ -189,16 +204,9 @@ bool CoerceDigitalDisplay(DDO* display) {
         object = object->owner;
     if (!ObjIsKindOf(object, kNumericClass) || !object->owner) return false;
     auto* const number = static_cast<DDO*>(object);
-    auto* const values = static_cast<uint8_t*>(number->owner->DataPtr(number, 0));
+    void* const values = number->owner->DataPtr(number, 0);
     if (!values) return false;
-    const TDImpPtr type = ObjGetTDR(number);
-    uint32_t status = 0;
-    if (type.IsCluster()) {
-        for (uint32_t i = 0; i < type.NumElts(); i++) status |= CoerceVal(number, values + type.EltOffset(i));
-    } else {
-        status = CoerceVal(number, values);
-    }
-    number->dsw = uint16_t((number->dsw & ~kRangeStatus) | (status & kRangeStatus));
+    CoerceObjectValue(number, values);
     return true;
 }
 

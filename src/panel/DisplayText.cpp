@@ -129,9 +129,10 @@ bool IsBlank(std::string_view text) {
 
 // An integer may be typed as "2.7", and becomes 3; what is too large becomes the largest.
 bool ReadPlainNumber(std::string_view text, const TDImpPtr& type, int16_t code, char point, void* out) {
+    if (IsBlank(text)) return false;
     if (TDNumericFromText(type, text.data(), text.size(), out, code, point)) return true;
     long double value;
-    return !IsBlank(text) && TextToNum(text, kNumExtended, &value, FixedForm(6), point) &&
+    return TextToNum(text, kNumExtended, &value, FixedForm(6), point) &&
            type.ConvertFrom(GetFloatExtTDR(), &value, out);
 }
 

@@ -12,8 +12,11 @@
 #include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
 #include "controls/Ring.h"
+#include "controls/Slide.h"
 #include "controls/TimeStamp.h"
+#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "graphs/Scale.h"
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/NumToText.h"
@@ -22,6 +25,7 @@
 #include "panel/DisplayText.h"
 #include "panel/DisplayUnit.h"
 #include "tdcore/LoadValue.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDNumeric.h"
 #include "undo/Backups.h"
 #include "windows/Input.h"
@@ -182,8 +186,11 @@ void StoreUnitIncrement(const TDImpPtr& type, void* increment) {
 
 // What the control has.
 
-static uint16_t RadixOf(const NumericLabel* text) {
-    switch (text ? BaseOfKCode(FormatTextToKCode(text->format ? TextOf(text->format) : "%0.2f")) : 0) {
+static int16_t CodeOfFormat(const NumericLabel* text) {
+    return text ? FormatTextToKCode(NumberFormatOf(text)) : int16_t{0};
+}
+static uint16_t RadixOf(int16_t format) {
+    switch (BaseOfKCode(format)) {
         case kHexCode:
             return 16;
         case kOctalCode:
@@ -195,13 +202,37 @@ static uint16_t RadixOf(const NumericLabel* text) {
     }
 }
 
+// Whose range holds: a slide's also for its digital displays.
+static const DDO* RangeOwner(const DDO* control) {
+    while (control->partID == kValueDisplayPart && ObjIsKindOf(control->owner, kNumericClass))
+        control = static_cast<const DDO*>(control->owner);
+    return control;
+}
+static const StdSlide* SlideStepped(const DDO* control, const StepRecord& step) {
+    return step.mode == kSlideStep && control->IsKindOf(kSlideClass) ? static_cast<const StdSlide*>(control) : nullptr;
+}
+static void LimitToScale(const ScaleMap& map, bool isCircular, bool isInteger, ValueRange& range) {
+    range.least = std::max<long double>(range.least, map.LowerEnd());
+    range.most = std::min<long double>(range.most, map.UpperEnd());
+    if (range.increment != 0 || isInteger) return;
+    const double length = isCircular ? map.radius * map.arcSpan : map.pixelEnd - map.pixelStart;
+    range.increment = (map.UpperEnd() - map.LowerEnd()) / std::max(std::fabs(length), 1.0);
+}
+
 bool IncDecArgs(const DDO* control, StepRecord& step) {
     const TDImpPtr type = SingleNumberType(control);
     if (!type || type.IsComplex() || !control->owner) return false;
     void* const data = control->owner->DataPtr(const_cast<DDO*>(control), 0);
     if (!data) return false;
-    if (!step.data || !ObjGetTDR(control).IsCluster()) step.data = data;
-    step.radix = RadixOf(NumberTextOf(control));
+    step.data = data;
+    if (control->IsKindOf(kSlideClass)) {
+        const auto* const slide = static_cast<const StdSlide*>(control);
+        const QXDataPtr thumb = slide->ThumbValue(data, slide->activeThumb);
+        if (!thumb.data || !HasSameLayout(thumb.type, type)) return false;
+        step.data = thumb.data;
+    }
+    const int16_t format = CodeOfFormat(NumberTextOf(control));
+    step.radix = RadixOf(format);
     std::memcpy(step.value, step.data, std::min<size_t>(type.DataSize(), sizeof step.value));
     std::memset(step.increment, 0, sizeof step.increment);
     if (type.IsTimestamp()) {
@@ -214,7 +245,16 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     ValueRange range = {};
     double least, most;
     type.GetRange(&least, &most);
-    if (!control->GetValueRange(&range)) range = {least, most, 0};
+    if (!RangeOwner(control)->GetValueRange(&range)) range = {least, most, 0};
+    if (BaseOfKCode(format) == kAbsoluteTimeKCode) {
+        range.least = std::max<long double>(range.least, kEarliestTime);
+        range.most = std::min<long double>(range.most, kLatestTime);
+    }
+    if (const StdSlide* slide = SlideStepped(control, step)) {
+        const Scale* const scale = slide->GetScale();
+        if (!scale) return false;
+        LimitToScale(scale->map, scale->IsCircular(), type.IsInteger(), range);
+    }
     StoreNumber(type, range.least, step.least);
     StoreNumber(type, range.most, step.most);
     StoreNumber(type, range.increment, step.increment);
@@ -277,9 +317,8 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const DDO
 // Of the field of the text with the caret; false: there is none.
 static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepRecord& step) {
     const NumericLabel* const text = NumberTextOf(control);
-    if (step.end < 0 || !text) return false;
-    const std::vector<DisplayField> fields =
-        GetDisplayFields(text->format ? TextOf(text->format) : "%0.2f", type, step.value, control);
+    if (step.end < 0 || !text || TextOf(text->GetText()).empty()) return false;
+    const std::vector<DisplayField> fields = GetDisplayFields(NumberFormatOf(text), type, step.value, control);
     const DisplayField* const field = FieldAt(fields, step.end);
     if (!field) return false;
     alignas(16) uint8_t found[16] = {};
@@ -292,7 +331,7 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
     } else if (!DigitStep(*field, type, control, step, step.end - field->start, found)) {
         return false;
     }
-    const bool hasGrid = control->dsw & kStepsToNearest && !type.IsTimestamp();
+    const bool hasGrid = RangeOwner(control)->dsw & kStepsToNearest && !type.IsTimestamp();
     if (!hasGrid || NumberAt(type, found) >= NumberAt(type, step.increment))
         std::memcpy(step.working, found, sizeof found);
     else
@@ -336,7 +375,7 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
     constexpr int32_t kMostTries = 21, kTicksToGrow = 5;
     StepRecord& step = record.step;
     const TDImpPtr type = SingleNumberType(control);
-    const IncDecHandler* const handler = type && !type.IsComplex() ? GetIncDecHandler(type) : nullptr;
+    const IncDecHandler* const handler = type ? GetIncDecHandler(type) : nullptr;
     if (!handler) return kReplyFailed;
     if (!StepIsDue(control, record)) return 0;
     const bool hasIncrement = !handler->IsZero(step.increment), isFast = IsFast(record);
@@ -365,7 +404,7 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
             std::memcpy(step.value, StepsUp(step.state) ? step.most : step.least, sizeof step.value);
             break;
         }
-        if (hasIncrement && !isFast && control->dsw & stopsAtLimit) break;
+        if (hasIncrement && !isFast && RangeOwner(control)->dsw & stopsAtLimit) break;
         handler->ScaleIncrement(step, step.working, false);
     }
     return kReplyValueChanged;
@@ -373,9 +412,14 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
 
 uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (control->IsKindOf(kRingClass)) return static_cast<StdRing*>(control)->StepItem(record);
+    if (control->IsKindOf(kSlideClass) && static_cast<StdSlide*>(control)->ItemRing())
+        return static_cast<StdSlide*>(control)->StepItem(record);
     StepRecord& step = record.step;
-    if (!IncDecArgs(control, step)) return kReplyFailed;
-    const uint32_t reply = IncDec(control, record);
+    const StdSlide* const slide = SlideStepped(control, step);
+    const bool isReversed = slide && slide->GetScale() && slide->GetScale()->map.IsInverted();  // up is where it shows
+    if (isReversed) step.state ^= 1;
+    const uint32_t reply = IncDecArgs(control, step) ? IncDec(control, record) : uint32_t{kReplyFailed};
+    if (isReversed) step.state ^= 1;
     if (!(reply & kReplyValueChanged)) return reply;
     const TDImpPtr type = SingleNumberType(control);
     const size_t size = std::min<size_t>(type.DataSize(), sizeof step.value);
@@ -387,5 +431,5 @@ uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (!std::memcmp(step.data, step.value, size)) return 0;
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
     std::memcpy(step.data, step.value, size);
-    return reply | ShowNewNumber(control);
+    return reply | ShowEnteredNumber(control);
 }

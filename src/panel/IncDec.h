@@ -18,6 +18,7 @@ constexpr bool StepsUp(int32_t state) {
 enum StepMode : uint16_t {
     kPlainStep = 0,
     kWrappingStep = 1,  // from one end of the range to the other
+    kSlideStep = 2,     // within the scale, and by a pixel of it when the control has no increment
     kPageStep = 4,
 };
 

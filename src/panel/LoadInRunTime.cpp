@@ -136,7 +136,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (!heap) return kErrNoMemory;
     MgErr err = vi.SetFPHeap(heap);
     if (!err) err = LoadObjectTypes(vi, file, id);
-    if (!err) err = LoadHeap(heap, form, stream, length, version, &file);
+    if (!err) err = TryMgErr([&] { return LoadHeap(heap, form, stream, length, version, &file); });
     if (const MgErr failed =
             err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
@@ -178,7 +178,10 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     for (int32_t i = 0; controllers && i < controllers->count; i++) {
         BasicObject* const controller = controllers->At(i);
         if (!ObjIsKindOf(controller, kFPDCOClass)) continue;
-        if (MgErr err = static_cast<FPDCO*>(controller)->ShareData()) return err;
+        if (MgErr err = static_cast<FPDCO*>(controller)->ShareData()) {
+            clone.SetFPHeap(nullptr);
+            return err;
+        }
     }
     return TellPrograms(clone);
 }

@@ -52,7 +52,9 @@ bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const Displa
     const auto isValid = [&](char c) {
         return valid.empty() || valid.find(c) != std::string::npos || shown.find(c) != std::string_view::npos;
     };
-    if (key.virtualKey == vkAscii) return key.character < 128 && isValid(char(key.character));
+    const bool isLonger = key.virtualKey >= vkUnicodeChar && key.virtualKey <= vk4ByteChar;
+    if (isLonger || (key.virtualKey == vkAscii && key.character >= 128)) return valid.empty();  // as months may have
+    if (key.virtualKey == vkAscii) return isValid(char(key.character));
     if (key.virtualKey == vkPaste)
         return std::all_of(pasted.begin(), pasted.end(), [&](char c) { return c == ' ' || isValid(c); });
     return std::find(std::begin(kAlways), std::end(kAlways), key.virtualKey) != std::end(kAlways);

@@ -11,10 +11,12 @@
 #include "QXManager/Port.h"
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintManager.h"
+#include "archives/DefaultPaths.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/FileBuffers.h"
 #include "mgcore/WholeFile.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
@@ -143,14 +145,13 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
     object->GetRect(&place, 0);
     ObjLocalToGlobalRect(object, &place);
     if (DEmptyRect(&place)) return kErrBadArg;
-    File file = nullptr;
-    if (MgErr err = FCreateAlways(&file, AutoPath(path), FGetDefPerm(0666), kOpenReadWrite, kDenyWriteOnly, nullptr))
-        return err;
+    FileOutputBuf file{AutoPath(path)};
+    if (file.Status()) return file.Status();
     POpen(nullptr);
     MgErr err = kErrNone;
     {
         const WSetupScope anyWindow(CurDrawWindow());
-        const EPSDrawing drawing(file, RectWidth(&place), RectHeight(&place));
+        const EPSDrawing drawing(file.GetFile(), RectWidth(&place), RectHeight(&place));
         err = drawing.Status();
         if (!err) {
             const ImagePort port(drawing.Image());
@@ -159,8 +160,7 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
             DrawObject(place, object, GetObjCanvasColor(object->owner, 0xFFFFFF));
         }
     }
-    const MgErr closed = FMClose(file);
-    if (!err) err = PError() ? PError() : closed;
+    err = file.Close(err ? err : PError());
     PClose();
     return err;
 }
@@ -216,12 +216,19 @@ private:
 
 }  // namespace
 
+static PathRef AmongUsersData(const PathRef& path) {
+    const AutoPath folder(PathRef(PathRef::kAbsolute));
+    if (GetAppFolder(kDefaultDataFolder, folder)) return path;
+    FCreateFolderChain(folder);  // when that fails, the file can't be written
+    return PathRef(folder).Append(path);
+}
 MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (request.isDrawing && request.isForClipboard) return kErrNotSupported;
     if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadArg;
     PathRef path = request.path;
     const char* const extension = request.isDrawing ? "eps" : "bmp";
     if (!request.isForClipboard && path.Extension().empty()) path.AppendExtension(extension);
+    if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
     const ObjWatcher lives(control);
     if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kFileStays;
     if (!lives) return kErrBadArg;

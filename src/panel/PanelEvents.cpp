@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "context/Above.h"
 #include "context/QXContext.h"
 #include "controls/Cluster.h"
 #include "events/Above.h"
@@ -13,6 +14,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/ControlProperties.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PaneHierarchy.h"
@@ -47,8 +49,9 @@ void HeldWindowEvent::CarryOut(EventD& answer) {
     const auto isThere = [&] { return WIsWindow(window) && WGetRefCon(window) == reinterpret_cast<uint64_t>(m_panel); };
     WEvent event = m_event;
     if (!isThere() || !Change(answer, &event) || !isThere()) return;
-    if (WTrackingWindow() == window)
-        PushHeldEvent(m_panel, event, true);  // whoever follows the mouse there fetches it
+    // Whoever follows the mouse there fetches it. A press comes before what has waited since.
+    if (WTrackingWindow() == window || (event.what == weMouseDownRepost && HasHeldEvent(m_panel)))
+        PushHeldEvent(m_panel, event, true);
     else
         WSendEvent(&event);
 }
@@ -173,6 +176,7 @@ public:
         uint32_t uid;
         BasicObject* control = nullptr;
         if (wanted && (!FindPanelObject(wanted, &vi, &uid) || !(control = VIUIDToObj(vi, uid)))) return;
+        if (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);
         ObjectHeap* const panel = control ? control->heap : m_panel;
         if (!IsValidObjHeap(panel)) return;
         BasicObject* const before = HeapExtension(panel)->keyFocus;
@@ -234,7 +238,7 @@ bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key) {
     if (!FPHeapHasEventHandling(heap)) return false;
     const ObjWatcher panel(HeapExtension(heap));
     const BasicObject* const control = ControlWithKeys(heap);
-    const uint32_t focus = control ? RefOfPanelObject(HeapGetVI(heap), control->uid) : 0;
+    const uint32_t focus = control ? RefOfPanelObject(HeapGetVI(heap), TypeDefOfControl(heap, control->uid)) : 0;
     const EventSource ofControl = control ? EventsOfControl(control) : EventSource();
     if (key.what == weKeyUp) {
         RaiseEvent<KeyUpD>(EventsOfPanel(heap), kKeyUpEvent, key.input, focus);
@@ -254,6 +258,15 @@ bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key) {
 
 // References.
 
+uint32_t ControlInTypeDef(ObjectHeap* panel, uint32_t uid) {
+    const BasicObject* const control = HeapUIDToObj(panel, uid);
+    const BasicObject* const inner = ObjIsKindOf(control, kTypeDefClass) ? GetWrappedDDO(control) : nullptr;
+    return inner ? inner->uid : uid;
+}
+uint32_t TypeDefOfControl(ObjectHeap* panel, uint32_t uid) {
+    BasicObject* const control = HeapUIDToObj(panel, uid);
+    return control ? TypeDefOrControl(control)->uid : uid;
+}
 MgErr FindRunningPanel(VirtualInstrument* vi, ObjectHeap** panel) {
     constexpr MgErr kErrNotOpen = 1001, kErrNotRunning = 1027;
     *panel = vi->GetFPHeap();
@@ -299,7 +312,8 @@ bool RaiseVIActivation(VirtualInstrument* vi, bool isActive) {
     const uint32_t type = isActive ? kVIActivationEvent : kVIDeactivationEvent;
     if (!IsEventRegistered(EventSource(), type)) return false;
     const std::string name = GetVIDisplayName(vi);
-    return RaiseEvent<VIActivationD>(EventSource(), type, EventText(name.data(), name.size()), false, 0u);
+    return RaiseEvent<VIActivationD>(EventSource(), type, EventText(name.data(), name.size()), false,
+                                     QXContextGetThisAppRefnum(ContextOfVI(vi)));
 }
 bool FireVIRedraw(ObjectHeap* heap) {
     return FPHeapHasEventHandling(heap) && RaiseEvent<VIRedrawD>(EventsOfPanel(heap), kVIRedrawEvent);

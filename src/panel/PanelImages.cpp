@@ -100,7 +100,7 @@ MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image) {
     *image = 0;
     if (!id) return kErrNone;
     if (id < 0) {
-        *image = GetPanelImage(-int64_t{id} > kLastGlyph ? 0 : -id);
+        *image = GetPanelImage(id == INT32_MIN ? 0 : -id);
         return *image ? kErrNone : kErrBadArg;
     }
     MgErr err = kErrNotFound;

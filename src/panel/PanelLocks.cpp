@@ -163,6 +163,9 @@ MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst) try {
     return kErrNoMemory;
 }
 
+bool HasHeldEvent(const ObjectHeap* panel) {
+    return FindHeld(panel) != gHeld.end();
+}
 void DiscardHeldEvents(const ObjectHeap* panel) {
     std::erase_if(gHeld, [panel](const HeldEvent& one) { return one.panel == panel; });
 }

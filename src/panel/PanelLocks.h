@@ -16,6 +16,7 @@ void ForgetPanelLocks(const ObjectHeap* panel);  // which goes
 bool HoldPanelInput(ObjectHeap* panel, const WEvent& event);
 bool PopHeldEvent(ObjectHeap* panel, WEvent* event);  // false when none waits, or the panel is locked
 MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst = false);
+bool HasHeldEvent(const ObjectHeap* panel);
 void DiscardHeldEvents(const ObjectHeap* panel);
 void TakeHeldInput();  // soon: each panel that is no longer held
 

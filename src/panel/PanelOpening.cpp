@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "controls/DIdereda.h"
+#include "controls/TabControl.h"
 #include "editor/Quit.h"
+#include "events/EventRecords.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneSizing.h"
@@ -144,6 +146,27 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     return window;
 }
 
+// Programs that have registered for new windows are asked before one shows itself.
+class HiddenPanel final : public FilterEventData {
+public:
+    explicit HiddenPanel(ObjectHeap* heap) : m_heap(heap), m_window(HeapGetWindow(heap)) {}
+    void CarryOut(EventD&) override {
+        if (IsValidObjHeap(m_heap) && HeapGetWindow(m_heap) == m_window) WBringToFront(m_window);
+    }
+
+private:
+    ObjectHeap* const m_heap;
+    const WindHandle m_window;
+};
+bool StaysHiddenForNow(const VirtualInstrument& vi, ObjectHeap* heap) {
+    if (!IsEventRegistered(EventSource(), kWindowOpenedQuestion) || ComputeWindowLook(heap).style & kModalStyle)
+        return false;
+    const std::string name = GetVIDisplayName(&vi);
+    return RaiseQuestion<WindowOpenedD>(
+        EventSource(), kWindowOpenedQuestion, [heap] { return std::make_unique<HiddenPanel>(heap); },
+        EventText(name.data(), name.size()), 0u, 0u);
+}
+
 VirtualInstrument* HeldMaster(VirtualInstrument* vi) {  // by the open panel of a clone
     VirtualInstrument* const master = vi && vi->IsClone() ? vi->GetMasterVI() : vi;
     return master == vi ? nullptr : master;
@@ -202,8 +225,9 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
         PanelMayBlink(heap);
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
     }
-    if (window && options.show) WBringToFront(window);
     const ObjWatcher panel(extension->root);
+    if (window && options.show && !(isNew && StaysHiddenForNow(*vi, heap))) WBringToFront(window);
+    if (isNew && panel && !(vi->GetExecState() & kVIRuns)) ShowPagesOfValues(heap);
     if (isNew) FollowProgram(*vi);
     if (isNew && panel) ShowWhatRunsOnTarget(*vi);
     if (isNew && panel) ShowRunState(*vi);

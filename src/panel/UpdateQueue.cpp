@@ -23,6 +23,7 @@
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
+#include "panel/DoitPaths.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
@@ -481,6 +482,17 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
     if (BasicObject* const controller = ControllerAt(*vi, dcoIndex))
         oDisplayVal(controller, keepsOld ? data->old.data : nullptr, data->operate.data, 0);
     BroadcastNotification(news);
+}
+
+void ShowNewestValue(BasicObject* inControl) {
+    VirtualInstrument* const vi = HeapGetVI(inControl->heap);
+    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
+    const BasicObject* const controller = space ? FindDCOOwner(inControl) : nullptr;
+    const OHExtension* const extension = HeapExtension(inControl->heap);
+    if (!controller || !extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return;
+    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
+    const int32_t index = all ? ObjListSearch(all, controller) : -1;
+    if (index >= 0 && GetFPDCOInfo(space->Header(), index)) DCOExecValueChanged(space->Header(), index, true);
 }
 
 // Its panel has one control, for the value or for a text.

@@ -8,6 +8,7 @@
 #include "mgcore/MgTypes.h"
 #include "qxrt/Execution.h"
 
+class BasicObject;
 class VirtualInstrument;
 struct TransferBuffer;
 
@@ -36,6 +37,8 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t control, TransferBu
 void ServePanelsOfPrograms();                // from now on programs can open theirs
 void ProcessUpdateQueue(DSHeader* program);  // now, what waits: before a value is read or written for others
 void DiscardUpdateQueue(DSHeader* program);
+// What a program has written last to a control, before it asks how that is shown. Who hears of it may close the panel.
+void ShowNewestValue(BasicObject* inControl);
 // From now on the panel shows what the program of a VI writes, and the values that it has; until it is closed.
 MgErr FollowProgram(VirtualInstrument& vi);
 void StopFollowingProgram(VirtualInstrument& vi);

@@ -21,6 +21,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileBuffers.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
@@ -481,25 +482,35 @@ void PrintForUser(VirtualInstrument& vi) {
     if (err) ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
 }
 
+static MgErr PrintIntoFile(VirtualInstrument* vi, bool entirePanel, File file) {
+    gPSUserFile = file;
+    const MgErr err = VIDataPrint(vi, HeapGetWindow(vi->GetFPHeap()), !entirePanel, nullptr, false);
+    gPSUserFile = nullptr;
+    return err;
+}
+// What fails leaves the file as it was.
+static MgErr AppendToFile(VirtualInstrument* vi, bool entirePanel, Path path) {
+    File file = nullptr;
+    uint64_t size = 0;
+    if (const MgErr err = FMOpen(&file, path, kOpenReadWrite, kDenyWriteOnly)) return err;
+    MgErr err = FGetEOF64(file, &size);
+    if (!err) err = FMSeek64(file, 0, kFromEnd);
+    if (!err) {
+        err = PrintIntoFile(vi, entirePanel, file);
+        if (err) FSetEOF64(file, static_cast<int64_t>(size));
+    }
+    const MgErr closed = FMClose(file);
+    return err ? err : closed;
+}
+
 MgErr PrintPanelToPostScriptFile(VirtualInstrument* vi, bool entirePanel, Path path, bool append) {
-    constexpr uint32_t kPermissions = 0666;
     if (!vi) return kErrBadArg;
     if (!WStartUserInterface()) return kErrNotSupported;
     if (MgErr err = LoadPanelHeap(*vi)) return err;
     if (!FIsAPath(path)) return VIDataPrint(vi, HeapGetWindow(vi->GetFPHeap()), !entirePanel, nullptr, false);
-    File file = nullptr;
-    MgErr err = append && FExists(path) == 1
-                    ? FMOpen(&file, path, kOpenReadWrite, kDenyWriteOnly)
-                    : FCreateAlways(&file, path, FGetDefPerm(kPermissions), kOpenReadWrite, kDenyWriteOnly, nullptr);
-    if (err) return err;
-    err = FMSeek64(file, 0, kFromEnd);
-    if (!err) {
-        gPSUserFile = file;
-        err = VIDataPrint(vi, HeapGetWindow(vi->GetFPHeap()), !entirePanel, nullptr, false);
-        gPSUserFile = nullptr;
-    }
-    const MgErr closed = FMClose(file);
-    return err ? err : closed;
+    if (append && FExists(path) == 1) return AppendToFile(vi, entirePanel, path);
+    FileOutputBuf file(path);
+    return file.Status() ? file.Status() : file.Close(PrintIntoFile(vi, entirePanel, file.GetFile()));
 }
 
 // --- What programs and the user set

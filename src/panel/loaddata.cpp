@@ -3,11 +3,13 @@
 #include <memory>
 #include <new>
 
+#include "controls/Cluster.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/HeapObjMap.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelQueries.h"
 #include "saveload/LoadContext.h"
 #include "tdcore/QXData.h"
 
@@ -263,6 +265,16 @@ static void MakeCoordinatesAbsolute(BasicObject* object, bool isOld) {
     object->CoordinatesAreAbsolute(isOld);
 }
 
+// A damaged file can name anything as an element, even the cluster itself. Their places say which values they have.
+static void DropForeignElements(BasicObject* object) {
+    const auto* const cluster = object->IsKindOf(kClusterClass) ? static_cast<const StdCluster*>(object) : nullptr;
+    if (!cluster || cluster->IsKindOf(kFrontPanelClass)) return;
+    for (int32_t i = 0; i < cluster->ElementCount(); i++) {
+        const BasicObject* const element = cluster->ddoList->At(i);
+        if (element && !IsOwnerOf(cluster, element)) cluster->ddoList->SetAt(i, nullptr);
+    }
+}
+
 MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, uint32_t savedVersion, RFReader* file) {
     OHExtension* extension = HeapExtension(heap);
     if (!extension) return kErrBadArg;
@@ -276,6 +288,7 @@ MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, 
         return SaveLoadErrToMgErr(err);
     }
     if (root != extension) extension->root = root;
+    BroadcastCall(heap, DropForeignElements);
     MgErr failed = kErrNone;
     BroadcastCall(heap, [&](BasicObject* object) {
         if (!failed) failed = object->EndLoadData(load);

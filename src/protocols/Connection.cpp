@@ -7,6 +7,7 @@
 #include "context/UserProcTimer.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/Time.h"
+#include "network/connect.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -15,7 +16,9 @@ constexpr uint32_t kMostBeforeGreeting = 0x10000, kAhead = 0x1000000;
 constexpr size_t kMostQueued = 0x4000000;  // bytes; a peer that reads none of them is not read either
 constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
+constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
 constexpr uint32_t kGoodbyeMs = 10000;
+constexpr uint32_t kWatchMs = 20000, kLostMs = 150000;  // see NCWatchPeer
 
 struct Registry {
     std::mutex mutex;
@@ -105,6 +108,7 @@ void Connection::BeginConnecting() {
     m_state = kConnecting;
 }
 void Connection::Open(uint32_t socket) {
+    NCWatchPeer(socket);
     {
         const std::lock_guard lock(m_mutex);
         if (m_state != kClosing) {
@@ -112,7 +116,10 @@ void Connection::Open(uint32_t socket) {
             m_state = kIdle;
         }
     }
-    if (socket) NCClose(socket);
+    if (socket)
+        NCClose(socket);
+    else
+        PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial);
 }
 Connection::State Connection::GetState() const {
     const std::lock_guard lock(m_mutex);
@@ -168,6 +175,7 @@ MgErr Connection::ReadSome() {
     if (err == kNCInProgress) return err;
     __atomic_store_n(&m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
     (in.readsBody ? in.bodyDone : in.end) += count;
+    if (count) HasMoved();
     if (count) err = kErrNone;  // it comes again
     Release();
     return err;
@@ -176,11 +184,16 @@ int32_t Connection::HasRead(const NCEvt* event, uint32_t) {
     const auto its = Held<Connection>::Adopt(reinterpret_cast<Connection*>(event->refcon));
     __atomic_store_n(&its->m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
     (its->m_input->readsBody ? its->m_input->bodyDone : its->m_input->end) += event->done;
-    if (event->done)
+    if (event->done) {
+        its->HasMoved();
         its->ReadOn();
-    else
+    } else {
         its->Close(event->err ? event->err : MgErr{kNCClosed});
+    }
     return 0;
+}
+void Connection::HasMoved() {
+    __atomic_store_n(&m_movedAt, MonotonicMs(), __ATOMIC_RELAXED);
 }
 
 // EndWrite reads on later.
@@ -320,8 +333,10 @@ void Connection::WriteNext() {
             }
             socket = m_socket;
         }
-        const uint8_t* const from = m_large ? *m_large : m_batch.data();
-        uint32_t count = m_large ? static_cast<uint32_t>(DSGetHandleSize(m_large.Get())) : uint32_t(m_batch.size());
+        const uint8_t* const from = m_large ? *m_large + m_largeDone : m_batch.data();
+        m_piece = m_large ? std::min(static_cast<size_t>(DSGetHandleSize(m_large.Get())) - m_largeDone, kPiece)
+                          : m_batch.size();
+        auto count = static_cast<uint32_t>(m_piece);
         AddRef();
         __atomic_store_n(&m_writesSince, MonotonicMs(), __ATOMIC_RELAXED);
         const MgErr err = NCWrite2(socket, from, &count, TimeoutMs(), HasWritten, reinterpret_cast<uint64_t>(this));
@@ -343,6 +358,8 @@ int32_t Connection::HasWritten(const NCEvt* event, uint32_t) {
 }
 void Connection::EndWrite() {
     __atomic_store_n(&m_writesSince, int64_t{0}, __ATOMIC_RELAXED);
+    if (m_large && (m_largeDone += m_piece) < static_cast<size_t>(DSGetHandleSize(m_large.Get()))) return HasMoved();
+    m_largeDone = 0;
     m_large.Reset();
     if (m_batch.capacity() > kAhead) m_batch = {};
     for (const auto& one : std::exchange(m_sent, {})) one->written(*this);
@@ -360,6 +377,20 @@ void Connection::EndWrite() {
 
 // The end.
 
+bool Connection::CloseIfLost(uint32_t silenceMs) {
+    uint32_t socket;
+    {
+        const std::lock_guard lock(m_mutex);
+        socket = m_socket;
+    }
+    if (!socket || NCPeerSilenceMs(socket) <= silenceMs) return false;
+    CloseNow(kNCTimeout);
+    return true;
+}
+void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+    const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
+    if (its && !its->CloseIfLost(kLostMs)) PostUserProcAfterDelay(kWatchMs, WatchPeer, cookie, serial);
+}
 void Connection::CloseLater(uint32_t delayMs) {
     const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
         if (const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial)) its->CloseNow(kNCTimeout);

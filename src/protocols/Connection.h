@@ -18,10 +18,12 @@ public:
     enum State : uint32_t { kConnecting, kIdle, kClosing, kClosed, kIsReading, kIsWriting, kReadsAndWrites };
 
     const NCAddr peer;
-    const std::string peerName;
+    std::string peerName;  // the UI thread may still find a better one, until both ends have greeted
     uint32_t Cookie() const { return m_cookie; }
     State GetState() const;
     bool IsGreeted() const { return __atomic_load_n(&m_isGreeted, __ATOMIC_ACQUIRE); }
+    // MonotonicMs() at which the peer last sent or took something of a message, however long that is.
+    int64_t MovedAt() const { return __atomic_load_n(&m_movedAt, __ATOMIC_RELAXED); }
 
     MgErr Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce = false, bool atFront = false);  // 66: it closes
     MgErr SendBytes(const uint8_t* bytes, size_t size);  // a small one, which nobody removes
@@ -30,6 +32,8 @@ public:
     void Close(MgErr error = kErrNone);  // with an error at once, otherwise after a goodbye
     void CloseNow(MgErr error);
     void ReadOn();
+    // Of a machine that has said nothing for so long, though it was asked whether it is there. False: it was heard.
+    bool CloseIfLost(uint32_t silenceMs);
 
     static Held<Connection> Find(uint32_t cookie);
     static std::vector<Held<Connection>> All();
@@ -71,7 +75,9 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
+    static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
     bool HasNext() const;
+    void HasMoved();
     void GiveUp(MgErr error);
     static int32_t HasRead(const NCEvt* event, uint32_t);
     static int32_t HasWritten(const NCEvt* event, uint32_t);
@@ -87,11 +93,13 @@ private:
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
     int64_t m_writesSince = 0;  // MonotonicMs() at which a write began to wait for the peer; 0: none does
+    int64_t m_movedAt = 0;
     ConnWriteQueue m_queue;
     std::unique_ptr<Input> m_input;  // belongs to who reads
     // These belong to who writes.
     std::unique_ptr<ConnWriteQueElm> m_next;               // taken from the queue
     std::vector<std::unique_ptr<ConnWriteQueElm>> m_sent;  // that want to be told
     std::vector<uint8_t> m_batch;                          // small messages,
-    AutoDSHandle<> m_large;                                // or a large one
+    AutoDSHandle<> m_large;                                // or a large one,
+    size_t m_largeDone = 0, m_piece = 0;                   // which goes in pieces
 };

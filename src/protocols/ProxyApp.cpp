@@ -10,6 +10,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 #include "network/connect.h"
+#include "network/svcloc_interface.h"
 #include "protocols/TSListener.h"
 #include "server/MethodParameters.h"
 #include "server/ProjectRefs.h"
@@ -70,6 +71,7 @@ public:
             return 0;
         };
         uint32_t socket = 0;
+        made->BeginConnecting();
         made->AddRef();
         if (timeoutMs >= 0) made->AwaitGreeting(static_cast<uint32_t>(timeoutMs));
         const MgErr err = NCConnectLow(nullptr, &peer, connected, reinterpret_cast<uint64_t>(made.get()), timeoutMs,
@@ -94,12 +96,7 @@ private:
     }
     void HasFailed(MgErr err) {
         DbgMsg(kDPrintf) << "CliNCConnectCallback: callback reports error " << err;
-        m_error = err;
-        Post<ClientConnection, &ClientConnection::TellOfFailure>(*this);
-    }
-    void TellOfFailure() {
-        Unregister();
-        Lose(m_error);
+        CloseNow(err);
     }
     void HasConnected(uint32_t socket) {
         NCSetOption(socket, kNCOptionNoDelay, 1);
@@ -179,7 +176,6 @@ private:
 
     std::mutex m_applicationMutex;
     Held<ProxyApp> m_application;  // until it is lost
-    MgErr m_error = kErrNone;
 };
 
 // Opening one.
@@ -204,16 +200,44 @@ uint32_t ProxyApp::PeerVersion() const {
     return its ? its->PeerVersion() : kTSOwnVersion;
 }
 
-void ProxyApp::Connect() {
-    uint32_t ip = 0;
+// A number, or the locator of the machine there knows it.
+void ProxyApp::FindPort() {
+    struct Search {
+        Held<ProxyApp> application;
+        uint16_t port = 0;
+    };
+    uint32_t ip;
     {
         const std::lock_guard lock(m_mutex);
         ip = m_ip;
+        if (!port.starts_with('/')) m_port = static_cast<uint16_t>(std::stoi(port));
     }
-    if (!ip) return ConnectionIsLost(kNCBadAddress);
+    if (!ip || !port.starts_with('/')) return Connect();
+    const auto found = [](MgErr err, uint64_t refcon) {
+        const std::unique_ptr<Search> search(reinterpret_cast<Search*>(refcon));
+        ProxyApp& its = *search->application;
+        {
+            const std::lock_guard lock(its.m_mutex);
+            its.m_port = search->port;
+            its.m_portError = err;
+        }
+        Post<ProxyApp, &ProxyApp::Connect>(its);
+    };
+    auto* const search = new Search{Held<ProxyApp>(this)};
+    SvcLocUtil_GetServicePort(ip, port, &search->port, static_cast<uint32_t>(m_timeoutMs), found,
+                              reinterpret_cast<uint64_t>(search), nullptr);
+}
+void ProxyApp::Connect() {
     NCAddr peer;
-    NCMakeAnyAddr(&peer, port);
-    peer.ip = ip;
+    MgErr err;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_isLost) return;
+        NCMakeAnyAddr(&peer, m_port);
+        peer.ip = m_ip;
+        err = m_ip ? m_portError : MgErr{kNCBadAddress};
+    }
+    if (err) return ConnectionIsLost(err);
     if (!ClientConnection::Make(*this, peer, m_timeoutMs)) ConnectionIsLost(kErrNoMemory);
 }
 // The resolver may take its time.
@@ -231,18 +255,20 @@ void ProxyApp::FindAndConnect() {
             const std::lock_guard lock(its->m_mutex);
             its->m_ip = ip;
         }
-        Post<ProxyApp, &ProxyApp::Connect>(*its);
+        Post<ProxyApp, &ProxyApp::FindPort>(*its);
     };
     const bool isNumber = machine.find_first_not_of("0123456789.") == std::string::npos;
     AddRef();
     if (isNumber || !NCLookUpLater(find, this)) find(this);
 }
 
-MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
-                        uint32_t* refnum, AsyncRef** pending) {
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t portNumber, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** pending, const std::string& service) {
     *refnum = machine.empty() ? UINT32_MAX : 0;
     if (machine.empty()) return kErrNone;
     if (machine.size() > 255) return kNCBadAddress;
+    if (service.empty() && portNumber > UINT16_MAX) return kErrBadArg;
+    const std::string port = service.empty() ? std::to_string(portNumber) : "/" + service;
     std::vector<Held<ProxyApp>>& known = KnownApps();
     const auto found = std::find_if(known.begin(), known.end(), [&](const Held<ProxyApp>& one) {
         return one->machine == machine && one->port == port && one->context == context && one->IsUsable();
@@ -401,13 +427,15 @@ void ProxyApp::CheckPeer(uint64_t checks) {
     uint32_t intervalMs;
     {
         const std::lock_guard lock(m_mutex);
-        if (m_isLost || m_checkMs < 0) return;
-        const uint32_t silenceMs = MilliSecs() - m_lastHeardMs;
+        if (m_isLost || m_checkMs < 0 || m_answerMs < 0) return;
         intervalMs = static_cast<uint32_t>(m_checkMs);
         its = m_connection;
+        // Long messages take their time.
+        const int64_t stillMs = its ? MonotonicMs() - its->MovedAt() : INT64_MAX;
+        const auto silenceMs = std::min<int64_t>(MilliSecs() - m_lastHeardMs, stillMs);
         pings = !m_hasPinged && !m_waiting.empty() && silenceMs >= intervalMs;
         m_hasPinged |= pings;
-        isSilent = m_hasPinged && !pings && m_answerMs >= 0 && silenceMs >= intervalMs + uint32_t(m_answerMs);
+        isSilent = m_hasPinged && !pings && silenceMs >= int64_t{intervalMs} + m_answerMs;
         m_isSilent |= isSilent;
     }
     if (pings && its) its->SendHeader(kTSPingSend, 0);
@@ -546,7 +574,8 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     if (request.id == kCheckConnection) {
         {
             const std::lock_guard lock(m_mutex);
-            if (!m_isLost && !m_isSilent && MilliSecs() - m_lastHeardMs <= uint32_t(std::max(m_answerMs, 0)))
+            const bool isAsked = m_answerMs >= 0;  // otherwise nobody would end the waiting
+            if (!m_isLost && !m_isSilent && (!isAsked || MilliSecs() - m_lastHeardMs <= uint32_t(m_answerMs)))
                 return kErrNone;
         }
         if (const MgErr err = Check()) return err;
@@ -554,9 +583,11 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     }
     if (request.id == kSetConnectionCheck) {
         const MethodParameters given(request);  // each is followed by a place for the one before
-        const int32_t before[] = {m_checkMs, m_answerMs};
+        int32_t before[2];
         {
             const std::lock_guard lock(m_mutex);
+            before[0] = m_checkMs;
+            before[1] = m_answerMs;
             m_checkMs = given.Number(1, m_checkMs);
             m_answerMs = given.Number(3, m_answerMs);
         }
@@ -620,7 +651,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     MgErr err = kErrNone;
     const Held<VIRef> ref = NewVIRef(text, pane, request.open & kOpenDirect, &err);
     if (err) return err;
-    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum));
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum, kVIClass));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(kTSGetVIRefSend, uID, PeerVersion());
     const bool isNew = packet.PeerVersion() >= kTSWithClasses;
@@ -646,8 +677,8 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
 }
 Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err) {
     VirtualInstrument* vi = nullptr;
-    *err = NewRemoteVI(*this, name.substr(name.find_last_of("/:") + 1) + "@" + machine + ":" + std::to_string(port),
-                       pane, &vi);
+    const auto lastOf = [](const std::string& names) { return names.substr(names.find_last_of("/:") + 1); };
+    *err = NewRemoteVI(*this, lastOf(name) + "@" + machine + ":" + lastOf(port), pane, &vi);
     if (*err) return {};
     Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, options);
     if (ref && pane) *err = ref->SetReservation(VIRef::kForCalls);
@@ -671,7 +702,7 @@ MgErr ProxyApp::GetObjRef(FindObjRequest& request) {
     if (!vi && !object) return kErrBadArg;
     const uint32_t refnum = NewObjRef(request.type.OMIdKind(), false);
     if (!refnum) return kErrNoMemory;
-    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, refnum));
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, refnum, request.type.OMIdKind()));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(kTSGetObjRefSend, uID, PeerVersion());
     packet.PutLong(vi);
@@ -729,29 +760,39 @@ uint32_t ProxyApp::NewObjRef(int32_t classId, bool isKept) {
 uint32_t ProxyApp::ThereOf(uint32_t refnum) const {
     const std::lock_guard lock(m_mutex);
     const auto found = m_there.find(refnum);
-    return found == m_there.end() ? 0 : found->second;
+    return found == m_there.end() ? 0 : static_cast<uint32_t>(found->second);
 }
-void ProxyApp::Pair(uint32_t refnum, uint32_t there) {
+uint64_t ProxyApp::KeyOf(uint32_t there, int32_t classId) {
+    const uint64_t kind = QXObjClassIsA(classId, kApplicationClass) ? 1
+                          : QXObjClassIsA(classId, kVIClass)        ? 2
+                          : QXObjClassIsA(classId, kTargetClass)    ? 3
+                          : IsProjRefClass(classId)                 ? 4
+                                                                    : 5;
+    return kind << 32 | there;
+}
+void ProxyApp::Pair(uint32_t refnum, uint32_t there, int32_t classId) {
+    const uint64_t key = KeyOf(there, classId);
     const std::lock_guard lock(m_mutex);
-    m_there[refnum] = there;
-    m_here[there] = refnum;
+    m_there[refnum] = key;
+    m_here[key] = refnum;
 }
 uint32_t ProxyApp::Unpair(uint32_t refnum) {
     const std::lock_guard lock(m_mutex);
     const auto found = m_there.find(refnum);
     if (found == m_there.end()) return 0;
-    const uint32_t there = found->second;
+    const uint64_t key = found->second;
     m_there.erase(found);
-    if (const auto here = m_here.find(there); here != m_here.end() && here->second == refnum) m_here.erase(here);
-    return there;
+    if (const auto here = m_here.find(key); here != m_here.end() && here->second == refnum) m_here.erase(here);
+    return static_cast<uint32_t>(key);
 }
 uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
     if (!QXObjClassIsA(type.OMIdKind(), kVIClass)) {
+        const uint64_t key = KeyOf(there, type.OMIdKind());
         const std::lock_guard lock(m_mutex);
-        if (const auto found = m_here.find(there); found != m_here.end()) return found->second;
+        if (const auto found = m_here.find(key); found != m_here.end()) return found->second;
     }
     const uint32_t refnum = NewRefFor(type);
-    if (refnum) Pair(refnum, there);
+    if (refnum) Pair(refnum, there, type.OMIdKind());
     return refnum;
 }
 uint32_t ProxyApp::NewRefFor(const TDImpPtr& type) {

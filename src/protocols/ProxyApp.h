@@ -18,17 +18,16 @@ class ClientConnection;
 class RemoteVI;
 struct ParamTable;
 
-// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. On the UI
-// thread.
-MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint16_t port, int32_t timeoutMs,
-                        uint32_t* refnum, AsyncRef** request);
+// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. Instead of a
+// port, the name of a service that has one there. On the UI thread.
+MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t port, int32_t timeoutMs,
+                        uint32_t* refnum, AsyncRef** request, const std::string& service = {});
 
 class ProxyApp final : public AppRefCore {
 public:
-    ProxyApp(uint64_t itsContext, std::string itsMachine, uint16_t itsPort, int32_t timeoutMs)
-        : AppRefCore(itsContext), machine(std::move(itsMachine)), port(itsPort), m_timeoutMs(timeoutMs) {}
-    const std::string machine;
-    const uint16_t port;
+    ProxyApp(uint64_t itsContext, std::string itsMachine, std::string itsPort, int32_t timeoutMs)
+        : AppRefCore(itsContext), machine(std::move(itsMachine)), port(std::move(itsPort)), m_timeoutMs(timeoutMs) {}
+    const std::string machine, port;  // the number of the port, or its service's name behind a slash
 
     MgErr OpenVIRefByName(const QualifiedName& name, OpenRequest& request) override;
     MgErr OpenVIRefByPath(Path path, OpenRequest& request) override;
@@ -74,7 +73,7 @@ public:
     // References there, by those that programs have here.
     uint32_t ThereOf(uint32_t refnum) const;  // 0 for none
     bool IsOwnRefnum(uint32_t refnum) const;  // of a program, to the application itself
-    void Pair(uint32_t refnum, uint32_t there);
+    void Pair(uint32_t refnum, uint32_t there, int32_t classId);
     // Of one that came in a value: made when there is none yet, and for a VI each time. On the UI thread.
     uint32_t HereOf(uint32_t there, const TDImpPtr& type);
     void ReleaseThere(uint32_t there, uint32_t message);
@@ -84,6 +83,7 @@ public:
 private:
     friend class ClientConnection;
     ~ProxyApp() override;
+    void FindPort();
     void Connect();
     void HasHeard();
     void HasBeenGreeted();
@@ -112,10 +112,15 @@ private:
     mutable std::mutex m_mutex;  // guards what follows
     Held<ConnInfo> m_connection;
     std::map<uint32_t, Held<RemoteRequest>> m_waiting;  // by uID
-    std::unordered_map<uint32_t, uint32_t> m_there, m_here;
+    // Servers may number each kind of references by itself: theirs are known by their kind and number.
+    static uint64_t KeyOf(uint32_t there, int32_t classId);
+    std::unordered_map<uint32_t, uint64_t> m_there;
+    std::unordered_map<uint64_t, uint32_t> m_here;
     std::vector<uint32_t> m_refnums;  // of programs, to the application itself
     std::set<uint32_t> m_vis;         // references to VIs there
     uint32_t m_ip = 0, m_lastUID = 0;
+    uint16_t m_port = 0;
+    MgErr m_portError = kErrNone;
     int32_t m_checkMs = 10000,
             m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
     uint32_t m_lastHeardMs = 0;

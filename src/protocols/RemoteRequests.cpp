@@ -35,7 +35,7 @@ MgErr ProxyAppMethAsyncRef::TakeReply(TCPPacketInflateHelper& reply) {
 MgErr OpenAsyncRef::TakeReply(TCPPacketInflateHelper& reply) {
     const uint32_t there = reply.ReadLong();
     if (!there) return kErrGeneric;
-    Application().Pair(m_refnum, there);
+    Application().Pair(m_refnum, there, m_classId);
     return kErrNone;
 }
 void OpenAsyncRef::GiveUp() {

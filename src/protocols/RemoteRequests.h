@@ -50,7 +50,8 @@ private:
 // Opens something there. The reference here is made before, and goes when there is nothing.
 class OpenAsyncRef final : public RemoteRequest {
 public:
-    OpenAsyncRef(ProxyApp& application, uint32_t refnum) : RemoteRequest(application), m_refnum(refnum) {}
+    OpenAsyncRef(ProxyApp& application, uint32_t refnum, int32_t classId)
+        : RemoteRequest(application), m_refnum(refnum), m_classId(classId) {}
     const char* GetClassName() const override { return "OpenAsyncRef"; }
     MgErr TakeReply(TCPPacketInflateHelper& reply) override;
     void GiveUp() override;
@@ -58,6 +59,7 @@ public:
 
 private:
     const uint32_t m_refnum;
+    const int32_t m_classId;
 };
 // A sign of life.
 class GetAppAsyncRef final : public RemoteRequest {

@@ -241,7 +241,7 @@ void ServerConnection::ReleaseRef(uint32_t refnum, bool isVI) {
 
 void ServerConnection::StopCall(uint32_t viRef, uint32_t uID) {
     const std::lock_guard lock(m_refsMutex);
-    m_stoppedCalls[viRef] = uID;
+    if (m_refs.contains(viRef)) m_stoppedCalls[viRef] = uID;  // its number may come again
 }
 bool ServerConnection::IsStopped(uint32_t viRef) const {
     const std::lock_guard lock(m_refsMutex);

@@ -38,9 +38,11 @@ int32_t CellSlotOf(const BasicObject* control) {
     return ObjIsKindOf(control, kTableControlClass) ? MCLCellEditD::kSlot : SCLCellEditD::kSlot;
 }
 // The value that a control has now, for a change that has come before.
-QXDataPtr ValueOf(const VirtualInstrument& vi, const BasicObject* control) {
-    const BasicObject* const controller = control ? control->owner : nullptr;
-    if (!ObjIsKindOf(controller, kFPDCOClass)) return {};
+QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
+    BasicObject* const controller = control ? control->owner : nullptr;
+    if (!controller) return {};
+    if (!ObjIsKindOf(controller, kFPDCOClass))  // it lies in a cluster or a type definition
+        return {ObjGetTDR(control), controller->DataPtr(control, 0)};
     const FPDCOData* const data = vi.FPData().GetDCORecord(static_cast<const FPDCO*>(controller)->GetDCOIndex());
     return data ? data->operate : QXDataPtr();
 }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <unordered_map>
 
 #include "BIMG/ConsolidationReader.h"
 #include "context/ExecBehaviors.h"
@@ -53,6 +54,7 @@ namespace {
 constexpr MgErr kErrKindNotSupported = 1553;
 constexpr uint64_t kDebugCode = 0x40000000, kNeedsCompile = 0x2000;
 constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000);
+constexpr VIFlags2 kNamedByLibrary = MakeVIFlags2(0x8000000);  // the control with the data of a class
 
 // Ends a load. Other exceptions do, too, but leave the code of the step open.
 struct StepFailure {
@@ -236,7 +238,7 @@ private:
         bool isReady = false;
         if (!m_source.QueryPreloadedData(kPreloadedPassword, 0, &password, &isReady) && isReady)
             m_vi->Settings().digest = *static_cast<const MD5Bytes*>(password);
-        if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= MakeVIFlags2(0x80000000);
+        if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= kNamedByLibrary;
         m_vi->flags2 &= ~MakeVIFlags2(0x1000);
     }
 
@@ -357,8 +359,7 @@ private:
     // Its code was never put into the file, and nobody here can make it.
     void RefuseWithoutCode() const {
         constexpr MgErr kErrNoCodeInFile = 1574;
-        constexpr VIFlags2 kIsStrictControl = MakeVIFlags2(0x8000000);
-        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & kIsStrictControl);
+        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & kNamedByLibrary);
         if (needsNone || m_source.HasObjFile() || RTEHasObjCacheAccess()) return;
         if (m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode)) return;
         if (!m_source.ResourceExists(FourCC("VCDD"), 0) && !m_source.ResourceExists(FourCC("VICD"), 0))
@@ -524,11 +525,12 @@ struct OneOfMany {
 };
 
 // Callees before those that call them.
-void PlaceInOrder(std::vector<OneOfMany>& all, OneOfMany& one, std::vector<OneOfMany*>* order) {
-    if (std::exchange(one.isPlaced, true) || one.error) return;
+void PlaceInOrder(const std::unordered_map<const VirtualInstrument*, OneOfMany*>& all, OneOfMany& one,
+                  std::vector<OneOfMany*>* order) {
+    if (std::exchange(one.isPlaced, true)) return;
     for (const VirtualInstrument* const callee : one.loader->Get()->Settings().callees.All())
-        for (OneOfMany& other : all)
-            if (!other.error && other.loader->Get() == callee && !IsStackShort()) PlaceInOrder(all, other, order);
+        if (const auto other = all.find(callee); other != all.end() && !IsStackShort())
+            PlaceInOrder(all, *other->second, order);
     order->push_back(&one);
 }
 
@@ -582,7 +584,11 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     });
     std::vector<OneOfMany*> order;
     *err = TryMgErr([&] {
-        for (OneOfMany& one : all) PlaceInOrder(all, one, &order);
+        std::unordered_map<const VirtualInstrument*, OneOfMany*> good;
+        for (OneOfMany& one : all)
+            if (!one.error) good[one.loader->Get()] = &one;
+        for (OneOfMany& one : all)
+            if (!one.error) PlaceInOrder(good, one, &order);
     });
     for (OneOfMany& one : all)
         if (*err && !one.error) one.error = MakeLoadError(*err, kLoadFailed);

@@ -214,7 +214,7 @@ static MgErr GetFileTag(const AppCall& call) {
     const TagDataTable::Tag* const tag = tags.Find(call.given.Text(2));
     call.given.Give(0, tag != nullptr);
     QxVariant** const to = call.given.VariantHolder(3);
-    return tag && to ? QxVariant::CopyInto(tag->value.get(), to) : MgErr{kErrNone};
+    return to ? QxVariant::CopyInto(tag ? tag->value.get() : nullptr, to) : MgErr{kErrNone};
 }
 
 static MgErr AlwaysFalse(const AppCall& call) {

@@ -151,7 +151,7 @@ MgErr GetNamedValue(const Call& call) {
     const auto found = NamedValues().find(call.given.Text(1));
     const bool isThere = found != NamedValues().end();
     QxVariant** const to = call.given.VariantHolder(2);
-    const MgErr err = isThere && to ? QxVariant::CopyInto(&found->second, to) : MgErr{kErrNone};
+    const MgErr err = to ? QxVariant::CopyInto(isThere ? &found->second : nullptr, to) : MgErr{kErrNone};
     call.given.Give(0, isThere && !err);
     return err;
 }
@@ -167,9 +167,12 @@ MgErr IsSameObject(const Call& call) {
     return kErrNone;
 }
 MgErr CompareVariantTypes(const Call& call) {
-    const QxVariant *const a = call.given.Variant(1), *const b = call.given.Variant(2);
-    if (!call.given.Has(0) || !a || !b) return kErrBadArg;
-    call.given.Give(0, static_cast<int32_t>(a->Type().CmpTD(b->Type())));
+    const auto typeOf = [&call](int32_t index) {  // of an empty one, too
+        const QxVariant* const its = call.given.Variant(index);
+        return its && its->Type() ? its->Type() : GetVoidTDR();
+    };
+    if (!call.given.Has(0) || !call.given.Has(1) || !call.given.Has(2)) return kErrBadArg;
+    call.given.Give(0, static_cast<int32_t>(typeOf(1).CmpTD(typeOf(2))));
     return kErrNone;
 }
 MgErr ConvertVariant(const Call& call) {

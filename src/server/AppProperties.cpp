@@ -16,6 +16,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/ZUncompress.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
 #include "protocols/TSListener.h"
@@ -34,6 +35,7 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QXData.h"
 #include "tracing/NativeTracer.h"
+#include "vi/InUseMarks.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
@@ -200,6 +202,7 @@ MgErr VIsInMemory(const Access& at) {
     constexpr uint32_t kOutsideHierarchies = 30;
     constexpr VIFlags kNotListed = MakeVIFlags(0x40000);
     const bool wantsFlagged = at.entry.id != kOutsideHierarchies;
+    if (!wantsFlagged) UpdateVIInUseMarks();
     std::vector<std::string> names;
     for (TestSetIterator all(at.application.context); const VirtualInstrument* const vi = all.Next();) {
         const uint16_t kind = vi->GetKind();
@@ -361,9 +364,19 @@ MgErr Constant(const Access& at) {
     static constexpr struct {
         uint32_t id;
         int32_t value;
-    } kValues[] = {{3, 2}, {137, -1}, {150, 6}};
+    } kValues[] = {{3, 2}, {137, -1}};
     const auto* const found = std::ranges::find(kValues, at.entry.id, [](const auto& one) { return one.id; });
     return at.Give(found == std::end(kValues) ? 0u : uint32_t(found->value));
+}
+
+MgErr CompressionLevel(const Access& at) {
+    return at.Give(static_cast<uint32_t>(GetZCompressLevel()));
+}
+MgErr EmptyText(const Access& at) {
+    return at.Give(std::string());
+}
+MgErr NotSupported(const Access&) {
+    return kErrNotSupported;
 }
 
 MgErr Language(const Access& at) {
@@ -407,6 +420,9 @@ constexpr Property kProperties[] = {
     {52, Web},
     {53, Web},
     {55, Version},
+    {59, EmptyText},
+    {60, EmptyText},
+    {61, EmptyText},
     {62, StaysAsItIs},
     {65, Web},
     {66, Web},
@@ -441,11 +457,12 @@ constexpr Property kProperties[] = {
     {136, AllProjects},
     {137, Constant},
     {139, MachineText},
+    {140, NotSupported},
     {142, ContextFlagsOf},
     {144, MainApplication},
     {145, Libraries},
     {146, ItsProject},
-    {150, Constant},
+    {150, CompressionLevel},
     {152, False},
     {153, ServerLists},
     {162, DiskIsDelayed},

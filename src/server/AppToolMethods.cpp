@@ -112,6 +112,7 @@ MgErr UnregisterVI(const AppCall& call) {
     const auto found = hasClass ? its->second.Find(call.given.Text(2)) : decltype(its->second.refs.begin()){};
     const bool isThere = hasClass && found != its->second.refs.end();
     call.given.Give(0, isThere);
+    call.given.Give(3, 0);
     if (!isThere) return kErrNone;
     const uint32_t refnum = found->second;
     its->second.refs.erase(found);
@@ -267,7 +268,8 @@ MgErr ExchangeNumbers(const AppCall& call) {  // two, which tools for displays s
     static int32_t numbers[2] = {1, 1};
     for (uint32_t i = 0; i < 2; i++) {
         call.given.Give(2 * i + 2, numbers[i]);
-        if (call.given.Has(2 * i + 1)) numbers[i] = std::max(1, call.given.Number(2 * i + 1));
+        const int32_t wanted = call.given.Number(2 * i + 1);
+        if (call.given.Has(2 * i + 1)) numbers[i] = wanted ? wanted : 1;
     }
     return kErrNone;
 }

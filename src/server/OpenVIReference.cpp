@@ -92,9 +92,17 @@ MgErr CheckType(const OpenRequest& request, const VirtualInstrument& vi, bool* i
     return kErrNone;
 }
 
+// A name that is several, or ends early, would be one for the list and another for the file system.
+bool HasOddNames(const PathRef& path) {
+    for (int32_t i = 0; i < static_cast<int32_t>(path.Depth()); i++)
+        if (path.ItemAt(i).find_first_of(std::string_view("/\0", 2)) != std::string::npos) return true;
+    return false;
+}
+
 // What other machines may have is said by a list of the context.
 MgErr CheckExported(uint64_t context, const std::string& name, Path path, const OpenRequest& request) {
     if (request.options & kLocalRequest || request.open & kOpenTrusted) return kErrNone;
+    if (FIsAPath(path) && HasOddNames(PathRef(path))) return kErrForbidden;
     const auto config = GetContextConfig(context);
     const bool isServed = config->viCallsEnabled || config->viPropertiesEnabled;
     return isServed && VIAccessAllowed(BuildVIAccessList(config->viAccess), name, path) ? MgErr{kErrNone}

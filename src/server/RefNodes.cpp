@@ -6,6 +6,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "protocols/ProxyApp.h"
 #include "qxrt/Files.h"
 #include "qxrt/ObjectReferences.h"
@@ -97,8 +98,8 @@ uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
         PostedProcRecord* const record = block->record;
         const std::string machine((*node.machine)->str, (*node.machine)->str + (*node.machine)->cnt);
         AsyncRef* pending = nullptr;
-        const MgErr err = NewAppRefObjByTCP(ContextOfVI(CallerOf(node.call)), machine, static_cast<uint16_t>(node.port),
-                                            node.timeoutMs, &node.refnum, &pending);
+        const MgErr err = NewAppRefObjByTCP(ContextOfVI(CallerOf(node.call)), machine, node.port, node.timeoutMs,
+                                            &node.refnum, &pending, LStrHandleToStdString(node.service));
         if (err == kErrInProgress && pending)
             return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
                 if (ended.error) reinterpret_cast<OpenApplicationNode&>(call).refnum = 0;

@@ -6,6 +6,7 @@
 
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
 
 namespace {
 
@@ -18,6 +19,11 @@ void Exchange(void* a, void* b, size_t size) {
 }
 
 }  // namespace
+
+bool ServeAs(const TDImpPtr& elements, const TDImpPtr& wanted) {
+    constexpr uint32_t kMayDiffer = kTDTypedefsDiffer | kTDServes;
+    return !(wanted.CmpTD(elements) & ~kMayDiffer) && HasSameLayout(elements, wanted);
+}
 
 CircularQXDataBuffer::CircularQXDataBuffer(const TDImpPtr& type, int32_t maximum, bool lossy)
     : m_type(type), m_size(type.DataSize()), m_maximum(maximum < 1 ? -1 : maximum), m_isLossy(lossy && maximum > 0) {}
@@ -35,6 +41,11 @@ MgErr CircularQXDataBuffer::Grow() {
                                                 : int64_t{m_allocated} + kStep;
     if (m_maximum > 0) wanted = std::min<int64_t>(wanted, m_maximum);
     if (wanted > INT32_MAX) return kBufferIsFull;
+    const MgErr err = Reallocate(static_cast<int32_t>(wanted));
+    return err && wanted > int64_t{m_allocated} + 1 ? Reallocate(m_allocated + 1) : err;  // there may be room for one
+}
+
+MgErr CircularQXDataBuffer::Reallocate(int32_t wanted) {
     size_t bytes;
     if (__builtin_mul_overflow(static_cast<size_t>(wanted), size_t{m_size}, &bytes) || bytes > PTRDIFF_MAX - kAlignment)
         return kErrNoMemory;
@@ -58,7 +69,7 @@ MgErr CircularQXDataBuffer::Grow() {
     }
     std::free(m_slots);
     m_slots = slots;
-    m_allocated = static_cast<int32_t>(wanted);
+    m_allocated = wanted;
     m_read = 0;
     m_write = m_count;
     return kErrNone;
@@ -105,7 +116,7 @@ MgErr CircularQXDataBuffer::GetAll(const TDImpPtr& arrayType, UHandle* array, bo
         if (!keep) Clear();
         return kErrNone;
     }
-    if (!arrayType.IsArray() || GetEltTDRFromContainer(arrayType).CmpTD(m_type)) return kErrWrongKind;
+    if (!arrayType.IsArray() || !ServeAs(m_type, GetEltTDRFromContainer(arrayType))) return kErrWrongKind;
     if (const MgErr err = SetArraySizeFromTDPtr(arrayType, array, 0)) return err;
     if (!m_count) return kErrNone;
     if (const MgErr err = SetArraySizeFromTDPtr(arrayType, array, static_cast<size_t>(m_count))) return err;

@@ -5,6 +5,9 @@
 
 constexpr MgErr kErrWrongKind = 42, kBufferIsEmpty = 114, kBufferIsFull = 115;
 
+// Whether the values of a buffer may be handed out as those of another type: of another type definition, say.
+bool ServeAs(const TDImpPtr& elements, const TDImpPtr& wanted);
+
 class CircularQXDataBuffer {
 public:
     CircularQXDataBuffer(const TDImpPtr& type, int32_t maximum, bool lossy);  // maximum below 0: none
@@ -27,6 +30,7 @@ private:
     int32_t Next(int32_t i) const { return i + 1 == m_allocated ? 0 : i + 1; }
     int32_t Previous(int32_t i) const { return (i ? i : m_allocated) - 1; }
     MgErr Grow();
+    MgErr Reallocate(int32_t slots);
     void Clear() { m_count = m_read = m_write = 0; }
 
     const TDImpPtr m_type;

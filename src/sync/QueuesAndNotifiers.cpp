@@ -418,7 +418,7 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
         uint8_t* const place = notifications && *notifications
                                    ? ArrayElts(arrayType, *notifications) + out->size() * element.DataSize()
                                    : nullptr;
-        if (!err && notifications && element.CmpTD(unit->buffer.Type())) err = kErrWrongElementType;
+        if (!err && notifications && !ServeAs(unit->buffer.Type(), element)) err = kErrWrongElementType;
         if (!err) err = FetchTop(*unit, refnums[i], place, record, ignorePrevious, &sequence);
         if (err) {
             result = err;

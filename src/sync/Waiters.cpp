@@ -14,6 +14,12 @@
 
 namespace {
 
+// The clumps that wait for none of no notifiers.
+struct WaitsForTime {
+    std::mutex mutex;
+    SynchRec list;
+};
+
 std::shared_ptr<Wait>& HolderOf(const RelaunchData* record) {
     return *static_cast<std::shared_ptr<Wait>*>(record->wait);
 }
@@ -40,6 +46,11 @@ public:
         found->second.running++;
         lock.unlock();
         found->second.procedure(record);
+        {
+            WaitsForTime& others = MGSingleton<WaitsForTime>();
+            const std::lock_guard hold(others.mutex);
+            others.list.TimeOut(record->occurrence, 0);
+        }
         lock.lock();
         if (!--found->second.running) m_hasRun.notify_all();
     }
@@ -158,10 +169,21 @@ static MgErr ArmRelaunch(RelaunchData* record, int32_t timeoutMs) {
 
 MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t timeoutMs) {
     if (!record->wait) return kErrBadArg;
+    if (lists.empty()) {
+        WaitsForTime& others = MGSingleton<WaitsForTime>();
+        const std::lock_guard hold(others.mutex);
+        SynchRec* const list = &others.list;
+        return StartWait(record, {&list, 1}, timeoutMs);
+    }
     const auto wait = std::make_shared<Wait>(record);
     MgErr err = kErrNoMemory;
     try {
-        for (SynchRec* list : lists) list->m_waiting.push_back(wait);
+        for (SynchRec* list : lists) {
+            // One of several that was served elsewhere may still stand here.
+            if (lists.size() > 1 || record->refnums)
+                std::erase_if(list->m_waiting, [&](const auto& one) { return one->occurrence == wait->occurrence; });
+            list->m_waiting.push_back(wait);
+        }
         err = ArmRelaunch(record, timeoutMs);
     } catch (const std::bad_alloc&) {
     }
@@ -170,6 +192,11 @@ MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t 
     else
         HolderOf(record) = wait;
     return err;
+}
+
+int32_t SynchRec::Count() const {
+    return static_cast<int32_t>(
+        std::count_if(m_waiting.begin(), m_waiting.end(), [](const auto& one) { return !one->isOver; }));
 }
 
 // Who waited for several objects may have been served by another one.

@@ -24,7 +24,7 @@ void ResetRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, bool no
 
 class SynchRec {
 public:
-    int32_t Count() const { return static_cast<int32_t>(m_waiting.size()); }
+    int32_t Count() const;
     void WakeOne(uint32_t refnum);  // to try again
     // Gives the value to those that only look and to the first that takes it. False: nobody took it. refnums: by which
     // the object is known, so that who waits for several knows which one it was.
@@ -42,5 +42,5 @@ private:
 };
 
 // Puts the clump on the lists; a time below 0 has no end. When it succeeds the clump may go on on another thread as soon
-// as the locks are free. When it fails nothing waits.
+// as the locks are free. When it fails nothing waits. Without lists it only waits for the time.
 MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t timeoutMs);

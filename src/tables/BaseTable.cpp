@@ -363,8 +363,8 @@ void BaseTable::FitRow(int32_t row) {
     int32_t height = 0;
     const auto raise = [&](CellIndex cell, const std::string& text) {
         const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
-        height =
-            std::max(height, MeasureCellText(bytes, int32_t(text.size()), looks.At(ItemOfCell(cell)).font).v + margin);
+        const Point32 size = MeasureCellText(bytes, int32_t(text.size()), looks.At(ItemOfCell(cell)).font);
+        height = std::max(height, std::max(size.v, LeastTextHeight()) + margin);
     };
     const int32_t item = ItemOfCell({row, 0}).row;
     for (const CellLook& look : looks.List())

@@ -71,7 +71,8 @@ public:
     virtual CellIndex ItemOfCell(CellIndex cell) const { return cell; }
     virtual CellIndex CellOfItem(CellIndex item) const { return item; }
 
-    virtual int32_t DataSize(bool rows) const = 0;  // how many can be seen by scrolling
+    virtual int32_t LeastTextHeight() const { return 0; }  // of rows that fit their texts
+    virtual int32_t DataSize(bool rows) const = 0;         // how many can be seen by scrolling
     virtual std::string CellText(CellIndex) const { return {}; }
     virtual uint32_t StoreCellText(CellIndex, const std::string&) { return 0; }  // ObjReply: what has changed
 

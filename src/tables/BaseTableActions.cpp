@@ -73,7 +73,16 @@ uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     return takeItself(kEventAction);
 }
 
+static void ScrollAcrossTo(BaseTable* table, int32_t pixels) {
+    const GridAxis cols = table->Axis(false);
+    table->scrollPosH = pixels;
+    table->indexPosCol = cols.IndexAt(int64_t{pixels} + cols.HeaderSize()) - table->HasHeader(true);
+    if (Grid* const grid = table->GetGrid()) grid->FitEditor();
+    oUpdate(table, 0);
+}
+
 uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    constexpr int32_t kPixelsPerNotch = 30;
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const ObjWatcher self(this);
     if (isForItself && action == kEventAction && IsKey(record.event) && IsCellEdited()) {
@@ -100,7 +109,10 @@ uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
                 const BarState bar = StateOfBar(rows);
                 const Part* const part = FindPart(this, rows ? kVerticalBarPart : kHorizontalBarPart);
                 const int32_t last = std::max(bar.total - bar.visible, 0);
-                if (by && part && !part->IsHidden())
+                if (!by || !part || part->IsHidden()) continue;
+                if (!rows && tableFlags & kScrollsByPixel)
+                    ScrollAcrossTo(this, PinBarValue(int64_t{scrollPosH} + int64_t{by} * kPixelsPerNotch, bar));
+                else
                     SetFirstInView(rows, std::clamp(FirstInView(rows) + by, 0, std::max(last, FirstInView(rows))));
             }
             return reply | kReplyRedrawn;
@@ -122,10 +134,7 @@ uint32_t BaseTable::TrackScrollBar(bool vertical, ActionRecord& record) {
                          &wanted))
         return stored;
     if (wanted != at.value && byPixel) {
-        const GridAxis cols = Axis(false);
-        scrollPosH = wanted;
-        indexPosCol = cols.IndexAt(int64_t{wanted} + cols.HeaderSize()) - HasHeader(true);
-        oUpdate(this, 0);
+        ScrollAcrossTo(this, wanted);
     } else if (wanted != at.value) {
         SetFirstInView(vertical, wanted);
     }
@@ -136,7 +145,7 @@ uint32_t BaseTable::TrackScrollBar(bool vertical, ActionRecord& record) {
 static struct {
     CellIndex cell;
     bool isOfRow;
-    int32_t offset;
+    int32_t size, offset;  // size: before
 } gDivider;
 
 uint32_t BaseTable::TrackCells(ActionRecord& record) {
@@ -152,21 +161,26 @@ uint32_t BaseTable::TrackCells(ActionRecord& record) {
         gDivider.isOfRow = zone == kOnBottomLine;
         const CellLook look = Cells().looks.At(gDivider.isOfRow ? ItemOfCell({gDivider.cell.row, kEveryIndex})
                                                                 : CellIndex{kEveryIndex, gDivider.cell.col});
-        gDivider.offset = gDivider.isOfRow ? record.where.v - look.height : record.where.h - look.width;
+        gDivider.size = gDivider.isOfRow ? look.height : look.width;
+        gDivider.offset = (gDivider.isOfRow ? record.where.v : record.where.h) - gDivider.size;
         KeepForUndo(this);
         SetHeapDocMod(heap, kSizesChanged);
         return kReplyTrackOn;
     }
     const bool ofAll = record.event.input.modifiers & kShiftModifier;
+    int32_t size = (gDivider.isOfRow ? record.where.v : record.where.h) - gDivider.offset;
+    // Beside a list nothing changes, nor would a column go.
+    const bool isInPlace = size > 1 && DPtInRect(PackPoint(record.where), &grid->bounds);
+    if (!isInPlace && ObjIsKindOf(this, kBaseListboxClass)) size = gDivider.size;
     CellLook look;
     if (gDivider.isOfRow) {
         look.cells.row = ofAll ? kEveryIndex : ItemOfCell(gDivider.cell).row;
         look.attributes = kCellHeight;
-        look.height = record.where.v - gDivider.offset;
+        look.height = size;
     } else {
         look.cells.col = ofAll ? kEveryIndex : gDivider.cell.col;
         look.attributes = kCellWidth;
-        look.width = record.where.h - gDivider.offset;
+        look.width = size;
     }
     if (event != weAbortTrack) SetCellLook(look);
     const bool isOver = event == weMouseUp || event == weAbortTrack;

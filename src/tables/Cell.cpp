@@ -54,6 +54,15 @@ Rect BasicCell::TextBounds() const {
     return out;
 }
 
+Rect BasicCell::TextBackground() const {
+    constexpr int32_t kMargin = 3;
+    const Rect area = TextArea(), text = TextBounds();
+    Rect out;
+    if (!DSectRect(&area, &text, &out)) return {};
+    out.left = int16_t(std::max(out.left - kMargin, int32_t{bounds.left}));
+    return out;
+}
+
 CellZone BasicCell::HitTestContent(Point p) const {
     const Rect content = ContentRect();
     return DPtInRect(PackPoint(p), &content) ? kInContent : kBesideContent;

@@ -51,6 +51,11 @@ struct BasicCell {
     virtual Rect ContentRect() const;  // within the lines
     virtual Rect TextArea() const;     // where the text may be
     Rect TextBounds() const;           // what it takes up there
+    Rect TextBackground() const;       // with a margin, but within the cell
+    struct Colors {
+        uint32_t text, back;
+    };
+    virtual Colors ColorsForTyping() const { return {textColor, backColor}; }
 
 protected:
     virtual void DrawText() const;

@@ -13,6 +13,7 @@
 #include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "tables/BaseTable.h"
 
@@ -39,6 +40,7 @@ static BaseTable* TableOf(const Grid* grid) {
 // Life.
 
 MgErr Grid::EndLoadData(HeapLoad& load) {
+    if (label == this || IsOwnerOf(label, this)) label = nullptr;  // nothing contains itself
     if (label) label->owner = this;
     if (Label* const editor = Editor()) editor->objFlags |= kObjHidden;  // nothing is being edited
     return Grouper::EndLoadData(load);
@@ -274,8 +276,9 @@ bool Grid::BeginEdit(CellIndex index) {
     TSetFlags(editor->textRec, (cell->textMode & kKept) | kUnwrapped | kEditable, false);
     TSetText(editor->textRec, cell->text, cell->textLength);
     TSetFont(editor->textRec, cell->font, kChangeAll, false);
-    const uint32_t back = cell->backColor == kNoColor ? 0xFFFFFF : cell->backColor;
-    TSetFontAndColor(editor->textRec, &cell->textColor, &back, false);
+    BasicCell::Colors colors = cell->ColorsForTyping();
+    if (colors.back == kNoColor) colors.back = 0xFFFFFF;
+    TSetFontAndColor(editor->textRec, &colors.text, &colors.back, false);
     editor->objFlags &= ~(uint32_t{kObjHidden} | kFitsWidth | kFitsHeight | kTextHasChanged);
     FitEditor();
     return true;

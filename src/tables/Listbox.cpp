@@ -337,8 +337,11 @@ uint32_t BaseListbox::Toggle(int32_t row) {
     if (!IsSelectable(row)) return 0;
     if (!SelectsSeveral()) return Select(IsSelected(row) ? std::vector<int32_t>() : std::vector{row});
     std::vector<int32_t> rows = SelectedRows();
-    if (!std::erase(rows, row)) rows.push_back(row);
-    return Select(std::move(rows), true);
+    if (!std::erase(rows, row))
+        rows.insert(std::lower_bound(rows.begin(), rows.end(), row), row);
+    else if (rows.empty() && !MayBeEmpty())
+        return 0;
+    return StoreSeenSelection(rows);
 }
 int32_t BaseListbox::FocusRow() const {
     if (focusRow >= 0 || SelectsSeveral()) return focusRow;
@@ -412,6 +415,11 @@ CellZone ListboxCell::HitTestContent(Point p) const {
     return DPtInRect(PackPoint(p), &place) ? kOnSymbol : BasicCell::HitTestContent(p);
 }
 void ListboxCell::DrawText() const {
+    if (const Rect place = TextBackground(); highlight != kNoColor && !DEmptyRect(&place)) {
+        const PenScope pen;
+        DSelectNormPen(highlight, highlight);
+        DPaintRect(&place);
+    }
     BasicCell::DrawText();
     if (!symbol) return;
     // At its own size in the middle, or as much smaller as that needs.
@@ -439,10 +447,9 @@ void ListboxCell::Draw() const {
     if (!hasFocus) return;
     Rect frame = bounds;
     if (!focusOnWholeCell) {
-        const Rect text = TextBounds();
-        DSectRect(&text, &bounds, &frame);
-        DAddRectEdges(&frame, &frame);
-        frame = {text.top, int16_t(text.left - 2), text.bottom, int16_t(text.right + 2)};
+        frame = TextBackground();
+        frame.right += 2;
+        frame.bottom += 2;
     }
     frame.right--;
     frame.bottom--;
@@ -470,7 +477,8 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
                                                                                   Data().symbolColumns.end(), index.col)
                                                              : !index.col);
     cell.symbol = showsSymbol && !cell.isSeparator ? SymbolImage(symbol) : 0;
-    cell.keepsSymbolRoom = showsSymbol;
+    constexpr uint32_t kNoRoomWithoutSymbol = 0x80;  // of tableFlags
+    cell.keepsSymbolRoom = showsSymbol && !(tableFlags & kNoRoomWithoutSymbol);
     cell.indent = listboxFlags & kIndents && showsSymbol ? (symbol >> 16) * kIndentPixels : 0;
     cell.symbolSize = {16, 16};
     if (cell.symbol && listboxFlags & kOwnSymbolSizes && Data().symbols.At(int16_t(symbol))) {
@@ -480,6 +488,8 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     }
     cell.hasFocus = isData && !index.col && index.row == focusRow && listboxFlags & kShowsFocus;
     cell.focusOnWholeCell = listboxFlags & kHighlightsRow;
+    cell.highlight = kNoColor;
+    cell.own = {cell.textColor, cell.backColor};
     if (!isData) return;
     const uint32_t back = look.backColor == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : look.backColor;
     if (state.isDisabled || cell.isSeparator) {
@@ -488,7 +498,7 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
         uint32_t highlight = selectionColor;
         DResolveColor(&highlight);
         cell.textColor = DMostDistinctColor(look.textColor, back, highlight);
-        cell.backColor = highlight;
+        (listboxFlags & kHighlightsRow ? cell.backColor : cell.highlight) = highlight;
     }
 }
 

@@ -14,9 +14,12 @@ struct ListboxCell : BasicCell {
     int32_t indent = 0;  // in pixels
     Point symbolSize = {16, 16};
     bool keepsSymbolRoom = false, isSeparator = false, hasFocus = false, focusOnWholeCell = false;
+    uint32_t highlight = 0;      // behind the text, or kNoColor
+    Colors own = {0, 0xFFFFFF};  // of the item, when it isn't selected
 
     void Draw() const override;
     Rect ContentRect() const override;
+    Colors ColorsForTyping() const override { return own; }
     Rect SymbolRect() const;
 
 protected:
@@ -34,8 +37,9 @@ struct DragPlace {      // where what is dragged over would go; rows are those t
 struct ListboxData {  // what is behind a list box or a tree, besides its value
     ItemTexts texts;
     ItemSymbols symbols;
-    std::vector<int32_t> disabled, symbolColumns;                         // rows and columns, in order
-    int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;  // kEveryIndex: none, since it was last asked
+    std::vector<int32_t> disabled, symbolColumns;  // rows and columns, in order
+    // kEveryIndex: none, since it was last asked. Of trees the first one is an item.
+    int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;
     CellIndex clickedCell = {-5, -5};
     DragPlace drop;  // which is shown
 };
@@ -82,6 +86,7 @@ public:
     uint32_t Method(MethodCall& call) override;
     MgErr MakeDragData(DragData& data) override;  // the selected items
     GridAxis Axis(bool rows) const override;
+    int32_t LeastTextHeight() const override { return listboxFlags & kShowsSymbols ? 15 : 0; }  // a symbol's
 
     ListboxData& Data();
     const ListboxData& Data() const { return const_cast<BaseListbox*>(this)->Data(); }

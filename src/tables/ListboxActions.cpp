@@ -37,6 +37,7 @@ bool BaseListbox::NextCell(uint16_t, CellIndex*) const {
 // it may begin to drag the items.
 static struct {
     bool hasLeft, editsLater, drags, selectsLater;
+    uint32_t modifiers;
     Sweep sweep;
     CellIndex cell;
 } gPress;
@@ -71,8 +72,8 @@ uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {
     if (style == ListStyle::kPlain) return PressPlain(row, extends, sweep);
     if (style == ListStyle::kExtending) return PressExtending(row, extends, adds, sweep);
     if (style == ListStyle::kWithoutFocus) return PressWithoutFocus(row, extends, adds, sweep);
-    if (!MayBeEmpty() && !(SelectsSeveral() && adds)) *sweep = Sweep::kSelects;
     if (row < 0 || row >= ItemCount()) return adds || extends || !MayBeEmpty() ? 0 : Select({});
+    if (!MayBeEmpty() && !(SelectsSeveral() && adds)) *sweep = Sweep::kSelects;
     focusRow = row;
     listboxFlags |= kShowsFocus;
     if (!SelectsSeveral()) return adds && MayBeEmpty() ? Toggle(row) : Select({row});
@@ -97,10 +98,12 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
     CellIndex cell;
     CellZone zone;
     Point where = record.where;
+    bool isOutside = false;
     if (isMoved) {
         Rect cells = grid->CellArea();
         cells.bottom--;
         cells.right--;
+        isOutside = !DPtInRect(PackPoint(where), &cells);
         DPinRect(PackPoint(where), &cells, &where);
     }
     grid->CellAt(where, &cell, &zone);
@@ -120,10 +123,15 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
                             !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
         gPress.drags = listboxFlags & kDragsItems && !(listboxFlags & kIgnoresDragging) && IsSelectable(cell.row);
+        gPress.modifiers = modifiers;
         if (modifiers & kDoubleClick && cell.row < ItemCount()) {
-            Data().doubleClickedRow = cell.row;
+            Data().doubleClickedRow = ItemOfCell(cell).row;
+            // The second click may lie on another row than the first.
+            Sweep none;
+            const bool selects = !IsSelected(cell.row) && !(modifiers & (kControlModifier | kShiftModifier));
+            const uint32_t selected = selects ? Press(cell.row, modifiers, &none) : 0;
             RaiseDoubleClick(cell.row, record);
-            return stored | kReplyTrackOn;
+            return stored | selected | kReplyTrackOn;
         }
         gPress.selectsLater = TheListStyle() == ListStyle::kUsual && gPress.drags && IsSelected(cell.row) &&
                               !(modifiers & kShiftModifier);
@@ -139,19 +147,19 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
             return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
         const ListboxData& data = Data();
         const int32_t last = ItemCount() - 1;
-        gPress.hasLeft |= !(cell == gPress.cell);
+        gPress.hasLeft |= isOutside || !(cell == gPress.cell);
         if (gPress.cell.row < 0 || last < 0) return kReplyTrackOn;
         cell = {std::clamp(cell.row, std::min(indexPosRow, last), last), std::max(cell.col, 0)};
-        if (listboxFlags & kHighlightsCell && !(cell == data.clickedCell)) {
+        if (!(cell == data.clickedCell) && (listboxFlags & kHighlightsCell || gPress.cell.row <= last)) {
             Data().clickedCell = cell;
-            oUpdate(this, 0);
+            if (listboxFlags & kHighlightsCell) oUpdate(this, 0);
         }
         const uint32_t selected = SweepOver(cell.row, gPress.cell.row, &gPress.sweep);
         if (gPress.hasLeft && !(listboxFlags & kIgnoresDragging)) ScrollNearEdge(record.where, true);
         return selected | kReplyTrackOn;
     }
     Sweep sweep;
-    const uint32_t selected = isUp && gPress.selectsLater ? Press(gPress.cell.row, modifiers, &sweep) : 0;
+    const uint32_t selected = isUp && gPress.selectsLater ? Press(gPress.cell.row, gPress.modifiers, &sweep) : 0;
     Data().clickedHeader = isUp && cell.row < 0 && cell == gPress.cell ? cell.col : kEveryIndex;
     if (isUp && gPress.editsLater && !gPress.hasLeft) {
         gLaterEdit = new LaterEdit(this);
@@ -209,7 +217,7 @@ bool BaseListbox::IsSelectAll(const InputEvent& key) const {
 }
 // Like a double click on it.
 void BaseListbox::ChooseByReturn(int32_t row) {
-    if (row >= 0 && row < ItemCount()) Data().doubleClickedRow = row;
+    if (row >= 0 && row < ItemCount()) Data().doubleClickedRow = ItemOfCell({row, 0}).row;
     gTyped.End();
 }
 int32_t BaseListbox::RangeStart() const {
@@ -217,8 +225,13 @@ int32_t BaseListbox::RangeStart() const {
 }
 bool BaseListbox::Navigate(uint16_t key, int32_t* row) const {
     const int32_t count = ItemCount(), inView = CountWholeInView(true), top = indexPosRow;
-    const bool isRow = *row >= 0 && *row < count;
-    int32_t to = isRow ? *row : 0;
+    int32_t from = *row;
+    if (from < 0 || from >= count) {  // from what a program has selected
+        const std::vector<int32_t> selected = SelectedRows();
+        from = selected.empty() || selected[0] >= count ? -1 : selected[0];
+    }
+    const bool isRow = from >= 0;
+    int32_t to = isRow ? from : 0;
     switch (key) {
         case vkUp:
             to -= isRow;
@@ -241,6 +254,7 @@ bool BaseListbox::Navigate(uint16_t key, int32_t* row) const {
         default:
             return false;
     }
+    if (!isRow) to = key == vkEnd ? count - 1 : 0;
     *row = std::clamp(to, 0, std::max(count - 1, 0));
     return count > 0;
 }

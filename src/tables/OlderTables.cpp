@@ -6,6 +6,7 @@
 #include "heapobjs/ObjList.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
 
 namespace {
@@ -16,7 +17,7 @@ public:
     int32_t dsOffset, tdOffset;
 
     MgErr EndLoadData(HeapLoad& load) override {
-        if (BasicObject* const text = std::exchange(label, nullptr)) {
+        if (BasicObject* const text = std::exchange(label, nullptr); text && text != this && !IsOwnerOf(text, this)) {
             text->owner = this;
             if (const MgErr err = ObjListInsert(&partsList, text, 0)) return err;
         }

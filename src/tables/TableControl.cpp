@@ -313,9 +313,12 @@ uint32_t TableControl::EditCommand(int32_t command) {
             if (TGetClipboard(text.Get())) return 0;
             const auto pasted = CellsOfText(TextOf(text.Get()));
             if (pasted.empty()) return 0;
+            size_t cols = 0;
+            for (const auto& row : pasted) cols = std::max(cols, row.size());
             const uint32_t reply = Replace(block, pasted);
+            if (reply & kReplyFailed) return reply;
             minDataSel = pivotDataSel = {block.row, block.col};
-            maxDataSel = {block.row + int32_t(pasted.size()) - 1, block.col + int32_t(pasted[0].size()) - 1};
+            maxDataSel = {block.row + int32_t(pasted.size()) - 1, block.col + int32_t(cols) - 1};
             return reply;
         }
     }

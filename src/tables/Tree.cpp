@@ -109,12 +109,14 @@ public:
         : m_tree(tree),
           m_focus(tree->Items().ItemInRow(tree->focusRow)),
           m_last(tree->Items().ItemInRow(tree->lastSelRow)),
+          m_clicked(tree->Data().doubleClickedRow),
           m_edited(tree->IsCellEdited() ? tree->Items().ItemInRow(tree->EditedCell().row) : kHeaderIndex) {}
     ~KeepPlaces() {
         const TreeItems& items = m_tree->Items();
         if (m_edited != kHeaderIndex) KeepEditor();
         m_tree->focusRow = items.RowOf(std::min(m_focus, items.Count() - 1));
         m_tree->lastSelRow = items.RowOf(std::min(m_last, items.Count() - 1));
+        m_tree->Data().doubleClickedRow = m_clicked;
         const int32_t last = std::max(items.RowCount() - 1, 0);
         if (m_tree->indexPosRow > last) m_tree->SetFirstInView(true, last);
         SetHeapDocMod(m_tree->heap, kItemsChanged);
@@ -124,9 +126,9 @@ public:
     KeepPlaces& operator=(const KeepPlaces&) = delete;
 
     void Move(CellIndex at, int32_t count) {
-        for (int32_t* const item : {&m_focus, &m_last, &m_edited}) {
+        for (int32_t* const item : {&m_focus, &m_last, &m_clicked, &m_edited}) {
             CellIndex place = {*item, 0};
-            const int32_t none = item == &m_edited ? kNoIndex : -1;
+            const int32_t none = item == &m_edited ? kNoIndex : item == &m_clicked ? kEveryIndex : -1;
             *item = MoveCellIndex(&place, {at.row, 0}, count, 0) ? place.row : none;
         }
         m_tree->Cells().looks.Move(at, count, 0);
@@ -140,6 +142,7 @@ public:
         };
         move(&m_focus);
         move(&m_last);
+        move(&m_clicked);
         move(&m_edited);
         move(&m_tree->activeCell.row);
         m_tree->Cells().looks.Reorder(first, places);
@@ -160,7 +163,8 @@ private:
         m_tree->SetItemText(m_edited, column, typed, false);
     }
     Tree* const m_tree;
-    int32_t m_focus, m_last, m_edited;  // items; of the last one kHeaderIndex for none, kNoIndex when it has gone
+    int32_t m_focus, m_last, m_clicked;  // items
+    int32_t m_edited;                    // the same; kHeaderIndex for none, kNoIndex when it has gone
 };
 
 void Tree::InsertItem(int32_t at, const NewItem& item) {
@@ -273,7 +277,9 @@ void Tree::SetAllOpen(bool open) {
 void Tree::ShowItem(int32_t item) {
     for (int32_t above = Items().ParentOf(item); above >= 0; above = Items().ParentOf(above))
         if (Items().At(above).flags & TreeItem::kClosed) SetOpen(above, true);
-    ScrollToCell({Items().RowOf(item), 0}, true);
+    const int32_t row = Items().RowOf(item), inView = CountWholeInView(true);
+    if (row >= indexPosRow && row <= indexPosRow + inView) return ScrollToCell({row, 0}, true);
+    SetFirstInView(true, std::min(row, std::max(Items().RowCount() - inView, 0)));  // with what follows it
 }
 
 namespace {
@@ -439,7 +445,11 @@ void TreeCell::DrawText() const {
     const int32_t middle = (room.top + room.bottom) / 2, left = bounds.left + kMiddle;
     if (hasLines && level >= 0) {
         const PenScope pen;
-        DSelectPen(gGrayPen, 0, 0xFFFFFF);
+        PenState color = {};
+        color.fore = lineColor;
+        const int32_t dots = DNewPen(gGrayPen, kPenFore, &color);
+        DSetPenTransparent(dots);
+        DSelectPen(dots, 0, 0xFFFFFF);
         const auto upright = [&](int32_t at, int32_t from, int32_t to) {
             if (at >= bounds.right || from >= to) return;
             DMoveTo(at, from);
@@ -455,6 +465,8 @@ void TreeCell::DrawText() const {
             DLineTo(symbol ? room.left - 1 : own + kStep, middle);
         }
         if (linesToChildren) upright(own + kStep, symbol ? int32_t{room.bottom} : middle, bounds.bottom);
+        DSelectNormPen(0, 0);
+        DDestroyPen(dots);
     }
     if (expander) {
         const Rect zone = ExpanderZone();
@@ -507,7 +519,8 @@ BasicCell* Tree::GetCellInfo(int32_t row, int32_t col) {
     const int32_t top = treeFlags & kNoTopIndent ? 1 : 0;
     cell.level = isInOutline ? Items().At(item).level - top : -1;
     cell.indent = index.row >= 0 && !index.col ? (cell.level + 1) * TreeCell::kStep : 0;
-    cell.hasLines = isInOutline && ShowsLines();
+    cell.keepsSymbolRoom |= isInOutline;
+    cell.hasLines = isInOutline && ShowsLines() && hierarchyColor != kNoColor;
     cell.ends = cell.hasLines ? LevelsThatEnd(Items(), item) >> top : 0;
     cell.isFirst = !item;
     cell.lineColor = hierarchyColor;
@@ -525,8 +538,35 @@ void Tree::RaiseDoubleClick(int32_t row, const ActionRecord& record) {
     const int32_t item = Items().ItemInRow(row);
     if (!Items().Has(item) || !FPHeapHasEventHandling(heap)) return;
     const std::string& tag = Items().At(item).tag;
+    CellIndex cell;
+    CellZone zone = kNotInCell;
+    if (Grid* const grid = GetGrid()) grid->CellAt(record.where, &cell, &zone);
     RaiseEvent<TreeDblClkD>(EventsOfControl(this), kTreeDoubleClickEvent, record.event.input.where,
-                            record.event.input.modifiers, EventText(tag.data(), tag.size()), 0);
+                            record.event.input.modifiers, EventText(tag.data(), tag.size()), ClickCode(item, zone));
+}
+// As programs know what lies under the mouse.
+uint32_t Tree::ClickCode(int32_t item, CellZone zone) const {
+    enum Code : uint32_t { kText, kBeside, kSymbol, kExpander, kLine, kRightEdge, kBottomEdge, kEdgeCorner, kNothing };
+    const uint32_t beside = ShowsLines() ? kLine : kBeside;
+    switch (zone) {
+        case kInContent:
+            return kText;
+        case kOnSymbol:
+            return Cells().looks.At({item, 0}).glyph ? kSymbol : beside;
+        case kOnExpander:
+            return Items().HasShownChild(item) ? kExpander : beside;
+        case kBesideContent:
+            return beside;
+        case kOnRightLine:
+            return kRightEdge;
+        case kOnBottomLine:
+            return kBottomEdge;
+        case kOnCorner:
+            return kEdgeCorner;
+        case kNotInCell:
+            return kNothing;
+    }
+    return kNothing;
 }
 uint32_t Tree::TrackCells(ActionRecord& record) {
     Grid* const grid = GetGrid();
@@ -539,7 +579,10 @@ uint32_t Tree::TrackCells(ActionRecord& record) {
     if (!Items().Has(item) || !(zone == kOnExpander || isDouble) || !Items().HasShownChild(item))
         return BaseListbox::TrackCells(record);
     const ObjWatcher self(this);
-    if (isDouble) RaiseDoubleClick(FromGrid(cell).row, record);
+    if (isDouble) {
+        Data().doubleClickedRow = item;
+        RaiseDoubleClick(FromGrid(cell).row, record);
+    }
     return self && Items().Has(item) ? OpenItem(item, Items().At(item).flags & TreeItem::kClosed) : 0;
 }
 // Right and left open and close, and go on to what is in the item or around it.

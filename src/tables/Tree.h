@@ -105,6 +105,7 @@ private:
     class KeepPlaces;
     class HeldDrop;
     class HeldPlace;
+    uint32_t ClickCode(int32_t item, CellZone zone) const;
     std::string TagAt(DragPlace place) const;  // by which programs know it
     struct DropTarget {                        // where an item would come
         int32_t item = -1, level = 0;

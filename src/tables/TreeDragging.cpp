@@ -159,7 +159,7 @@ private:
 };
 bool Tree::AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
     const std::vector<int32_t>* const own = OwnDraggedItems(drag);
-    if (!own || !FPHeapHasEventHandling(heap)) return false;
+    if (!own || own->empty() || !FPHeapHasEventHandling(heap)) return false;
     const std::string tag = Items().At((*own)[0]).tag, parent = TagAt(place);
     const uint8_t goesInto = place.into >= 0;
     const EventSource source = EventsOfControl(this);

@@ -441,8 +441,8 @@ uint32_t Tree::Method(MethodCall& call) {
             ShowItem(item);
             return kShownAnew;
         case kDoubleClicked: {
-            const int32_t row = std::exchange(Data().doubleClickedRow, kEveryIndex);
-            return give(row >= 0 && row < its.RowCount() ? its.ItemInRow(row) : -1);
+            const int32_t clicked = std::exchange(Data().doubleClickedRow, kEveryIndex);
+            return give(its.Has(clicked) ? clicked : -1);
         }
         case kMove: {
             const int32_t parent = its.Find(text(2)), position = number(3, -1);

@@ -464,7 +464,7 @@ int32_t QxVariant::Compare(const QxVariant* a, const QxVariant* b, bool exactTyp
     for (auto i = mine.begin(), j = theirs.begin(); i != mine.end(); ++i, ++j)
         if (const int order = i->first.compare(j->first)) return order < 0 ? -1 : 1;
     for (auto i = mine.begin(), j = theirs.begin(); i != mine.end(); ++i, ++j)
-        if (const int32_t order = QxVariantCompare(i->second, j->second)) return order;
+        if (const int32_t order = Compare(i->second, j->second, false, ordering, flat)) return order;
     return 0;
 }
 
@@ -472,7 +472,7 @@ bool QxVariant::IsEqual(const QxVariant* a, const QxVariant* b) {
     if (!a || !b) return (!a || a->IsEmpty()) && (!b || b->IsEmpty());
     if (a->m_attributes.size() != b->m_attributes.size()) return false;
     for (auto i = a->m_attributes.begin(), j = b->m_attributes.begin(); i != a->m_attributes.end(); ++i, ++j)
-        if (!IsEqual(i->second, j->second)) return false;
+        if (i->first != j->first || !IsEqual(i->second, j->second)) return false;
     const TDImpPtr &mine = a->m_type ? a->m_type : GetVoidTDR(), &theirs = b->m_type ? b->m_type : GetVoidTDR();
     if (!mine.IsSame(theirs) && !mine->IsEqual(*theirs)) return false;
     if (!a->m_data || !b->m_data) return a->m_data == b->m_data;

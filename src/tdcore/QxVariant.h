@@ -71,7 +71,7 @@ public:
 
     // Comparison, hashing, accounting.
     static int32_t Compare(const QxVariant* a, const QxVariant* b, bool exactTypes, int32_t ordering, int32_t flat);
-    static bool IsEqual(const QxVariant* a, const QxVariant* b);  // for types that carry a variant; names don't count
+    static bool IsEqual(const QxVariant* a, const QxVariant* b);  // for types that carry a variant
     static uint32_t ComputeHash(const QxVariant* variant);
     int32_t Visit(IQxVariantVisitor* visitor) const;
     uint32_t VerifyData() const;

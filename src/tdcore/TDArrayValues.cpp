@@ -286,7 +286,7 @@ public:
     // Whether the input can hold that many.
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
-        const size_t least = Packed() ? 2 : FlatDataSizeFor(m_element, nullptr, m_reader.GetVersion());
+        const size_t least = Packed() ? 2 : LeastSavedSize(m_element, m_reader);
         if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});  // such elements charge for themselves
         return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }

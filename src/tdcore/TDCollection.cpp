@@ -11,6 +11,7 @@
 #include "tdcore/QXData.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDDataManager.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDOther.h"
@@ -244,7 +245,7 @@ uint32_t TDSetCollectionImp::ComputeHash() const { return TDSingleContainerImp::
 uint32_t TDMapCollectionImp::ComputeHash() const { return TDMultiContainerImp::ComputeHash() + kTCMap; }
 
 size_t TDSetCollectionImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    const size_t least = FlatDataSizeFor(Elt(), nullptr, reader.GetVersion());
+    const size_t least = LeastSavedSize(Elt(), reader);
     return Read<GSet>(*this, reader, data, count, status, least, RoomSetAside(Elt()), kErrDuplicateElements, [&](uint32_t elements) {
         MgErr err = kErrNone;
         Elt().ReadData(reader, nullptr, elements, &err);
@@ -257,7 +258,7 @@ size_t TDMapCollectionImp::ReadData(QXDataReader& reader, void* data, size_t cou
         if (!*status) *status = kErrBadArg;
         return 0;
     }
-    const size_t least = FlatDataSizeFor(Key(), nullptr, reader.GetVersion());
+    const size_t least = LeastSavedSize(Key(), reader);
     const double aside = RoomSetAside(Key()) + RoomSetAside(Mapped());
     return Read<GMap>(*this, reader, data, count, status, least, aside, kErrDuplicateKeys, [&](uint32_t elements) {
         MgErr err = kErrNone;

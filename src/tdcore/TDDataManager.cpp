@@ -6,6 +6,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Paths.h"
+#include "tdcore/QXData.h"
 
 namespace {
 
@@ -108,6 +109,11 @@ int64_t NPackedBoolWords(int32_t nDims, const int32_t* sizes, int32_t* overflow)
         return 0;
     }
     return words;
+}
+
+size_t LeastSavedSize(const TDImpPtr& type, const QXDataReader& reader) {
+    QXDataWriter writer(static_cast<OutputBuf*>(nullptr), reader.GetVersion(), reader.GetEndianizer());
+    return type.FlatDataSize(writer, nullptr);
 }
 
 bool IsContiguousSubArray(const SubArrayDim* dims, int32_t nDims, int64_t elementSize) {

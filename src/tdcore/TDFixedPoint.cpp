@@ -307,7 +307,8 @@ size_t TDFixedPointImp::FlatDataSize(QXDataWriter& writer, const void*) const {
 }
 
 size_t TDFixedPointImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    const bool hasStatus = IncludesOverflow();
+    const bool areReal = reader.GetVersion() < kFirstWithFixedPoint;
+    const bool hasStatus = IncludesOverflow() && reader.GetVersion() >= kFirstWithOverflow;
     const size_t stored = hasStatus ? 9 : 8, size = DataSize(nullptr);
     const uint8_t* bytes = nullptr;
     if (!*status) {
@@ -323,9 +324,13 @@ size_t TDFixedPointImp::ReadData(QXDataReader& reader, void* data, size_t count,
     for (size_t i = 0; i < count; i++, values += size, bytes += stored) {
         uint64_t word;
         reader.GetEndianizer()->CopyRun(bytes, &word, 1, 8);
+        if (areReal) {
+            ConvertFrom(GetFloat64TDR(), &word, values, 0);
+            continue;
+        }
         word = Coerce(word);
         std::memcpy(values, &word, sizeof word);
-        if (hasStatus) values[kStatusOffset] = bytes[8] & 1;
+        if (IncludesOverflow()) values[kStatusOffset] = hasStatus ? bytes[8] & 1 : 0;
     }
     return count * stored;
 }

@@ -108,9 +108,10 @@ MgErr TDUDClassInstImp::ResetToDefaultData(void* data) const {
 }
 
 size_t TDUDClassInstImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
+    constexpr size_t kLeastSize = 4;  // the count of levels
     IUDClassMgr* manager = GetUDClassMgr();
     return data && manager ? manager->FlatInstSize(writer, InstOf(data), TDImpPtr(const_cast<TDUDClassInstImp*>(this)))
-                           : 0;
+                           : kLeastSize;
 }
 
 size_t TDUDClassInstImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {

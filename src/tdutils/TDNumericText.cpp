@@ -74,6 +74,24 @@ bool RefuseCode(int16_t code) {
     return kind != 0;
 }
 
+// Signs, points and prefixes alone are no number, nor is the beginning of the name of one.
+bool HoldsNumber(std::string_view text, int16_t code) {
+    const auto isDigit = [code](unsigned char c) { return code == kHexCode ? isxdigit(c) : isdigit(c); };
+    if (std::any_of(text.begin(), text.end(), isDigit)) return true;
+    std::string name(text);
+    for (char& c : name) c |= 0x20;
+    return name == "nan" || name.ends_with("inf");
+}
+
+void StoreFixedPoint(const TDImpPtr& type, const FXP& number, void* value) {
+    const FXP least = type.RangeMin(), most = type.RangeMax();
+    const uint64_t word = number
+                              .Convert(static_cast<int32_t>(type.NumBits()), type.IntegerWordLength(), type.IsSigned(),
+                                       kSaturate, QuantizationMode::RoundHalfEven, &least, &most)
+                              .Bits();
+    std::memcpy(value, &word, sizeof word);
+}
+
 // The value without its fraction.
 FXP ToInteger(const FXP& x, bool isSigned) {
     int32_t wordLength = x.WordLength(), integer = x.IntegerWordLength();
@@ -231,6 +249,7 @@ bool FXPFromTextByKCode(const char* text, size_t length, FXP* result, int16_t co
         if (!known) ReportBadKCode(code);
         *result = FXP::FromDecimalText(length, text, &stop, fractionBits);
     }
+    if (!HoldsNumber({text, static_cast<size_t>(stop - text)}, code)) stop = text;
     if (end) *end = stop;
     return stop == text + length;
 }
@@ -246,14 +265,16 @@ bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, vo
     }
     FXP parsed;
     if (!FXPFromTextByKCode(text, length, &parsed, code, type.IsSigned(), -type.LsbExponent(), end)) return false;
-    if (!value) return true;
-    const FXP least = type.RangeMin(), most = type.RangeMax();
-    const uint64_t word = parsed
-                              .Convert(static_cast<int32_t>(type.NumBits()), type.IntegerWordLength(), type.IsSigned(),
-                                       kSaturate, QuantizationMode::RoundHalfEven, &least, &most)
-                              .Bits();
-    std::memcpy(value, &word, sizeof word);
+    if (value) StoreFixedPoint(type, parsed, value);
     return true;
+}
+
+size_t TDFixedPointFromText(const TDImpPtr& type, std::string_view text, void* value, int16_t code) {
+    FXP parsed;
+    const char* end = text.data();
+    FXPFromTextByKCode(text.data(), text.size(), &parsed, code, type.IsSigned(), -type.LsbExponent(), &end);
+    if (end != text.data() && value) StoreFixedPoint(type, parsed, value);
+    return static_cast<size_t>(end - text.data());
 }
 
 uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool get, const TDImpPtr& valueType,

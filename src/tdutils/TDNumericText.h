@@ -1,5 +1,7 @@
 // Values of number types as text in the display formats of numeric controls, and which formats suit a type.
 #pragma once
+#include <string_view>
+
 #include "tdcore/TDImpPtr.h"
 
 // Whether a conversion character of a format text shows values of the type: 0 no, 1 with a loss or another form, 2 yes.
@@ -11,6 +13,8 @@ int32_t TDNumericToText(const TDImpPtr& type, const void* value, int16_t code, c
 // True when the whole text is a number; only then it is stored. Fixed-point numbers always have ".".
 bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, void* value, int16_t code, char separator,
                        const char** end = nullptr);
+// Of a fixed-point type: the number that the text begins with. The characters that it takes, 0 when there is none.
+size_t TDFixedPointFromText(const TDImpPtr& type, std::string_view text, void* value, int16_t code);
 bool FXPFromTextByKCode(const char* text, size_t length, FXP* result, int16_t code, bool isSigned, int32_t fractionBits,
                         const char** end = nullptr);
 int32_t ReportBadKCode(int16_t code);

@@ -100,6 +100,7 @@ struct SavedClass {
     std::string more = {};                  // properties
     bool hasControl = true;                 // else the type itself is saved, as in built applications
     std::vector<std::string> classes = {};  // files of those whose values the data hold
+    std::string savedAs = {};               // the class file that its control was saved in; empty for none
 };
 
 inline std::string SavedProperty(const char* name, const char* type, const std::string& value) {
@@ -130,7 +131,8 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
         text += SavedBytes("ZD.QXClass.PDCType", BytesOf(flat));
         DSDisposeHandle(flat);
     } else if (!its.isInterface) {
-        SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()), its.classes);
+        SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()), its.classes,
+                    its.savedAs);
         text += SavedBytes("ZD.QXClass.FlattenedPrivateDataCTL", folder.Read(control));
         std::filesystem::remove(folder / control);
     }

@@ -179,6 +179,20 @@ TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
         EXPECT_NE(0, Load(a->InstanceTD(), saved.substr(0, size), &read)) << size;
 }
 
+TEST_F(UDClassInstTest, SetsOfValuesAreSaved) {
+    MadeClass a("A.qxclass", {.data = Number()});
+    Value values(MakeSetTD(a->InstanceTD())), read(values.Type());
+    GSet*& set = *static_cast<GSet**>(values.Data());
+    set = NewGSet(0, a->InstanceTD(), 0);
+    for (const int64_t number : {0, 3, 2}) {
+        Inst value(*a);
+        value.At<int64_t>(0) = number;
+        EXPECT_EQ(0, set->Insert(&value, kGCopy, nullptr));
+    }
+    ASSERT_EQ(0, Load(values.Type(), Saved(values.Type(), values.Data()), read.Data()));
+    EXPECT_EQ(3u, read.As<GSet*>()->Size());
+}
+
 TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
     MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()});
     Inst value(*b), read(*a);

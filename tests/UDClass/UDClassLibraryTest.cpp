@@ -85,6 +85,18 @@ TEST_F(UDClassLibraryTest, AParentMayLieInAnotherFolder) {
     EXPECT_EQ(8, dog->GetClassObject()->LevelOffset());
 }
 
+// Its data refer to the file that it was then.
+TEST_F(UDClassLibraryTest, AClassFileMayBeRenamed) {
+    SaveClass(folder, "Dog", {.data = Number(), .savedAs = "Puppy.qxclass"});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    EXPECT_FALSE(dog->IsBad());
+    const auto controls = ListLinkObjs(kControlLink);
+    ASSERT_EQ(1u, controls.size());
+    EXPECT_FALSE(controls[0]->IsBad());
+    EXPECT_EQ(dog, GetOwningLibrary(*controls[0]->GetVI()));
+}
+
 TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
     SaveClass(folder, "Animal", {.data = Number(), .hasControl = false});
     SaveClass(folder, "Dog",

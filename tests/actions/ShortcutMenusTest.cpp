@@ -9,8 +9,10 @@
 #include "editor/AppMenusPriv.h"
 #include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
+#include "graphs/Annotations.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/MarkMenus.h"
 #include "graphs/PlotLegend.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
@@ -37,8 +39,10 @@ protected:
     }
     void RightClick(int x, int y) { ::Click(window, x, y, 3); }
     // In the menu that is going to open.
-    void ChooseFirst() { Press(XK_Home, XK_Return); }
-    void CloseIt() { Press(XK_Escape, XK_Escape); }
+    void ChooseFirst() { Press({XK_Home, XK_Return}); }
+    void ChooseFirstBelowFirst() { Press({XK_Home, XK_Return, XK_Home, XK_Return}); }
+    void ChooseLast() { Press({XK_End, XK_Return}); }
+    void CloseIt() { Press({XK_Escape, XK_Escape}); }
     void SetDefault(uint8_t value) {
         *static_cast<uint8_t*>(static_cast<FPDCO*>(boolean->owner)->data->defaultValue.data) = value;
     }
@@ -52,9 +56,9 @@ private:
     const OpenTable m_table;  // of a graph's records
     AppTexts m_texts;
 
-    void Press(KeySym first, KeySym second) {
-        static KeySym keys[2];
-        keys[0] = first, keys[1] = second;
+    void Press(std::initializer_list<KeySym> wanted) {
+        static std::vector<KeySym> keys;
+        keys = wanted;
         const auto press = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
             for (const KeySym key : keys) SendKey(reinterpret_cast<WindHandle>(shown), key);
         };
@@ -183,13 +187,18 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAddItemsOfTheirOwn) {
     EndProgram();
 }
 
-TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfPlots) {
+TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfGraphs) {
     auto* const graph = AddControl<StdGraph>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kGraphClass,
                                              MakeArrayTD(1, GetFloat64TDR()), {40, 10, 80, 80});
-    AddPart<Annex>(graph, kAnnexClass, kAnnexPart, {})->eventSource = 1;
     ASSERT_EQ(0, EnsureGraphData(graph));
     ASSERT_EQ(0, SetNumPlots(graph, 1));
-    EventStructure events(Header(), {{1, 0, kPlotMenuSelectionQuestion, kOfControl, graph->uid}});
+    ASSERT_EQ(0, AddAnnotation(graph, {.name = "Here"}));
+    constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;
+    EventStructure events(Header(), {{1, 0, kPlotMenuSelectionQuestion, kOfControl, graph->uid},
+                                     {2, 0, kPlotMenuSelectionEvent, kOfControl, graph->uid},
+                                     {3, 0, kPlotAttributeChangeEvent, kOfControl, graph->uid},
+                                     {4, 0, kCursorMenuSelectionQuestion, kOfControl, graph->uid},
+                                     {5, 0, kCursorMenuSelectionEvent, kOfControl, graph->uid}});
     const auto isHidden = [&] { return ((*graph->graphData->plots)->items[0].flags & PlotData::kHidden) != 0; };
     for (const bool refuses : {true, false}) {
         ChooseFirst();
@@ -199,6 +208,32 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfPlots) {
         events.Done(refuses);
         EXPECT_EQ(!refuses, WindowsFixture::PumpUntil(isHidden, refuses ? 50 : 5000));
     }
+    ASSERT_EQ(3, Next(events));
+    EXPECT_EQ(0u, events.Event<PlotAttrChgD>().plot);
+    events.Done();
+    ASSERT_EQ(2, Next(events));
+    events.Done();
+
+    const auto annotations = [&] { return ItemCount(graph->graphData->annotations); };
+    for (const bool refuses : {true, false}) {
+        ChooseLast();
+        ShowAnnotationMenu(graph, 0, {50, 20});
+        EXPECT_EQ(1, annotations());
+        ASSERT_EQ(4, Next(events));
+        events.Done(refuses);
+        EXPECT_EQ(!refuses, WindowsFixture::PumpUntil([&] { return !annotations(); }, refuses ? 50 : 5000));
+    }
+    ASSERT_EQ(5, Next(events));
+    events.Done();
+
+    ChooseFirstBelowFirst();  // a new cursor
+    ShowCursorMenu(graph, -1, {50, 20});
+    EXPECT_EQ(0, ItemCount(graph->graphData->cursors));
+    ASSERT_EQ(1, Next(events));
+    events.Done();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return ItemCount(graph->graphData->cursors) == 1; }));
+    ASSERT_EQ(2, Next(events));
+    events.Done();
     EndProgram();
 }
 
@@ -210,7 +245,8 @@ TEST_F(ShortcutMenusThreadTest, ControlsBringMenusOfTheirOwn) {
     const ProgramMenu menu = {item(0, "Menubar", ""), item(1, "Pump", "PUMP"), item(2, "Start", "START"),
                               item(2, "", "APP_SC_COPY_DATA"), item(1, "Halt", "HALT")};
     const std::string file = testing::TempDir() + "/pump.rtm";
-    std::ofstream(file, std::ios::binary) << "\15Run-Time Menu" << std::string("\1\3\0\0", 4) << FlattenRTMenuData(menu);
+    std::ofstream(file, std::ios::binary)
+        << "\15Run-Time Menu" << std::string("\1\3\0\0", 4) << FlattenRTMenuData(menu);
     auto* const annex = AddPart<Annex>(boolean, kAnnexClass, kAnnexPart, {});
     const std::string list = std::string("\1\0\0\0", 4) + char(file.size()) + file;
     ASSERT_EQ(0, DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), list.data(), list.size()));

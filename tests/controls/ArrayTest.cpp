@@ -1,5 +1,6 @@
 #include "controls/Array.h"
 
+#include "UDClass/Above.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
@@ -64,6 +65,14 @@ TEST_F(ArrayThreadTest, CellsShowTheElementsFromTheIndicesOn) {
     }
 }
 
+TEST_F(ArrayThreadTest, WhatNewElementsGetIsReplacedWithAllOtherValues) {
+    AddArray(1, 3, 1);
+    ASSERT_TRUE(array->DefaultElement());
+    const auto replace = [](const TDImpPtr& type, void* value, void*) { QXDataPtr(type, value).SetInt32(7); };
+    VisitValuesOfControls(*HeapGetVI(array->heap), replace, nullptr);
+    EXPECT_EQ(7, *static_cast<const int32_t*>(array->DefaultElement()));
+}
+
 TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
     AddArray(1, 3, 1);
     const std::vector<int32_t> numbers = {10, 11, 12, 13};
@@ -87,6 +96,25 @@ TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
     WindowsFixture::Pump();
     TypeIntoCell(1, 0, "9");
     EXPECT_EQ((std::vector<int32_t>{5, 77, 12, 13, 0, 9}), Numbers());
+}
+
+TEST_F(ArrayThreadTest, AnArrayOfFixedSizeKeepsIt) {
+    AddArray(1, 3, 1);
+    TDImpPtr type = MakeArrayTDWithDims(1, GetInt32TDR());
+    ASSERT_EQ(0, type.SetDimSize(0, TDArrayBaseImp::Fixed(2)));
+    array->typeDesc = AddTypeToVI(array->heap, type.Canonical());
+    ASSERT_EQ(0, Value().InitDefault());
+    Open();
+    TypeIntoCell(1, 0, "7");
+    const std::vector<int32_t> numbers = {0, 7};
+    ASSERT_EQ(numbers, Numbers());
+    TypeIntoCell(2, 0, "9");
+    EXPECT_EQ(numbers, Numbers());
+    EXPECT_EQ(0, *static_cast<const int32_t*>(array->DefaultElement()));
+    ClickCell(1, 0);
+    Key(XK_Delete, ControlMask);
+    Key(XK_KP_Enter, ControlMask);
+    EXPECT_EQ(numbers, Numbers());
 }
 
 TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
@@ -158,6 +186,35 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     choose(kEmpty);
     EXPECT_EQ(std::vector<int32_t>{}, Numbers());
     EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
+}
+
+TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesRowsAndColumns) {
+    AddArray(2, 2, 3);
+    const TDImpPtr type = ObjGetTDR(array);
+    int32_t places[] = {0, 0}, sizes[] = {2, 3};
+    ASSERT_EQ(0, AdjustArray(type, static_cast<UHandle*>(Value().data), places, sizes));
+    for (int32_t i = 0; i < 6; i++) Value().Element(i).SetInt32(i + 1);
+    Open();
+    array->GoToCell({1, 1});
+    const struct {
+        int32_t item;
+        std::vector<int32_t> numbers;
+    } cases[] = {
+        {378, {1, 2, 3, 0, 0, 0, 4, 5, 6}},
+        {380, {1, 2, 3, 4, 5, 6}},
+        {379, {1, 0, 2, 3, 4, 0, 5, 6}},
+        {381, {1, 2, 3, 4, 5, 6}},
+        {380, {1, 2, 3}},
+        {381, {1, 2, 3}},  // the cell lies beyond its end now
+    };
+    for (const auto& c : cases) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = c.item;
+        array->InternalPopUp(record);
+        EXPECT_EQ(c.numbers, Numbers()) << c.item;
+    }
 }
 
 TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {

@@ -1,13 +1,17 @@
 #include "controls/Cluster.h"
 
+#include "AppTexts.h"
 #include "actions/EventContexts.h"
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "controls/RadioCluster.h"
 #include "controls/TypeDef.h"
+#include "editor/AppMenusPriv.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
+#include "menus/Menus.h"
 #include "panel/CoordSystems.h"
+#include "panel/DataMenu.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDCluster.h"
 #include "vi/VIFactory.h"
@@ -201,6 +205,17 @@ TEST_F(ClusterTest, OneRadioButtonIsPressed) {
     EXPECT_TRUE(*static_cast<uint8_t*>(allowed.value.data));
     Value<uint16_t>(cluster) = 999;  // a program can write anything
     EXPECT_EQ("000", states());
+
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    const AppTexts texts;
+    BaseMenu* menu = nullptr;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, 0));
+    ActionRecord record;
+    record.popUp.menus[0] = menu;
+    DataMenuPopUp(buttons[0], record);
+    EXPECT_EQ(1, MenuCountItems(menu)) << "its description: no button has a value of its own to be changed or copied";
+    DisposeMenu(menu);
+    ShutDownQXMenuMgr();
 }
 
 TEST_F(ClusterTest, ProgramsGetReferencesToWhatLiesThere) {

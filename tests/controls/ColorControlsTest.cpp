@@ -137,6 +137,9 @@ TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
     const UHandle value = *static_cast<const UHandle*>(pixmap->owner->DataPtr(pixmap, 0));
     EXPECT_EQ(8 + 32 * 4, DSGetHandleSize(value));
     EXPECT_EQ(0x04, (*value)[8 + 5 * 4]);  // the sixth pixel of the sixth row
+    pixmap->bgColor = 0xFFFFFF;
+    ClickAt(10, 10);  // on its own colour the pencil wipes
+    EXPECT_EQ(0, (*value)[8 + 5 * 4]);
     ClickAt(75, 17);
     ClickAt(40, 40);
     EXPECT_EQ(0xFF, (*value)[8]);

@@ -7,6 +7,8 @@
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "panel/TextOnPanel.h"
+#include "tables/Listbox.h"
+#include "tdcore/TDContainer.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -84,6 +86,51 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     Key(XK_KP_Enter);
     EXPECT_EQ("redx", TextIn(combo));
     EXPECT_EQ(-1, combo->currentItem);
+}
+
+TEST_F(ComboBoxThreadTest, ItsListHasTheNamesOfNewItems) {
+    auto* const list = AddPart<Listbox>(combo, kListboxControlClass, kItemListPart, {30, 10, 80, 110});
+    list->objFlags |= kObjHidden;
+    EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), GetInt32TDR(), &list->typeDesc));
+    const auto names = [this] {
+        std::string all;
+        for (const TextItem& item : combo->GetComboItems()) all += item.name + " ";
+        return all;
+    };
+    PropRequest texts(MakeArrayTD(1, GetStringTDR()));
+    texts.value.SetArraySize(2);
+    texts.value.Element(0).SetString("rot");
+    texts.value.Element(1).SetString("gruen");
+    texts.Write(combo, {0x6347003});
+    EXPECT_EQ(0, texts.error);
+    EXPECT_EQ("rot gruen <grey> ", names());  // the values stay
+    ClickAt(20, 15);
+    Type("g");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("green", TextIn(combo));
+    EXPECT_EQ("gruen", StrOf(text->GetText()));
+
+    PropRequest pairs(MakeArrayTD(1, (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical()));
+    pairs.value.SetArraySize(2);
+    for (int32_t i = 0; i < 2; i++) {
+        pairs.value.Element(i).Element(0).SetString(i ? "two" : "one");
+        pairs.value.Element(i).Element(1).SetString("1");
+    }
+    pairs.Write(combo, {0x6347004});
+    EXPECT_EQ(1129, pairs.error);
+    EXPECT_EQ("rot gruen <grey> ", names());
+    pairs.value.Element(1).Element(1).SetString("2");
+    pairs.Write(combo, {0x6347004});
+    EXPECT_EQ(0, pairs.error);
+    EXPECT_EQ("one two ", names());
+    ClickAt(20, 15);
+    Key(XK_Down);
+    Key(XK_Down);
+    EXPECT_EQ("2", TextIn(combo));
+    pairs.value.SetArraySize(1);
+    pairs.Write(combo, {0x6347004});
+    EXPECT_EQ(-1, combo->currentItem);  // and not the text, which is the combo box's own value
+    EXPECT_EQ("2", TextIn(combo));
 }
 
 TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {

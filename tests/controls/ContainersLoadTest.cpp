@@ -19,11 +19,11 @@ enum Type { kNumber = 1, kArray, kCluster, kText, kTable };
 
 class PanelStream {
 public:
-    PanelStream() {
+    explicit PanelStream(int32_t foreignElement = 0, int32_t onPage = 40) : m_foreignElement(foreignElement) {
         m_out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
         m_out.Array(SaveTag("ddoList"), 7);
         Controller(10, kArray, [this] { Array(11); });
-        Controller(20, kNumber, [this] { Tabs(21, 40); });
+        Controller(20, kNumber, [=, this] { Tabs(21, onPage); });
         Controller(30, kCluster, [this] { Cluster(31); });
         Controller(40, kNumber, [this] { Number(SaveTag("ddo"), 41, 0, {120, 20, 140, 90}); });  // on a page
         Controller(50, kTable, [this] { Cells(kTableControlClass, 51, kTable, {210, 10, 270, 190}); });
@@ -109,7 +109,10 @@ private:
         Look(300, kContentPart, {160, 10, 200, 180});
         m_out.Close(SaveTag("partsList")).Array(SaveTag("ddoList"), 2);
         Number(kArrayElementTag, 310, 0, {5, 5, 25, 45});
-        Number(kArrayElementTag, 320, 0, {5, 55, 25, 95});
+        if (m_foreignElement)
+            m_out.Reference(kArrayElementTag, m_foreignElement);
+        else
+            Number(kArrayElementTag, 320, 0, {5, 55, 25, 95});
         m_out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 330);
         m_out.Array(SaveTag("zPlaneList"), 2).Reference(kArrayElementTag, 310).Reference(kArrayElementTag, 320);
         m_out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("ddo"));
@@ -172,6 +175,7 @@ private:
         m_out.Close(SaveTag("ddo"));
     }
 
+    const int32_t m_foreignElement;  // of the cluster; 0: it has its own
     HeapStream m_out;
 };
 
@@ -219,6 +223,31 @@ TEST_F(ContainersLoadThreadTest, WhatTheyContainIsTheirs) {
     auto* const tree = static_cast<Tree*>(control(6));
     EXPECT_EQ("e", tree->CellText({2, 0}));
     EXPECT_EQ(1, tree->Items().ParentOf(2));
+}
+
+TEST_F(ContainersLoadThreadTest, ATabControlIsNotOnItsPages) {
+    constexpr int32_t kController = 20, kTabs = 21, kPage = 220;
+    for (const int32_t object : {kController, kTabs, kPage}) {
+        const std::unique_ptr<VirtualInstrument> vi = Load(PanelStream(0, object).Bytes());
+        ASSERT_TRUE(vi);
+        EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+        Click(HeapGetWindow(vi->GetFPHeap()), 50, 120);
+        WindowsFixture::Pump();
+    }
+}
+TEST_F(ContainersLoadThreadTest, AClusterIsNotInItself) {
+    constexpr int32_t kTabs = 21, kItself = 31;
+    for (const int32_t element : {kItself, kTabs}) {
+        const std::unique_ptr<VirtualInstrument> vi = Load(PanelStream(element).Bytes());
+        ASSERT_TRUE(vi);
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+        auto* const cluster = static_cast<StdCluster*>(static_cast<FPDCO*>(panel->ddoList->At(2))->ddo);
+        EXPECT_NE(nullptr, cluster->ElementAt(0));
+        EXPECT_EQ(nullptr, cluster->ElementAt(1));
+        EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+    }
 }
 
 struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};

@@ -215,6 +215,22 @@ TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
     }
 }
 
+// A program can leave its text empty until there is a new value. A step begins at the old one.
+TEST_F(NumericThreadTest, StepsShowWhatWasLeftEmpty) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    Set(number, 123);
+    Open();
+    PropRequest empty(GetBooleanTDR());
+    constexpr uint32_t kEmptyId = 0x633BC09;
+    *static_cast<uint8_t*>(empty.value.data) = true;
+    empty.Write(number, {kEmptyId});
+    ASSERT_EQ("", Shown(number));
+    ClickAt(20, 20);
+    Key(XK_Up);
+    EXPECT_EQ(124, Value(number));
+    EXPECT_EQ("124", Shown(number));
+}
+
 TEST_F(NumericThreadTest, AnIndicatorHasNoArrows) {
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
     Open();

@@ -104,6 +104,14 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     zoom.value.SetDouble(-1);
     zoom.Write(picture, {kZoom});
     EXPECT_EQ(1, picture->zoom);
+
+    picture->zoom = 3;
+    picture->srcRect = {5, 5, 9, 9};
+    MethodCall reinitialize{.id = 0x6331C00};
+    picture->Method(reinitialize);
+    EXPECT_EQ(0, reinitialize.error);
+    EXPECT_EQ(1, picture->zoom);
+    EXPECT_EQ(0, picture->srcRect.top);
 }
 
 // A program has moved a small picture away from the corner.

@@ -12,6 +12,8 @@
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDNumeric.h"
 
 namespace {
 
@@ -80,6 +82,20 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     EXPECT_EQ(2, Value(ring));
     Key(XK_Down);
     EXPECT_EQ(0, Value(ring));
+}
+
+TEST_F(RingThreadTest, TheNamesOfAnEnumStayWhileItsProgramRuns) {
+    const TDEnumImpPtr names(new TDEnumImp);
+    for (const char* const name : {"off", "on"}) EXPECT_EQ(0, names->AppendCString(name));
+    StdRing* const ring = Add(MakeEnumTD(kTCUInt16, names), {10, 10, 30, 110}, {"off", "on"});
+    Open();
+    Set(ring, 1);
+    PropRequest text(GetStringTDR());
+    text.value.SetString("up");
+    vi->Execution().SetVIRunning();
+    text.Write(ring->ItemText(), {0x632D800});
+    EXPECT_EQ(1073, text.error);
+    EXPECT_EQ("on", Shown(ring));
 }
 
 TEST_F(RingThreadTest, ItsItemsAreLoaded) {

@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
 #include "editor/osupport.h"
@@ -10,6 +11,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DataRanges.h"
+#include "panel/IncDec.h"
 #include "panel/PanelState.h"
 #include "tdcore/TDContainer.h"
 
@@ -93,6 +95,35 @@ TEST_F(SlideThreadTest, SeveralThumbs) {
     EXPECT_EQ(kPropBadValue, number.error);
 }
 
+TEST_F(SlideThreadTest, ItsEndButtonsStepTheActiveThumb) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
+    AddPart<Cosmetic>(slide, kCosmeticClass, kSlideIncrementPart, {92, 50, 100, 70});
+    const QXDataPtr value = {ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)};
+    value.Element(0).SetDouble(2.5);
+    value.Element(1).SetDouble(5);
+    slide->activeThumb = 1;
+    Open();
+    ClickAt(60, 96);
+    EXPECT_EQ(5.125, value.Element(1).GetDouble());  // by one of 80 pixels
+    value.Element(1).SetDouble(10);
+    ClickAt(60, 96);
+    EXPECT_EQ(10, value.Element(1).GetDouble());
+    EXPECT_EQ(2.5, value.Element(0).GetDouble());
+}
+
+TEST_F(SlideThreadTest, ItsDisplayStepsByItsIncrement) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    ASSERT_EQ(0, slide->MakeRange());
+    slide->GetRangeItem(StdNumeric::kIncrement).SetDouble(0.5);
+    auto* const display = AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, {20, 66, 40, 80});
+    display->typeDesc = slide->typeDesc;
+    AddText(display, kNumberTextPart, {20, 66, 40, 70});
+    AddPart<Cosmetic>(display, kCosmeticClass, kIncrementPart, {20, 71, 30, 80});
+    Open();
+    ClickAt(75, 25);
+    EXPECT_EQ(0.5, ValueOf(slide));
+}
+
 TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
     StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
     BasicObject* displays[2];
@@ -115,6 +146,45 @@ TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
     EXPECT_EQ(1, slide->activeThumb);
     Key(XK_Tab, ShiftMask);
     EXPECT_EQ(displays[0], focus());
+}
+
+// A pixel at a time, to the ends of the scale. With a display the number is stepped there, in the slide's own range.
+TEST_F(SlideThreadTest, KeysStepTheActiveThumb) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
+    const QXDataPtr value = {ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)};
+    const auto step = [&](bool up) {
+        ActionRecord record;
+        record.step.state = up ? kStepUp : kStepDown;
+        record.step.mode = kSlideStep;
+        IncDecUpdateSNum(slide, record);
+        return value.Element(1).GetDouble();
+    };
+    slide->activeThumb = 1;
+    value.Element(0).SetDouble(2);
+    value.Element(1).SetDouble(5);
+    const ScaleMap& map = slide->GetScale()->map;
+    EXPECT_DOUBLE_EQ(5 + 10.0 / std::abs(map.pixelEnd - map.pixelStart), step(true));
+    value.Element(1).SetDouble(10);
+    EXPECT_EQ(10, step(true));
+    std::swap(slide->GetScale()->map.minimum, slide->GetScale()->map.maximum);
+    EXPECT_LT(step(true), 10) << "that is upwards now";
+    EXPECT_EQ(2, value.Element(0).GetDouble());
+
+    auto* const display = AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, {110, 0, 126, 60});
+    display->partOrder = 1;
+    display->typeDesc = AddTypeToVI(slide->heap, GetFloat64TDR());
+    ASSERT_EQ(0, slide->MakeRange());
+    slide->GetRangeItem(StdNumeric::kIncrement).SetDouble(0.5);
+    value.Element(1).SetDouble(5);
+    ActionRecord record;
+    record.step.state = kStepUp;
+    IncDecUpdateSNum(display, record);
+    EXPECT_EQ(5.5, value.Element(1).GetDouble());
+
+    slide->GetRangeItem(StdNumeric::kMaximum).SetDouble(3);
+    slide->dsw |= kLowersToMost;
+    ShowNewNumber(slide);
+    EXPECT_EQ(3, value.Element(1).GetDouble());
 }
 
 // They are those of the ring that is its digital display.
@@ -153,6 +223,16 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     WindowsFixture::Pump();
     ASSERT_TRUE(scale->map.markers);
     EXPECT_EQ(11, (*scale->map.markers)->markers[1].value);
+    for (const double next : {10, 11, 40, 40}) {
+        ActionRecord record;
+        record.step.state = kStepUp;
+        IncDecUpdateSNum(slide, record);
+        EXPECT_EQ(next, ValueOf(slide));
+    }
+    ClickAt(60, 50);  // between two of them
+    EXPECT_EQ(11, ValueOf(slide));
+    ClickAt(38, 10);  // on a text
+    EXPECT_EQ(40, ValueOf(slide));
 
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
@@ -184,9 +264,8 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
 }
 
 TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {
-    constexpr uint32_t kEndsAreTrack = 0x800000;
     StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
-    slide->objFlags |= kEndsAreTrack;
+    slide->objFlags |= StdSlide::kEndsAreTrack;
     const Part* const bulb = AddPart<Cosmetic>(slide, kCosmeticClass, kSlideDecrementPart, {90, 50, 100, 70});
     Open();
     Part* const housing = FindPart(slide, kHousingPart);
@@ -200,6 +279,10 @@ TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {
         EXPECT_EQ(bulb->bounds.top, map.pixelStart) << width;
         EXPECT_EQ(housing->bounds.top + width / 3, map.pixelEnd) << width;
     }
+    PropRequest color(GetInt32TDR());
+    color.value.SetInt32(0x00AA00);
+    color.Write(slide, {0x6340402});
+    EXPECT_EQ(0x00AA00u, static_cast<const Cosmetic*>(bulb)->bgColor);
 }
 
 // A damaged file can have something else than a number display there.

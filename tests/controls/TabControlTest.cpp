@@ -1,17 +1,24 @@
 #include "controls/TabControl.h"
 
+#include "actions/EventContexts.h"
+#include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
 #include "controls/String.h"
 #include "controls/TabFocus.h"
+#include "editor/osupport.h"
+#include "heapobjs/Actions.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/DoitPaths.h"
+#include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
+#include "server/ObjectRefs.h"
 
 namespace {
 
@@ -57,6 +64,23 @@ protected:
             if (tab.page == page)
                 ClickAt((tab.place.left + tab.place.right) / 2, (tab.place.top + tab.place.bottom) / 2);
     }
+    // As requests of programs come: along the way from the panel to the object.
+    MgErr Write(BasicObject* object, uint32_t id, const QXDataPtr& value) {
+        PropEntry entry;
+        entry.flags = 0;
+        entry.id = id;
+        entry.type = value.type;
+        entry.data = value.data;
+        PropCall call;
+        call.prop = &entry;
+        ActionRecord record;
+        record.heap = panel->heap;
+        record.property = &call;
+        NewDoEventContext context;
+        if (!ObjBuildDoitPath(object)) return kErrBadArg;
+        panel->Doit(context.First(), kPropertyAction, record);
+        return call.error;
+    }
     int Value(BasicObject* control) { return *static_cast<uint8_t*>(control->owner->DataPtr(control, 0)); }
 
     TabControl* tabs = nullptr;
@@ -92,6 +116,31 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     EXPECT_EQ(0, Value(buttons[2]));
 }
 
+// A button that goes away under the mouse comes back up.
+TEST_F(TabControlThreadTest, WhatTheUserHoldsEndsWithItsPage) {
+    StdBool* const button = AddPage("one");
+    AddPage("two");
+    button->objFlags |= StdBool::kBackOnRelease;
+    Open();
+    struct {
+        TabControl* tabs;
+        StdBool* button;
+        int whileHeld;
+    } its = {tabs, button, 0};
+    const UserProc showOther = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        auto* const all = reinterpret_cast<decltype(its)*>(test);
+        all->whileHeld = *static_cast<uint8_t*>(all->button->owner->DataPtr(all->button, 0));
+        all->tabs->SelectPage(1);
+    };
+    ASSERT_EQ(0, PostUserProcAfterDelay(100, showOther, reinterpret_cast<uint64_t>(&its)));
+    SendButton(window, ButtonPress, 40, 50);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return Value(tabs) == 1; }));
+    EXPECT_EQ(1, its.whileHeld);
+    EXPECT_EQ(0, Value(button));
+    SendButton(window, ButtonRelease, 40, 50);
+    WindowsFixture::Pump();
+}
+
 TEST_F(TabControlThreadTest, ProgramsHideAndNamePages) {
     enum { kEnabledState = 0x18044C00, kIsVisible, kCaption = 0x18044C05, kHasOwnCaption = 0x18044C09 };
     for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
@@ -116,6 +165,63 @@ TEST_F(TabControlThreadTest, ProgramsHideAndNamePages) {
     number.value.SetInt32(3);
     number.Write(first, {kEnabledState});
     EXPECT_EQ(1077, number.error);
+}
+
+TEST_F(TabControlThreadTest, RequestsOfProgramsReachPagesAndWhatLiesThere) {
+    enum { kIsVisible = 0x18044C01, kTipStrip = 0x18044C08, kLayers = 0x18044C0D, kLeft = 0x632A801 };
+    StdBool* const button = AddPage("one");
+    AddPage("two");
+    auto* const other = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), kButton);
+    MoveTo(tabs->PageAt(0), other);
+    tabs->objFlags |= TabControl::kFitsPages;
+    Open();
+    Page* const page = tabs->PageAt(0);
+    uint8_t no = 0;
+    int32_t left = 170;
+    EXPECT_EQ(0, Write(button, kLeft, {GetInt32TDR(), &left}));
+    EXPECT_EQ(button->bounds.right + 5, FindPart(tabs, kContentPart)->bounds.right) << "it grows with its pages";
+    EXPECT_EQ(0, Write(page, kIsVisible, {GetBooleanTDR(), &no}));
+    EXPECT_EQ(1, Value(tabs));
+
+    const QXLocalValue text(GetStringTDR()), refnums(GetInt32ArrayTDR());
+    ASSERT_EQ(0, QXDataPtr(text).SetString("a tip"));
+    EXPECT_EQ(0, Write(page, kTipStrip, text));
+    PropRequest read(GetStringTDR());
+    read.Read(page, {kTipStrip});
+    EXPECT_EQ("a tip", TextAt(read.value.data));
+
+    uint32_t refnum = 0;
+    int32_t toFront = 0;
+    ASSERT_EQ(0, GetObjRefnum(other, 0, -1, 0, nullptr, &refnum));
+    ASSERT_EQ(0, QXDataPtr(refnums).SetArraySize(1));
+    refnums.Element(0).SetInt32(int32_t(refnum));
+    PropEntry parameters[3];
+    parameters[1].type = refnums.type;
+    parameters[1].data = refnums.data;
+    parameters[2].type = GetInt32TDR();
+    parameters[2].data = &toFront;
+    MethodCall reorder;
+    reorder.id = 0x18044803;
+    reorder.parameters = parameters;
+    reorder.count = 3;
+    page->Method(reorder);
+    EXPECT_EQ(0, reorder.error);
+    EXPECT_EQ(other->owner, page->ObjectAt(0));
+    tabs->PageAt(1)->Method(reorder);
+    EXPECT_EQ(1742, reorder.error) << "it lies on another page";
+}
+
+TEST_F(TabControlThreadTest, AHiddenFirstPageDoesNotShowByItself) {
+    for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
+    tabs->Pages()[0].flags = PageInfo::kHidden;
+    Open();
+    EXPECT_EQ(1, Value(tabs));
+    auto* const value = static_cast<int32_t*>(tabs->owner->DataPtr(tabs, 0));
+    for (const auto& [written, shown] : {std::pair{2, 2}, {0, 1}, {7, 1}, {-1, 1}}) {
+        *value = written;
+        tabs->owner->DisplayVal(nullptr, value, 0);
+        EXPECT_EQ(shown, *value) << written;
+    }
 }
 
 TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
@@ -144,7 +250,7 @@ TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     const auto shown = [&] {
         std::vector<int32_t> pages;
         for (const TabArray::Tab& tab : row->Layout())
-            if (!DEmptyRect(&tab.place)) pages.push_back(tab.page);
+            if (!DEmptyRect(&tab.place) && !tab.isCutOff) pages.push_back(tab.page);
         return pages;
     };
     const std::vector<int32_t> first = shown();
@@ -195,6 +301,33 @@ TEST_F(TabControlThreadTest, KeysChoosePagesAndGoRoundOnThem) {
     EXPECT_EQ(0, Value(tabs));
     Key(XK_Left);
     EXPECT_EQ(2, Value(tabs));
+}
+
+using TabEventsThreadTest = EventPanelTest;
+
+TEST_F(TabEventsThreadTest, ProgramsLearnWhichPageTheUserChooses) {
+    constexpr Rect kRow = {40, 10, 60, 190}, kPages = {60, 10, 95, 190};
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const tabs = AddControl<TabControl>(root, kTabControlClass, GetUInt32TDR(), {40, 10, 95, 190});
+    auto* const row = AddPart<TabArray>(tabs, kTabArrayClass, kTabPagePart, kRow);
+    row->frontRow = kRow;
+    row->objFlags |= TabArray::kOnTop;
+    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPages);
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (int i = 0; i < 2; i++) {
+        BasicObject* const page = NewObject(tabs->heap, 0, kPageClass);
+        page->owner = tabs;
+        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    }
+    EventStructure events(Header(), {{3, 0, kValueChangeEvent, kOfControl, tabs->uid}});
+    const Rect second = row->Layout()[1].place;
+    Click(window, second.left + 5, second.top + 5);
+    WindowsFixture::Pump();
+    ASSERT_EQ(3, events.Take());
+    EXPECT_EQ(0u, *static_cast<const uint32_t*>(events.Event<ValueChangedD>().oldValue));
+    EXPECT_EQ(1u, *static_cast<const uint32_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+    EndProgram();
 }
 
 TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {

@@ -1,11 +1,14 @@
 #include "controls/TimeStamp.h"
 
+#include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeManager.h"
 #include "controls/NumberEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "mdt/MeasurementData.h"
 #include "panel/IncDec.h"
+#include "panel/NumericChars.h"
 #include "panel/TextOnPanel.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -84,6 +87,15 @@ TEST_F(TimeStampThreadTest, ADateIsTyped) {
     Key(XK_KP_Enter);
     EXPECT_EQ("1999-01-15 12:00:00", Shown());
     EXPECT_EQ(2999246400, ATime128GetSeconds(static_cast<const ATime128*>(ShownNumber(stamp))));
+
+    for (const char conversion : {'T', 'f'}) {  // only months have such letters
+        InputEvent key = {};
+        key.virtualKey = vk2ByteChar;
+        key.character = 0xE9;
+        DisplayFormat format;
+        format.conversion = conversion;
+        EXPECT_EQ(conversion == 'T', NumericKeyAllowed(key, GetTimestampTDR(), format, "", ""));
+    }
 }
 
 }  // namespace

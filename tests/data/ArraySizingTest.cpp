@@ -46,6 +46,11 @@ TEST(ArraySizingTest, NewNumbersAreZero) {
     EXPECT_EQ((std::vector<int32_t>{1, 2, 3, 4, 0, 0}), array.Elements());
     EXPECT_EQ(0, NumericArrayResizeNoInit(kTCInt32, 2, array.Var(), 1));
     EXPECT_EQ(12, DSGetHandleSize(array.Get()));
+
+    PlainArray<int32_t> fresh({-1}, {5});  // a new block holds anything
+    EXPECT_EQ(0, NumericArrayResize(kTCInt32, 1, fresh.Var(), 3));
+    ArraySizes(fresh.Get())[0] = 3;
+    EXPECT_EQ((std::vector<int32_t>{5, 0, 0}), fresh.Elements());
 }
 
 TEST(ArraySizingTest, AlignsTheFirstNumber) {

@@ -215,9 +215,35 @@ TEST_F(EventsThreadTest, AreFlushed) {
     types.AddTD(MakeSubArrayTD(1, MakeUserEventRefnumTD(GetInt32TDR())), 0, &type);
     EXPECT_EQ(2u, flush(&view, 1, type));
     for (const int32_t expected : {5, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
+    post();
     const uint32_t none = 12345;
     uint32_t count = 0;
+    EXPECT_EQ(0, FlushEventQueue(0, 2, ofBoth, 0, &b, kTCRefnum, nullptr, 0, 0, 0, &count)) << "no type is needed";
+    EXPECT_EQ(3u, count);
+    for (const int32_t expected : {1, 3, 5, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
     EXPECT_EQ(1055, FlushEventQueue(0, 1, &none, node.queue, nullptr, 0, nullptr, 0, 0, 0, &count));
+}
+
+// A program may make the event for a part of an array, and post others. The event has an array of its own.
+TEST_F(EventsThreadTest, ViewsArePostedAsWhatTheyShow) {
+    uint32_t view = 0;
+    types.AddTD(MakeSubArrayTD(1, GetInt32TDR()), 0, &view);
+    const uint32_t event = UserEventCreate(nullptr, &types, view, 0), registration = Register(event);
+    int32_t numbers[] = {1, 2, 3, 4};
+    struct {
+        const int32_t* first;
+        SubArrayDim dim;
+    } part = {&numbers[1], {2, 4}};
+    EXPECT_EQ(0, UserEventPost(nullptr, event, &types, view, &part, 1, 0));
+    numbers[1] = 0;
+    EventQueue* const queue = QueueOfRegistration(registration);
+    const EventD* const posted = queue->Look(true).data;
+    ASSERT_NE(nullptr, posted);
+    const UHandle array = **reinterpret_cast<UHandle* const*>(posted + 1);
+    const auto* const values = reinterpret_cast<const int32_t*>(*array);
+    EXPECT_EQ((std::vector<int32_t>{2, 2, 3}), std::vector<int32_t>(values, values + 3));
+    queue->Done();
+    EXPECT_EQ(0, Free(registration));
 }
 
 TEST_F(EventsThreadTest, ARegistrationMayEndWhileItsEventIsHandled) {

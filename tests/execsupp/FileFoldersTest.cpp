@@ -2,6 +2,8 @@
 #include "qxrt/Time.h"
 #include "tdcore/TDSubString.h"
 
+using namespace std::string_literals;
+
 namespace {
 
 class FileFolders : public FileRoutines {
@@ -84,6 +86,17 @@ TEST_F(FileFolders, FilesAreCopiedAndMoved) {
     EXPECT_EQ(7, Run(FPCopy, "none", "d"));
     EXPECT_EQ(7, Run(FPCopy, "d/f", "none/f"));
     EXPECT_EQ(0, Run(FPMove, "d/f", "d/F"));
+
+    for (const char* folder : {"full/F", "full/d/F"}) {  // which no file replaces
+        Folder(folder);
+        m_folder.Write(folder + "/kept"s, "1");
+        EXPECT_EQ(6, Run(FPMove, folder == "full/F"s ? "d/F" : "d", "full", 1));
+        EXPECT_EQ("1", m_folder.Read(folder + "/kept"s));
+    }
+    std::filesystem::create_directory_symlink(".", m_folder / "full/self");
+    m_folder.Write("self", "2");
+    EXPECT_EQ(0, Run(FPMove, "self", "full/self", 1)) << "the way to the link leads through it";
+    EXPECT_EQ("2", m_folder.Read("full/self"));
     EXPECT_EQ("new", m_folder.Read("d/F"));
 }
 

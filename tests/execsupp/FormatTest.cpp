@@ -102,6 +102,7 @@ TEST(FormatTest, Numbers) {
         {"%_3f", 12345, "12300"},
         {"%_3f", 0.012345, "0.0123"},
         {"%_3f", 9.996, "10.0"},
+        {"%_17f", 104907485382686020.0, "104907485382686020"},
         {"%^.2e", 12345, "12.34E+3"},
         {"%.1p", 12345, "12.3k"},
         {"%_2p", 12345, "12k"},
@@ -344,8 +345,10 @@ TEST(ScanTest, WhatWasNotReadIsClearedOrKept) {
     EXPECT_EQ(0, DoStrScanfNode(nullptr, input.Get(), nullptr, 3, &next, 1, nullptr, nullptr, one.Get(), one.Types()));
     EXPECT_EQ(12, a);
     EXPECT_EQ(5, next);
-    EXPECT_EQ(-1,
-              DoStrScanfNode(nullptr, input.Get(), nullptr, -3, &next, 1, nullptr, nullptr, one.Get(), one.Types()));
+    LongText rest("of the last time");
+    EXPECT_EQ(-1, DoStrScanfNode(nullptr, input.Get(), rest.Var(), -3, &next, 1, nullptr, nullptr, one.Get(),
+                                 one.Types()));
+    EXPECT_EQ("abc12", rest.Str());
 }
 
 }  // namespace

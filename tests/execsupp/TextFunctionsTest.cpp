@@ -221,6 +221,22 @@ TEST(NumberRoutinesTest, FieldsAndBack) {
     EXPECT_EQ(0, RTStrToNumTDR(&at, 4, 64, 0, &types, integer, &five));
     EXPECT_EQ(-12, five);
     EXPECT_EQ(digits.data() + 4, at);
+    uint64_t fixed[2] = {};
+    const TDWFixedPoint format = MakeFixedPointTD();
+    format->SetEncoding(true, 64, 32);
+    const uint32_t fixedType = AddType(types, format);
+    const std::string volts = " 2.5 V";
+    at = volts.data();
+    EXPECT_EQ(0, RTStrToNumTDR(&at, 6, -6, 0, &types, fixedType, fixed));
+    EXPECT_EQ(0x280000000u, fixed[0]);
+    EXPECT_EQ(" V", std::string(at));
+    const std::string list = "1,5;7";
+    at = list.data();
+    SetDecimalPointChar(',');
+    EXPECT_EQ(0, RTStrToNumTDR(&at, 5, -6, 1, &types, fixedType, fixed));
+    SetDecimalPointChar('.');
+    EXPECT_EQ(0x180000000u, fixed[0]);
+    EXPECT_EQ(";7", std::string(at));
 }
 
 TEST(StringRoutinesTest, StringsOfOtherCode) {

@@ -79,6 +79,56 @@ TEST_F(PostedProceduresThreadTest, RunOnTheUIThread) {
             }
 }
 
+// As a dialog does it.
+TEST_F(PostedProceduresThreadTest, OthersRunOnTheUIThreadWhileOneWaitsThere) {
+    static Program* gOther;
+    RegisterExecPostedProc(0, [](PostedProcBlock* block) -> uint32_t {
+        auto* const mine = reinterpret_cast<Block*>(block);
+        const int32_t done = gDone, calls = ++mine->calls;
+        EnqPrRunQ(0, &(*gOther)->topQE);
+        for (int32_t i = 0; i < 100 && gDone == done; i++) WMainLoop(false);
+        EXPECT_EQ(done + 1, gDone);
+        EXPECT_EQ(calls, mine->calls) << "it was begun again";
+        EXPECT_EQ(mine->head.caller, GetCurrentQE());
+        return 0;
+    });
+    Program other({[](DSHeader*, QE*, int64_t) -> int64_t {
+                      gDone++;
+                      return 0;
+                  }},
+                  1, 0);
+    gOther = &other;
+    Caller caller(0);
+    EnqPrRunQ(0, &caller.program->topQE);
+    EXPECT_EQ(1, RunMainLoop());
+    EXPECT_EQ(2, caller.block.calls);
+}
+
+TEST_F(PostedProceduresThreadTest, ASynchronousRunMayEndInADialog) {
+    const RunProc code = [](DSHeader* header, QE* element, int64_t state) -> int64_t {
+        if (state == 2) {
+            gDone++;
+            element->callState = kNotCalling;
+            return 0;
+        }
+        element->resumeState = 2;
+        PostUserProcEvent(
+            [](uint64_t program, uint64_t, uint64_t, uint64_t) {
+                const bool wasInExec = ChangeInExec(false);
+                EnqPrRunQ(0, &reinterpret_cast<DSHeader*>(program)->auxQE);
+                for (int32_t i = 0; i < 100 && !gDone; i++) WMainLoop(false);
+                EXPECT_EQ(1, gDone);
+                ChangeInExec(wasInExec);
+            },
+            reinterpret_cast<uintptr_t>(header), 0, 0, 0);
+        return 0;
+    };
+    Program program({code}, 1, 0);
+    program->auxQE.callState = kStarted;
+    EXPECT_EQ(0, SynchGo(GetCurrentEContext(), program.Get(), true));
+    EXPECT_FALSE(IsInExec());
+}
+
 TEST_F(PostedProceduresThreadTest, NothingHappensForWhoHasGone) {
     Caller aborted(0, INT32_MIN), gone(0, INT32_MIN);
     DSHeader* const header = aborted.program.Get();

@@ -4,6 +4,7 @@
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "qxrt/Time.h"
+#include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
 
 inline std::atomic<int32_t> gClosed;
@@ -35,5 +36,6 @@ protected:
             ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
             RunLoopOnce();
         }
+        EXPECT_FALSE(IsVIInUse(program.vi)) << "it may leave memory";
     }
 };

@@ -5,6 +5,7 @@
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "execsupp/CallChain.h"
+#include "execsys/CallSteps.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/CodeBlock.h"
@@ -15,9 +16,11 @@
 #include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/Strings.h"
 #include "qxrt/ProgramTools.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
+#include "vi/VIDisposal.h"
 
 namespace {
 
@@ -94,6 +97,30 @@ TEST_F(VIRunsThreadTest, ValuesGoInAndOutOfCalls) {
     EXPECT_EQ(0, twice.Get()->reservationCount);
 }
 
+TEST_F(VIRunsThreadTest, ProgramsGiveBackMemoryWhenTheyAsk) {
+    LoadedVI program(
+        [](DSHeader* header, QE*, int64_t) -> int64_t {
+            EXPECT_EQ("typed", StrOf(Param<LStrHandle>(header, 0)));
+            return kEndOfDiagram;
+        },
+        {{GetStringTDR(), false}});
+    uint32_t wire = 0;
+    ASSERT_EQ(0, program.space->AddValue(GetStringTDR(), 0, &wire));
+    program.Init();
+    LStrHandle typed = nullptr;
+    CToLHStr("typed", &typed);
+    EXPECT_EQ(0, WriteDCOTransferData(program.Get(), 0, &typed, kWriteFromPanel, nullptr, nullptr, false));
+    auto* const ofRun = reinterpret_cast<LStrHandle*>(program.space->Value(wire));
+    CToLHStr("made in a run", ofRun);
+    GiveBackMemory(program.Get());
+    EXPECT_NE(nullptr, *ofRun) << "nobody has asked";
+    FlagAnxiousDeallocVarProc(program.Get());
+    GiveBackMemory(program.Get());
+    EXPECT_EQ(nullptr, *ofRun);
+    RunUntilIdle(program);
+    DSDisposeHandle(reinterpret_cast<UHandle>(typed));
+}
+
 // Calls its callee with one number after the other, beginning with its own.
 int64_t Sums(DSHeader* program, QE* element, int64_t state) {
     int32_t& turn = Wire<int32_t>(program, 0, 2);
@@ -143,6 +170,7 @@ TEST_F(VIRunsThreadTest, ManyCallOne) {
         for (const auto& caller : callers) WaitUntilIdle(*caller);
         EXPECT_EQ(8, gDone);
         EXPECT_EQ(kVIIsIdle, callee.vi.GetExecState());
+        EXPECT_FALSE(IsVIInUse(callee.vi)) << "it may leave memory";
     }
 }
 
@@ -315,6 +343,7 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
         EXPECT_EQ(42, *static_cast<int32_t*>(proxies[0]->Value(1)));
         proxies.clear();
         EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
+        EXPECT_FALSE(IsVIInUse(twice.vi));
     }
 }
 

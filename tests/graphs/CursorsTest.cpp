@@ -2,7 +2,7 @@
 #include <cmath>
 #include <random>
 
-#include "events/EventRecords.h"
+#include "events/PanelEvents.h"
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
@@ -11,6 +11,7 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphScaleSettings.h"
+#include "graphs/GraphZoom.h"
 #include "graphs/MarkTracking.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
@@ -19,6 +20,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -120,6 +122,97 @@ TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
     NudgeSelectedCursors(graph, {0, 5});
     EXPECT_GT(Cursor().x, 2.0);
     EXPECT_EQ(before, Cursor().y);
+}
+
+// A program is asked before, which may take longer than the user holds the button. What he does meanwhile comes
+// afterwards when the panel is locked, and is lost when it isn't.
+TEST_F(CursorsThreadTest, AProgramLetsItBeDragged) {
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    vi->SetExecState(kVIRuns);
+    for (const bool locks : {false, true}) {
+        uint32_t id;
+        ASSERT_EQ(0, AllocEventQueue(0, &id));
+        EventQueue* const queue = FindEventQueue(id);
+        std::vector<EventRegistration> changes;
+        for (const uint32_t type : {kCursorGrabQuestion, kCursorGrabEvent, kCursorReleaseEvent})
+            changes.push_back(
+                {id, InterfaceEvent(EventsOfControl(graph), type), true, 0, locks && type == kCursorGrabQuestion});
+        ASSERT_EQ(0, ChangeEventRegistrations(changes));
+        const auto next = [&](bool discard = false) {
+            const EventD* const event = queue->Look(true).data;
+            const uint32_t type = event ? event->type : 0;
+            if (event) queue->Done(discard, IsQuestion(*event));
+            WindowsFixture::Pump();
+            return type;
+        };
+        for (const bool refuses : {true, false}) {
+            Drag(Pixel(0, 0), Pixel(1, 5));
+            EXPECT_EQ(0, Cursor().x);
+            EXPECT_EQ(kCursorGrabQuestion, next(refuses));
+        }
+        EXPECT_EQ(kCursorGrabEvent, next());
+        EXPECT_EQ(kCursorReleaseEvent, next());
+        EXPECT_EQ(0u, next());
+        EXPECT_EQ(nullptr, WTrackingWindow());
+        EXPECT_NEAR(locks, Cursor().x, 0.1);
+        DestroyEventQueue(id);
+    }
+    vi->SetExecState(kVIIsIdle);
+}
+
+TEST_F(CursorsThreadTest, ProgramsHearOfScalesAndCursors) {
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    vi->SetExecState(kVIRuns);
+    uint32_t id;
+    ASSERT_EQ(0, AllocEventQueue(0, &id));
+    EventQueue* const queue = FindEventQueue(id);
+    std::vector<EventRegistration> changes;
+    for (const uint32_t type : {kAutoscaleRangeChangeEvent, kScaleRangeChangeEvent, kCursorMoveEvent})
+        changes.push_back({id, InterfaceEvent(EventsOfControl(graph), type), true});
+    ASSERT_EQ(0, ChangeEventRegistrations(changes));
+    const auto next = [&](const auto& look) {
+        const EventD* const event = queue->Look(true).data;
+        const uint32_t type = event ? event->type : 0;
+        if (event) {
+            look(*event);
+            queue->Done();
+        }
+        return type;
+    };
+    const auto expectRange = [&](uint32_t type, int16_t kind, Place range) {
+        EXPECT_EQ(type, next([&](const EventD& event) {
+                      const auto& its = static_cast<const GraphScaleRngChgD&>(event);
+                      EXPECT_EQ(kind, its.kind);
+                      EXPECT_NEAR(range[0], its.range.minimum, 0.1);
+                      EXPECT_NEAR(range[1], its.range.maximum, 0.1);
+                      EXPECT_NE(0u, its.scaleRef);
+                  }));
+    };
+    SetValue({0, 5, 5, 20});
+    Display();
+    expectRange(kAutoscaleRangeChangeEvent, 1, {0, 20});
+
+    graph->graphCursor = kPanTool;
+    Drag(Pixel(1, 10), Pixel(2, 10));
+    expectRange(kScaleRangeChangeEvent, 0, {-1, 2});
+
+    graph->graphCursor = kOperateTool;
+    const Place before = At();
+    Drag(Pixel(before[0], before[1]), Pixel(before[0] + 1, before[1]));
+    EXPECT_EQ(kCursorMoveEvent, next([&](const EventD& event) {
+                  const auto& its = static_cast<const CursorEventD&>(event);
+                  EXPECT_EQ(0u, its.cursor);
+                  EXPECT_NE(0u, its.cursorRef);
+                  EXPECT_NEAR(before[0] + 1, its.x, 0.1);
+              }));
+    Key(XK_Tab);
+    Key(XK_Left);
+    EXPECT_EQ(kCursorMoveEvent, next([](const EventD&) {}));
+    EXPECT_EQ(0u, next([](const EventD&) {}));
+    DestroyEventQueue(id);
+    vi->SetExecState(kVIIsIdle);
 }
 
 // The lines of a waveform are in no bus; those of several are a bus each. Trees list them.

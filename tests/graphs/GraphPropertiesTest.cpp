@@ -43,6 +43,17 @@ protected:
 
 constexpr uint32_t kPlot = 0x6343404, kActivePlot = 0x6343403;
 
+TEST_F(GraphPropertiesThreadTest, PlotsThatHaveNotBeenDrawnYetCanBeChosen) {
+    ShowPlots();
+    graph->objFlags |= kObjHidden;
+    const int32_t sizes[] = {5, 2};
+    QXDataPtr value = Value();
+    ASSERT_EQ(0, value.SetArraySize2D(sizes[0], sizes[1]));
+    std::memcpy(*value.GetHandle(), sizes, sizeof sizes);
+    graph->DisplayVal(nullptr, value.data, 0);
+    Check({{{kActivePlot}, 4}, {{kActivePlot}, 5, kPropBadValue}});
+}
+
 TEST_F(GraphPropertiesThreadTest, PlotsHaveNumbersThatAreChecked) {
     ShowPlots();
     Check({{{kActivePlot}, 3, kPropBadValue},

@@ -25,9 +25,9 @@ TEST(ScaleLoadTest, TakesWhatFilesSay) {
     out.Value(SaveTag("scaleRRef"), Double(HUGE_VAL)).Int(SaveTag("scaleFunIdx"), 0);
     out.Int(SaveTag("scaleRMin"), -1).Int(SaveTag("scaleRMax32"), 700);
     out.Array(SaveTag("scaleColorData"), 2);
-    for (int i = 0; i < 2; i++) {
-        out.Open(kArrayElementTag, {{kClassAttribute, 908}}).Value(0, Double(i * 10));
-        out.Value(1, HeapStream::Number(0xFF << 8 * i)).Close(kArrayElementTag);
+    for (int i = 0; i < 2; i++) {  // the value and the colour come under either number
+        out.Open(kArrayElementTag, {{kClassAttribute, 908}}).Value(i, Double(i * 10));
+        out.Value(1 - i, HeapStream::Number(0xFF << 8 * i)).Close(kArrayElementTag);
     }
     out.Close(SaveTag("scaleColorData")).Close(kRootObjectTag);
     ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);

@@ -1,5 +1,7 @@
+#include "events/PanelEvents.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "qxrt/ObjectReferences.h"
 
 namespace {
 
@@ -29,10 +31,24 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     });
     ClickAt((label.left + label.right) / 2, (label.top + label.bottom) / 2);
     ASSERT_EQ(kUpperMarker, y->activeMarker);
+    // Its program hears of it.
+    vi->SetExecState(kVIRuns);
+    uint32_t queue;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration change{queue, InterfaceEvent(EventsOfControl(graph), kScaleRangeChangeEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&change, 1}));
     TSetSelection(static_cast<Label*>(y->partsList->At(0))->textRec, 0, 100);
     Type("20");
     Key(XK_KP_Enter);
     EXPECT_EQ(20, y->map.UpperEnd());
+    const auto* const event = static_cast<const GraphScaleRngChgD*>(FindEventQueue(queue)->Look(false).data);
+    ASSERT_NE(nullptr, event);
+    EXPECT_EQ(20, event->range.maximum);
+    uint32_t uid = 0;
+    EXPECT_EQ(0, ObjRefToUid(&event->scaleRef, &uid));
+    EXPECT_EQ(y->uid, uid);
+    DestroyEventQueue(queue);
+    vi->SetExecState(kVIIsIdle);
     EXPECT_TRUE(isDrawnAt(5));
 
     constexpr uint32_t kMaximum = 0x632F006, kFit = 0x6330800;

@@ -36,7 +36,6 @@ TEST(AnnexTest, IsLoadedWithAsManyReferencesAsThereCanBe) {
 
 TEST(AnnexTest, ACopyBeginsWithoutWhatTheProgramHasDone) {
     const LoadedAnnex loaded(3);
-    loaded.annex->eventSource = 7;
     loaded.annex->access = Annex::kHidden;
     ObjectHeap* copy = nullptr;
     {
@@ -45,7 +44,6 @@ TEST(AnnexTest, ACopyBeginsWithoutWhatTheProgramHasDone) {
         ReleaseScratch(copy, kCloneScratch);
     }
     const auto* const annex = static_cast<Annex*>(HeapExtension(copy)->root);
-    EXPECT_EQ(0, annex->eventSource);
     EXPECT_EQ(0, annex->access);
     EXPECT_EQ(Annex::kDropText, annex->annexDDOFlag);
     EXPECT_NE(loaded.annex->rtPopupString, annex->rtPopupString);

@@ -105,6 +105,10 @@ TEST_F(PartTest, WhatFollowsAPartLimitsItsSize) {
     EXPECT_EQ(std::pair(100, 5), smallest(2));  // it cannot shrink
     follower->objFlags |= kObjHidden;
     EXPECT_EQ(std::pair(5, 5), smallest(2));
+    Part* cells = New(kGridClass, grouper, 3, {0, 0, 40, 100});
+    cells->masterPart = 1;
+    cells->howGrow = kStretchRight | kStretchBottom;
+    EXPECT_EQ(std::pair(5, 5), smallest(3)) << "there are fewer then";
 }
 
 TEST_F(PartTest, WalksGoThroughThePartsAndCanSkipThem) {

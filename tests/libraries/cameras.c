@@ -61,6 +61,18 @@ EXPORT int32_t CamFlatten(uint64_t session, uint32_t* size, Text data) {
     if (data) memcpy((*data)->text, text, *size);
     return 0;
 }
+/* In one go, with a name that is saved in place of the refnum's. The test makes the texts. */
+EXPORT Text (*gCamNewText)(const char* text);
+EXPORT int32_t CamFlatten3(uint64_t session, Text* data, uint32_t flags, void* context, int64_t key, Text* name) {
+    char text[24];
+    (void)flags;
+    (void)context;
+    (void)key;
+    snprintf(text, sizeof text, "%u", (unsigned)session);
+    *data = gCamNewText(text);
+    *name = gCamNewText("the name that the library gives");
+    return 0;
+}
 EXPORT int32_t CamUnflatten(uint64_t* session, Text* data) {
     char text[24] = "";
     const int32_t length = (**data)->count;

@@ -73,6 +73,15 @@ TEST_F(SessionsTest, ProgramsRegisterByType) {
     EXPECT_EQ(0, GMRegisterSesn(nullptr, 3, nullptr, nullptr, &types, at(index), 0));
     EXPECT_EQ(0, GMRegisterSesn(nullptr, 3, nullptr, &refnum, &types, at(index), 0));
     EXPECT_EQ(3u, SessionOf(refnum));
+    // An empty name makes a refnum of its own, which a program may do in a loop.
+    LStrHandle empty = nullptr;
+    RefObject* other = nullptr;
+    EXPECT_EQ(0, GMRegisterSesn(&empty, 4, refnum, &other, &types, at(index), 0));
+    EXPECT_EQ(3u, SessionOf(refnum));
+    EXPECT_EQ(4u, SessionOf(other));
+    EXPECT_EQ(0, GMRegisterSesn(nullptr, 5, other, &other, &types, at(index), 0));
+    EXPECT_EQ(5u, SessionOf(other));
+    EXPECT_EQ(0, GMDisposeSesnPrivate(&other));
     EXPECT_EQ(0, GMDisposeSesnPrivate(&refnum));
     EXPECT_EQ(nullptr, refnum);
 }
@@ -102,6 +111,24 @@ TEST_F(SessionsTest, TheLibraryOpensAndCloses) {
     EXPECT_NE(nullptr, none);
     EXPECT_EQ("", Calls());
     EXPECT_EQ(1, GMOpenSesnCore({nullptr, GetInt32TDR(), GetOMIdPtr(type), true, nullptr}, &none));
+}
+
+TEST_F(SessionsTest, ALibraryThatProgramsHaveLoadedIsFoundByItsName) {
+    const std::string file = "cameras-elsewhere.so", path = testing::TempDir() + file;
+    std::filesystem::copy_file(Library(), path, std::filesystem::copy_options::overwrite_existing);
+    ExtLib_t* library = nullptr;
+    ASSERT_EQ(0, LoadExternalLib(path.c_str(), &library, nullptr));
+    SesnKindInfo info;
+    info.SetLibrary(file);
+    info.procs[kProcOpen] = "CamOpen";
+    const TDOMIdImpPtr id = MakeSesnKindId(kRefnumUserDefinedTag, "ByName", "Cam");
+    EXPECT_EQ(0, GMDefineKindClass(id, info));
+    const TDImpPtr type = MakeCanonicalRefnumTD(id);
+    RefObject* refnum = Named("front", type);
+    EXPECT_EQ(0, Open(type, &refnum));
+    EXPECT_EQ(1u, SessionOf(refnum));
+    UnloadExternalLib(library);
+    std::filesystem::remove(path);
 }
 
 // The base class has a library of its own, which is the same one under another name.
@@ -163,6 +190,32 @@ TEST_F(SessionsTest, SavedSessionsComeBack) {
     EXPECT_EQ(bad, Saved(type, &refnum));
 }
 
+// The library gives the name, too, and is asked once for each place.
+TEST_F(SessionsTest, OneSessionIsSavedInSeveralPlaces) {
+    SesnKindInfo info;
+    info.SetLibrary(Library());
+    info.procs[kProcOpen] = "CamOpen";
+    info.procs[kProcFlatten3] = "CamFlatten3";
+    const TDOMIdImpPtr id = MakeSesnKindId(kRefnumUserDefinedTagFlatten, "Twice", "Cam");
+    EXPECT_EQ(0, GMDefineKindClass(id, info));
+    ExtProc place = nullptr;
+    ExtLib_t* library = nullptr;
+    EXPECT_EQ(0, LoadExternalLib(Library().c_str(), &library, nullptr));
+    EXPECT_EQ(0, LoadExternalFunc("gCamNewText", library, &place));
+    *reinterpret_cast<LStrHandle (**)(const char*)>(place) = [](const char* text) { return LongText(text).Release(); };
+
+    const TDImpPtr type = MakeCanonicalRefnumTD(id);
+    RefObject* refnum = Named("front", type);
+    EXPECT_EQ(0, Open(type, &refnum));
+    RefObject* const both[] = {refnum, refnum};
+    const size_t size = FlatSize(type, &both[0]) + FlatSize(type, &both[1]);
+    const std::string saved = Saved(type, both, 2);
+    EXPECT_EQ(size, saved.size());
+    EXPECT_EQ(saved.substr(0, size / 2), saved.substr(size / 2));
+    EXPECT_NE(std::string::npos, saved.find("the name that the library gives"));
+    UnloadExternalLib(library);
+}
+
 // Data may name any library, and its functions.
 TEST_F(SessionsTest, SavedDataLoadNoLibraryFromElsewhere) {
     const TDImpPtr type = MakeCanonicalRefnumTD(MakeSesnKindId(kRefnumUserDefinedTagFlatten, "Unknown", "Cam"));
@@ -172,6 +225,8 @@ TEST_F(SessionsTest, SavedDataLoadNoLibraryFromElsewhere) {
     EXPECT_EQ(0, Load(type, data, read.Data()));
     EXPECT_EQ("", Calls());
     EXPECT_EQ(data, Saved(type, read.Data()));  // nothing is lost
+    const std::string nothing = text("") + text("") + text("") + std::string("\0\0\0\1", 4) + text("");
+    EXPECT_EQ(0, Load(type, nothing, read.Data()));
 }
 
 TEST_F(SessionsTest, ArraysOfRefnumsAndTheirNamesOrSessions) {

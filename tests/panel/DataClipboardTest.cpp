@@ -2,6 +2,7 @@
 
 #include "controls/Numeric.h"
 #include "controls/String.h"
+#include "panel/DataRanges.h"
 #include "panel/TextOnPanel.h"
 #include "windows/Selections.h"
 
@@ -18,6 +19,7 @@ struct DataClipboardThreadTest : TextOnPanelTest {
         const Rect place = {top, 10, int16_t(top + 20), 110};
         auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetFloat64TDR(), place);
         AddText(number, kNumberTextPart, place, kEditable, kNumericLabelClass);
+        EXPECT_EQ(0, number->MakeRange());
         return number;
     }
     static void Set(DDO* control, const std::string& text) {
@@ -46,6 +48,11 @@ TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
     EXPECT_TRUE(CanPasteDataInto(number));
     PasteDataInto(number);
     EXPECT_EQ(12.5, *static_cast<const double*>(number->owner->DataPtr(number, 0)));
+
+    number->GetRangeItem(StdNumeric::kMaximum).SetDouble(10);
+    number->dsw |= kLowersToMost;
+    PasteDataInto(number);
+    EXPECT_EQ(10, *static_cast<const double*>(number->owner->DataPtr(number, 0)));
 
     ASSERT_EQ(0, CopyDataOf(number));
     EXPECT_FALSE(CanPasteDataInto(to));

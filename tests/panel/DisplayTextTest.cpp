@@ -12,6 +12,7 @@
 #include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TypeManager.h"
 #include "vi/VIFactory.h"
@@ -96,6 +97,13 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
     for (const char* wrong : {"", "volt", "$"}) {
         MgErr err = 0;
         EXPECT_EQ(99, Read("%.2f", wrong, GetFloat64TDR(), 1.0, &err)) << wrong;
+        EXPECT_EQ(1, err);
+    }
+    const TDWFixedPoint fixed = MakeFixedPointTD();
+    fixed->SetEncoding(true, 16, 8);
+    for (const char* wrong : {"", "-", "+", "."}) {
+        MgErr err = 0;
+        EXPECT_EQ(99u, Read("%.2f", wrong, fixed, uint64_t{1}, &err)) << wrong;
         EXPECT_EQ(1, err);
     }
 }

@@ -1,6 +1,9 @@
 #include "panel/ObjectImages.h"
 
+#include <cstdlib>
+
 #include "TempFolder.h"
+#include "archives/DefaultPaths.h"
 #include "controls/Boolean.h"
 #include "controls/PictureControl.h"
 #include "heapobjs/Cosmetic.h"
@@ -75,6 +78,18 @@ TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
     type = 2;
     picture->Method(call);
     EXPECT_EQ(1088, call.error);
+
+    const std::string home = getenv("HOME") ? getenv("HOME") : "";
+    setenv("HOME", (folder / "").c_str(), 1);
+    EXPECT_EQ(0, InitDefaultPaths());
+    const AutoPath name(PathRef(PathRef::kRelative).Append("picture"));
+    path = name;
+    type = call.error = 0;
+    picture->Method(call);
+    EXPECT_EQ(0, call.error);
+    EXPECT_EQ(bytes, folder.Read("zuldix/Qarnix Data/picture.bmp")) << "among the user's data";
+    ForgetDefaultPaths();
+    setenv("HOME", home.c_str(), 1);
 }
 
 }  // namespace

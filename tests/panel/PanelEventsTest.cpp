@@ -4,6 +4,7 @@
 
 #include "context/Above.h"
 #include "controls/ArrayOnPanel.h"
+#include "controls/TypeDef.h"
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
@@ -135,6 +136,21 @@ TEST_F(PanelEventsThreadTest, AProgramKeepsItsPanelOpen) {
         WindowsFixture::Pump();
     }
     EXPECT_FALSE(WIsWindow(window));
+    EndProgram();
+}
+
+TEST_F(PanelEventsThreadTest, AProgramKeepsNewWindowsHidden) {
+    EventStructure events(Header(), {{5, 0, kWindowOpenedQuestion, kOfApplication, 0}});
+    for (const bool isRefused : {true, false}) {
+        ClosePanel(Panel());
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        const WindHandle opened = HeapGetWindow(Panel());
+        EXPECT_FALSE(WIsVisible(opened));
+        ASSERT_EQ(5, events.Take());
+        events.Done(isRefused);
+        WindowsFixture::Pump();
+        EXPECT_EQ(!isRefused, WIsVisible(opened));
+    }
     EndProgram();
 }
 
@@ -354,6 +370,28 @@ TEST_F(PanelRegistrationsThreadTest, LeadToControlsAndVIs) {
     EXPECT_EQ(control, events.Event<ValueChangedD>().ref);
     events.Done();
     Register(control, kValueChangeEvent, kOfControl, 1027);
+}
+
+// Whoever has registered for a type definition hears of the control in it, and knows that by the type definition.
+TEST_F(PanelRegistrationsThreadTest, LeadIntoTypeDefinitions) {
+    const Rect place = {40, 20, 60, 80};
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const definition = AddControl<TypeDef>(panel, kTypeDefClass, GetBooleanTDR(), place);
+    auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, place);
+    const uint32_t ref = RefOfPanelObject(&program->vi, definition->uid);
+    EventStructure events(Header(), {{1, 0, kControlNotification1, kOfControl, 0, kSourceInterface, 1},
+                                     {2, 0, kControlNotification1, kOfControl, inner->uid}});
+    const uint32_t registration = Register(ref, kControlNotification1, kOfControl);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(RaiseControlNotifyEvent(Panel(), inner, kControlNotification1));
+    ASSERT_EQ(2, events.Take());
+    EXPECT_EQ(ref, events.Event<PlainEventD>().ref);
+    events.Done();
+    ASSERT_EQ(1, events.Take(registration));
+    EXPECT_EQ(ref, events.Event<PlainEventD>().ref);
+    events.Done();
+    Free(registration);
+    EndProgram();
 }
 
 // A program may have closed its reference by the time when it registers for something else.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "QXManager/Fonts.h"
+#include "controls/Numeric.h"
 #include "controls/String.h"
 #include "heapobjs/LabelLinks.h"
 #include "heapobjs/MultiLabel.h"
@@ -77,6 +78,18 @@ TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
     EXPECT_EQ(0, WriteInt(comment, 0x632D80F, 0xFF0000));
     EXPECT_EQ(0xFF0000, ReadInt(comment, 0x632D80F));
     EXPECT_EQ(3, ReadInt(comment, 0x632D804)) << "the selection stays";
+}
+
+TEST_F(TextPropertiesThreadTest, ALargerFontGetsTheRoomForALine) {
+    auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetFloat64TDR(), {100, 10, 120, 150});
+    Label* const digits = AddText(number, kNumberTextPart, {100, 10, 120, 150}, kWrapWords, kNumericLabelClass);
+    for (Label* const label : {text, digits}) {
+        const Rect before = label->bounds;
+        EXPECT_EQ(0, WriteInt(label, 0x632D808, 60));
+        EXPECT_GE(RectHeight(&label->bounds), 60);
+        EXPECT_EQ(before.top, label->bounds.top);
+        EXPECT_EQ(RectWidth(&before), RectWidth(&label->bounds));
+    }
 }
 
 TEST_F(TextPropertiesThreadTest, LinesRunAsTheyAreTold) {

@@ -8,6 +8,7 @@
 #include "execsys/Programs.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "panel/Replies.h"
@@ -76,6 +77,21 @@ TEST_F(UpdateQueueThreadTest, ANumberInAWindowCountsWithItsRunningProgram) {
     EXPECT_EQ(last, *static_cast<int32_t*>(program->vi.FPData().GetOperateDataPtr(0)));
     WindowsFixture::Pump();
     EXPECT_EQ(last, Shown());
+}
+
+// New values are shown together, some milliseconds later.
+TEST_F(UpdateQueueThreadTest, WhoeverAsksForAControlsTextGetsTheNewest) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    program->Get()->showsWrites = 1;
+    const int32_t number = 41;
+    ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+    PropRequest text(GetStringTDR());
+    text.Read(HeapUIDToObj(program->vi.GetFPHeap(), 12), {0x632D800});
+    std::string shown;
+    EXPECT_EQ(0, text.value.GetString(&shown));
+    EXPECT_EQ("41", shown);
 }
 
 std::atomic<int32_t> gWaits;

@@ -70,6 +70,26 @@ TEST_F(VIPrintingThreadTest, APanelGoesOntoAsManyPagesAsItNeeds) {
     EXPECT_EQ(35, VIDataPrint(vi.get(), window, true, nullptr, false)) << "no room";
 }
 
+TEST_F(VIPrintingThreadTest, AFileTakesOnlyWholeDocuments) {
+    AddPlot();
+    Open();
+    const AutoPath file(PathRef((folder / "file.ps").c_str(), PathRefFormatUnix()));
+    folder.Write("file.ps", "old");
+    ASSERT_EQ(0, PrintPanelToPostScriptFile(vi.get(), false, file, false));
+    const std::string once = folder.Read("file.ps");
+    EXPECT_TRUE(once.starts_with("%!PS")) << once.substr(0, 20);
+    ASSERT_EQ(0, PrintPanelToPostScriptFile(vi.get(), false, file, true));
+    const std::string twice = folder.Read("file.ps");
+    EXPECT_TRUE(twice.starts_with(once) && twice.size() > once.size() * 3 / 2);
+
+    const PrintMargin none = {{6, 0, 6, 0}, 0};
+    ASSERT_EQ(0, SetPrintMargin(vi.get(), &none));
+    for (const bool append : {false, true}) {
+        EXPECT_EQ(35, PrintPanelToPostScriptFile(vi.get(), false, file, append)) << "no room";
+        EXPECT_EQ(twice, folder.Read("file.ps"));
+    }
+}
+
 TEST_F(VIPrintingThreadTest, AProgramPrintsItsPanelWhenItHasRun) {
     constexpr uint64_t kPrints = 0x8000;
     program = std::make_unique<LoadedVI>([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; });

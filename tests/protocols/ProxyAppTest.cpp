@@ -8,6 +8,7 @@
 
 #include "Fuzz.h"
 #include "heapobjs/PropCall.h"
+#include "network/LocatorForTests.h"
 #include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
@@ -101,6 +102,28 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     Connect(1, kNCRefused);
 }
 
+TEST_F(ProxyAppThreadTest, AServiceNameStandsForAPort) {
+    const auto connect = [&](const std::string& service) {
+        uint32_t refnum = 0;
+        AsyncRef* pending = nullptr;
+        const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", 70000, 20000, &refnum, &pending, service);
+        return std::pair(Await(err, pending), refnum);
+    };
+    const std::string answer = "HTTP/1.0 200 OK\r\n\r\nPort=" + std::to_string(Port()) + "\r\n";
+    LocatorForTests locator({answer, "HTTP/1.0 404 Not found\r\n\r\nno"});
+    const auto [err, application] = connect("Lab/Server");
+    EXPECT_EQ(0, err);
+    EXPECT_EQ((std::vector<std::string>{"GET Lab%2fServer?"}), locator.Requests());
+    const auto [same, again] = connect("Lab/Server");
+    EXPECT_EQ(0, same) << "by the same connection";
+    CalledVI twice(Twice, *context);
+    EXPECT_EQ(0, VIRefRelease(OpenThere(application, "Called.vi")));
+    EXPECT_EQ(1510, connect("Other").first);
+    EXPECT_EQ(1, connect("").first) << "no port has that number";
+    for (const uint32_t one : {application, again}) EXPECT_EQ(0, QXAppRefRelease(one));
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
+}
+
 // Something listens there, and at some time says no more.
 TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     constexpr uint32_t kSetCheck = 2040;
@@ -120,14 +143,15 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
 
     err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 20000, &refnum, &pending);
     Pump();
-    PumpedSocket server(accept(listener, nullptr, nullptr), PumpFor);
+    const int client = accept(listener, nullptr, nullptr);
+    PumpedSocket server(client, PumpFor);
     uint8_t header[TSHeader::kSize];
     ASSERT_TRUE(server.Read(header, sizeof header));
     TSHeader{0, kTSServerSaysHeaveno, kTSOwnVersion, 0}.Write(header);
     server.Write(header, sizeof header);
     ASSERT_EQ(0, Await(err, pending));
     const Held<AppRefCore> application = ResolveQXAppRef(refnum);
-    int32_t checkMs = 50, answerMs = 50, before[2] = {};
+    int32_t checkMs = 250, answerMs = 250, before[2] = {};
     CalledMethod set(kSetCheck, {{},
                                  {GetInt32TDR(), &checkMs},
                                  {GetInt32TDR(), &before[0]},
@@ -143,12 +167,46 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     request.entries = &entry;
     request.count = 1;
     request.pending = &pending;
+
+    // One whose long answer comes slowly isn't silent.
+    err = application->AppAttrVector(refnum, request);
+    uint8_t greeted[8];
+    ASSERT_TRUE(server.Read(greeted, sizeof greeted) && server.Read(header, sizeof header));
+    ASSERT_EQ(kTSAppAttrVectorSend, TSHeader::Read(header).message);
+    TCPServerPacket answer(kTSAppAttrVectorReturn, TSHeader::Read(header).uID, kTSOwnVersion);
+    for (const uint32_t word : {1, 0, 0, 1, 0, 0, 0}) answer.PutLong(word);
+    const AutoDSHandle<> bytes = answer.ReleasePacket();
+    std::thread slow([&] {
+        for (int64_t i = 0; i < DSGetHandleSize(bytes.Get()) && send(client, *bytes + i, 1, MSG_NOSIGNAL) == 1; i++)
+            poll(nullptr, 0, 25);
+    });
+    EXPECT_EQ(0, Await(err, pending));
+    slow.join();
+
+    checkMs = answerMs = 50;
+    EXPECT_EQ(0, application->AppDoMethod(refnum, set));
     err = application->AppAttrVector(refnum, request);
     EXPECT_EQ(1130, Await(err, pending));
     EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
     EXPECT_EQ(0, QXAppRefRelease(refnum));
     server.Close();
     close(listener);
+}
+
+TEST_F(ProxyAppThreadTest, ServersMayNumberEachKindOfReferencesByItself) {
+    constexpr int32_t kApplication = 1, kControl = 6;
+    constexpr uint32_t kThere = 77;
+    const uint32_t refnum = Connect(Port());
+    auto& application = static_cast<ProxyApp&>(*ResolveQXAppRef(refnum));
+    const TDImpPtr types[] = {MakeQXObjRefnumTDWithType(kApplication, {}, "").Canonical(),
+                              MakeQXObjRefnumTDWithType(kControl, {}, "").Canonical()};
+    const uint32_t here[] = {application.HereOf(kThere, types[0]), application.HereOf(kThere, types[1])};
+    EXPECT_NE(here[0], here[1]);
+    for (int32_t i = 0; i < 2; i++) {
+        EXPECT_EQ(here[i], application.HereOf(kThere, types[i]));
+        EXPECT_EQ(kThere, application.ThereOf(here[i]));
+    }
+    EXPECT_EQ(0, QXAppRefRelease(refnum));
 }
 
 // One connection leads to all contexts of the engine there.

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "context/ContextService.h"
+#include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
 #include "dialogs/DialogService.h"
 #include "editor/Above.h"
@@ -529,6 +530,38 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
         EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
     }
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+}
+
+// Also of controls that lie in others.
+TEST_F(ServedPanelsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    auto* const definition = AddControl<TypeDef>(panel, kTypeDefClass, GetBooleanTDR(), {40, 20, 60, 80});
+    auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, {40, 20, 60, 80});
+    inner->typeDesc = definition->typeDesc;
+    EventStructure events(vi->Execution().DataBlock()->Header(),
+                          {{7, 0, kValueChangeEvent, kOfControl, inner->uid}});
+    EXPECT_EQ(inner->uid, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    *static_cast<uint8_t*>(definition->owner->DataPtr(definition, 0)) = 1;
+    const uint8_t before = 0, now = 1;
+    std::string bytes;
+    const EventSource source{vi->GetFPHeap(), inner->uid, kOfControl};
+    const EventOf<ValueChangedD> changed(MakeEventD(source, kValueChangeEvent), &before, &now, GetBooleanTDR());
+    ASSERT_EQ(0, FlattenEvent(changed, &bytes));
+    auto event = std::make_shared<FPEvent>();
+    event->object = inner->uid;
+    event->event = kValueChangeEvent;
+    event->data.assign(bytes.begin(), bytes.end());
+    viewer.Send(kFPClientEventOccur, viKey, event);
+    int32_t taken = -1;
+    EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+    ASSERT_EQ(7, taken);
+    EXPECT_EQ(1, *static_cast<const uint8_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
 }
 
 // What comes at once is more than a viewer may leave waiting.

@@ -11,6 +11,8 @@
 #include "tdcore/TDArray.h"
 #include "vi/Above.h"
 
+using namespace std::string_view_literals;
+
 namespace {
 
 using TSConnectionThreadTest = ServedThreadTest;
@@ -169,6 +171,19 @@ TEST_F(ServedVIThreadTest, ItsReferencesAreTheOnlyOnesAndGoWithTheClient) {
     auto client = std::make_unique<TSClient>(Port(), PumpFor);
     ASSERT_TRUE(client->Greet().hasCome);
     OpenRef(*client, "Secret.vi", {}, 1032);
+    // For the file system these are its names, too; without the list the answer would be 7.
+    for (const std::string_view odd : {"Secret.vi"sv, "folder/../Secret.vi"sv, "Secret.vi\0x"sv}) {
+        PathRef path{PathRef::kAbsolute};
+        EXPECT_EQ(0, path.AppendName("nowhere"));
+        EXPECT_EQ(0, path.AppendName(odd));
+        TCPServerPacket open(kTSGetVIRefSend, 100, kTSOwnVersion);
+        open.PutLong(0);
+        open.PutLong(0);
+        open.PutPath(AutoPath(path));
+        open.Align();
+        open.PutLong(0);
+        EXPECT_EQ(1032, client->Ask(open).header.err) << odd;
+    }
     const uint32_t its = OpenRef(*client, "Twice.vi");
     const auto nameOf = [&](uint32_t refnum) {
         constexpr uint32_t kName = 500;

@@ -99,12 +99,10 @@ TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
         EXPECT_EQ(0,
                   Call(kTag, {{GetBooleanTDR(), &isThere}, where, {name.type, name.data}, {GetVariantTDR(), &found}}));
         EXPECT_EQ(wanted == "unit"s, isThere);
+        number = 0;
+        EXPECT_EQ(isThere, found && !found->GetContents(&number, GetInt32TDR())) << "the one before doesn't stay";
+        EXPECT_EQ(isThere ? 7 : 0, number);
     }
-    number = 0;
-    ASSERT_TRUE(found);
-    EXPECT_EQ(0, found->GetContents(&number, GetInt32TDR()));
-    EXPECT_EQ(7, number);
-    delete found;
     QXLocalValue names(MakeArrayTD(1, GetStringTDR()).Canonical());
     EXPECT_EQ(0, Call(kTagNames, {{GetBooleanTDR(), &isThere}, where, {names.type, names.data}}));
     EXPECT_EQ(1, names.ArrayElementCount());

@@ -412,7 +412,9 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     int32_t back = 0;
     EXPECT_TRUE(isThere && answer && !answer->GetContents(&back, GetInt32TDR()));
     EXPECT_EQ(12, back);
-    delete answer;
+    EXPECT_EQ(0, name.SetString("height"));
+    EXPECT_EQ(0, call(kGetValue, get));
+    EXPECT_TRUE(!isThere && !answer) << "the one before doesn't stay";
     delete value;
 
     EXPECT_EQ(0, name.SetString("Twice.vi"));

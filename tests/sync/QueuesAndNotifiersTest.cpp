@@ -40,6 +40,14 @@ TEST(ElementBufferTest, KeepsTheOrderWhileItGrows) {
     const auto* values = reinterpret_cast<const int32_t*>(*all);
     EXPECT_EQ(expected, std::deque<int32_t>(values + 1, values + 1 + values[0]));
     DSDisposeHandle(all);
+    // Of a type that differs in nothing that matters to the bytes.
+    all = nullptr;
+    CircularQXDataBuffer unsignedOnes(GetUInt32TDR(), -1, false);
+    uint32_t value = 7;
+    EXPECT_EQ(0, unsignedOnes.Add(&value, true, false));
+    EXPECT_EQ(0, unsignedOnes.GetAll(GetInt32ArrayTDR(), &all, false));
+    EXPECT_EQ(7, reinterpret_cast<const int32_t*>(*all)[1]);
+    DSDisposeHandle(all);
 }
 
 TEST(ElementBufferTest, AFullOneRefusesOrGivesAway) {
@@ -217,6 +225,21 @@ TEST_F(SyncObjectsThreadTest, WaitsEndWithTheirTime) {
     Worker worker(code, queue, 0, [](void* record) { QueueTimeoutRead(static_cast<RelaunchData*>(record)); });
     EnQRunQ(&worker.program->topQE);
     WaitFor(1);
+    // For none of no notifiers, too.
+    const RunProc forNone = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        Worker* const me = Worker::Of(element);
+        static uint32_t seen;
+        element->resumeState = 2;
+        if (state == 1)
+            return NotifierWaitMany(element, nullptr, 0, 20, nullptr, -1, nullptr, &me->record, 0, &seen, nullptr,
+                                    nullptr);
+        EXPECT_EQ(1u, me->record.hasNoData);
+        gDone++;
+        return 0;
+    };
+    Worker other(forNone, 0, 0, [](void* record) { NotifierTimeout(static_cast<RelaunchData*>(record)); });
+    EnQRunQ(&other.program->topQE);
+    WaitFor(2);
     FinishExec();
 }
 
@@ -291,6 +314,9 @@ TEST_F(SyncObjectsThreadTest, ASendWakesWhoWaitsForSeveral) {
                                     nullptr);
         EXPECT_EQ(refnums[1], me->record.refnum);
         EXPECT_EQ(9, me->value);
+        int32_t waiting;
+        EXPECT_EQ(0, NotifierStatus(nullptr, refnums[0], nullptr, &waiting, nullptr, -1, nullptr, 0));
+        EXPECT_EQ(0, waiting);
         EXPECT_EQ(0, NotifierSpecialTimeoutForMultiple(refnums[0], me->record.occurrence));
         gDone++;
         return 0;
@@ -406,8 +432,8 @@ TEST_F(SyncObjectsThreadTest, AnAbortEndsWaits) {
         Worker* const me = Worker::Of(element);
         element->resumeState = 2;
         if (state == 1) {
-            RTSetCleanupProc([](void* record) { FireOccurHdlr(static_cast<RelaunchData*>(record)->handler); }, &me->record,
-                             kCleanOnClumpAbort);
+            RTSetCleanupProc([](void* record) { FireOccurHdlr(static_cast<RelaunchData*>(record)->handler); },
+                             &me->record, kCleanOnClumpAbort);
             return QueueDequeue(element, me->refnum, &me->value, -1, &me->record, 0);
         }
         EXPECT_EQ(1u, me->record.hasNoData);
@@ -416,7 +442,8 @@ TEST_F(SyncObjectsThreadTest, AnAbortEndsWaits) {
     };
     const uint32_t queue = Queue("");
     for (int32_t i = 1; i <= 200 && !HasFailure(); i++) {
-        Worker worker(code, queue, 0, [](void* record) { QueueTimeoutRead(static_cast<RelaunchData*>(record)); }, 1);
+        Worker worker(
+            code, queue, 0, [](void* record) { QueueTimeoutRead(static_cast<RelaunchData*>(record)); }, 1);
         QE* const clump = worker.program.Clump(0);
         worker.record.clump = clump;
         EnQRunQ(clump);

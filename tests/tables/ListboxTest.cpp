@@ -45,6 +45,17 @@ protected:
         WindowsFixture::Pump();
     }
     void ClickRow(int row, unsigned state = 0) { Sweep(row, row, state); }
+    void ClickAgain(int row) {  // at once
+        Send(ButtonPress, row, 0);
+        Send(ButtonRelease, row, 0);
+        WindowsFixture::Pump();
+    }
+    void ClickAndLetKeysGo(int row, unsigned state) {
+        m_time += 2000;
+        Send(ButtonPress, row, state);
+        Send(ButtonRelease, row, 0);
+        WindowsFixture::Pump();
+    }
     static void LetGoBelow(uint64_t test, uint64_t, uint64_t, uint64_t) {
         auto* const self = reinterpret_cast<ListboxThreadTest*>(test);
         self->Send(MotionNotify, 9, 0);
@@ -95,6 +106,34 @@ TEST_F(ListboxThreadTest, ChoosesSeveral) {
     ClickRow(0);
     ClickRow(0, ControlMask);
     EXPECT_EQ(Rows{0}, Selected()) << "the last one stays";
+}
+
+// What is selected may be what a program has written, and not what was clicked last.
+TEST_F(ListboxThreadTest, GoesOnFromWhatProgramsHaveSelected) {
+    Make(true, {"a", "b", "c", "d", "e"});
+    ClickRow(0);
+    listbox->focusRow = -1;
+    listbox->StoreSelection({2});
+    Key(XK_Down);
+    EXPECT_EQ(Rows{3}, Selected());
+    listbox->Data().disabled = {1};
+    listbox->StoreSelection({1, 2});
+    ClickRow(4, ControlMask);
+    EXPECT_EQ((Rows{1, 2, 4}), Selected()) << "only the one that was clicked changes";
+    ClickRow(3);
+    listbox->StoreSelection({0});
+    ClickAgain(3);
+    EXPECT_EQ(Rows{3}, Selected());
+    EXPECT_EQ(3, listbox->Data().doubleClickedRow);
+
+    // What a click on a selected item changes waits for the end of the click, and is as it was meant at its beginning.
+    listbox->listboxFlags |= BaseListbox::kDragsItems;
+    listbox->StoreSelection({0, 3});
+    ClickRow(0, ControlMask);
+    EXPECT_EQ(Rows{3}, Selected());
+    listbox->StoreSelection({0, 3});
+    ClickAndLetKeysGo(0, ControlMask);
+    EXPECT_EQ(Rows{3}, Selected());
 }
 
 // A click on the selected item opens it a little later, unless something else happens first.

@@ -108,6 +108,12 @@ TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     EXPECT_EQ(50, table->indexPosRow) << "it is in view";
     table->ScrollToCell({53, 0}, true);
     EXPECT_EQ(51, table->indexPosRow) << "so far that all of it shows";
+
+    table->tableFlags |= BaseTable::kScrollsByPixel;
+    constexpr unsigned kWheelRight = 7;
+    for (int i = 0; i < 20; i++) SendButton(window, ButtonPress, 60, 40, kWheelRight);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, table->indexPosCol) << "all columns are in view";
 }
 
 TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {

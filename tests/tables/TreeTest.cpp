@@ -67,6 +67,27 @@ TEST_F(TreeThreadTest, ItemsOpenAndClose) {
     EXPECT_EQ("fruit pear apple red corn ear ", Shown());
 }
 
+TEST_F(TreeThreadTest, ProgramsLearnWhatWasDoubleClicked) {
+    Open();
+    ClickRow(4);
+    ClickRow(4);
+    EXPECT_EQ("fruit pear apple red corn ", Shown());
+    tree->InsertItem(0, {{"rice"}, "", 0, 0, false});
+    tree->SetOpen(1, false);
+    const QXLocalValue tag(GetStringTDR());
+    PropEntry entry;
+    entry.type = tag.type;
+    entry.data = tag.data;
+    MethodCall call;
+    call.id = 0x756A380A;
+    call.parameters = &entry;
+    call.count = 1;
+    tree->Method(call);
+    EXPECT_EQ("corn", TextAt(tag.data)) << "wherever it is now";
+    tree->Method(call);
+    EXPECT_EQ("", TextAt(tag.data)) << "once";
+}
+
 TEST_F(TreeThreadTest, WhatIsTypedStaysWithItsItem) {
     Open();
     const auto type = [this](const char* text) {

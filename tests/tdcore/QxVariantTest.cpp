@@ -369,7 +369,9 @@ TEST_F(QxVariantTest, OrderAndHash) {
     EXPECT_FALSE(QxVariant::IsEqual(nullptr, ordered[0]));
     QxVariantCStrSetI32Attr(&empty, "x", 3);
     QxVariantSetUI32(empty, 2);
-    EXPECT_TRUE(QxVariant::IsEqual(empty, ordered[3]));  // whatever the names
+    EXPECT_FALSE(QxVariant::IsEqual(empty, ordered[3])) << "another name";
+    QxVariantCopy(ordered[3], &empty);
+    EXPECT_TRUE(QxVariant::IsEqual(empty, ordered[3]));
     uint64_t blocks = 0, bytes = 0;
     QxVariantGetCompleteDataSize(empty, &blocks, &bytes);
     EXPECT_EQ(2u, blocks);

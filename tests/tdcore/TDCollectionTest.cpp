@@ -115,6 +115,19 @@ TEST_F(TDCollectionTest, NumbersAsKeysComeInOrder) {
     EXPECT_EQ("26304", order);  // -1, 0, 0.5, 2, NaN
 }
 
+// Variants that differ only in a set which an attribute holds.
+TEST_F(TDCollectionTest, VariantsAsElementsDifferByTheirAttributes) {
+    Value variants(MakeSetTD(GetVariantTDR()));
+    for (const int32_t n : {2, 1, 3}) {
+        Value numbers(MakeSetTD(GetInt32TDR())), element(GetVariantTDR());
+        Add(numbers, n);
+        EXPECT_EQ(0, QxVariant::SetAttributeInHolder(static_cast<QxVariant**>(element.Data()), "set", numbers.Data(),
+                                                     numbers.Type()));
+        Add(variants, element.As<QxVariant*>());
+    }
+    EXPECT_EQ(3u, variants.As<GSet*>()->Size());
+}
+
 TEST_F(TDCollectionTest, ConvertedElementsFindTheirNewPlace) {
     struct Change final : GDataConverter {
         MgErr Convert(void* data) override {

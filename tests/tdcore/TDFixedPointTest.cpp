@@ -53,7 +53,11 @@ TEST(TDFixedPointTest, ValuesAndTypesComeBack) {
     EXPECT_EQ(0, Load(type, "\0\0\0\0\0\0\x0F\xFF\1"s, read.Data()));  // only the low bits count
     EXPECT_EQ(-1, read.As<int64_t>());
     EXPECT_TRUE(GetFixedPointOverflow(type, read.Data()));
-    EXPECT_EQ("\xBF\xF4\0\0\0\0\0\0"s, Saved(type, value.Data(), 1, 0x08208002));
+    // Old data are real numbers.
+    const std::string old = Saved(type, value.Data(), 1, 0x08208002);
+    EXPECT_EQ("\xBF\xF4\0\0\0\0\0\0"s, old);
+    EXPECT_EQ(0, Load(type, old, read.Data(), 1, 0x08208002));
+    EXPECT_EQ(0, type.CompareValues(value.Data(), read.Data()));
 
     for (const uint32_t version : {kRunningVersion, 0x08508002u, 0x08208002u}) {
         PersistTDData persist(version);

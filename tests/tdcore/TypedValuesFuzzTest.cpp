@@ -123,6 +123,37 @@ TEST_F(TypedValuesFuzzTest, NoValueDoesHarm) {
     EXPECT_GT(read, values / 4);
 }
 
+// Long arrays, too, whose counts are checked against the bytes that follow: extended numbers have 10 or 16 of them.
+TEST_F(TypedValuesFuzzTest, EveryOrderReadsWhatItWrote) {
+    std::vector<TDImpPtr> kinds = Kinds();
+    for (const TDImpPtr& type : {GetFloatExtTDR(), GetComplexExtTDR(), GetTimestampTDR(), GetBooleanTDR()})
+        kinds.push_back(type);
+    for (const TDImpPtr& kind : kinds) {
+        SCOPED_TRACE(kind.TypeCode());
+        const TDImpPtr type =
+            MakeArrayTD(1, kind.IsArray() ? (MakeClusterTD() << kind.StrippedCopy()).Canonical() : kind);
+        std::string sample("\0\0\0\x64", 4);
+        for (int i = 0; i < 100; i++) sample += SavedSample(kind);
+        Value values(type);
+        ASSERT_EQ(0, Load(type, sample, values.Data()));
+        for (const Endianizer* order : {GetNonSwappingEndianizer(), GetNativeEndianizer()}) {
+            HandleOutputBuf out(64);
+            QXDataWriter writer(&out, kRunningVersion, order);
+            writer.WriteData(type, values.Data(), 1);
+            EXPECT_EQ(0, writer.Status());
+            EXPECT_EQ(out.Count(), type.FlatDataSize(writer, values.Data()));
+            const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+            MemInputBuf in(*bytes, static_cast<size_t>(DSGetHandleSize(bytes.Get())));
+            QXDataReader reader(&in, kRunningVersion, 0, order);
+            Value read(type);
+            reader.ReadData(type, read.Data(), 1);
+            ASSERT_EQ(0, reader.Status());
+            EXPECT_EQ(0u, reader.BytesLeft());
+            EXPECT_EQ(Saved(type, values.Data()), Saved(type, read.Data()));
+        }
+    }
+}
+
 // What the comparison of two types calls convertible is converted, into a sound value.
 TEST_F(TypedValuesFuzzTest, TypesThatMatchConvert) {
     std::vector<TDImpPtr> kinds = Kinds();

@@ -78,9 +78,20 @@ TEST(TDNumericTextTest, WritesAndReadsValues) {
         uint64_t word;
         const char* left;  // null: all is read
     } reads[] = {
-        {negative, "12", 64, 0x7F, nullptr},      {negative, "12abc", 64, 9, "abc"}, {Format(true, 8, 8), "2.7", 0, 2, nullptr},
-        {Format(true, 32, 32), "5k", 0, 5000, nullptr}, {negative, "FD", 66, uint64_t(-48), nullptr},
-        {negative, "FDx2^-4", 66, uint64_t(-3), nullptr}, {negative, "", 0, 0, nullptr}, {negative, "1", 200, 9, nullptr},
+        {negative, "12", 64, 0x7F, nullptr},
+        {negative, "12abc", 64, 9, "abc"},
+        {Format(true, 8, 8), "2.7", 0, 2, nullptr},
+        {Format(true, 32, 32), "5k", 0, 5000, nullptr},
+        {negative, "FD", 66, uint64_t(-48), nullptr},
+        {negative, "FDx2^-4", 66, uint64_t(-3), nullptr},
+        {negative, "", 0, 0, nullptr},
+        {negative, "1", 200, 9, nullptr},
+        {negative, "-", 0, 9, "-"},
+        {negative, "+", 0, 9, "+"},
+        {negative, "n", 0, 9, "n"},
+        {negative, "k", 0, 9, "k"},
+        {negative, "-", 66, 9, "-"},
+        {negative, "-inf", 0, uint64_t(-128), nullptr},
     };
     for (const auto& c : reads) {
         uint64_t word = 9;
