@@ -79,9 +79,10 @@ void VIDebugger::ChangeNodeFlag(int32_t node, uint8_t flags, bool set) {
     const auto held = shared_from_this();
     Send(NumbersMethod(kChangeUserBreakPoints, static_cast<uint32_t>(node), flags, set));
     VirtualInstrument* const vi = state.VI();
-    if (!(flags & (kNodeProbe8 | kNodeProbe16)) || !vi || !vi->HasClones()) return;
+    const auto probes = static_cast<uint8_t>(flags & (kNodeProbe8 | kNodeProbe16));
+    if (!probes || !vi || !vi->HasClones()) return;
     for (VirtualInstrument* clone = vi->NextClone(); clone; clone = clone->NextClone())
-        if (const std::shared_ptr<VIDebugger> its = GetVIDebugger(clone)) its->ChangeNodeFlag(node, flags, set);
+        if (const std::shared_ptr<VIDebugger> its = GetVIDebugger(clone)) its->ChangeNodeFlag(node, probes, set);
 }
 int32_t VIDebugger::RemoveAllProbes() {
     const int32_t count = Debuggee::CountProbe16Nodes(ProgramOf(state.VI()));

@@ -5,6 +5,7 @@
 #include "execsys/NodesOfPrograms.h"
 #include "execsys/RunningVIs.h"
 #include "remote/Counters.h"
+#include "vi/Clones.h"
 
 namespace {
 
@@ -240,6 +241,14 @@ TEST_F(VIDebuggerThreadTest, MarksOfNodesAreKeptApart) {
     debugger.ChangeNodeFlag(2, 4, false);
     Debuggee::DisposeUnusedNodes(program.Get());
     EXPECT_FALSE(program->hasHiliteTable);
+
+    MgErr err = kErrNone;
+    VirtualInstrument* const clone = program.vi.Program()->NewClone(&err, {program.vi.Identity(), 0, 1});
+    ASSERT_TRUE(clone) << err;
+    debugger.ChangeNodeFlag(3, 1 | 8, true);
+    EXPECT_EQ(9, debugger.state.NodeFlagsOf(3));
+    EXPECT_EQ(8, GetVIDebugger(clone)->state.NodeFlagsOf(3)) << "it has the probe, but stops nowhere";
+    program.vi.Program()->DisposeClone(*clone);
 }
 
 }  // namespace
