@@ -175,7 +175,16 @@ void VIDebugger::TakeStop(VirtualInstrument* vi, uint64_t, uint64_t) {
     // An abort may have let it go on.
     DSHeader* const program = ProgramOf(vi);
     QE* const element = program ? QEFromIdx(program, stop.node->words.qeIndex) : nullptr;
-    if (element && NodeCheckOf(element) == kIsParked) debugger->NodePending(stop.node, stop.stops, stop.pauses);
+    if (!element || NodeCheckOf(element) != kIsParked) return;
+    // What it stopped for may have gone meanwhile: then nobody would let it go on.
+    PendingNode& node = *stop.node;
+    const uint8_t now = Debuggee::GetNodeByte(program, static_cast<int32_t>(node.words.firstIdx), NodeByte::kFlags);
+    if (!(now & kNodeIsShown)) node.ClearReportBit();
+    stop.stops = stop.pauses || (stop.stops && now & kNodeStops);
+    if (stop.stops || node.words.debugFlags & kNodeReport)
+        debugger->NodePending(stop.node, stop.stops, stop.pauses);
+    else
+        Debuggee::LetGoOn(element);
 }
 MgErr VIDebugger::PostSingleNodeExecComplete(uint32_t node) {
     return PostUITask(

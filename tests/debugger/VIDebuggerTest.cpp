@@ -99,6 +99,32 @@ TEST_F(VIDebuggerThreadTest, ARunningProgramIsPausedAgainAndAgain) {
 }
 
 // What is called stops with all that called it, and says who that was.
+// It has come to a node, and the UI thread has yet to hear of it.
+TEST_F(VIDebuggerThreadTest, AStopThatNobodyWantsAnyMoreHoldsNothingUp) {
+    LoadedVI program(CountNodes);
+    MakeDebuggable(program, 4);
+    program.Init();
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&program.vi);
+    const auto runToNode = [&] {
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        QE* const element = QEFromIdx(program.Get(), kEntryQE);
+        for (int32_t ms = 0; NodeCheckOf(element) != kIsParked && ms < 20000; ms++) ThSleep(1);
+        ASSERT_EQ(kIsParked, NodeCheckOf(element));
+    };
+    debugger->StartHilitingMode();
+    debugger->SetNodeMark2(-1, true);
+    runToNode();
+    debugger->EndHiliting();
+    WaitUntilIdle(program);
+    EXPECT_EQ(3, gDone);
+    debugger->SetBreakPoint(2, true);
+    runToNode();
+    debugger->SetBreakPoint(2, false);
+    WaitUntilIdle(program);
+    EXPECT_EQ(6, gDone);
+    EXPECT_FALSE(debugger->StandsStill());
+}
+
 TEST_F(VIDebuggerThreadTest, ACalledProgramTellsItsCallers) {
     LoadedVI callee(CountNodes);
     MakeDebuggable(callee, 4);
