@@ -203,8 +203,9 @@ void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
     auto* const value = static_cast<UHandle*>(array);
     for (int32_t i = 0; i < dimensions; i++) {
         const int32_t size = *value ? reinterpret_cast<const int32_t*>(**value)[i] : 0;
-        const int64_t missing = IndexInCell(i, cell) + 1 - size;
-        if (missing > INT32_MAX || (missing > 0 && TDArrayBaseImp::IsFixed(type.DimSize(uint32_t(i))))) return nullptr;
+        const int64_t index = IndexInCell(i, cell), missing = index + 1 - size;
+        if (index < 0 || missing > INT32_MAX || (missing > 0 && TDArrayBaseImp::IsFixed(type.DimSize(uint32_t(i)))))
+            return nullptr;
         positions[size_t(i)] = size;
         more[size_t(i)] = int32_t(std::max<int64_t>(missing, 0));
     }

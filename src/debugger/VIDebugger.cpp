@@ -79,9 +79,10 @@ void VIDebugger::ChangeNodeFlag(int32_t node, uint8_t flags, bool set) {
     const auto held = shared_from_this();
     Send(NumbersMethod(kChangeUserBreakPoints, static_cast<uint32_t>(node), flags, set));
     VirtualInstrument* const vi = state.VI();
-    if (!(flags & (kNodeProbe8 | kNodeProbe16)) || !vi || !vi->HasClones()) return;
+    const auto probes = static_cast<uint8_t>(flags & (kNodeProbe8 | kNodeProbe16));
+    if (!probes || !vi || !vi->HasClones()) return;
     for (VirtualInstrument* clone = vi->NextClone(); clone; clone = clone->NextClone())
-        if (const std::shared_ptr<VIDebugger> its = GetVIDebugger(clone)) its->ChangeNodeFlag(node, flags, set);
+        if (const std::shared_ptr<VIDebugger> its = GetVIDebugger(clone)) its->ChangeNodeFlag(node, probes, set);
 }
 int32_t VIDebugger::RemoveAllProbes() {
     const int32_t count = Debuggee::CountProbe16Nodes(ProgramOf(state.VI()));
@@ -174,7 +175,16 @@ void VIDebugger::TakeStop(VirtualInstrument* vi, uint64_t, uint64_t) {
     // An abort may have let it go on.
     DSHeader* const program = ProgramOf(vi);
     QE* const element = program ? QEFromIdx(program, stop.node->words.qeIndex) : nullptr;
-    if (element && NodeCheckOf(element) == kIsParked) debugger->NodePending(stop.node, stop.stops, stop.pauses);
+    if (!element || NodeCheckOf(element) != kIsParked) return;
+    // What it stopped for may have gone meanwhile: then nobody would let it go on.
+    PendingNode& node = *stop.node;
+    const uint8_t now = Debuggee::GetNodeByte(program, static_cast<int32_t>(node.words.firstIdx), NodeByte::kFlags);
+    if (!(now & kNodeIsShown)) node.ClearReportBit();
+    stop.stops = stop.pauses || (stop.stops && now & kNodeStops);
+    if (stop.stops || node.words.debugFlags & kNodeReport)
+        debugger->NodePending(stop.node, stop.stops, stop.pauses);
+    else
+        Debuggee::LetGoOn(element);
 }
 MgErr VIDebugger::PostSingleNodeExecComplete(uint32_t node) {
     return PostUITask(

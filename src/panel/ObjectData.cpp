@@ -175,8 +175,13 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
     const ArrayShape shape(type);
     if (!shape.nDims || !shape.element) return kErrBadArg;
     const int64_t header = shape.HeaderSize(shape.nDims);
+    const int32_t code = DimSizeCode(type);
+    const bool isBounded = code != -1;
+    const int64_t most = code & INT32_MAX;  // 0: any number
+    // A bounded array has room for all that it may ever have, and what lies there may own something.
+    const int64_t reserved = isBounded ? header + most * shape.elementSize : header;
     if (!*array) {
-        *array = DSNewHClr(static_cast<size_t>(header));
+        *array = DSNewHClr(static_cast<size_t>(reserved));
         if (!*array) return kErrNoMemory;
     }
     if (!IsWhole(shape, *array)) return kErrBadArg;
@@ -188,13 +193,10 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
     for (uint32_t i = 0; i < shape.nDims; i++)
         if (__builtin_add_overflow(wanted[i], deltas[i], &wanted[i])) return kErrNoMemory;
     const int64_t bytes = shape.Bytes(wanted.data(), shape.nDims);
-    const int32_t code = DimSizeCode(type);
-    const bool isBounded = code != -1;
-    const int64_t most = code & INT32_MAX;  // 0: any number
     if (bytes < 0 || (isBounded && most && (bytes - header) / std::max<int64_t>(shape.elementSize, 1) > most))
         return kErrNoMemory;
 
-    const int64_t oldBytes = shape.Bytes(sizes, shape.nDims);
+    const int64_t oldBytes = shape.Bytes(sizes, shape.nDims), room = DSGetHandleSize(*array);
     const bool hasGaps = oldBytes > header && bytes > header;  // else all elements come, or go
     const auto forEachGap = [&](const Gaps& gaps, auto visit) {
         uint8_t* const elements = **array + header;
@@ -209,12 +211,15 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
             forEachGap(gaps,
                        [&](uint8_t* first, int64_t size) { shape.element.DeflateData(first, first + size, true); });
         if (hasGaps) gaps.Close(**array + header);
+        if (isBounded) std::memset(**array + bytes, 0, static_cast<size_t>(oldBytes - bytes));  // they have moved
         std::copy(wanted.begin(), wanted.end(), SizesOf(*array));
-        return isBounded || bytes > DSGetHandleSize(*array) ? MgErr{kErrNone}
-                                                            : DSSetHandleSize(*array, static_cast<size_t>(bytes));
+        return isBounded || bytes > room ? MgErr{kErrNone} : DSSetHandleSize(*array, static_cast<size_t>(bytes));
     }
-    if (bytes > DSGetHandleSize(*array))
-        if (const MgErr err = DSSetHandleSize(*array, static_cast<size_t>(bytes))) return err;
+    if (const int64_t whole = std::max(bytes, reserved); whole > room) {
+        if (const MgErr err = DSSetHandleSize(*array, static_cast<size_t>(whole))) return err;
+        if (isBounded) std::memset(**array + room, 0, static_cast<size_t>(whole - room));
+    }
+    if (isBounded && !shape.isFlat) shape.element.DeflateData(**array + oldBytes, **array + bytes, true);
     if (hasGaps) gaps.Open(**array + header);
     std::copy(wanted.begin(), wanted.end(), SizesOf(*array));
     forEachGap(gaps, [](uint8_t* first, int64_t size) { std::memset(first, 0, static_cast<size_t>(size)); });

@@ -112,6 +112,7 @@ void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
     if (debugger->RemoveObserver(&connection.Channel()) || !gForgetsMarks.Get()) return;
     debugger->EndHiliting();
     debugger->ChangeNodeFlag(-1, 0xFF, false);  // nobody would let the program go on
+    if (!debugger->StandsStill() && !debugger->state.IsPendingQueueEmpty()) debugger->FireAllPending();
 }
 
 void CloseSentVI(VirtualInstrument& vi) {

@@ -5,6 +5,7 @@
 #include "execsys/NodesOfPrograms.h"
 #include "execsys/RunningVIs.h"
 #include "remote/Counters.h"
+#include "vi/Clones.h"
 
 namespace {
 
@@ -98,6 +99,32 @@ TEST_F(VIDebuggerThreadTest, ARunningProgramIsPausedAgainAndAgain) {
 }
 
 // What is called stops with all that called it, and says who that was.
+// It has come to a node, and the UI thread has yet to hear of it.
+TEST_F(VIDebuggerThreadTest, AStopThatNobodyWantsAnyMoreHoldsNothingUp) {
+    LoadedVI program(CountNodes);
+    MakeDebuggable(program, 4);
+    program.Init();
+    const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&program.vi);
+    const auto runToNode = [&] {
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        QE* const element = QEFromIdx(program.Get(), kEntryQE);
+        for (int32_t ms = 0; NodeCheckOf(element) != kIsParked && ms < 20000; ms++) ThSleep(1);
+        ASSERT_EQ(kIsParked, NodeCheckOf(element));
+    };
+    debugger->StartHilitingMode();
+    debugger->SetNodeMark2(-1, true);
+    runToNode();
+    debugger->EndHiliting();
+    WaitUntilIdle(program);
+    EXPECT_EQ(3, gDone);
+    debugger->SetBreakPoint(2, true);
+    runToNode();
+    debugger->SetBreakPoint(2, false);
+    WaitUntilIdle(program);
+    EXPECT_EQ(6, gDone);
+    EXPECT_FALSE(debugger->StandsStill());
+}
+
 TEST_F(VIDebuggerThreadTest, ACalledProgramTellsItsCallers) {
     LoadedVI callee(CountNodes);
     MakeDebuggable(callee, 4);
@@ -240,6 +267,14 @@ TEST_F(VIDebuggerThreadTest, MarksOfNodesAreKeptApart) {
     debugger.ChangeNodeFlag(2, 4, false);
     Debuggee::DisposeUnusedNodes(program.Get());
     EXPECT_FALSE(program->hasHiliteTable);
+
+    MgErr err = kErrNone;
+    VirtualInstrument* const clone = program.vi.Program()->NewClone(&err, {program.vi.Identity(), 0, 1});
+    ASSERT_TRUE(clone) << err;
+    debugger.ChangeNodeFlag(3, 1 | 8, true);
+    EXPECT_EQ(9, debugger.state.NodeFlagsOf(3));
+    EXPECT_EQ(8, GetVIDebugger(clone)->state.NodeFlagsOf(3)) << "it has the probe, but stops nowhere";
+    program.vi.Program()->DisposeClone(*clone);
 }
 
 }  // namespace

@@ -99,6 +99,26 @@ TEST(AdjustArrayTest, WhatCanNotBeIsRefused) {
     DSDisposeHandle(array);
 }
 
+// Its block always has all 3 elements, and each of them may own something.
+TEST(AdjustArrayTest, ABoundedArrayOwnsWhatLiesBehindItsEnd) {
+    const TDImpPtr type = MakeArrayTD(1, GetStringTDR()).StrippedCopy();
+    ASSERT_EQ(0, type.SetDimSize(0, 3));
+    LongText text("text");
+    const LStrHandle fill = text.Get();
+    UHandle array = nullptr, copy = nullptr;
+    int32_t position = 0, delta = 2;
+    ASSERT_EQ(0, AdjustArray(type, &array, &position, &delta, &fill));
+    EXPECT_EQ(8 + 3 * 8, DSGetHandleSize(array));
+    ASSERT_EQ(0, type.CopyData(&array, &copy));
+    delta = -1;
+    ASSERT_EQ(0, AdjustArray(type, &array, &position, &delta));
+    *reinterpret_cast<int32_t*>(*copy) = 1;  // as code does that needs only the first one
+    delta = 1;
+    ASSERT_EQ(0, AdjustArray(type, &copy, &position, &delta));
+    EXPECT_EQ("text", TextOf(reinterpret_cast<LStrHandle*>(*copy + 8)[1]));
+    for (UHandle* const one : {&array, &copy}) type.DeflateDataEx(one, true);  // the sanitizer counts what it forgets
+}
+
 TEST(AdjustArrayTest, DimensionsComeAndGo) {
     const struct {
         Ints sizes, values;
