@@ -195,6 +195,14 @@ TEST_F(DrawingTest, WithoutColorOnlyThePenMoves) {
     DFrameOval(&r);
     EXPECT_EQ(Pixels(), Drawn());
     EXPECT_EQ(std::pair(9, 9), PenLoc());
+    // The color before is there again, also after a printer had the pen.
+    DSelectNormPen(kRed, 0);
+    NoteNormPen(kRed, 0);
+    DResetCurPen();
+    DSelectNormPen(kNoColor, 0);
+    DSelectNormPen(kRed, 0);
+    DPaintRect(&r);
+    EXPECT_EQ(Box(0, 0, 20, 20), Drawn(kRed));
 }
 
 TEST_F(DrawingTest, RoundShapesAreFilledAndInside) {
