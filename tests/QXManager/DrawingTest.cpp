@@ -304,6 +304,18 @@ TEST_F(DrawingTest, PensHaveWidthPatternAndMode) {
     EXPECT_EQ(Pixels(), Drawn());
 }
 
+TEST_F(DrawingTest, BroadSmoothLinesAreClosedWhereTheyBend) {
+    PenState state = {};
+    state.width = 9;
+    const int32_t pen = DNewPen(-1, kPenFore | kPenWidth, &state);
+    const Point roof[] = {{30, 10}, {10, 20}, {30, 30}};
+    DSelectPen(pen, 0, kWhite);
+    DSmoothPolyLine(roof, 2);
+    const Pixels drawn = Drawn();
+    EXPECT_TRUE(drawn.contains({7, 20}));
+    EXPECT_FALSE(drawn.contains({3, 20}));
+}
+
 TEST_F(DrawingTest, BlackAndWhitePortsReplaceColors) {
     const Rect r = {0, 0, 5, 5};
     const PenState red = {kRed, kWhite, {}, 0, 0, 0, 0, 0};
