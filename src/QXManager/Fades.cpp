@@ -61,8 +61,8 @@ bool IsFadingSlow() {
     if (ICreatePixmap(nullptr, &kMeasured, 0, &pixmap, 0)) return false;
     uint32_t taken;
     {
+        const PenScope pen;  // changing ports drops it
         const ImagePort port(pixmap);
-        const PenScope pen;
         DSelectNormPen(0, 0);
         DPaintRect(&kMeasured);
         DFlush();
@@ -139,6 +139,7 @@ void DFadeImage(const Rect* r, int32_t image, float kept) {
     if (gPort.recording) return IRecord(kOpFadeImage, r, image, double{kept});
     constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
     if (gPort.kind == kPrintPageImage) return IDraw(image, nullptr, r, kPlain, kPlain);
+    const PenScope pen;  // changing ports drops it
     Blend(*r, [&](const Rect& piece, std::vector<uint8_t>& pixels) {
         const int32_t rowBytes = RectWidth(&piece) * 4;
         IMesaBuffer(&piece, pixels.data(), kReadBuffer, rowBytes, nullptr);

@@ -451,7 +451,7 @@ void ScreenSelectNormPen(uint32_t color, uint32_t bwColor) {
     gPenHidden = color == kNoColor;
     if (gPenHidden) {
         if (gCurPen == kNormPen) return;
-        if (!pen->context) pen->context = ContextOfColor(0);
+        pen->context = ContextOfColor(pen->state.fore);  // a later selection of that colour finds it current
         return SetCurPen(kNormPen);
     }
     if (DIsBW()) color = bwColor;

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 #include <list>
+#include <string_view>
+#include <unordered_map>
 
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
@@ -18,6 +20,7 @@ constexpr uint32_t kBlended = kRenderSoftEdge | kRenderOutline;
 constexpr int32_t kMostTile = 1024;          // pixels of a side that are drawn at once
 constexpr size_t kMostKept = 1 << 20;        // bytes of an image that is kept
 constexpr size_t kMostKeptBytes = 16 << 20;  // of all together
+constexpr size_t kMostKeptImages = 2000;     // the display keeps a pixmap for each
 constexpr uint8_t kOutlineGray = 68, kFlatGray = 127;
 
 // How the pixels of a control follow from those of a smaller image, in one direction. A tray is cut in the middle, and
@@ -179,15 +182,20 @@ struct Key {
     float transform[16];
 };
 static_assert(sizeof(Key) == 48 + 64);  // without gaps, so that the bytes can be compared
+std::string_view BytesOf(const Key& key) {
+    return {reinterpret_cast<const char*>(&key), sizeof key};
+}
 struct Kept {
     Key key;
     SolidImage image;
     RenderBuffer record = {};
 };
 std::list<Kept> gKept;
+std::unordered_map<std::string_view, std::list<Kept>::iterator> gKeptByKey;  // by the bytes of the key in the list
 size_t gKeptBytes;
 
 void Forget(std::list<Kept>::iterator kept) {
+    gKeptByKey.erase(BytesOf(kept->key));
     IFreeHostPixmap(kept->record.keptPixmap);
     IFreeHostPixmap(kept->record.keptMask);
     gKeptBytes -= kept->image.pixels.size();
@@ -199,14 +207,13 @@ Kept* KeptImage(const Control& control, int32_t left, int32_t bottom, int32_t wi
     Key key = {left,           bottom,  width,   height, control.width, control.height, r.color, r.specularColor,
                r.ambientColor, r.model, r.flags, r.mode, r.alpha,       r.shininess,    {}};
     if (r.transform) std::copy_n(r.transform, 16, key.transform);
-    const auto found = std::find_if(gKept.begin(), gKept.end(),
-                                    [&](const Kept& kept) { return !std::memcmp(&kept.key, &key, sizeof key); });
-    if (found != gKept.end()) {
-        gKept.splice(gKept.begin(), gKept, found);
+    if (const auto found = gKeptByKey.find(BytesOf(key)); found != gKeptByKey.end()) {
+        gKept.splice(gKept.begin(), gKept, found->second);
     } else {
         gKept.push_front({key, ImageOf(control, left, bottom, width, height)});
+        gKeptByKey[BytesOf(gKept.front().key)] = gKept.begin();
         gKeptBytes += gKept.front().image.pixels.size();
-        while (gKeptBytes > kMostKeptBytes) Forget(std::prev(gKept.end()));
+        while (gKeptBytes > kMostKeptBytes || gKept.size() > kMostKeptImages) Forget(std::prev(gKept.end()));
     }
     return &gKept.front();
 }

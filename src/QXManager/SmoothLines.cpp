@@ -78,17 +78,37 @@ private:
     Picture m_picture = 0;
 };
 
-void AddLine(std::vector<XTriangle>* out, Point32 from, Point32 to, double width) {
-    const double dh = double(to.h) - from.h, dv = double(to.v) - from.v, length = std::hypot(dh, dv);
-    if (length == 0) return;
-    const double acrossH = -dv / length * width / 2, acrossV = dh / length * width / 2;
-    const auto at = [](Point32 p, double h, double v) {  // pixels have their centre half a pixel further
-        return XPointFixed{XDoubleToFixed(p.h + 0.5 + h), XDoubleToFixed(p.v + 0.5 + v)};
-    };
-    const XPointFixed a = at(from, acrossH, acrossV), b = at(from, -acrossH, -acrossV), c = at(to, -acrossH, -acrossV),
-                      d = at(to, acrossH, acrossV);
+XPointFixed At(Point32 p, double h, double v) {  // pixels have their centre half a pixel further
+    return {XDoubleToFixed(p.h + 0.5 + h), XDoubleToFixed(p.v + 0.5 + v)};
+}
+
+bool IsLevelOrUpright(Point32 from, Point32 to) {
+    return from.h == to.h || from.v == to.v;
+}
+struct Way {  // from one point to another, in pixels
+    Way(Point32 from, Point32 to)
+        : h(double(to.h) - from.h), v(double(to.v) - from.v), length(std::hypot(h, v)), angle(std::atan2(v, h)) {}
+    double h, v, length, angle;
+};
+void AddLine(std::vector<XTriangle>* out, Point32 from, Point32 to, const Way& way, double width) {
+    const double acrossH = -way.v / way.length * width / 2, acrossV = way.h / way.length * width / 2;
+    const XPointFixed a = At(from, acrossH, acrossV), b = At(from, -acrossH, -acrossV), c = At(to, -acrossH, -acrossV),
+                      d = At(to, acrossH, acrossV);
     out->push_back({a, b, c});
     out->push_back({a, c, d});
+}
+// Where a broad line bends, its outer side is open: a part of a disc closes it.
+void AddJoin(std::vector<XTriangle>* out, Point32 at, double before, double after, double width) {
+    constexpr double kHalfTurn = 3.14159265358979323846, kSeen = 0.05, kOff = 0.25;  // the last two in pixels
+    const double turn = std::remainder(after - before, 2 * kHalfTurn), radius = width / 2;
+    if (std::abs(turn) * radius < kSeen) return;
+    const int steps = int(std::ceil(std::abs(turn) / (2 * std::acos(1 - kOff / radius))));
+    const double first = before + (turn > 0 ? -kHalfTurn / 2 : kHalfTurn / 2);
+    const auto rim = [&](int step) {
+        const double angle = first + turn * step / steps;
+        return At(at, radius * std::cos(angle), radius * std::sin(angle));
+    };
+    for (int i = 0; i < steps; i++) out->push_back({At(at, 0, 0), rim(i), rim(i + 1)});
 }
 
 }  // namespace
@@ -103,20 +123,28 @@ bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
         std::any_of(points, points + last + 1,
                     [](Point32 p) { return std::abs(p.h) > kFarthest || std::abs(p.v) > kFarthest; }))
         return false;
+    int32_t slanting = 0;
+    while (slanting < last && IsLevelOrUpright(points[slanting], points[slanting + 1])) slanting++;
+    if (slanting == last) return false;  // nothing to smooth
     const PortPicture picture(*render);
     const XRenderPictFormat* const coverage = render->XRenderFindStandardFormat(gDisplay, PictStandardA8);
     if (!picture.Get() || !coverage) return false;
 
     std::vector<XTriangle> triangles;
-    for (int32_t i = 0; i < last; i++) {
+    const double width = std::max(values.line_width, 1) + 0.5;
+    double angle = 0;
+    for (int32_t i = 0, drawn = 0; i < last; i++) {
         const Point32 from = points[i], to = points[i + 1];
-        if (from.h == to.h || from.v == to.v) {
+        const Way way(from, to);
+        if (way.length == 0) continue;
+        if (values.line_width <= 1 && IsLevelOrUpright(from, to)) {
             XDrawLine(gDisplay, gPort.drawable, gc, from.h, from.v, to.h, to.v);
         } else {
-            AddLine(&triangles, from, to, std::max(values.line_width, 1) + 0.5);
+            AddLine(&triangles, from, to, way, width);
         }
+        if (drawn++ && values.line_width > 1) AddJoin(&triangles, from, angle, way.angle, width);
+        angle = way.angle;
     }
-    if (triangles.empty()) return true;
     const auto channel = [&](const int which) {
         const int shift = gVisualFormat.redLow ? 8 * which : 16 - 8 * which;
         return static_cast<unsigned short>((values.foreground >> shift & 0xFF) * 0x101);

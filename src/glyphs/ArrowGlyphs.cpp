@@ -225,8 +225,11 @@ void DrawKOVCheckBoxButton(const Rect* r, uint32_t frame, uint32_t fill) {
     if (side < 4) return;
     const Rect b = Middle(*r).Around(size, size);
     DSelectNormPen(MarkOn(fill), 0);
-    Line(b.right - 1, b.top, int32_t(b.left + 0.3 * size), b.bottom);
-    Line(b.left + 1, int32_t(b.top + 0.6 * size), int32_t(b.left + 0.3 * size + 1), b.bottom);
+    const Point strokes[] = {At(b.right - 1, b.top), At(int32_t(b.left + 0.3 * size), b.bottom),
+                             At(b.left + 1, int32_t(b.top + 0.6 * size)),
+                             At(int32_t(b.left + 0.3 * size + 1), b.bottom)};
+    DSmoothPolyLine(strokes, 1);
+    DSmoothPolyLine(strokes + 2, 1);
 }
 
 // Three linked squares, three dots, or a calendar. All is made of a unit that the button has room for.
@@ -298,7 +301,7 @@ void DrawKOVSlidePointer(const Rect* r, uint32_t frame, uint32_t fill, uint32_t 
     }
     if (frame == kNoColor) return;
     DSelectNormPen(frame, 0);
-    DPolyLine(down ? downwards : leftwards, 5);
+    DSmoothPolyLine(down ? downwards : leftwards, 5);
 }
 
 void DrawKOVErrorStatus(const Rect* r, uint32_t frame, uint32_t fill) {

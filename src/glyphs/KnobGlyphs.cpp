@@ -84,16 +84,17 @@ void DrawRoundPushCap(Rect* r, uint32_t frame, uint32_t fill, int32_t depth, uin
     }
     const int32_t dh = push == kPushDown ? 0 : -1, dv = push == kPushLeft ? 0 : 1;
     if (fill != kNoColor && depth > 1) {
-        constexpr int32_t kBroad = 3;  // so that nothing shows between them
+        constexpr int32_t kMostBands = 64;                                  // damaged panels may have caps of any depth
+        const int32_t step = depth / kMostBands + 1, broad = 2 * step + 1;  // so that nothing shows between them
         uint32_t light, dark;
         DCalcHiliteColor(fill, &light, &dark);
-        for (int32_t i = 1; i < depth; i++) {
-            DOffsetRect(r, dh, dv);
-            DrawBand(*r, kBroad, light, -90, extent);
+        for (int32_t i = step; i < depth; i += step) {
+            DOffsetRect(r, step * dh, step * dv);
+            DrawBand(*r, broad, light, -90, extent);
         }
-        for (int32_t i = 1; i < depth; i++) {
-            DrawBand(*r, kBroad, dark, turn, extent);
-            DOffsetRect(r, -dh, -dv);
+        for (int32_t i = step; i < depth; i += step) {
+            DrawBand(*r, broad, dark, turn, extent);
+            DOffsetRect(r, -step * dh, -step * dv);
         }
     }
     DOffsetRect(r, depth * dh, depth * dv);

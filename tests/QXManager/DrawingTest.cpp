@@ -195,6 +195,14 @@ TEST_F(DrawingTest, WithoutColorOnlyThePenMoves) {
     DFrameOval(&r);
     EXPECT_EQ(Pixels(), Drawn());
     EXPECT_EQ(std::pair(9, 9), PenLoc());
+    // The color before is there again, also after a printer had the pen.
+    DSelectNormPen(kRed, 0);
+    NoteNormPen(kRed, 0);
+    DResetCurPen();
+    DSelectNormPen(kNoColor, 0);
+    DSelectNormPen(kRed, 0);
+    DPaintRect(&r);
+    EXPECT_EQ(Box(0, 0, 20, 20), Drawn(kRed));
 }
 
 TEST_F(DrawingTest, RoundShapesAreFilledAndInside) {
@@ -294,6 +302,18 @@ TEST_F(DrawingTest, PensHaveWidthPatternAndMode) {
     EXPECT_EQ(Box(0, 0, 8, 16), Drawn());
     DPaintRect(&r);
     EXPECT_EQ(Pixels(), Drawn());
+}
+
+TEST_F(DrawingTest, BroadSmoothLinesAreClosedWhereTheyBend) {
+    PenState state = {};
+    state.width = 9;
+    const int32_t pen = DNewPen(-1, kPenFore | kPenWidth, &state);
+    const Point roof[] = {{30, 10}, {10, 20}, {30, 30}};
+    DSelectPen(pen, 0, kWhite);
+    DSmoothPolyLine(roof, 2);
+    const Pixels drawn = Drawn();
+    EXPECT_TRUE(drawn.contains({7, 20}));
+    EXPECT_FALSE(drawn.contains({3, 20}));
 }
 
 TEST_F(DrawingTest, BlackAndWhitePortsReplaceColors) {

@@ -112,7 +112,7 @@ TEST_F(PicturesTest, DisabledAreasFadeWhereThereAreColors) {
 }
 
 TEST_F(PicturesTest, LetThroughWhatTheyFade) {
-    const Rect one = {0, 0, 1, 1}, two = {0, 1, 1, 2}, three = {0, 2, 1, 3}, all = {0, 0, 4, 4};
+    const Rect one = {0, 0, 1, 1}, two = {0, 1, 1, 2}, three = {0, 2, 1, 3}, four = {0, 3, 1, 4}, all = {0, 0, 4, 4};
     int32_t pixmap;
     ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &one, 0, &pixmap, 0));
     IPortSave save;
@@ -122,19 +122,23 @@ TEST_F(PicturesTest, LetThroughWhatTheyFade) {
     const int32_t picture = NewPicture(all);
     IOpen(picture, &save);
     DFadeRect(&one, 0xFF0000, 0.4f);
+    DSelectNormPen(0x00FF00, 0);
     DFadeImage(&two, pixmap, 0);
+    DPaintRect(&four);
     DFadeRect(&three, 0xFF0000, 7);  // no part of a whole
     IClose(picture, &save);
     IRelease(pixmap);
     IDraw(picture, nullptr, &all, kPlain, kPlain);
-    uint8_t pixels[12] = {};
-    const Rect row = {0, 0, 1, 3};
-    ASSERT_EQ(0, IMesaBuffer(&row, pixels, kReadBuffer, 12, nullptr));
+    uint8_t pixels[16] = {};
+    const Rect row = {0, 0, 1, 4};
+    ASSERT_EQ(0, IMesaBuffer(&row, pixels, kReadBuffer, 16, nullptr));
     EXPECT_EQ(0xFF, pixels[0]);
     EXPECT_NEAR(0x66, pixels[1], 1);
     EXPECT_EQ(0, pixels[4]);
     EXPECT_EQ(0xFF, pixels[6]);
     EXPECT_EQ(0xFF, pixels[9]);
+    EXPECT_EQ(0, pixels[12]) << "in the pen of before";
+    EXPECT_EQ(0xFF, pixels[13]);
     IRelease(picture);
 }
 
