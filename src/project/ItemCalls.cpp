@@ -15,13 +15,11 @@
 #include "project/PluginModel.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
-#include "project/ProjectItemProperties.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/AccessLists.h"
-#include "tdcore/QxVariant.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
@@ -234,18 +232,6 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
 
 // Methods.
 
-static MgErr GiveItemProperty(const ItemMethodCall& call) {
-    QxVariant* value = nullptr;
-    bool isFound = false;
-    const std::string name = call.given.Text(1);
-    const MgErr err = GetItemPropertyAsVariant(call.item, name, &value, &isFound);
-    const std::unique_ptr<QxVariant> holds(value);
-    call.given.Give(0, isFound);
-    call.given.Give(3, isFound && call.item.GetDataItem()->IsPropertySaved(name));
-    QxVariant** const out = call.given.VariantHolder(2);
-    return err || !out || !value ? err : QxVariant::CopyInto(value, out);
-}
-
 // Not into a folder that follows the disk: what lies there says what it shows.
 static bool TakesPath(const CProjectItem& item, const PathRef& path) {
     return path.Depth() && !item.IsAutoPopulatingFolder() && !item.IsInsideAutoPopulatingFolder();
@@ -337,7 +323,7 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
             return kErrNone;
         }
         case 0x35B5380C:
-            return GiveItemProperty(call);
+            return GivePropertyValue(call.application, *call.item.GetDataItem(), call.given);
         case 0x35B5380F:
             return call.given.Has(0) ? GiveTexts(call.given.Value(0), call.item.GetDataItem()->EnumPropertyNames())
                                      : kErrNone;

@@ -19,7 +19,6 @@
 #include "project/LibraryProjectItem.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
-#include "project/ProjectItemProperties.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
 #include "qxrt/ImageData.h"
@@ -243,16 +242,7 @@ static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObjRef;
     const CProjectDataItem::Ref bag = member->GetBag();
-    const std::string name = call.given.Text(1);
-    QxVariant* value = nullptr;
-    bool isFound = false;
-    const MgErr err = GetPropertyAsVariant(*bag, name, &value, &isFound);
-    const std::unique_ptr<QxVariant> holds(value);
-    const QxVariant none;
-    call.given.Give(0, isFound);
-    call.given.Give(3, isFound && bag->IsPropertySaved(name));
-    QxVariant** const out = call.given.VariantHolder(2);
-    return err || !out ? err : QxVariant::CopyInto(value ? value : &none, out);
+    return GivePropertyValue(call.application, *bag, call.given);
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);

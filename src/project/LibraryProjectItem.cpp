@@ -101,8 +101,9 @@ bool CProjItemLibrary::PopulateFromLibrary() {
     const NotifySuppression quiet(*this);
     const std::shared_ptr<CProjectItem*> life = GetLife();
     m_isPopulating = true;
-    SynchronizeWithLibrary(*this, *m_library);
+    const MgErr err = TryMgErr([&] { SynchronizeWithLibrary(*this, *m_library); });
     if (*life) m_isPopulating = false;
+    if (err) DbgMsg(kDWarnInternal) << "A library isn't shown whole: " << err;
     return true;
 }
 

@@ -76,6 +76,10 @@ bool CProject::MayClose() const {
 }
 
 int32_t CProject::EndWork() {
+    if (m_workers <= 0) {
+        DbgMsg(kDWarnInternal) << "Invalid count";
+        return 0;
+    }
     if (!--m_workers && std::exchange(m_closesAfterWork, false)) CloseIfIdleLater();
     return m_workers;
 }

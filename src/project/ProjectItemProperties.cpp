@@ -4,6 +4,7 @@
 
 #include "context/ContextParts.h"
 #include "context/QXTarget.h"
+#include "libraries/ProjectXMLFormat.h"
 #include "libraries/VariantProperty.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -11,17 +12,22 @@
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
+#include "project/ProjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "typedesc/ObjectClasses.h"
 
-MgErr GetItemPropertyAsVariant(const CProjectItem& item, const std::string& name, QxVariant** out, bool* found) {
-    const CProjectDataItem::Ref& element = item.GetDataItem();
-    return element ? GetPropertyAsVariant(*element, name, out, found) : MgErr{kErrBadArg};
+// Of the same project; null for what is no reference to one.
+static CProjectItem* FindReferredItem(const CProjectItem& item, const QxVariant& value) {
+    if (!value.Type() || !QXObjClassIsA(value.Type().OMIdKind(), kItemRefClass)) return nullptr;
+    CProjectItem* const other = GetItemOfRefnum(*static_cast<const uint32_t*>(value.Data()));
+    return other && other->GetProject() == item.GetProject() ? other : nullptr;
 }
-static MgErr WriteProperty(CProjectDataItem& element, const std::string& name, const QxVariant& value, bool saved,
+static MgErr WriteProperty(const CProjectItem& item, const std::string& name, const QxVariant& value, bool saved,
                            bool isXml) {
+    CProjectDataItem& element = *item.GetDataItem();
     const QXDataPtr data{value.Type(), value.Data()};
     const auto isWithin = [&](double least, double most) {
         const double number = data.GetDouble();
@@ -45,6 +51,8 @@ static MgErr WriteProperty(CProjectDataItem& element, const std::string& name, c
         element.SetInt(name, data.GetInt32(), saved);
     } else if (code == kTCFloat32 || code == kTCFloat64) {
         element.SetDouble(name, saved, data.GetDouble());
+    } else if (const CProjectItem* const other = FindReferredItem(item, value)) {
+        element.SetRef(name, GuidToBracedText(other->GetGUID()), saved);
     } else {
         AutoDSHandle<LStrHandle> flat;
         if (const MgErr err = QxVariantFlattenExp(&value, flat.Var(), kRunningVersion)) return err;
@@ -62,7 +70,7 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
     const QXContext* const context = name == "alias.value" && item.GetTarget() == &item && element->HasProperty(name)
                                          ? item.GetItemAppContext()
                                          : nullptr;
-    if (const MgErr err = TryMgErr([&] { return WriteProperty(*element, name, value, saved, isXml); })) return err;
+    if (const MgErr err = TryMgErr([&] { return WriteProperty(item, name, value, saved, isXml); })) return err;
     std::string address;
     if (context && !element->GetString(name, &address)) context->Parts().binding->SetAddress(address);
     TellPropertyChange(item, name, old);

@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "context/QXContext.h"
+#include "libraries/VariantProperty.h"
 #include "mgcore/QXExcept.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectRefsPriv.h"
 #include "qxrt/References.h"
 #include "server/ProjectRefs.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDContainer.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -131,6 +134,35 @@ std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries
 }
 
 // For the functions that answer.
+
+static MgErr GiveNamedItem(AppRefCore& application, CProjectDataItem& element, const std::string& name,
+                           QxVariant** out) {
+    std::string id;
+    QXGuidType guid;
+    if (element.GetRef(name, &id)) return kErrBadArg;
+    CProjectItem* const item = TakeGuid(id, &guid) ? FindProjectItemByGUID(guid) : nullptr;
+    QxVariant value;
+    if (!item) return QxVariant::CopyInto(&value, out);
+    const uint32_t refnum = NewItemRefnum(application, item);
+    if (!refnum) return kErrNoMemory;
+    MgErr err = value.SetContents(&refnum, QXObjClassType(QXObjClassTableIndex(kItemRefClass)));
+    if (!err) err = QxVariant::CopyInto(&value, out);
+    if (err) ProjRefRelease(refnum);
+    return err;
+}
+MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given) {
+    const std::string name = given.Text(1);
+    given.Give(0, element.HasProperty(name));
+    given.Give(3, element.HasProperty(name) && element.IsPropertySaved(name));
+    QxVariant** const out = given.VariantHolder(2);
+    if (!out) return kErrNone;
+    if (element.GetPropertyType(name) == kRefProp) return GiveNamedItem(application, element, name, out);
+    QxVariant* read = nullptr;
+    const MgErr err = GetPropertyAsVariant(element, name, &read, nullptr);
+    const std::unique_ptr<QxVariant> value(read);
+    const QxVariant none;
+    return err ? err : QxVariant::CopyInto(value ? value.get() : &none, out);
+}
 
 MgErr GiveRefnums(const QXDataPtr& array, const std::vector<uint32_t>& refnums) {
     const TDImpPtr element = array.type && array.type.IsArray() && array.type.NumDims() == 1

@@ -22,17 +22,6 @@ private:
     const std::shared_ptr<CProjectItem*> m_life;
 };
 
-MgErr GiveValue(CProjectItem& item, const MethodParameters& given) {
-    QxVariant** const out = given.VariantHolder(2);
-    if (!out) return kErrNone;
-    QxVariant* read = nullptr;
-    bool isFound = false;
-    const MgErr err = GetItemPropertyAsVariant(item, given.Text(1), &read, &isFound);
-    const std::unique_ptr<QxVariant> value(read);
-    given.Give(0, isFound);
-    return err || !value ? err : QxVariant::CopyInto(value.get(), out);
-}
-
 // Text that is kept as XML. What would damage the project's file is refused.
 MgErr SetXML(CProjectItem& item, const MethodParameters& given) {
     const std::string text = given.Text(2);
@@ -58,7 +47,7 @@ MgErr TagSetRef::DoMethod(MethodRequest& request) {
     CProjectItem& item = **m_life;
     switch (request.id) {
         case 0x5D1E4400:
-            return GiveValue(item, given);
+            return given.VariantHolder(2) ? GivePropertyValue(*owner, *item.GetDataItem(), given) : kErrNone;
         case 0x5D1E4401:
             return given.Variant(2) ? SetItemProperty(item, given.Text(1), *given.Variant(2), given.Bool(3, true))
                                     : MgErr{kErrBadArg};

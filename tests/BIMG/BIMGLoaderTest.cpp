@@ -15,6 +15,7 @@
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
@@ -245,6 +246,12 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
     EXPECT_EQ(folder / "new/deep/Tools.qxlibp/tool.vi",
               PathRef(tool->Identity().GetPath()).ToString(PathRefFormatUnix()));
     RunUntilIdle(*vi);
+
+    ResFileLocator member(LinkId("Tools.qxlibp:tool.vi", *context, "/old/tool.vi"), load.Get());
+    EXPECT_EQ(0, member.Locate());
+    EXPECT_TRUE(member.GetFound().SameNameAndPath(tool->Identity()));
+    ResFileLocator none(LinkId("Tools.qxlibp:none.vi", *context, "/old/none.vi"), load.Get());
+    EXPECT_EQ(7, none.Locate());
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {

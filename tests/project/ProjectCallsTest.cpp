@@ -22,6 +22,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
 
 namespace {
@@ -546,6 +547,39 @@ TEST_F(ProjectCallsTest, TagSetsTakeOnlyXMLThatIsWellFormed) {
     uint8_t isThere = 0;
     EXPECT_EQ(0, Do(bag, kGetXML, {{GetBooleanTDR(), &isThere}, {name.type, name.data}, {text.type, text.data}}));
     EXPECT_TRUE(isThere);
+}
+
+// A property may name another item: programs write and read it as a reference to that.
+TEST_F(ProjectCallsTest, PropertiesReferToOtherItems) {
+    constexpr uint32_t kBag = 0x35B53C2F, kSet = 0x5D1E4401, kGet = 0x5D1E4400, kGetOfItem = 0x35B5380C;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder"/></Item>)");
+    ASSERT_TRUE(project);
+    const uint32_t machine = Item(*project, "My Computer"), parts = Item(*project, "Parts"), bag = Ref(machine, kBag);
+    project->StartNormalLifetimeManagement();
+    QXLocalValue name(GetStringTDR()), value(GetVariantTDR());
+    EXPECT_EQ(0, name.SetString("main part"));
+    QxVariant given;
+    EXPECT_EQ(0, given.SetContents(&parts, QXObjClassType(QXObjClassTableIndex(kItemRefClass))));
+    EXPECT_EQ(0, QxVariant::CopyInto(&given, static_cast<QxVariant**>(value.data)));
+    EXPECT_EQ(0, Do(bag, kSet, {{{}, nullptr}, {name.type, name.data}, {value.type, value.data}}));
+    CProjectDataItem& element = *project->FindDescendantByName("My Computer")->GetDataItem();
+    EXPECT_EQ(element.GetPropertyType("main part"), kRefProp);
+
+    const auto read = [&](uint32_t refnum, uint32_t method) {
+        QXLocalValue answer(GetVariantTDR());
+        uint8_t isThere = 0;
+        EXPECT_EQ(
+            0, Do(refnum, method, {{GetBooleanTDR(), &isThere}, {name.type, name.data}, {answer.type, answer.data}}));
+        EXPECT_TRUE(isThere);
+        const QxVariant* const its = *static_cast<QxVariant**>(answer.data);
+        if (!its || !its->Type().IsRefnum()) return 0u;
+        return refnums.emplace_back(*static_cast<const uint32_t*>(its->Data()));
+    };
+    for (const auto& [refnum, method] : {std::pair{bag, kGet}, {machine, kGetOfItem}})
+        EXPECT_EQ(1, CompareProjRefs(parts, read(refnum, method))) << std::hex << method;
+    project->FindDescendantByName("Parts")->DeleteItem();
+    EXPECT_EQ(0u, read(machine, kGetOfItem)) << "the item has gone";
 }
 
 }  // namespace

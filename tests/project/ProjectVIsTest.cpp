@@ -10,6 +10,7 @@
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "libraries/QXLibrary.h"
+#include "libraries/VariantProperty.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
@@ -452,7 +453,7 @@ TEST_F(ProjectVIsTest, ReadAndWritePropertiesOfItems) {
             EXPECT_EQ(item.GetDataItem()->GetPropertyType("p"), kind);
             QxVariant* read = nullptr;
             bool found = false;
-            EXPECT_EQ(GetItemPropertyAsVariant(item, "p", &read, &found), kErrNone);
+            EXPECT_EQ(GetPropertyAsVariant(*item.GetDataItem(), "p", &read, &found), kErrNone);
             EXPECT_TRUE(found && QxVariant::IsEqual(read, &given));
             delete read;
         };
@@ -465,12 +466,12 @@ TEST_F(ProjectVIsTest, ReadAndWritePropertiesOfItems) {
         item.GetDataItem()->SetString("text", "abc", true);
         QxVariant* read = nullptr;
         bool found = true;
-        EXPECT_EQ(GetItemPropertyAsVariant(item, "text", &read, nullptr), kErrNone);
+        EXPECT_EQ(GetPropertyAsVariant(*item.GetDataItem(), "text", &read, nullptr), kErrNone);
         EXPECT_EQ(TextOf(*read), "abc");
-        EXPECT_EQ(GetItemPropertyAsVariant(item, "none", &read, &found), kErrNone);
+        EXPECT_EQ(GetPropertyAsVariant(*item.GetDataItem(), "none", &read, &found), kErrNone);
         EXPECT_FALSE(found || read);
         item.GetDataItem()->SetBin("bad", "no variant", true);
-        EXPECT_NE(GetItemPropertyAsVariant(item, "bad", &read, nullptr), kErrNone);
+        EXPECT_NE(GetPropertyAsVariant(*item.GetDataItem(), "bad", &read, nullptr), kErrNone);
         EXPECT_EQ(read, nullptr);
     }
 }
