@@ -114,7 +114,7 @@ TEST_F(OccurrenceThreadTest, DisposalFiresAsTimedOut) {
     EXPECT_TRUE(capture.Has(kDWarn, "NULL callback for occurrence handler " + std::to_string(a) + "; skipped call"));
 }
 
-TEST_F(OccurrenceThreadTest, WhoHearsAMessageMayServiceOccurrences) {  // an alert does, while it waits for the user
+TEST_F(OccurrenceThreadTest, WhoHearsAMessageMayServiceOccurrences) {
     SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {
         OccServiceCurrentThread();
         gCalls += "m";
