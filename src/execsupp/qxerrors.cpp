@@ -22,6 +22,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Files.h"
@@ -54,6 +55,10 @@ struct ErrorTexts {
 };
 
 std::mutex gErrorParseGuard;  // guards the texts
+class TextsLock {
+    DbgPostpone m_postpone;  // ends after the lock: who hears a message may ask for the text of an error
+    std::lock_guard<std::mutex> m_lock{gErrorParseGuard};
+};
 
 ErrorTexts& Texts() {
     static ErrorTexts& texts = *new ErrorTexts;  // hosts ask for them when the engine has ended, too
@@ -250,7 +255,7 @@ bool GetErrorText(int32_t code, PStr shortText, LStrHandle* text) {
     if (!shortText && !text) return false;
     AutoDSHandle<LStrHandle> found;
     {
-        const std::lock_guard hold(gErrorParseGuard);
+        const TextsLock hold;
         found.Reset(FindOwnTextLocked(code));
     }
     if (shortText) shortText[0] = 0;
@@ -293,7 +298,7 @@ MgErr GetErrorHandleOrUnspecified(int32_t code, LStrHandle* text) {
 
 int32_t GGetOneErrorCode(int32_t code, LStrHandle* text) {
     if (!text) return 0;
-    const std::lock_guard hold(gErrorParseGuard);
+    const TextsLock hold;
     LStrHandle found = LoadAllLocked() ? Texts().all.GetErrorTextHandle(code) : nullptr;
     if (!found) return 0;
     DSDisposeHandle(reinterpret_cast<UHandle>(*text));
@@ -333,7 +338,7 @@ static bool AreGiven(std::initializer_list<NamedArgument> arguments) {
 }
 
 int32_t GGetNumErrorFamilies(int32_t* count) {
-    const std::lock_guard hold(gErrorParseGuard);
+    const TextsLock hold;
     const bool loaded = LoadAllLocked();
     if (!AreGiven({{count, "numFamilies"}})) return 0;
     *count = static_cast<int32_t>(Texts().all.GetNumFamilies());
@@ -345,7 +350,7 @@ static int32_t SizeOf(LStrArrayHandle array) {
 }
 
 int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle displayNames) {
-    const std::lock_guard hold(gErrorParseGuard);
+    const TextsLock hold;
     if (!LoadAllLocked()) return 0;
     const int32_t size = std::min(SizeOf(families), SizeOf(displayNames));
     if (SizeOf(families) != SizeOf(displayNames)) {
@@ -371,7 +376,7 @@ int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle displayNa
 int32_t GGetNumErrorCodesInFamily(const LStrHandle* family, int32_t* count) {
     if (!AreGiven({{family, "inputFamilyName"}, {count, "numCodes"}}) || !AreGiven({{*family, "*inputFamilyName"}}))
         return 0;
-    const std::lock_guard hold(gErrorParseGuard);
+    const TextsLock hold;
     const bool loaded = LoadAllLocked();
     *count = loaded ? Texts().all.GetNumCodesInFamily(LStrHandleToStdString(*family)) : 0;
     return loaded;
@@ -381,7 +386,7 @@ int32_t GGetErrorCodes(const LStrHandle* family, ErrorCodeArrayHandle* codes, LS
     if (!AreGiven({{family, "inputFamilyName"}, {codes, "ecArray"}, {texts, "errMsgArray"}}) ||
         !AreGiven({{*family, "*inputFamilyName"}, {*codes, "*ecArray"}, {*texts, "*errMsgArray"}}))
         return 0;
-    const std::lock_guard hold(gErrorParseGuard);
+    const TextsLock hold;
     if (!LoadAllLocked()) return 0;
     ErrorCodeCache::CodeTexts found;
     Texts().all.GetCodesInFamily(LStrHandleToStdString(*family), &found);
@@ -397,7 +402,7 @@ int32_t GGetErrorCodes(const LStrHandle* family, ErrorCodeArrayHandle* codes, LS
 
 MgErr ImportErrorTexts(UHandle flattened) {
     if (!AreGiven({{flattened, "errorCodeData"}})) return kErrBadArg;
-    const std::lock_guard hold(gErrorParseGuard);
+    const TextsLock hold;
     ErrorTexts& texts = Texts();
     const MgErr err = TryMgErr([&]() -> MgErr {
         MemInputBuf bytes(*flattened, static_cast<size_t>(DSGetHandleSize(flattened)));
@@ -449,7 +454,7 @@ class QXErrorsService final : public RefcountedServiceObject_T<QXErrorsService> 
     const char* GetName() const override { return "QXErrors"; }
     MgErr Initialize() override { return Uninitialize(); }  // somebody may have asked before, when there were none
     MgErr Uninitialize() override {
-        const std::lock_guard hold(gErrorParseGuard);
+        const TextsLock hold;
         Texts().Clear();
         return kErrNone;
     }

@@ -13,6 +13,7 @@
 #include "mgcore/DueHeapPriv.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
 #include "mgcore/ThMutex.h"
@@ -354,7 +355,7 @@ MagicCookie NewHandler(MagicCookie occ, OccurProc callback, void* arg, uint32_t 
     if (!handler) return 0;
     handler->seen = kFirstGeneration;
     handler->flags = flags;
-    ThMutexScope lock(gOccMutex);
+    QuietLock lock(gOccMutex);
     handler->cookie = gHandlers.NewCookie(handler.Get());
     const MagicCookie cookie = handler->cookie;
     if (cookie) BindLocked(handler.Release(), occ, callback, arg);
@@ -483,7 +484,7 @@ MagicCookie AllocOccurHdlrStrict(MagicCookie occ, OccurProc callback, void* arg)
 
 MgErr BindOccurHdlr(MagicCookie hdlr, MagicCookie occ, OccurProc callback, void* arg) {
     if (!hdlr) return kErrBadArg;
-    ThMutexScope lock(gOccMutex);
+    QuietLock lock(gOccMutex);
     if (occh* handler = FindHandler(hdlr)) BindLocked(handler, occ, callback, arg);
     return kErrNone;
 }
@@ -564,15 +565,15 @@ MgErr OccServiceCurrentThread() {
 }
 
 uint32_t OccAllocThreadGroup() {
-    ThMutexScope lock(gOccMutex);
+    QuietLock lock(gOccMutex);
     return gGroups.Allocate();
 }
 MgErr OccSetThreadGroup(uint32_t threadIndex, uint32_t group) {
-    ThMutexScope lock(gOccMutex);
+    QuietLock lock(gOccMutex);
     return gGroups.SetGroup(threadIndex, group);
 }
 MgErr OccSetThreadGroupWakeProc(uint32_t group, OccWakeProc proc, void* param) {
-    ThMutexScope lock(gOccMutex);
+    QuietLock lock(gOccMutex);
     return gGroups.SetWakeProc(group, proc, param);
 }
 

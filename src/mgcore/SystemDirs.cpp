@@ -32,6 +32,7 @@ MgErr GetSystemDir(int32_t kind, bool create, Path* out) {
     if (!out || kind < 0 || kind >= std::ssize(kDirs)) return kErrBadArg;
     const auto& dir = kDirs[kind];
     const char* variable = dir.inHome ? getenv("HOME") : kind == kTempDir ? getenv("TMP") : nullptr;
+    if (variable && !*variable) variable = nullptr;  // set to nothing, it names no folder
     if (dir.inHome && !variable) return kErrNone;
     return TryMgErr([&]() -> MgErr {
         const std::string text = dir.inHome ? std::string(variable) + dir.folder : variable ? variable : dir.folder;

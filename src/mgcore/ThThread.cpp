@@ -273,7 +273,7 @@ MgErr ThThreadCreate(ThThread* out, ThThreadProc entry, void* arg, const char* n
     thread->kernelId = -1;
     StoreName(thread.Get(), name);
 
-    ThMutexScope lock(gCreateThread);
+    QuietLock lock(gCreateThread);
     const uint32_t index = FreeIndexLocked();
     if (index == kMaxThreads) return kErrNoMemory;
     thread->index = index;
@@ -297,7 +297,7 @@ MgErr ThPseudoThreadCreate(ThThread* out) {
     thread->system = pthread_self();
     thread->kernelId = kernelId;
 
-    ThMutexScope lock(gCreateThread);
+    QuietLock lock(gCreateThread);
     const uint32_t index = FreeIndexLocked();
     if (index == kMaxThreads) return kErrNoMemory;
     thread->index = index;

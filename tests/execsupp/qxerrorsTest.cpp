@@ -109,6 +109,18 @@ TEST_F(qxerrorsTest, ThereIsAlwaysSomeText) {
     EXPECT_EQ("Unspecified error occurred.", StrOf(handle.Get()));
 }
 
+TEST_F(qxerrorsTest, WhoHearsAMessageMayAskForAText) {
+    Put("English/qarnix.err", "Engine", 7, "seven");
+    static std::string heard;
+    SetDebugOutputProc([](const char*, int32_t, int32_t severity, uint32_t, const char*, void*) {
+        AutoDSHandle<LStrHandle> text;
+        if (severity == kDWarn && GetErrorText(7, nullptr, text.Var())) heard = StrOf(text.Get());
+    });
+    EXPECT_EQ(0, GGetNumErrorFamilies(nullptr));  // there is no place for the number
+    SetDebugOutputProc(nullptr);
+    EXPECT_EQ("seven", heard);
+}
+
 TEST_F(qxerrorsTest, FamiliesFillTheCallersArraysAndNoMore) {
     Put("A-errors.txt", "A", 1, "one");
     Put("B-errors.txt", "A", 2, "two");

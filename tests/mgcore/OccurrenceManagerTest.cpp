@@ -114,6 +114,17 @@ TEST_F(OccurrenceThreadTest, DisposalFiresAsTimedOut) {
     EXPECT_TRUE(capture.Has(kDWarn, "NULL callback for occurrence handler " + std::to_string(a) + "; skipped call"));
 }
 
+TEST_F(OccurrenceThreadTest, WhoHearsAMessageMayServiceOccurrences) {
+    SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {
+        OccServiceCurrentThread();
+        gCalls += "m";
+    });
+    const MagicCookie silent = AllocOccurHdlr(occ, nullptr, nullptr);
+    EXPECT_EQ(0, BindOccurHdlr(silent, 0, nullptr, nullptr));
+    SetDebugOutputProc(nullptr);
+    EXPECT_EQ("mm", gCalls);
+}
+
 TEST_F(OccurrenceThreadTest, TimesComeInOrder) {
     MagicCookie handlers[4];
     const char* const names[] = {"c", "a", "d", "b"};

@@ -41,6 +41,10 @@ TEST_F(SystemDirsTest, KnowsTheStandardFolders) {
     EXPECT_EQ(1, GetSystemDir(kHomeDir, false, nullptr));
     unsetenv("HOME");
     EXPECT_EQ("/var/cache", Dir(kDesktopDir)) << "left alone";
+    setenv("HOME", "", 1);
+    setenv("TMP", "", 1);
+    EXPECT_EQ("/var/cache", Dir(kDesktopDir));
+    EXPECT_EQ("/tmp", Dir(kTempDir));
 }
 
 TEST_F(SystemDirsTest, CreatesAMissingFolder) {

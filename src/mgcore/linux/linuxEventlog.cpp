@@ -125,12 +125,12 @@ void LogAllocation(bool before) {
 
 MgErr StartCapture() {
     if (WriteTraceFile("/tracing/trace", "")) DbgMsg(kDPrintf) << "failed to open trace file\n";  // empties the trace
-    MgErr err = LinuxRTEnableLog("/tracing/tracing_on", true);
+    const MgErr err = LinuxRTEnableLog("/tracing/tracing_on", true);
     RecordInitialOverruns();
-    err |= RawMarkerOpen();
-    if (gMemoryEvents) SetMallocHook(LogAllocation);
-    gHookInstalled = gMemoryEvents;
-    return err;
+    const MgErr noMarker = RawMarkerOpen();
+    gHookInstalled = gMemoryEvents && !noMarker;  // else each allocation would only report that there is none
+    if (gHookInstalled) SetMallocHook(LogAllocation);
+    return err | noMarker;
 }
 
 MgErr StopCapture() {

@@ -207,5 +207,17 @@ TEST_F(EventGeneratorTest, ControlsTheKernel) {
     EXPECT_EQ((std::vector<std::string>{"none"}), Events());
 }
 
+TEST_F(EventGeneratorTest, AllocationsAreSilentWithoutAMarker) {
+    EventLoggingInit(0);
+    EventLoggingSetFlags(0x10000, 0);  // asks for the events of memory
+    EventLoggingEnable(1);
+    {
+        DebugCapture capture;
+        DSDisposePtr(DSNewPtr(5000));
+        EXPECT_EQ(0u, DebugCapture::Messages().size());
+    }
+    EventLoggingShutdown();
+}
+
 }  // namespace
 }  // namespace LinuxTracing
