@@ -34,6 +34,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "mgcore/TrackedMallocFree.h"
 #include "protocols/RTTargets.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
@@ -245,6 +246,7 @@ private:
 int32_t QXRTMain(const char* program, int32_t count, char** words) {
     if (gState != EngineState::kAbsent) return kErrGeneric;  // it goes on as whoever runs it has said
     const TerminateScope terminates;
+    KeepFreedMemory();
     std::vector<char*> own(words, words + (words && count > 0 ? count : 0));
     gDebugSwitches.unattended = 0;
     for (size_t i = 1; i < own.size(); i++) {

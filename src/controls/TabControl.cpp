@@ -10,6 +10,7 @@
 #include "heapobjs/Actions.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -204,6 +205,28 @@ bool IsPageEnabled(const BasicObject* page) {
 
 // Values. The controls on the pages have their own.
 
+// The number of no page, and the first one's when that is hidden, stand for the first page that shows.
+static bool PinToShownPage(const TabControl* control, QXDataPtr value) {
+    if (!value.data || !value.type.IsNumeric() || !control->PageCount()) return false;
+    const int32_t page = value.GetInt32();
+    if (page > 0 && page < control->PageCount()) return false;
+    const int32_t shown = control->NearestShownPage(0);
+    if (shown != page) value.SetInt32(shown);
+    return shown != page;
+}
+void TabControl::ShowPageOfValue() {
+    QXDataPtr value = ValueOf(this, 0);
+    if (PinToShownPage(this, value) || !value.data || !value.type.IsNumeric() || !PageCount()) return;
+    const int32_t page = value.GetInt32(), shown = NearestShownPage(page);
+    if (shown != page) value.SetInt32(shown);
+}
+void ShowPagesOfValues(ObjectHeap* panel) {
+    BroadcastCall(panel, [](BasicObject* object) {
+        if (ObjClassId(object) == kTabControlClass && ObjIsKindOf(object->owner, kFPDCOClass))
+            static_cast<TabControl*>(object)->ShowPageOfValue();
+    });
+}
+
 void* TabControl::DataPtr(BasicObject* object, int32_t mode) {
     const int32_t id = ObjIsKindOf(object, kPartClass) ? static_cast<const Part*>(object)->partID : 0;
     const bool isValue = !object || object == this || (id == kValueDisplayPart && object->owner == this);
@@ -214,8 +237,9 @@ uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
         DbgMsg(kDWarn) << "TabControl::DisplayVal: no execute data";
         return kReplyFailed;
     }
-    if (!ObjIsShown(this)) return 0;
     const TDImpPtr type = ObjGetTDR(this);
+    if (QXDataPtr own = ValueOf(this, 0); own.data == value) PinToShownPage(this, own);
+    if (!ObjIsShown(this)) return 0;
     const auto pageIn = [&](const void* data) { return QXDataPtr{type, const_cast<void*>(data)}.GetInt32(); };
     if (old && type.IsNumeric() && pageIn(old) == pageIn(value) && !gPanelState.displayUnchanged) return 0;
     const ObjWatcher self(this);
@@ -226,6 +250,33 @@ uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
     if (Part* const display = FindPart(this, kValueDisplayPart)) display->DisplayVal(old, value, 0);
     oUpdate(this, 0);
     return 0;
+}
+
+// Its content grows with what lies on the pages.
+uint32_t TabControl::FitToPages() {
+    constexpr int32_t kMargin = 5;
+    Part* const content = objFlags & kFitsPages ? FindPart(this, kContentPart) : nullptr;
+    Rect all = {};
+    for (int32_t i = 0; content && i < PageCount(); i++) {
+        const Page* const page = PageAt(i);
+        for (int32_t j = 0; page && page->zPlaneList && j < page->zPlaneList->count; j++) {
+            Rect one = {};
+            if (BasicObject* const object = page->ObjectAt(j)) object->GetRect(&one, 0);
+            if (!DEmptyRect(&one)) DUnionRect(&one, &all);
+        }
+    }
+    if (DEmptyRect(&all)) return 0;
+    all = {PinnedAdd16(all.top, -kMargin), PinnedAdd16(all.left, -kMargin), PinnedAdd16(all.bottom, kMargin),
+           PinnedAdd16(all.right, kMargin)};
+    const Rect old = content->bounds;
+    if (!(objFlags & kFitsPagesExactly)) DUnionRect(&old, &all);
+    if (DEqualRect(&all, &old)) return 0;
+    oUpdate(this, 0);
+    if (content->Size(&all, 0) & kReplyFailed) return kReplyFailed;
+    gPanelState.lastRect = old;
+    const uint32_t failed = Size(nullptr, kContentPart) & kReplyFailed;
+    oUpdate(this, 0);
+    return failed | kReplyResized | kReplyRedrawn;
 }
 
 // Drawing.
@@ -297,10 +348,14 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         DbgMsg(kDWarn) << "an action is for page " << at->index << " of a tab control, which it doesn't have";
         return 0;
     }
-    // The values and sizes of what lies there aren't its own.
-    constexpr uint32_t kOfOthers = kReplyValueChanged | kReplyResized | kReplyNewPageBounds;
     const ObjWatcher self(this);
-    const uint32_t reply = page->Doit(next, action, record) & ~kOfOthers;
+    uint32_t reply = page->Doit(next, action, record);
+    if (next->part == kObjectItself) return reply;
+    // The values and sizes of what lies there aren't its own.
+    constexpr uint32_t kNewSize = kReplyResized | kReplyNewPageBounds;
+    const bool mayFit = self && reply & kNewSize && !(reply & kReplyFailed);
+    reply &= ~(kNewSize | kReplyValueChanged);
+    if (mayFit) reply |= FitToPages();
     if (!self || !isKey || !(reply & kReplyNotTaken)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
     return FocusOnPage(this, !(objFlags & kPassesFocusOn), record);

@@ -36,6 +36,7 @@ public:
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;
     uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
     CLStrObj* GetDescription() const override;
     void SetDescription(CLStrObj* text) override;
 };
@@ -107,7 +108,11 @@ private:
 
 class TabControl final : public DDO {
 public:
-    enum TabControlFlags : uint32_t { kFitsPages = 0x10000, kPassesFocusOn = 0x8000000 };
+    enum TabControlFlags : uint32_t {
+        kFitsPages = 0x10000,         // it grows with what lies on them
+        kFitsPagesExactly = 0x20000,  // and shrinks, too
+        kPassesFocusOn = 0x8000000,
+    };
     ObjList* pageList;  // null for none
     int32_t tdOffset;
     std::vector<PageInfo>* pages;  // as many as there are in the list; owned: see Pages
@@ -119,6 +124,7 @@ public:
     int32_t NearestShownPage(int32_t page) const;
     uint32_t SelectPage(int32_t page);  // kReplyValueChanged when it is another one
     TabArray* Selector() const;
+    void ShowPageOfValue();  // before its program runs: not one that is hidden
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -137,4 +143,9 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
+
+private:
+    uint32_t FitToPages();
 };
+
+void ShowPagesOfValues(ObjectHeap* panel);  // which opens

@@ -81,7 +81,12 @@ uint32_t Page::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
     return 0;
 }
 uint32_t Page::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    if (!at || at->part != kElementOfList) return 0;
+    if (!at) return 0;
+    if (at->part == kObjectItself) {
+        if (action == kPropertyAction) return record.property ? Property(*record.property) : 0;
+        return action == kMethodAction && record.method ? Method(*record.method) : 0;
+    }
+    if (at->part != kElementOfList) return 0;
     BasicObject* const object = ObjectAt(int32_t(at->index));
     const DoitStep next = at.Peek();
     return object && next && next->object == object ? object->Doit(next, action, record) : 0;

@@ -6,10 +6,14 @@
 #include "controls/Ring.h"
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/PaneObjects.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/ObjectRefArrays.h"
+#include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
+#include "panel/TextProperties.h"
 #include "tdcore/TDAttributes.h"
 
 static uint32_t FlagProperty(BasicObject* shown, uint32_t* flags, uint32_t bit, bool meansClear, PropCall& call) {
@@ -29,6 +33,21 @@ static uint32_t ColorProperty(BasicObject* shown, uint32_t* color, PropCall& cal
     *color = wanted;
     oUpdate(shown, 0);
     return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t ColorsProperty(BasicObject* shown, uint32_t* fore, uint32_t* back, PropCall& call) {
+    auto newFore = int32_t(*fore), newBack = int32_t(*back);
+    if (call.IsRead()) return GivePair(call, kWholePair, newFore, newBack);
+    TakePair(call, kWholePair, &newFore, &newBack);
+    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (uint32_t(newFore) == *fore && uint32_t(newBack) == *back) return 0;
+    *fore = uint32_t(newFore);
+    *back = uint32_t(newBack);
+    oUpdate(shown, 0);
+    return kReplyRecolored | kReplyRedrawn;
+}
+static int32_t PlaceOnPanel(const BasicObject* control) {  // in the order of its panel's controls
+    const BasicObject* const controller = GetOwningFPDCO(control);
+    return controller ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
 }
 static uint32_t GiveText(const std::string& text, PropCall& call) {
     const MgErr err = call.prop->data ? call.Value().SetString(text) : MgErr{kErrNone};
@@ -56,15 +75,19 @@ uint32_t Page::Property(PropCall& call) {
         kAllObjects,
         kCaption,
         kName,
-        kHasOwnCaption = 0x18044C09,
-        kTextColor = 0x18044C0B,
+        kDescription,
+        kTipStrip,
+        kHasOwnCaption,
+        kBothColors,
+        kTextColor,
         kBackColor,
+        kControlsByLayer,
     };
     constexpr MgErr kRefusesChange = 1035;
     TabControl* const tabs = Tabs();
     const int32_t index = tabs ? ObjListSearch(tabs->pageList, this) : -1;
     const uint32_t id = call.Id();
-    if (index < 0 || id < kEnabledState || id > kBackColor) return HandleObjectProperty(this, call);
+    if (index < 0 || id < kEnabledState || id > kControlsByLayer) return HandleObjectProperty(this, call);
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kRefusesChange);
     PageInfo& its = tabs->Pages()[size_t(index)];
     const auto nameInValue = [&] {
@@ -92,12 +115,22 @@ uint32_t Page::Property(PropCall& call) {
             // The user sees the nearest one instead.
             return reply && isCurrent ? reply | tabs->SelectPage(tabs->NearestShownPage(index)) : reply;
         }
-        case kControls:
+        case kControls: {
+            std::vector<BasicObject*> found;
+            CollectObjects(zPlaneList, ListedObjects::kNoDecorations, &found);
+            std::stable_sort(found.begin(), found.end(),
+                             [](const auto* a, const auto* b) { return PlaceOnPanel(a) < PlaceOnPanel(b); });
+            return GiveObjRefs(found, call);
+        }
+        case kControlsByLayer:
             return ListedObjectsProperty(zPlaneList, ListedObjects::kNoDecorations, call);
         case kDecorations:
             return ListedObjectsProperty(zPlaneList, ListedObjects::kDecorations, call);
         case kAllObjects:
             return ListedObjectsProperty(zPlaneList, ListedObjects::kAll, call);
+        case kDescription:
+        case kTipStrip:
+            return HelpTextProperty(this, id == kDescription ? kDescriptionText : kTipStripText, call);
         case kCaption: {
             if (call.IsRead()) return GiveText(its.caption, call);
             std::string caption;
@@ -115,6 +148,8 @@ uint32_t Page::Property(PropCall& call) {
             if (reply && !(its.flags & PageInfo::kOwnCaption)) its.caption = nameInValue();
             return reply;
         }
+        case kBothColors:
+            return ColorsProperty(tabs, &its.textColor, &its.backColor, call);
         case kTextColor:
             return ColorProperty(tabs, &its.textColor, call);
         case kBackColor:
@@ -122,6 +157,13 @@ uint32_t Page::Property(PropCall& call) {
         default:
             return HandleObjectProperty(this, call);
     }
+}
+uint32_t Page::Method(MethodCall& call) {
+    constexpr uint32_t kFirstOfEditor = 0x18044800, kReorder = 0x18044803, kOfControls = 0x06327400;
+    constexpr MgErr kNotWhileRunning = 1073;
+    if (call.id == kReorder) return ReorderObjects(this, &zPlaneList, call);
+    const bool isOfEditor = (call.id >= kFirstOfEditor && call.id < kReorder) || call.id == kOfControls;
+    return call.Fail(isOfEditor ? kNotWhileRunning : MgErr{kPropUnknown});
 }
 
 // Which of four flags the row has. What is none of them stands for the first.
@@ -236,17 +278,8 @@ uint32_t TabControl::Property(PropCall& call) {
                                    : id == kTabWidth ? kFirstOfPair
                                                      : kSecondOfPair,
                                    call);
-        case kColors: {
-            auto fore = int32_t(row->tabArrayFg), back = int32_t(row->tabArrayBg);
-            if (call.IsRead()) return GivePair(call, kWholePair, fore, back);
-            TakePair(call, kWholePair, &fore, &back);
-            if (!IsPenColor(uint32_t(fore)) || !IsPenColor(uint32_t(back))) return call.Fail(kPropBadValue);
-            if (uint32_t(fore) == row->tabArrayFg && uint32_t(back) == row->tabArrayBg) return 0;
-            row->tabArrayFg = uint32_t(fore);
-            row->tabArrayBg = uint32_t(back);
-            oUpdate(this, 0);
-            return kReplyRecolored | kReplyRedrawn;
-        }
+        case kColors:
+            return ColorsProperty(this, &row->tabArrayFg, &row->tabArrayBg, call);
         case kOwnColors:
             return FlagProperty(this, &row->objFlags, TabArray::kOwnColors, false, call);
         case kFitsContent:

@@ -7,6 +7,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/PaneObjects.h"
 #include "heapobjs/PaneSizing.h"
 #include "heapobjs/PropCall.h"
 #include "server/ObjectProperties.h"
@@ -40,15 +41,6 @@ static BasicObject* ObjectIn(const QXDataPtr& value) {
     return refnum ? ObjectOfRefnum(*refnum) : nullptr;
 }
 
-// -1: something else contains the object. A control is there with its data controller and its type definition.
-static int32_t PlaceOnPane(const Pane* pane, const BasicObject* object) {
-    const auto isWrapped = [](const BasicObject* one) {
-        return ObjIsKindOf(one->owner, kFPDCOClass) || ObjClassId(one->owner) == kTypeDefClass;
-    };
-    while (object->owner && isWrapped(object)) object = object->owner;
-    return object->owner == pane ? ObjListSearch(pane->zPlaneList, object) : -1;
-}
-
 enum ScalingMode : int32_t { kNothingScales, kAllScale, kOneFollows };
 enum PaneErr : MgErr { kErrNoRefnum = 1038, kErrNoObject = 1055, kErrNoSuchMode = 1088, kErrNotOnPane = 1742 };
 
@@ -61,9 +53,9 @@ static uint32_t SetScaling(Pane* pane, MethodCall& call) {
         if (!its.data) return call.Fail(kErrNoRefnum);
         follows = ObjectIn(its);
         if (!follows) return call.Fail(kErrNoObject);
-        if (PlaceOnPane(pane, follows) < 0) return call.Fail(kErrNotOnPane);
-        const bool isInController = ObjIsKindOf(follows->owner, kFPDCOClass);
-        if (ObjClassId(follows) == kSubPanelClass && isInController) follows = follows->owner;
+        const int32_t place = PlaceAmongObjects(pane, pane->zPlaneList, follows);
+        if (place < 0) return call.Fail(kErrNotOnPane);
+        if (ObjClassId(follows) == kSubPanelClass) follows = pane->ObjectAt(place);
     }
     pane->paneFlags =
         (pane->paneFlags & ~uint32_t{Pane::kScalesObjects}) | (mode == kAllScale ? uint32_t{Pane::kScalesObjects} : 0);
@@ -74,7 +66,8 @@ static uint32_t SetScaling(Pane* pane, MethodCall& call) {
     return 0;
 }
 static uint32_t GetScaling(const Pane* pane, MethodCall& call) {
-    BasicObject* const follows = GetPaneGrowObject(pane);
+    BasicObject* follows = GetPaneGrowObject(pane);
+    if (BasicObject* const subPanel = SubPanelInGroup(follows)) follows = subPanel;
     const QXDataPtr its = Parameter(call, 2);
     QXDataPtr mode = Parameter(call, 1);
     if (mode.data)
@@ -106,41 +99,6 @@ static uint32_t ConvertPoint(Pane* pane, MethodCall& call, bool toPanel) {
     return 0;
 }
 
-// Which of them covers the others. What is attached to an object is no step of its own.
-enum ReorderMode : int32_t { kToFront, kForward, kBackward, kToBack };
-
-static bool Reorder(Pane* pane, int32_t from, int32_t mode) {
-    ObjList* const list = pane->zPlaneList;
-    const int32_t last = list->count - 1, step = mode == kToFront || mode == kForward ? -1 : 1;
-    int32_t to = mode == kToFront ? 0 : mode == kToBack ? last : from + step;
-    while (to > 0 && to < last && (mode == kForward || mode == kBackward) &&
-           ObjClassId(list->At(to)) == kAttachmentClass)
-        to += step;
-    if (to < 0 || to > last || to == from) return false;
-    BasicObject* const moved = ObjListDelete(list, from);
-    ObjListInsert(&pane->zPlaneList, moved, to);  // there is room
-    oUpdate(moved, 0);
-    return true;
-}
-static uint32_t ReorderObjects(Pane* pane, MethodCall& call) {
-    const QXDataPtr refnums = Parameter(call, 1), how = Parameter(call, 2);
-    const int32_t mode = how.data ? how.GetInt32() : int32_t{kToFront};
-    if (!refnums.data || !refnums.type.IsArray()) return call.Fail(kErrBadArg);
-    if (mode < kToFront || mode > kToBack) return call.Fail(kErrNoSuchMode);
-    bool anyMoved = false;
-    const int64_t count = refnums.ArrayElementCount();
-    for (int32_t i = 0; i < count && !call.error; i++) {
-        const BasicObject* const object = ObjectIn(refnums.Element(i));
-        const int32_t place = object ? PlaceOnPane(pane, object) : -1;
-        if (place < 0)
-            call.Fail(object ? kErrNotOnPane : kErrNoObject);
-        else
-            anyMoved |= Reorder(pane, place, mode);
-    }
-    if (anyMoved) SetHeapDocMod(pane->heap, kObjMovedMod);
-    return anyMoved ? uint32_t{kReplyRedrawn} : 0;
-}
-
 uint32_t Pane::Method(MethodCall& call) {
     constexpr uint32_t kOfControls = 0x06327400;
     constexpr MgErr kNotOfPanes = 1093;
@@ -153,7 +111,7 @@ uint32_t Pane::Method(MethodCall& call) {
         case kToPane:
             return ConvertPoint(this, call, call.id == kToPanel);
         case kReorder:
-            return ReorderObjects(this, call);
+            return ReorderObjects(this, &zPlaneList, call);
         case kOfControls:
             return call.Fail(kNotOfPanes);
         default:

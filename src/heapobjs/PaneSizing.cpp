@@ -16,6 +16,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PaneMap.h"
+#include "heapobjs/PaneObjects.h"
 #include "heapobjs/PaneSizing.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/ScaleObjects.h"
@@ -295,7 +296,8 @@ BasicObject* GetPaneGrowObject(const Pane* pane) {
     for (int32_t i = 0; pane->growObj && pane->zPlaneList && i < pane->zPlaneList->count; i++) {
         BasicObject* const object = pane->ObjectAt(i);
         BasicObject* const shown = ObjIsKindOf(object, kFPDCOClass) ? static_cast<FPDCO*>(object)->ddo : object;
-        if (shown && (pane->growObj == object || pane->growObj == shown)) return shown;
+        if (shown && (pane->growObj == object || pane->growObj == shown || pane->growObj == SubPanelInGroup(shown)))
+            return shown;
     }
     return nullptr;
 }
@@ -303,7 +305,7 @@ static SizeLimits LimitsOfPane(Pane* pane) {
     SizeLimits limits;
     const auto larger = [](int32_t a, int32_t b) { return int16_t(std::clamp<int32_t>(std::max(a, b), 0, INT16_MAX)); };
     if (BasicObject* const object = GetPaneGrowObject(pane)) {
-        BasicObject* const wrapped = GetWrappedDDO(object);
+        BasicObject* const wrapped = GetSizedContent(object);
         BasicObject* const grows = wrapped ? wrapped : object;
         GrowRecord grow = {};
         grows->PrepareGrow(1, grow);

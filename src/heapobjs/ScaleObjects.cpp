@@ -12,6 +12,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/PaneObjects.h"
 #include "heapobjs/PaneSizing.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/PaneHierarchy.h"
@@ -104,7 +105,7 @@ static void GrowAroundCentre(BasicObject* object, int32_t higher, int32_t wider)
 }
 
 static void ScaleOne(BasicObject* object, const ScaleFactors& factors, Point fixed) {
-    BasicObject* const wrapped = GetWrappedDDO(object);
+    BasicObject* const wrapped = GetSizedContent(object);
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher lives(object);
     const Rect r = BodyOf(body);
@@ -207,7 +208,7 @@ static Rect EdgesOf(const Pane* pane, const Rect& old, const Rect& now) {
 static void GrowOne(Pane* pane, const Rect& edges) {
     BasicObject* const object = GetPaneGrowObject(pane);
     if (!object) return;
-    BasicObject* const wrapped = GetWrappedDDO(object);
+    BasicObject* const wrapped = GetSizedContent(object);
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher self(pane), lives(body);
     const Rect old = BodyOf(body);

@@ -228,7 +228,7 @@ static uint32_t TextPartProperty(DDO* control, int32_t partID, PropCall& call) {
 
 // Texts for help.
 
-static uint32_t HelpTextProperty(DDO* control, ObjText which, PropCall& call) {
+uint32_t HelpTextProperty(BasicObject* control, ObjText which, PropCall& call) {
     if (!call.prop->data) return 0;
     if (call.IsRead()) return call.Fail(call.Give(GetObjDescriptionString(control, which)));
     const LStrHandle* const given = call.String();
@@ -353,7 +353,7 @@ static bool IsLatchedWhileRunning(const DDO* control, uint32_t id) {
         ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
         return false;
     static const bool isAllowed = [] {
-        uint8_t allowed = false;
+        int32_t allowed = 0;
         CfgGetDefault(FourCC("Bool"), "disableDialogVIsAndLatchButtonsForAutomation", &allowed);
         return allowed != 0;
     }();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "controls/DIdereda.h"
+#include "controls/TabControl.h"
 #include "editor/Quit.h"
 #include "events/EventRecords.h"
 #include "heapobjs/OHExtension.h"
@@ -226,6 +227,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     }
     const ObjWatcher panel(extension->root);
     if (window && options.show && !(isNew && StaysHiddenForNow(*vi, heap))) WBringToFront(window);
+    if (isNew && panel && !(vi->GetExecState() & kVIRuns)) ShowPagesOfValues(heap);
     if (isNew) FollowProgram(*vi);
     if (isNew && panel) ShowWhatRunsOnTarget(*vi);
     if (isNew && panel) ShowRunState(*vi);

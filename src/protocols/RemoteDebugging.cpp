@@ -194,7 +194,8 @@ MgErr StartRemoteDebugServer(uint64_t context, bool force) {
     const QXContext* const its = QXContext::Find(context);
     if (!its) return kErrNoContext;
     if (!force && !ContextSupportsTracing(context)) return 58;
-    if (Find(context)) return kErrNone;
+    if (const Server server = Find(context); server && server->listener) return kErrNone;
+    StopRemoteDebugServer(context);  // one whose listener has failed
     const auto server = std::make_shared<RDProtocolGlobals>(context);
     server->serviceName = GetRemoteDebugServiceName(*its);
     All()[context] = server;
@@ -298,7 +299,7 @@ public:
 };
 class FPRDGetVIAsyncRef final : public FPAsyncRef {
 public:
-    FPRDGetVIAsyncRef(uint64_t vi, Held<AsyncRef> its) : FPAsyncRef(kSubVI, vi), m_waits(std::move(its)) {}
+    explicit FPRDGetVIAsyncRef(Held<AsyncRef> its) : FPAsyncRef(kSubVI, 0), m_waits(std::move(its)) {}
     void Complete() override { m_waits->Finish(kErrNone, {}); }
 
 private:
@@ -321,7 +322,7 @@ MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending) {
         return kErrNone;
     }
     const Held<AsyncRef> waits = pending ? Held<AsyncRef>::Adopt(new RDGetVIAsyncRef) : Held<AsyncRef>();
-    auto request = waits ? std::make_unique<FPRDGetVIAsyncRef>(reinterpret_cast<uint64_t>(&vi), waits) : nullptr;
+    auto request = waits ? std::make_unique<FPRDGetVIAsyncRef>(waits) : nullptr;
     if (FPServerSendVIForOpenRef(*connection, vi, std::move(request))) return kErrNone;  // it runs all the same
     connection->PostMessage(kFPServerDbgSentLastVI, 0);
     if (!waits) return kErrNone;

@@ -14,6 +14,7 @@
 #include "panel/PartProperties.h"
 #include "panel/TextProperties.h"
 #include "tables/BaseTable.h"
+#include "tables/DigitalTable.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
 
@@ -122,10 +123,8 @@ bool Find(uint32_t id, What* what, int32_t* part) {
     return false;
 }
 
-constexpr bool IsReadOnly(What what, uint32_t id) {
-    const bool isDigital = id >= kDigital && id < kDigital + 0x100;
-    return (what >= kAreaPlace && what <= kCellPlace) ||
-           (isDigital && (what == kEditPosition || what == kEditPositionNow || what == kFirstInView));
+constexpr bool IsReadOnly(What what) {
+    return what >= kAreaPlace && what <= kCellPlace;
 }
 
 }  // namespace
@@ -140,7 +139,7 @@ uint32_t BaseTable::Property(PropCall& call) {
     if (!Find(call.Id(), &what, &part)) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && IsReadOnly(what, call.Id())) return call.Fail(kPropReadOnly);
+    if (!call.IsRead() && IsReadOnly(what)) return call.Fail(kPropReadOnly);
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
 
     const auto flag = [&](uint32_t& word, uint32_t bit, bool isInverted) -> uint32_t {
@@ -248,6 +247,8 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     }
     CellIndex cell = CellOfValue(call.Value());
     cell = {std::max(cell.row, kHeaderIndex), std::max(cell.col, kHeaderIndex)};
+    if (ObjClassId(this) == kDigitalTableClass)  // nobody can type elsewhere
+        cell = {std::clamp(cell.row, 0, DataSize(true)), std::min(cell.col, DataSize(false))};
     if (!IsCellEdited()) {
         const CellIndex place = ToGrid(cell);
         grid->labelPosRow = place.row;

@@ -6,6 +6,7 @@
 #include "qxrt/Time.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
+#include "windows/Input.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
@@ -302,6 +303,19 @@ void WAbortIfTracking(WindHandle window) {
 void WEndTrack() {
     gTracking = {};
     SignalBGTask();  // what came meanwhile
+}
+
+TrackingPause::TrackingPause() : m_tracked(gTracking.window) {
+    if (m_tracked.IsGone()) return;
+    gTracking = {};
+    WKeepPointer(nullptr);
+}
+TrackingPause::~TrackingPause() {
+    if (!m_tracked.Get()) return;
+    gTracking = {};
+    if (m_tracked.IsGone()) return;
+    gTracking.window = m_tracked.Get();
+    WAbortTracking();
 }
 
 void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {

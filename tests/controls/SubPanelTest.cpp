@@ -1,6 +1,8 @@
 #include "controls/SubPanel.h"
 
 #include "controls/String.h"
+#include "editor/osupport.h"
+#include "heapobjs/Pane.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -11,6 +13,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/References.h"
+#include "server/ObjectRefs.h"
 #include "server/References.h"
 #include "vi/VIDisposal.h"
 #include "windows/Input.h"
@@ -91,6 +94,40 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     EXPECT_EQ(nullptr, HeapGetWindow(inner));
     EXPECT_TRUE(OpenFrontPanel(other.get(), true));
     EXPECT_NE(window, HeapGetWindow(inner));
+}
+
+// As programs have it follow the panel's size: it lies there in a group of its own, which never grows by itself.
+TEST_F(SubPanelThreadTest, ItGrowsWithThePane) {
+    Pane* const pane = panel->GetPane();
+    subPanel->owner->objFlags |= 0xC0800;
+    uint32_t refnum = 0, answer = 0;
+    int32_t mode = 2;
+    ASSERT_EQ(0, GetObjRefnum(subPanel, 0, -1, 0, nullptr, &refnum));
+    PropEntry parameters[3];
+    parameters[1].type = GetInt32TDR();
+    parameters[1].data = &mode;
+    parameters[2].type = GetUInt32TDR();
+    parameters[2].data = &refnum;
+    MethodCall scaling;
+    scaling.id = 0x64AFA408;
+    scaling.parameters = parameters;
+    scaling.count = 3;
+    pane->Method(scaling);
+    ASSERT_EQ(0, scaling.error);
+    parameters[2].data = &answer;
+    scaling.id++;
+    pane->Method(scaling);
+    EXPECT_EQ(refnum, answer);
+
+    pane->paneFlags |= Pane::kKeepsTop | Pane::kKeepsLeft;
+    Rect larger = pane->bounds;
+    larger.right = int16_t(larger.right + 30);
+    const Part* const content = FindPart(subPanel, kContentPart);
+    const Rect before = content->bounds;
+    pane->Size(&larger, 0);
+    EXPECT_EQ(before.left, content->bounds.left);
+    EXPECT_EQ(before.right + 30, content->bounds.right);
+    EXPECT_EQ(subPanel->bounds.right, static_cast<Grouper*>(subPanel->owner)->bounds.right);
 }
 
 constexpr int32_t kSquareClass = 386;

@@ -1,19 +1,24 @@
 #include "controls/TabControl.h"
 
+#include "actions/EventContexts.h"
 #include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
 #include "controls/String.h"
 #include "controls/TabFocus.h"
+#include "editor/osupport.h"
+#include "heapobjs/Actions.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
+#include "server/ObjectRefs.h"
 
 namespace {
 
@@ -58,6 +63,23 @@ protected:
         for (const TabArray::Tab& tab : row->Layout())
             if (tab.page == page)
                 ClickAt((tab.place.left + tab.place.right) / 2, (tab.place.top + tab.place.bottom) / 2);
+    }
+    // As requests of programs come: along the way from the panel to the object.
+    MgErr Write(BasicObject* object, uint32_t id, const QXDataPtr& value) {
+        PropEntry entry;
+        entry.flags = 0;
+        entry.id = id;
+        entry.type = value.type;
+        entry.data = value.data;
+        PropCall call;
+        call.prop = &entry;
+        ActionRecord record;
+        record.heap = panel->heap;
+        record.property = &call;
+        NewDoEventContext context;
+        if (!ObjBuildDoitPath(object)) return kErrBadArg;
+        panel->Doit(context.First(), kPropertyAction, record);
+        return call.error;
     }
     int Value(BasicObject* control) { return *static_cast<uint8_t*>(control->owner->DataPtr(control, 0)); }
 
@@ -143,6 +165,63 @@ TEST_F(TabControlThreadTest, ProgramsHideAndNamePages) {
     number.value.SetInt32(3);
     number.Write(first, {kEnabledState});
     EXPECT_EQ(1077, number.error);
+}
+
+TEST_F(TabControlThreadTest, RequestsOfProgramsReachPagesAndWhatLiesThere) {
+    enum { kIsVisible = 0x18044C01, kTipStrip = 0x18044C08, kLayers = 0x18044C0D, kLeft = 0x632A801 };
+    StdBool* const button = AddPage("one");
+    AddPage("two");
+    auto* const other = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), kButton);
+    MoveTo(tabs->PageAt(0), other);
+    tabs->objFlags |= TabControl::kFitsPages;
+    Open();
+    Page* const page = tabs->PageAt(0);
+    uint8_t no = 0;
+    int32_t left = 170;
+    EXPECT_EQ(0, Write(button, kLeft, {GetInt32TDR(), &left}));
+    EXPECT_EQ(button->bounds.right + 5, FindPart(tabs, kContentPart)->bounds.right) << "it grows with its pages";
+    EXPECT_EQ(0, Write(page, kIsVisible, {GetBooleanTDR(), &no}));
+    EXPECT_EQ(1, Value(tabs));
+
+    const QXLocalValue text(GetStringTDR()), refnums(GetInt32ArrayTDR());
+    ASSERT_EQ(0, QXDataPtr(text).SetString("a tip"));
+    EXPECT_EQ(0, Write(page, kTipStrip, text));
+    PropRequest read(GetStringTDR());
+    read.Read(page, {kTipStrip});
+    EXPECT_EQ("a tip", TextAt(read.value.data));
+
+    uint32_t refnum = 0;
+    int32_t toFront = 0;
+    ASSERT_EQ(0, GetObjRefnum(other, 0, -1, 0, nullptr, &refnum));
+    ASSERT_EQ(0, QXDataPtr(refnums).SetArraySize(1));
+    refnums.Element(0).SetInt32(int32_t(refnum));
+    PropEntry parameters[3];
+    parameters[1].type = refnums.type;
+    parameters[1].data = refnums.data;
+    parameters[2].type = GetInt32TDR();
+    parameters[2].data = &toFront;
+    MethodCall reorder;
+    reorder.id = 0x18044803;
+    reorder.parameters = parameters;
+    reorder.count = 3;
+    page->Method(reorder);
+    EXPECT_EQ(0, reorder.error);
+    EXPECT_EQ(other->owner, page->ObjectAt(0));
+    tabs->PageAt(1)->Method(reorder);
+    EXPECT_EQ(1742, reorder.error) << "it lies on another page";
+}
+
+TEST_F(TabControlThreadTest, AHiddenFirstPageDoesNotShowByItself) {
+    for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
+    tabs->Pages()[0].flags = PageInfo::kHidden;
+    Open();
+    EXPECT_EQ(1, Value(tabs));
+    auto* const value = static_cast<int32_t*>(tabs->owner->DataPtr(tabs, 0));
+    for (const auto& [written, shown] : {std::pair{2, 2}, {0, 1}, {7, 1}, {-1, 1}}) {
+        *value = written;
+        tabs->owner->DisplayVal(nullptr, value, 0);
+        EXPECT_EQ(shown, *value) << written;
+    }
 }
 
 TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {

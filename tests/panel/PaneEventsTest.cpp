@@ -5,6 +5,7 @@
 #include "heapobjs/PaneSizing.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
+#include "panel/PanelState.h"
 #include "panel/PanelUnloading.h"
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
@@ -82,7 +83,10 @@ protected:
 TEST_F(PaneEventsThreadTest, APanelMayGoWhenItIsResized) {
     UnloadAt(kPaneSizeEvent, pane);
     const Rect r = {0, 0, 150, 260};
-    HeapExtension(Panel())->root->Size(&r, 0);
+    {
+        const PanelStateScope moved(gBarIsMoving, true);  // by a program, which moves the bar beside it
+        HeapExtension(Panel())->root->Size(&r, 0);
+    }
     EXPECT_EQ(0, gCalls) << "not while it is being laid out";
     WindowsFixture::Pump();
     EXPECT_EQ(1, gCalls);

@@ -1,7 +1,7 @@
 #include "tables/DigitalTable.h"
 
 #include "actions/ShortcutMenus.h"
-#include "heapobjs/PropCall.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/DoitPaths.h"
 #include "tables/TableOnPanel.h"
 #include "tdcore/TDMeasureData.h"
@@ -71,6 +71,21 @@ TEST_F(DigitalTableThreadTest, LinesFormDigits) {
     EXPECT_EQ("0", table->CellText({kHeaderIndex, 1}));
     Use(DigitalTable::kDecimal);
     EXPECT_EQ("10: 58\n11: ?\n", Shown());
+}
+
+TEST_F(DigitalTableThreadTest, ProgramsScrollItAndSayWhereTextIsTyped) {
+    enum { kFirstInView = 0x7494C00A, kEditPosition };
+    Fill({0, 1, 2}, {{0, 1}, {1, 0}, {1, 1}});
+    PropRequest cell((MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
+    cell.value.Element(0).SetInt32(1);
+    cell.Write(table, {kFirstInView});
+    EXPECT_EQ(0, cell.error);
+    EXPECT_EQ(1, table->indexPosRow);
+    cell.value.Element(0).SetInt32(50);
+    cell.value.Element(1).SetInt32(1);
+    cell.Write(table, {kEditPosition});
+    EXPECT_EQ(0, cell.error);
+    EXPECT_EQ((CellIndex{3, 1}), table->EditedCell()) << "the row that typing adds";
 }
 
 TEST_F(DigitalTableThreadTest, TypingChangesStatesAndAddsRows) {
