@@ -118,6 +118,12 @@ const LStr& StdComboBox::NameOfValue(const LStr& value) {
     currentItem = -1;
     for (int32_t i = 0; i < count && currentItem < 0; i++)
         if (ValueOfItem((first + i) % count, items) == text) currentItem = (first + i) % count;
+    // Nobody can have typed it: it comes from a program.
+    if (Label* const shown = TextPart()) {
+        const bool isUnknown = count && currentItem < 0 && !text.empty() && shown->objFlags & kNoTextEdit;
+        shown->objFlags =
+            isUnknown ? shown->objFlags | kInAngleBrackets : shown->objFlags & ~uint32_t{kInAngleBrackets};
+    }
     if (currentItem < 0) return value;
     const std::string& name = items[size_t(currentItem)].name;
     buffer.assign(name.size() / sizeof(int32_t) + 2, 0);

@@ -205,7 +205,7 @@ void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history) {
     const XRange range(x);
     if (!range.IsGood() || (history.IsTimed() && history.End())) return;
     const auto end = double(history.End());
-    const double start = range.Width() > end ? 0 : end - range.Width() - 1;
+    const double start = std::max(end - range.Width() - 1, 0.0);
     SetRange(x, start, start + range.Width());
 }
 

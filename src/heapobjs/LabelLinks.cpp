@@ -74,8 +74,28 @@ bool OpenLinkAt(const Label* label, int32_t offset) {
     return true;
 }
 
-// Words in the look of links, unless somebody has given them one of their own.
+// Words in the look of links, unless somebody has given them one of their own: where all of the text is one link, or a
+// link has several looks.
+static bool IsPlain(int32_t font, uint32_t color) {
+    int16_t size, usualSize, weight;
+    uint16_t style;
+    TGetFontInfo(font, nullptr, &size, &style, &weight);
+    TGetFontInfo(gStandardFonts.application, nullptr, &usualSize, nullptr, nullptr);
+    return !color && !(style & kPublicStyles) && weight <= 0 && size == usualSize;
+}
+static bool HasOwnLook(TextRecord* text, int32_t start, int32_t end) {
+    const int32_t runs = TGetRunCount(text);
+    int32_t font, from, to;
+    uint32_t color;
+    for (int32_t i = 1; i < runs; i++) {
+        TGetRun(text, i, &font, &color, &from, &to);
+        if (from > start && from < end) return true;
+    }
+    TGetRun(text, 0, &font, &color, &from, &to);
+    return runs < 2 && !start && end == (*TGetText(text))->cnt && !IsPlain(font, color);
+}
 static void Underline(TextRecord* text, int32_t start, int32_t end) {
+    if (HasOwnLook(text, start, end)) return;
     constexpr uint32_t kLinkColor = 0x0000FF;
     const int32_t font = TGetFontRef(text);
     const int32_t underlined = TModifyFont(font, nullptr, 0, kUnderline, 0, kAddStyle);

@@ -61,7 +61,8 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
     label->OffsetBy(way);
     if (ObjIsKindOf(label, kLabelClass)) {
         TextRecord* const text = static_cast<Label*>(label)->textRec;
-        if (text && place != kLabelRightTop)
+        const bool isBeside = (place >= kLabelRightTop && place <= kLabelRightBottom) || place >= kLabelLeftBottom;
+        if (text && !isBeside)
             TSetFlags(text, (TGetFlags(text) & ~uint32_t{kAlignRight | kAlignCenter}) | AlignmentAt(place), false);
     }
     owner->Size(nullptr, label->partID);

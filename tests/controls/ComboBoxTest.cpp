@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "panel/TextOnPanel.h"
@@ -86,6 +87,20 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     Key(XK_KP_Enter);
     EXPECT_EQ("redx", TextIn(combo));
     EXPECT_EQ(-1, combo->currentItem);
+}
+
+TEST_F(ComboBoxThreadTest, WhatNobodyCouldHaveChosenShowsInBrackets) {
+    const auto shown = [this](const char* value) {
+        PropRequest request(GetStringTDR());
+        request.value.SetString(value);
+        combo->DisplayVal(nullptr, request.value.data, 0);
+        return StrOf(text->GetText());
+    };
+    EXPECT_EQ("blue", shown("blue"));
+    text->objFlags |= kNoTextEdit;
+    EXPECT_EQ("<blue>", shown("blue"));
+    EXPECT_EQ("red", shown("red"));
+    EXPECT_EQ("", shown(""));
 }
 
 TEST_F(ComboBoxThreadTest, ItsListHasTheNamesOfNewItems) {

@@ -124,6 +124,17 @@ TEST_F(TextPropertiesThreadTest, LinksShowInTheirOwnLook) {
     EXPECT_EQ(14, end);
     TDispose(shown);
     EXPECT_EQ("see http://a.org<the manual>.", StrOf(comment->GetText()));
+
+    // One that stands alone keeps what it was given.
+    constexpr uint32_t kBlack = 0, kRed = 0xFF0000;
+    WriteText(comment, "http://a.org");
+    for (const uint32_t own : {kBlack, kRed}) {
+        TSetRangeColor(comment->textRec, &own, 0, 12);
+        TextRecord* const link = HyperlinkLabelCopy(comment);
+        TGetRun(link, 0, &font, &color, &start, &end);
+        EXPECT_EQ(own ? kRed : 0xFFu, color);
+        TDispose(link);
+    }
 }
 
 TEST_F(TextPropertiesThreadTest, ALabelOfSeveralTextsHasRoomForEach) {
