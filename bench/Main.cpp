@@ -16,6 +16,7 @@
 #include "mgcore/CoreServices.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/TrackedMallocFree.h"
 
 namespace {
 
@@ -65,6 +66,7 @@ void Bench::Against(const char* what, const std::function<void()>& run) {
 }
 
 int main(int argc, char** argv) {
+    KeepFreedMemory();          // as applications do
     std::thread([] {}).join();  // locks and counts are cheaper in a process that never had a second thread
     std::vector<BenchEntry*> entries;
     for (BenchEntry* entry = gFirst; entry; entry = entry->next)

@@ -1,5 +1,4 @@
 #include <memory>
-#include <unordered_map>
 
 #include "Bench.h"
 #include "linker/CloseOperation.h"
@@ -16,46 +15,32 @@ int CalleeOf(int i, int call) {  // those behind it
     return i + 1 + (i * 7 + call * 131) % 1000;
 }
 
-void MakeAndClose(bool callersFirst, int broken) {
+void MakeAndClose(int calls, bool callersFirst, int broken) {
     ManyVIs many;
     for (int i = 0; i < kVIs; i++) many.Add("VI " + std::to_string(i));
     for (int i = 0; i < broken; i++) many.vis[kVIs - 1 - i]->flags |= MakeVIFlags(0x1);
     for (int i = 0; i < kVIs; i++) many.vis[i]->linkObj->TestBroken();
     for (int n = 0; n < kVIs; n++) {
         const int i = callersFirst ? n : kVIs - 1 - n;
-        for (int call = 0; call < kCalls; call++)
+        for (int call = 0; call < calls; call++)
             if (CalleeOf(i, call) < kVIs) many.Call(many.vis[i], many.vis[CalleeOf(i, call)]);
     }
     many.EnterSet();
     PurgeTestSet(many.Context());
 }
 
-void MakeAndFreeNodes() {
-    struct Node {
-        std::vector<Node*> callees, callers;
-    };
-    std::unordered_map<std::string, std::unique_ptr<Node>> nodes;
-    std::vector<Node*> all;
-    for (int i = 0; i < kVIs; i++) all.push_back((nodes["VI " + std::to_string(i)] = std::make_unique<Node>()).get());
-    for (int i = 0; i < kVIs; i++)
-        for (int call = 0; call < kCalls; call++) {
-            if (CalleeOf(i, call) >= kVIs) continue;
-            Node* const callee = all[CalleeOf(i, call)];
-            all[i]->callees.push_back(callee);
-            callee->callers.push_back(all[i]);
-        }
-    Keep(nodes);
-}
-
 }  // namespace
 
-BENCH(CloseCallersFirst, "16000 VIs with 8 calls each, made and closed, against nodes of a map") {
-    bench.Ours([] { MakeAndClose(true, 0); });
-    bench.Against("nodes", MakeAndFreeNodes);
+static void AgainstLoneVIs(Bench& bench) {
+    bench.Against("without calls", [] { MakeAndClose(0, true, 0); });
+}
+BENCH(CloseCallersFirst, "16000 VIs with 8 calls each, made and closed") {
+    bench.Ours([] { MakeAndClose(kCalls, true, 0); });
+    AgainstLoneVIs(bench);
 }
 BENCH(CloseWithBrokenCallees, "the same, linked from below, with 20 broken ones there") {
-    bench.Ours([] { MakeAndClose(false, 20); });
-    bench.Against("nodes", MakeAndFreeNodes);
+    bench.Ours([] { MakeAndClose(kCalls, false, 20); });
+    AgainstLoneVIs(bench);
 }
 
 // The same work in a small and a large program.

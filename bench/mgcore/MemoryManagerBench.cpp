@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <cstring>
 #include <thread>
 #include <vector>
 
@@ -39,6 +40,26 @@ BENCH(HandleNewDispose, "a million handles of 16 bytes to 1 KB, a thousand at a 
 BENCH(HandleNewDisposeThreads, "the same on each of 8 threads") {
     bench.Ours([] { OnThreads(8, WorkWithHandles); });
     bench.Against("malloc and free", [] { OnThreads(8, WorkWithMalloc); });
+}
+
+// What a program does in each turn of a loop, on its thread.
+BENCH(HandlesOfLoop, "four arrays of 1 MB made, filled and freed 100 times on another thread") {
+    constexpr size_t kSize = 1 << 20, kArrays = 4;
+    const auto turns = [](auto array, auto release) {
+        OnThreads(1, [=] {
+            for (int turn = 0; turn < 100; turn++) {
+                decltype(array(size_t{})) all[kArrays];
+                for (size_t i = 0; i < kArrays; i++) std::memset(*(all[i] = array(i)), turn, kSize);
+                Keep(all);
+                for (auto one : all) release(one);
+            }
+        });
+    };
+    bench.Ours([=] { turns([](size_t) { return DSNewHandle(kSize); }, [](UHandle h) { DSDisposeHandle(h); }); });
+    std::vector<std::vector<uint8_t>> kept(kArrays, std::vector<uint8_t>(kSize));
+    std::vector<uint8_t*> data;
+    for (auto& one : kept) data.push_back(one.data());
+    bench.Against("arrays that are kept", [&] { turns([&](size_t i) { return &data[i]; }, [](uint8_t**) {}); });
 }
 
 BENCH(HandleBulk, "100000 handles of 64 bytes made, then freed") {

@@ -10,9 +10,12 @@
 #include "Bench.h"
 #include "PanelApp.h"
 #include "context/ContextService.h"
+#include "execsys/ExecServices.h"
+#include "linker/VILinkObj.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/PanelValues.h"
 #include "server/Above.h"
+#include "server/WebServer.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
@@ -45,6 +48,7 @@ BENCH(ReceivedValues, "showing 100,000 numbers that have come from another machi
 }
 
 BENCH(CachedSnapshot, "100,000 times a picture of a panel that is there already") {
+    const ExecServices services;  // by which this thread is known as the one that makes pictures
     const PanelApp app;
     if (!app) return;
     GetContextService()->Acquire();
@@ -53,6 +57,9 @@ BENCH(CachedSnapshot, "100,000 times a picture of a panel that is there already"
         SetPanelTypes(*vi, {GetFloat64TDR()});
         LoadPanelOf(*vi, 1);
         TestSetInsert(*vi);
+        MgErr err = kErrNone;
+        CreateVILinkObj(&err, *vi, kVILink, vi->Identity(), nullptr);  // it is found by its name
+        SetWebServerSettings({});
         const uint32_t png = 1, whole = 1;
         void* const first = SnapshotAcquire("bench.vi", &png, nullptr, nullptr, nullptr, &whole, 0);
         if (!first) std::abort();

@@ -19,6 +19,11 @@ namespace {
 
 constexpr int32_t kWrites = 20000;
 
+void Turn(bool sleeps) {  // of the main loop, which sleeps when it has nothing to do
+    WMainLoop(false);
+    if (sleeps) WaitForWork(1);
+}
+
 // A program hides and shows its one control.
 struct Hider {
     Hider() {
@@ -58,10 +63,10 @@ struct Hider {
         DisposeTypeManager();
         GetMainLoopService()->Release();
     }
-    void Run() {
+    void Run(bool sleeps = false) {
         gWritten = 0;
         EXPECT_EQ(0, program->vi.Execution().Go());
-        while (program->vi.GetExecState() != kVIIsIdle) WMainLoop(false);
+        while (program->vi.GetExecState() != kVIIsIdle) Turn(sleeps);
         EXPECT_EQ(0, gNode.call.node.code);
     }
     static int64_t Diagram(DSHeader* header, QE* element, int64_t state) {
@@ -83,25 +88,29 @@ struct Hider {
 
 }  // namespace
 
-BENCH(PropertyNode, "a program writes a property 20000 times") {
+static void Compare(Bench& bench, bool sleeps) {
     Hider hider;
-    bench.Ours([&] { hider.Run(); });
+    bench.Ours([&] { hider.Run(sleeps); });
     bench.Against("empty procedures posted there", [&] {
         std::atomic<bool> hasEnded{false};
         std::thread caller([&] {
             std::binary_semaphore done(0);
             for (int32_t i = 0; i < kWrites; i++) {
-                PostUserProcEvent(
-                    [](uint64_t waits, uint64_t, uint64_t, uint64_t) {
-                        reinterpret_cast<std::binary_semaphore*>(waits)->release();
-                    },
-                    reinterpret_cast<uintptr_t>(&done), 0, 0, 0);
+                PostUserProcEvent([](uint64_t waits, uint64_t, uint64_t,
+                                     uint64_t) { reinterpret_cast<std::binary_semaphore*>(waits)->release(); },
+                                  reinterpret_cast<uintptr_t>(&done), 0, 0, 0);
                 done.acquire();
             }
             hasEnded = true;
             SignalBGTask();
         });
-        while (!hasEnded) WMainLoop(false);
+        while (!hasEnded) Turn(sleeps);
         caller.join();
     });
+}
+BENCH(PropertyNode, "a program writes a property 20000 times") {
+    Compare(bench, false);
+}
+BENCH(PropertyNodeToIdleUI, "the same while the user interface has nothing else to do") {
+    Compare(bench, true);
 }

@@ -68,7 +68,7 @@ QX_EXPORT void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r);
 QX_EXPORT void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r);
 QX_EXPORT void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset);
 QX_EXPORT void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out);
-/* An item and those from first to last, so that they lie in the middle of a rectangle of the window. */
+/* All moves, so that an item and those from first to last lie in the middle of a window as large as the rectangle. */
 QX_EXPORT void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r);
 /* What holds an item's value on the panel, and back. Null and 0 for none. */
 QX_EXPORT void* DItemToDCOId(ObjectHeap* dialog, uint32_t item);
@@ -76,9 +76,9 @@ QX_EXPORT int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller);
 QX_EXPORT int32_t ZPlaneIndexToDItem(ObjectHeap* dialog, uint32_t index); /* the frontmost is 0 */
 QX_EXPORT uint32_t DlgCreate(void);                                       /* 0: dialogs come from the resource file */
 
-/* Values. The code says what the value is: 33 a byte for true or false, 48 a string, 50 a path, 52 a text that a zero
- * byte ends, 53 one with its length in front, 56 a string that a pointer leads to, 64 an array of i32, and those of
- * numbers. 16 when that is no value for the item; 1 when there is none to read. */
+/* Values. The code says what the value is: 33 a byte for true or false, 48 and 56 a string, 50 a path, 52 a text that a
+ * zero byte ends, 53 one with its length in front, 64 an array of i32, and those of numbers. 16 when that is no value
+ * for the item; 1 when there is none to read. */
 enum {
     kRowValue = 3,
     kNumberValue = 10,

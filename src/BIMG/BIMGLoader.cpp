@@ -168,14 +168,19 @@ void BIMGLoader::Cancel() {
 }
 
 // Only the first caller opens the file. Without a load it isn't searched for, and somebody with one may try again.
+// While the user is asked where the file is, programs run on, and may ask for the same one on this thread.
 MgErr BIMGLoader::Initialize(LoadState* load) {
+    constexpr MgErr kErrNotInThisState = 1000;
     const std::lock_guard hold(m_opening);
     if (m_error) return m_error;
     if (m_isInitialized) return m_header.length ? MgErr{kErrNone} : MgErr{kErrImageNotFound};
+    if (m_isOpening) return kErrNotInThisState;
+    m_isOpening = true;
     const MgErr err = TryMgErr([&]() -> MgErr {
         const MgErr failed = OpenImage(load);
         return failed || !m_image ? failed : LoadHeader();
     });
+    m_isOpening = false;
     if (err == kErrImageNotFound && !load) return err;
     m_isInitialized = true;
     if (err != kErrImageNotFound) SetErrorOnce(err);
@@ -261,7 +266,8 @@ void BIMGLoader::Go(uint32_t part, uint32_t quartile) {
 void BIMGLoader::Prepare(int32_t priority) {
     m_priority = std::max(m_priority.load(), priority);
     Allow(kBeforeUI);
-    Initialize(nullptr);
+    const std::unique_lock hold(m_opening, std::try_to_lock);
+    if (hold) Initialize(nullptr);  // else somebody opens it, who may still ask the user where it is
 }
 
 bool BIMGLoader::IsImageAvailable(LoadState* load) {

@@ -160,8 +160,8 @@ private:
     }
 
     const std::shared_ptr<MultiThreadEngine> m_engine;
-    std::mutex m_opening;  // held while the image is opened; comes before the other one
-    bool m_isInitialized = false;
+    std::recursive_mutex m_opening;  // held while the image is opened; comes before the other one
+    bool m_isOpening = false, m_isInitialized = false;
     LoadState* m_load = nullptr;  // this and the next two belong to the UI thread, which loads everything once
     LinkIdentity m_item;
     bool m_isLoadingAll = false;

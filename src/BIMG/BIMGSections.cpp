@@ -83,6 +83,7 @@ MgErr BIMGLoader::ReadResourceTable(uint32_t) {
         for (uint32_t left = in.ReadUInt32(); left && !in.Status(); left--) {
             const uint32_t type = KeyOfType(in.ReadTypeCode()), count = in.ReadUInt32();
             if (in.Status()) break;
+            if (count > GetImage().size()) return kErrPastEnd;  // who counts them would go on for ever
             if (const MgErr err = vi.resources->Expect(type, count)) return err;
         }
     }
@@ -395,12 +396,9 @@ MgErr BIMGLoader::ExtractItemToHandle(const PathRef& path, UHandle* bytes) {
     if (const MgErr err = RCreateMemFile(&file, FourCC("QRNX"), its.fileType)) return err;
     MgErr err = kErrNone;
     for (const uint32_t type : its.resources->GetTypes()) {
-        int32_t count = 0;
-        its.resources->Count(type, &count);
-        for (int32_t i = 1; i <= count && !err; i++) {
-            Resource* resource;
+        Resource* resource;
+        for (int32_t i = 1; !err && !its.resources->GetByIndex(type, i, &resource); i++) {
             int32_t id = 0;
-            if (its.resources->GetByIndex(type, i, &resource)) continue;
             resource->GetInfo(&id, nullptr, nullptr);
             AutoDSHandle<> copy;
             err = DSSetHandleFromBytes(copy.Var(), resource->DataPtr(), resource->DataSize());

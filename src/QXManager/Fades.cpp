@@ -77,8 +77,8 @@ bool IsFadingSlow() {
 
 bool DoesGrayingFade() {
     static const bool fades = [] {
-        uint8_t method[256] = {};
-        CfgGetDefault(FourCC("P255"), "grayOutMethod", method);
+        uint8_t method[256] = {}, *buffer = method;
+        CfgGetDefault(FourCC("P255"), "grayOutMethod", &buffer);
         const std::string name(reinterpret_cast<const char*>(method + 1), method[0]);
         return name == "fade" || (name != "stipple" && !IsFadingSlow());
     }();

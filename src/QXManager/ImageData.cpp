@@ -55,13 +55,20 @@ public:
     AsPixmap& operator=(const AsPixmap&) = delete;
     MgErr Error() const { return m_error; }
 
-    // All of its pixels.
-    MgErr Read(int32_t depth, std::vector<uint8_t>* bits, Rect* bounds) const {
+    // All of its pixels, as Store keeps bytes. The data stay as they are when that fails.
+    MgErr Read(int32_t depth, UHandle* data, Rect* bounds) const {
         uint32_t rowBytes = 0, size = 0;
         *bounds = {};
         if (MgErr err = IGetHostBits(m_image, 0, &depth, bounds, &rowBytes, &size, nullptr, nullptr)) return err;
-        bits->resize(size);
-        return size ? IGetHostBits(m_image, 0, &depth, bounds, &rowBytes, &size, bits->data(), nullptr) : kErrNone;
+        AutoDSHandle<> made(DSNewHandle(4 + size_t{size}));
+        if (!made) return kErrNoMemory;
+        memcpy(*made, &size, sizeof size);
+        if (size)
+            if (MgErr err = IGetHostBits(m_image, 0, &depth, bounds, &rowBytes, &size, *made + sizeof size, nullptr))
+                return err;
+        Drop(data);
+        *data = made.Release();
+        return kErrNone;
     }
 
 private:
@@ -74,10 +81,8 @@ MgErr Fill(int32_t image, int32_t depth, ImageData* data) {
     if (depth == 16 || depth == 15) depth = 24;
     const AsPixmap pixmap(image);
     if (pixmap.Error()) return pixmap.Error();
-    std::vector<uint8_t> bits;
     Rect bounds;
-    if (MgErr err = pixmap.Read(depth, &bits, &bounds)) return err;
-    if (MgErr err = Store(&data->image, static_cast<uint32_t>(bits.size()), bits.data(), bits.size())) return err;
+    if (MgErr err = pixmap.Read(depth, &data->image, &bounds)) return err;
     data->imageType = 0;
     data->depth = depth;
     data->left = data->top = 0;
@@ -141,11 +146,9 @@ MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data) try
     MgErr err = Fill(image, depth ? depth : 24, data);
     if (!err && mask) {
         const AsPixmap stencil(mask);
-        std::vector<uint8_t> bits;
         Rect bounds;
-        err = stencil.Error() ? stencil.Error() : stencil.Read(1, &bits, &bounds);
+        err = stencil.Error() ? stencil.Error() : stencil.Read(1, &data->mask, &bounds);
         if (!err && bounds.right - bounds.left != data->right) err = kErrBadArg;
-        if (!err) err = Store(&data->mask, static_cast<uint32_t>(bits.size()), bits.data(), bits.size());
     }
     if (err) {
         IDisposeImageData(data);
@@ -282,7 +285,6 @@ MgErr IImageDataToIcon(const ImageData* data, int32_t kind, int32_t* image) {
 namespace {
 
 struct ExportedBits {  // as the writers of files want them
-    std::vector<uint8_t> pixels;
     Rect bounds = {};
     int32_t depth;
     uint32_t colors[256] = {}, colorCount;
@@ -293,15 +295,21 @@ struct ExportedBits {  // as the writers of files want them
         if (depth == 16) depth = 24;
         IDefaultColorTable(depth, colors);
         const AsPixmap pixmap(image);
-        error = pixmap.Error() ? pixmap.Error() : pixmap.Read(depth, &pixels, &bounds);
-        for (size_t at = 0; depth == 32 && at + 4 <= pixels.size(); at += 4) {  // opaque, and the red one first
-            std::swap(pixels[at], pixels[at + 3]);
-            std::swap(pixels[at + 1], pixels[at + 2]);
-            pixels[at] = 0xFF;
+        error = pixmap.Error() ? pixmap.Error() : pixmap.Read(depth, m_data.Var(), &bounds);
+        if (error || depth != 32) return;
+        uint8_t* pixel = *m_data + 4;
+        for (uint32_t i = Count(m_data.Get()) / 4; i > 0; i--, pixel += 4) {  // opaque, and the red one first
+            std::swap(pixel[0], pixel[3]);
+            std::swap(pixel[1], pixel[2]);
+            pixel[0] = 0xFF;
         }
     }
+    const uint8_t* Pixels() const { return *m_data + 4; }  // without an error
     uint32_t Width() const { return uint32_t(RectWidth(&bounds)); }
     uint32_t Height() const { return uint32_t(RectHeight(&bounds)); }
+
+private:
+    AutoDSHandle<> m_data;
 };
 
 }  // namespace
@@ -311,9 +319,9 @@ MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* 
     const ExportedBits bits(image, options.depth);
     if (bits.error) return bits.error;
     return options.isJPEG ? WriteJPEG(file, uint32_t(options.quality), bits.Width(), bits.Height(), bits.depth,
-                                      bits.pixels.data(), bits.colors)
-                          : WritePNG(file, options.compression, bits.Width(), bits.Height(), bits.depth,
-                                     bits.pixels.data(), bits.colors, bits.colorCount);
+                                      bits.Pixels(), bits.colors)
+                          : WritePNG(file, options.compression, bits.Width(), bits.Height(), bits.depth, bits.Pixels(),
+                                     bits.colors, bits.colorCount);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
@@ -322,7 +330,7 @@ MgErr IImageToJPEGFile(Path path, int32_t image, int32_t depth, int32_t quality)
     const ExportedBits bits(image, depth);
     if (bits.error) return bits.error;
     return QXImageDataToJPEG(path, static_cast<uint32_t>(quality), bits.Width(), bits.Height(),
-                             static_cast<int16_t>(bits.depth), bits.pixels.data(), bits.colors)
+                             static_cast<int16_t>(bits.depth), bits.Pixels(), bits.colors)
                ? kErrNone
                : kErrIO;
 } catch (const std::bad_alloc&) {
@@ -334,7 +342,7 @@ MgErr IImageToPNGHandle(int32_t image, UHandle* png, int32_t depth, int32_t comp
     const ExportedBits bits(image, depth);
     if (bits.error) return bits.error;
     return QXImageDataToPNGHandle(*png, compression, bits.Width(), bits.Height(), static_cast<int16_t>(bits.depth),
-                                  bits.pixels.data(), bits.colors, bits.colorCount, size);
+                                  bits.Pixels(), bits.colors, bits.colorCount, size);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

@@ -1,6 +1,7 @@
 #include "QXManager/Pixels.h"
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 #include <new>
 
@@ -136,14 +137,16 @@ void WritePixels(const uint32_t* colors, int32_t count, int32_t depth, uint8_t* 
             *row++ = static_cast<uint8_t>(pixel >> 8);
             *row++ = static_cast<uint8_t>(pixel);
         }
+    } else if (depth == 24) {
+        for (int32_t h = 0; h < count; h++, row += 3) {
+            row[0] = static_cast<uint8_t>(colors[h] >> 16);
+            row[1] = static_cast<uint8_t>(colors[h] >> 8);
+            row[2] = static_cast<uint8_t>(colors[h]);
+        }
     } else {
-        for (int32_t h = 0; h < count; h++) {
-            const uint8_t red = static_cast<uint8_t>(colors[h] >> 16), green = static_cast<uint8_t>(colors[h] >> 8),
-                          blue = static_cast<uint8_t>(colors[h]);
-            *row++ = depth == 24 ? red : blue;
-            *row++ = green;
-            *row++ = depth == 24 ? blue : red;
-            if (depth == 32) *row++ = 0;
+        for (int32_t h = 0; h < count; h++, row += 4) {
+            const uint32_t pixel = colors[h] & 0xFFFFFF;
+            memcpy(row, &pixel, sizeof pixel);
         }
     }
 }
@@ -211,31 +214,35 @@ bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height) {
     return true;
 }
 
-bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors) {
-    const int32_t width = RectWidth(&part), height = RectHeight(&part);
-    int32_t realWidth, realHeight;
-    if (width < 1 || height < 1 || !GetHostPixmapSize(drawable, &realWidth, &realHeight)) return false;
-    const Rect all = {0, 0, static_cast<int16_t>(realHeight), static_cast<int16_t>(realWidth)};
-    Rect there;
-    if (!DSectRect(&part, &all, &there)) return false;
-    const ImagePtr image(XGetImage(gDisplay, drawable, there.left, there.top, unsigned(RectWidth(&there)),
-                                   unsigned(RectHeight(&there)), AllPlanes, ZPixmap));
-    if (!image) return false;
-    Remembering color([=](uint32_t pixel) {
-        return depth == 1 ? MIndexToDColor(int32_t(pixel & 1), 1) : DPixelToColor(pixel, depth);
-    });
-    const bool plain = image->bits_per_pixel == 32 && image->byte_order == OwnByteOrder() && !gVisualFormat.redLow;
-    for (int32_t v = there.top; v < there.bottom; v++) {
-        uint32_t* row = colors + size_t(v - part.top) * size_t(width) - part.left;
-        if (plain) {
-            const uint32_t* from =
-                reinterpret_cast<const uint32_t*>(image->data + (v - there.top) * image->bytes_per_line);
-            for (int32_t h = there.left; h < there.right; h++) row[h] = *from++ & 0xFFFFFF;
-            continue;
-        }
-        for (int32_t h = there.left; h < there.right; h++)
-            row[h] = color(static_cast<uint32_t>(XGetPixel(image.get(), h - there.left, v - there.top)));
+HostRows::HostRows(unsigned long drawable, int32_t depth, const Rect& part) : m_depth(depth), m_part(part), m_there{} {
+    int32_t width, height;
+    if (DEmptyRect(&part) || !GetHostPixmapSize(drawable, &width, &height)) return;
+    const Rect all = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+    if (!DSectRect(&part, &all, &m_there)) return;
+    m_image = XGetImage(gDisplay, drawable, m_there.left, m_there.top, unsigned(RectWidth(&m_there)),
+                        unsigned(RectHeight(&m_there)), AllPlanes, ZPixmap);
+}
+HostRows::~HostRows() {
+    if (m_image) XDestroyImage(m_image);
+}
+void HostRows::Read(int32_t row, uint32_t* colors) const {
+    const int32_t v = m_part.top + row - m_there.top, count = RectWidth(&m_there);
+    if (v < 0 || v >= RectHeight(&m_there)) return;
+    colors += m_there.left - m_part.left;
+    if (m_image->bits_per_pixel == 32 && m_image->byte_order == OwnByteOrder() && !gVisualFormat.redLow) {
+        const auto* const from = reinterpret_cast<const uint32_t*>(m_image->data + v * m_image->bytes_per_line);
+        for (int32_t h = 0; h < count; h++) colors[h] = from[h] & 0xFFFFFF;
+        return;
     }
+    Remembering color([this](uint32_t pixel) {
+        return m_depth == 1 ? MIndexToDColor(int32_t(pixel & 1), 1) : DPixelToColor(pixel, m_depth);
+    });
+    for (int32_t h = 0; h < count; h++) colors[h] = color(static_cast<uint32_t>(XGetPixel(m_image, h, v)));
+}
+bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors) {
+    const HostRows rows(drawable, depth, part);
+    if (!rows) return false;
+    for (int32_t v = 0; v < RectHeight(&part); v++) rows.Read(v, colors + size_t(v) * size_t(RectWidth(&part)));
     return true;
 }
 

@@ -45,6 +45,22 @@ unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // o
 
 // Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
 bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
+// The same row by row, for whoever makes something else of them.
+class HostRows {
+public:
+    HostRows(unsigned long drawable, int32_t depth, const Rect& part);
+    ~HostRows();
+    HostRows(const HostRows&) = delete;
+    HostRows& operator=(const HostRows&) = delete;
+    explicit operator bool() const { return m_image; }  // false when X gives nothing
+    void Read(int32_t row, uint32_t* colors) const;     // from the top of the part
+
+private:
+    struct _XImage* m_image = nullptr;
+    const int32_t m_depth;
+    const Rect m_part;
+    Rect m_there;  // of the part
+};
 
 // From what a block was last drawn, for whoever draws the same one again. Its owner frees the pixmap.
 struct KeptPixmap {

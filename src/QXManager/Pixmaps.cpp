@@ -51,11 +51,6 @@ MgErr MakePixmap(const PixmapRecord& contents, unsigned long hostPixmap, uint16_
     return kErrNone;
 }
 
-using Colors = std::unique_ptr<uint32_t[]>;
-Colors NewColors(const Rect& r) {
-    return Colors(new (std::nothrow) uint32_t[size_t(RectWidth(&r)) * size_t(RectHeight(&r))]());
-}
-
 }  // namespace
 
 MgErr ICreatePixmap(WindHandle window, const Rect* bounds, int32_t depth, int32_t* image, int32_t flags) {
@@ -146,14 +141,18 @@ MgErr IGetHostBits(int32_t image, int32_t, int32_t* depth, Rect* r, uint32_t* ro
     const Pixmap pixmap = PixmapHostPixmap(image, &hostDepth);
     Rect part = *r;
     DOffsetRect(&part, -bounds.left, -bounds.top);
-    const Colors pixels = NewColors(part);
-    if (!pixels) return kErrNoMemory;
-    if (!ReadHostPixels(pixmap, HostDepth(hostDepth), part, pixels.get())) {
+    const std::unique_ptr<uint32_t[]> row(new (std::nothrow) uint32_t[width]());
+    if (!row) return kErrNoMemory;
+    const HostRows rows(pixmap, HostDepth(hostDepth), part);
+    if (!rows) {
         DbgMsg(kDPrintf) << "unable to get xImage at (" << bounds.left << "," << bounds.top << "," << bounds.right
                          << "," << bounds.bottom << ")";
         return kErrBadArg;
     }
-    for (size_t v = 0; v < height; v++) WritePixels(&pixels[v * width], RectWidth(r), *depth, bits + v * *rowBytes);
+    for (size_t v = 0; v < height; v++) {
+        rows.Read(static_cast<int32_t>(v), row.get());
+        WritePixels(row.get(), RectWidth(r), *depth, bits + v * *rowBytes);
+    }
     return kErrNone;
 }
 

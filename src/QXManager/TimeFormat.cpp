@@ -412,7 +412,7 @@ std::string ExpandTimeFormat(std::string_view text) {
 }
 
 std::string DefaultTimeFormat(int32_t fractionDigits) {
-    return ExpandTimeFormat("%." + std::to_string(fractionDigits) + "X %x");
+    return ExpandTimeFormat(fractionDigits < 0 ? "%X %x" : "%." + std::to_string(fractionDigits) + "X %x");
 }
 
 static std::string DurationFormatOfFields(int32_t fields, int32_t fractionDigits, bool alternate) {

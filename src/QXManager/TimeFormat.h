@@ -36,7 +36,7 @@ private:
 };
 
 std::string ExpandTimeFormat(std::string_view format);   // without codes for whole dates and times
-std::string DefaultTimeFormat(int32_t fractionDigits);   // the locale's time and short date, expanded
+std::string DefaultTimeFormat(int32_t fractionDigits);   // the locale's time and short date, expanded. -1: whole seconds
 // Hours, minutes and seconds, as many as the duration needs, or as the text has.
 std::string DurationFormat(double seconds, int32_t fractionDigits, bool alternate);
 std::string DurationFormatOf(std::string_view text, int32_t fractionDigits, bool alternate);

@@ -189,6 +189,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
         if (!rests) gPanelState.lastEvent = seen;
         if (gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
     }
+    if (!root) return action;  // a menu ends what was being typed
     if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;
     if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
     DoClick({heap, context.First(), action, record});

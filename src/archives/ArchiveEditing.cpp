@@ -321,6 +321,7 @@ MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message
                                      version, nullptr, 0, 0);
     const MgErr closed = target.Close();
     if (!err) err = closed;
+    if (!err && move) err = WriteArchiveNow(to.archive);  // before it goes elsewhere
     if (err || !move) return Tell(err ? kCannotAdd : kNoMessage, err, message);
     return MoveOutOfArchive(source, nullptr, kDeleteFromArchive, nullptr, message);
 }
@@ -406,7 +407,8 @@ MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move) {
     if (isArchived == intoArchive) return kErrBadArg;
 
     if (intoArchive) {
-        const MgErr err = SaveFileIntoArchive(destination, source, 0, nullptr);
+        MgErr err = SaveFileIntoArchive(destination, source, 0, nullptr);
+        if (!err && move) err = WriteArchiveNow(to);  // before the other one goes
         if (err || !move) return err;
         const MgErr kept = FRemove(source);
         if (kept) MoveOutOfArchive(destination, nullptr, kDeleteFromArchive, nullptr, nullptr);

@@ -90,11 +90,13 @@ MgErr Libraryn(uint16_t operation, Path path, Path destination, ArchiveInfoRecor
         if (!err) err = CarryOut(operation, path, destination, info, list, text);
         if (PToLHStr(text, errorText)) err = kErrNoMemory;
     }
+    for (Path used : {path, destination}) {  // only now the changes reach the files
+        const MgErr written = FIsAPath(used) ? WriteArchiveNow(used) : kErrNone;
+        if (!err) err = written;
+    }
+    EndArchiveCaching();
     *errorCode = err;
     *failed = err != 0;
-    EndArchiveCaching();
-    for (Path used : {path, destination})
-        if (IsArchiveCaching() && FIsAPath(used)) FlushArchivePath(used);
     return err == kErrNoMemory ? kErrNoMemory : kErrNone;
 }
 

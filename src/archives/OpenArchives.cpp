@@ -2,13 +2,18 @@
 
 #include <unistd.h>
 
+#include <map>
 #include <mutex>
+#include <set>
 
 #include "archives/ArchiveDirectory.h"
 #include "archives/QXZip.h"
+#include "execsys/CleanupProcs.h"
+#include "execsys/EContext.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Execution.h"
@@ -34,7 +39,9 @@ struct OpenOne {
 std::recursive_mutex gMutex;
 OpenOne gOpen[1 + kWriters];  // the first is for reading
 int32_t gCachingDepth, gLastWriter = -1;
-int32_t gKeepsWriters = 1;  // a setting
+int32_t gKeepsWriters = 1;              // a setting
+std::map<uint32_t, int32_t> gOutdated;  // readers that gave way to others: how many still use each
+std::set<const DataSpace*> gPrograms;   // that have switched caching on
 
 MgErr TemporaryPath(const OpenOne& one, Path* path) {
     if (const MgErr err = FTempDirPath(path)) return err;
@@ -81,7 +88,11 @@ MgErr WriteBack(Path copy, Path archive) {
 
 MgErr FlushReader(OpenOne* one) {
     if (one->users > 1) DbgMsg(kDPrintf) << "Multiple people are referencing an archive being flushed.";
-    const MgErr err = one->users ? kErrNone : RCloseFile(one->refNum);  // else its users close the file
+    MgErr err = kErrNone;
+    if (!one->users)
+        err = RCloseFile(one->refNum);
+    else if (one->users > 1)  // the last of them closes the file
+        TryMgErr([&] { gOutdated[one->refNum] = one->users; });
     Forget(one);
     return err;
 }
@@ -164,8 +175,9 @@ OpenOne* FindOpen(uint32_t refNum) {
     return nullptr;
 }
 
-void StopCaching(void*) {
-    EndArchiveCaching();
+void StopCaching(void* program) {
+    const ArchiveLock lock;
+    if (gPrograms.erase(static_cast<DataSpace*>(program))) EndArchiveCaching();
 }
 
 class ArchiveService final : public RefcountedServiceObject_T<ArchiveService> {
@@ -188,6 +200,8 @@ private:
         }
         gCachingDepth = 0;
         gLastWriter = -1;
+        gOutdated.clear();
+        gPrograms.clear();
         ZipDirCacheClear();
         return err;
     }
@@ -250,7 +264,12 @@ MgErr OpenArchive(Path path, uint32_t* refNum, uint32_t mode) {
 MgErr CloseArchive(uint32_t refNum, int32_t force) {
     const ArchiveLock lock;
     OpenOne* const one = FindOpen(refNum);
-    if (!one) return RCloseFile(refNum);
+    if (!one) {
+        const auto outdated = gOutdated.find(refNum);
+        if (outdated != gOutdated.end() && --outdated->second) return kErrNone;
+        if (outdated != gOutdated.end()) gOutdated.erase(outdated);
+        return RCloseFile(refNum);
+    }
     if (one->users && --one->users) return kErrNone;
     const bool caching = IsArchiveCaching();
     if (caching && !force && (one->mode == OpenOne::kReading || gKeepsWriters)) return kErrNone;
@@ -265,6 +284,11 @@ MgErr FlushArchivePath(Path path) {
         if (const MgErr err = Flush(&one, false)) return err;
     }
     return kErrNone;
+}
+
+MgErr WriteArchiveNow(Path path) {
+    const MgErr err = FlushArchivePath(path);
+    return err == kErrFileBusy ? MgErr{kErrNone} : err;
 }
 
 void BeginArchiveCaching() {
@@ -298,13 +322,24 @@ MgErr FlushArchiveCache() {
 }
 
 MgErr RTSetArchiveCache(int32_t on) {
-    const int32_t failed = RTSetCleanupProc(StopCaching, nullptr, on ? kCleanOnIdle : kCleanRemove);
-    if (failed) return static_cast<MgErr>(failed);
-    if (on)
-        BeginArchiveCaching();
+    const QE* const element = GetCurrentQE();
+    DataSpace* const program = element ? TopLevelDataSpace(element->owner) : nullptr;
+    if (!program) return kErrNone;  // nobody would switch it off again
+    if (!on) {
+        RTSetCleanupProc(StopCaching, program, kCleanRemove);
+        StopCaching(program);
+        return kErrNone;
+    }
+    bool isNew = false;
+    const ArchiveLock lock;
+    MgErr err = TryMgErr([&] { isNew = gPrograms.insert(program).second; });
+    if (err || !isNew) return err;
+    err = static_cast<MgErr>(RTSetCleanupProc(StopCaching, program, kCleanOnIdle));
+    if (err)
+        gPrograms.erase(program);
     else
-        EndArchiveCaching();
-    return kErrNone;
+        BeginArchiveCaching();
+    return err;
 }
 
 uint32_t DateOfOpenArchive(uint32_t archive, bool creation) {

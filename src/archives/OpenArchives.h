@@ -38,7 +38,8 @@ private:
 
 // Writes back and closes what leads to the path. 5 when somebody uses it.
 MgErr FlushArchivePath(Path path);
-MgErr FlushArchiveCache();  // everything that nobody uses; the caching itself goes on
+MgErr WriteArchiveNow(Path path);  // the same, but what others still change is written when they close it
+MgErr FlushArchiveCache();         // everything that nobody uses; the caching itself goes on
 void BeginArchiveCaching();
 void EndArchiveCaching();
 bool IsArchiveCaching();

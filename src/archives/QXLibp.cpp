@@ -193,6 +193,7 @@ static MgErr VersionOfOlder(const PathRef& path, uint32_t* version) {
     const PathRef description = PathRef(PathRef::kRelative).Append(kDescription);
     ZipExtracted found;
     MgErr err = ZipExtractEmbeddedFile(file, description, PathRef(), &found, true);
+    ZipDirCacheForget(file);
     RCloseFile(file);
     const AutoDSHandle<> bytes(found.bytes);
     if (err || !bytes) return err ? err : kErrOlder;
@@ -232,10 +233,23 @@ MgErr QXLibpOpenResFile(const PathRef& library, uint32_t* file) {
     return err;
 }
 
+// In an older one the comments of its zip tell what it exports: names without that of the library.
+static MgErr ReadExportsOfOlder(const PathRef& library, QXLibpExports* exports) {
+    uint32_t file = 0;
+    if (const MgErr err = QXLibpOpenResFile(library, &file)) return err;
+    std::vector<std::pair<std::string, std::string>> entries;
+    const MgErr err = ZipListEmbeddedComments(file, &entries);
+    ZipDirCacheForget(file);
+    RCloseFile(file);
+    exports->clear();
+    for (const auto& [name, inner] : entries) exports->emplace(library.ElementName() + name, inner);
+    return err;
+}
 MgErr QXLibpGetExportMap(const PathRef& library, uint64_t context, QXLibpExports* exports) {
     const BIMGLoaderManagerUser user;
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(library, context, &image);
+    if (err == kErrOlder) return TryMgErr([&] { return ReadExportsOfOlder(RealPath(library), exports); });
     return err ? err : TryMgErr([&] { *exports = image->GetExportMap(); });
 }
 

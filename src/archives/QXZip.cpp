@@ -132,6 +132,13 @@ MgErr ZipReadEntry(ZipReader reader, ZipEntry* entry) {
     return kErrNone;
 }
 
+std::string ZipReadComment(ZipReader reader, const ZipEntry& entry) {
+    std::string comment(entry.info.size_file_comment, '\0');
+    const int failed =
+        unzGetCurrentFileInfo64(reader, nullptr, nullptr, 0, nullptr, 0, comment.data(), uLong(comment.size()));
+    return failed ? std::string() : comment;
+}
+
 bool ZipIsZipName(const std::string& name) {
     return name.ends_with(".zip");
 }

@@ -2,6 +2,8 @@
 // lead on: /dir/Pack.zip/Lib.vpk/A.vi. Resource files may carry such a zip as well; there the case of names does not
 // matter.
 #pragma once
+#include <vector>
+
 #include "archives/ArchiveDirectory.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Archives.h"
@@ -66,6 +68,8 @@ MgErr ZipExtractEmbeddedFile(uint32_t file, const PathRef& inner, const PathRef&
 // All entries with their whole names, as a CPStr and 12 bytes for each: 16 for one that has a comment, its type, and 0.
 enum ZipOrder : int32_t { kZipAsStored = 0, kZipByName = 1, kZipCommentedFirst = 2, kZipCommentedLast = 3 };
 MgErr ZipListEmbeddedDir(uint32_t file, UHandle names, UHandle records, int32_t order);
+// Of each entry with a comment: that, and its whole name; as they are stored.
+MgErr ZipListEmbeddedComments(uint32_t file, std::vector<std::pair<std::string, std::string>>* entries);
 void ZipDirCacheForget(uint32_t file);  // when the resource file is closed
 void ZipDirCacheClear();
 // The bytes of an embedded zip are stored scrambled. Both work in place.

@@ -188,6 +188,18 @@ MgErr ZipListEmbeddedDir(uint32_t file, UHandle names, UHandle records, int32_t 
     });
 }
 
+MgErr ZipListEmbeddedComments(uint32_t file, std::vector<std::pair<std::string, std::string>>* entries) {
+    return WithEmbeddedZip(file, [&](const EmbeddedZip& zip) -> MgErr {
+        for (int result = unzGoToFirstFile(zip.Reader()); result == UNZ_OK; result = unzGoToNextFile(zip.Reader())) {
+            ZipEntry entry;
+            if (ZipReadEntry(zip.Reader(), &entry) || !entry.info.size_file_comment) continue;
+            std::string comment = ZipReadComment(zip.Reader(), entry);
+            if (!comment.empty()) entries->emplace_back(std::move(comment), std::move(entry.name));
+        }
+        return kErrNone;
+    });
+}
+
 void ZipDirCacheForget(uint32_t file) {
     const std::lock_guard lock(gMutex);
     gDirectories.erase(file);

@@ -36,3 +36,4 @@ struct ZipEntry {
     bool IsFolder() const { return info.external_fa & 0x10 || name.ends_with('/'); }
 };
 MgErr ZipReadEntry(ZipReader reader, ZipEntry* entry);  // the current one
+std::string ZipReadComment(ZipReader reader, const ZipEntry& entry);

@@ -136,7 +136,7 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
 
 // Enter presses what has the focus. Some want that only of buttons.
 static bool EnterToggles(const StdBool* object) {
-    uint8_t onlyButtons = false;
+    int32_t onlyButtons = 0;
     CfgGetDefault(FourCC("Bool"), "enterTogglesOnlyButtons", &onlyButtons);
     const BooleanLook look = onlyButtons ? BooleanSystemLook(object) : kOwnLook;
     return look != kSystemRadioButton && look != kSystemCheckBox;

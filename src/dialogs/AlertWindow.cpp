@@ -19,7 +19,7 @@
 namespace {
 
 constexpr uint32_t kFace = kNoColor + 0x15, kTextColor = kNoColor + 0x19, kGrayText = kNoColor + 0x22,
-                   kAlertStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
+                   kAlertStyle = kModalStyle | kFrontModalStyle | kDecoratedStyle | kCloseBoxStyle;
 constexpr int32_t kGap = 20, kMargin = 10;
 
 Rect MakeRect(int32_t top, int32_t left, int32_t height, int32_t width) {
@@ -128,9 +128,13 @@ void Alert::LayOut() {
         left = button.right + kGap;
     }
     const int32_t height = RectHeight(&text) + high + kBelowButtons;
+    m_size = MakeRect(m_alert.v, m_alert.h, height, width);
+    Rect its, seen;
+    WGetScreenRect({m_size.top, m_size.left}, &its);
     const bool isPlaced = m_alert.h < INT16_MAX - 1 && m_alert.v < INT16_MAX - 1;
-    m_size = MakeRect(isPlaced ? m_alert.v : screen.top + (RectHeight(&screen) - height) / 3,
-                      isPlaced ? m_alert.h : screen.left + (RectWidth(&screen) - width) / 2, height, width);
+    if (!isPlaced || !DSectRect(&m_size, &its, &seen))
+        m_size = MakeRect(screen.top + (RectHeight(&screen) - height) / 3,
+                          screen.left + (RectWidth(&screen) - width) / 2, height, width);
 }
 
 void Alert::Draw() {

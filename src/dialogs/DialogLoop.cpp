@@ -24,6 +24,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelWindow.h"
 #include "qxrt/Resources.h"
+#include "tables/Listbox.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -31,6 +32,7 @@
 #include "windows/Above.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -96,6 +98,7 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     } else {
         uint8_t title[256];
         CToPStr(text.title.c_str(), title);
+        if (style & kModalStyle) style |= kFrontModalStyle;  // else the dialog of a program may keep the user from it
         window = WCreateEx(style, title, PanelWindowProc, &place, 0, 0, reinterpret_cast<uint64_t>(dialog), 0);
         if (!window) return nullptr;
     }
@@ -186,6 +189,7 @@ uint32_t DlgBoxLoop(ObjectHeap* dialog) {
 }
 uint32_t DlgBoxStep(ObjectHeap* dialog) {
     if (!StateOf(dialog)) return WMainLoop(false);
+    const TrackingPause pause;
     const Turn turn(dialog);
     return WMainLoop(false);
 }
@@ -303,10 +307,15 @@ static void LetGo(ObjectHeap* dialog, int32_t item) {
     const uint8_t off = false;
     DlgSetCtrlVal(dialog, item, kBooleanValue, &off);
 }
+static bool IsDoubleClicked(const DDO* control) {  // a row, which may have been selected already
+    return ObjIsKindOf(control, kListboxControlClass) &&
+           static_cast<const Listbox*>(control)->Data().doubleClickedRow >= 0;
+}
 void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRecord* record, uint32_t action) {
     if (!StateOf(heap)) return;
     const int32_t item = path ? ItemOfPath(heap, path) : -1;
     if (item > 0 && reply & kReplyValueChanged) LetGo(heap, item);
+    if (item > 0 && IsDoubleClicked(DialogItem(heap, item))) reply |= kReplyValueChanged;
     Tell(heap, weDlgDoit, {item, reply, record, action, path.path});
 }
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action) {

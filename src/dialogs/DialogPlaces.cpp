@@ -109,38 +109,43 @@ void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r) {
     DlgSetItemRect(dialog, item, r);
 }
 
-void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r) {
-    Rect all;
-    DlgGetItemRect(dialog, item, &all, 0);
-    for (int32_t other = first; other <= last; other++) {
-        Rect its;
-        DlgGetItemRect(dialog, other, &its, 0);
-        DUnionRect(&its, &all);
-    }
-    if (RectWidth(&all) > RectWidth(r) || RectHeight(&all) > RectHeight(r))
-        DbgMsg(kDWarnInternal) << "Specified items do not fit within desiredWinRect.";
-    const Point way = {int16_t(r->top + (RectHeight(r) - RectHeight(&all)) / 2 - all.top),
-                       int16_t(r->left + (RectWidth(r) - RectWidth(&all)) / 2 - all.left)};
-    DlgOffsetItem(dialog, item, PackPoint(way));
-    for (int32_t other = first; other <= last; other++)
-        if (other != item) DlgOffsetItem(dialog, other, PackPoint(way));
+// With the texts and frames beside the items.
+static void MoveAll(ObjectHeap* dialog, Point way) {
+    const Pane* const pane = DialogRoot(dialog)->GetPane();
+    const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
+    for (int32_t i = 0; objects && i < objects->count; i++) objects->At(i)->OffsetBy(way);
+    WInvalRect(HeapGetWindow(dialog), nullptr);
 }
-
-void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
-    const WindHandle window = WindowOf(dialog);
-    if (!window) return;
+static Rect PlaceOfItems(ObjectHeap* dialog, int32_t first, int32_t last) {
     Rect all = {};
     for (int32_t item = first; item <= last; item++) {
         Rect r;
         DlgGetItemRect(dialog, item, &r, 0);
         DUnionRect(&r, &all);
     }
+    return all;
+}
+
+void DlgCenterItemsInRect(ObjectHeap* dialog, int32_t item, int32_t first, int32_t last, const Rect* r) {
+    if (!WindowOf(dialog)) return;
+    const Rect one = PlaceOfItems(dialog, item, item);
+    Rect all = PlaceOfItems(dialog, first, last);
+    DUnionRect(&one, &all);
+    if (RectWidth(&all) > RectWidth(r) || RectHeight(&all) > RectHeight(r))
+        DbgMsg(kDWarnInternal) << "Specified items do not fit within desiredWinRect.";
+    MoveAll(dialog, {int16_t((RectHeight(r) - RectHeight(&all)) / 2 - all.top),
+                     int16_t((RectWidth(r) - RectWidth(&all)) / 2 - all.left)});
+}
+
+void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
+    const WindHandle window = WindowOf(dialog);
+    if (!window) return;
+    const Rect all = PlaceOfItems(dialog, first, last);
     Rect content;
     WGetContentRect(window, &content);
     content.bottom = int16_t(content.top + RectHeight(&all) + 2 * margin);
     content.right = int16_t(content.left + RectWidth(&all) + 2 * margin);
     DlgSize(dialog, &content);
-    const Point way = {int16_t(margin - all.top), int16_t(margin - all.left)};
-    for (int32_t item = first; item <= last; item++) DlgOffsetItem(dialog, item, PackPoint(way));
+    MoveAll(dialog, {int16_t(margin - all.top), int16_t(margin - all.left)});
     if (out) *out = {0, 0, int16_t(RectHeight(&content)), int16_t(RectWidth(&content))};
 }

@@ -15,9 +15,12 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Files.h"
+#include "qxrt/Time.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "windows/EventQueue.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -177,14 +180,36 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     return 0;
 }
 
+// Programs go on while the user holds the mouse on a control. The dialog waits until that has let go: a switch that is
+// on as long as it is held would stay on behind it. But not for long, since the control may itself wait for the
+// program.
+template <ExecPostedProc kProcedure>
+uint32_t LetGoFirst(PostedProcBlock* posted) {
+    if (!WTrackingWindow()) return kProcedure(posted);
+    WAbortTracking();
+    const auto ask = [](uint64_t posted, uint64_t block, uint64_t, uint64_t) {
+        auto* const record = reinterpret_cast<PostedProcRecord*>(posted);
+        if (!PostedProcRecIsValid(record) || !kProcedure(reinterpret_cast<PostedProcBlock*>(block)))
+            PostedProcRecFire(record);
+    };
+    const auto isHeld = [](uint64_t, uint64_t, uint64_t sinceMs, uint64_t) {
+        constexpr uint32_t kLongestMs = 1000;
+        return WTrackingWindow() && MilliSecs() - uint32_t(sinceMs) < kLongestMs;
+    };
+    const MgErr err = PostUserProcEvent(ask, reinterpret_cast<uint64_t>(posted->record),
+                                        reinterpret_cast<uint64_t>(posted), MilliSecs(), 0, false, isHeld);
+    return err ? kProcedure(posted) : 1;
+}
+
 class DialogService final : public RefcountedServiceObject_T<DialogService> {
     const char* GetName() const override { return "Dialog"; }
     MgErr Initialize() override {
-        static constexpr std::pair<int32_t, ExecPostedProc> kProcedures[] = {{0, AskForFile},
-                                                                             {1, ShowNotice},
-                                                                             {2, AskQuestion},
-                                                                             {8, AskKnownQuestion},
-                                                                             {13, FPFilePathUseDialogEventProc}};
+        static constexpr std::pair<int32_t, ExecPostedProc> kProcedures[] = {
+            {0, LetGoFirst<AskForFile>},
+            {1, LetGoFirst<ShowNotice>},
+            {2, LetGoFirst<AskQuestion>},
+            {8, LetGoFirst<AskKnownQuestion>},
+            {13, LetGoFirst<FPFilePathUseDialogEventProc>}};
         for (const auto& [number, procedure] : kProcedures)
             if (const MgErr err = RegisterExecPostedProc(number, procedure)) return err;
         return kErrNone;

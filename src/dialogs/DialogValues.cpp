@@ -80,8 +80,7 @@ MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void*
     if (!to.data) return kNoValue;
     if (code != kCTextValue && code != kPStrValue) {
         const TDImpPtr type = TypeOfCode(code);
-        const void* const from = code == kStringByAddressValue ? *static_cast<void* const*>(value) : value;
-        return !type || type.CopyDataConvert(to.type, from, to.data) ? kNoValue : Show(control);
+        return !type || type.CopyDataConvert(to.type, value, to.data) ? kNoValue : Show(control);
     }
     const auto* const bytes = static_cast<const char*>(value);
     const std::string text =
@@ -114,7 +113,7 @@ MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value
     if (code == kCTextValue)
         std::memcpy(value, text.c_str(), text.size() + 1);
     else
-        CToPStr(text.substr(0, 255).c_str(), static_cast<PStr>(value));
+        StdStringToPStr(text, static_cast<PStr>(value));
     return kErrNone;
 }
 

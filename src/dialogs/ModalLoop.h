@@ -2,11 +2,15 @@
 // nest. For the UI thread.
 #pragma once
 #include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
 
 class ModalLoop {
 public:
-    void Run() { RunLoopUntil(m_hasEnded); }  // or until the application ends
-    void End() { m_hasEnded = true; }         // also when another one runs within it, which goes on
+    void Run() {  // or until the application ends
+        const TrackingPause pause;
+        RunLoopUntil(m_hasEnded);
+    }
+    void End() { m_hasEnded = true; }  // also when another one runs within it, which goes on
     bool HasEnded() const { return m_hasEnded; }
 
 private:

@@ -31,8 +31,9 @@ struct alignas(64) EContext {
     std::atomic<uint32_t> threadStarted{0};
     uint32_t handlesOS = 1;  // its waits serve the user interface
     ThEvent wakeEvent = nullptr;
-    uint32_t dequeueKey = 0;  // only takes elements of data spaces with it; 0 for all
-    uint32_t isIdle = 0;      // 140: waits for work, and nobody has woken it yet; guarded by the queue's mutex
+    uint32_t dequeueKey = 0;                        // only takes elements of data spaces with it; 0 for all
+    enum Rest : uint32_t { kBusy, kIdle, kComes };  // idle: it waits for work; comes: it was woken and has yet to look
+    std::atomic<Rest> rest{kBusy};                  // 140: changed under the queue's mutex
     QE* observedElement = nullptr;
     std::atomic<uint32_t> pauseWord{0};  // 1 while it calls or returns without a lock
     std::atomic<uint32_t> resetFlag{0};  // while programs are being aborted

@@ -107,21 +107,62 @@ QE* ExecQ::SwapForHigherUnprotected(QE* current, uint32_t key) {
 
 namespace {
 
-// One that is woken is not idle any more, so that the next element wakes another.
+void SetRestLocked(RunQ* queue, EContext* context, EContext::Rest rest) {
+    const EContext::Rest old = context->rest.load(std::memory_order_relaxed);
+    queue->waiting += (rest == EContext::kIdle) - (old == EContext::kIdle);
+    queue->coming += (rest == EContext::kComes) - (old == EContext::kComes);
+    context->rest.store(rest, std::memory_order_relaxed);
+}
+
+// One that is woken is not idle any more, so that the next who needs one gets another.
 EContext* TakeIdleLocked(RunQ* queue, const EContext* excluded) {
-    for (int32_t i = 0, n = queue->waiting ? queue->Contexts() : 0; i < n; i++) {
-        EContext* const context = queue->Context(i);
-        if (!context->isIdle || context == excluded) continue;
-        context->isIdle = 0;
-        queue->waiting--;
-        return context;
-    }
+    const auto take = [&](EContext* context) {
+        const bool isIdle = context && context != excluded && context->rest == EContext::kIdle;
+        if (isIdle) SetRestLocked(queue, context, EContext::kComes);
+        return isIdle;
+    };
+    if (!queue->waiting) return nullptr;
+    for (const std::atomic<EContext*>& watching : queue->watching)
+        if (EContext* const context = watching; take(context)) return context;
+    for (int32_t i = 0, n = queue->Contexts(); i < n; i++)
+        if (EContext* const context = queue->Context(i); take(context)) return context;
     return nullptr;
 }
 
-void SetIdleLocked(RunQ* queue, EContext* context, bool isIdle) {
-    queue->waiting += static_cast<int32_t>(isIdle) - static_cast<int32_t>(context->isIdle);
-    context->isIdle = isIdle;
+// Before an idle thread sleeps.
+void WatchQueue(RunQ* queue, EContext* context) {
+    if (!queue->index || !queue->watch.IsWorthIt()) return;
+    const auto takes = [=](std::atomic<EContext*>& watching) {
+        EContext* nobody = nullptr;
+        return !watching.load(std::memory_order_relaxed) && watching.compare_exchange_strong(nobody, context);
+    };
+    auto* const place = std::find_if(std::begin(queue->watching), std::end(queue->watching), takes);
+    if (place == std::end(queue->watching)) return;
+    const auto isWoken = [](const void* one) {
+        const auto& its = *static_cast<const EContext*>(one);
+        return its.rest.load(std::memory_order_relaxed) != EContext::kIdle || its.SynchronousRunEnded();
+    };
+    queue->watch.For(isWoken, context);
+    *place = nullptr;
+}
+
+// For an element that no thread comes for.
+EContext* TakeForElementLocked(RunQ* queue) {
+    return queue->queue.Count() > queue->coming ? TakeIdleLocked(queue, nullptr) : nullptr;
+}
+
+// They may take long: this thread doesn't count as one that comes any more.
+void ServiceHandlers(RunQ* queue, EContext* context) {
+    const EContext* idle = nullptr;
+    {
+        const ThMutexScope lock(queue->mutex);
+        if (context->rest == EContext::kComes) {
+            SetRestLocked(queue, context, EContext::kBusy);
+            idle = TakeForElementLocked(queue);
+        }
+    }
+    if (idle) ThEventSignal(idle->wakeEvent);
+    OccServiceGroup(context->threadGroup);
 }
 
 }  // namespace
@@ -132,7 +173,7 @@ int32_t EnQOnRunQ(RunQ* queue, QE* element) {
         const ThMutexScope lock(queue->mutex);
         queue->queue.EnQUnprotected(element);  // it may run, and end, when the mutex is free
         queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
-        idle = TakeIdleLocked(queue, nullptr);
+        idle = TakeForElementLocked(queue);
     }
     if (void (*const hook)() = queue->wakeHook) hook();
     if (idle) ThEventSignal(idle->wakeEvent);
@@ -173,15 +214,16 @@ QE* DeqExecQ(RunQ* queue, bool wait, EContext* context) {
             ends = element || !wait || !context->active;
             const bool hasHandlers = OccGroupHasWork(context->threadGroup);
             isIdle = !ends && !hasHandlers;
-            if (wait) SetIdleLocked(queue, context, isIdle);
+            if (wait) SetRestLocked(queue, context, isIdle ? EContext::kIdle : EContext::kBusy);
             queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
             leavesWork = ends && !element && queue->waiting && (hasHandlers || queue->queue.Count());
         }
         // It may have been woken for what it leaves.
         if (leavesWork) WakeIdleContexts(queue, false, context);
         if (ends) return element;
+        if (isIdle) WatchQueue(queue, context);
         if (isIdle) WaitForExecEvent(context->wakeEvent, context->handlesOS != 0);
-        OccServiceGroup(context->threadGroup);
+        if (OccGroupHasWork(context->threadGroup)) ServiceHandlers(queue, context);
     }
 }
 

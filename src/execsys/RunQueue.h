@@ -1,10 +1,12 @@
 // Queues of elements that are ready to run, by priority, and the threads that wait for them. No work is ever left while
 // a thread waits: a thread goes idle under the queue's mutex, when there is neither an element nor a fired handler, and
-// who brings either takes an idle thread under the same mutex and wakes it.
+// who brings either takes an idle thread under the same mutex and wakes it. Waking takes longer than most elements run:
+// nobody is woken for an element when there are as many threads on their way as elements.
 #pragma once
 #include <memory>
 
 #include "execsys/QueueElement.h"
+#include "mgcore/BriefWatch.h"
 #include "mgcore/ThMutex.h"
 
 // A queue without a lock: its user holds that of the RunQ, or of the data space whose callers wait in it.
@@ -48,6 +50,10 @@ struct alignas(64) RunQ {
     std::atomic<void (*)()> wakeHook{nullptr};
     ThMutex mutex = nullptr;  // guards the queue, the idle contexts and the synchronous targets
     int32_t waiting = 0;      // idle contexts
+    uint32_t coming = 0;      // those that were woken and have yet to look
+    // Idle contexts that look for a moment before they sleep: what they wait for often comes at once.
+    std::atomic<EContext*> watching[2] = {};
+    BriefWatch watch;
     std::atomic<int32_t> synchronousRuns{0};
     // The contexts never move: there is room for as many as there may be.
     int32_t capacity = 0;

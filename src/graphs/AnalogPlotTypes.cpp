@@ -7,12 +7,11 @@
 #include <cstring>
 
 #include "QXManager/Fades.h"
-#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
-#include "QXManager/PostScript.h"
 #include "graphs/Graph.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotKinds.h"
+#include "graphs/PlotLines.h"
 #include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "mgcore/DebugStream.h"
@@ -243,28 +242,6 @@ LStrHandle AnalogBaseType::GetGTOTypeName(int32_t) {
     return NewPlotText(m_manner.nameText, m_manner.nameFormat, m_elementNumber);
 }
 
-namespace {
-
-class PrinterResolution {  // while a page is drawn on
-public:
-    PrinterResolution() : m_isSet(DrawingToPrinter()) {
-        if (!m_isSet) return;
-        int32_t horizontal, vertical;
-        PSGetPrinterResolution(&horizontal, &vertical);
-        ISetDrawResolution(horizontal, vertical);
-    }
-    ~PrinterResolution() {
-        if (m_isSet) IRestoreDrawResolution(nullptr, nullptr);
-    }
-    PrinterResolution(const PrinterResolution&) = delete;
-    PrinterResolution& operator=(const PrinterResolution&) = delete;
-
-private:
-    const bool m_isSet;
-};
-
-}  // namespace
-
 void AnalogBaseType::Render(int32_t plot) {
     PlotData* const record = PlotPrivateData(*this, plot);
     if (!record) return;
@@ -294,7 +271,6 @@ void AnalogBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
         }
         const int16_t style = record->lineStyle;
         if (record->width <= 1 && style == 1) record->lineStyle = 2;
-        const PrinterResolution resolution;
         DrawFillPlot(record, sample.mapped, &area, m_graph, plot);
         DrawPlot(record, sample.mapped);
         record->lineStyle = style;

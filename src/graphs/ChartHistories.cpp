@@ -411,6 +411,16 @@ ChartHistory::WaveformView ChartHistory::Waveform(int32_t plot, int64_t entry) c
     return {value.Element(0).Number(), value.Element(1).Number(), run, run.typeCode ? samples.Count() : 0};
 }
 
+const QxVariant* ChartHistory::LastAttributes(int32_t plot) const {
+    constexpr uint32_t kAttributes = 4;
+    const QxVariant* attributes = nullptr;
+    if (!m_isTimed || !m_end) return nullptr;
+    const PlotValue waveform = {m_element, At(m_end - 1) + m_plots[size_t(plot)].offset};
+    const PlotValue variant = waveform.Element(kAttributes);
+    if (variant.type.IsVariant() && variant.data) std::memcpy(&attributes, variant.data, sizeof attributes);
+    return attributes;
+}
+
 ArrayView ChartHistory::Rows() const {
     ArrayView view;
     if (!m_slots) return view;

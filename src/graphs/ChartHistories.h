@@ -10,6 +10,7 @@
 #include "graphs/PlotValues.h"
 #include "tdcore/QXDataPtr.h"
 
+class QxVariant;
 class StdGraph;
 struct StripChartRec;
 
@@ -55,7 +56,8 @@ public:
     void Read(int32_t plot, double from, double to, double shift, ChartSamples* out) const;
     void FindExtremes(int32_t plot, double from, double to, bool positiveOnly, double* least, double* most,
                       bool* found) const;
-    ArrayView Rows() const;  // of an intensity chart: the whole ring
+    const QxVariant* LastAttributes(int32_t plot) const;  // of its last waveform; borrowed, or null
+    ArrayView Rows() const;                               // of an intensity chart: the whole ring
     int32_t SlotOf(int64_t entry) const;
 
 private:

@@ -12,12 +12,14 @@
 #include "editor/osupport.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphAttributes.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScales.h"
 #include "graphs/IntensityCharts.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotDrawing.h"
+#include "graphs/PlotLegend.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
 #include "graphs/Scale.h"
@@ -27,6 +29,7 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/LazyConfigValue.h"
 #include "panel/CoordSystems.h"
+#include "panel/Invalidation.h"
 #include "panel/PanelDrawing.h"
 #include "qxrt/MemoryManager.h"
 #include "windows/ClipScope.h"
@@ -517,7 +520,15 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     const ChartHistory history(chart);
     ChartPicture* const picture = PictureOf(chart);
     const bool isIntensity = IsIntensityType(chart->graphType), hasPlots = history.PlotCount() && history.End();
-    if (hasPlots && !isIntensity && SetNumPlots(chart, history.PlotCount())) return kReplyFailed;
+    if (hasPlots && !isIntensity) {
+        const int32_t kept = std::max(PlotLegendRowCount(chart), GetPlotAreaBounds(chart));
+        if (SetNumPlots(chart, history.PlotCount(), kept)) return kReplyFailed;
+        if (ApplyWaveformAttributes(chart, history) && DDrawsPixels()) {
+            ForgetChartPicture(chart);
+            InvalObj(chart->heap, &chart->bounds);
+            return kReplyRedrawn;
+        }
+    }
 
     ResetChartScales(chart, x, history);
     const ScaleMap& map = x->map;

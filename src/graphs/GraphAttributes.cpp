@@ -7,6 +7,7 @@
 #include "QXManager/TimeFormat.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotTypes.h"
@@ -14,6 +15,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Label.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/MemoryManager.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -88,34 +90,44 @@ bool ShowsAbsoluteTime(std::string_view format) {
 
 class Attributes {
 public:
-    Attributes(StdGraph* graph, GraphTypeObject& plots) : m_graph(graph), m_plots(plots) {}
-    bool Apply() {
-        for (int32_t i = m_plots.PlotCount(); i-- > 0;) {
-            const QxVariant* const attributes = m_plots.GetPlotAttributes(i);
-            const bool isDigital = m_plots.IsDigitalPlot(i) == 1;
-            if (isDigital) NameLine(i, attributes);
-            if (!attributes) continue;
-            std::string name;
-            if (!isDigital && ReadText(*attributes, kChannelName, &name) && !name.empty())
-                m_named |= NamePlot(m_graph, i, name);
-            ApplyToXScale(i, *attributes);
+    explicit Attributes(StdGraph* graph) : m_graph(graph) {}
+    bool Apply(GraphTypeObject& plots) {
+        for (int32_t i = plots.PlotCount(); i-- > 0;) {
+            const QxVariant* const attributes = plots.GetPlotAttributes(i);
+            const bool isDigital = plots.IsDigitalPlot(i) == 1;
+            if (isDigital) NameLine(plots, i, attributes);
+            if (attributes) ApplyToPlot(i, *attributes, isDigital);
         }
+        return Finish();
+    }
+    bool Apply(const ChartHistory& history) {
+        for (int32_t i = history.PlotCount(); i-- > 0;)
+            if (const QxVariant* const attributes = history.LastAttributes(i)) ApplyToPlot(i, *attributes, false);
+        return Finish();
+    }
+
+private:
+    void ApplyToPlot(int32_t plot, const QxVariant& attributes, bool isDigital) {
+        std::string name;
+        if (!isDigital && ReadText(attributes, kChannelName, &name) && !name.empty())
+            m_named |= NamePlot(m_graph, plot, name);
+        ApplyToXScale(plot, attributes);
+    }
+    bool Finish() const {
         Part* const legend = FindPart(m_graph, kPlotLegendPart);
         if (m_named && !FitPlotLegend(m_graph) && legend) oUpdate(legend, 0);
         return m_rescaled;
     }
-
-private:
-    void NameLine(int32_t plot, const QxVariant* attributes) {
-        const int32_t element = m_plots.GetPlotElementIndex(plot);
+    void NameLine(GraphTypeObject& plots, int32_t plot, const QxVariant* attributes) {
+        const int32_t element = plots.GetPlotElementIndex(plot);
         if (element != m_element) {  // plots of an element follow each other, the last line first
             m_element = element;
             m_lines.clear();
             std::string text;
             if (attributes && ReadText(*attributes, kLineNames, &text) && !text.empty())
-                m_lines = SplitLineNames(text, size_t(m_plots.PlotCount()));
+                m_lines = SplitLineNames(text, size_t(plots.PlotCount()));
             m_first = plot;
-            while (m_first > 0 && m_plots.GetPlotElementIndex(m_first - 1) == element) m_first--;
+            while (m_first > 0 && plots.GetPlotElementIndex(m_first - 1) == element) m_first--;
             if (attributes && ReadText(*attributes, kChannelName, &text) && !text.empty()) NameBusOf(plot, text);
         }
         const auto line = size_t(plot - m_first);
@@ -133,7 +145,8 @@ private:
         }
     }
     void ApplyToXScale(int32_t plot, const QxVariant& attributes) {
-        const int32_t number = PlotScaleIndex(m_plots, kXScalePart, plot);
+        const PlotData* const record = ItemAt(m_graph->graphData->plots, plot);
+        const int32_t number = record ? record->xScale : 0;
         Scale* const scale = FindScale(m_graph, kXScalePart, number);
         if (!scale) return;
         std::string dimension;
@@ -157,17 +170,23 @@ private:
     }
 
     StdGraph* const m_graph;
-    GraphTypeObject& m_plots;
     std::set<int32_t> m_scalesDone;
     std::vector<std::string> m_lines;  // of the digital element that is being named
     int32_t m_element = -1, m_first = 0;
     bool m_named = false, m_rescaled = false;
 };
 
+bool ReadsAttributes(const StdGraph* graph) {
+    return graph->graphData && graph->objFlags & kGraphUsesAttributes && GetSetting("graphReadsAttributes");
+}
+
 }  // namespace
 
 bool ApplyWaveformAttributes(StdGraph* graph, GraphTypeObject& plots) {
-    return graph->graphData && Attributes(graph, plots).Apply();
+    return ReadsAttributes(graph) && Attributes(graph).Apply(plots);
+}
+bool ApplyWaveformAttributes(StdGraph* chart, const ChartHistory& history) {
+    return history.IsTimed() && ReadsAttributes(chart) && Attributes(chart).Apply(history);
 }
 
 bool WaveformHasChannelName(StdGraph* graph, int32_t plot) {

@@ -135,9 +135,8 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     const bool hasData = plots->HasData();
     if (SyncDigitalPlots(graph, *plots)) return kReplyFailed;
 
-    if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
-        ApplyWaveformAttributes(graph, *plots))
-        return InvalidateGraph(graph, graph->bounds);
+    // A page is drawn once.
+    if (ApplyWaveformAttributes(graph, *plots) && DDrawsPixels()) return InvalidateGraph(graph, graph->bounds);
 
     const uint32_t wasPending = graph->objFlags & kGraphDisplayPending;
     const bool mayFit = (!redraw || wasPending) && options & kMayFitScales;

@@ -6,6 +6,7 @@
 
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphSplitBar.h"
 #include "graphs/PlotTypes.h"
@@ -51,13 +52,15 @@ MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bo
 MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most, bool* changed) {
     if (scale->autoscalePadding != 0) {
         const double margin = (most - least) * scale->autoscalePadding;
-        least -= margin;
+        // A logarithmic scale would lose its lower end, and find another one.
+        if (scale->map.mappingMode != kLogarithmicMapping || least > margin) least -= margin;
         most += margin;
     }
     bool isNew = false;
     const MgErr err = SetScaleRange(scale, kAutoscale | options, least, most, &isNew);
     if (!isNew) return err;
     *changed = true;
+    if (!err && scale->partID == kZScalePart) FitColorMarkersToRange(scale);
     RaiseScaleRange(scale, kAutoscaleRangeChangeEvent);
     return err;
 }

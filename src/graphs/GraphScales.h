@@ -9,7 +9,7 @@ class StdGraph;
 int32_t SyncScaleTables(StdGraph* graph);  // a row for each scale; how many there are
 // *changed stays as it is when the range does.
 MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bool* changed);
-// With its margin and loose fit, and an event for programs. options: ScaleRangeOptions.
+// With its margin and loose fit, its colours and an event for programs. options: ScaleRangeOptions.
 MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most, bool* changed);
 MgErr SetScalePixelSpan(Scale* scale, const Rect& plotArea, bool vertical);
 MgErr PlaceGraphScales(StdGraph* graph);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScales.h"
@@ -115,7 +114,5 @@ MgErr FitIntensityChart(StdGraph* chart, const ChartHistory& history) {
         }
     });
     if (!found) return kErrNone;
-    const MgErr err = FitScaleToRange(z, 0, least, most, &changed);
-    if (changed && !err) FitColorMarkersToRange(z);
-    return err;
+    return FitScaleToRange(z, 0, least, most, &changed);
 }

@@ -126,6 +126,7 @@ void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types, int3
             if (types->OwnsPlot(i)) types->Render(i);
             continue;
         }
+        const PrinterResolution resolution;
         DrawFillPlot(plot, nullptr, nullptr, graph, i);
         DrawPlot(plot);
     }
@@ -155,7 +156,7 @@ int32_t PlotAreaOfPlot(const StdGraph* graph, const PlotData& plot) {
 }
 
 void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t offset) {
-    if (!graph->graphData || !ItemCount(graph->graphData->scales)) return;
+    if (!GraphHasGridOnAxis(graph, kXScalePart) && !GraphHasGridOnAxis(graph, kYScalePart)) return;
     for (const GridLines lines : {GridLines::Minor, GridLines::Major}) {
         for (const int32_t scaleKind : {kXScalePart, kYScalePart}) {
             ForEachPlotArea(graph, [&](Part* area) {

@@ -75,6 +75,16 @@ PrintPlotColour::~PrintPlotColour() {
     *m_color = m_saved;
 }
 
+PrinterResolution::PrinterResolution() : m_isSet(DrawingToPrinter()) {
+    if (!m_isSet) return;
+    int32_t horizontal, vertical;
+    PSGetPrinterResolution(&horizontal, &vertical);
+    ISetDrawResolution(horizontal, vertical);
+}
+PrinterResolution::~PrinterResolution() {
+    if (m_isSet) IRestoreDrawResolution(nullptr, nullptr);
+}
+
 void SelectPlotPen(uint32_t color, int32_t width, int32_t style) {
     PenState state = {};
     state.fore = color;

@@ -6,10 +6,12 @@
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Pens.h"
+#include "QXManager/PostScript.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
+#include "graphs/PlotMapping.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/PartIds.h"
@@ -182,7 +184,8 @@ bool FindBase(const PlotData& plot, const Rect* area, StdGraph* graph, int32_t p
         DbgMsg(kDWarn) << "not enough scales";
         return false;
     }
-    const ScaleMap& map = scale->map;
+    ScaleMap map = scale->map, other = map;
+    if (DrawingToPrinter()) isLevel ? ScaleMapsForPrinter(&map, &other, true) : ScaleMapsForPrinter(&other, &map, true);
     const int32_t upper = map.maximum > map.minimum ? map.pixelEnd : map.pixelStart;
     const int32_t lower = map.maximum > map.minimum ? map.pixelStart : map.pixelEnd;
     const double zero = 0;

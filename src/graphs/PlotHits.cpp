@@ -36,7 +36,11 @@ int32_t FindPlotAtPoint(StdGraph* graph, Point point) {
         search.point = at;
         return plots && plots->FindNearestPoint(search, &plot, nullptr, nullptr) == kPointFound ? plot : kNoPlot;
     }
-    if (graph->IsChart()) MapChart(graph);
+    if (graph->IsChart()) {
+        MapChart(graph);
+    } else if (graph->objFlags & kGraphRedrawAll) {  // its points may be those on a printed page
+        if (const AutoPlotTypes plots = GraphTypeObjectForGraph(graph)) plots->MapToPixels();
+    }
     const GraphList<PlotData> list = graph->graphData ? graph->graphData->plots : nullptr;
     for (int32_t i = 0; i < ItemCount(list); i++) {
         const PlotData& plot = (*list)->items[i];

@@ -58,7 +58,6 @@ void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
     const uint32_t background =
         ObjIsKindOf(area, kCosmeticClass) ? static_cast<const Cosmetic*>(area)->bgColor : kNoPlotColor;
     ForEachSample(legend, ItemCount(graph->graphData->plots), [&](int32_t plot, BasicObject* sample) {
-        if (plot >= plots->PlotCount()) return false;
         const ObjCoordSystemScope port(sample, kUseCurrentPort | kClipToOld);
         Rect r = {};
         sample->GetBounds(&r);
@@ -67,6 +66,11 @@ void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
         plots->DrawLegendSample(plot, r);
         return true;
     });
+}
+int32_t PlotLegendRowCount(const StdGraph* graph) {
+    constexpr int32_t kMost = 1 << 16;
+    const IndexArray* const legend = AsArrayLegend(FindPart(graph, kPlotLegendPart));
+    return legend ? std::clamp((legend->lastCell.v + 1) * (legend->lastCell.h + 1), 0, kMost) : 0;
 }
 void InvalPlotLegendRow(StdGraph* graph, int32_t plot) {
     IndexArray* const legend = AsArrayLegend(FindPart(graph, kPlotLegendPart));

@@ -12,6 +12,7 @@ class Part;
 class StdGraph;
 
 void DrawPlotLegendSamples(StdGraph* graph, Part* legend);
+int32_t PlotLegendRowCount(const StdGraph* graph);                 // that can be seen; 0 without a legend
 void InvalPlotLegendRow(StdGraph* graph, int32_t plot);            // it looks different now
 int32_t PlotSampleAt(StdGraph* graph, Part* legend, Point where);  // whose sample is there, which then has a record
 // Around what the user does there: he types a name, or hides a plot, and the plots follow.

@@ -36,4 +36,16 @@ private:
     const uint32_t m_saved;
 };
 
+// While it lives, and the port is a page, pixels are those of the printer, as plots are mapped for it.
+class PrinterResolution {
+public:
+    PrinterResolution();
+    ~PrinterResolution();
+    PrinterResolution(const PrinterResolution&) = delete;
+    PrinterResolution& operator=(const PrinterResolution&) = delete;
+
+private:
+    const bool m_isSet;
+};
+
 void SelectPlotPen(uint32_t color, int32_t width, int32_t style);  // a solid one, which fills by winding

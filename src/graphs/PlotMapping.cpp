@@ -412,11 +412,11 @@ int32_t ClipSampledSeries(double firstEnd, double lastEnd, double* start, int32_
     return skipped;
 }
 
-void ScaleMapsForPrinter(ScaleMap* xScale, ScaleMap* yScale) {
+void ScaleMapsForPrinter(ScaleMap* xScale, ScaleMap* yScale, bool isSet) {
     int32_t horizontal = 0, vertical = 0, drawnHorizontal = 0, drawnVertical = 0;
     PSGetPrinterResolution(&horizontal, &vertical);
     if (horizontal > 1000 || vertical > 1000) DbgMsg(kDWarn) << "bad printer resolution";
-    IGetResolution(&drawnVertical, &drawnHorizontal, kPresentResolution);
+    IGetResolution(&drawnVertical, &drawnHorizontal, isSet ? kPreviousResolution : kPresentResolution);
     const auto rescale = [](ScaleMap* scale, int32_t printed, int32_t drawn) {
         const double factor = drawn > 0 ? static_cast<double>(std::clamp(printed, 1, 1000)) / drawn : 1;
         for (int32_t* pixel : {&scale->pixelStart, &scale->pixelEnd}) {

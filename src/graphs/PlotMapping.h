@@ -39,4 +39,5 @@ void FindMinMax(const ValueRun& values, int64_t count, double* minimum, double* 
 // how many were left out at the front.
 int32_t ClipSampledSeries(double firstEnd, double lastEnd, double* start, int32_t* count, double increment);
 
-void ScaleMapsForPrinter(ScaleMap* xScale, ScaleMap* yScale);  // copies, for points on a printed page
+// Copies, for points on a printed page. isSet: that already has the resolution of the printer.
+void ScaleMapsForPrinter(ScaleMap* xScale, ScaleMap* yScale, bool isSet = false);

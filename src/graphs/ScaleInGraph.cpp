@@ -90,7 +90,8 @@ void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* 
     if (!graph || !(nowUpper > nowLower)) return;
     const bool isLog = map.mappingMode == kLogarithmicMapping;
     const double offset = ScaleStartOffset(scale);
-    ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, offset);
+    if (!NeedsFinerIncrement(scale, lower, upper))
+        ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, offset);
     ScaleSnapRangeToIncrement(&nowLower, &nowUpper, map.increment, isLog, offset);
     if (lower <= nowLower && upper >= nowUpper) return;
     const auto holdMs = uint32_t(std::clamp(graph->autoScaleDelay, 0.0f, 1e6f) * 1000);

@@ -97,10 +97,10 @@ double CalcMinorIncrement(Scale* scale) {
     const double intervals = isLog ? std::fabs(std::log10(upper / lower) / std::log10(map.increment))
                                    : (upper - lower) / map.increment;
     constexpr double kTickDistance = 7;
-    double divisor = kTickDistance * std::round(intervals);
+    double divisor = kTickDistance * std::nearbyint(intervals);
     if (!(divisor >= 1)) divisor = isLog ? 1 : kTickDistance;
     const double length = std::fabs(double(map.pixelEnd) - map.pixelStart);
-    const auto count = static_cast<int32_t>(std::min(std::round(length / divisor) + 2, isLog ? 15.0 : double{kPixelLimit}));
+    const auto count = static_cast<int32_t>(std::min(std::nearbyint(length / divisor) + 2, isLog ? 15.0 : double{kPixelLimit}));
     const double next = isLog ? map.start * map.increment : map.start + map.increment;
     return GutsOfLinearCalcInc(count, -1, FormatTextToKCode(scale->Format()), map.Shown(map.start), map.Shown(next)) /
            Magnitude(map);

@@ -31,5 +31,7 @@ MgErr RebuildColorTable(Scale* scale);                             // of an inte
 void RedrawOwnerOfColors(Scale* scale, bool hasNewRange = false);  // which shows its values in them
 void OwnerFollowsScale(Scale* scale, const Rect& oldBounds);       // the user has changed its range or its markers
 bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);         // true: the graph is to be drawn whole
+// Data that are smaller than an increment need a finer one: whole increments of the present one would hide them.
+bool NeedsFinerIncrement(const Scale* scale, double lower, double upper);
 // A range that is fitted to the data may have to wait before it shrinks: then an end stays that would.
 void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* moveUpper);

@@ -67,6 +67,10 @@ bool HasTooManyMarkers(const ScaleMap& map) {
 
 }  // namespace
 
+bool NeedsFinerIncrement(const Scale* scale, double lower, double upper) {
+    return scale->map.mappingMode == kLinearMapping && NearlyGreater(scale->map.increment, upper - lower);
+}
+
 MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, bool* changed, bool* relayout) {
     constexpr int32_t kRangeBackup = -1004;
     if (changed) *changed = false;
@@ -86,7 +90,8 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
     WidenRange(&lower, &upper);
     const bool isLog = map.mappingMode == kLogarithmicMapping;
     const bool isLoose = !(options & kExactRange) && !scale->IsCircular() && scale->objFlags & Scale::kLooseFit;
-    if (isLoose) ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, 0);
+    if (isLoose && !NeedsFinerIncrement(scale, lower, upper))
+        ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, 0);
     if (!moveLower) lower = map.LowerEnd();
     if (!moveUpper) upper = map.UpperEnd();
     const double minimum = inverted ? upper : lower, maximum = inverted ? lower : upper;
@@ -108,12 +113,12 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
         if (ScaleSnapRangeToIncrement(&low, &high, map.increment, log, ScaleStartOffset(scale))) map.start = low;
     }
     if (HasTooManyMarkers(map) && !ScaleShowsItems(scale)) {
-        DbgMsg(kDPrintf) << "too many markers in set limits: min " << map.minimum << ", max " << map.maximum << ", incr "
-                         << map.increment;
+        DbgMsg(kDPrintf) << "too many markers in set limits: min " << map.minimum << ", max " << map.maximum
+                         << ", incr " << map.increment;
         if (map.minimum == 0 && map.maximum == 0) map.maximum = 10;
         map.start = map.LowerEnd();
-        map.increment = map.mappingMode == kLogarithmicMapping ? map.UpperEnd() / map.LowerEnd()
-                                                               : map.UpperEnd() - map.LowerEnd();
+        map.increment =
+            map.mappingMode == kLogarithmicMapping ? map.UpperEnd() / map.LowerEnd() : map.UpperEnd() - map.LowerEnd();
     }
     ScaleCalcBounds(scale);
     if (options & kAutoscale) {

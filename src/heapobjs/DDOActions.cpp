@@ -182,7 +182,7 @@ uint32_t DDO::GiveUpFocus(uint32_t reply) {
 }
 static bool ClicksGiveFocus() {
     static const bool give = [] {
-        uint8_t on = true;
+        int32_t on = 1;
         CfgGetDefault(FourCC("Bool"), "dialogClickFocus", &on);
         return on != 0;
     }();

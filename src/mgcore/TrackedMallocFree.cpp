@@ -1,5 +1,9 @@
 #include "mgcore/TrackedMallocFree.h"
 
+#include <malloc.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstdlib>
 
 #include "mgcore/MemoryManagerPriv.h"
@@ -25,6 +29,16 @@ void TrackedFree(void* p) {
     auto* data = static_cast<uint8_t*>(p);
     if (settings.newMode & kGuardCheck) CheckGuards(data, false);
     std::free(data - 2 * kGuardSize);
+}
+
+void KeepFreedMemory() {
+    constexpr int64_t kLeast = 4 << 20, kMost = 64 << 20;  // for each thread; above that the C library maps blocks
+    constexpr int64_t kShare = 256;                        // of the machine's memory
+    if (std::getenv("GLIBC_TUNABLES") || std::getenv("MALLOC_TRIM_THRESHOLD_")) return;  // the user has said it
+    const int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    const auto kept = static_cast<int>(std::clamp(memory / kShare, kLeast, kMost));
+    mallopt(M_TRIM_THRESHOLD, kept);
+    mallopt(M_MMAP_THRESHOLD, kept / 2);
 }
 
 namespace {

@@ -21,6 +21,12 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
 // connection manager's end waits for it.
 bool NCLookUpLater(void (*run)(void* argument), void* argument);
 
+// A machine that has lost its power, or its cable, says nothing, and the system goes on waiting for a quarter of an
+// hour, or for ever. From NCWatchPeer on it asks those that are silent. One that is there answers within two minutes,
+// whatever its programs do.
+void NCWatchPeer(uint32_t connection);
+uint32_t NCPeerSilenceMs(uint32_t connection);  // since it was heard last; 0 for what is no TCP connection
+
 MgErr SockToMgErr(int systemError);  // errno to the codes of connections
 int MgToSockErr(MgErr err);
 

@@ -316,6 +316,24 @@ MgErr NCSetOption(uint32_t connection, uint32_t option, uint32_t value) {
     return conn->socket->SetOption(IPPROTO_TCP, TCP_NODELAY, int{value != 0}) ? SockToMgErr(errno) : MgErr{kErrNone};
 }
 
+void NCWatchPeer(uint32_t connection) {
+    constexpr int kEachSeconds = 20;
+    ConnectionScope scope;
+    NConnInfo* const conn = scope.Find(connection);
+    if (!conn || !conn->IsOpen()) return;
+    conn->socket->SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
+    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, kEachSeconds);
+    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, kEachSeconds);
+}
+uint32_t NCPeerSilenceMs(uint32_t connection) {
+    ConnectionScope scope;
+    NConnInfo* const conn = scope.Find(connection);
+    if (!conn || !conn->IsOpen()) return 0;
+    tcp_info info = {};
+    socklen_t size = sizeof info;
+    return getsockopt(conn->socket->Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size) ? 0 : info.tcpi_last_ack_recv;
+}
+
 MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut,
                           bool reuse) {
     if (!local || !listener) return kErrBadArg;

@@ -13,7 +13,6 @@
 #include "qxrt/Time.h"
 #include "windows/Windows.h"
 
-
 static bool IsAnimated(int32_t image) {
     return image && IGetImageType(image) == kAnimatedImage;
 }
@@ -61,7 +60,7 @@ bool gIsTicking;
 
 bool AnimationsAreOn() {
     static const bool on = [] {
-        uint8_t read = true;
+        int32_t read = 1;
         CfgGetDefault(FourCC("Bool"), "animateImages", &read);
         return read != 0;
     }();

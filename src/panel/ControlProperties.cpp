@@ -384,7 +384,7 @@ static bool IsLatchedWhileRunning(const DDO* control, uint32_t id) {
         ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
         return false;
     static const bool isAllowed = [] {
-        uint8_t allowed = false;
+        int32_t allowed = 0;
         CfgGetDefault(FourCC("Bool"), "disableDialogVIsAndLatchButtonsForAutomation", &allowed);
         return allowed != 0;
     }();

@@ -326,7 +326,7 @@ MgErr TakeProgramsValue(DSHeader* program, const FPDCOInfo& control, const QXDat
 
 bool KeepsOldValues() {
     static const bool keeps = [] {
-        uint8_t always = true, ofArrays = true;
+        int32_t always = 1, ofArrays = 1;
         CfgGetDefault(FourCC("Bool"), "useOldData", &always);
         CfgGetDefault(FourCC("Bool"), "useOldDataOnArrays", &ofArrays);
         return always && ofArrays;

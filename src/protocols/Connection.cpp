@@ -7,6 +7,7 @@
 #include "context/UserProcTimer.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/Time.h"
+#include "network/connect.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -17,6 +18,7 @@ constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
 constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
 constexpr uint32_t kGoodbyeMs = 10000;
+constexpr uint32_t kWatchMs = 20000, kLostMs = 150000;  // see NCWatchPeer
 
 struct Registry {
     std::mutex mutex;
@@ -106,6 +108,7 @@ void Connection::BeginConnecting() {
     m_state = kConnecting;
 }
 void Connection::Open(uint32_t socket) {
+    NCWatchPeer(socket);
     {
         const std::lock_guard lock(m_mutex);
         if (m_state != kClosing) {
@@ -113,7 +116,10 @@ void Connection::Open(uint32_t socket) {
             m_state = kIdle;
         }
     }
-    if (socket) NCClose(socket);
+    if (socket)
+        NCClose(socket);
+    else
+        PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial);
 }
 Connection::State Connection::GetState() const {
     const std::lock_guard lock(m_mutex);
@@ -371,6 +377,20 @@ void Connection::EndWrite() {
 
 // The end.
 
+bool Connection::CloseIfLost(uint32_t silenceMs) {
+    uint32_t socket;
+    {
+        const std::lock_guard lock(m_mutex);
+        socket = m_socket;
+    }
+    if (!socket || NCPeerSilenceMs(socket) <= silenceMs) return false;
+    CloseNow(kNCTimeout);
+    return true;
+}
+void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+    const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
+    if (its && !its->CloseIfLost(kLostMs)) PostUserProcAfterDelay(kWatchMs, WatchPeer, cookie, serial);
+}
 void Connection::CloseLater(uint32_t delayMs) {
     const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
         if (const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial)) its->CloseNow(kNCTimeout);

@@ -18,7 +18,7 @@ public:
     enum State : uint32_t { kConnecting, kIdle, kClosing, kClosed, kIsReading, kIsWriting, kReadsAndWrites };
 
     const NCAddr peer;
-    const std::string peerName;
+    std::string peerName;  // the UI thread may still find a better one, until both ends have greeted
     uint32_t Cookie() const { return m_cookie; }
     State GetState() const;
     bool IsGreeted() const { return __atomic_load_n(&m_isGreeted, __ATOMIC_ACQUIRE); }
@@ -32,6 +32,8 @@ public:
     void Close(MgErr error = kErrNone);  // with an error at once, otherwise after a goodbye
     void CloseNow(MgErr error);
     void ReadOn();
+    // Of a machine that has said nothing for so long, though it was asked whether it is there. False: it was heard.
+    bool CloseIfLost(uint32_t silenceMs);
 
     static Held<Connection> Find(uint32_t cookie);
     static std::vector<Held<Connection>> All();
@@ -73,6 +75,7 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
+    static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
     bool HasNext() const;
     void HasMoved();
     void GiveUp(MgErr error);

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "debugger/Above.h"
 #include "debugger/MemoryReports.h"
@@ -211,9 +212,14 @@ bool TakeDebugRequest(FPServerConnection& connection, const FPMsgInfo& message) 
             if (program) connection.PostMessage(kFPServerGetCallerForStepOutAck, message.viKey, its, message.number);
             break;
         }
-        case kFPClientUnpauseDLLEntryPoints:
-            ContinuePausedVIs(connection.GetAppContext());
+        case kFPClientUnpauseDLLEntryPoints: {  // those that stand still, and those that are called first later on
+            const uint64_t context = connection.GetAppContext();
+            ContextConfig config = *GetContextConfig(context);
+            config.debugServerWaitsOnLaunch = false;
+            SetContextConfig(context, std::move(config));
+            ContinuePausedVIs(context);
             break;
+        }
         case kFPPrintContextContents:
             if (const QXContext* const context = QXContext::Find(connection.GetAppContext()))
                 WriteContextContentsFile(*context, "Debugged App Reports VIs", true, connection.Cookie());

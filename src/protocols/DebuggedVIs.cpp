@@ -175,8 +175,11 @@ static MgErr SendForOpenRef(FPServerConnection& connection, VirtualInstrument& v
     if (!err) err = FPServerOpenRef(connection, vi, 0, &served);
     if (err) return err;
     auto content = std::make_shared<FPSentVI>();
-    if (request) content->cookie = connection.requests.Add(std::move(request));
     const uint32_t viKey = served.record->viRef;
+    if (request) {
+        request->owner = viKey;
+        content->cookie = connection.requests.Add(std::move(request));
+    }
     err = connection.PostMessage(kFPServerExecOpenVIRef, viKey, std::move(content));
     if (err) FPServerReleaseVIRef(connection, viKey);
     return err ? err : SendCloneMaps(connection);

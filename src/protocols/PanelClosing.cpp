@@ -1,5 +1,6 @@
 #include "protocols/PanelClosing.h"
 
+#include "IO/TagList.h"
 #include "QXManager/Alerts.h"
 #include "debugger/ErrorTools.h"
 #include "linker/CloseOperation.h"
@@ -63,6 +64,7 @@ void FPServerConnection::CloseSelf(MgErr) {
         if (served && record->flags & kClosesWithViewer && IsValidVI(served.vi)) CloseSentVI(*served.vi);
     }
     requests.CompleteAll();
+    ReleaseTagListClient(peerName, Cookie());  // the next one may get the same number
     closing.Execute();
     if (isDebugging && IsGreeted()) DebuggerHasGone(GetAppContext());
 }
@@ -80,19 +82,26 @@ static void CloseFor(FPServerConnection& connection, uint32_t viKey) {
     connection.PostMessage(kFPServerCloseInstrument, viKey);
 }
 MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port) {
+    const auto closeIf = [&vi](const auto& isMeant) {
+        for (const auto& one : ObserversOf(vi)) {
+            FPConnection* const connection = one->GetConnection();
+            if (!connection || !connection->IsServingEnd() || !isMeant(*connection)) continue;
+            CloseFor(static_cast<FPServerConnection&>(*connection), static_cast<RemoteFPObserver&>(*one).viKey);
+            return true;
+        }
+        return false;
+    };
+    // As programs hear of him. Not every name that an address has leads back to it.
+    if (closeIf([&](const FPConnection& its) { return its.peerName == peer && its.peer.port == port; }))
+        return kErrNone;
     uint8_t text[256];
     CToPStr(peer.c_str(), text);
     NCAddr address = {};
     if (const MgErr err = StrToNCAddrWithPort(text, port, &address)) return err;
-    for (const auto& one : ObserversOf(vi)) {
-        FPConnection* const connection = one->GetConnection();
-        if (!connection || !connection->IsServingEnd() || connection->peer.ip != address.ip ||
-            connection->peer.port != address.port)
-            continue;
-        CloseFor(static_cast<FPServerConnection&>(*connection), static_cast<RemoteFPObserver&>(*one).viKey);
-        return kErrNone;
-    }
-    return kErrBadArg;
+    const auto isThere = [&](const FPConnection& its) {
+        return its.peer.ip == address.ip && its.peer.port == address.port;
+    };
+    return closeIf(isThere) ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
 void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
     std::vector<std::pair<Held<FPConnection>, uint32_t>> viewers;

@@ -10,6 +10,7 @@
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 #include "mgcore/VersionText.h"
 #include "protocols/PanelLog.h"
@@ -245,6 +246,13 @@ AutoDSHandle<> FPConnection::Prepare(FPConnWriteQueElm* element, FPMsgInfo* mess
 MgErr FPConnection::PostMessage(FPMsgInfo message, bool atFront) {
     const uint32_t opCode = message.opCode;
     if (opCode == kFPClientCloseInstrument || opCode == kFPServerCloseInstrument) RemoveMessages(message.viKey);
+    if (opCode == kFPOpClearChartHistory) {  // what waits would be shown before it, and what comes later not at all
+        const uint32_t viKey = message.viKey, control = message.As<FPChart>().control;
+        Queue().RemoveIf([viKey, control](const ConnWriteQueElm& one) {
+            const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
+            return its.opCode == kFPServerScheduleUpdateDCODisplay && its.viKey == viKey && its.control == control;
+        });
+    }
     if (!RefusesMessages()) {
         auto element = std::unique_ptr<FPConnWriteQueElm>(new (std::nothrow) FPConnWriteQueElm(std::move(message)));
         if (const MgErr err = Enqueue(std::move(element), true, atFront)) return err;
@@ -361,23 +369,26 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
         AnswerGreeting(verdict);
         return verdict ? Handled::kLater : Handled::kYes;
     }
-    // Names in the list are looked up on another thread. Nothing is read meanwhile.
+    // Names in the list are looked up on another thread, and then his own. Nothing is read meanwhile.
     struct Check {
         Held<FPServerConnection> connection;
         MgErr verdict;
+        std::string name;
     };
-    const auto isChecked = [](bool allowed, uint64_t refcon) {
+    const auto isChecked = [](bool allowed, ConstPStr name, uint64_t refcon) {
         auto* const check = reinterpret_cast<Check*>(refcon);
         if (!allowed) check->verdict = kErrMayNotView;
+        if (name) check->name = PStrToStdString(name);
         const auto answer = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
             const std::unique_ptr<Check> done(reinterpret_cast<Check*>(its));
+            if (done->connection->isAdopted && !done->name.empty()) done->connection->peerName = done->name;
             done->connection->AnswerGreeting(done->verdict);
             if (!done->verdict) done->connection->ReadOn();
         };
         if (PostUserProcEvent(answer, refcon, 0, 0, 0)) delete check;
     };
-    CheckTCPAccess(PanelTCPAccess(), peer.ip, true, isChecked,
-                   reinterpret_cast<uint64_t>(new Check{Held<FPServerConnection>(this), verdict}));
+    CheckTCPPeer(PanelTCPAccess(), peer.ip, true, isChecked,
+                 reinterpret_cast<uint64_t>(new Check{Held<FPServerConnection>(this), verdict, {}}));
     return Handled::kLater;
 }
 void FPServerConnection::AnswerGreeting(MgErr verdict) {
@@ -468,9 +479,7 @@ void FPClientConnection::Connected(uint32_t socket, const FPBytes& before) {
     const auto greeting = std::make_shared<FPGreeting>();
     greeting->engineVersion = greeting->engineVersionAgain = kRunningVersion;
     greeting->protocolVersion = kPanelProtocol;
-    const char* user = std::getenv("USER");
-    if (!user) user = std::getenv("LOGNAME");
-    if (user) greeting->user = user;
+    greeting->user = FPUserName();
     PostMessage(kFPClientSaysHello, 0, greeting);
     ReadOn();
 }
@@ -486,6 +495,11 @@ bool FPClientConnection::MayReceive(uint32_t opCode) const {
     return IsGreeted() || opCode == kFPServerSaysHello || opCode == kFPServerBye || opCode == kFPReceivedMsgSeqNoAck;
 }
 
+std::string FPUserName() {
+    const char* user = std::getenv("USER");
+    if (!user) user = std::getenv("LOGNAME");
+    return user ? user : "";
+}
 FPWebReply ParseWebServerReply(const char* reply, size_t size) {
     const char* const end = reply + size;
     const char* const version = std::find(reply, end, ' ');

@@ -184,6 +184,7 @@ private:
 
     QXContext* m_context = nullptr;  // for the VIs that it shows; with a reference
 };
+std::string FPUserName();  // of this process, as viewers tell it
 // What a web server says to a viewer that asks it for panels: the first line of its reply.
 enum class FPWebReply { kAccepts, kForbids, kOther };
 FPWebReply ParseWebServerReply(const char* reply, size_t size);

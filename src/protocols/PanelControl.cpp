@@ -108,20 +108,18 @@ void RequestControl(FPServerConnection& connection, VirtualInstrument& vi) {
     }
     if (connection.isOfHost) return Decide(connection, vi, true);
     struct Asked {
-        uint32_t connection;
+        Held<FPServerConnection> connection;
         VirtualInstrument* vi;
         static void Decide(uint64_t address, uint64_t mayControl, uint64_t, uint64_t) {
             const std::unique_ptr<Asked> its(reinterpret_cast<Asked*>(address));
-            const Held<FPConnection> viewer = FindFPConnection(its->connection);
-            if (viewer && viewer->IsServingEnd() && IsValidVI(its->vi))
-                ::Decide(static_cast<FPServerConnection&>(*viewer), *its->vi, mayControl);
+            if (IsValidVI(its->vi)) ::Decide(*its->connection, *its->vi, mayControl);
         }
     };
     const auto answer = [](bool mayControl, uint64_t refcon) {
         if (PostUserProcEvent(Asked::Decide, refcon, mayControl, 0, 0)) delete reinterpret_cast<Asked*>(refcon);
     };
     CheckTCPAccess(PanelTCPAccess(), connection.peer.ip, true, answer,
-                   reinterpret_cast<uint64_t>(new Asked{connection.Cookie(), &vi}), kAccessControls);
+                   reinterpret_cast<uint64_t>(new Asked{Held<FPServerConnection>(&connection), &vi}), kAccessControls);
 }
 
 void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {

@@ -16,8 +16,12 @@
 
 // The one of this machine, of which the message tells. Null for most.
 static VirtualInstrument* VIOfMessage(const FPConnection& connection, const FPMsgInfo& message) {
-    const uint32_t refnum = connection.IsServingEnd() ? message.viKey : message.viRef;
-    const Held<VIRef> ref = refnum ? ResolveVIRef(refnum) : Held<VIRef>();
+    if (!connection.IsServingEnd()) {  // the number is one of the other machine
+        for (const auto& one : static_cast<const FPClientConnection&>(connection).shown)
+            if (one->vi && one->viKey == message.viKey) return one->vi;
+        return nullptr;
+    }
+    const Held<VIRef> ref = message.viKey ? ResolveVIRef(message.viKey) : Held<VIRef>();
     return ref ? ref->TargetVI() : nullptr;
 }
 

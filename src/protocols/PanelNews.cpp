@@ -182,7 +182,12 @@ bool ClearChartElsewhere(const StdGraph* chart) {
     message->control = static_cast<uint32_t>(control);
     if (isFromElsewhere) return !SendFromViewer(FirstWithConnection(*vi), kFPOpClearChartHistory, message);
     SendToViewers(*vi, kFPOpClearChartHistory, message);
-    FPSendScheduleUpdateDCODisplay(*vi, control);
+    // What it shows then: now it still has its points.
+    const auto update = [](uint64_t address, uint64_t index, uint64_t, uint64_t) {
+        const auto* const its = reinterpret_cast<const VirtualInstrument*>(address);
+        if (IsValidVI(its)) FPSendScheduleUpdateDCODisplay(*its, static_cast<int32_t>(index));
+    };
+    PostUserProcEvent(update, reinterpret_cast<uint64_t>(vi), static_cast<uint64_t>(control), 0, 0);
     return false;
 }
 

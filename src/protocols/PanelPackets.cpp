@@ -11,16 +11,20 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "protocols/DebugRequests.h"
+#include "protocols/DebuggedVIs.h"
+#include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/ServedVIs.h"
 #include "server/References.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "vi/VI.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
-constexpr MgErr kErrNotSent = 42;
+constexpr MgErr kErrNotSent = 42, kErrNotOpened = 1348;
 
 template <class T>
 T& Say(FPMsgInfo* message) {
@@ -167,6 +171,16 @@ MgErr SayLibrary(const LinkIdentity& library, FPMsgInfo* message) {
     return err;
 }
 
+// The viewer won't get the VI: nobody waits for him to have it.
+void GiveUpVI(uint64_t address, uint64_t viKey, uint64_t, uint64_t) {
+    const auto connection = Held<FPServerConnection>::Adopt(reinterpret_cast<FPServerConnection*>(address));
+    const auto key = static_cast<uint32_t>(viKey);
+    const ServedVI served = FindServedVI(*connection, key);
+    if (!served.record || (served && FindRemoteFPObserver(*served.vi, *connection))) return;  // he has it already
+    FPServerReleaseVIRef(*connection, key);
+    FPServerFinishDbgDownload(*connection, key, false);
+}
+
 }  // namespace
 
 MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) {
@@ -206,15 +220,25 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
         case kFPServerSendSubPanelVI: {
             if (message->opCode == kFPServerSendSubPanelVI && isDebugging) return kErrNone;
             const KeyedVI of(message->viKey);
+            const auto asked = std::dynamic_pointer_cast<const FPName>(message->content);
+            if (asked) message->content = nullptr;
             if (!of.vi) {
                 DbgMsg(kDWarnInternal) << "FPServerConnection::BuildPacket: Couldn't resolve viRefS!";
                 if (isDebugging) CloseNow(kErrNotSent);
-                return kErrNone;  // the viewer waits for an answer
+                if (message->opCode != kFPDownloadVI) return kErrNone;
+                message->opCode = kFPDownloadVIFailed;  // he waits for an answer, and knows the VI by its name
+                message->viKey = 0;
+                message->error = kErrNotOpened;
+                message->content = asked;
+                return kErrNone;
             }
-            const auto* const asked = dynamic_cast<const FPName*>(message->content.get());
             const std::string name = asked ? asked->name : GetVIDisplayName(of.vi);
-            if (asked) message->content = nullptr;
-            return FPServerBuildVIImage(*this, of.vi, name, message->viKey, packet);
+            const MgErr err = FPServerBuildVIImage(*this, of.vi, name, message->viKey, packet);
+            if (err) {
+                AddRef();
+                if (PostUserProcEvent(GiveUpVI, reinterpret_cast<uint64_t>(this), message->viKey, 0, 0)) Release();
+            }
+            return err;
         }
         case kFPRetHiliteFlags:
             Say<FPData>(message).bytes = GetNodeFlags(KeyedVI(message->viKey).program);

@@ -21,18 +21,23 @@ Connections AllOf(bool isServing) {
 
 // Those who see a VI over the connection.
 struct Viewed {
-    const FPServerVIRecord* record;
+    std::string name;
     const RemoteFPObserver* observer;
 };
 std::vector<Viewed> ViewedOver(FPConnection& connection) {
     std::vector<Viewed> all;
-    const auto* const server = dynamic_cast<const FPServerConnection*>(&connection);
-    if (!server) return all;
-    for (const auto& record : server->servedVIs) {
-        const Held<VIRef> ref = ResolveVIRef(record->viRef);
-        const VirtualInstrument* const vi = ref ? ref->TargetVI() : nullptr;
+    const auto add = [&](const std::string& name, const VirtualInstrument* vi) {
         const RemoteFPObserver* const observer = vi ? FindRemoteFPObserver(*vi, connection) : nullptr;
-        if (observer) all.push_back({record.get(), observer});
+        if (observer) all.push_back({name, observer});
+    };
+    if (connection.IsServingEnd()) {
+        for (const auto& record : static_cast<const FPServerConnection&>(connection).servedVIs) {
+            const Held<VIRef> ref = ResolveVIRef(record->viRef);
+            add(record->name, ref ? ref->TargetVI() : nullptr);
+        }
+    } else {
+        for (const auto& record : static_cast<const FPClientConnection&>(connection).shown)
+            add(record->name, record->vi);
     }
     return all;
 }
@@ -83,7 +88,7 @@ MgErr FPGetNetLoadData(const QXDataPtr& array, uint32_t since, bool isServing) {
     for (const Held<FPConnection>& one : all) {
         if (isServing && !one->NumInstruments()) continue;
         rows.push_back({{}, one.get(), &one->load});
-        for (const Viewed& its : ViewedOver(*one)) rows.push_back({its.record->name, one.get(), &its.observer->load});
+        for (const Viewed& its : ViewedOver(*one)) rows.push_back({its.name, one.get(), &its.observer->load});
     }
     QXDataPtr to = array;
     if (!to.type.IsArray()) return kErrBadArg;
@@ -103,12 +108,12 @@ MgErr FPGetNetLoadData(const QXDataPtr& array, uint32_t since, bool isServing) {
 MgErr FPGetConnectionStatus(const QXDataPtr& array, bool isServing) {
     struct Row {
         Viewed viewed;
-        const FPServerConnection* connection;
+        const FPConnection* connection;
     };
     std::vector<Row> rows;
     const Connections all = AllOf(isServing);
     for (const Held<FPConnection>& one : all)
-        for (const Viewed& its : ViewedOver(*one)) rows.push_back({its, static_cast<FPServerConnection*>(one.get())});
+        for (const Viewed& its : ViewedOver(*one)) rows.push_back({its, one.get()});
     QXDataPtr to = array;
     if (!to.type.IsArray()) return kErrBadArg;
     if (const MgErr err = to.SetArraySize(static_cast<int32_t>(rows.size()))) return err;
@@ -116,9 +121,9 @@ MgErr FPGetConnectionStatus(const QXDataPtr& array, bool isServing) {
     for (size_t i = 0; i < rows.size(); i++) {
         const auto& [viewed, connection] = rows[i];
         Filler fill(to.Element(static_cast<int32_t>(i)));
-        fill.Put(viewed.record->name);
+        fill.Put(viewed.name);
         fill.Put(connection->peerName);
-        fill.Put(connection->user);
+        fill.Put(isServing ? static_cast<const FPServerConnection*>(connection)->user : FPUserName());
         fill.Put(connection->peer.port);
         fill.Put(viewed.observer->GetState());
         fill.PutTime(today - now + viewed.observer->since);

@@ -20,8 +20,8 @@ public:
     bool IsCancelled() const { return m_isCancelled; }
 
     const Kind kind;
-    const uint64_t owner;  // what it goes with
-    int32_t answer = -1;   // of a dialog; negative: none
+    uint64_t owner;       // what it goes with
+    int32_t answer = -1;  // of a dialog; negative: none
 
 private:
     bool m_isCancelled = false;

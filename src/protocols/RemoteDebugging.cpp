@@ -16,6 +16,7 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/VersionText.h"
@@ -178,7 +179,7 @@ void AskToContinue(uint64_t context, uint64_t, uint64_t, uint64_t) {
 std::string GetRemoteDebugServiceName(const QXContext& context) {
     uint8_t version[256];
     VersionToPStr(kRunningVersion, version);
-    std::string path = MGGetAppPath();
+    std::string path = GetProgramFile();
     std::string name = "Zuldan/Qarnix/Built Application/" + PStrToStdString(version) + "/RemoteDebug/" +
                        path.substr(path.rfind('/') + 1);
     const CompNode::Ptr& node = context.Parts().node;
@@ -194,7 +195,8 @@ MgErr StartRemoteDebugServer(uint64_t context, bool force) {
     const QXContext* const its = QXContext::Find(context);
     if (!its) return kErrNoContext;
     if (!force && !ContextSupportsTracing(context)) return 58;
-    if (Find(context)) return kErrNone;
+    if (const Server server = Find(context); server && server->listener) return kErrNone;
+    StopRemoteDebugServer(context);  // one whose listener has failed
     const auto server = std::make_shared<RDProtocolGlobals>(context);
     server->serviceName = GetRemoteDebugServiceName(*its);
     All()[context] = server;
@@ -298,7 +300,7 @@ public:
 };
 class FPRDGetVIAsyncRef final : public FPAsyncRef {
 public:
-    FPRDGetVIAsyncRef(uint64_t vi, Held<AsyncRef> its) : FPAsyncRef(kSubVI, vi), m_waits(std::move(its)) {}
+    explicit FPRDGetVIAsyncRef(Held<AsyncRef> its) : FPAsyncRef(kSubVI, 0), m_waits(std::move(its)) {}
     void Complete() override { m_waits->Finish(kErrNone, {}); }
 
 private:
@@ -321,7 +323,7 @@ MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending) {
         return kErrNone;
     }
     const Held<AsyncRef> waits = pending ? Held<AsyncRef>::Adopt(new RDGetVIAsyncRef) : Held<AsyncRef>();
-    auto request = waits ? std::make_unique<FPRDGetVIAsyncRef>(reinterpret_cast<uint64_t>(&vi), waits) : nullptr;
+    auto request = waits ? std::make_unique<FPRDGetVIAsyncRef>(waits) : nullptr;
     if (FPServerSendVIForOpenRef(*connection, vi, std::move(request))) return kErrNone;  // it runs all the same
     connection->PostMessage(kFPServerDbgSentLastVI, 0);
     if (!waits) return kErrNone;

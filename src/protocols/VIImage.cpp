@@ -251,7 +251,7 @@ MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi
     if (!err) return kErrNone;
     DbgMsg(kDWarnInternal) << "the panel of " << DbgStringVI(vi).c_str() << " can't be sent: " << err;
     packet->Reset();
-    connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(GetVIDisplayName(vi)), 0,
+    connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(qualifiedName), 0,
                            err == kErrNoMemory ? err : kErrCannotSend);
     return err;
 }

@@ -111,7 +111,8 @@ private:
             if (reply == FPWebReply::kAccepts) return true;
             return End(reply == FPWebReply::kForbids ? kErrForbiddenThere : kErrNoPanelsThere), false;
         }
-        if (size != 2 || std::memcmp(m_line, "\r\n", 2)) return true;
+        if (size != 2 || std::memcmp(m_line, "\r\n", 2))
+            return ++m_lines < kMostLines || (End(kErrNoPanelsThere), false);
         m_connection->Connected(std::exchange(m_socket, 0u));
         delete this;
         return false;
@@ -125,6 +126,8 @@ private:
     static constexpr int32_t kTimeoutMs = 600000;
     const Held<FPClientConnection> m_connection;
     uint32_t m_socket = 0;
+    static constexpr uint32_t kMostLines = 1000;  // before panels
+    uint32_t m_lines = 0;
     bool m_isFirst = true;
     char m_line[1024];
 };
@@ -254,6 +257,7 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
     VirtualInstrument* const vi = isOwn ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName)
                                         : LoadSentVI(connection, info, blocks[0], &err);
     if (!vi) return err ? err : MgErr{kErrNotLoaded};
+    if (isOwn && FindRemoteFPObserver(*vi, connection)) return kErrIsInWindow;
     if (isOwn && (err = LoadPanelHeap(*vi))) return err;
     if ((err = AddRemoteFPObserver(*vi, connection, 0, viKey))) return err;
     record.vi = vi;
@@ -272,7 +276,10 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
     const auto size = static_cast<size_t>(DSGetHandleSize(sent.image.Get()));
     const std::string name =
         size >= FPVIImageInfo::kSize ? FPVIImageInfo::Read(*sent.image).qualifiedName : std::string();
-    FPClientVIRec* record = FindByName(connection, name);
+    // One that is shown already keeps its VI: what comes under its name is another one.
+    const auto found = std::find_if(connection.shown.begin(), connection.shown.end(),
+                                    [&name](const auto& one) { return one->name == name && !one->vi; });
+    FPClientVIRec* record = found == connection.shown.end() ? nullptr : found->get();
     if (isAsked && !record) {
         DbgMsg(kDWarnInternal) << "FPClientConnection::CloneServerVI: could not find FPClientVIRec for requested VI.";
         return;
@@ -668,8 +675,12 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;
-    const FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
-    if (!record || !record->vi) return err ? err : MgErr{kErrNotShown};
+    FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
+    if (!record) return err == kErrNotShown ? MgErr{kErrBadArg} : err;
+    if (!record->vi) {  // as soon as it is here
+        record->takesControl = takes;
+        return kErrNone;
+    }
     if (takes) return connection->PostMessage(kFPClientRequestControllerPriv, record->viKey);
     if (RemoteFPObserver* const viewer = FindRemoteFPObserver(*record->vi, *connection))
         FPClientReleasePanelControl(*viewer, *record->vi);

@@ -26,8 +26,8 @@ struct PanelElsewhere {  // as programs name it
 // 0.
 MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, AsyncRef** pending,
                            StdSubPanel* subPanel = nullptr);
-// These answer 1356 when no such panel is shown here.
-MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);
+MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);  // 1356: there is none
+// 1: there is none. One that is still on its way gets control, or not, when it is here.
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);
 
 // A VI of this machine whose program runs on the real-time target at the other end: it shows what happens there, and

@@ -27,7 +27,7 @@ uint32_t NewRef() {
 }
 
 struct Diagnostics {
-    uint8_t flattensAll = false, printsAll = false;
+    int32_t flattensAll = 0, printsAll = 0;
 };
 const Diagnostics& GetDiagnostics() {
     static const Diagnostics asked = [] {

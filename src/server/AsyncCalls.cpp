@@ -154,8 +154,16 @@ bool AsyncCallPool::AbortAll() {
     }
     for (ProxyCaller* const caller : running) caller->Abort(kErrCallAborted);
     const std::lock_guard lock(m_mutex);
-    m_isAborting = false;
+    m_isAborting = m_isAborted;
     return !running.empty();
+}
+// One may be about to start, which nobody could stop any more.
+void AsyncCallPool::AbortForGood() {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isAborted = true;
+    }
+    AbortAll();
 }
 MgErr AsyncCallPool::Grow(int32_t callers) {
     return m_entry->GrowTo(callers);
@@ -167,6 +175,10 @@ int32_t AsyncCallPool::CountCallers() const {
 bool AsyncCallPool::HasResults() {
     const std::lock_guard lock(m_mutex);
     return !m_ended.empty();
+}
+bool AsyncCallPool::IsAborting() {
+    const std::lock_guard lock(m_mutex);
+    return m_isAborting;
 }
 MgErr AsyncCallPool::Collect(ProxyCaller** caller) {
     *caller = nullptr;
@@ -243,6 +255,9 @@ MgErr ACBRTryJoin(uint32_t refnum, DataSpace** call, JoinWaiter* waiter, QE* ele
     Held<AsyncCallPool> pool;
     const Held<VIRef> ref = ResolveVIRef(refnum);
     if (ref && ref->IsOpen() && !(ref->Options() & kOpenCallAndCollect)) return kErrNotCollected;
+    if (ref && !ref->IsOpen())
+        if (const Held<AsyncCallPool> closing = VIRefs::PoolOf(*ref); closing && closing->IsAborting())
+            return kErrCallAborted;
     // What is collected counts as a call until it comes back.
     if (const MgErr err = VIRefs::BeginCall(refnum, nullptr, &pool))
         return err == kErrReservation ? MgErr{kErrNoVIRef} : err;

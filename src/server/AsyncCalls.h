@@ -22,7 +22,8 @@ public:
     MgErr TakeCaller(ProxyCaller** caller);  // may wait for the UI thread, which makes more
     void GiveBack(ProxyCaller* caller);
     MgErr Start(ProxyCaller* caller);  // the reference counts the call until it has ended
-    bool AbortAll();                   // on the UI thread, as the next two; false: none runs
+    bool AbortAll();                   // on the UI thread, as the next three; false: none runs
+    void AbortForGood();               // nor does any start later
     MgErr Grow(int32_t callers);       // so many calls can be under way without anybody waiting for memory
     int32_t CountCallers() const;
 
@@ -30,6 +31,7 @@ public:
     // The call that has ended first: 0; 55: none has; 1024: it had an error, and its results are gone.
     MgErr Collect(ProxyCaller** caller);
     bool HasResults();
+    bool IsAborting();
 
 private:
     AsyncCallPool(uint32_t itsRefnum, bool keepsResults) : collects(keepsResults), m_refnum(itsRefnum) {}
@@ -40,5 +42,5 @@ private:
     std::mutex m_mutex;  // guards what follows; that of references comes after it
     std::vector<ProxyCaller*> m_running;
     std::deque<std::pair<ProxyCaller*, MgErr>> m_ended;
-    bool m_isAborting = false;
+    bool m_isAborting = false, m_isAborted = false;  // the second one for good
 };

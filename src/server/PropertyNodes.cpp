@@ -1,11 +1,13 @@
 // Property and method nodes of programs. Programs post them from any thread; here they run on the UI thread.
 #include "qxrt/PropertyNodes.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "execsys/DSHeader.h"
 #include "heapobjs/PropCall.h"
 #include "server/NodesPriv.h"
+#include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/TargetRefs.h"
@@ -68,6 +70,17 @@ MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObjRef};
 }
 
+// What an error has kept from being read is empty, instead of what the node has read before. The failed property counts
+// from 1; 0: none was asked.
+void ClearUnread(const PropertyNode& node, MgErr err, int32_t failed) {
+    if (!err || (failed > 0 && node.goesOn)) return;
+    const int32_t first = std::clamp(failed - 1, 0, node.count);
+    ClearAnswers(reinterpret_cast<PropEntry*>(node.properties) + first, node.count - first);
+}
+void ClearUnread(const MethodNode& node, MgErr err) {
+    if (err) ClearAnswers(reinterpret_cast<PropEntry*>(node.parameters), node.count);
+}
+
 uint32_t RefPropertyEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<PropertyNode*>(block);
     PostedProcRecord* const record = block->record;
@@ -83,9 +96,14 @@ uint32_t RefPropertyEventProc(PostedProcBlock* block) {
     const MgErr err = SendVector(node, request);
     if (err == kErrInProgress && pending)
         return SleepUntilEnd(record, node.call.node, pending, [](AsyncRef& ended, NodeCallBlock& call) {
-            reinterpret_cast<PropertyNode&>(call).call.failedProperty = ended.errorIndex;
+            auto& its = reinterpret_cast<PropertyNode&>(call);
+            its.call.failedProperty = ended.errorIndex;
+            ClearUnread(its, ended.error, ended.errorIndex);
         });
-    if (PostedProcRecIsValid(record)) node.call.failedProperty = request.errorIndex;
+    if (PostedProcRecIsValid(record)) {
+        node.call.failedProperty = request.errorIndex;
+        ClearUnread(node, err, request.errorIndex);
+    }
     AnswerNode(record, node.call.node, err ? err : request.error, request.errorText);
     return 0;
 }
@@ -102,7 +120,11 @@ uint32_t RefMethodEventProc(PostedProcBlock* block) {
     request.count = node.count;
     request.pending = &pending;
     const MgErr err = SendMethod(node, request);
-    if (err == kErrInProgress && pending) return SleepUntilEnd(record, node.call, pending, nullptr);
+    if (err == kErrInProgress && pending)
+        return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
+            ClearUnread(reinterpret_cast<MethodNode&>(call), ended.error);
+        });
+    if (PostedProcRecIsValid(record)) ClearUnread(node, err);
     AnswerNode(record, node.call, err, request.errorText);
     return 0;
 }

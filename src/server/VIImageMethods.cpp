@@ -16,7 +16,8 @@ PanelImageOptions OptionsOf(const MethodRequest& request) {
     const MethodParameters given(request);
     PanelImageOptions options;
     options.isWhole = !given.Bool(1, true);
-    options.depth = given.Number(2, 8);
+    const int32_t depth = given.Number(2, 8);
+    options.depth = depth == 1 || depth == 4 || depth == 24 || depth == 32 ? depth : 8;
     if (request.id != kInSize) return options;
     options.width = given.Number(4);
     options.height = given.Number(5);

@@ -399,7 +399,11 @@ MgErr Monitor(const Access& at) {
     if (wanted < 1 || wanted > WScreenCount() || WGetScreenInfo(int16_t(wanted), &to, &depth)) return kErrBadArg;
     WGetScreenInfo(now, &from, &depth);
     WGetContentRect(window, &place);
-    WMove(window, int16_t(place.left + to.left - from.left), int16_t(place.top + to.top - from.top));
+    const Point corner = {place.top, place.left};
+    Point moved = {int16_t(corner.v + to.top - from.top), int16_t(corner.h + to.left - from.left)};
+    // That screen may be smaller.
+    if (DPtInRect(PackPoint(corner), &from) && !DPtInRect(PackPoint(moved), &to)) DMapPt(&(moved = corner), &from, &to);
+    WMove(window, moved.h, moved.v);
     return kErrNone;
 }
 
@@ -533,7 +537,8 @@ MgErr AccessSwitch(const Access& at, const Switch& its) {
     if (at.IsRead()) return its.id == kIsNumber ? at.Give(uint32_t{isOn}) : at.Give(isOn);
     if (its.write != Write::kYes) return its.write == Write::kBad ? kErrNoProperty : MgErr{kErrNotServed};
     if (at.TakeBool() == isOn) return kErrNone;
-    constexpr uint32_t kModal = 0x1, kFloats = 0x2;  // never both
+    if (its.word == VIWord::kHiddenButtons && at.vi.flags & viSubroutine) return kErrNone;  // nobody can press them
+    constexpr uint32_t kModal = 0x1, kFloats = 0x2;                                         // never both
     uint64_t now = at.TakeBool() != its.isInverted ? word | its.bits : word & ~uint64_t{its.bits};
     if (its.word == VIWord::kWindowKind && (now & (kModal | kFloats)) == (kModal | kFloats))
         now &= ~uint64_t{(kModal | kFloats) & ~its.bits};

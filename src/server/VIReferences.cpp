@@ -399,7 +399,7 @@ MgErr VIRefRelease(uint32_t refnum) {
             if (!its) return;
             AbortStartedRun(*its);
             const Held<AsyncCallPool> pool = VIRefs::PoolOf(*its);
-            if (pool && pool->collects) pool->AbortAll();
+            if (pool && pool->collects) pool->AbortForGood();
         };
         PostUserProcEvent(abort, refnum, 0, 0, 0);
         return kErrNone;

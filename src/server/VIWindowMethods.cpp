@@ -208,8 +208,7 @@ MgErr SetRunTimePosition(VIRef& ref, MethodRequest& request) {
         place.TakeBack();
         return kErrBadArg;
     }
-    const bool runs = ref.TargetVI()->GetExecState() & ~uint32_t{kVIIsIdle};
-    if (runs && type != kRunAsItIs && place.saved.pRuntimeType != type && HeapGetWindow(heap))
+    if (type != kRunAsItIs && place.saved.pRuntimeType != type && HeapGetWindow(heap))
         SetVIWindowState(heap, kEnterRunLook);
     return kErrNone;
 }

@@ -56,11 +56,21 @@ thread_local struct {
 } tRunning;
 std::atomic<uint32_t> gSession{0};
 
-void Lap() {
+DSProfile* Running() {
+    const uint32_t session = gSession.load(std::memory_order_relaxed);
+    return std::exchange(tRunning.session, session) == session ? tRunning.profile : tRunning.profile = nullptr;
+}
+void Lap(DSProfile* next) {  // what runs from now on; null: nothing
+    DSProfile* const last = Running();
+    tRunning.profile = next;
+    if (!last && !next) return;  // reading the clock is most of what this costs
     const int64_t now = Now();
-    if (std::exchange(tRunning.session, gSession.load()) != gSession) tRunning.profile = nullptr;
-    if (tRunning.profile) tRunning.profile->running.fetch_add(now - tRunning.since, std::memory_order_relaxed);
+    if (last) last->running.fetch_add(now - tRunning.since, std::memory_order_relaxed);
     tRunning.since = now;
+}
+// What threads have added up so far; mostly nothing.
+int64_t Take(std::atomic<int64_t>& sum) {
+    return sum.load(std::memory_order_relaxed) ? sum.exchange(0, std::memory_order_relaxed) : 0;
 }
 
 // Clones that callers share have their figures with their master.
@@ -196,28 +206,29 @@ bool IsProfilerOn() {
     return gContextsProfiled.load(std::memory_order_relaxed);
 }
 void ProfileStart(const QE* element) {
-    Lap();
-    tRunning.profile = element ? element->owner->profile.load(std::memory_order_acquire) : nullptr;
+    Lap(element ? element->owner->profile.load(std::memory_order_acquire) : nullptr);
 }
 void ProfileVICall(DSHeader* program, DSHeader* caller) {
     ProfileStart(nullptr);
     DSProfile* const own = program->profile;
     if (!own) return;
-    own->running = own->called = 0;
-    own->caller = caller == program ? nullptr : caller;  // a run by itself enters the program from there, too
+    Take(own->running);
+    Take(own->called);
+    // A run by itself enters the program from there, too.
+    own->caller.store(caller == program ? nullptr : caller, std::memory_order_relaxed);
 }
 void ProfileVIExit(DSHeader* program) {
     DSProfile* const own = program->profile;
     DSProfile* const stats = own ? StatsOf(program) : nullptr;
-    Lap();
-    if (tRunning.profile == own) tRunning.profile = nullptr;
+    DSProfile* const runs = Running();
+    Lap(runs == own ? nullptr : runs);
     if (!stats) return;
     ProfileStats call;
     call.count = 1;
-    call.ns[kOwnCode] = call.ns[kOwnTime] = own->running.exchange(0);
+    call.ns[kOwnCode] = call.ns[kOwnTime] = Take(own->running);
     for (uint32_t slot = kShowingValues; slot <= kHandlingMouse; slot++)
-        call.ns[kOwnTime] += call.ns[slot] = own->panel[slot].exchange(0);
-    call.ns[kCalledTime] = own->called.exchange(0);
+        call.ns[kOwnTime] += call.ns[slot] = Take(own->panel[slot]);
+    call.ns[kCalledTime] = Take(own->called);
     call.ns[kWholeTime] = call.ns[kOwnTime] + call.ns[kCalledTime];
     call.ns[kShortestCall] = call.ns[kLongestCall] = call.ns[kOwnTime];
     const bool withMemory = gWithMemory;

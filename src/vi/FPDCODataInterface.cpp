@@ -74,7 +74,7 @@ MgErr FPDCODataInterface::Init(VirtualInstrument& vi) try {
 
 static bool ClonesShareDefaults() {
     static const bool share = [] {
-        uint8_t on = false;
+        int32_t on = 0;
         CfgGetDefault(FourCC("Bool"), "shareDefaultsAmongClones", &on);
         return on != 0;
     }();

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <utility>
 
+#include "mgcore/BriefWatch.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/OccurrenceManager.h"
@@ -243,6 +244,9 @@ void WaitForWork(int32_t mostMs) {
     if (MGApp() && MGApp()->HasPendingNetworkWork()) return;
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
+    static BriefWatch watch;  // a program that got an answer mostly has the next question
+    const auto isSignalled = [](const void*) { return gSignalled.load(std::memory_order_relaxed); };
+    if (mostMs && watch.IsWorthIt() && watch.For(isSignalled, nullptr)) return ForgetSignals();
     pollfd files[] = {{gWakeFile.number, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};
     if (poll(files, 2, mostMs) > 0 && files[0].revents) ForgetSignals();
 }

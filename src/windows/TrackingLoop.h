@@ -1,8 +1,21 @@
 // While the user drags something. What callers need most stands in the public header.
 #pragma once
-#include "qxrt/Windows.h"
+#include "windows/Windows.h"
 
 void WStartTracking(WindHandle window, bool modeless);  // null: in the window that has the keys
 void WAbortTracking();                                  // the next event says so
 WindHandle WTrackingWindow();                           // null: nothing is tracked
 bool WIsTracking();
+
+// While the user is asked something: the question gets the mouse, and its controls may track it. Whoever had it before
+// is told afterwards that he has lost it.
+class TrackingPause {
+public:
+    TrackingPause();
+    ~TrackingPause();
+    TrackingPause(const TrackingPause&) = delete;
+    TrackingPause& operator=(const TrackingPause&) = delete;
+
+private:
+    const HeldWindow m_tracked;
+};

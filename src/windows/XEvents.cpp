@@ -6,6 +6,7 @@
 #include "qxrt/Time.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
+#include "windows/Input.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
@@ -60,7 +61,8 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     Wind_t& w = **window;
     if (!w.mappedOnce) {
         w.mappedOnce = 1;
-        if (!gWM.frontModal || gWM.frontModal == window) WRaise(window, false);
+        const bool isBehind = gWM.frontModal && gWM.frontModal != window;
+        if (!isBehind && !w.minimized) WRaise(window, false);  // which would bring a minimized one back
     }
     if (w.style & kModalStyle && w.style & kDecoratedStyle) WSetFocus(window);
 }
@@ -301,6 +303,19 @@ void WAbortIfTracking(WindHandle window) {
 void WEndTrack() {
     gTracking = {};
     SignalBGTask();  // what came meanwhile
+}
+
+TrackingPause::TrackingPause() : m_tracked(gTracking.window) {
+    if (m_tracked.IsGone()) return;
+    gTracking = {};
+    WKeepPointer(nullptr);
+}
+TrackingPause::~TrackingPause() {
+    if (!m_tracked.Get()) return;
+    gTracking = {};
+    if (m_tracked.IsGone()) return;
+    gTracking.window = m_tracked.Get();
+    WAbortTracking();
 }
 
 void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {

@@ -307,6 +307,35 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     EXPECT_NE("error 15", whole.Get("DTHP", 0)) << "also what is read last";
 }
 
+TEST_F(BIMGLoaderThreadTest, OlderPackedLibrariesTellWhatTheyExport) {
+    WriteFileWithZip(folder / "Old.qxlibp", MakeZip(folder, {{"sub/tool.vi", ""}, {"inner.vi", ""}}));
+    QXLibpExports exports;
+    EXPECT_EQ(0, QXLibpGetExportMap(P(folder / "Old.qxlibp"), *context, &exports));
+    EXPECT_EQ((QXLibpExports{{"Old.qxlibpfirst", "sub/tool.vi"}}), exports);
+}
+
+// Events go on while the user is asked where a library is, and another program may need the same one.
+TEST_F(BIMGLoaderThreadTest, NobodyWaitsForALibraryThatTheSameThreadSearchesFor) {
+    static std::vector<MgErr> results;
+    const std::function<MgErr()> again = [&] {
+        bool fallback = false;
+        return Load("None.qxlibp", &fallback);
+    };
+    const auto step = [](void* load, LoadStep, const LinkIdentity&, const PathRef&) {
+        if (results.empty()) {
+            results.push_back(0);
+            results[0] = (*static_cast<const std::function<MgErr()>*>(load))();
+        }
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(step, const_cast<std::function<MgErr()>*>(&again)));
+    bool fallback = false;
+    EXPECT_EQ(0, Load("None.qxlibp", &fallback));
+    RemoveProgressProc();
+    EXPECT_TRUE(fallback);
+    EXPECT_EQ(std::vector<MgErr>{1000}, results);
+}
+
 // Whatever is wrong with it: it loads, or there is an error.
 TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     SavedImage image;
@@ -341,6 +370,39 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
                              if (!bytes->empty()) *bytes = Damaged(*bytes, random);
                          }}};
         load(image.Bytes());
+    });
+    EXPECT_LT(0u, runs);
+}
+
+TEST_F(BIMGLoaderThreadTest, DamagedPackedLibrariesFuzzTest) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("inner.vi", 1);
+    image.Save<TellsItsNumber>("tool.vi", 7, "inner.vi", true);
+    image.hasLibrary = true;
+    image.exports = {"tool.vi"};
+    const BIMGLoaderManagerUser user;
+    const LinkIdentity identity = Id("Tools.qxlibp", "Tools.qxlibp");
+    const auto load = [&] {
+        folder.Write("Tools.qxlibp", image.Bytes());
+        bool fallback = false;
+        const MgErr err = Load("Tools.qxlibp", &fallback);
+        if (VirtualInstrument* const vi = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi")))
+            LoadPanelHeap(*vi);
+        AutoDSHandle<> bytes;
+        QXLibpExtractItemToHandle(P(folder / "Tools.qxlibp/tool.vi"), *context, bytes.Var());
+        CleanUpTestSet(*context);
+        RemoveBIMGLoader(identity);
+        return err;
+    };
+    EXPECT_EQ(0, load());
+    EXPECT_FALSE(QXLibpFindLinkObjByName("Tools.qxlibp", *context)) << "so that the next one is loaded";
+    const int places[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, 19, 22, 24, 25, 53, 54, 55, 66};
+    const uint32_t runs = Fuzz(100, [&](std::mt19937& random) {
+        image.damage = {{places[random() % std::size(places)], [&](std::string* bytes) {
+                             if (random() % 4 == 0) bytes->resize(random() % (bytes->size() + 1));
+                             if (!bytes->empty()) *bytes = Damaged(*bytes, random);
+                         }}};
+        load();
     });
     EXPECT_LT(0u, runs);
 }

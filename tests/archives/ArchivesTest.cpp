@@ -255,6 +255,18 @@ TEST_F(ArchivesTest, WritesWhenTheLastUserCloses) {
     EXPECT_EQ("newest", Stored("f"));
 }
 
+TEST_F(ArchivesTest, ReadersKeepTheirsWhenAnotherOneIsRead) {
+    AddNow("f", "old");
+    PathRef other = P(m_folder / "other.vpk");
+    EXPECT_EQ(0, CreateArchive(&other, false));
+    const uint32_t first = Open(kOpenArchiveToRead), second = Open(kOpenArchiveToRead);
+    EXPECT_EQ(7, FileInArchive(&other, ShortText("f"), nullptr));
+    EXPECT_EQ(0, CloseArchive(first, 0));
+    EXPECT_EQ("old", Get(second, "f"));
+    EXPECT_EQ(0, CloseArchive(second, 0));
+    EXPECT_NE(0, CloseArchive(second, 0)) << "the last one has closed the file";
+}
+
 TEST_F(ArchivesTest, RescuesWhatCannotBeWritten) {
     const std::string name = "rescue-test" + std::to_string(getpid()) + ".vpk";
     std::filesystem::create_directory(m_folder / "gone");

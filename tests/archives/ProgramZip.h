@@ -24,13 +24,16 @@ inline std::string MakeZip(const TempFolder& folder, const std::vector<std::pair
     EXPECT_EQ(0, ZipCloseWriter(zip));
     return folder.Read("made.zip");
 }
-inline void WriteProgramWithZip(const std::string& program, std::string zip) {
+inline void WriteFileWithZip(const std::string& name, std::string zip) {
     uint32_t file = 0;
-    const AutoPath path(P(program));
+    const AutoPath path(P(name));
     ZipScramble(reinterpret_cast<uint8_t*>(zip.data()), zip.size());
     EXPECT_EQ(0, RCreateFile(path, 1, FourCC("QRNX"), FourCC("QXAR"), 0600));
     EXPECT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
     EXPECT_EQ(0, RAdd(HandleOf(zip), file, kEmbeddedZipType, 0, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
+}
+inline void WriteProgramWithZip(const std::string& program, const std::string& zip) {
+    WriteFileWithZip(program, zip);
     std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
 }

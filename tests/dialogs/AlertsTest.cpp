@@ -2,9 +2,12 @@
 
 #include "DebugCapture.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/DialogService.h"
 #include "dialogs/DialogUser.h"
 #include "mgcore/PathRef.h"
 #include "panel/VIWindows.h"
+#include "protocols/AskedQuestion.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -62,6 +65,53 @@ TEST_F(AlertsThreadTest, AnAlertThatEndsBehindAnotherOneDoesNotStay) {
         EXPECT_EQ(1, Ask());
     });
     EXPECT_EQ(3, Ask());
+}
+
+// Programs go on while the user holds the mouse on a control, and may ask him then.
+TEST_F(AlertsThreadTest, TheMouseAnswersAlthoughAControlHadIt) {
+    const Rect place = {300, 300, 400, 400};
+    const WindHandle panel = WCreateEx(kDecoratedStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+    WindowsFixture::Pump();
+    WStartTracking(panel, false);
+    Answer([](WindHandle alert) {
+        Rect r;
+        WGetRect(alert, &r);
+        ::Click(alert, 30, r.bottom - 20);
+        WindowsFixture::Pump();
+        Answer([=](WindHandle) {
+            if (WIsWindow(alert)) Press(alert, vkEscape);
+        });
+    });
+    EXPECT_EQ(1, Ask(2));
+    WindowsFixture::Pump();
+    WEvent event;
+    WGetTrackEvent(&event, 0);
+    EXPECT_EQ(weAbortTrack, event.what) << "the control has lost it";
+    EXPECT_EQ(panel, event.window);
+    WEndTrack();
+    WDestroy(panel);
+}
+
+// A switch that is on as long as it is held would stay on behind the question.
+TEST_F(AlertsThreadTest, AProgramsQuestionComesWhenTheControlHasLetGo) {
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    const Rect place = {300, 300, 400, 400};
+    const WindHandle panel = WCreateEx(kDecoratedStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+    WindowsFixture::Pump();
+    Program asking({LoadedVI::Run});
+    AskedQuestion question("Stop?");
+    question.posted.caller = &asking->topQE;
+    WStartTracking(panel, false);
+    EXPECT_EQ(1u, ExecPostedProcRecPost(asking.Get(), &question.posted, 2, 0));
+    AnswerNext(panel, [](WindHandle alert) { Press(alert, vkReturn); });
+    WEvent event;
+    WGetTrackEvent(&event, 5000);
+    EXPECT_EQ(weAbortTrack, event.what);
+    EXPECT_FALSE(question.isYes);
+    WEndTrack();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return question.isYes; }));
+    WDestroy(panel);
+    GetDialogService()->Release();
 }
 
 TEST_F(AlertsThreadTest, NobodyIsAskedWhenUnattended) {

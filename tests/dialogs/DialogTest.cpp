@@ -3,6 +3,7 @@
 #include <set>
 
 #include "AppTexts.h"
+#include "QXManager/Alerts.h"
 #include "TempFolder.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/ExportImageDialog.h"
@@ -12,6 +13,7 @@
 #include "heapobjs/DDO.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ResFiles.h"
+#include "mgcore/StringUtils.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -99,6 +101,26 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     DlgUnload(outer);
 }
 
+TEST_F(DialogThreadTest, QuestionsComeInFrontOfEveryDialogThatIsOpen) {
+    const Rect place = {300, 300, 400, 400};
+    constexpr uint32_t kStyle = kModalStyle | kFrontModalStyle | kDecoratedStyle;
+    const WindHandle ofProgram = WCreateEx(kStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+    WindowsFixture::Pump();
+    const auto answer = [=](WindHandle) {
+        WindHandle front = nullptr;
+        EXPECT_TRUE(WGetFrontModal(&front));
+        EXPECT_NE(ofProgram, front) << "which alone gets the mouse and the keys";
+        for (WindHandle at = WFirstWindow(); at; at = WNextWindow(at))
+            if (at != ofProgram && WIsVisible(at) && WGetStyle(at) & kModalStyle) return Press(at, vkEscape);
+    };
+    Answer(answer);
+    EXPECT_EQ(0, AskUser("Really?", {"No", "Yes"}, 1));
+    Answer(answer);
+    ATime128 time = {};
+    EXPECT_EQ(43, PickTimeDialog(&time));
+    WDestroy(ofProgram);
+}
+
 TEST_F(DialogThreadTest, MayTakeAWindowThatThereIs) {
     const Rect place = {70, 60, 90, 80};
     const WindHandle window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
@@ -178,6 +200,14 @@ TEST_F(DialogThreadTest, ItemsHaveValues) {
     DlgSetCtrlValText(dialog, kName, std::string(300, 'x'));
     EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
     EXPECT_EQ(255, text[0]);
+    for (const uint32_t code : {kStringValue, kStringByAddressValue}) {
+        LStrHandle given = nullptr, taken = nullptr;
+        EXPECT_EQ(0, StdStringToLStrHandleSafe("a string", &given));
+        EXPECT_EQ(0, DlgSetCtrlVal(dialog, kName, code, &given));
+        EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, code, &taken));
+        EXPECT_EQ("a string", LStrHandleToStdString(taken));
+        for (const LStrHandle text : {given, taken}) DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    }
 
     // What the user is typing counts, and who can't have the keys any more gives them away.
     DlgShow(dialog, true);
@@ -220,13 +250,43 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     EXPECT_EQ(0, text[0]);
 
     EXPECT_EQ(2, DCOIdToDItem(files, DItemToDCOId(files, 2)));
-    Rect name, before;
+    Rect name, before, other, otherBefore;
     DlgGetItemRect(files, 2, &before, 0);
+    DlgGetItemRect(files, 3, &otherBefore, 0);
     const Rect middle = {0, 0, 300, 500};
     DlgCenterItemsInRect(files, 2, 2, 2, &middle);
     DlgGetItemRect(files, 2, &name, 0);
+    DlgGetItemRect(files, 3, &other, 0);
     EXPECT_EQ(RectWidth(&name), RectWidth(&before));
     EXPECT_NEAR(name.left, 500 - name.right, 1);
+    EXPECT_EQ(name.top - before.top, other.top - otherBefore.top) << "everything moves";
+    DlgUnload(files);
+}
+
+TEST_F(DialogThreadTest, ADoubleClickOnTheSelectedRowIsAChange) {
+    constexpr int32_t kFiles = 1;
+    int32_t changes = 0;
+    const DialogProc count = [](WEvent* event, ObjectHeap*, void* changes) {
+        *static_cast<int32_t*>(changes) += ItemHasChanged(*event);
+        return 0;
+    };
+    ObjectHeap* const files = LoadEngineDialog(1700, count, &changes);
+    ASSERT_TRUE(files);
+    EXPECT_EQ(0, DlgInsertListItem(files, kFiles, 0, ConstPStr("\4only"), 0));
+    DlgShow(files, true);
+    Rect list;
+    DlgGetItemRect(files, kFiles, &list, 0);
+    const auto click = [&] {
+        changes = 0;
+        Click(HeapGetWindow(files), list.left + 20, list.top + 8);
+        WindowsFixture::Pump();
+        return changes;
+    };
+    EXPECT_GT(click(), 0) << "it is selected";
+    EXPECT_GT(click(), 0);
+    int32_t row = -1;
+    EXPECT_EQ(1, DlgGetDoubleClickListItem(files, kFiles, &row));
+    EXPECT_EQ(0, row);
     DlgUnload(files);
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "DebugCapture.h"
+#include "archives/OpenArchives.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
@@ -48,6 +49,17 @@ protected:
     std::unique_ptr<DataSpace> top, sub;
     EContext context;
 };
+
+TEST_F(CleanupProcsTest, ArchivesStayOpenWhileTheProgramRunsThatWantsIt) {
+    EXPECT_EQ(0, RTSetArchiveCache(1));
+    EXPECT_EQ(0, RTSetArchiveCache(1));  // once
+    EXPECT_TRUE(IsArchiveCaching());
+    EXPECT_EQ(0, RTSetArchiveCache(0));
+    EXPECT_FALSE(IsArchiveCaching());
+    EXPECT_EQ(0, RTSetArchiveCache(1));
+    CallCleanupProcs(top.get());
+    EXPECT_FALSE(IsArchiveCaching());
+}
 
 TEST_F(CleanupProcsTest, AreCalledWhenTheTopOfTheCallersEnds) {
     const char idle[] = "i", reset[] = "r", end[] = "e", closed[] = "c", clump[] = "q";

@@ -317,6 +317,46 @@ TEST_F(ExecSystemThreadTest, AnElementThatNeverLetsGoLeavesTheOthersToOtherThrea
     FinishExec();
 }
 
+// One thread is woken for a handler, and the next one for the element that is queued behind it.
+TEST_F(ExecSystemThreadTest, AHandlerThatTakesLongHoldsUpNoElement) {
+    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=2\n");
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    static std::atomic<int32_t> wanted, handled, late;
+    static MagicCookie handler;
+    wanted = handled = late = 0;
+    const MagicCookie occurrence = AllocOccur();
+    const OccurProc waits = [](void*) {
+        for (const uint32_t start = MilliSecs(); gDone < wanted && MilliSecs() - start < 5000;) ThSleep(1);
+        late += gDone < wanted;
+        handled++;
+    };
+    handler = AllocOccurHdlr(occurrence, waits, nullptr);
+    const RunProc arms = [](DSHeader*, QE*, int64_t) -> int64_t {
+        OnOccurrence(handler, 1);
+        gDone++;
+        return 0;
+    };
+    const RunProc ends = [](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone++;
+        return 0;
+    };
+    Program a({arms}), b({ends});
+    for (int32_t i = 1; i <= 100 && !late && !HasFailure(); i++) {
+        EnQRunQ(&a->topQE);
+        WaitFor(2 * i - 1);
+        if (i % 2) ThSleep(1);  // the threads sleep, or still look
+        wanted = 2 * i;
+        Occur(occurrence);
+        EnQRunQ(&b->topQE);
+        for (const uint32_t start = MilliSecs(); handled < i;) ASSERT_GT(20000u, MilliSecs() - start);
+        WaitFor(2 * i);
+    }
+    EXPECT_EQ(0, late);
+    FinishExec();
+    DeallocOccurHdlr(handler);
+    DeallocOccur(occurrence);
+}
+
 // The element goes on on any thread of the queue, and the one that runs it synchronously learns of its end.
 TEST_F(ExecSystemThreadTest, ASynchronousRunMayEndOnAnotherThread) {
     Start();

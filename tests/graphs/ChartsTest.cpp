@@ -8,6 +8,8 @@
 #include <random>
 #include <thread>
 
+#include "TempFolder.h"
+#include "controls/Array.h"
 #include "editor/osupport.h"
 #include "graphs/ChartDisplays.h"
 #include "graphs/ChartHistories.h"
@@ -16,6 +18,8 @@
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphZoom.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/VIPrinting.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "windows/EventQueue.h"
@@ -155,6 +159,60 @@ TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
     write(100);
     Display();
     EXPECT_EQ(std::pair(59.0, 109.0), std::pair(x->map.minimum, x->map.maximum));
+}
+
+TEST_F(ChartsThreadTest, WaveformsNameTheirPlots) {
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    AddChart(kStripChart, type);
+    graph->objFlags |= kGraphUsesAttributes;
+    QXLocalValue waveform(type);
+    const TDImpPtr fields = MeasureElementTD(type);
+    auto* const place = static_cast<uint8_t*>(waveform.data);
+    const std::array<double, 3> samples = {1, 2, 1};
+    QXDataPtr{GetEltTDR(fields, 0), place}.SetDouble(3.8e9);
+    QXDataPtr{GetEltTDR(fields, 1), place + fields.EltOffset(1)}.SetDouble(1);
+    QXDataPtr{GetEltTDR(fields, 2), place + fields.EltOffset(2)}.SetNumericArray(kTCFloat64, samples.data(), 3);
+    auto** const attributes = reinterpret_cast<QxVariant**>(place + fields.EltOffset(4));
+    for (const auto& [name, text] : {std::pair("ZD_ChannelName", "pressure"), {"ZD_ExpXDimension", "t"}}) {
+        QXLocalValue value(GetStringTDR());
+        value.SetString(text);
+        ASSERT_EQ(0, QxVariant::SetAttributeInHolder(attributes, name, value.data, value.type));
+    }
+    const uint8_t isRelative = 0;
+    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(attributes, "ZD_ExpIsRelativeTime", &isRelative, GetBooleanTDR()));
+    EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
+    OpenChart();
+    EXPECT_EQ("pressure", StrOf(ItemAt(graph->graphData->plots, 0)->plotName));
+    EXPECT_TRUE(x->Format().ends_with(">T")) << x->Format();
+    EXPECT_EQ(std::string_view::npos, x->Format().find("-1")) << x->Format();
+    EXPECT_TRUE(HasPlot(kPlotArea.right - 4));
+}
+
+// Also those that there are no values for yet have their looks.
+TEST_F(ChartsThreadTest, PlotsStayAsLongAsTheLegendListsThem) {
+    AddChart(kStripChart, GetFloat64TDR());
+    auto* const legend = AddPart<IndexArray>(graph, kArrayClass, kPlotLegendPart, {141, 60, 159, 140});
+    legend->objFlags |= kObjHidden;
+    legend->lastCell = {2, 0};
+    ASSERT_EQ(0, SetNumPlots(graph, 3));
+    (*graph->graphData->plots)->items[2].color = 0x123456;
+    Write({1, 2});
+    OpenChart();
+    ASSERT_EQ(3, ItemCount(graph->graphData->plots));
+    EXPECT_EQ(0x123456u, (*graph->graphData->plots)->items[2].color);
+}
+
+TEST_F(ChartsThreadTest, APageShowsItsPlots) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write({1, 2, 3});
+    OpenChart();
+    const TempFolder folder;
+    const AutoPath file(PathRef((folder / "chart.ps").c_str(), PathRefFormatUnix()));
+    ASSERT_EQ(0, PrintPanelToPostScriptFile(&program->vi, true, file, false));
+    const std::string text = folder.Read("chart.ps");
+    const size_t line = text.find(" polyLine"), resolution = text.rfind("% set res", line);
+    ASSERT_NE(text.npos, line);
+    EXPECT_NE(text.npos, resolution) << "of the printer, whose pixels the points are";
 }
 
 TEST_F(ChartsThreadTest, ScalesMayBeFarWiderThanTheHistory) {

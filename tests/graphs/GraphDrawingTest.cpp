@@ -209,6 +209,12 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     EXPECT_TRUE(hasColor(20, kWhite));
     EXPECT_TRUE(hasColor(40, 0xFF4242));
     EXPECT_FALSE(hasColor(20, 0xFF4242));
+    graph->graphType = kStripChart;  // whose value is no plot
+    graph->graphData->minPlots = 2;
+    (*graph->graphData->plots)->items[1].color = 0x00FF00;
+    oUpdate(graph, 0);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(hasColor(40, 0x00FF00));
 }
 
 // Writes a ramp that gets longer and higher, until it is told to end.

@@ -52,4 +52,25 @@ TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
     EXPECT_EQ(kBlack, at(170, 1.7));
 }
 
+TEST_F(IntensityPlotTypeThreadTest, ColoursSpreadOverAFittedRange) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    Scale* const z =
+        AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+    (*z->map.markers)->markers[0] = {0, 0x0000FF};
+    (*z->map.markers)->markers[1] = {10, 0xFF0000};
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, 2);
+    entry->partID = kZScalePart;
+    entry->flags = ScaleAttrEntry::kFits;
+    graph->objFlags |= kGraphFitZ;
+    GraphInMemoryTest::SetRows<double>(Value(), 2, {100, 100, 200, 200});
+    Show();
+    EXPECT_EQ(std::pair(100.0, 200.0),
+              std::pair((*z->map.markers)->markers[0].value, (*z->map.markers)->markers[1].value));
+    EXPECT_EQ(0x0000FFu, ColorAt(80, 70));
+    EXPECT_EQ(0xFDu, ColorAt(220, 70) >> 16 | 1);
+}
+
 }  // namespace

@@ -1,11 +1,33 @@
 #include "events/PanelEvents.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
 #include "qxrt/ObjectReferences.h"
 
 namespace {
 
 class ScaleOfGraphThreadTest : public GraphOnPanelTest {};
+
+// After a peak the data are as large as before.
+TEST_F(ScaleOfGraphThreadTest, ALooseRangeFollowsDataThatGetMuchSmaller) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    y->objFlags |= Scale::kLooseFit;
+    const auto show = [&](const std::vector<double>& values) {
+        ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), int32_t(values.size())));
+        graph->lastAutoScale = 0;  // long ago
+        const ObjCoordSystemScope port(graph);
+        oDisplayVal(graph, nullptr, Value().data, 0);
+    };
+    Show();
+    show({0, 890000});
+    EXPECT_EQ(std::pair(0.0, 1e6), std::pair(y->map.minimum, y->map.maximum));
+    show({-0.9, 0.9});
+    EXPECT_EQ(std::pair(-1.0, 1.0), std::pair(y->map.minimum, y->map.maximum));
+    graph->lastAutoScale = 0;
+    show({-0.8, 0.9});
+    EXPECT_EQ(std::pair(-1.0, 1.0), std::pair(y->map.minimum, y->map.maximum));
+}
 
 // What the user or the program says of a scale, the plots follow.
 TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {

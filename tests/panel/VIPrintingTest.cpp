@@ -1,9 +1,12 @@
 #include "panel/VIPrinting.h"
 
+#include <cstdio>
+
 #include "AppTexts.h"
 #include "QXManager/PrintSettings.h"
 #include "TempFolder.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
 #include "panel/ObjectImages.h"
 #include "panel/UpdateQueue.h"
@@ -68,6 +71,20 @@ TEST_F(VIPrintingThreadTest, APanelGoesOntoAsManyPagesAsItNeeds) {
     const PrintMargin none = {{6, 0, 6, 0}, 0};
     ASSERT_EQ(0, SetPrintMargin(vi.get(), &none));
     EXPECT_EQ(35, VIDataPrint(vi.get(), window, true, nullptr, false)) << "no room";
+}
+
+TEST_F(VIPrintingThreadTest, FillsBeginAtTheirBaseLine) {
+    AddPlot();
+    Open();
+    (*graph->graphData->plots)->items[0].fillStyle = kFillToZero;
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    const std::string text = Printed();
+    const size_t polygon = text.find("[[");
+    ASSERT_NE(text.npos, polygon);
+    int h = 0, v = 0;
+    ASSERT_EQ(2, std::sscanf(text.c_str() + text.rfind('\n', polygon) + 1, "%d %d", &h, &v));
+    EXPECT_NEAR(x->map.pixelStart * 300 / 72, h, 4);
+    EXPECT_NEAR(y->map.pixelStart * 300 / 72, v, 4);
 }
 
 TEST_F(VIPrintingThreadTest, AFileTakesOnlyWholeDocuments) {

@@ -3,6 +3,7 @@
 #include "project/ProjectModel.h"
 #include "server/CalledVIs.h"
 #include "tdcore/TDOMIdRefnum.h"
+#include "tdcore/Values.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
 namespace {
@@ -17,6 +18,7 @@ using ProjectVICallThreadTest = CallsThreadTest;
 
 // Modules have one function for bytes and one for words, whatever those mean.
 TEST_F(ProjectVICallThreadTest, BooleansAndReferencesGoInAndOut) {
+    const StartTypes running;
     const TDImpPtr reference = NewRefnumTDOfKind(kRefnumOccurrence).Canonical();
     CalledVI answer(Answer, *context, {}, "Answer.vi",
                     {{GetBooleanTDR(), false}, {GetBooleanTDR(), true}, {reference, false}, {reference, true}});

@@ -1,6 +1,7 @@
 // Connections between panels and those who see them on other machines, from the first byte to the last.
 #include "protocols/PanelConnection.h"
 
+#include "IO/TagTransfer.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
@@ -107,6 +108,52 @@ TEST_F(PanelConnectionThreadTest, NobodyIsOverrun) {
     viewer.Send(kFPReceivedMsgSeqNoAck, 0, nullptr, 16);
     EXPECT_EQ(kFPServerBye, viewer.ReadUntil(kFPServerBye).opCode);
     EXPECT_EQ(kFPOpCodes, viewer.Read().opCode);
+}
+
+TEST_F(PanelConnectionThreadTest, WhatHasChangedMeanwhileIsSaidAsItIs) {
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    EXPECT_EQ(0, viewer.connection->PostMessage(kFPDownloadVI, 777, std::make_shared<FPName>("gone.vi")));
+    const FPMsgInfo answer = viewer.Read();
+    ASSERT_EQ(kFPDownloadVIFailed, answer.opCode) << "he waits for it";
+    EXPECT_EQ("gone.vi", answer.As<FPName>().name);
+    EXPECT_EQ(1348, answer.error);
+
+    Post(viewer, 20);  // from here on messages wait
+    const auto chart = std::make_shared<FPChart>();
+    chart->control = 3;
+    const auto show = [&viewer] {
+        FPMsgInfo update;
+        update.opCode = kFPServerScheduleUpdateDCODisplay;
+        update.viKey = 777;
+        update.control = 3;
+        EXPECT_EQ(0, viewer.connection->PostMessage(std::move(update)));
+        return viewer.connection->CountMessages();
+    };
+    const uint32_t before = show();
+    EXPECT_EQ(before, show());
+    EXPECT_EQ(0, viewer.connection->PostMessage(kFPOpClearChartHistory, 777, chart));
+    EXPECT_EQ(before, viewer.connection->CountMessages()) << "points from before it is cleared";
+    EXPECT_EQ(before + 1, show()) << "points from after that";
+}
+
+TEST_F(PanelConnectionThreadTest, NamesOfInstrumentsGoToEachViewer) {
+    const auto ask = [](PanelViewer& viewer) {
+        const std::string filter = WriteTagListFilter({kTagOldDAQ});
+        auto data = std::make_shared<FPData>();
+        data->bytes.assign(filter.begin(), filter.end());
+        viewer.Send(kFPClientUpdateRemoteTagList, 0, data);
+        const FPMsgInfo answer = viewer.ReadUntil(kFPServerUpdateRemoteTagListAck);
+        return answer.content && answer.As<FPData>().bytes.at(3);
+    };
+    for (int i = 0; i < 2; i++) {  // the second one may get the number of the first
+        PanelViewer viewer(PumpFor);
+        viewer.Greet();
+        EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+        EXPECT_TRUE(ask(viewer)) << i;
+        EXPECT_FALSE(ask(viewer)) << "he has them";
+    }
 }
 
 TEST_F(PanelConnectionThreadTest, AViewerThatReadsNothingCostsLittle) {

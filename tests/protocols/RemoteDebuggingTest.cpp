@@ -8,6 +8,7 @@
 #include "protocols/DebugRequests.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
+#include "server/Above.h"
 #include "vi/VISet.h"
 
 namespace {
@@ -113,6 +114,31 @@ TEST_F(RemoteDebuggingThreadTest, AProgramIsSteppedFromAnotherMachine) {
     TestSetRemove(vi);
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(3, gDone);
+}
+
+TEST_F(RemoteDebuggingThreadTest, ProgramsDontWaitForWhatNeverComes) {
+    CalledVI program(Twice, *context, {}, "Test.vi");
+    Open(program, 0);
+    ASSERT_NO_FATAL_FAILURE(Listen({"+127.0.0.1"}));
+    PanelViewer line(GetRemoteDebugPort(*context), PumpFor);
+    ASSERT_TRUE(line.connection);
+    line.Greet();
+    EXPECT_EQ(0, line.ReadUntil(kFPServerSaysHello).error);
+
+    // The debugger is to have the VI first, but without a file it can't be sent.
+    AsyncRef* pending = nullptr;
+    ASSERT_EQ(55, TellDebuggerOfOpenedVI(program.vi, &pending));
+    const auto request = Held<AsyncRef>::Adopt(pending);
+    bool goesOn = false;
+    request->userData = &goesOn;
+    request->callback = [](AsyncRef*, void* data) { *static_cast<bool*>(data) = true; };
+    EXPECT_EQ(1348, line.ReadUntil(kFPDownloadVIFailed).error);
+    EXPECT_TRUE(PumpFor([&] { return goesOn; }));
+    EXPECT_EQ(0u, line.connection->NumInstruments());
+
+    EXPECT_FALSE(line.connection->CloseIfLost(60000));
+    EXPECT_TRUE(PumpFor([&] { return line.connection->CloseIfLost(50); })) << "not a word for so long";
+    EXPECT_TRUE(PumpFor([&] { return line.IsClosed(); }));
 }
 
 TEST_F(RemoteDebuggingThreadTest, OnlyThoseWhoMayComeIn) {

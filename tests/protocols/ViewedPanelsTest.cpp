@@ -27,6 +27,7 @@
 #include "panel/PanelLocks.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
+#include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
@@ -149,6 +150,17 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     ASSERT_TRUE(own);
     EXPECT_EQ("qxfpp0.vi", shown->Identity().GetName());
     EXPECT_TRUE(IsPanelOpen(*shown));
+    const OpenTable table;
+    const QXLocalValue connections(LazyInitTDRTableEntry(162));
+    ASSERT_EQ(0, FPGetConnectionStatus(connections, false));
+    ASSERT_EQ(1, connections.ArrayElementCount()) << "programs here see that it shows";
+    std::string name;
+    EXPECT_EQ(0, connections.Element(0).Element(0).GetString(&name));
+    EXPECT_EQ("loop.vi", name);
+    EXPECT_EQ(kControls, connections.Element(0).Element(4).GetInt32());
+    AllFPServerConnections()[0]->PostMessage(kFPDownloadVI, own->viKey, std::make_shared<FPName>("loop.vi"));
+    AllFPServerConnections()[0]->Sync();
+    EXPECT_EQ(shown, viewer->shown[0]->vi) << "one is enough";
     EXPECT_EQ(0, FPSendRunButtonClick(*own));
     EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns; }));
     EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; })) << "its panel says so";

@@ -8,6 +8,7 @@
 #include "TempFolder.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/StringUtils.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ViewedPanels.h"
 
@@ -86,7 +87,9 @@ TEST_F(WebServerThreadTest, ViewersComeInThroughIt) {
     ASSERT_TRUE(PumpUntil([&] { return recv(viewer, header, sizeof header, MSG_DONTWAIT) == sizeof header; }));
     EXPECT_EQ(kFPServerSaysHello, FPOpCodeOf(header));
     ASSERT_EQ(1u, AllFPServerConnections().size());
-    EXPECT_EQ("127.0.0.1", AllFPServerConnections()[0]->peerName);
+    uint8_t name[256];
+    EXPECT_EQ(0, NCIPToStr2(INADDR_LOOPBACK, name, 0));
+    EXPECT_EQ(PStrToStdString(name), AllFPServerConnections()[0]->peerName);
 
     EXPECT_EQ(0, Set(kAppWebServer, false));
     EXPECT_EQ(0, recv(viewer, header, sizeof header, 0)) << "closed before the library went";

@@ -95,6 +95,15 @@ TEST_F(AsyncCallsThreadTest, ResultsWaitUntilTheyAreCollected) {
     EXPECT_TRUE(ResolveVIRef(refnum)) << "somebody still reads results";
     EXPECT_EQ(0, ACBRReturnJoinedDS(refnum, call));
     EXPECT_EQ(0, VIRefRelease(plain));
+
+    // Its end aborts what is under way, and nothing begins any more.
+    const uint32_t closing = Open(twice, kOpenCallAndCollect, type);
+    DataSpace* late;
+    ASSERT_EQ(0, VIRefPrepNativeAsyncCall(closing, &late));
+    EXPECT_EQ(0, VIRefRelease(closing));
+    Pump();
+    EXPECT_EQ(1039, ACBRTryJoin(closing, &call, &collector.waiter, nullptr));
+    EXPECT_EQ(1026, VIRefStartAsyncCall(closing, late, nullptr));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
     DebugCapture capture;
     EXPECT_EQ(1026, ACBRTryJoin(refnum, &call, &collector.waiter, nullptr));

@@ -138,8 +138,13 @@ TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
     EXPECT_EQ(0, QXObjRefRelease(refnum)) << "the VI keeps it";
     Run(refnum, 0, {Bool(kVisible, &on)});
     EXPECT_EQ(0, gNode.call.node.code);
-    Run(12345, 0, {Bool(kVisible, &on)});
-    EXPECT_EQ(1055, gNode.call.node.code);
+    read = 1;
+    for (const uint32_t goesOn : {0, 1}) {
+        gNode.goesOn = goesOn;
+        Run(12345, 0, {Bool(kVisible, &on), Bool(kVisible, &read, kNodeReads)});
+        EXPECT_EQ(1055, gNode.call.node.code);
+        EXPECT_EQ(0, std::exchange(read, 1)) << "nothing is left of the object before";
+    }
 }
 
 // Methods that name a property by a list of ids have its value in a variant.

@@ -3,45 +3,79 @@
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/ImageData.h"
 #include "qxrt/References.h"
+#include "server/MethodCalls.h"
 #include "server/References.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
 
-// It can be placed before it opens, and tells where that will be.
-TEST_F(PanelProgramsTest, AClosedPanelKeepsItsPlace) {
-    constexpr uint32_t kWindowBounds = 536, kPanelBounds = 556;
-    const TestContext context;
-    program = std::make_unique<LoadedVI>(nullptr, std::vector<Terminal>{}, std::vector<LoadedVI*>{}, VIFlags{},
-                                         "Placed.vi", context);
-    program->Init();
-    MakeFullPanel(program->vi);
-    OpenRequest open;
-    ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
-    const TDImpPtr type =
-        (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical();
+class PlacedPanelTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        context = std::make_unique<TestContext>();
+        program = std::make_unique<LoadedVI>(nullptr, std::vector<Terminal>{}, std::vector<LoadedVI*>{}, VIFlags{},
+                                             "Placed.vi", *context);
+        program->Init();
+        MakeFullPanel(program->vi);
+        ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+    }
+    void TearDown() override {
+        EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
+        open.ref = {};
+        program.reset();
+        context.reset();
+        PanelProgramsTest::TearDown();
+    }
     struct Sides {
         int16_t left, top, right, bottom;
         bool operator==(const Sides&) const = default;
     };
-    const auto access = [&](uint32_t id, Sides* sides, uint32_t flags) {
+    MgErr Access(uint32_t id, Sides* sides, uint32_t flags) {
         PropEntry entry;
         entry.flags = flags;
         entry.id = id;
-        entry.type = type;
+        entry.type = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical();
         entry.data = sides;
         return AccessVIProperty(*open.ref, entry);
-    };
+    }
+    static constexpr uint32_t kWindowBounds = 536, kPanelBounds = 556;
+    std::unique_ptr<TestContext> context;
+    OpenRequest open;
+};
+
+// It can be placed before it opens, and tells where that will be.
+TEST_F(PlacedPanelTest, AClosedPanelKeepsItsPlace) {
     for (const uint32_t id : {kWindowBounds, kPanelBounds}) {
         Sides wanted = {100, 120, 400, 320}, now = {};
-        EXPECT_EQ(0, access(id, &wanted, 0));
-        EXPECT_EQ(0, access(id, &now, PropEntry::kRead));
+        EXPECT_EQ(0, Access(id, &wanted, 0));
+        EXPECT_EQ(0, Access(id, &now, PropEntry::kRead));
         EXPECT_EQ(wanted, now) << now.left << "," << now.top << "," << now.right << "," << now.bottom;
     }
-    EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
-    open.ref = {};
-    program.reset();
+}
+
+TEST_F(PlacedPanelTest, AnOpenPanelGoesWhereItsRunsAreToBe) {
+    constexpr uint32_t kPlaceRuns = 1098, kPicture = 1059;
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    const TDImpPtr pair = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR()).Canonical();
+    int16_t corner[] = {130, 140};
+    CalledMethod place(kPlaceRuns, {{}, {pair, corner}});
+    EXPECT_EQ(0, open.ref->owner->VIDoMethod(*open.ref, place));
+    Sides now = {};
+    EXPECT_EQ(0, Access(kWindowBounds, &now, PropEntry::kRead));
+    EXPECT_EQ(130, now.left);
+    EXPECT_EQ(140, now.top);
+
+    for (int32_t depth : {0, 5, 16}) {  // pictures have none of these
+        ImageData picture = {};
+        CalledMethod ask(kPicture, {{}, {}, {GetInt32TDR(), &depth}, {{}, &picture}});
+        EXPECT_EQ(0, open.ref->owner->VIDoMethod(*open.ref, ask));
+        EXPECT_EQ(8, picture.depth);
+        IDisposeImageData(&picture);
+    }
 }
 
 }  // namespace
