@@ -93,7 +93,7 @@ CompNode::Ptr CompNode::CreateCompNode(const QXSystem::Ptr& system, const std::s
 
 QXContext* CompNode::FindContext(const std::string& name) const {
     for (QXContext* const context : m_contexts)
-        if (context->GetName() == name) return context;
+        if (context->GetName() == name && !context->IsClosing()) return context;
     return nullptr;
 }
 

@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr MgErr kErrBroken = 1003, kErrRunsForOthers = 1035, kErrOffline = 64;
+constexpr MgErr kErrBroken = 1003, kErrRunsForOthers = 1035, kErrOffline = 64, kErrReplaced = 43;
 constexpr int32_t kTargetTexts = 6001;
 
 constexpr uint32_t Bits(std::initializer_list<uint32_t> states) {
@@ -186,8 +186,8 @@ void EndRunElsewhere(VirtualInstrument& vi) {
     if (IsValidVI(&vi)) vi.Execution().SetVIIdle();
 }
 
-static std::map<uint64_t, std::unique_ptr<TargetExecBehavior>>& Behaviors() {  // of contexts that have their own
-    static auto& behaviors = *new std::map<uint64_t, std::unique_ptr<TargetExecBehavior>>;
+static std::map<uint64_t, std::shared_ptr<TargetExecBehavior>>& Behaviors() {  // of contexts that have their own
+    static auto& behaviors = *new std::map<uint64_t, std::shared_ptr<TargetExecBehavior>>;
     return behaviors;
 }
 TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi) {
@@ -222,13 +222,20 @@ MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavi
         if (isNested && !answer) answer = kErrGoesOn;
     }
     if (const auto before = Behaviors().find(number); before != Behaviors().end()) {
-        const std::unique_ptr<TargetExecBehavior> gone = std::move(before->second);
+        const std::shared_ptr<TargetExecBehavior> gone = std::move(before->second);
         Behaviors().erase(before);
         TryMgErr([&] { return gone->Uninit(); });
     }
     if (!behavior) return answer;
-    const MgErr err = TryMgErr([&] { return behavior->Init(&context, flags); });
-    if (err && err != kErrGoesOn) return err;
-    Behaviors()[number] = std::move(behavior);
-    return err;
+    // It is in charge already while it waits for its machine: nothing that is run meanwhile may run on this one.
+    const std::shared_ptr<TargetExecBehavior> made = std::move(behavior);
+    Behaviors()[number] = made;
+    const MgErr err = TryMgErr([&] { return made->Init(&context, flags); });
+    const bool hasFailed = err && err != kErrGoesOn;
+    const auto present = Behaviors().find(number);
+    const bool isPresent = present != Behaviors().end() && present->second == made;
+    if (isPresent && !hasFailed) return err;
+    if (isPresent) Behaviors().erase(present);
+    TryMgErr([&] { return made->Uninit(); });
+    return hasFailed ? err : MgErr{kErrReplaced};  // another one has come, or the context has gone
 }

@@ -157,7 +157,7 @@ QXContext* QXContext::Find(uint64_t number) {
 QXContext* QXContext::FindByName(const std::string& name) {
     const CompNode::Ptr node = GetLocalHost();
     for (QXContext* const context : All())
-        if (context->m_name == name && context->m_parts->node == node) return context;
+        if (context->m_name == name && context->m_parts->node == node && !context->m_isClosing) return context;
     return nullptr;
 }
 const std::vector<QXContext*>& QXContext::All() {

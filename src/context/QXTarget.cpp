@@ -148,6 +148,7 @@ MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
     binding->SetState(hostSide ? kCntxtHostSide : kCntxtTargetSide);
     MgErr err = SetTargetExecBehavior(
         *found, hostSide ? MakeRTHostExecBehavior(binding->GetPort()) : std::make_unique<VirtualTargetExecBehavior>());
+    if (!QXContext::Find(context)) return kErrNoContext;
     if (err && err != kErrGoesOn) {
         SetTargetExecBehavior(*found, std::make_unique<VirtualTargetExecBehavior>());
         binding->SetState(kCntxtOffline);

@@ -39,7 +39,7 @@ void Arm(uint64_t, uint64_t, uint64_t, uint64_t) {
     OnOccurrenceWithTimeout(gHandler, 1, static_cast<int32_t>(std::min<int64_t>(wait, INT32_MAX)));
 }
 
-// Those that are posted meanwhile wait for the next time.
+// Each as an event of its own: one that opens a dialog doesn't hold up the others.
 void CallDue(void*) {
     for (const int64_t now = MonotonicMs();;) {
         PostedProcParams next;
@@ -49,7 +49,8 @@ void CallDue(void*) {
             next = Pending().back();
             Pending().pop_back();
         }
-        next.function(next.arguments[0], next.arguments[1], next.arguments[2], next.arguments[3]);
+        const auto& [a1, a2, a3, a4] = next.arguments;
+        if (PostUserProcEvent(next.function, a1, a2, a3, a4)) next.function(a1, a2, a3, a4);
     }
     Arm(0, 0, 0, 0);
 }

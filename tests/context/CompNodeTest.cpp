@@ -8,8 +8,11 @@
 #include "context/ContextConfig.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
+#include "context/Contexts.h"
+#include "context/ExecBehaviors.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -64,6 +67,31 @@ TEST_F(CompNodeTest, ContextsOfOtherMachinesCanBeMadeAndAsked) {
     context->ReleaseRef();
     WMainLoop(false);
     EXPECT_TRUE(system->GetCompNodes().empty());
+}
+
+struct SlowMachine final : VirtualTargetExecBehavior {
+    SlowMachine(const VirtualInstrument& itsVI, bool itIsReplaced, int* itsEnds)
+        : vi(itsVI), isReplaced(itIsReplaced), ends(itsEnds) {}
+    MgErr Init(QXContext* owner, uint32_t) override {
+        EXPECT_EQ(this, &ExecBehaviorOf(vi)) << "programs would run on this machine";
+        return isReplaced ? SetTargetExecBehavior(*owner, std::make_unique<VirtualTargetExecBehavior>())
+                          : MgErr{kErrNone};
+    }
+    MgErr Uninit() override { return ++*ends, kErrNone; }
+    const VirtualInstrument& vi;
+    const bool isReplaced;
+    int* const ends;
+};
+TEST_F(CompNodeTest, NothingRunsHereWhileAMachineIsAwaited) {
+    const TestContext context;
+    VirtualInstrument& vi = *NewTestVI("a.vi", context);
+    ASSERT_EQ(0, TestSetInsert(vi));
+    int ends = 0;
+    EXPECT_EQ(0, SetTargetExecBehavior(*context.operator->(), std::make_unique<SlowMachine>(vi, false, &ends)));
+    EXPECT_EQ(0, ends);
+    EXPECT_EQ(43, SetTargetExecBehavior(*context.operator->(), std::make_unique<SlowMachine>(vi, true, &ends)));
+    EXPECT_LE(2, ends);
+    EXPECT_FALSE(ExecBehaviorOf(vi).CanExecute());
 }
 
 TEST_F(CompNodeTest, NamesAreUniqueOnAMachine) {

@@ -61,4 +61,17 @@ TEST_F(UserProcTimerThreadTest, CallsThatFollowEachOtherLeaveRoomForEvents) {
     EXPECT_EQ(0, RunMainLoop());
 }
 
+TEST_F(UserProcTimerThreadTest, ACallThatRunsALoopHoldsUpNoOther) {
+    const UserProc waits = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        for (const int64_t start = MonotonicMs(); Called().empty() && MonotonicMs() - start < 10000;)
+            if (!DoPostedWork()) WaitForWork(5);
+        Called() += 'w';
+    };
+    EXPECT_EQ(0, PostUserProcAfterDelay(20, waits, 0));
+    EXPECT_EQ(0, PostUserProcAfterDelay(20, Note, 'a'));
+    EXPECT_EQ(0, PostUserProcAfterDelay(60, Quit, 0));
+    RunMainLoop();
+    EXPECT_EQ("aw", Called());
+}
+
 }  // namespace
