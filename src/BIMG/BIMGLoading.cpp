@@ -35,7 +35,9 @@ public:
     using FileLocator::FileLocator;
 
 private:
-    MgErr CheckFile(bool) override { return RealPath(m_found).IsFile() ? MgErr{kErrNone} : MgErr{kErrNotFound}; }
+    MgErr CheckFile(bool) override {
+        return RealPath(m_found).IsFile() && !HasOtherName() ? MgErr{kErrNone} : MgErr{kErrNotFound};
+    }
 };
 
 }  // namespace

@@ -32,7 +32,9 @@
 #include "qxrt/Strings.h"
 #include "qxrt/Threads.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
+#include "tdcore/TDMeasureDataImp.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
@@ -350,13 +352,15 @@ int32_t GetSharedLibPathForDLL(char* text, const void* address) {
     return GetSharedLibPath(text, address);
 }
 
-static TDImpPtr ElementOf(const TDImpPtr& type, uint32_t index) {
-    return index < type.NumElts() ? type.GetEltTDW(index).Canonical() : TDImpPtr();
+static TDImpPtr PartOf(const TDImpPtr& type, uint32_t index) {
+    if (type.IsArrayBase()) return GetEltTDRFromContainer(type);  // all are alike
+    const TDImpPtr& cluster = type.IsMeasureData() ? TDRead<TDMeasureDataImp>(type)->EltTD() : type;
+    return index < cluster.NumElts() ? GetEltTDR(cluster, index) : TDImpPtr();
 }
 MgErr ResizeArrayFromTDR(UHandle* array, uint32_t dimensions, uint32_t count, const TDImpPtr* type) {
     constexpr uint32_t kMostDimensions = 64;
-    if (!array || !type || !type->NumDims() || !dimensions || dimensions > kMostDimensions) return kErrBadArg;
-    const TDImpPtr element = ElementOf(*type, 0);
+    if (!array || !type || !type->IsArrayBase() || !dimensions || dimensions > kMostDimensions) return kErrBadArg;
+    const TDImpPtr& element = GetEltTDRFromContainer(*type);
     return TryMgErr(
         [&] { return SetArraySizeFromTDR(element, static_cast<int32_t>(dimensions), array, count, false); });
 }
@@ -367,7 +371,7 @@ MgErr ResizeArrayHandleInContainer(const TDImpPtr* type, const uint32_t* element
     TDImpPtr its = *type;
     const MgErr err = TryMgErr([&]() -> MgErr {
         for (int32_t i = 0; i < depth; i++) {
-            its = ElementOf(its, its.NumDims() ? 0 : elements[i]);
+            its = PartOf(its, elements[i]);
             if (!its) return kErrGeneric;
         }
         return kErrNone;

@@ -21,6 +21,7 @@
 #include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/FileDialog.h"
+#include "editor/AppCommands.h"
 #include "editor/AppEvents.h"
 #include "editor/BuiltApplication.h"
 #include "editor/Documents.h"
@@ -32,10 +33,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/TrackedMallocFree.h"
 #include "protocols/RTTargets.h"
+#include "qxrt/Files.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
 #include "windows/LaunchDocuments.h"
@@ -149,9 +152,15 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gOwnError) ErrDialog(gOwnError, &file);
 }
 
-// All documents have been opened: without any there is nothing to do, but for a target, which waits for its host.
-static void EndLaunch(uint64_t, uint64_t, uint64_t, uint64_t) {
+// All documents have been opened. When there were none to open the user chooses some; without any there is nothing to
+// do, but for a target, which waits for its host.
+static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     if (IsRTTarget()) return;
+    if (asks && !gDebugSwitches.unattended) {
+        constexpr uint32_t kOpen = 634;
+        DoAppMenuCommand(0, 0, kOpen, nullptr);
+        return void(PostUserProcEvent(EndLaunch, false, 0, 0, 0, false, nullptr, LoopKind::kRoot));
+    }
     SetEndsWithLastPanel(true);
     for (const QXContext* const context : QXContext::All())
         if (context->firstVI) return;
@@ -168,7 +177,8 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
             if (gTrailerFlags & kHasPrograms)
                 PostUserProcEvent(OpenOwnPrograms, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
             for (const LaunchDocument& document : documents) PostOpenDocument(document.path, document.mode);
-            PostUserProcEvent(EndLaunch, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+            const bool asks = documents.empty() && !(gTrailerFlags & kHasPrograms);
+            PostUserProcEvent(EndLaunch, asks, 0, 0, 0, false, nullptr, LoopKind::kRoot);
         }
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
@@ -224,6 +234,17 @@ static std::string NameOf(const char* program) {
     return slash ? slash + 1 : program;
 }
 
+// Programs are named as the user has typed it: from the working folder, or by the one word for which a shell has looked
+// elsewhere.
+static std::string FileOf(const char* program) {
+    char running[kProcessPathSize];
+    const bool isWord = !strchr(program, '/') && !FAppCStr(running, sizeof running);
+    if (isWord && NameOf(running) == program) return running;
+    std::error_code failed;
+    const std::string file = std::filesystem::canonical(program, failed);
+    return !failed ? file : isWord ? running : program;
+}
+
 // An exception that nobody catches is in the log, at least.
 class TerminateScope {
 public:
@@ -255,18 +276,20 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
         gDebugSwitches.unattended = 1;
         break;
     }
-    const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
-    SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty());
-    own.push_back(nullptr);
-    gProgramFile = program && own.size() > 1 ? program : "";
+    gProgramFile = program ? FileOf(program) : "";
+    SetProgramFile(gProgramFile.c_str());
     ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // of most programs there is none
+    const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
+    SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty(), gTrailerFlags & kHasPrograms);
+    own.push_back(nullptr);
     SetAllArgsToUser(gTrailerFlags & kAllWordsToUser);
     SetAppStartFlags(gTrailerFlags);
     const int32_t code = RunEngine(static_cast<int32_t>(own.size()) - 1, own.data(), nullptr);
     gTrailerFlags = 0;
     SetAppStartFlags(0);
     SetAllArgsToUser(false);
-    SetApplication("qxrt", false);
+    SetApplication("qxrt", false, false);
+    SetProgramFile(nullptr);
     gDebugSwitches.unattended = 0;
     return code;
 }

@@ -14,7 +14,7 @@
 
 static uint32_t gAppResFile;
 static char gName[1024] = "qxrt";
-static bool gIsTopLevel;
+static bool gIsTopLevel, gHasPrograms;
 
 // Texts of the application that the managers know by numbers of their own: runs of entries of its lists.
 static MgErr ReadAppString(int32_t index, PStr out) {
@@ -59,7 +59,7 @@ public:
     const char* GetAppName() const override { return gName; }
     const char* GetAppModDate() const override { return ""; }
     bool IsTopLevel() const override { return gIsTopLevel; }
-    bool IsBoundApp() const override { return false; }
+    bool IsBoundApp() const override { return gHasPrograms; }
 
     MgErr GetAppString(int32_t index, PStr buffer, ConstPStr defaultText) override {
         const MgErr err = ReadAppString(index, buffer);
@@ -90,11 +90,12 @@ MGAppInterface* GetQXMGAppInterface() {
     return &MGSingleton<QXMGAppInterface>();
 }
 
-void SetApplication(const char* name, bool isTopLevel) {
+void SetApplication(const char* name, bool isTopLevel, bool hasPrograms) {
     const size_t length = strnlen(name, sizeof gName - 1);
     memmove(gName, name, length);
     gName[length] = 0;
     gIsTopLevel = isTopLevel;
+    gHasPrograms = hasPrograms;
 }
 
 MgErr OpenAppResFile() {

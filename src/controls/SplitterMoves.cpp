@@ -1,13 +1,11 @@
 // Moving the bars of split panels: by programs, and with the mouse.
 #include <algorithm>
-#include <vector>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
 #include "controls/Splitter.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
@@ -89,7 +87,7 @@ uint32_t SetSplitterLocked(Splitter* splitter, bool locked) {
     return kReplyLookChanged;
 }
 
-// Dragging. Only an outline follows the mouse; the panes get their sizes at the end, and then programs hear of them.
+// Dragging. Only an outline follows the mouse; the panes get their sizes at the end.
 
 namespace {
 
@@ -98,11 +96,6 @@ struct Drag {
     int32_t offset = 0;
     bool isDrawn = false;
 } gDrag;
-
-struct PaneSize {
-    Pane* pane;
-    Rect bounds;
-};
 
 }  // namespace
 
@@ -138,31 +131,6 @@ static void FlipOutline(Splitter* splitter) {
     gDrag.isDrawn = !gDrag.isDrawn;
 }
 
-static void TellOfNewSizes(const std::vector<PaneSize>& before, const ObjWatcher& splitter) {
-    for (const PaneSize& one : before) {
-        if (!splitter) return;
-        if (one.pane->paneFlags & Pane::kWasResized && !DEqualRect(&one.bounds, &one.pane->bounds) &&
-            FPHeapHasEventHandling(one.pane->heap))
-            RaiseEvent<PaneSizeD>(EventsOfControl(one.pane), kPaneSizeEvent, one.bounds, one.pane->bounds);
-    }
-}
-static uint32_t EndDrag(Splitter* splitter) {
-    PaneHWClearPaneSizedFlag clear;
-    splitter->VisitPanes(clear);
-    PaneHWGetAllPanes panes;
-    splitter->VisitPanes(panes);
-    std::vector<PaneSize> before;
-    for (Pane* const pane : panes.found) before.push_back({pane, pane->bounds});
-    const ObjWatcher self(splitter);
-    uint32_t reply;
-    {
-        const PanelStateScope dragged(gBarIsDragged, true);
-        reply = MoveSplitter(splitter, gDrag.offset) & kReplyFailed;
-    }
-    TellOfNewSizes(before, self);
-    return reply | kReplyLookChanged;
-}
-
 uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
     const int32_t event = record.event.what;
     if (event == weMouseDown) gDrag = {splitter->uid, 0, false};
@@ -171,7 +139,7 @@ uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
     const int32_t offset = event == weAbortTrack ? 0 : OffsetAt(splitter, record.where);
     if (gDrag.isDrawn && (ends || offset != gDrag.offset)) FlipOutline(splitter);
     gDrag.offset = offset;
-    if (ends) return offset ? EndDrag(splitter) : 0;
+    if (ends) return offset ? (MoveSplitter(splitter, offset) & kReplyFailed) | kReplyLookChanged : 0;
     if (!gDrag.isDrawn) FlipOutline(splitter);
     return kReplyTrackOn;
 }

@@ -18,6 +18,7 @@
 #include "help/ContextHelp.h"
 #include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
@@ -143,8 +144,7 @@ void ToggleCompletion(ObjectHeap* heap) {
     SetVIFlagWord(vi, vi.GetInstrState() ^ CompletionBit(item), VIWord::kInstrState);
 }
 
-constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794,
-                   kHelpForVIItem = 799;
+constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794, kHelpForVIItem = 799;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     UndoRedo(HeapGetVI(heap), mode);
@@ -157,7 +157,9 @@ bool CanTakeBack(ObjectHeap* heap) {
 }
 
 void ToggleContextHelp(ObjectHeap*) {
-    ShowContextHelp(!IsContextHelpShown());
+    int32_t isDisabled = 0;
+    CfgGetDefault(FourCC("Bool"), "DisableContextHelp", &isDisabled);
+    if (!isDisabled) ShowContextHelp(!IsContextHelpShown());
 }
 void ToggleHelpLock(ObjectHeap*) {
     LockContextHelp(!IsContextHelpLocked());

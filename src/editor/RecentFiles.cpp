@@ -121,6 +121,7 @@ void UpdateRecentFileMenus() {
     BuildMenu(kRecentProjects, kRecentProjectsMenu, kFileMenu, kRecentProjectsTag);
 }
 MgErr RecentFilesHaveChanged() {
+    if (MGGetIsBoundApp(nullptr)) return kErrNone;  // its menus have none, and its settings file is the application's
     UpdateRecentFileMenus();
     const Lists& all = All();
     const auto& files = all.lists[kRecentFiles].Paths();

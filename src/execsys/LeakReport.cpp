@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Files.h"
 #include "qxrt/ProgramTools.h"
@@ -79,7 +80,7 @@ int32_t EnableRefLeakReporting(int32_t enable) {
     gLeaks = 0;
     gReport = nullptr;
     const MgErr err = !enable ? kErrNone : TryMgErr([] {
-        const char* const engine = MGGetAppPath();
+        const char* const engine = GetProgramFile();
         const AutoPath program{PathRef(PathRef::kAbsolute)};
         const MgErr missing = *engine ? kErrNone : FAppExePath(program);
         if (missing) ThrowMgErr(missing, "the application's folder");

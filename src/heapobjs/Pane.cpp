@@ -10,6 +10,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneMap.h"
+#include "heapobjs/ScaleObjects.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PaneHierarchy.h"
@@ -58,6 +59,7 @@ MgErr Pane::EndLoadData(HeapLoad& load) {
 MgErr Pane::Dispose(int32_t mode) {
     QXDisposeImage(std::exchange(image, 0));
     PaneMap::Forget(this);
+    ForgetExactPlaces(this);
     return Grouper::Dispose(mode);
 }
 MgErr Pane::CompleteCopy(BasicObject* source, int32_t mode) {

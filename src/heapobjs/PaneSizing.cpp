@@ -32,7 +32,7 @@ static int16_t Pinned(int32_t coordinate) {
     return PinnedAdd16(coordinate, 0);
 }
 
-bool gBarIsMoving, gBarIsDragged;
+bool gBarIsMoving;
 
 namespace {
 
@@ -217,7 +217,7 @@ static void RaisePaneSizes(uint64_t, uint64_t, uint64_t, uint64_t) {
             RaiseEvent<PaneSizeD>(EventsOfControl(one->pane), kPaneSizeEvent, one->before, one->now);
 }
 static void TellOfSize(Pane* pane, const Rect& old) {
-    if (DEqualRect(&old, &pane->bounds) || gBarIsDragged || !FPHeapHasEventHandling(pane->heap) ||
+    if (DEqualRect(&old, &pane->bounds) || !FPHeapHasEventHandling(pane->heap) ||
         !IsEventRegistered(EventsOfControl(pane), kPaneSizeEvent))
         return;
     if (PostUserProcEvent(RaisePaneSizes, 0, 0, 0, 0, true)) return;

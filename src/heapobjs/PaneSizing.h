@@ -2,9 +2,8 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// While a splitter bar moves: areas don't keep their sizes. Where the user has dragged it, programs hear of the new
-// ones at the end.
-extern bool gBarIsMoving, gBarIsDragged;
+// While a splitter bar moves: areas don't keep their sizes.
+extern bool gBarIsMoving;
 
 class Pane;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 #include <vector>
 
 #include "controls/Cluster.h"
@@ -21,8 +22,8 @@
 static int16_t Pinned(int32_t coordinate) {
     return PinnedAdd16(coordinate, 0);
 }
-static int32_t Nearest(float change) {
-    return std::isfinite(change) ? int32_t(std::lround(std::clamp(change, -32767.0f, 32767.0f))) : 0;
+static int32_t Nearest(double change) {
+    return std::isfinite(change) ? int32_t(std::floor(std::clamp(change, -32767.0, 32767.0) + 0.5)) : 0;
 }
 
 static BasicObject* ControlOf(BasicObject* object) {
@@ -56,6 +57,42 @@ bool CanScaleObj(const BasicObject* object) {
     return std::find(std::begin(kNeverParts), std::end(kNeverParts), partID) == std::end(kNeverParts);
 }
 
+// Places are whole pixels, and a window that the user drags grows by one at a time. What each step leaves over adds up
+// here, as long as nobody else moves or resizes the object.
+
+namespace {
+
+struct ExactPlace {
+    Rect given = {};                             // what has become of it
+    double v = 0, h = 0, height = 0, width = 0;  // its middle and size
+};
+using ExactPlaces = std::unordered_map<const BasicObject*, ExactPlace>;
+
+}  // namespace
+
+static std::unordered_map<const Pane*, ExactPlaces>& PlacesByPane() {
+    static auto& places = *new std::unordered_map<const Pane*, ExactPlaces>;
+    return places;
+}
+void ForgetExactPlaces(const Pane* pane) {
+    PlacesByPane().erase(pane);
+}
+static ExactPlace ExactPlaceOf(BasicObject* object, const Rect& r) {
+    const ExactPlaces& places = PlacesByPane()[FindOwningPane(object)];
+    const auto kept = places.find(object);
+    if (kept != places.end() && DEqualRect(&kept->second.given, &r)) return kept->second;
+    return {r, (r.top + r.bottom) / 2.0, (r.left + r.right) / 2.0, double(RectHeight(&r)), double(RectWidth(&r))};
+}
+// The body of the object, which may have something around it, gets there as near as pixels allow.
+static void MoveTo(BasicObject* object, BasicObject* body, ExactPlace place) {
+    const Rect r = BodyOf(body);
+    const int32_t down = Nearest(place.v - RectHeight(&r) / 2.0 - r.top),
+                  right = Nearest(place.h - RectWidth(&r) / 2.0 - r.left);
+    if (down || right) object->OffsetBy({Pinned(down), Pinned(right)});
+    place.given = BodyOf(body);
+    PlacesByPane()[FindOwningPane(body)][body] = place;
+}
+
 // Grows it by so much around its centre, as far as it allows.
 static void GrowAroundCentre(BasicObject* object, int32_t higher, int32_t wider) {
     if (!higher && !wider) return;
@@ -73,15 +110,16 @@ static void ScaleOne(BasicObject* object, const ScaleFactors& factors, Point fix
     const ObjWatcher lives(object);
     const Rect r = BodyOf(body);
     if (DEmptyRect(&r)) return;
-    const float byV = factors.vertical - 1, byH = factors.horizontal - 1;
-    const int32_t down = Nearest(byV * (float(r.top + r.bottom) / 2 - float(fixed.v))),
-                  right = Nearest(byH * (float(r.left + r.right) / 2 - float(fixed.h)));
-    const int32_t higher = Nearest(byV * float(RectHeight(&r))), wider = Nearest(byH * float(RectWidth(&r)));
+    ExactPlace place = ExactPlaceOf(body, r);
+    place.v = fixed.v + factors.vertical * (place.v - fixed.v);
+    place.h = fixed.h + factors.horizontal * (place.h - fixed.h);
+    place.height *= factors.vertical;
+    place.width *= factors.horizontal;
     oUpdate(object, 0);
-    if (down || right) object->OffsetBy({Pinned(down), Pinned(right)});
-    GrowAroundCentre(body, higher, wider);
+    GrowAroundCentre(body, Nearest(place.height - RectHeight(&r)), Nearest(place.width - RectWidth(&r)));
     if (!lives) return;
     if (wrapped) object->Size(nullptr, kTypeDefControlPart);
+    MoveTo(object, body, place);
     oUpdate(object, 0);
     if (!body->IsKindOf(kClusterClass)) return;
     if (Pane* const inner = static_cast<StdCluster*>(body)->GetPane()) {
@@ -103,12 +141,12 @@ void ScalePaneObjects(Pane* pane, const ScaleFactors& factors, Point fixed) {
 // One object that grows, and the others that make room.
 
 // How far an object moves in one direction. first and last are how the edges of the grown one have moved.
-static int32_t FollowEdges(int32_t itsFirst, int32_t itsLast, int32_t first, int32_t last, int32_t byFirst,
-                           int32_t byLast) {
+static double FollowEdges(int32_t itsFirst, int32_t itsLast, int32_t first, int32_t last, int32_t byFirst,
+                          int32_t byLast) {
     if (itsFirst <= first) return byFirst;
     if (itsLast >= last) return byLast;
     const double centre = (itsFirst + itsLast) / 2.0;
-    return byFirst + int32_t((byLast - byFirst) * (centre - first) / (last - first));
+    return byFirst + (byLast - byFirst) * (centre - first) / (last - first);
 }
 static bool Encloses(const Rect& outer, const Rect& inner) {
     return outer.top <= inner.top && outer.left <= inner.left && outer.bottom >= inner.bottom &&
@@ -123,8 +161,8 @@ void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& re
         if (!DEmptyRect(&larger)) GrowObject(object, larger);
         return;
     }
-    int32_t down = FollowEdges(r.top, r.bottom, grown.top, grown.bottom, by.top, by.bottom),
-            right = FollowEdges(r.left, r.right, grown.left, grown.right, by.left, by.right);
+    double down = FollowEdges(r.top, r.bottom, grown.top, grown.bottom, by.top, by.bottom),
+           right = FollowEdges(r.left, r.right, grown.left, grown.right, by.left, by.right);
     if (Encloses(grown, r)) {  // what lies on it keeps to the nearest edge
         const int32_t above = r.top - grown.top, below = grown.bottom - r.bottom, before = r.left - grown.left,
                       after = grown.right - r.right, nearest = std::min({above, below, before, after});
@@ -135,9 +173,12 @@ void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& re
         else
             right = nearest == after ? by.right : by.left;
     }
-    if (!down && !right) return;
+    if (down == 0 && right == 0) return;
+    ExactPlace place = ExactPlaceOf(object, r);
+    place.v += down;
+    place.h += right;
     oUpdate(object, 0);
-    object->OffsetBy({Pinned(down), Pinned(right)});
+    MoveTo(object, object, place);
     oUpdate(object, 0);
 }
 
@@ -193,7 +234,9 @@ void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now) {
     const ObjOperationScope operation(pane->heap);
     if (pane->growObj) return GrowOne(pane, EdgesOf(pane, old, now));
     if (!(pane->paneFlags & Pane::kScalesObjects)) return;
-    const auto factor = [](int32_t before, int32_t after) { return before > 0 ? float(after) / float(before) : 1.0f; };
+    const auto factor = [](int32_t before, int32_t after) {
+        return before > 0 && after > 0 ? double(after) / before : 1;
+    };
     const Rect seen = GetPaneVisibleRect(pane);
     const Point fixed = {pane->paneFlags & Pane::kKeepsTop ? seen.top : seen.bottom,
                          pane->paneFlags & Pane::kKeepsLeft ? seen.left : seen.right};

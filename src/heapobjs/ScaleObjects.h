@@ -5,13 +5,14 @@
 class Pane;
 
 struct ScaleFactors {
-    float vertical, horizontal;
+    double vertical, horizontal;
 };
 bool CanScaleObj(const BasicObject* object);
 // Each keeps its share of the pane. The point, in the objects' coordinates, is where nothing moves.
 void ScalePaneObjects(Pane* pane, const ScaleFactors& factors, Point fixed);
 // After the content has got another size, whatever that pane is to do with its objects then.
 void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now);
+void ForgetExactPlaces(const Pane* pane);  // it goes
 // Moves an object beside one that has grown, so that it keeps its place relative to the edges of that one. The record
 // tells by how much each edge has moved; grown is where it was, in the coordinates of both.
 void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& record);

@@ -234,12 +234,13 @@ static void Append(Lines* to, Lines&& lines) {
     lines.clear();
 }
 
-// What a key named "<stem> Line<digits>" is to the value of <stem>.
+// What a key named "<stem> Line0001" and so on is to the value of <stem>. With fewer digits it is a name like any
+// other: joined, "Port Line1" and "Port Line2" would be lost with the next change of the file.
 enum class Piece { kNone, kFirst, kNext };
 
 static Piece PieceOf(std::string_view name, std::string_view* stem) {
     const size_t digits = name.find_last_not_of("0123456789") + 1;
-    if (digits == name.size() || !name.substr(0, digits).ends_with(" Line")) return Piece::kNone;
+    if (name.size() - digits < 4 || !name.substr(0, digits).ends_with(" Line")) return Piece::kNone;
     *stem = Trimmed(name.substr(0, digits - 5));
     const size_t number = std::min(name.find_first_not_of('0', digits), name.size());
     return name.substr(number) == "1" ? Piece::kFirst : Piece::kNext;
@@ -343,8 +344,8 @@ int32_t IniLoadFile(IniObject* ini, const char* fileName) try {
 int32_t IniFileChanged(IniObject* ini) {
     if (ini->fileName.empty()) return kIniNoFileName;
     struct stat info;
-    if (stat(ini->fileName.c_str(), &info)) return kIniNotFound;
-    return StampOf(info) != ini->stamp;
+    if (stat(ini->fileName.c_str(), &info) == 0) return StampOf(info) != ini->stamp;
+    return errno == ENOENT || errno == ENOTDIR ? int32_t{kIniNotFound} : 1;  // else loading it tells what is wrong
 }
 
 // Writes the text and closes the file.
@@ -403,12 +404,13 @@ int32_t IniSaveFile(IniObject* ini, const char* fileName) try {
 
 // --- Writing
 
-// How much of an unquoted or quoted value goes into a line with so much room. Blanks at either side of a cut would be
-// lost with an unquoted value: the cut moves to where there are none, if need be beyond the room.
+// How much of an unquoted or quoted value goes into a line with so much room. Blanks and quotes at either side of a cut
+// would be lost with an unquoted value: the cut moves to where there are none, if need be beyond the room.
 static size_t PieceLength(std::string_view value, size_t room, char splitCharacter, bool quoted) {
     if (value.size() <= room) return value.size();
+    constexpr std::string_view kLost = " \t\n\v\f\r\"'";
     const auto fits = [&](size_t cut) {
-        return quoted || (kWhite.find(value[cut - 1]) == kWhite.npos && kWhite.find(value[cut]) == kWhite.npos);
+        return quoted || (kLost.find(value[cut - 1]) == kLost.npos && kLost.find(value[cut]) == kLost.npos);
     };
     if (splitCharacter) {
         const size_t last = value.rfind(splitCharacter, room - 1);

@@ -317,12 +317,15 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrDamaged);
 
     QXLibrary* library = nullptr;
+    LinkObj* known = nullptr;  // its file is not where it was, but somebody else has found it
     *err = TryMgErr([&]() -> MgErr {
         LibraryReader reader(identity, load);
         if (const MgErr failed = reader.Read()) return failed;
         if (isOther(reader.GetIdentity())) return kErrNotFound;
-        return reader.Make(&library);
+        known = FindMatchingLinkObj(reader.GetIdentity(), kLibraryLink, false);
+        return known ? kErrNone : reader.Make(&library);
     });
+    if (known) return static_cast<QXLibrary*>(known);
     if (*err && *err != kErrNotFound) load.AddFailedPath(identity.GetPath(), *err);
     if (!library) return nullptr;
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);

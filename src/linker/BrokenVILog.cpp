@@ -28,6 +28,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OpSystemInfo.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/QXGuid.h"
 #include "mgcore/StringUtils.h"
@@ -141,7 +142,7 @@ struct {
 
 std::string Header() {
     const OpSystemInfo& system = *GetOpSystemInfo();
-    const char* const appPath = MGGetAppPath();
+    const char* const appPath = GetProgramFile();
     std::string text = "HEADER: {\n";
     const auto add = [&text](const char* key, const std::string& value) {
         text += std::string("\t") + key + ": " + value + "\n";

@@ -1,6 +1,7 @@
 #include "linker/ExtFuncLinks.h"
 
 #include "execsys/DataSpace.h"
+#include "extcode/ExternalCode.h"
 #include "extcode/LibraryNames.h"
 #include "linker/BrokenVILog.h"
 #include "linker/FileLocator.h"
@@ -25,6 +26,33 @@ ExtProc Find(ExtLib_t* library, const std::string& name) {
     return name.empty() || LoadExternalFunc(name.c_str(), library, &function) ? nullptr : function;
 }
 
+// The system's loader knows more names for a library than one, and more places.
+class LibraryLocator final : public FileLocator {
+public:
+    LibraryLocator(const LinkIdentity& wanted, LoadState& load, const std::string& name)
+        : FileLocator(wanted, load), m_name(name) {}
+    MgErr Load(bool hasFolder) {
+        if (const MgErr err = hasFolder ? MgErr{kErrNoLibrary} : LoadByName(); err != kErrNoLibrary) return err;
+        const MgErr err = Locate();
+        return hasFolder && IsMissing(err) ? LoadByName() : err;  // maybe nothing was searched
+    }
+    static bool IsMissing(MgErr err) { return err == kErrNoLibrary || err == kErrLoadStopped; }
+    ExtLib_t* library = nullptr;  // the caller's
+    uint8_t why[256] = {};        // it is there, but the system refuses it
+
+private:
+    MgErr LoadByName() { return LoadExternalLib(m_name.c_str(), &library, why); }
+    MgErr CheckFile(bool) override {
+        std::string opened;
+        const MgErr err = LoadExternalLibReportName(m_found.GetPath(), &library, why, &opened);
+        if (!err) m_found = m_found.WithPath(AutoPath(PathRef(opened, PathRefFormatUnix())));
+        return err;
+    }
+    bool IsFoundOtherwise() override { return !LoadByName(); }
+
+    const std::string m_name;
+};
+
 }  // namespace
 
 ExtFuncLinkObj::~ExtFuncLinkObj() {
@@ -34,20 +62,15 @@ ExtFuncLinkObj::~ExtFuncLinkObj() {
 MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
     const PathRef path = RealPath(GetIdentity());
     const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
-    uint8_t why[256] = {};
-    const auto loadByName = [&] { return LoadExternalLib(library.c_str(), &m_library, why); };
-    MgErr err = hasFolder ? MgErr{kErrNoLibrary} : loadByName();
-    if (err == kErrNoLibrary) {
-        const AutoPath wanted(hasFolder ? path.Parent().Append(library) : PathRef());
-        FileLocator locator(LinkIdentity::InitFromPath(wanted, GetIdentity().GetContext()), load);
-        if (hasFolder && !locator.Locate()) err = LoadExternalLibByPath(locator.GetFound().GetPath(), &m_library, why);
-    }
-    if (err == kErrNoLibrary && hasFolder) err = loadByName();
+    PathRef wanted = hasFolder ? path.Parent() : PathRef(PathRef::kRelative);
+    const AutoPath file(wanted.Append(library));
+    LibraryLocator locator(LinkIdentity::InitFromPath(file, GetIdentity().GetContext()), load, library);
+    const MgErr err = locator.Load(hasFolder);
+    m_library = locator.library;
     m_function = err ? nullptr : Find(m_library, function);
     if (!m_function) SetFirstMissingDependency(library, true);
-    // It is there, but the system refuses it.
-    if (err && err != kErrNoLibrary && why[0])
-        TellUserAfterLoad(err, {reinterpret_cast<const char*>(why + 1), why[0]}, load);
+    if (err && !LibraryLocator::IsMissing(err) && locator.why[0])
+        TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
     return err;
 }
 

@@ -8,9 +8,11 @@
 #include "archives/QXLibp.h"
 #include "context/BoundFile.h"
 #include "linker/Above.h"
+#include "linker/InstanceVIs.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
@@ -119,6 +121,10 @@ MgErr FileLocator::Locate() {
     const bool isKnownToMiss = !(m_load.flags & kLoadLooksAgain) && m_load.HasSearchedFor(m_wanted);
     if (err == kErrNotFound && !isKnownToMiss && !m_load.searchesNoMore) {
         err = TryMgErr([&] { return Search(); });
+        if (err == kErrNotFound && IsFoundOtherwise()) {
+            m_how = kLocatedElsewhere;
+            return kErrNone;
+        }
         if ((err == kErrNotFound || m_browses) && !m_load.searchesNoMore) err = TryMgErr([&] { return AskUser(); });
         if (!err) m_how = kLocatedElsewhere;
         if (err && !(m_load.flags & (kLoadSearchesNot | kLoadForReference))) m_load.AddSearchedFor(m_wanted);
@@ -143,6 +149,10 @@ bool FileLocator::WantsToChooseAgain() {
     return m_browses;
 }
 
+bool FileLocator::HasOtherName() const {
+    return m_isChosen && PathRef(m_found.GetPath()).ElementName() != m_found.GetName();
+}
+
 // 7 when nobody can be asked.
 MgErr FileLocator::AskUser() {
     if (!m_browses && m_load.flags & (kLoadQuietly | kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
@@ -151,7 +161,9 @@ MgErr FileLocator::AskUser() {
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
         if (err == kErrLoadStopped && WantsToChooseAgain()) continue;
         if (err) return err;
+        m_isChosen = true;
         err = Try(chosen, false);
+        m_isChosen = false;
         if (!err) return kErrNone;
         if (!AsksAgainAfter(err, chosen)) return kErrLoadStopped;
     }
@@ -182,8 +194,12 @@ MgErr FileLocator::Search() {
         if (const MgErr err = owner.PrependNames(name, 1)) return err;
         const LinkObj* const library =
             LookupLinkObj(LinkIdentity::Intern(owner, m_wanted.GetContext(), nullptr), FourCC("LIBR"));
-        if (library && FIsAPath(library->GetIdentity().GetPath())) {
-            const MgErr err = SearchFolder(PathRef(library->GetIdentity().GetPath()).Parent());
+        const PathRef path = library ? RealPath(library->GetIdentity()) : PathRef();
+        if (path.IsOfRootKind(PathRef::kAbsolute) && path.Depth()) {
+            PathRef packed;
+            if (!QXLibpDivideQXLibpPath(path, &packed, nullptr)) return SearchPackedLibrary(packed);
+            if (IsAmalgamationPieceName(name)) return Try(PathRef(path).Append(m_wanted.GetName()), true);
+            const MgErr err = SearchFolder(path.Parent());
             if (err != kErrNotFound) return err;
         }
     }
@@ -196,6 +212,14 @@ MgErr FileLocator::Search() {
         }
     }
     return kErrNotFound;
+}
+
+// What it lacks is nowhere else.
+MgErr FileLocator::SearchPackedLibrary(const PathRef& library) {
+    m_load.flags |= kLoadSearchesNot;
+    PathRef item;
+    const MgErr err = QXLibpFindItemPath(library, m_wanted.GetDisplayString(), &item, m_wanted.GetContext());
+    return err ? err : Try(item, true);
 }
 
 MgErr FileLocator::SearchFolder(const PathRef& folder) {
@@ -228,7 +252,8 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;
     if (!err) err = QXLibpQualifyIdentity(&saved);
-    const bool takesOthers = !isSearching && (m_found.GetQualifiedName().Size() == 1 || relaxed.Get());
+    const bool takesOthers = !isSearching && (m_isChosen || m_found.GetQualifiedName().Size() == 1 ||
+                                              m_load.flags & kLoadLooksAgain || relaxed.Get());
     if (!err && !saved.Matches(m_found) && !takesOthers) err = kErrNotFound;
     if (err) {
         CloseArchive(file, 0);
@@ -240,5 +265,9 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
 }
 
 MgErr XMLFileLocator::CheckFile(bool) {
-    return ReadFileUseContainer(RealPath(m_found), m_found.GetContext(), m_bytes.Var());
+    if (HasOtherName()) return kErrNotFound;  // what it holds is called after it
+    PathRef path = RealPath(m_found);
+    // Statecharts hold all that belongs to them, with the description of that.
+    if (PathStringTypeFromExtension(path.ElementName()) == FourCC("QXSC")) path.Append("ZD_Embedded_Library.xml");
+    return ReadFileUseContainer(path, m_found.GetContext(), m_bytes.Var());
 }

@@ -32,12 +32,17 @@ public:
 protected:
     // Whether the file at the path of m_found is the item: 0 or 7. A search takes only what has the very name.
     virtual MgErr CheckFile(bool isSearching);
+    // Whether it is there although no search has found it: then nobody is asked, and its path stays.
+    virtual bool IsFoundOtherwise() { return false; }
+    bool HasOtherName() const;  // than wanted: the user has chosen it
     LinkIdentity m_found;
     LoadState& m_load;
+    bool m_isChosen = false;  // what is checked, by the user
 
 private:
     MgErr Try(const PathRef& path, bool isSearching);
     MgErr Search();
+    MgErr SearchPackedLibrary(const PathRef& library);
     MgErr SearchFolder(const PathRef& folder);
     MgErr AskUser();
     // The user sees what happens, and may stop it: 43.

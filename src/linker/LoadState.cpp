@@ -138,6 +138,7 @@ void LoadState::AddCachedDom(const PathRef& path, const CachedDocument& document
 }
 
 void LoadState::AddFailedPath(Path path, MgErr err) {
+    if (!FIsAPath(path)) return;                                          // many have none
     TryMgErr([&] { m_lists->failedPaths.emplace(PathRef(path), err); });  // else it is tried again
 }
 

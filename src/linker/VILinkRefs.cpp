@@ -82,11 +82,13 @@ bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
 }
 
-// A name under which the refer was not compiled.
+// A name under which the refer was not compiled. Its case doesn't count: files are found under any.
 void VIToVIBaseLinkRef::BeforePatch(LinkObj& refee) {
     VirtualInstrument* const vi = GetRefer().GetVI();
-    if (vi && !GetIdentity().Matches(refee.GetIdentity()))
-        NotifyVIOfChangedLink(*vi, "VIToVILinkRef::PatchCore", refee.GetIdentity());
+    const LinkIdentity &wanted = GetIdentity(), &found = refee.GetIdentity();
+    const bool isSame =
+        wanted.GetContext() == found.GetContext() && !wanted.GetQualifiedName().CompareNoCase(found.GetQualifiedName());
+    if (vi && !isSame) NotifyVIOfChangedLink(*vi, "VIToVILinkRef::PatchCore", refee.GetIdentity());
 }
 
 TDImpPtr VIToVIBaseLinkRef::GetRefeeTD() const {

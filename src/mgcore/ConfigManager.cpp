@@ -53,8 +53,15 @@ static std::string GetConfigSectionName() {
 
 // --- The manager
 
+// Of a relative path, as people give it on the command line, the one from the folder where the process is now.
+static PathRef WholePath(const PathRef& file) {
+    PathRef folder;
+    Path variable = &folder;
+    return file.IsOfRootKind(PathRef::kRelative) && !FCurrentDirPath(&variable) ? folder.Append(file) : file;
+}
+
 ConfigManager::ConfigManager(const PathRef& file) {
-    const PathRef path = file.IsAPath() ? file : GetDefaultConfigFilePath();
+    const PathRef path = file.IsAPath() ? WholePath(file) : GetDefaultConfigFilePath();
     auto operations =
         std::make_unique<ZDINIConfigOperations>(path.ToString(PathRefFormatCommandLine()), GetConfigSectionName());
     m_memory = new MemoryMapConfigOperations;

@@ -160,7 +160,11 @@ MgErr FNewDir(Path path, uint32_t permissions) {
     if (name.Error()) return name.Error();
     permissions &= kPermissionBits;
     if (mkdir(name, permissions)) return ErrnoToMgErr(-1);
-    Allow(chmod(name, permissions));  // the process's mask does not count
+    // The process's mask does not count, but what the folder above hands down does, such as the group of all that is in
+    // it.
+    struct stat made;
+    const mode_t inherited = stat(name, &made) ? 0 : made.st_mode & 07000;
+    Allow(chmod(name, permissions | inherited));
     const AutoDescriptor folder(open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (folder) fsync(folder);
     return kErrNone;

@@ -102,7 +102,8 @@ MgErr FileReplacement::MakeNew(const struct stat* former, uint32_t permissions) 
     m_keepsPlace = former && former->st_nlink != 1;
     const bool isNameless = former && !former->st_nlink;
     if (!isNameless) m_new.Reset(open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
-    if (!m_new && !isNameless && errno != EACCES && errno != EROFS && errno != ENOSPC) {  // not every file system has nameless files
+    if (!m_new && !isNameless && errno != EACCES && errno != EROFS &&
+        errno != ENOSPC) {  // not every file system has nameless files
         std::string temporary = folder + "qxrt$$.TMPXXXXXX";
         m_new.Reset(mkostemp(temporary.data(), O_CLOEXEC));
         if (m_new) m_temporary = std::move(temporary);
@@ -128,7 +129,8 @@ MgErr FileReplacement::Begin(const std::string& name, uint32_t permissions) {
     m_target = real ? real : name;
     std::free(real);
     struct stat former;
-    if (stat(m_target.c_str(), &former)) return IsThere(m_target.c_str()) ? kErrNotFound : MakeNew(nullptr, permissions);
+    if (stat(m_target.c_str(), &former))
+        return IsThere(m_target.c_str()) ? kErrNotFound : MakeNew(nullptr, permissions);
     if (!S_ISREG(former.st_mode)) return kErrIO;
     if (faccessat(AT_FDCWD, m_target.c_str(), W_OK, AT_EACCESS)) return ErrnoToMgErr(-1);
     return MakeNew(&former, permissions);
@@ -201,7 +203,10 @@ MgErr FileReplacement::WriteOver(bool synced) {
     if (const MgErr err = m_former < 0 ? LockWhole(to) : MgErr{kErrNone}) return err;
     const int noRoom = ReserveSpace(to, made.st_size);
     if (noRoom && noRoom != EINVAL && noRoom != EOPNOTSUPP) {  // which come from file systems that reserve nothing
+        // Nobody has changed the file: its owner may try again.
+        const timespec times[2] = {{0, UTIME_OMIT}, before.st_mtim};
         Allow(ftruncate(to, before.st_size));
+        Allow(futimens(to, times));
         return WriteErrorOf(noRoom, kErrIO);
     }
     const bool isSafe = (!synced || !fsync(m_new)) && !GiveName();

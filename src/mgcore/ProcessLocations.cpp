@@ -61,6 +61,16 @@ MgErr FAppExePath(Path path) {
     return program.err ? program.err : FFileSystemCStrToPath(program.text, &path);
 }
 
+static char gProgramFile[kProcessPathSize];
+void SetProgramFile(const char* path) {
+    const size_t length = path ? strnlen(path, sizeof gProgramFile - 1) : 0;
+    if (length) memcpy(gProgramFile, path, length);
+    gProgramFile[length] = 0;
+}
+const char* GetProgramFile() {
+    return *gProgramFile ? gProgramFile : MGGetAppPath();
+}
+
 MgErr FAppPath(Path path) {
     const MgErr err = FAppExePath(path);
     return err ? err : FDirName(path, path);

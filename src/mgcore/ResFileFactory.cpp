@@ -8,6 +8,7 @@
 #include "mgcore/FileManagerPriv.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/WholeFile.h"
@@ -137,7 +138,7 @@ MgErr ResFileFactory::ROpenFileOrApp(Path path, uint32_t permission, ResFile** f
     return TryMgErr([&] {
         PathRef app;
         Path appPath = &app;
-        const char* recorded = MGGetAppPath();
+        const char* recorded = GetProgramFile();
         const MgErr err = recorded && *recorded ? FFileSystemCStrToPath(recorded, &appPath) : FAppExePath(appPath);
         return err ? err : ROpenFile(appPath, permission, file, nullptr, nullptr);
     });

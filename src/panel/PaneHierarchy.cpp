@@ -64,9 +64,6 @@ void PaneHWColorAllPanes::VisitPane(Pane& pane) {
 void PaneHWInvalAllDocBounds::VisitPane(Pane& pane) {
     pane.paneFlags |= Pane::kDocBoundsAreOld;
 }
-void PaneHWClearPaneSizedFlag::VisitPane(Pane& pane) {
-    pane.paneFlags &= ~uint32_t{Pane::kWasResized};
-}
 
 template <class Walker>
 static Pane* FindPaneBy(const ObjectHeap* heap) {

@@ -84,6 +84,3 @@ struct PaneHWColorAllPanes final : PaneHierarchyWalker {
 struct PaneHWInvalAllDocBounds final : PaneHierarchyWalker {
     void VisitPane(Pane& pane) override;
 };
-struct PaneHWClearPaneSizedFlag final : PaneHierarchyWalker {
-    void VisitPane(Pane& pane) override;
-};

@@ -12,12 +12,14 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/ExplainVI.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/Drawing.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/TipStrips.h"
@@ -48,6 +50,11 @@ bool HasNewText(const ObjectHeap* heap) {
     return ObjIsKindOf(text, kLabelClass) && text->objFlags & kTextHasChanged;
 }
 
+bool HidesFreeRun() {
+    static LazyConfigValue_Bool32 hides("ButtonBar.SuppressContinuousRunButton", 0, 1);
+    return hides.Get();
+}
+
 Look LookOf(const VirtualInstrument& vi, Button button) {
     const uint32_t state = vi.GetExecState();
     const bool isSuspended = state == kVIRunsTopLevel;            // in a call, and can be run by hand
@@ -56,10 +63,13 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
     const auto isHidden = [&](uint16_t bit) { return vi.hiddenButtons & bit; };
     switch (button) {
         case kRun:
-            if (isHidden(kNoRunButton) && state) return Look::kMissing;
-            return !state ? Look::kBroken : runs ? Look::kOn : isCalled ? Look::kGrey : Look::kReady;
+            if (isHidden(kNoRunButton) && state && !isSuspended) return Look::kMissing;
+            if (!state) return Look::kBroken;
+            return runs ? Look::kOn : isCalled || IsControlledElsewhere(&vi) ? Look::kGrey : Look::kReady;
         case kFreeRun:
-            if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled) return Look::kMissing;
+            if (isSuspended) return Look::kReady;  // without it the caller would wait for ever
+            if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled || HidesFreeRun())
+                return Look::kMissing;
             return vi.Execution().GetFreeRun() ? Look::kOn : Look::kReady;
         case kAbort:
             if (isHidden(kNoAbortButton)) return Look::kMissing;

@@ -12,6 +12,7 @@
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
 #include "panel/Above.h"
@@ -44,7 +45,7 @@ uint32_t EndDeferPanelEvents(VirtualInstrument* vi) {
 
 // For those who run several engines side by side.
 static std::string AboutProgram(const VirtualInstrument& vi) {
-    const char* const path = MGGetAppPath();
+    const char* const path = GetProgramFile();
     const PathRef program(path ? path : "/", PathRefFormatUnix());
     const QXContext* const context = QXContext::Find(ContextOfVI(&vi));
     return "  " + program.Parent().ElementName() + "/" + program.ElementName() + "  " + MGApp()->GetVersionString() +

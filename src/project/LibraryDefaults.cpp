@@ -3,6 +3,7 @@
 #include "libraries/ProjectData.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ProcessLocations.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUtils.h"
 
@@ -24,7 +25,7 @@ std::string DatabaseNameFromPath(const std::string& path) {
 
 static void AddDefaults(CProjectDataItem& to) {
     const auto key = GetLibraryPropertyName;
-    const char* const folder = MGGetAppPath();
+    const char* const folder = GetProgramFile();
     const std::string path =
         folder ? PathRef(folder, PathRefFormatUnix()).Parent().Append("data").ToString() : std::string();
     constexpr uint32_t kTenYears = 3650;  // in days

@@ -16,6 +16,7 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/VersionText.h"
@@ -178,7 +179,7 @@ void AskToContinue(uint64_t context, uint64_t, uint64_t, uint64_t) {
 std::string GetRemoteDebugServiceName(const QXContext& context) {
     uint8_t version[256];
     VersionToPStr(kRunningVersion, version);
-    std::string path = MGGetAppPath();
+    std::string path = GetProgramFile();
     std::string name = "Zuldan/Qarnix/Built Application/" + PStrToStdString(version) + "/RemoteDebug/" +
                        path.substr(path.rfind('/') + 1);
     const CompNode::Ptr& node = context.Parts().node;

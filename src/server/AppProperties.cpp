@@ -14,6 +14,7 @@
 #include "mgcore/CommandLine.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ZUncompress.h"
@@ -98,12 +99,12 @@ MgErr DiskIsDelayed(const Access& at) {
 // The application and its user.
 
 MgErr Name(const Access& at) {
-    const char* const path = MGGetAppPath();
+    const char* const path = GetProgramFile();
     const std::string file = path ? path : "";
     return at.Give(file.substr(file.rfind('/') + 1));
 }
 MgErr Folder(const Access& at) {
-    const char* const path = MGGetAppPath();
+    const char* const path = GetProgramFile();
     const AutoPath folder(path ? PathRef(path, PathRefFormatUnix()).Parent() : PathRef());
     return at.GivePath(folder);
 }

@@ -61,7 +61,8 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     Wind_t& w = **window;
     if (!w.mappedOnce) {
         w.mappedOnce = 1;
-        if (!gWM.frontModal || gWM.frontModal == window) WRaise(window, false);
+        const bool isBehind = gWM.frontModal && gWM.frontModal != window;
+        if (!isBehind && !w.minimized) WRaise(window, false);  // which would bring a minimized one back
     }
     if (w.style & kModalStyle && w.style & kDecoratedStyle) WSetFocus(window);
 }

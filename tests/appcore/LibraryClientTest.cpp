@@ -12,6 +12,9 @@
 #include "context/QXContext.h"
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Main.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDMeasureData.h"
 
 namespace {
 
@@ -193,6 +196,53 @@ TEST_F(LibraryClientThreadTest, TellsWhatIsMissing) {
         EXPECT_EQ(0, UninitQXClientNoDelay(client));
         EXPECT_TRUE(WaitQXShuttingDown(0));
     }
+}
+
+// Functions with arrays among their parameters make them by their types.
+TEST_F(LibraryClientThreadTest, ArraysAreMadeByTheirTypes) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        const TDImpPtr strings = MakeArrayTD(1, GetStringTDR()).Canonical(), matrix = MakeArrayTD(2, GetFloat64TDR());
+        const TDImpPtr cluster = (MakeClusterTD() << GetInt32TDR() << strings).Canonical();
+        const TDImpPtr clusters = MakeArrayTD(1, cluster).Canonical(), waveform = MakeFloat64WaveformTD();
+        UHandle array = nullptr;
+        EXPECT_EQ(0, ResizeArrayFromTDR(&array, 2, 6, &matrix));
+        EXPECT_EQ(8 + 6 * 8, DSGetHandleSize(array));
+        EXPECT_EQ(0, DSDisposeHandle(std::exchange(array, nullptr)));
+        EXPECT_EQ(1, ResizeArrayFromTDR(&array, 1, 6, &cluster));
+
+        constexpr uint32_t kSecondOfAny[] = {0, 1}, kSamples[] = {2}, kNumber[] = {0}, kNone[] = {2};
+        const struct {
+            const TDImpPtr& type;
+            const uint32_t* elements;
+            int32_t depth;
+            MgErr err;
+            int64_t size;
+        } kCases[] = {{clusters, kSecondOfAny, 2, 0, 8 + 3 * 8},
+                      {waveform, kSamples, 1, 0, 8 + 3 * 8},
+                      {cluster, kNumber, 1, 1, 0},
+                      {cluster, kNone, 1, 42, 0},
+                      {matrix, kSecondOfAny, 2, 42, 0},
+                      {cluster, nullptr, 0, 0, 0}};
+        for (const auto& c : kCases) {
+            EXPECT_EQ(c.err, ResizeArrayHandleInContainer(&c.type, c.elements, c.depth, 3, &array, 1)) << &c - kCases;
+            EXPECT_EQ(c.size, array ? DSGetHandleSize(array) : 0) << &c - kCases;
+            if (array) DSDisposeHandle(std::exchange(array, nullptr));
+        }
+
+        PersistTDData persist(0x22308000);
+        AutoDSHandle<> flat;
+        ASSERT_EQ(0, FlattenOneType(persist, strings, flat.Var()));
+        std::string text("\x22\x30\x80\0", 4);
+        text.append(reinterpret_cast<const char*>(*flat.Get()), size_t(DSGetHandleSize(flat.Get())));
+        ASSERT_EQ(0, DLLResizeArray(&array, 1, 2, text.data(), int32_t(text.size())));
+        const int32_t count = 2;
+        memcpy(*array, &count, sizeof count);
+        const LStrHandle word = LStrHandle(DSNewHClr(8));
+        memcpy(*array + 8, &word, sizeof word);
+        EXPECT_EQ(0, DLLDeflateArray(&array, text.data(), int32_t(text.size()))) << "with its elements";
+    }
+    StopEngineCore();
 }
 
 }  // namespace

@@ -16,9 +16,12 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
+#include "dialogs/FileDialog.h"
 #include "editor/AppCommands.h"
 #include "editor/Quit.h"
 #include "execsys/LoadedVI.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/ProcessLocations.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
 #include "windows/X11.h"
@@ -81,7 +84,7 @@ TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
 }
 
 TEST_F(MainThreadTest, ARealTimeTargetWaitsForItsHost) {
-    folder.Write("my.conf", "[bench]\nRTMode=True\n");  // its port may be in use: no matter here
+    folder.Write("my.conf", "[QXRT]\nRTMode=True\n");  // its port may be in use: no matter here
     static std::atomic<int32_t> turns;
     turns = 0;
     static UserProc turn = [](uint64_t, uint64_t, uint64_t, uint64_t) {
@@ -274,8 +277,10 @@ TEST_F(MainTest, WhoLosesItsDisplaySaysSo) {
     user.join();
 }
 
+// It is started from the folder above, and has settings under its own name.
 TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     program = folder / "bench";
+    folder.Write("my.conf", "[QXRT]\nspeed=1\n[bench]\nspeed=7\n");
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     PathRef inside = P(program + "/a.vi"), vi = P(folder / "a.vi");
     EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
@@ -285,13 +290,24 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
     StopEngineCore();
     std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    static int32_t speed;
+    static std::string file;
     std::thread user([] {
         while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
-        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+        const auto look = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            CfgGetDefault(FourCC("I32 "), "speed", &speed);
+            file = GetProgramFile();
+            CloseFirstPanel(0, 0, 0, 0);
+        };
+        PostUserProcEvent(look, 0, 0, 0, 0);
     });
+    const std::string own = std::filesystem::canonical(program);
+    program = std::filesystem::relative(program);
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(1, gRuns);
+    EXPECT_EQ(own, file);
+    EXPECT_EQ(7, speed);
 }
 
 // The menu's command opens it as the application's own program has begun.
@@ -377,8 +393,22 @@ TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {
     EXPECT_DEATH(fail(), "Terminate was called!");
 }
 
-TEST_F(MainThreadTest, WithoutADocumentThereIsNothingToDo) {
+TEST_F(MainThreadTest, WhoStartsItWithoutADocumentIsAskedForOne) {
+    static int32_t asked;
+    asked = 0;
+    static UserProc cancel = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        if (!FileDialogIsOpen()) return void(PostUserProcEvent(cancel, 0, 0, 0, 0));
+        asked++;
+        WSendCloseBox(WActiveDocWind(0));
+    };
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(cancel, 0, 0, 0, 0);
+    });
     EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(1, asked);
+    EXPECT_EQ(0, Main({"-unattended"})) << "there is nothing to do";
     EXPECT_EQ(7, Main({"-unattended", folder / "none.vi"}));
 }
 

@@ -3,11 +3,14 @@
 #include <set>
 
 #include "AppTexts.h"
+#include "TempFolder.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/FileDialog.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkIds.h"
 #include "linker/LoadState.h"
+#include "mgcore/ResFiles.h"
+#include "qxrt/Resources.h"
 
 namespace {
 
@@ -61,6 +64,41 @@ TEST_F(ProgressProcThreadTest, TheUserEndsTheQuestionsForMissingFiles) {
         EXPECT_NE(0, FileLocator(LinkId(name + 4, 0, name), load).Locate());
     EXPECT_EQ(1u, questions.size());
     EXPECT_TRUE(load.searchesNoMore);
+}
+
+// A VI may have come into another library, and may be called otherwise. A library is what its name says.
+TEST_F(ProgressProcThreadTest, TheUserShowsWhereAMissingFileIs) {
+    const AppTexts texts;
+    const TempFolder folder;
+    const AutoPath file(PathRef(folder / "new.vi", PathRefFormatUnix()));
+    uint32_t opened = 0;
+    ASSERT_EQ(0, RCreateFile(file, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    ASSERT_EQ(0, ROpenFile(file, 0, &opened, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(std::string("\0\0\0\1\1M", 6)), opened, FourCC("LIBN"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(opened));
+    folder.Write("new.qxlib", "<Library/>");
+    EXPECT_EQ(0, SetDefaultDialogDirectory(PathRef(folder.Path(), PathRefFormatUnix())));
+    LoadState load(LinkId("Main.vi"), kLoadWithoutProgress);
+    load.SetSearchPaths({});
+    const auto choose = [](WindHandle window) {
+        SendKey(window, XK_n);
+        WindowsFixture::Pump();
+        Press(window, vkReturn, '\r');
+    };
+    Answer(choose);
+    ResFileLocator vi(LinkId("L:old.vi", 0, "/no/old.vi"), load, FourCC("QXIN"));
+    EXPECT_EQ(0, vi.Locate());
+    EXPECT_EQ("M:new.vi", vi.GetFound().GetDisplayString());
+    std::function<void(WindHandle)> declines = [&](WindHandle alert) {
+        if (alert && !FileDialogIsOpen()) return Press(alert, vkEscape);
+        Answer(declines);
+    };
+    Answer([&](WindHandle window) {
+        choose(window);
+        Answer(declines);
+    });
+    XMLFileLocator library(LinkId("old.qxlib", 0, "/no/old.qxlib"), load, FourCC("LIBR"));
+    EXPECT_EQ(43, library.Locate());
 }
 
 }  // namespace

@@ -140,6 +140,31 @@ TEST(PaneTest, ObjectsFollowItsSize) {
     }
 }
 
+// A window that is dragged by its edge grows by a pixel or two at a time.
+TEST(PaneTest, ObjectsKeepTheirShareInSmallSteps) {
+    for (const bool all : {true, false}) {
+        const auto vi = MakeVI();
+        Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+        const Rect first = {20, 10, 40, 190}, middle = {60, 80, 80, 120};
+        auto* const grows = AddToPane<Cosmetic>(pane, kCosmeticClass, first);
+        auto* const small = AddToPane<Cosmetic>(pane, kCosmeticClass, middle);
+        pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | (all ? uint32_t{Pane::kScalesObjects} : 0);
+        if (!all) pane->growObj = grows;
+        const auto drag = [&](int16_t from, int16_t to) {
+            for (int16_t width = from; width != to;) {
+                width = int16_t(width + (to > from ? 1 : -1));
+                const Rect r = {0, 0, 100, width};
+                pane->Size(&r, 0);
+            }
+        };
+        drag(200, 400);
+        EXPECT_RECT((all ? Rect{60, 160, 80, 240} : Rect{60, 180, 80, 220}), small->bounds);
+        drag(400, 200);
+        EXPECT_RECT(middle, small->bounds);
+        EXPECT_RECT(first, grows->bounds);
+    }
+}
+
 TEST(PaneTest, ProgramsScrollAndAsk) {
     const auto vi = MakeVI();
     Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());

@@ -85,7 +85,8 @@ TEST_F(IniFileTest, LinesMeanWhatTheFlagsSay) {
         {"a second header and a second key", kReadAll, "[m]\nkey=1\n[x]\n[M]\nKEY=2", "m", "key", "2"},
         {"pieces of a long value", kReadAll, "[m]\nkey Line0001=a\nkey Line0002=b\nkey Line0003=c", "m", "key", "abc"},
         {"a lone later piece is a key", kReadAll, "[m]\nkey Line0002=b", "m", "key line0002", "b"},
-        {"pieces of two values", kReadAll, "[m]\nx Line1=a\nkey Line2=b", "m", "key line2", "b"},
+        {"pieces of two values", kReadAll, "[m]\nx Line0001=a\nkey Line0002=b", "m", "key line0002", "b"},
+        {"lines of a device", kReadAll, "[m]\nPort Line1=a\nPort Line2=b", "m", "port line1", "a"},
     };
     for (const auto& c : cases) {
         IniSetReadOptions(ini, c.flags);
@@ -137,7 +138,7 @@ TEST_F(IniFileTest, CommentsOfWhatIsRemovedMoveOn) {
 }
 
 TEST_F(IniFileTest, LongValuesAreSplitWithoutLosingAByte) {
-    const std::string value = "one two  three four five six    seven eight nine ten eleven twelve";
+    const std::string value = "\"one and two\",three four five six    seven eight nine ten eleven twelve";
     for (const int32_t quoted : {0, 1}) {
         for (const int split : {0, int{' '}, int{'t'}}) {
             IniSetWriteOptions(ini, 26, split, kIniWriteBlanks);
@@ -237,6 +238,9 @@ TEST_F(IniFileOnDiskTest, SavingReplacesTheFileAndKeepsItsPermissions) {
     EXPECT_EQ(1, IniFileChanged(ini));
     fs::remove(file);
     EXPECT_EQ(kIniNotFound, IniFileChanged(ini));
+    fs::create_symlink("b.ini", file);
+    EXPECT_EQ(1, IniFileChanged(ini)) << "what cannot be looked at is not gone";
+    fs::remove(file);
     EXPECT_EQ(1, IniSaveFile(ini, file.c_str()));
     EXPECT_EQ(fs::perms{0644}, fs::status(file).permissions());
 }

@@ -174,6 +174,19 @@ TEST_F(LibraryLoadingTest, LibrariesLieInOthers) {
 }
 
 // Also one whose file is missing.
+TEST_F(LibraryLoadingTest, OneThatWasMovedIsLoadedOnce) {
+    const StartTypes types;
+    std::filesystem::create_directory(folder / "new");
+    folder.Write("new/L.qxlib", Lib(""));
+    QXLibrary* const library = Load("L.qxlib", "new/L.qxlib");
+    const LinkIdentity before = Id("L.qxlib", "old/L.qxlib");
+    LoadState load(before, kLoadQuietly);
+    load.SetSearchPaths({PathRef(folder / "new", PathRefFormatUnix())});
+    MgErr err = -1;
+    EXPECT_EQ(library, LoadQXLibraryFile(&err, before, load));
+    EXPECT_EQ(0, err);
+}
+
 TEST_F(LibraryLoadingTest, MembersFollowItsNewName) {
     folder.Write("Outer.qxlib", Lib("<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>" +
                                     VI("a.vi") + VI("missing.vi")));

@@ -7,9 +7,13 @@
 #include <filesystem>
 
 #include "ConfigFixture.h"
+#include "Texts.h"
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
@@ -123,6 +127,28 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
         EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrNotResFile}, RCloseFile(file));
     }
     EXPECT_EQ(0, GetResourceManagerService()->Release());
+}
+
+TEST_F(FileLocatorTest, StatechartsDescribeThemselvesWithin) {
+    EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+    SetExtensionLists(HandleOf(std::string("\1\0\0\0QXSCqxsc\0\0\0\0", 16)), nullptr);
+    PathRef chart(folder / "chart.qxsc", PathRefFormatUnix());
+    uint32_t archive = 0;
+    ASSERT_EQ(0, CreateArchive(&chart, false));
+    ASSERT_EQ(0, OpenArchive(&chart, &archive, kOpenArchiveToWrite));
+    int32_t id = 0;
+    EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(std::string("<Library/>")), 5, 4,
+                                      ShortText("ZD_Embedded_Library.xml"), FourCC("LIBR"), 0x22308000, &id, 0, 0));
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    {
+        LoadState load(LinkId("top"));
+        XMLFileLocator locator(LinkId("chart.qxsc", 1, (folder / "chart.qxsc").c_str()), load);
+        ASSERT_EQ(0, locator.Locate());
+        const AutoDSHandle<>& bytes = locator.GetBytes();
+        EXPECT_EQ("<Library/>", std::string(*bytes, *bytes + DSGetHandleSize(bytes.Get())));
+    }
+    DisposeExtensionLists();
+    GetResourceManagerService()->Release();
 }
 
 // A pipe would be waited for, and a folder is no VI.

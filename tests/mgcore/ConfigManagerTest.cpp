@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <thread>
 
 #include "ConfigFixture.h"
@@ -56,6 +57,16 @@ TEST_F(ConfigManagerTest, ASettingThatIsMissingKeepsItsDefault) {
     DebugCapture capture;
     EXPECT_EQ(kCfgUnknownType, CfgGetDefault(FourCC("What"), "Text", &value));
     EXPECT_TRUE(capture.Has(kDWarnInternal, "Unknown config type 'What'."));
+}
+
+TEST_F(ConfigManagerTest, AFileNamedFromTheCurrentFolderStaysTheSameOne) {
+    const std::string before = std::filesystem::current_path();
+    ASSERT_EQ(0, chdir((folder / "").c_str()));
+    ConfigManager settings(PathRef("own/my.conf", PathRefFormatCommandLine()));
+    ASSERT_EQ(0, chdir(before.c_str()));
+    const int32_t value = 3;
+    EXPECT_EQ(0, settings.Write(kI32, "Limit"s, &value, false));
+    EXPECT_EQ("[testRT]\nLimit=3\n", folder.Read("own/my.conf"));
 }
 
 TEST_F(ConfigManagerTest, AWriteChangesOneLineOfTheFile) {

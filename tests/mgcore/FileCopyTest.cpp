@@ -106,6 +106,10 @@ TEST_F(FileCopyTest, MakesFoldersWithTheirParents) {
     ASSERT_EQ(0, stat((m_folder / "open").c_str(), &status));
     EXPECT_EQ(0777u, status.st_mode & 07777) << "whatever the process's mask";
     EXPECT_EQ(10, FNewDir(At("open"), 0777));
+    chmod((m_folder / "open").c_str(), 02777);  // what is made in it belongs to its group, on all levels
+    EXPECT_EQ(0, FNewDir(At("open/inside"), 0750));
+    ASSERT_EQ(0, stat((m_folder / "open/inside").c_str(), &status));
+    EXPECT_EQ(02750u, status.st_mode & 07777);
     EXPECT_EQ(0, FCreateFolderChain(At("a/b/c")));
     EXPECT_EQ(0, FCreateFolderChain(At("a/b/c")));
     EXPECT_EQ(2, FExists(At("a/b/c")));

@@ -3,12 +3,15 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <random>
 
 #include "DebugCapture.h"
+#include "FilesForTests.h"
 #include "ResFiles.h"
 #include "TempFolder.h"
 
@@ -293,6 +296,25 @@ TEST(qxresfileTest, AFullDiskLeavesTheOldFile) {
     OpenResFile res(file.get(), OpenResFile::kReadOnly);
     EXPECT_EQ("error 15", res.Get("Data", -1)) << "the next attempt succeeded";
     EXPECT_EQ("lasts", res.Get("Last", 2));
+}
+
+// It is written in its place, for which the disk needs room twice.
+TEST(qxresfileTest, AFileOfSeveralNamesIsSavedOnceThereIsRoom) {
+    namespace fs = std::filesystem;
+    const TempFolder folder;
+    const SmallDisk disk(folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "needs root";
+    folder.Write("disk/f", kSample);
+    fs::create_hard_link(folder / "disk/f", folder / "disk/other");
+    fs::last_write_time(folder / "disk/f", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    folder.Write("disk/filler", std::string(16384, 'x'));
+    OpenResFile res(AutoFile(fopen((folder / "disk/f").c_str(), "r+")).get(), OpenResFile::kReadWrite);
+    EXPECT_EQ(kErrNone, res.Add("More", 1, std::string(28000, 'x')));
+    EXPECT_EQ(kErrDiskFull, res->RUpdateFile());
+    EXPECT_EQ(kSample, folder.Read("disk/other"));
+    fs::remove(folder / "disk/filler");
+    EXPECT_EQ(kErrNone, res->RUpdateFile());
+    EXPECT_LT(28000u, fs::file_size(folder / "disk/other"));
 }
 
 TEST(qxresfileTest, WhoHasAFileOpenKeepsItWhileOthersChangeIt) {

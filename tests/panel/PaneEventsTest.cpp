@@ -94,6 +94,32 @@ TEST_F(PaneEventsThreadTest, APanelMayGoWhenItIsResized) {
     EndProgram();
 }
 
+TEST_F(PaneEventsThreadTest, ProgramsHearOfThePanesWhoseBarTheyMove) {
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const bar = static_cast<Splitter*>(NewObject(Panel(), 0, kSplitterClass));
+    auto* const second = static_cast<Pane*>(NewObject(Panel(), 0, kPaneClass));
+    const Rect all = pane->bounds;
+    const auto middle = int16_t(all.right / 2);
+    AddPart<Cosmetic>(bar, kCosmeticClass, 102, {all.top, middle, all.bottom, int16_t(middle + 4)});
+    bar->splitterFlags = Splitter::kIsVertical;
+    bar->bounds = all;
+    bar->owner = root;
+    root->paneHierarchy = bar;
+    bar->topOrLeft = pane;
+    bar->botOrRight = second;
+    pane->owner = second->owner = bar;
+    const Rect left = {all.top, all.left, all.bottom, middle};
+    pane->Size(&left, 0);
+    second->bounds = {all.top, int16_t(middle + 4), all.bottom, all.right};
+
+    UnloadAt(kPaneSizeEvent, pane);
+    EXPECT_EQ(0u, MoveSplitter(bar, 10) & kReplyFailed);
+    EXPECT_EQ(middle + 10, pane->bounds.right);
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, gCalls);
+    EndProgram();
+}
+
 TEST_F(PaneEventsThreadTest, APanelMayGoWhenAProgramWritesAValue) {
     UnloadAt(kValueChangeEvent, boolean);
     uint32_t refnum = 0;

@@ -275,6 +275,7 @@ TEST_F(WindowStateThreadTest, ASuspendedCallHasButtons) {
     ObjectHeap* const heap = callee.vi.GetFPHeap();
     HeapExtension(heap)->pBounds = {0, 0, 120, 260};
     callee.vi.windowFlags = kFrameStatePanel;
+    callee.vi.hiddenButtons = kNoRunButton | kNoFreeRunButton;  // here they show nevertheless
     const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
         if (state != kDiagram) return kEndOfDiagram;
         Call(own, element, 0, kDiagram + 1);

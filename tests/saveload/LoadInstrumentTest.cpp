@@ -88,6 +88,20 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
     EXPECT_EQ(1, gFound);
 }
 
+// They come from systems that don't mind the case of names.
+TEST_F(LoadInstrumentThreadTest, ProgramsRunWithFilesWhoseNamesDifferInCase) {
+    Save("caller.vi", 1, "Callee.VI");
+    Save("callee.vi", 2);
+    VirtualInstrument* const vi = Load("caller.vi");
+    ASSERT_TRUE(vi);
+    VirtualInstrument* const callee = FindVIByIdentity(Id("callee.vi"));
+    ASSERT_TRUE(callee);
+    EXPECT_EQ(callee->Execution().DataBlock(),
+              *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
+    RunUntilIdle(*vi);
+    EXPECT_EQ(1, gFound);
+}
+
 // Until there is as little of it left.
 template <class Act>
 void WithStack(size_t left, const Act& act) {

@@ -109,6 +109,19 @@ TEST_F(WindowManagerTest, MaximizesMinimizesAndRestores) {
     EXPECT_TRUE(PumpUntil([&] { return Place(window) == before; })) << Place(window);
 }
 
+// Programs whose panel is to be an icon while they run say so before the window has come to the screen.
+TEST_F(WindowManagerTest, ANewWindowStaysMinimized) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    WSetWindowState(window, kMinimizedWindow, 0);
+    const auto make = [&](char name) {  // each goes to the window manager and back
+        const WindHandle other = Make(name, kPanelStyle, {90, 80, 150, 190});
+        return PumpUntil([&] { return IsFramed(other) && WIsActive(other); });
+    };
+    ASSERT_TRUE(make('b') && make('c'));
+    EXPECT_FALSE(WIsVisible(window));
+    EXPECT_EQ(kMinimizedWindow, WGetWindowState(window));
+}
+
 TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
     s_wanted = {weCloseBox};
     const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 80, 150, 190});
