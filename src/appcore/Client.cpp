@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -59,7 +60,7 @@ enum class Life { kAbsent, kStarting, kRuns, kEnding };
 std::mutex gMutex;  // guards all of these
 std::condition_variable gChanged;
 Life gLife = Life::kAbsent;
-MgErr gStartError;
+std::optional<MgErr>* gStartResult;  // for the client that starts the engine, until it has been told
 int32_t gClientCount;
 uint32_t gEndings;  // so many times the last client has gone
 std::string gPrefPath;
@@ -88,12 +89,16 @@ bool IsRunning() {  // for hosts, or as an application of its own
     return runs && !IsQuitRequested();
 }
 
+// The one that waits may be slow: others may have come, gone and started the engine anew before it goes on.
+void TellStartLocked(MgErr err) {
+    if (std::optional<MgErr>* const result = std::exchange(gStartResult, nullptr)) *result = err;
+    gChanged.notify_all();
+}
 void EngineHasStarted(MgErr err) {
     const std::lock_guard hold(gMutex);
-    gStartError = err;
     gThread = pthread_self();
     gLife = err ? Life::kEnding : Life::kRuns;
-    gChanged.notify_all();
+    if (!err) TellStartLocked(kErrNone);  // else when it has ended
 }
 
 // The last client has gone, and no other has come since.
@@ -131,10 +136,10 @@ extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* 
         const std::lock_guard hold(gMutex);
         prefPath = gPrefPath;
     }
-    RunEngine(0, nullptr, prefPath.empty() ? nullptr : prefPath.c_str(), EngineHasStarted);
+    const MgErr err = RunEngine(0, nullptr, prefPath.empty() ? nullptr : prefPath.c_str(), EngineHasStarted);
     const std::lock_guard hold(gMutex);
     gLife = Life::kAbsent;
-    gChanged.notify_all();
+    TellStartLocked(err);
     return library;
 }
 // After the jump nothing of the library runs on this thread any more.
@@ -189,11 +194,12 @@ static MgErr AddClient(const char* prefPath) {
             gLife = Life::kAbsent;
             return err;
         }
-        gChanged.wait(hold, [] { return gLife != Life::kStarting; });
-        if (gStartError) {
-            gChanged.wait(hold, [] { return gLife == Life::kAbsent; });
-            return gStartError;
-        }
+        std::optional<MgErr> result;
+        gStartResult = &result;
+        gClientsInUse++;  // the engine doesn't end before this one is counted
+        gChanged.wait(hold, [&] { return result.has_value(); });
+        gClientsInUse--;
+        if (*result) return *result;
     }
     gClientCount++;
     if (gClientCount == 1) atexit(EndWithProcess);

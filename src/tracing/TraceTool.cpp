@@ -169,6 +169,9 @@ void TraceToolConfigure(uint32_t on, uint32_t threadTracing, int32_t* bufferSize
         Registry& all = All();
         if (!on) SetTraceToolOn(false);
         return TryMgErr([&] {
+            if (on && !IsTraceToolOn())  // clumps that ran when it was switched off have stopped unheard
+                for (const QXContext* const context : QXContext::All())
+                    ForEachDataSpace(context->GetNumber(), [](DSHeader* program) { program->runningClumps = 0; });
             {
                 const std::lock_guard lock(all.mutex);
                 if (!on) {  // who only changes the buffer keeps what is known

@@ -17,6 +17,7 @@
 #include "sync/SyncObjects.h"
 #include "tdcore/QXDataPtr.h"
 #include "tracing/NativeTracer.h"
+#include "tracing/TraceTool.h"
 #include "tracing/TracingEnvoy.h"
 #include "typedesc/TraceTypes.h"
 #include "vi/VISet.h"
@@ -339,6 +340,7 @@ TEST_F(DesktopTraceThreadTest, TheEventLogAndTracedContextsDontDisturbEachOther)
     TraceToolEnableLogging(1);
     RunUntilIdle(*top);
     TraceToolEnableLogging(0);
+    TraceToolClumpStart(&top->Get()->entryQE);  // and it stops when nobody listens
     TraceToolConfigure(0, 0, nullptr);
     EXPECT_TRUE(HasExecObservers());
     RunUntilIdle(*top);
@@ -346,7 +348,9 @@ TEST_F(DesktopTraceThreadTest, TheEventLogAndTracedContextsDontDisturbEachOther)
     KWT::Disable(*context);
     EXPECT_FALSE(HasExecObservers());
     EXPECT_EQ(1u, top->Get()->traceId);
-    EXPECT_EQ(0u, top->Get()->runningClumps);
+    TraceToolConfigure(1, 0, nullptr);
+    EXPECT_EQ(0u, top->Get()->runningClumps) << "its next start is the first one";
+    TraceToolConfigure(0, 0, nullptr);
 }
 
 }  // namespace
