@@ -63,6 +63,9 @@ TEST_F(ServiceLocatorThreadTest, PortsOfServices) {
 TEST_F(ServiceLocatorThreadTest, ServicesGoWithTheProcess) {
     constexpr int32_t kPatienceMs = 20000;
     CfgWrite(FourCC("I32 "), ShortText("serviceLocatorTimeout"), &kPatienceMs);
+    // Tests before this one may have registered services, after which the process does not clear up at its start again.
+    ASSERT_EQ(0, GetServLocInterfaceService()->Acquire());
+    GetServLocInterfaceService()->Release();
     LocatorForTests locator(std::vector<std::string>(8, kOK + "done"));
     ASSERT_EQ(0, GetServLocInterfaceService()->Acquire());
     EXPECT_EQ(0, SvcLocUtil_RegisterServiceBlocking(kLoopback, "srv", 3363, 20000));
