@@ -7,7 +7,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
-#include "qxrt/Paths.h"
+#include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 
@@ -80,11 +80,7 @@ MgErr InitEventQueue() {
 }
 void DisposeEventQueue() {
     if (!gQueue) return;
-    for (const Entry& one : gQueue->entries) {
-        if (one.event.what != weOpenDoc) continue;
-        Path document = reinterpret_cast<Path>(one.event.data[0]);  // too late to open it
-        FDestroyPath(&document);
-    }
+    for (Entry& one : gQueue->entries) DropDocument(&one.event);
     delete gQueue;
     gQueue = nullptr;
 }

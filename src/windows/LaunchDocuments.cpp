@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "mgcore/FileManager.h"
 #include "mgcore/PathRef.h"
@@ -48,7 +49,7 @@ bool HandOver(Window engine, unsigned long property, const std::string& path) {
             const ServerGrab grab;
             const XProperty now(engine, property);
             if (isThere && (now.count != path.size() || memcmp(now.data, path.data(), path.size())))
-                return Exists(engine);  // or it has ended without it
+                return Exists(engine);                                                // or it has ended without it
             if (isThere && i == kTurns) XDeleteProperty(gDisplay, engine, property);  // it is opened here
             if (!isThere && !now.count && i < kTurns) {
                 XChangeProperty(gDisplay, engine, property, XA_STRING, 8, PropModeReplace,
@@ -88,6 +89,11 @@ MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {
     const MgErr err = PostEventToQueue(event, false, LoopKind::kRoot);
     if (err) FDestroyPath(&copy);
     return err;
+}
+void DropDocument(WEvent* event) {
+    if (event->what != weOpenDoc) return;
+    Path path = reinterpret_cast<Path>(std::exchange(event->data[0], 0));
+    FDestroyPath(&path);
 }
 
 bool HandOverDocuments(std::vector<std::string>* paths) {

@@ -7,8 +7,11 @@
 #include "mgcore/MgTypes.h"
 
 class PathRef;
+struct WEvent;
 
 MgErr PostOpenDocument(const PathRef& path, uint16_t mode);  // the event weOpenDoc; from any thread
+// After such an event was delivered, or when it can't be any more: its path, unless who got it has taken that.
+void DropDocument(WEvent* event);
 
 // False when no engine runs there, or it doesn't take them all (in 3 seconds each); those that it has taken are gone
 // from the list.

@@ -19,6 +19,7 @@
 #include "windows/Desktop.h"
 #include "windows/Display.h"
 #include "windows/GLContexts.h"
+#include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
 #include "windows/WindowsPriv.h"
@@ -109,6 +110,7 @@ int32_t HandleManagerEvent(WEvent* event, uint64_t, Wind_t*) {
 void Dispatch(const WEvent& event) {
     WEvent copy = event;
     WDispatchEvent(&copy);
+    DropDocument(&copy);  // nobody gets it while the application ends
 }
 
 enum class Interface { kStopped, kReady, kFailed, kRunning } gState;

@@ -7,6 +7,7 @@
 // which prints how much memory is in use, and fails when that keeps growing.
 #include <X11/keysym.h>
 
+#include <algorithm>
 #include <atomic>
 #include <fstream>
 #include <random>
@@ -29,6 +30,7 @@
 namespace {
 
 std::atomic<int64_t> gTurns, gSent, gTaken, gLines, gEchoes, gCalls, gOpened, gFaults, gFiles;
+constexpr std::atomic<int64_t>* kTotals[] = {&gTurns, &gTaken, &gLines, &gEchoes, &gCalls};  // of each kind of program
 std::string gFolder;
 
 void Check(bool isRight, const char* what) {
@@ -282,6 +284,9 @@ TEST(EnduranceThreadTest, ManyProgramsAndAUser) {
                           << "/" << gSent << " lines, " << gLines << " in files, " << gEchoes << " echoes, " << gCalls
                           << " calls, " << gOpened << " opened, " << gFaults << " faults\n";
         }
+        // On a busy machine the panels alone may take that long to open, and the programs start after them.
+        const auto isIdle = [](const std::atomic<int64_t>* total) { return *total == 0; };
+        for (int32_t i = 0; i < 3000 && std::any_of(std::begin(kTotals), std::end(kTotals), isIdle); i++) ThSleep(20);
         WQuit();
     });
     std::vector<char*> pointers;
@@ -289,7 +294,7 @@ TEST(EnduranceThreadTest, ManyProgramsAndAUser) {
     pointers.push_back(nullptr);
     EXPECT_EQ(0, QXRTMain(words[0].c_str(), static_cast<int32_t>(words.size()), pointers.data()));
     hand.join();
-    for (const auto* const total : {&gTurns, &gTaken, &gLines, &gEchoes, &gCalls}) EXPECT_GT(*total, 0);
+    for (const auto* const total : kTotals) EXPECT_GT(*total, 0);
     EXPECT_EQ(0, gFaults);
     if (memory.size() > 10) {
         EXPECT_LT(memory.back(), memory[memory.size() / 3] * 11 / 10 + 20) << "it keeps growing";

@@ -5,6 +5,8 @@
 #include "QXManager/Images.h"
 #include "Texts.h"
 #include "WindowsFixture.h"
+#include "mgcore/PathRef.h"
+#include "windows/LaunchDocuments.h"
 
 namespace {
 
@@ -449,6 +451,8 @@ TEST_F(WindowsTest, NoWindowHearsAnythingWhileTheApplicationEnds) {
     event.window = window;
     EXPECT_EQ(0, WSendEvent(&event));
     EXPECT_EQ("", s_log);
+    const PathRef late("/late.vi", PathRefFormatUnix());
+    EXPECT_EQ(0, PostOpenDocument(late, 0));  // the leak checker sees whether its path goes
     static bool isCalled;
     const auto call = [](uint64_t, uint64_t, uint64_t, uint64_t) { isCalled = true; };
     EXPECT_EQ(0, PostUserProcEvent(call, 0, 0, 0, 0));
