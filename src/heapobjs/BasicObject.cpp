@@ -117,6 +117,7 @@ void BasicObject::CalcCoordSystemClipRect(BasicObject*, Rect* clip) {
     if (!next) {
         const OHExtension* extension = HeapExtension(heap);
         next = extension && extension->root != this ? extension->root : nullptr;
+        if (next && next->owner) next = nullptr;  // a damaged panel's, which lies in what it should hold
     }
     if (next) return next->CalcCoordSystemClipRect(this, clip);
     if (BasicObject* const host = HeapGetHost(heap)) host->CalcCoordSystemClipRect(nullptr, clip);
