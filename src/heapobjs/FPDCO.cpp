@@ -179,8 +179,9 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
     return DCO::EndLoadData(load);
 }
 
-void* FPDCO::DataPtr(BasicObject*, int32_t mode) {
-    if (!data) return nullptr;
+void* FPDCO::DataPtr(BasicObject* object, int32_t mode) {
+    const bool isStray = object && object != ddo && object->owner == this;  // a damaged panel can have more than one
+    if (!data || isStray) return nullptr;
     return mode == 1 || mode == 6 ? data->defaultValue.data : data->operate.data;
 }
 
