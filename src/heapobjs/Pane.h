@@ -33,7 +33,6 @@ public:
         kNoRoomForHorizontalBar = 0x4000,
         kImageMode = 0x18000,
         kNotScaledWithPanel = 0x20000,
-        kWasResized = 0x40000,  // since somebody cleared it
     };
     uint32_t paneFlags;
     Point minPaneSize;     // of the content, at least (1, 1)

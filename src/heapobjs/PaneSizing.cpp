@@ -251,7 +251,7 @@ uint32_t Pane::Size(const Rect* r, int32_t) {
         });
     }
     objFlags |= kObjMoved;
-    paneFlags |= kDocBoundsAreOld | kWasResized;
+    paneFlags |= kDocBoundsAreOld;
     PlacesHaveChanged();
     if (r && !DEqualRect(&now, &oldContent)) {
         const ObjWatcher self(this);

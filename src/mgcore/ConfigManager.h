@@ -14,6 +14,8 @@ inline MgErr CfgGetDefault(uint32_t type, const char* name, void* value) {
     uint8_t text[256];
     return __builtin_strlen(name) > 255 ? MgErr{kCfgNotFound} : (CToPStr(name, text), CfgGetDefault(type, text, value));
 }
+// Settings of type "Bool" have four bytes.
+MgErr CfgGetDefault(uint32_t type, const char* name, bool* value) = delete;
 
 class MemoryMapConfigOperations;
 class ZDINIConfigOperations;
