@@ -26,12 +26,13 @@ static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for w
                                                           : LinkIdentity::Intern(owner, identity.GetContext(), nullptr);
 }
 
-QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion)
+QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool isHidden)
     : LinkObj(identity),
       fileVersion(fileVersion),
+      isHidden(isHidden),
       displayName(identity.GetName()),
       root(*this, LibraryItemKind::kFolder, GetItemTypeFromName("Folder"), "top") {
-    if (const LinkIdentity owner = OwnerIdentity(identity); !owner.IsNull())
+    if (const LinkIdentity owner = OwnerIdentity(identity); !owner.IsNull() && !isHidden)
         new MemberToLibraryRef(owner, *this, kLibraryToOwner);
 }
 
@@ -48,6 +49,13 @@ bool QXLibrary::IsKindOf(uint32_t type) const {
 const std::shared_ptr<CProjectData>& QXLibrary::GetSettings() {
     if (!m_settings) m_settings = std::make_shared<CProjectData>();
     return m_settings;
+}
+
+PathRef QXLibrary::GetFile() const {
+    if (!isHidden) return PathRef(GetIdentity().GetPath());
+    for (const LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == kHiddenLibraryToVI) return PathRef(ref->GetIdentity().GetPath());
+    return PathRef();
 }
 
 // The library that it belongs to.
@@ -89,7 +97,12 @@ MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
         if (const MgErr err = UpdateName(identity, true)) return err;
         if (const MgErr err = DataFollowName()) return err;
         if (isShownByName) displayName = identity.GetName();
-        eachMissing([this](LinkRef& ref) { ref.UpdateName(MakeMemberIdentity(GetIdentity(), ref.GetIdentity())); });
+        eachMissing([](LinkRef& ref) {
+            const LibraryItem* const item = static_cast<LibraryToItemRef&>(ref).GetItem();
+            QualifiedName names;
+            if (item && item->GetParent() && !NameMember(*item->GetParent(), item->GetName(), &names))
+                ref.UpdateName(ref.GetIdentity().WithQualifiedName(names));
+        });
         return kErrNone;
     });
 }

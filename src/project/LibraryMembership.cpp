@@ -103,6 +103,8 @@ MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
 
 void CProjectItem::SetLibraryMembership(LibraryItem* member) {
     if (GetLibraryMembership() == member) return;
+    if (member && m_member && !*m_member)
+        m_variable = nullptr;  // its library has come again, maybe with other settings
     m_member = member ? member->GetLife() : nullptr;
     ShowScope(*this, member);
     InitVariable();
@@ -148,7 +150,7 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
 // A library that is just being shown makes its items itself. The old library lets an item go only when the new one has
 // it: else nothing changes, and MoveItem puts the item back.
 void CProjectItem::UpdateLibraryMembership() {
-    CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kReal)) : nullptr;
+    CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kAny)) : nullptr;
     if (owner && !owner->IsNotSuspended()) return;
     LibraryItem* const folder = GetFolderOf(m_parent);
     LibraryItem* const member = GetLibraryMembership();
@@ -159,6 +161,7 @@ void CProjectItem::UpdateLibraryMembership() {
     const LibraryItem* const after = previous ? previous->GetLibraryMembership() : nullptr;
     if (folder && member && &folder->library == &member->library) {
         member->MoveTo(*folder, after);
+        UpdateLinkObjNames();  // function blocks give their names to variables
         folder->library.ItemsChanged();
         return;
     }
