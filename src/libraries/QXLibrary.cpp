@@ -11,6 +11,7 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
 #include "linker/CloseOperation.h"
+#include "linker/InstanceVIs.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -18,6 +19,8 @@
 #include "tdcore/QualifiedName.h"
 #include "vi/BadVI.h"
 #include "vi/VI.h"
+#include "vi/VIDependencies.h"
+#include "vi/VIState.h"
 
 static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for what belongs to nothing
     const QualifiedName& name = identity.GetQualifiedName();
@@ -224,11 +227,24 @@ QXLibrary* GetOwningLibrary(const VirtualInstrument& vi) {
         if (!library) library = find(part);
     return library;
 }
+// What was made from a malleable VI for a caller uses whatever that VI may use. That VI itself is the caller's choice.
+static bool UsesForItsOrigin(const VirtualInstrument& accessor, const VirtualInstrument& vi) {
+    const LinkRef* const origin = GetMalleableVILinkRef(accessor);
+    return IsMalleableInstance(&accessor) && !(origin && origin->GetRefee() == vi.GetMasterVI()->linkObj);
+}
+static const LinkObj* FindAccessor(const VirtualInstrument& accessor) {
+    const LinkObj* const own = accessor.linkObj;
+    const LinkObj* const caller = IsMalleableInstance(&accessor) && IsInstanceVIIdentity(accessor.Identity())
+                                      ? LookupLinkObj(GetOwnerIdentity(accessor.Identity()), kAnyVILink)
+                                      : nullptr;
+    return caller ? caller : own;
+}
 bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi) {
+    if (accessor) accessor = accessor->GetMasterVI();
+    if (accessor && UsesForItsOrigin(*accessor, vi)) return false;
     const QXLibrary* const library = GetOwningLibrary(vi);
     const LibraryItem* const item = library ? library->FindMember(*vi.GetMasterVI()->linkObj) : nullptr;
-    return item &&
-           !library->MayUse(library->GetScopeOfMember(*item), accessor ? accessor->GetMasterVI()->linkObj : nullptr);
+    return item && !library->MayUse(library->GetScopeOfMember(*item), accessor ? FindAccessor(*accessor) : nullptr);
 }
 
 // What its library says of a VI.
