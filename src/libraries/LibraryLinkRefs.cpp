@@ -46,8 +46,9 @@ void MemberToLibraryRef::IdentityChanged() {
     const LinkIdentity old = vi ? vi->Identity() : refer.GetIdentity();
     const LinkIdentity identity = MakeMemberIdentity(GetIdentity(), old);
     if (identity.IsNull() || old.Matches(identity)) return;
-    MgErr err = vi ? ChangeVIName(*vi, identity) : refer.UpdateName(identity, true);
-    if (m_type == kLibraryToOwner && !err) err = static_cast<QXLibrary&>(refer).DataFollowName();
+    const MgErr err = vi                          ? ChangeVIName(*vi, identity)
+                      : m_type == kLibraryToOwner ? static_cast<QXLibrary&>(refer).RenameTo(identity)
+                                                  : refer.UpdateName(identity, true);
     if (err) DbgMsg(kDWarnInternal) << "A member keeps the former name of its library: " << err;
 }
 LinkObj* MemberToLibraryRef::LoadRefee(LoadState& load, MgErr* err) {

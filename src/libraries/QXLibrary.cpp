@@ -17,6 +17,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/AutoFlag.h"
 #include "vi/BadVI.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
@@ -96,7 +97,11 @@ MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
             if (LinkRef* const ref = walk.refs[i]; ref && !ref->GetRefee()) act(*ref);
     };
     return TryMgErr([&]() -> MgErr {
-        eachMissing([](LinkRef& ref) { ref.Load(nullptr); });
+        {
+            const LoadStateScope load(GetIdentity());
+            const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
+            eachMissing([&](LinkRef& ref) { ref.Load(&load.Get()); });
+        }
         if (const MgErr err = UpdateName(identity, true)) return err;
         if (const MgErr err = DataFollowName()) return err;
         if (isShownByName) displayName = identity.GetName();

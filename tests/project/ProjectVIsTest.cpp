@@ -29,6 +29,7 @@
 #include "saveload/SavedVI.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
+#include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -384,12 +385,12 @@ TEST_F(ProjectVIsTest, StayInTheirLibraryWhenAnotherOneCantTakeThem) {
 TEST_F(ProjectVIsTest, FollowALibraryThatIsMovedIntoAnotherOne) {
     folder.Write("Outer.qxlib", R"(<Library QXVersion="22308000"/>)");
     folder.Write("Inner.qxlib", R"(<Library QXVersion="22308000"><Item Name="c.vi" Type="VI" URL="../c.vi"/>
-        <Item Name="lost.vi" Type="VI" URL="../lost.vi"/></Library>)");
-    SaveVI<Counts>(
-        folder, "c.vi", 1, nullptr, 0, false, false,
-        {.links = 1,
-         .addLinks = [&](SavedLinks& out) { out.AddBasic("VILB", "Inner.qxlib", 0, (folder / "Inner.qxlib").c_str()); },
-         .owner = "Inner.qxlib"});
+        <Item Name="later.vi" Type="VI" URL="../later.vi"/><Item Name="lost.vi" Type="VI" URL="../lost.vi"/></Library>)");
+    const SavedMore belongs = {
+        .links = 1,
+        .addLinks = [&](SavedLinks& out) { out.AddBasic("VILB", "Inner.qxlib", 0, (folder / "Inner.qxlib").c_str()); },
+        .owner = "Inner.qxlib"};
+    for (const char* name : {"c.vi", "later.vi"}) SaveVI<Counts>(folder, name, 1, nullptr, 0, false, false, belongs);
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
         <Item Name="Outer.qxlib" Type="Library" URL="../Outer.qxlib"/>
         <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Item>)");
@@ -409,12 +410,15 @@ TEST_F(ProjectVIsTest, FollowALibraryThatIsMovedIntoAnotherOne) {
     ASSERT_EQ(inner->MoveItem(InsertAt::kEnd, nullptr, outer), inner);
     EXPECT_EQ(names(), "Outer.qxlib:Inner.qxlib Outer.qxlib:Inner.qxlib:c.vi Outer.qxlib:Inner.qxlib:lost.vi");
     EXPECT_EQ(library->GetOwner(), GetLinkTarget(*outer));
+    const VirtualInstrument* const later = project->FindDescendantByName("later.vi")->Resolve(&err);
+    ASSERT_TRUE(later);
+    EXPECT_FALSE(IsVIBad(*later, kOwnBadReasons));
     EXPECT_EQ(inner->GetLibraryMembership()->member->GetRefee(), library);
-    EXPECT_EQ(NamesBelow(inner), "c.vi lost.vi ");
+    EXPECT_EQ(NamesBelow(inner), "c.vi later.vi lost.vi ");
     ASSERT_EQ(inner->MoveItem(InsertAt::kEnd, nullptr, project->FindTargetItem()), inner);
     EXPECT_EQ(names(), "Inner.qxlib Inner.qxlib:c.vi Inner.qxlib:lost.vi");
     EXPECT_FALSE(library->GetOwner());
-    EXPECT_EQ(NamesBelow(inner), "c.vi lost.vi ");
+    EXPECT_EQ(NamesBelow(inner), "c.vi later.vi lost.vi ");
     hold.reset();
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
