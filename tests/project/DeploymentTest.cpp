@@ -217,6 +217,10 @@ TEST_F(ProjectDeploymentThreadTest, TakesItemsFromTheirMachine) {
     World().log.clear();
     EXPECT_EQ(UndeployProjectItems(nowhere), kHResultFail);
     EXPECT_EQ(World().log, "") << "nothing happened";
+
+    project->FindDescendantByName("My Computer")->GetDataItem()->SetInt("alias.value", 5, true);
+    EXPECT_LT(UndeployProjectItems(Request({"a"})), 0);
+    EXPECT_EQ(World().log, "") << "which machine it is can't be read: it isn't this one for that";
 }
 
 TEST_F(ProjectDeploymentThreadTest, KnowsWhatDependsOnWhat) {
