@@ -20,10 +20,14 @@ using zd::pemso::osdep::SharedLibrary;
 
 template <class Factory, class Ask>
 static HResult CollectExperts(IpzOrvel4* orvel, const InterfaceId& id, std::vector<CopyExpert>* out, const Ask& ask) {
-    HResult last = kHResultOK;
-    const HResult listed = VisitProviders(orvel, [&](HResult result, IUnknown* provider, const QXGuidType& its) {
-        last = result;
-        const InterfaceRef factory(QueryFor<Factory>(provider, id));
+    GuidArray providers;
+    HResult result = orvel ? orvel->GetProviderIDs(&providers.guids, &providers.count) : kHResultFail;
+    if (result < 0) return result;
+    for (const QXGuidType& its : providers) {
+        InterfaceRef<IUnknown> provider;
+        result = orvel->GetProviderByID(its, provider.Var());
+        if (result < 0) return result;
+        const InterfaceRef factory(QueryFor<Factory>(provider.Get(), id));
         QXGuidType* kinds = nullptr;
         IUnknown** experts = nullptr;
         uint32_t count = 0;
@@ -33,9 +37,8 @@ static HResult CollectExperts(IpzOrvel4* orvel, const InterfaceId& id, std::vect
         }
         ZDFree(kinds);
         ZDFree(experts);
-        return result >= 0;
-    });
-    return listed < 0 ? listed : last;
+    }
+    return result;
 }
 
 HResult CollectDeploymentExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out) {
