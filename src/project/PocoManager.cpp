@@ -323,7 +323,8 @@ std::vector<CPocoConflict*> CPocoManager::ReadConflicts(const CZDIM* item, HResu
     list->Reset();
     for (;;) {
         InterfaceRef<IpcConflict> conflict;
-        *result = list->Next(1, conflict.Var(), nullptr);
+        uint32_t fetched = 0;
+        *result = list->Next(1, conflict.Var(), &fetched);
         if (*result || !conflict) return found;
         m_allConflicts.push_back(std::make_unique<CPocoConflict>(*this, std::move(conflict)));
         found.push_back(m_allConflicts.back().get());
@@ -384,10 +385,11 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         return nullptr;
     std::vector<CPocoItem*> found, copied;
     Tops tops{found, {}};
-    for (ItemIdentifier identity; !items->Next(1, &identity, nullptr);) {
+    uint32_t fetched = 0;
+    for (ItemIdentifier identity; !items->Next(1, &identity, &fetched);) {
         if (const auto known = m_items.find(identity); known != m_items.end()) {
             copied.push_back(known->second);
-            if (!m_parents.contains(identity)) tops.Add(known->second);
+            if (!m_parents.contains(known->second->m_identity)) tops.Add(known->second);
             continue;
         }
         InterfaceRef<IpcItemExpert> expert;
@@ -430,11 +432,10 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         if (made.empty()) break;
         m_items.insert(made.begin(), made.end());
     }
-    if (found.empty())  // another tree has brought all that is above them
-        for (CPocoItem* item : copied) {
-            while (item->m_parent) item = item->m_parent;
-            tops.Add(item);
-        }
+    for (CPocoItem* item : copied) {  // another tree may have brought all that is above one
+        while (item->m_parent && m_parents.contains(item->m_identity)) item = item->m_parent;
+        tops.Add(item);
+    }
     if (found.empty()) return nullptr;
     CPocoItem* top = found.front();
     if (found.size() > 1) {
