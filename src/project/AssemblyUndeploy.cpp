@@ -91,9 +91,11 @@ HResult GetAssemblyItemPath(IpzOrvel4* provider, const CZDIM* item, wchar_t** ou
     if (!provider || !item || !out) return kHResultNullPointer;
     *out = nullptr;
     InterfaceRef<IqxProjectItem> above;
+    ItemIdentifier its;  // modules may know only the GUID
     if (const HResult result = FindItemForIM(provider, *item, above.Var())) return result;
-    if (IsTarget(provider, *item)) return GiveWideStr(kTarget, out);
-    std::string path = PathComponent(provider, *item);
+    if (const HResult result = above->GetIM(&its); result < 0) return result;
+    if (IsTarget(provider, its)) return GiveWideStr(kTarget, out);
+    std::string path = PathComponent(provider, its);
     if (path.empty()) return kHResultFail;
     for (;;) {
         InterfaceRef<IqxProjectItem> parent;

@@ -356,7 +356,7 @@ CPocoItem* CPocoManager::GetTopItem() {
     return m_top;
 }
 CPocoItem* CPocoManager::FindItem(const CZDIM& identity) {
-    if (m_items.empty()) GetTopItem();
+    if (!m_top && !std::exchange(m_isSearched, true)) GetTopItem();  // trees of single experts don't have all
     const auto found = m_items.find(ItemIdentifier(identity));
     return found == m_items.end() ? nullptr : found->second;
 }

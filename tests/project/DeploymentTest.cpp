@@ -280,6 +280,7 @@ TEST_F(ProjectDeploymentThreadTest, TheTreeOfACopyHasAllItemsAlsoAfterThoseOfIts
     const CPocoItem* const tree = infos.at(0)->GetTree();
     ASSERT_EQ(tree->GetID().id.data1, project->GetGUID().data1);
     World().listedItems.clear();
+    ASSERT_TRUE(copy->FindItem(items[0])) << "conflicts look for their items this way";
     EXPECT_EQ(root->GetChildren().size(), 2u);
     EXPECT_TRUE(tree->GetParent());
     EXPECT_EQ(copy->FindItem(items[0])->GetParent(), tree->GetParent());
