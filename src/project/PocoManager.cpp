@@ -369,6 +369,9 @@ struct Tops {
         if (known.insert(item).second) list.push_back(item);
     }
 };
+bool IsTopOfTops(const CPocoItem& item) {  // it stands for no item
+    return QXGuidEqual(item.GetID().id, *QXGuidNull());
+}
 bool IsWithin(const CPocoItem* item, const CPocoItem* above) {
     while (item && item != above) item = item->GetParent();
     return item;
@@ -433,7 +436,7 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         m_items.insert(made.begin(), made.end());
     }
     for (CPocoItem* item : copied) {  // another tree may have brought all that is above one
-        while (item->m_parent && m_parents.contains(item->m_identity)) item = item->m_parent;
+        while (item->m_parent && !IsTopOfTops(*item->m_parent)) item = item->m_parent;
         tops.Add(item);
     }
     if (found.empty()) return nullptr;
