@@ -54,6 +54,7 @@ MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<P
             number++;
             if (!call.dataSpace || call.dataSpace->IsClone()) continue;
             VirtualInstrument& callee = *call.dataSpace->Header()->vi;
+            if (callee.flags6 & vi6IsBeingLoaded) continue;  // the end of its load does it
             if (!callee.IsReentrant() || (callee.flags & viUsesClonePool && !hasOwnClone(call, callee))) continue;
             MgErr err = kErrNone;
             clones->push_back(Make(&err, call.dataSpace, {caller->vi->Identity(), call.callSite, number}));
